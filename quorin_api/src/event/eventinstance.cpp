@@ -183,7 +183,7 @@ ZIRK_RESULT EventInstance::startNow()
     if (isPlaceNew) // the seek was meant for this start, not for the run that has ended
         ZIRK_TRY(mTimeline.seekTo(place->position, 0));
     if (mStartPass && mKeyOffPass != mSystem.mUpdateCounter) // earlier key-offs were meant for the run that has ended
-        mTimeline.forgetKeyOffs();
+        mTimeline.clearKeyOffs();
     for (ParameterInstance *parameter : mParameters)
         if (!mParent)
             ZIRK_TRY(parameter->returnToSetValue());
@@ -564,8 +564,8 @@ ZIRK_RESULT EventInstance::regainInputBus()
 ZIRK_RESULT EventInstance::returnSoundsFrom(const void *memory)
 {
     const BusyScope busy(*this);
-    mTriggeredInstruments.destroyThoseFrom(memory);
-    mTimeLockedInstruments.destroyThoseFrom(memory);
+    mTriggeredInstruments.destroyPlayingFrom(memory);
+    mTimeLockedInstruments.destroyPlayingFrom(memory);
     FirstFailure result;
     for (EventInstance *nested : mNestedEvents) // they exist as long as this event is busy
         result.note(nested->returnSoundsFrom(memory));

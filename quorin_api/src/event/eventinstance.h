@@ -139,7 +139,7 @@ public:
     // successor.
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade, ClockTime overlap = 0);
     ZIRK_RESULT fadeOutAtStop();      // sets the final fade anew after the volume has changed
-    bool forgetStop(ClockTime clock); // see InstrumentInstance
+    bool cancelStop(ClockTime clock); // see InstrumentInstance
     ZIRK_RESULT overlapSuccessor();   // see InstrumentInstance::overlapSuccessor
     ZIRK_RESULT setVirtual(bool isVirtual);
     bool isVirtual() const { return mIsVirtual; }
@@ -232,11 +232,11 @@ public:
                                            TimelineSlot slot) override;
     ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
                                              TimelineSlot slot) override;
-    ZIRK_RESULT dropPlannedTriggers(ClockTime clock) override;
-    void forgetPlannedEnds(ClockTime clock) override;
+    ZIRK_RESULT truncateTriggers(ClockTime clock) override;
+    void cancelPlannedEnds(ClockTime clock) override;
     ZIRK_RESULT rescheduleWaitingTriggers() override;
     ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock, bool isHalt) override;
-    void forgetHalt(ClockTime clock) override;
+    void cancelHalt(ClockTime clock) override;
     bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) override;
     ZIRK_RESULT moveTriggersToTransition(ClockTime clock) override;
     ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) override;

@@ -134,7 +134,7 @@ ZIRK_RESULT EventInstance::fadeOutAtStop()
                : ZIRK_OK;
 }
 
-bool EventInstance::forgetStop(ClockTime clock)
+bool EventInstance::cancelStop(ClockTime clock)
 {
     const ClockTime cut = mFadeStopClock;
     if (mIsStopping || std::max(cut, mStopDelayClock) <= clock)

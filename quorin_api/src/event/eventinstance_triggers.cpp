@@ -148,34 +148,34 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
     return result;
 }
 
-void EventInstance::forgetHalt(ClockTime clock)
+void EventInstance::cancelHalt(ClockTime clock)
 {
     if (clock <= this->clock() + scheduleDelay(Change::Seek) + kFadeClocks)
         return; // too late: the halt may have been mixed
     for (TriggerState *trigger : mTriggers)
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot];
             trigger->isTimeLocked && slot.visit.end == clock &&
-            mTimeLockedInstruments.forgetHalt(*trigger, kMainSlot, clock))
+            mTimeLockedInstruments.cancelHalt(*trigger, kMainSlot, clock))
             slot.visit.end = TriggerState::Visit::kOpen;
 }
 
-ZIRK_RESULT EventInstance::dropPlannedTriggers(ClockTime clock)
+ZIRK_RESULT EventInstance::truncateTriggers(ClockTime clock)
 {
     FirstFailure result;
     for (TriggerState *trigger : mTriggers)
         if (trigger->isOnTimeline)
             for (const TimelineSlot slot : {kMainSlot, kLeavingSlot})
             {
-                bool wasDropped = false;
-                result.note(managerOf(*trigger).dropPlans(*trigger, slot, clock, &wasDropped));
+                bool wasCancelled = false;
+                result.note(managerOf(*trigger).truncateAt(*trigger, slot, clock, &wasCancelled));
                 TriggerState::Slot &state = trigger->slots[slot];
-                if (wasDropped || !state.isActive() || state.visit.begin >= clock)
+                if (wasCancelled || !state.isActive() || state.visit.begin >= clock)
                     state = {}; // the instrument may begin anew
             }
     return result;
 }
 
-void EventInstance::forgetPlannedEnds(ClockTime clock)
+void EventInstance::cancelPlannedEnds(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
     {
@@ -191,12 +191,12 @@ void EventInstance::forgetPlannedEnds(ClockTime clock)
             slot = {wasToLeave ? std::exchange(leaving, {}).visit : slot.previous};
         }
         for (InstrumentInstance *instance : trigger->instances)
-            instance->forgetTransition(clock);
+            instance->cancelTransition(clock);
         if (!trigger->isOnTimeline || slot.isActive())
             continue;
         // Over, as it was heard to its end.
         const bool isOver = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end;
-        const bool playsOn = trigger->mayPlay() && managerOf(*trigger).forgetStops(*trigger, kMainSlot, clock);
+        const bool playsOn = trigger->mayPlay() && managerOf(*trigger).cancelStops(*trigger, kMainSlot, clock);
         if (playsOn || isOver)
             visit.end = TriggerState::Visit::kOpen;
     }
@@ -271,8 +271,8 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
         {
             // The timeline is laid out ahead: the end of the instrument is planned, maybe its start, too, or whole
             // rounds of a short loop.
-            if (bool wasDropped; trigger->slots[slot].isWantedAt(when))
-                ZIRK_TRY(managerOf(*trigger).dropPlans(*trigger, slot, when, &wasDropped));
+            if (bool wasCancelled; trigger->slots[slot].isWantedAt(when))
+                ZIRK_TRY(managerOf(*trigger).truncateAt(*trigger, slot, when, &wasCancelled));
             if (trigger->slots[slot].isActive() || (slot == kMainSlot && isFree))
             {
                 ZIRK_TRY(stopInstruments(*trigger, clock, slot, true));

@@ -153,9 +153,9 @@ ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool immediate
     return mInner->setDelay(start, std::max(stop, start + 1), cut, stop > clock ? kFadeClocks : 0);
 }
 
-bool EventInstrumentInstance::forgetStop(ClockTime clock)
+bool EventInstrumentInstance::cancelStop(ClockTime clock)
 {
-    if (!mInner || !mInner->forgetStop(clock))
+    if (!mInner || !mInner->cancelStop(clock))
         return false;
     mState = State::Playing;
     return applyVolume() == ZIRK_OK;
@@ -197,10 +197,10 @@ ZIRK_RESULT EventInstrumentInstance::release(ClockTime clock)
 }
 
 // A stop by conditions can't be taken back.
-bool EventInstrumentInstance::forgetOwnRelease(ClockTime clock)
+bool EventInstrumentInstance::cancelOwnRelease(ClockTime clock)
 {
     return !mInner ||
-           (!needsOwnRelease() && mInner->eventModulators().forgetStop(saturate<ClockTime>(mInner->clockAt(clock))));
+           (!needsOwnRelease() && mInner->eventModulators().cancelStop(saturate<ClockTime>(mInner->clockAt(clock))));
 }
 
 bool EventInstrumentInstance::isReleaseFinished() const

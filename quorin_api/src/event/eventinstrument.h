@@ -19,7 +19,7 @@ public:
     float pace() const override;
     ClockTime getStopTime() const override;
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
-    bool forgetStop(ClockTime clock) override;
+    bool cancelStop(ClockTime clock) override;
     ZIRK_RESULT overlapSuccessor(const InstrumentModel *, Ticks offset) override
     {
         return mInner && offset ? mInner->overlapSuccessor() : ZIRK_OK;
@@ -51,7 +51,7 @@ private:
     bool hasOwnRelease() const override;
     bool needsOwnRelease() const override;
     ZIRK_RESULT release(ClockTime clock) override;
-    bool forgetOwnRelease(ClockTime clock) override;
+    bool cancelOwnRelease(ClockTime clock) override;
     bool isReleaseFinished() const override;
     bool isInnerReleasing() const;
     ZIRK_RESULT applyPitch() override;

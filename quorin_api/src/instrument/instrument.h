@@ -111,8 +111,8 @@ public:
     virtual ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) = 0;
     // Takes a stop behind that clock back: the instrument plays on until it is stopped again. Returns false if it
     // can't.
-    virtual bool forgetStop(ClockTime) { return false; }
-    bool forgetRelease(ClockTime clock); // the same for a release that was to begin behind that clock
+    virtual bool cancelStop(ClockTime) { return false; }
+    bool cancelRelease(ClockTime clock); // the same for a release that was to begin behind that clock
     // Called when this instrument is cut off and `next` continues the same sound at that clock, so far from its
     // beginning. `next` fades in there, so this instrument fades out behind its stop, not before it. A loop that has
     // just come round goes over to its own beginning without a fade. Null: the sound may continue later, or at another
@@ -140,7 +140,7 @@ public:
     // A transition fades the instruments that it finds playing in one way, and those that start in it in another.
     void enterTransition(ClockTime clock);
     // Forgets a transition that was to begin at that clock or later.
-    void forgetTransition(ClockTime clock) { mIsInTransition &= mTransitionClock < clock; }
+    void cancelTransition(ClockTime clock) { mIsInTransition &= mTransitionClock < clock; }
     TimelineSlot slot() const { return mIsInTransition ? kLeavingSlot : kMainSlot; }
     bool isTransitionInWindow(ClockTime from, ClockTime to) const;
     bool isStartInWindow(ClockTime from, ClockTime to) const;
@@ -165,7 +165,7 @@ protected:
     virtual bool hasOwnRelease() const { return false; }
     virtual bool needsOwnRelease() const { return false; }
     virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }
-    virtual bool forgetOwnRelease(ClockTime) { return true; }
+    virtual bool cancelOwnRelease(ClockTime) { return true; }
     virtual bool isReleaseFinished() const { return true; }
     // For a late instrument that keeps its time: moves the start to the first clock that can be heard for certain, and
     // the offset to where the instrument would be by then.
@@ -261,10 +261,10 @@ public:
     bool isPlayingOut() const; // one of them plays on behind its place, to its own end
     ZIRK_RESULT fadeOut(bool sparesReleases);
     // Cancels instances that begin at that clock or later, and ends others there that were to end later.
-    ZIRK_RESULT dropPlans(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasDropped);
+    ZIRK_RESULT truncateAt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasCancelled);
     // Takes stops back; see InstrumentInstance.
-    bool forgetStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
-    bool forgetHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock); // takes back a cut at just that clock
+    bool cancelStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
+    bool cancelHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock); // takes back a cut at just that clock
     // Cancels instances that begin between these clocks.
     void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
                                   ClockTime to = UINT64_MAX);
@@ -282,7 +282,7 @@ public:
     ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // as soon as they can fade out
     bool playsOn(const BusInstance &track) const;
     void destroyIdle();
-    void destroyThoseFrom(const void *memory); // see PlayedResource::playsFrom
+    void destroyPlayingFrom(const void *memory); // see PlayedResource::playsFrom
     void clear();
 
 private:

@@ -89,13 +89,13 @@ void MultiInstrumentInstance::skipRounds()
     const double end = double(mChildrenEnd.clock) + mChildrenEnd.remainder;
     const int count = playlist().mEntries.count();
     if (mChildrenEnd.remainder >= 0)
-        mPassedOver = 0;
-    else if (mPassedOver++ == 0)
-        mFirstPassed = end;
-    if (mPassedOver <= count)
+        mSkippedEntries = 0;
+    else if (mSkippedEntries++ == 0)
+        mFirstSkippedEnd = end;
+    if (mSkippedEntries <= count)
         return;
-    mPassedOver = 0;
-    const double length = end - mFirstPassed;
+    mSkippedEntries = 0;
+    const double length = end - mFirstSkippedEnd;
     if (!(length > 0)) // rounds without length would never end
     {
         mChildrenEnd.remainder = 0;

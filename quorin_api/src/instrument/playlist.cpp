@@ -99,8 +99,8 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
     const int count = playlist().mEntries.count();
     // If nothing of the playlist was heard, the order also returns over the entries that were skipped before the first
     // one.
-    mOrder.returnTo(local == 0 ? mEntryBefore : (entry + count - 1) % count,
-                    playlist().findEntry(last->instrumentModel().mID));
+    mOrder.undoSelections(local == 0 ? mEntryBefore : (entry + count - 1) % count,
+                          playlist().findEntry(last->instrumentModel().mID));
 }
 
 // --- Life.
@@ -237,7 +237,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     return mGroup->setDelay(mStart, std::max(mEffectiveStop, mStart), true);
 }
 
-bool PlaylistInstrumentInstance::forgetStop(ClockTime clock)
+bool PlaylistInstrumentInstance::cancelStop(ClockTime clock)
 {
     const ClockTime local = toLocal(clock);
     if (mLocalStop <= local)
@@ -245,7 +245,7 @@ bool PlaylistInstrumentInstance::forgetStop(ClockTime clock)
     mChildren.destroyIdle(); // entries that were cancelled
     for (InstrumentInstance *child : mChildren.instances())
     {
-        child->forgetStop(local);
+        child->cancelStop(local);
         mChildrenEnd = {EndTime::Unknown};
     }
     mLocalStop = mPendingStop = mEffectiveStop = 0;

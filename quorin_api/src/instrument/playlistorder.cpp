@@ -57,7 +57,7 @@ void SequentialPlaylistOrder::recordSelection(int index)
         mLastAudible = index;
 }
 
-void SequentialPlaylistOrder::returnTo(int previous, int last)
+void SequentialPlaylistOrder::undoSelections(int previous, int last)
 {
     const PlaylistPlayMode mode = mPlaylist.mPlayMode;
     const bool isInOrder = mode != PlaylistPlayMode::Random && mode != PlaylistPlayMode::Shuffle;

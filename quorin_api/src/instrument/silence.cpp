@@ -49,7 +49,7 @@ ZIRK_RESULT SilenceInstrumentInstance::setStopTime(ClockTime clock, bool immedia
     return ZIRK_OK;
 }
 
-bool SilenceInstrumentInstance::forgetStop(ClockTime clock)
+bool SilenceInstrumentInstance::cancelStop(ClockTime clock)
 {
     if (mStop <= clock)
         return false;

@@ -488,7 +488,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
     return ZIRK_OK;
 }
 
-bool SoundSourceInstrumentInstance::forgetStop(ClockTime clock)
+bool SoundSourceInstrumentInstance::cancelStop(ClockTime clock)
 {
     if (mEnd.requested() <= clock)
         return false;

@@ -18,7 +18,7 @@ public:
     ZIRK::Channel *channel() const override { return mChannel; }
     ClockTime getStopTime() const override { return mEnd.stopClock(); }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
-    bool forgetStop(ClockTime clock) override;
+    bool cancelStop(ClockTime clock) override;
     ZIRK_RESULT overlapSuccessor(const InstrumentModel *next, Ticks offset) override;
     ZIRK_RESULT fadeOut(bool sparesReleases) override;
     EndTime getEndTime() override;

@@ -54,7 +54,7 @@ public:
     void reset();
 
     ZIRK_RESULT keyOff(ClockTime horizon);
-    void forgetKeyOffs() { mKeyOffs = 0; }
+    void clearKeyOffs() { mKeyOffs = 0; }
     ZIRK_RESULT seekTo(Ticks position, ClockTime horizon);
     // The position that the timeline reaches when it has played so long from its start, with its loops and halts.
     Ticks positionAfter(Ticks passed);
@@ -178,17 +178,18 @@ private:
     ZIRK_RESULT scheduleBoth(const TimelineAnchor &anchor, const TickWindow &window, bool spanning, TimelineSlot slot);
     ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock, bool timeLocked,
                                 TimelineSlot slot);
-    struct Joint // where a sound or nested event begins again, or continues in its middle
+    struct Splice // where a sound or nested event begins again, or continues in its middle
     {
-        ZIRK_GUID piece;
+        ZIRK_GUID content;
         ClockTime clock;
         Ticks offset; // from the beginning of the piece
         const InstrumentModel *next;
-        bool operator==(const Joint &) const = default;
+        bool operator==(const Splice &) const = default;
     };
-    ZIRK_RESULT addJoint(const Ref<InstrumentModel> &next, ClockTime clock, Ticks offset, DynamicArray<Joint> &joints);
-    ZIRK_RESULT joinPieces(DynamicArray<Joint> &joints);
-    ZIRK_RESULT joinAllAround(Ticks destination, ClockTime clock);
+    ZIRK_RESULT addSplice(const Ref<InstrumentModel> &next, ClockTime clock, Ticks offset,
+                          DynamicArray<Splice> &splices);
+    ZIRK_RESULT crossfadeSplices(DynamicArray<Splice> &splices);
+    ZIRK_RESULT crossfadeInto(Ticks destination, ClockTime clock);
     ZIRK_RESULT stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot);
 
     // --- Transitions.

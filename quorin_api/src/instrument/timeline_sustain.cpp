@@ -67,17 +67,17 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     if (fromSustain)
     {
         stop = when = std::max(when, latestRecord().clock); // the halt may lie ahead
-        mStage.forgetHalt(when);
+        mStage.cancelHalt(when);
     }
     else
     {
         ZIRK_TRY(planAhead(stop)); // until then the old position is heard
-        mStage.forgetPlannedEnds(stop);
-        ZIRK_TRY(mStage.dropPlannedTriggers(stop));
+        mStage.cancelPlannedEnds(stop);
+        ZIRK_TRY(mStage.truncateTriggers(stop));
         ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop, false));
     }
     if (fromSustain || !isStill)
-        ZIRK_TRY(joinAllAround(position, when));
+        ZIRK_TRY(crossfadeInto(position, when));
     for (const TriggerRecord &place : mModel.triggered())
         if (position < place.start || position >= place.end())
             ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, stop, false, kMainSlot));

@@ -106,7 +106,7 @@ ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &reco
     ZIRK_TRY(eachInstrument(mStage, leaveAlone)); // instruments that start behind the transition are not faded by it
     const Lead &destination = mPlan.destination;
     if (destination.state == Lead::Ahead)
-        ZIRK_TRY(joinAllAround(destination.position(), end.clock));
+        ZIRK_TRY(crossfadeInto(destination.position(), end.clock));
     setState(destination.state == Lead::Heard && !destination.hasJumped ? State::Arrived : State::Jumped);
     mLastSchedulePoint = pass.start = destination.position();
     mTempoMarker = -1;
@@ -136,7 +136,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch 
         if (isNew)
         {
             first.note(beginSection(now.jumpedTo(destination.position())));
-            first.note(joinAllAround(destination.position(), now.clock)); // the source may end at just that clock
+            first.note(crossfadeInto(destination.position(), now.clock)); // the source may end at just that clock
         }
         first.note(scheduleLead(destination, now, stretch.length, stretch.leadOutJump, kMainSlot, spanning));
     }

@@ -44,7 +44,7 @@ ZIRK_RESULT AHDSRModulatorInstance::stop()
     return ZIRK_OK;
 }
 
-void AHDSRModulatorInstance::forgetStop()
+void AHDSRModulatorInstance::cancelStop()
 {
     if (mState == State::Releasing)
         mState = State::Active;

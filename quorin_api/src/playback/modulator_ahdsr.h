@@ -9,7 +9,7 @@ public:
 
     ZIRK_RESULT start() override;
     ZIRK_RESULT stop() override;
-    void forgetStop() override;
+    void cancelStop() override;
     bool hasRelease() const override { return mTimes[Release] != kNoRelease; }
     bool isFinished() const override { return mState == State::Idle; }
     bool isActive() const override { return mState != State::Idle; }
