@@ -15,7 +15,7 @@ struct Models final : ModelRegistry::Owner
 {
     Models() { EXPECT_EQ(registry.init(this), ZIRK_OK); }
     ZIRK_RESULT onRegistered(ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
-    ZIRK_RESULT onTwin(ModelBase &, ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
+    ZIRK_RESULT onDuplicateModel(ModelBase &, ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
     void onLeaving(ModelBase &) override {}
 
     ModelRegistry registry;

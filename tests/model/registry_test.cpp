@@ -52,7 +52,7 @@ struct Runtime final : ModelRegistry::Owner, EventHost
         order += std::to_string(model.mID.Data1) + " ";
         return model.mID.Data1 == refused ? ZIRK_ERR_BANK_LOADED : ZIRK_OK;
     }
-    ZIRK_RESULT onTwin(ModelBase &, ModelBase &, RuntimeBankModel &) override
+    ZIRK_RESULT onDuplicateModel(ModelBase &, ModelBase &, RuntimeBankModel &) override
     {
         ++twins;
         return ZIRK_OK;

@@ -74,7 +74,7 @@ ZIRK_RESULT EventInstrumentInstance::linkParameters()
     {
         ParameterInstance *outer = mEvent.findParameter(each.parameter);
         ParameterInstance *inner = mInner->findParameter(each.parameter);
-        if (outer && inner && !inner->isLinked() && !mModel.isMoved(each.index))
+        if (outer && inner && !inner->isLinked() && !mModel.hasInputs(each.index))
             ZIRK_TRY(inner->setLinkedParent(*outer));
     }
     return ZIRK_OK;
@@ -313,7 +313,7 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
     for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
     {
         ParameterInstance *inner = mInner->findParameter(each.parameter);
-        if (inner && mModel.isMoved(each.index))
+        if (inner && mModel.hasInputs(each.index))
             inner->clearLinkedParent();
         if (!inner || !inner->isLinked())
             result.note(reapplyProperty(each.index));

@@ -130,13 +130,13 @@ void Manager::close()
         mSystem->mixerResume(); // a suspended engine can't be released
         ZIRK_CHECK(mSystem->release() == ZIRK_OK);
     }
-    mGoneBanks.clear();
+    mBanksInUse.clear();
 }
 
 void Manager::refuseBanks()
 {
     const AsyncManager::HostScope lock(*mAsyncManager);
-    mIsEnding = true;
+    mIsReleasing = true;
 }
 
 ZIRK_RESULT Manager::release()
