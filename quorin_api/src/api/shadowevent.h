@@ -177,7 +177,7 @@ template <> inline EventInstance *findObject<EventInstance>(uint32_t handle)
 }
 
 // Corrects the output of a failed query from 0, which means unloading, to unloaded: the object doesn't exist any more.
-inline ZIRK_RESULT orUnloaded(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_STATE *state)
+inline ZIRK_RESULT correctLoadingState(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_STATE *state)
 {
     if (result != ZIRK_OK && state && *state == ZIRK_QUORIN_LOADING_STATE_UNLOADING)
         *state = ZIRK_QUORIN_LOADING_STATE_UNLOADED;

@@ -23,7 +23,7 @@ constexpr uint64_t kLastGeneration = 2047;
 // The first generation for the next runtime with the same index, so that handles of the previous runtime stay stale.
 static uint64_t gNextGenerations[kMaxRuntimes] = {1, 1, 1, 1, 1, 1, 1, 1};
 
-static uint64_t behind(uint64_t generation)
+static uint64_t nextGeneration(uint64_t generation)
 {
     return generation % kLastGeneration + 1;
 }
@@ -44,7 +44,7 @@ ZIRK_RESULT HandleTable::open(int runtime, int bytes)
 void HandleTable::close()
 {
     if (mPages > 0)
-        gNextGenerations[mRuntime] = behind(mFirstGeneration + mMostUses);
+        gNextGenerations[mRuntime] = nextGeneration(mFirstGeneration + mMostUses);
     while (mPages > 0)
         MemPool::global().free(page(uint32_t(--mPages)).exchange(nullptr));
 }
@@ -103,7 +103,7 @@ void HandleTable::remove(HandleTarget &object)
     if (!object.mHandle || mPages == 0)
         return;
     const uint32_t number = numberOf(object.mHandle);
-    const uint64_t next = behind(object.mHandle >> 21);
+    const uint64_t next = nextGeneration(object.mHandle >> 21);
     mMostUses = std::max(mMostUses, (next + kLastGeneration - mFirstGeneration) % kLastGeneration);
     addFree(number, next);
     object.mHandle = 0;

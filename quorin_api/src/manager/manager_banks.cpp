@@ -94,7 +94,7 @@ ZIRK_RESULT Manager::updateBanks()
     for (BankLoadEntry entry; mPushLoader.popResult(&entry) == ZIRK_OK; mPushLoader.decrementPendingCount())
         finishLiveUpdateBank(Owned<RuntimeBankModel>(entry.bank), entry.result);
     // A host's call waits for the unload, and meanwhile the offline mixer stands still: a fade-out would never end.
-    if (mBanksWaitingForReaders > 0 && mCore->mMixesInUpdate && mCore->mTimeStops > 0)
+    if (mBanksWaitingForReaders > 0 && mEngine->mMixesInUpdate && mEngine->mTimeStops > 0)
         result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
     while (ShadowBank *shadow = findUnloadedBank())
         result.note(finishUnload(*shadow));
@@ -399,7 +399,7 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
 bool Manager::isBeingRead(const RuntimeBankModel &bank) const
 {
     return mPlayback->mResourceLoader->isLoadingFrom(bank) || mPlayback->mSoundLoader->isOpening() ||
-           mCore->isOpeningFrom(bank.mFile.hostData()); // the host's own sounds
+           mEngine->isOpeningFrom(bank.mFile.hostData()); // the host's own sounds
 }
 
 // True while a thread reads memory or a file that the host has lent for the bank, and may want back.
@@ -407,7 +407,7 @@ bool Manager::isHostDataInUse(const ShadowBank &shadow) const
 {
     return mPlayback->mResourceLoader->isLoadingFrom(*shadow.mBank) ||
            !mPlayback->mSoundLoader->haveGone(shadow.mLastSound) ||
-           mCore->isOpeningFrom(shadow.mBank->mFile.hostData()); // the host's own sounds
+           mEngine->isOpeningFrom(shadow.mBank->mFile.hostData()); // the host's own sounds
 }
 
 void Manager::releaseUnusedBanks()
