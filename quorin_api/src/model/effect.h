@@ -234,8 +234,8 @@ public:
 
     void serialize(BankStream &s) override;
 
-    uint32_t windowType() const { return mSettings & 0xFF; } // parameter 9 of its unit
-    uint32_t downmix() const;                                // parameter 8: 0 or 1
+    uint32_t channel() const { return mSettings & 0xFF; } // the only one that is measured, unless `downmix` is 1
+    uint32_t downmix() const;                             // 1: measures a mono mix
 
     float mLevel = 0;           // dB
     float mAnalysisMinimum = 0; // parameters 2 and 3 of its unit
