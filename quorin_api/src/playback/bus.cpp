@@ -338,7 +338,7 @@ ZIRK_RESULT BusInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float
 
 bool BusInstance::isMuted() const
 {
-    return mIsVirtual || mModel.mAPIMute || (mOutput && mOutput->isMuted());
+    return mVirtualMute || mModel.mAPIMute || (mOutput && mOutput->isMuted());
 }
 
 ZIRK_RESULT BusInstance::applyMute()
@@ -348,7 +348,7 @@ ZIRK_RESULT BusInstance::applyMute()
 
 ZIRK_RESULT BusInstance::setVirtualMute(bool muted)
 {
-    mIsVirtual = muted;
+    mVirtualMute = muted;
     return applyMute();
 }
 
@@ -356,7 +356,7 @@ ZIRK_RESULT BusInstance::applyMuteState(bool inherited)
 {
     if (shadow())
         shadow()->setInheritedMute(inherited);
-    const bool isMuted = inherited || mIsVirtual || mModel.mAPIMute;
+    const bool isMuted = inherited || mVirtualMute || mModel.mAPIMute;
     // A tool's mute silences only this bus. Buses that lead to it are not told.
     const bool isGroupMuted = isMuted || mCore.isModelMarked(mModel.mID);
     FirstFailure result;

@@ -72,7 +72,8 @@ public:
     ZIRK_RESULT applyMute();
     void applyPaused();
     ZIRK_RESULT attachToOutputPort();
-    ZIRK_RESULT setVirtualMute(bool muted); // the event is virtual: it plays on unheard
+    // Mutes the master track of a virtual event, which plays on unheard. The host's mute is BusState::mAPIMute.
+    ZIRK_RESULT setVirtualMute(bool muted);
     bool isMuted() const;
     bool isPaused() const;
 
@@ -170,7 +171,7 @@ private:
     float mVolume = 1, mAutomationVolume = 1, mEventVolume = 1, mFinalVolume = 1;
     float mPitch = 1, mAutomationPitch = 1, mEventPitch = 1, mFinalPitch = 1;
     bool mHasOwnTime = false; // the pitch has been something else than 1
-    bool mIsVirtual = false;
+    bool mVirtualMute = false;
     bool mIsMetered = false;
     bool mIsOnPort = false;
     bool mIsHeld = false;
