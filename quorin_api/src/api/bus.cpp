@@ -152,7 +152,7 @@ struct StopAllEvents : Command<"Bus::stopAllEvents">
         for (EventInstance *event : events)
             first.note(event->stop(how));
         if (BusInstance *left = shadow.playing())
-            first.note(left->forgetPaused());
+            first.note(left->resetPausedDSPs());
         return first;
     }
 };

@@ -535,23 +535,23 @@ void EventInstance::forgetInputBus()
     ZIRK_CHECK(refreshOutputRouting() == ZIRK_OK); // a stopped event stays disconnected
 }
 
-ZIRK_RESULT EventInstance::regainParts()
+ZIRK_RESULT EventInstance::reconnectParts()
 {
     const BusyScope busy(*this); // keeps nested events alive meanwhile
     FirstFailure result;
     for (ParameterLayoutInstance *layout : mLayouts)
-        if (mSystem.regainParameter(*layout) && mState != State::Stopped)
+        if (mSystem.reconnectParameter(*layout) && mState != State::Stopped)
         {
             result.note(layout->refreshControllers());
             result.note(layout->start(isStarted()));
         }
-    result.note(regainInputBus());
+    result.note(reconnectInputBus());
     for (EventInstance *nested : mNestedEvents)
-        result.note(nested->regainParts());
+        result.note(nested->reconnectParts());
     return result;
 }
 
-ZIRK_RESULT EventInstance::regainInputBus()
+ZIRK_RESULT EventInstance::reconnectInputBus()
 {
     if (mInputBus || mParent || mSnapshot || !mSystem.mLookup->find(mModel.mInputBus))
         return ZIRK_OK;

@@ -179,7 +179,7 @@ public:
     void forgetInputBus(); // the bus is unloaded with its bank; the event plays on
     void forgetSnapshot(const SnapshotModel &model);
     // Reconnects the input bus and global parameters that were missing, after a bank has been loaded.
-    ZIRK_RESULT regainParts();
+    ZIRK_RESULT reconnectParts();
     // Ends instruments whose programmer sound reads from `memory`, that of a bank which is being unloaded, and gives
     // these sounds back to the host.
     ZIRK_RESULT returnSoundsFrom(const void *memory);
@@ -300,7 +300,7 @@ private:
     // --- Creation.
     ZIRK_RESULT init();
     ZIRK_RESULT addParameterLayout(const Ref<ParameterLayoutModel> &id);
-    ZIRK_RESULT regainInputBus();
+    ZIRK_RESULT reconnectInputBus();
     ZIRK_RESULT registerTriggers();
 
     // --- Life.

@@ -116,7 +116,7 @@ void EventInstance::removeOldTracks()
                               mTimeLockedInstruments.playsOn(*track);
         bool isIdle = false;
         if (isOld)
-            track->leaveSends();
+            track->disconnectSends();
         if (isOld && !isNeeded)
             track->isIdle(&isIdle);
         if (isIdle)

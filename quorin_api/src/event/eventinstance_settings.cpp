@@ -304,7 +304,7 @@ float EventInstance::listenerDistance()
 
 void EventInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
 {
-    mState3D.attributes = toUsable(attributes, mState3D.attributes.up);
+    mState3D.attributes = sanitizeAttributes(attributes, mState3D.attributes.up);
     mState3D.hasChanged = true;
 }
 

@@ -118,7 +118,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     FirstFailure result;
     mPhase = Updating;
     ++mUpdateCounter;
-    if (std::exchange(mHasLeftOut, false))
+    if (std::exchange(mHasSkippedInstruments, false))
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "update",
                  "Instruments were not played: there are %d, or an event wanted to start more than %d at once.\n",
                  mInstrumentCount, kMostStarts);
@@ -487,13 +487,13 @@ void PlaybackSystem::onBankLeaving(const RuntimeBankModel &bank)
 ZIRK_RESULT PlaybackSystem::onBankLoaded()
 {
     FirstFailure result;
-    result.note(regainParts());
+    result.note(reconnectParts());
     LocalArray<EventInstance *, 64> events;
     listRootEvents(events);
     for (EventInstance *event : events)
-        result.note(event->regainParts());
+        result.note(event->reconnectParts());
     for (ParameterLayoutInstance *layout : mGlobalLayouts)
-        if (regainParameter(*layout))
+        if (reconnectParameter(*layout))
         {
             result.note(layout->refreshControllers());
             result.note(layout->start(true));
@@ -501,7 +501,7 @@ ZIRK_RESULT PlaybackSystem::onBankLoaded()
     return result;
 }
 
-bool PlaybackSystem::regainParameter(ParameterLayoutInstance &layout)
+bool PlaybackSystem::reconnectParameter(ParameterLayoutInstance &layout)
 {
     const ParameterModel *model = layout.parameter() ? nullptr : mLookup->find(layout.layoutModel().mParameter);
     ParameterInstance *parameter;

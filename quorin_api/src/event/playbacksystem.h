@@ -105,7 +105,7 @@ public:
     }
     // Reconnects a parameter that was unloaded with its bank. Returns false if none is missing, or if it is still not
     // there.
-    bool regainParameter(ParameterLayoutInstance &layout);
+    bool reconnectParameter(ParameterLayoutInstance &layout);
 
     // --- Unloading a bank. First, events that only this bank has are destroyed, so that nothing is loaded for them any
     // more, and programmer sounds that read from its memory go back to the host.

@@ -211,7 +211,7 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     *isScheduled = hasJumped || std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
     if (!*isScheduled)
         return result;
-    gain->forgetDelivery();
+    gain->markUndelivered();
     addPoint(0, volumes[0]);
     for (ClockTime i = 1; i < std::size(volumes); ++i)
     {

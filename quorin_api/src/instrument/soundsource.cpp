@@ -80,7 +80,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     bool ready = false;
     if (const ZIRK_RESULT result = mResource->isReady(&ready))
     {
-        if (mActualStart.loopCount == kEndless && mResource->mayComeLater())
+        if (mActualStart.loopCount == kEndless && mResource->canRetryLoad())
         {
             retryLater();
             return ZIRK_OK;
@@ -267,7 +267,7 @@ bool SoundSourceInstrumentInstance::isEndless() const
 {
     return mSourceState == SourceState::Playing && mActualStart.loopCount == kEndless && !mEnd.requested() &&
            mState <= State::Playing && mResource->mType != PlayedResource::Type::Effect &&
-           (mResource->isDataAvailable() || mResource->mayComeLater());
+           (mResource->isDataAvailable() || mResource->canRetryLoad());
 }
 
 void SoundSourceInstrumentInstance::retryLater()

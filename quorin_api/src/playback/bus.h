@@ -45,7 +45,7 @@ public:
     ClockTime clock() const { return mClock; }
     void removeEffect(const EffectModel &model); // the model is being unloaded
     // Connects what was missing until a bank was loaded: the output, VCAs, effects, and the returns of sends.
-    ZIRK_RESULT regainParts();
+    ZIRK_RESULT reconnectParts();
     // This bus or one of those that lead to it; null if none has that ID.
     BusInstance *findTrack(const ZIRK_GUID &id);
     template <class Step> void eachEffect(Step step) const
@@ -98,10 +98,10 @@ public:
 
     // --- For events, which call these on their master track.
     ZIRK_RESULT cacheClocks(ClockTime *parentClock = nullptr);
-    ZIRK_RESULT resetDSPs();    // clears all units, so that no tail is heard again
-    ZIRK_RESULT forgetPaused(); // the same for those buses that stand still
+    ZIRK_RESULT resetDSPs();       // clears all units, so that no tail is heard again
+    ZIRK_RESULT resetPausedDSPs(); // the same for those buses that stand still
     ZIRK_RESULT isIdle(bool *idle) const;
-    void leaveSends(); // disconnects all sends that lead here
+    void disconnectSends(); // disconnects all sends that lead here
     ZIRK_RESULT setMeteringEnabled(bool enabled);
     // Either may be null.
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output) const;
@@ -128,7 +128,7 @@ public:
     IntrusiveList<SendEffectInstance, InReturnBus> mConnectedSends;
     int mReferences = 1;
     // Mixer clock at which the last reference went while the bus stood still; 0 if the bus went on.
-    ClockTime mLeftInPause = 0;
+    ClockTime mPausedReleaseClock = 0;
 
 private:
     friend class VCAInstance;
@@ -170,7 +170,7 @@ private:
 
     float mVolume = 1, mAutomationVolume = 1, mEventVolume = 1, mFinalVolume = 1;
     float mPitch = 1, mAutomationPitch = 1, mEventPitch = 1, mFinalPitch = 1;
-    bool mHasOwnTime = false; // the pitch has been something else than 1
+    bool mHasOwnClock = false; // the pitch has been something else than 1
     bool mVirtualMute = false;
     bool mIsMetered = false;
     bool mIsOnPort = false;
