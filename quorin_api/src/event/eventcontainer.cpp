@@ -9,7 +9,7 @@ EventContainer::~EventContainer()
 
 // --- The instance limit. Instances that are about to end don't count.
 
-bool EventContainer::counts(EventInstance &event)
+bool EventContainer::countsForLimit(EventInstance &event)
 {
     return event.state() >= EventInstance::State::PreparingToStart &&
            event.state() <= EventInstance::State::Releasing && !event.isAboutToEnd() && !event.hasPlayedOut();
@@ -23,7 +23,7 @@ EventLimit EventContainer::limitFor(double start, double end)
     mPlaying.each(
         [&](EventInstance *event)
         {
-            if (counts(*event))
+            if (countsForLimit(*event))
                 event->planFor(start); // if that fails, the event counts until it is gone
         });
     const auto eachRival = [&](auto step)
@@ -31,7 +31,7 @@ EventLimit EventContainer::limitFor(double start, double end)
         mPlaying.each(
             [&](EventInstance *event)
             {
-                if (counts(*event) && event->samplesToEnd() > start && event->samplesToStart() < end)
+                if (countsForLimit(*event) && event->samplesToEnd() > start && event->samplesToStart() < end)
                     step(*event);
             });
     };
@@ -99,7 +99,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
         mPlaying.each(
             [&](EventInstance *event)
             {
-                if (event->isVirtual() && counts(*event))
+                if (event->isVirtual() && countsForLimit(*event))
                     result.note(event->setVirtual(false));
             });
         return result;
@@ -112,7 +112,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
     mPlaying.each(
         [&](EventInstance *event)
         {
-            if (counts(*event))
+            if (countsForLimit(*event))
                 events.pushBack({event, event->samplesToStart(), 0});
         });
     EventSpan *const waiting =

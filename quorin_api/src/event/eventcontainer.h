@@ -39,7 +39,7 @@ public:
     bool mIsUnloading = false; // the model is being unloaded: no new instances
 
 private:
-    static bool counts(EventInstance &event);
+    static bool countsForLimit(EventInstance &event);
     EventLimit limitFor(double start, double end);
     EventLimit limitFor(EventInstance &event) { return limitFor(event.samplesToStart(), event.samplesToEnd()); }
     bool willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const;

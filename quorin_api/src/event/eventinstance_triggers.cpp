@@ -258,7 +258,7 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
         return ZIRK_OK;
     const bool wasMet = trigger->areConditionsMet;
     const bool isMet = trigger->model->mConditions.evaluateParameters(*this);
-    const bool isFree = !trigger->isOnTimeline; // only its conditions say when it plays
+    const bool isOffTimeline = !trigger->isOnTimeline; // only its conditions say when it plays
     if (!wasMet && !mayStartInstruments())
         return ZIRK_OK;
     trigger->areConditionsMet = isMet;
@@ -273,7 +273,7 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
             // rounds of a short loop.
             if (bool wasCancelled; trigger->slots[slot].isWantedAt(when))
                 ZIRK_TRY(managerOf(*trigger).truncateAt(*trigger, slot, when, &wasCancelled));
-            if (trigger->slots[slot].isActive() || (slot == kMainSlot && isFree))
+            if (trigger->slots[slot].isActive() || (slot == kMainSlot && isOffTimeline))
             {
                 ZIRK_TRY(stopInstruments(*trigger, clock, slot, true));
                 trigger->slots[slot].wasStopped = trigger->slots[slot].isActive();
@@ -281,18 +281,18 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
         }
         return ZIRK_OK;
     }
-    if (isFree)
-        return joinVisit(*trigger, kMainSlot, {.end = TriggerState::Visit::kOpen}, clock);
+    if (isOffTimeline)
+        return startDuringVisit(*trigger, kMainSlot, {.end = TriggerState::Visit::kOpen}, clock);
     for (const TimelineSlot slot : {kLeavingSlot, kMainSlot}) // in the order of time
         for (const TriggerState::Visit &visit : {trigger->slots[slot].previous, trigger->slots[slot].visit})
             if (visit.end > when)
-                ZIRK_TRY(joinVisit(*trigger, slot, visit, clock));
+                ZIRK_TRY(startDuringVisit(*trigger, slot, visit, clock));
     return ZIRK_OK;
 }
 
 // Starts an instrument whose conditions are met only now, while the timeline is at its place or will come there.
-ZIRK_RESULT EventInstance::joinVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
-                                     ClockTime clock)
+ZIRK_RESULT EventInstance::startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
+                                            ClockTime clock)
 {
     Scheduler scheduler = mTimeline.scheduler(trigger.model->mQuantization);
     ClockTime &earliest = scheduler.mAnchor.clock;

@@ -149,7 +149,7 @@ ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool immediate
     if (end && end <= clock)
         return ZIRK_OK;
     const bool cut = immediate || mModel.mFlags & InstrumentModel::Cut;
-    const ClockTime stop = cut ? cutAt(clock) : clock; // a late cut fades out while the successor plays
+    const ClockTime stop = cut ? feasibleCutClock(clock) : clock; // a late cut fades out while the successor plays
     return mInner->setDelay(start, std::max(stop, start + 1), cut, stop > clock ? kFadeClocks : 0);
 }
 

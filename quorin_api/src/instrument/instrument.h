@@ -176,7 +176,7 @@ protected:
     // The clock at which a cut can really happen. What is heard needs time to fade out, also when the pass has come too
     // late for the wanted clock. But the fade must not last beyond the delay after which a successor may begin: the
     // host may have set a short one.
-    ClockTime cutAt(ClockTime clock) const
+    ClockTime feasibleCutClock(ClockTime clock) const
     {
         const ClockTime earliest = mNow + kFadeClocks;
         if (!isHeard() || clock >= earliest)

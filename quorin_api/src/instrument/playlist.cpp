@@ -220,7 +220,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     }
     mIsCut = immediate || mModel.mFlags & InstrumentModel::Cut;
     if (mIsCut)
-        clock = cutAt(clock);
+        clock = feasibleCutClock(clock);
     mPendingStop = clock;
     if (const ClockTime local = clock >= mStart ? toLocal(clock) : 0)
     {
@@ -230,7 +230,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     resolvePendingStop();
     if (!mIsCut && childrenEnd().state != EndTime::Never)
         return ZIRK_OK;
-    mEffectiveStop = cutAt(clock);
+    mEffectiveStop = feasibleCutClock(clock);
     // Otherwise each entry fades out where it has to. In a slow playlist there may be no time left for that.
     mFadesAtStop = !mIsCut || (isHeard() && toLocal(mEffectiveStop) < mGroupClock + kFadeClocks);
     ZIRK_TRY(fadeOutAtStop());

@@ -50,7 +50,7 @@ ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cloc
         mVolumeTime = toOwnClock(time);
         return applyVolume();
     case PropertyIndex::Gain:
-        mFadesIn |= value != 1;
+        mHasFadeIn |= value != 1;
         mGain = value;
         mVolumeTime = toOwnClock(time);
         return applyVolume();
@@ -127,7 +127,7 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
     }
     // Nothing has been heard yet. The first volume stands early, so that a fade to a near end can begin there.
     const ClockTime early = when - std::min(when, kFadeClocks);
-    const float level = mFadesIn ? 0 : volume;
+    const float level = mHasFadeIn ? 0 : volume;
     // Removes later points, as setFadePointRamp does.
     ZIRK_TRY(ignoreIfEnded(target.removeFadePoints(early + 1, UINT64_MAX)));
     ZIRK_TRY(ignoreIfEnded(target.addFadePoint(early, level)));

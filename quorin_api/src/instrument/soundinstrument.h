@@ -62,7 +62,7 @@ private:
 
     float mVolume = 1, mGain = 1, mFadeVolume = 1;
     ClockTime mLastVolumeClock = 0;
-    bool mFadesIn = false; // the gain has been something else than 1
+    bool mHasFadeIn = false; // the gain has been something else than 1
     float mPropertyPitch = 1, mAutoPitchMultiplier = 1;
     float mStartOffsetMs = 0, mStartOffsetPercent = 0;
 };

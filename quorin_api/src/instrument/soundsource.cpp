@@ -476,7 +476,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
 {
     const bool cut = immediate || isCutAtStop();
     if (cut)
-        clock = cutAt(clock);
+        clock = feasibleCutClock(clock);
     else if (mActualStart.loopCount == kEndless && isHeard()) // a round that is already mixed can't be the last one
         clock = std::max(clock, mNow + (mCore.mEngine->mMixesInUpdate ? 0 : mStage.scheduleDelay(Change::Seek)));
     if (mEnd.requested() && mEnd.requested() <= clock && cut == mEnd.isCut())

@@ -64,7 +64,7 @@ public:
     // --- Questions.
     Ticks currentPosition() const { return mPublishedPosition; } // from any thread
     bool isStopPending() const;                                  // the cursor has passed the end
-    bool isSustaining() const { return mRecords.isEmpty() && mBase.kind == CursorRecord::Sustain; }
+    bool isSustaining() const { return mRecords.isEmpty() && mCurrentRecord.kind == CursorRecord::Sustain; }
     float currentTempo() const;
     Ticks lookahead() const;
     ClockTime scheduleDelay(Change change = Change::Start) const;
@@ -73,8 +73,8 @@ public:
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &stretch) const;
     TimelinePoint getContextAtTime(ClockTime clock) const;
-    ClockTime startClock() const { return mBase.clock; } // only valid right after the start
-    ClockTime playedUpTo() const;                        // the timeline has played all that lies before this clock
+    ClockTime startClock() const { return mCurrentRecord.clock; } // only valid right after the start
+    ClockTime playedUpTo() const; // the timeline has played all that lies before this clock
     ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
     ClockTime lengthClock() const { return latestRecord().clockAt(mLength, mCore.mRate); }
     // Fraction of a clock by which the end lies behind lengthClock.
@@ -128,7 +128,7 @@ private:
     struct Pass;
 
     // --- Cursor.
-    const CursorRecord &latestRecord() const { return mRecords.isEmpty() ? mBase : mRecords.last(); }
+    const CursorRecord &latestRecord() const { return mRecords.isEmpty() ? mCurrentRecord : mRecords.last(); }
     ZIRK_RESULT addRecord(const CursorRecord &record);
     ZIRK_RESULT addSeekRecord(const TimelineAnchor &anchor);
     ZIRK_RESULT beginSection(const TimelineAnchor &anchor);
@@ -270,9 +270,9 @@ private:
     Ticks mTransitionCursor = 0;
     Relaxed<Ticks> mPublishedPosition;
 
-    CursorRecord mBase; // the record that the cursor follows now
+    CursorRecord mCurrentRecord; // the record that the cursor follows now
     TimelineAnchor mPendingSeek;
-    ClockTime mSeekStop = 0;             // until this clock the position before the seek is heard
+    ClockTime mSeekHeardClock = 0;       // until this clock the position before the seek is heard
     DynamicArray<CursorRecord> mRecords; // to come
     // Which section is heard from which clock on, also in a transition: the present one, and those to come.
     DynamicArray<TimelineAnchor> mSections;

@@ -29,7 +29,7 @@ ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTi
             if (record.region)
                 record.region = mModel.findTimelineRecord(record.region->mID);
         };
-        follow(mBase);
+        follow(mCurrentRecord);
         for (CursorRecord &record : mRecords)
             follow(record);
         if (mStage.isTimelineActive())
@@ -58,7 +58,7 @@ ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
 {
     if (!mPlan.region)
         return ZIRK_OK;
-    CursorRecord &record = mRecords.isEmpty() ? mBase : mRecords.last();
+    CursorRecord &record = mRecords.isEmpty() ? mCurrentRecord : mRecords.last();
     const TransitionRegion *region = mModel.findTimelineRecord(mPlan.region->mID);
     const NamedMarker *marker = region ? mModel.findMarker(region->mDestination) : nullptr;
     if (marker)

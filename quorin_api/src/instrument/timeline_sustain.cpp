@@ -89,7 +89,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     if (!fromSustain)
     {
         mPendingSeek = {when, position};
-        mSeekStop = stop;
+        mSeekHeardClock = stop;
     }
     mTempoMarker = -1;
     ZIRK_TRY(addSeekRecord({std::max(when, latestRecord().clock), position}));

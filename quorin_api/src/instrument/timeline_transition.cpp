@@ -230,7 +230,7 @@ ZIRK_RESULT TimelineInstance::refreshAllFades()
             ZIRK_TRY(refreshFades(mRecords[i], 0, until));
         until = mRecords[i].clock;
     }
-    return mBase.region ? refreshFades(mBase, mTransitionCursor, until) : ZIRK_OK;
+    return mCurrentRecord.region ? refreshFades(mCurrentRecord, mTransitionCursor, until) : ZIRK_OK;
 }
 
 ZIRK_RESULT TimelineInstance::refreshFades(const CursorRecord &record, Ticks position, ClockTime until)
