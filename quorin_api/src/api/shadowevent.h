@@ -141,8 +141,8 @@ public:
     };
     QueuedCalls mQueuedCommands; // starts and stops
     bool mIsStartWanted = false;
-    QueuedCalls mQueuedSeeks; // the last one leads to mSoughtPosition, in ms
-    int mSoughtPosition = 0;
+    QueuedCalls mQueuedSeeks; // the last one leads to mSeekPosition, in ms
+    int mSeekPosition = 0;
     bool mIsPaused = false;
     float mVolume = 1, mPitch = 1;
     float mReverbLevels[kReverbInstances] = {};

@@ -39,7 +39,7 @@ ZIRK_RESULT BankLoader::release(bool mayWait)
     if (!mayWait)
     {
         const CritScope lock(mLock);
-        mGivesUp = true;
+        mCancelsAll = true;
         if (mFile)
             mFile->giveUp();
     }
@@ -187,7 +187,7 @@ static ZIRK_RESULT readBank(RuntimeBankModel &bank, File &file, uint32_t size)
 ZIRK_RESULT BankLoader::setFile(RuntimeBankModel &bank, File *file)
 {
     const CritScope lock(mLock);
-    const bool isUnwanted = mGivesUp || bank.mIsUnwanted;
+    const bool isUnwanted = mCancelsAll || bank.mIsUnwanted;
     mFile = isUnwanted ? nullptr : file;
     mReading = &bank;
     return isUnwanted ? ZIRK_ERR_NOT_YET_READY : ZIRK_OK;

@@ -56,7 +56,7 @@ private:
     OwnedCrit mLock;       // guards the next four, and each bank's mIsUnwanted
     File *mFile = nullptr; // the file that is being read
     const RuntimeBankModel *mReading = nullptr;
-    bool mGivesUp = false;
+    bool mCancelsAll = false;
     IntrusiveList<Entry> mRequests, mResults;
     ZIRK_OS_SEMAPHORE *mWork = nullptr; // counts requests
     Entry mQuit;

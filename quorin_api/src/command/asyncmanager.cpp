@@ -8,7 +8,7 @@
 #include "zirk.hpp"
 
 // The manager whose pass the calling thread runs, and a bit for each runtime in whose non-blocking callback it is.
-static constinit thread_local const AsyncManager *gPassOf = nullptr;
+static constinit thread_local const AsyncManager *gPassManager = nullptr;
 static constinit thread_local uint32_t gMustNotWait = 0;
 
 constexpr uint32_t kIdleMs = 50; // after this time without a mixed block, the host's updates wake the thread instead
@@ -80,7 +80,7 @@ ZIRK_RESULT AsyncManager::enterLock()
 
 bool AsyncManager::isInPass() const
 {
-    return gPassOf == this;
+    return gPassManager == this;
 }
 
 bool AsyncManager::mayWait() const
@@ -170,7 +170,7 @@ void AsyncManager::wakeUpdateThread()
 ZIRK_RESULT AsyncManager::threadLoop(void *manager)
 {
     AsyncManager *self = static_cast<AsyncManager *>(manager);
-    gPassOf = self; // also between two passes, as reportFailure below may call the host
+    gPassManager = self; // also between two passes, as reportFailure below may call the host
     while (!self->mRuntime.isInitialized() && !self->mWantsStop)
         ZIRK_OS_Time_Sleep(5);
     while (!self->mWantsStop)
@@ -271,7 +271,7 @@ ZIRK_RESULT AsyncManager::runPass()
     const CritScope pass(mPassLock);
     const MemoryTracking::ThreadSystemScope system(mRuntime.mEngine);
     const MemoryTracking::ThreadOwnerScope owner(nullptr);
-    const AsyncManager *outer = std::exchange(gPassOf, this);
+    const AsyncManager *outer = std::exchange(gPassManager, this);
     FirstFailure first;
     mTimer.stampIn();
     first.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE));
@@ -280,7 +280,7 @@ ZIRK_RESULT AsyncManager::runPass()
     first.note(mRuntime.update(&mTimer));
     first.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE));
     mTimer.stampOut(kMeterSmoothing);
-    gPassOf = outer;
+    gPassManager = outer;
     ++mPasses;
     return first;
 }

@@ -348,7 +348,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
         if (!isFile || mBanksInUse.ensureCapacity(mBanksInUse.count() + 1) != ZIRK_OK)
         {
             result.note(mPlayback->mSoundLoader->update());
-            shadow.mLastSound = mPlayback->mSoundLoader->pendingCount();
+            shadow.mLastPendingSound = mPlayback->mSoundLoader->pendingCount();
             if (!mIsReleasing && isHostDataInUse(shadow))
             {
                 mBanksWaitingForReaders += !std::exchange(shadow.mIsWaitingForReaders, true);
@@ -406,7 +406,7 @@ bool Manager::isBeingRead(const RuntimeBankModel &bank) const
 bool Manager::isHostDataInUse(const ShadowBank &shadow) const
 {
     return mPlayback->mResourceLoader->isLoadingFrom(*shadow.mBank) ||
-           !mPlayback->mSoundLoader->haveGone(shadow.mLastSound) ||
+           !mPlayback->mSoundLoader->areReleased(shadow.mLastPendingSound) ||
            mEngine->isOpeningFrom(shadow.mBank->mFile.hostData()); // the host's own sounds
 }
 

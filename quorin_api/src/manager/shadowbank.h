@@ -37,5 +37,5 @@ public:
     bool mIsLoading = false;           // the loader works on it
     bool mIsUnloading = false;         // to be unloaded as soon as possible
     bool mIsWaitingForReaders = false; // unloaded, except for the data that threads still read
-    uint32_t mLastSound = 0;           // the last one that may still read the bank; see SoundLoader::haveGone
+    uint32_t mLastPendingSound = 0;    // the last one that may still read the bank; see SoundLoader::areReleased
 };

@@ -51,7 +51,7 @@ public:
         std::swap(mBlock, other.mBlock);
         return *this;
     }
-    ~EffectParameterData() { letGo(); }
+    ~EffectParameterData() { releaseReference(); }
 
     ZIRK_RESULT allocate(uint32_t size);
     uint32_t size() const { return mBlock ? mBlock->size : 0; }
@@ -76,7 +76,7 @@ private:
         if (mBlock)
             mBlock->holders.fetch_add(1, std::memory_order_relaxed);
     }
-    void letGo();
+    void releaseReference();
 
     Block *mBlock = nullptr;
 };

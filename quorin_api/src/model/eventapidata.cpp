@@ -65,7 +65,7 @@ private:
 
 EventModelAPIData::EventModelAPIData(EventModel &event, EventHost &host) : mEvent(event), mHost(host)
 {
-    takeAnswers();
+    loadStoredAnswers();
 }
 
 EventModelAPIData::~EventModelAPIData()
@@ -76,7 +76,7 @@ EventModelAPIData::~EventModelAPIData()
 }
 
 // Copies the answers that the author's tool has stored in the event's flags.
-void EventModelAPIData::takeAnswers()
+void EventModelAPIData::loadStoredAnswers()
 {
     const uint32_t flags = mEvent.mFlags;
     const auto take = [&](uint32_t valid, uint32_t yes, uint32_t answerValid, uint32_t answerYes)
@@ -314,6 +314,6 @@ ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
         mAnswers &= ~HasStream; // set again below if a stream is left
         result.note(resolveSamples());
     }
-    takeAnswers();
+    loadStoredAnswers();
     return result;
 }
