@@ -161,7 +161,7 @@ TEST(OldBank, SeekSpeedsBecomeAModulatorThatStaysWithItsParameter)
     ASSERT_EQ(modulators.count(), 1);
     const auto *seek = static_cast<SeekModulatorModel *>(models.registry.find(modulators[0]));
     ASSERT_TRUE(seek);
-    EXPECT_EQ(seek->mBanks, 1u);
+    EXPECT_EQ(seek->mBankCount, 1u);
     EXPECT_EQ(seek->mTarget, guid(1));
     EXPECT_FLOAT_EQ(seek->mSeekSpeed, 0.2f);
     EXPECT_FLOAT_EQ(seek->mSeekSpeedDown, 0.5f);

@@ -129,7 +129,7 @@ TEST(Registry, KeepsAModelAsLongAsABankHasIt)
     ASSERT_EQ(runtime.registry.add(second, someBank()), ZIRK_OK);
     EXPECT_EQ(runtime.twins, 1);
     EXPECT_EQ(second.find<BusModel>(guid(1)), bus); // the existing one
-    EXPECT_EQ(bus->mBanks, 2u);
+    EXPECT_EQ(bus->mBankCount, 2u);
 
     runtime.order.clear();
     runtime.registry.remove(first);

@@ -65,8 +65,8 @@ ZIRK_RESULT BankLoader::queueBank(const BankLoadEntry &request, bool atFront)
     Owned<Entry> entry = make<Entry>();
     ZIRK_REQUIRE(entry, ZIRK_ERR_NO_MEMORY);
     static_cast<BankLoadEntry &>(*entry) = request;
-    mPending.fetch_add(1);
-    mUnread.fetch_add(1);
+    mPendingCount.fetch_add(1);
+    mUnfinishedCount.fetch_add(1);
     {
         const CritScope lock(mLock);
         if (request.kind == BankLoadEntry::Unload)
@@ -129,7 +129,7 @@ bool BankLoader::processNextEntry()
         entry->result = serializeBank(*entry->bank, mSystem, this);
     const CritScope lock(mLock);
     mResults.pushBack(entry);
-    mUnread.fetch_sub(1);
+    mUnfinishedCount.fetch_sub(1);
     return true;
 }
 

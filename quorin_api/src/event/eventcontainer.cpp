@@ -70,7 +70,7 @@ void EventContainer::onStopped(EventInstance &event)
 {
     if (!mPlaying.remove(&event))
         return;
-    ++mStops;
+    ++mStopCount;
     if (mPlaying.isEmpty())
         mSystem.mActiveContainers.remove(this);
 }
@@ -129,9 +129,9 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
                                                          return willBeHeard(each, {events.begin(), events.end()});
                                                      });
 
-    const uint32_t stopsBefore = mStops;
+    const uint32_t stopsBefore = mStopCount;
     for (EventSpan *end = events.end(); end != events.begin(); --end)
-        if (const EventSpan *each = end - 1; mStops == stopsBefore || mPlaying.contains(each->event))
+        if (const EventSpan *each = end - 1; mStopCount == stopsBefore || mPlaying.contains(each->event))
             result.note(each->event->setVirtual(each >= waitingUnheard || (each >= unheard && each < waiting)));
     return result;
 }

@@ -44,7 +44,7 @@ private:
     EventLimit limitFor(EventInstance &event) { return limitFor(event.samplesToStart(), event.samplesToEnd()); }
     bool willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const;
 
-    uint32_t mStops = 0; // how many instances have left mPlaying
+    uint32_t mStopCount = 0; // how many instances have left mPlaying
     PlaybackSystem &mSystem;
     const EventModel &mModel;
 };

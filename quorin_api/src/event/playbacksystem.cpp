@@ -473,7 +473,7 @@ void PlaybackSystem::endInstances(EventContainer &container)
 void PlaybackSystem::onBankLeaving(const RuntimeBankModel &bank)
 {
     for (const EventModel *event : bank.mModels.all<EventModel>())
-        if (EventContainer *container = event->mBanks == 1 ? findContainer(event->mID) : nullptr)
+        if (EventContainer *container = event->mBankCount == 1 ? findContainer(event->mID) : nullptr)
             endInstances(*container);
     const void *memory = bank.mFile.source().memory;
     if (!memory)

@@ -297,7 +297,7 @@ ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
     // mBankLoadCount has one count for each bank that preloads the event.
     const EventModel *before = lookup.before(mEvent);
     if (before && (before->mFlags ^ mEvent.mFlags) & EventModel::PreloadWithBank)
-        for (uint32_t i = 0; i < mEvent.mBanks; ++i)
+        for (uint32_t i = 0; i < mEvent.mBankCount; ++i)
             result.note(mEvent.mFlags & EventModel::PreloadWithBank ? incrementBankLoadCount()
                                                                     : decrementBankLoadCount());
     for (int i = mLoadedSamples.count() - 1; i >= 0; --i)

@@ -23,7 +23,7 @@ void BankModels::deleteUnregistered()
     {
         int kept = 0;
         for (ModelBase *model : models)
-            if (model->mBanks || model->mIsLive)
+            if (model->mBankCount || model->mIsLive)
                 models[kept++] = model;
             else
                 PoolDelete()(model);
@@ -38,7 +38,7 @@ ZIRK_RESULT BankModels::hold(ModelBase &model)
     if (place != models.end() && *place == &model)
         return ZIRK_OK;
     ZIRK_TRY(models.insertAt(int(place - models.begin()), &model));
-    mIsLive ? void(model.mIsLive = true) : void(++model.mBanks);
+    mIsLive ? void(model.mIsLive = true) : void(++model.mBankCount);
     return ZIRK_OK;
 }
 
@@ -118,11 +118,11 @@ ZIRK_RESULT ModelRegistry::add(BankModels &models, RuntimeBankModel &bank)
             }
             if (!known)
             {
-                model->mBanks = 1;
+                model->mBankCount = 1;
                 ZIRK_TRY(mOwner->onRegistered(*model, bank));
                 continue;
             }
-            ++known->mBanks;
+            ++known->mBankCount;
             const Owned<ModelBase> twin(std::exchange(model, known));
             ZIRK_TRY(mOwner->onDuplicateModel(*known, *twin, bank));
         }
@@ -184,7 +184,7 @@ ZIRK_RESULT ModelRegistry::holdReferencedModels(ModelBase &model, BankModels &ba
 
 ZIRK_RESULT ModelRegistry::handOn(const BankModels &unloading)
 {
-    const auto isShared = [](const ModelBase &model) { return model.mBanks + model.mIsLive > 1; };
+    const auto isShared = [](const ModelBase &model) { return model.mBankCount + model.mIsLive > 1; };
     const auto isRemoved = [&](const ModelBase &model)
     {
         // The mixer's buses are removed with their bank, even if other models lead to them.
@@ -222,21 +222,21 @@ ZIRK_RESULT ModelRegistry::add(Owned<ModelBase> model)
 {
     const CritScope lock(mLock);
     ZIRK_TRY(mModels[int(model->mType)].insert(model->mID, model.get()));
-    model.release()->mBanks = 1;
+    model.release()->mBankCount = 1;
     return ZIRK_OK;
 }
 
 // Returns true if the model was removed, too.
 bool ModelRegistry::release(ModelBase *model)
 {
-    if (model->mBanks > 1)
+    if (model->mBankCount > 1)
     {
-        --model->mBanks;
+        --model->mBankCount;
         return false;
     }
-    if (model->mBanks && model->mIsLive)
+    if (model->mBankCount && model->mIsLive)
     {
-        model->mBanks = 0;
+        model->mBankCount = 0;
         if (model->mType == ModelType::Event)
         {
             mOwner->onLeaving(*model);
@@ -250,7 +250,7 @@ bool ModelRegistry::release(ModelBase *model)
 
 void ModelRegistry::destroy(ModelBase *model)
 {
-    const bool isRegistered = model->mBanks || model->mIsLive;
+    const bool isRegistered = model->mBankCount || model->mIsLive;
     if (isRegistered)
     {
         mOwner->onLeaving(*model);
@@ -311,7 +311,7 @@ void ModelRegistry::removeLive(BankModels &live)
 {
     for (ModelType type : kRemovalOrder)
         for (ModelBase *model : live.mLists[int(type)])
-            if (model->mBanks)
+            if (model->mBankCount)
                 model->mIsLive = false;
             else
                 destroy(model);
@@ -325,7 +325,7 @@ void ModelRegistry::forget(ModelBase &model)
         const CritScope lock(mLock);
         mModels[int(model.mType)].remove(model.mID);
     }
-    model.mBanks = 0;
+    model.mBankCount = 0;
     model.mIsLive = false;
     giveUp(&model);
 }
