@@ -142,7 +142,7 @@ private:
     ClockTime mStartClock = 0;      // mixer clock at which the capture's time is 0
     ClockTime mClock = 0;           // mixer clock at the last update
     ClockTime mStep = 0;            // mixer clocks between the last two updates
-    bool mHasWaitedForLoad = false; // the replay has waited for a load since the last frame
+    bool mHasWaitedForLoad = false; // since the last frame
     bool mIsInFinishUpdate = false;
     bool mMayPassMarker = false; // in finishUpdate: one EventsUpdatedMarker may be passed
     Map<uint32_t, Live> mHandleMap;

@@ -36,7 +36,7 @@ public:
     int mInstanceCount = 0;
     SparseArray<EventInstance> mPlaying; // in the order of their starts
     ClockTime mLastStartClock = kNeverStarted;
-    bool mIsUnloading = false; // the model is being unloaded: no new instances
+    bool mIsUnloading = false; // with its model: no new instances
 
 private:
     static bool countsForLimit(EventInstance &event);

@@ -144,7 +144,7 @@ private:
     ClockTime mSpawnedUpTo = 0;     // up to here all spawns are decided; on the parent's clock
     ClockTime mGridSpawnedUpTo = 0; // the same for a grid, on the event's clock
     double mSecondsToNext = 0;      // seconds at a rate of 100 %, from there to the next spawn
-    double mSpawnFraction = 0;      // on a grid: the share of a spawn that its last point has left over
+    double mSpawnFraction = 0;      // on a grid: left over from its last point
     float mSpawnRate = 100;
     int32_t mSpawnCount = 0;
     int32_t mSpawned = 0;

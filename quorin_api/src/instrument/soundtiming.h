@@ -45,7 +45,7 @@ public:
     bool isPunctual() const;
     // The clock at which the channel stops; 0: not yet known, or never.
     ClockTime stopClock() const;
-    bool isCutEarly() const;                // the sound is cut off before its own end
+    bool isCutEarly() const;                // before the sound's own end
     bool isAtLoopEnd() const;               // the sound is asked to end where a round of its endless loop ends
     void skipFade() { mIsSeamless = true; } // the next sound continues this one without a fade
     bool needsFade() const { return isCutEarly() && !mIsSeamless; }

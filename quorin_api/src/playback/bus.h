@@ -101,7 +101,7 @@ public:
     ZIRK_RESULT resetDSPs();       // clears all units, so that no tail is heard again
     ZIRK_RESULT resetPausedDSPs(); // the same for those buses that stand still
     ZIRK_RESULT isIdle(bool *idle) const;
-    void disconnectSends(); // disconnects all sends that lead here
+    void disconnectSends(); // all that lead here
     ZIRK_RESULT setMeteringEnabled(bool enabled);
     // Either may be null.
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output) const;
@@ -170,7 +170,7 @@ private:
 
     float mVolume = 1, mAutomationVolume = 1, mEventVolume = 1, mFinalVolume = 1;
     float mPitch = 1, mAutomationPitch = 1, mEventPitch = 1, mFinalPitch = 1;
-    bool mHasOwnClock = false; // the pitch has been something else than 1
+    bool mHasOwnClock = false; // since the pitch was something else than 1
     bool mVirtualMute = false;
     bool mIsMetered = false;
     bool mIsOnPort = false;

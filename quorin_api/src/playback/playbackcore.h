@@ -119,7 +119,7 @@ public:
         int instrumentStarts = 0;
     };
     Work mWork;
-    bool mHasSkippedInstruments = false; // instruments were left out since the last pass
+    bool mHasSkippedInstruments = false; // since the last pass
     int mTimelineJumps = 0;              // since the last pass
     int mLostLoops = 0; // endless loops that have lost their channel to another sound since the last log message
 
@@ -135,7 +135,7 @@ public:
     void onBusLeaving(const BusModel &bus);
     void onVCALeaving(const VCAModel &vca);
     void onEffectLeaving(const EffectModel &effect);
-    ZIRK_RESULT reconnectParts(); // after a bank was loaded: reconnects what was missing
+    ZIRK_RESULT reconnectParts(); // those that were missing until a bank was loaded
     void destroyBusInstance(BusInstance *instance);
     BusInstance *findSharedBus(const ZIRK_GUID &bus) const { return mBuses.get({bus, kSharedIndex}); }
     // Buses that are to stand still or to go on. They all do so in one block, so that sounds in step stay in step.
