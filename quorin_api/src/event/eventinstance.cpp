@@ -89,14 +89,14 @@ bool EventInstance::hasBegun() const
     return mState >= State::Playing && clock() != mStartClock;
 }
 
-bool EventInstance::isStill() const
+bool EventInstance::isFrozen() const
 {
-    return mMasterTrack->isStill() || (mInputBus && mInputBus->isStill()) || (mParent && mParent->isStill());
+    return mMasterTrack->isFrozen() || (mInputBus && mInputBus->isFrozen()) || (mParent && mParent->isFrozen());
 }
 
-bool EventInstance::isStillInPass() const
+bool EventInstance::isFrozenInPass() const
 {
-    return isStill() || mMasterTrack->isHeldByMixer();
+    return isFrozen() || mMasterTrack->isHeldByMixer();
 }
 
 // Paused, or about to be: pauses reach the mixer at the end of a pass.
@@ -442,7 +442,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
         result.note(resetToStopped(false));
         return result;
     }
-    if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isStill())) // no snapshot begins in a pause
+    if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isFrozen())) // no snapshot begins in a pause
     {
         const bool ends = hasBeenCut() || mState >= State::FadingOut; // a snapshot has no sound that would need a fade
         result.note(mSnapshot->setActive((!mInstrument || samplesToStart() <= 0) && !ends));
@@ -451,7 +451,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     {
         bool isHeard = mParentClock < mFadeStopClock;
         // The parent's clock may stop a little before the cut.
-        if (isHeard && isAboutToEnd() && !mSnapshot && !isStill())
+        if (isHeard && isAboutToEnd() && !mSnapshot && !isFrozen())
             mMasterTrack->channelGroup()->isPlaying(&isHeard);
         if (!isHeard && std::exchange(mWasFadedOut, true))
         {

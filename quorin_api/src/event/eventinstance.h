@@ -166,7 +166,7 @@ public:
     BusInstance *inputBus() const { return mInputBus; }
     bool isOutputMuted() const override;
     ZIRK_RESULT followMute() override;
-    bool isStill() const override;
+    bool isFrozen() const override;
     bool hasRelease() const;
     bool isReleaseOver() const; // valid only in State::Releasing
     bool isRoutedThrough(const BusInstance &bus) const;
@@ -191,7 +191,7 @@ public:
     bool isTimelineActive() const override { return mState >= State::Playing; }
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
-    bool isStillInPass() const override;
+    bool isFrozenInPass() const override;
     bool isWaiting() const override { return mParent && !hasBegun(); }
     Ticks timelinePosition() const override { return mDeferredSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }
@@ -375,7 +375,7 @@ private:
         ClockTime clock = 0;
         String name;
     };
-    template <class Call> ZIRK_RESULT askOwner(Call call);
+    template <class Call> ZIRK_RESULT callOwner(Call call);
     bool canReleaseSound(const ReleaseEntry &entry, ClockTime now) const;
     ZIRK_RESULT processReleaseQueue(bool flush);
 

@@ -1,6 +1,6 @@
 // Programmer sounds, which the host lends to an event, and the callbacks that tell him what happens.
 //
-// All calls to the host go through `askOwner`. During such a call the event and its parents are busy: what the host
+// All calls to the host go through `callOwner`. During such a call the event and its parents are busy: what the host
 // asks of them waits, so they still exist when he returns.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
@@ -8,7 +8,7 @@
 #include "runtime/firstfailure.h"
 #include "zirk_quorin_common.h"
 
-template <class Call> ZIRK_RESULT EventInstance::askOwner(Call call)
+template <class Call> ZIRK_RESULT EventInstance::callOwner(Call call)
 {
     if (!mOwner)
         return ZIRK_OK;
@@ -26,7 +26,7 @@ ZIRK_RESULT EventInstance::createProgrammerSound(const ZIRK_GUID &instrument, co
                                                  int *subsound)
 {
     ZIRK_TRY(
-        askOwner([&](EventOwner &owner) { return owner.createProgrammerSound(instrument, name, sound, subsound); }));
+        callOwner([&](EventOwner &owner) { return owner.createProgrammerSound(instrument, name, sound, subsound); }));
     if (!*sound && mOwner)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "createProgrammerSoundImpl",
                  "Programmer sound callback for instrument '%s' returned no sound.\n", name);
@@ -42,8 +42,8 @@ ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, c
     const bool canWait =
         entry && entry->name.set(name) == ZIRK_OK && mReleaseQueue.reserve(mReleaseQueue.count() + 1) == ZIRK_OK;
     if (!canWait || canReleaseSound(*entry, mSystem.mMasterClock))
-        return askOwner([&](EventOwner &owner)
-                        { return owner.destroyProgrammerSound(instrument, name, sound, subsound); });
+        return callOwner([&](EventOwner &owner)
+                         { return owner.destroyProgrammerSound(instrument, name, sound, subsound); });
     entry->clock = mSystem.mMasterClock + 2 * ClockTime(mSystem.mDSPBufferLength);
     mReleaseQueue.pushBack();
     mReleaseQueue.last() = std::move(entry);
@@ -84,7 +84,7 @@ ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)
         }
         const Owned<ReleaseEntry> entry = std::move(mReleaseQueue[i]);
         mReleaseQueue.removeAt(i);
-        result.note(askOwner(
+        result.note(callOwner(
             [&](EventOwner &owner) {
                 return owner.destroyProgrammerSound(entry->instrument, entry->name.text(), entry->sound,
                                                     entry->subsound);
@@ -98,7 +98,7 @@ ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)
 ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
 {
     publishFigures(); // the host may read them in the callback
-    return askOwner([&](EventOwner &owner) { return owner.onEventCallback(type, parameter); });
+    return callOwner([&](EventOwner &owner) { return owner.onEventCallback(type, parameter); });
 }
 
 // Callbacks of nested events: the host gets only those types whose news he can't learn in another way.
@@ -115,12 +115,12 @@ ZIRK_RESULT EventInstance::onEventCallback(uint32_t type, void *parameter)
 
 ZIRK_RESULT EventInstance::pluginDSPCreated(const char *name, ZIRK::DSP *dsp)
 {
-    return askOwner([&](EventOwner &owner) { return owner.pluginDSPCreated(name, dsp); });
+    return callOwner([&](EventOwner &owner) { return owner.pluginDSPCreated(name, dsp); });
 }
 
 ZIRK_RESULT EventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp)
 {
-    return askOwner([&](EventOwner &owner) { return owner.pluginDSPDestroyed(name, dsp); });
+    return callOwner([&](EventOwner &owner) { return owner.pluginDSPDestroyed(name, dsp); });
 }
 
 static void reportPlugins(BusInstance &bus, bool created)

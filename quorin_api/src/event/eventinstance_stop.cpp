@@ -22,7 +22,7 @@ ZIRK_RESULT EventInstance::updateStopping()
         ZIRK_TRY(endRelease());
     if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock && !isInnerHeard())
         // Effects that stand still have no tail to wait for.
-        setState(isPausing() || isStill() ? State::Finishing : State::WaitingForIdle);
+        setState(isPausing() || isFrozen() ? State::Finishing : State::WaitingForIdle);
     if (mState == State::WaitingForIdle)
     {
         mTimeLockedInstruments.clear();
@@ -60,7 +60,7 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
     {
         // An event that has not begun or that stands still is inaudible, so it needs no fade. What is stopped in a
         // pause must not be heard again after the pause, so it has no release.
-        if (!hasBegun() || isStill())
+        if (!hasBegun() || isFrozen())
             mode = StopMode_Immediate;
         else if (isPausing() && mode == StopMode_AllowFadeOut)
             mode = StopMode_Quick;
@@ -140,7 +140,7 @@ ZIRK_RESULT EventInstance::fadeOut()
 
 bool EventInstance::mayFadeAfterStop() const
 {
-    return !mParent && mIsConnected && mBorrowedSounds == 0 && mState != State::Finishing && hasBegun() && !isStill();
+    return !mParent && mIsConnected && mBorrowedSounds == 0 && mState != State::Finishing && hasBegun() && !isFrozen();
 }
 
 bool EventInstance::isFadingAfterStop() const

@@ -89,7 +89,7 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     const int64_t passed = int64_t(begin) - scheduler.mPlaceStart;
     const bool isBehindHalt = passed + kRounding >= int64_t(state.visit.end) - state.visit.placeStart;
     state = {{begin, TriggerState::Visit::kOpen, scheduler.mPlaceStart}, state.visit};
-    if (!trigger->mayPlay() || (isBehindHalt && state.previous.wasOver))
+    if (!trigger->mayPlay() || (isBehindHalt && state.previous.hadEnded))
         return ZIRK_OK;
     Scheduler own = scheduler;
     own.mContinuesAfterHalt = isBehindHalt && state.previous.hadInstance;

@@ -20,7 +20,7 @@ PlaylistInstrumentInstance::PlaylistInstrumentInstance(PlaybackCore &core, Stage
 
 PlaylistInstrumentInstance::~PlaylistInstrumentInstance()
 {
-    cancelFrom(unheardFrom());
+    cancelFrom(firstUnheardClock());
     mChildren.clear();
     mGroup->release();
 }
@@ -182,7 +182,7 @@ bool PlaylistInstrumentInstance::isPlaying()
 
 void PlaylistInstrumentInstance::stopNow()
 {
-    cancelFrom(unheardFrom());
+    cancelFrom(firstUnheardClock());
     mChildren.cancelAll(); // one of them may be on the stack, in a callback
     mIsFinished = true;
 }
@@ -325,7 +325,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool sparesReleases)
     if (sparesReleases && SoundInstrumentInstance::isReleasing())
         return ZIRK_OK;
     mIsFinished = true;
-    cancelFrom(unheardFrom());
+    cancelFrom(firstUnheardClock());
     return mChildren.fadeOut(sparesReleases); // each entry tells the host of its end
 }
 

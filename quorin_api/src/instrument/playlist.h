@@ -47,7 +47,7 @@ protected:
     ZIRK_RESULT stopEntries(ClockTime local, bool immediate);
     void cancelFrom(ClockTime local); // entries that were to begin then or later
     // The first local clock of which nothing is heard yet.
-    ClockTime unheardFrom() const { return isHeard() ? mGroupClock + 1 : 0; }
+    ClockTime firstUnheardClock() const { return isHeard() ? mGroupClock + 1 : 0; }
     ClockTime toLocal(ClockTime parent) const;
     ClockTime toParent(ClockTime local) const { return ClockTime(toParentTime(double(local)) + 0.5); }
     double toParentTime(double local) const;

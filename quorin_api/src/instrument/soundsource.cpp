@@ -308,7 +308,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::resumeIfAudible()
     float audibility = 0;
     if (mEnd.requested() && mNow >= mEnd.requested())
         cancel();
-    else if (mStage.isStill() || mPlace.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
+    else if (mStage.isFrozen() || mPlace.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
         mRetryClock = 1;
     else if (findsChannel())
     {

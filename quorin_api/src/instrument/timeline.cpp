@@ -86,7 +86,7 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
 // now, or stands still.
 ZIRK_RESULT TimelineInstance::hastenSeek(ClockTime clock, ClockTime horizon)
 {
-    const ClockTime earliest = mStage.isStillInPass() ? clock : clock + scheduleDelay(Change::Seek);
+    const ClockTime earliest = mStage.isFrozenInPass() ? clock : clock + scheduleDelay(Change::Seek);
     return mPendingSeek.clock && mSeekHeardClock > earliest ? seekTo(mPendingSeek.position, horizon) : ZIRK_OK;
 }
 
@@ -270,7 +270,7 @@ Ticks TimelineInstance::lookahead() const
 // One beyond the present clock: what begins with the next sample counts as reached, unless the clock stands still.
 ClockTime TimelineInstance::playedUpTo() const
 {
-    return std::min(mStage.clock() + !(mStage.isStillInPass() || mStage.isWaiting()), mCutClock);
+    return std::min(mStage.clock() + !(mStage.isFrozenInPass() || mStage.isWaiting()), mCutClock);
 }
 
 ClockTime TimelineInstance::scheduleDelay(Change change) const
@@ -284,7 +284,7 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
     }
     const uint32_t mode = mStage.eventModel().scheduleDelayMode();
     const bool mustLoad = mode == EventModel::Streaming && change != Change::Cut; // loading takes time in a pause, too
-    if (change != Change::Start && !mustLoad && mStage.isStillInPass())
+    if (change != Change::Start && !mustLoad && mStage.isFrozenInPass())
         return 0;
     if (mScheduleDelayOverride >= 0 && change != Change::Cut) // a cut depends only on how far the mixer is
         return ClockTime(mScheduleDelayOverride);

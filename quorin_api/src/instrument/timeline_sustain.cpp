@@ -61,9 +61,9 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         publishPosition();
         return ZIRK_OK;
     }
-    const bool isStill = mStage.isStillInPass();
+    const bool isFrozen = mStage.isFrozenInPass();
     ClockTime when = now + scheduleDelay(Change::Seek);
-    ClockTime stop = isStill ? now : when; // what stands still is not heard at its old position again
+    ClockTime stop = isFrozen ? now : when; // what stands still is not heard at its old position again
     if (fromSustain)
     {
         stop = when = std::max(when, latestRecord().clock); // the halt may lie ahead
@@ -76,7 +76,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         ZIRK_TRY(mStage.truncateTriggers(stop));
         ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop, false));
     }
-    if (fromSustain || !isStill)
+    if (fromSustain || !isFrozen)
         ZIRK_TRY(crossfadeInto(position, when));
     for (const TriggerRecord &place : mModel.triggered())
         if (position < place.start || position >= place.end())

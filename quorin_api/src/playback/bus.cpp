@@ -392,7 +392,7 @@ void BusInstance::applyPaused()
     setInheritedPaused(mOutput && mOutput->isPaused());
 }
 
-bool BusInstance::isStill() const
+bool BusInstance::isFrozen() const
 {
     const BusInstance *bus = this;
     while (bus && !bus->mIsHeld && bus->mFinalPitch > 0)
@@ -522,7 +522,7 @@ ZIRK_RESULT BusInstance::resetDSPs()
 
 ZIRK_RESULT BusInstance::resetPausedDSPs()
 {
-    if (isStill())
+    if (isFrozen())
         return resetDSPs();
     FirstFailure result;
     for (BusInstance *input : mInputs)

@@ -84,7 +84,7 @@ public:
     bool isHeld() const { return mIsHeld; } // this bus itself, not one that it leads to
     // Whether the bus's clock stands still, by a pause or a pitch of 0 of this bus or of one that it leads to. Then
     // nothing is heard.
-    bool isStill() const;
+    bool isFrozen() const;
     // Whether the mixer holds this bus, or one that it leads to. Pauses reach the mixer only at the end of a pass, and
     // so do their ends.
     bool isHeldByMixer() const;
