@@ -53,7 +53,7 @@ void read(const std::string &bytes, RuntimeBankModel &bank)
 struct Owner final : ModelRegistry::Owner
 {
     ZIRK_RESULT onRegistered(ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
-    ZIRK_RESULT onTwin(ModelBase &, ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
+    ZIRK_RESULT onDuplicateModel(ModelBase &, ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
     void onLeaving(ModelBase &) override {}
 };
 

@@ -110,7 +110,7 @@ TEST_F(EveryItem, EachValueOfTheMixerIsLoaded)
     EXPECT_EQ(get<SideChainEffectModel>(chain).mTargets[0], guid(unit));
     EXPECT_EQ(get<SideChainEffectModel>(chain).mLevel, -5);
     EXPECT_EQ(get<SpectralSideChainEffectModel>(spectrum).mAnalysisMaximum, 200);
-    EXPECT_EQ(get<SpectralSideChainEffectModel>(spectrum).windowType(), 2u);
+    EXPECT_EQ(get<SpectralSideChainEffectModel>(spectrum).channel(), 2u);
     EXPECT_EQ(get<SpectralSideChainEffectModel>(spectrum).mModulators[0], guid(spectral));
 
     const auto &held = get<SnapshotModel>(snapshot);

@@ -15,7 +15,7 @@ struct Models final : ModelRegistry::Owner
 {
     Models() { EXPECT_EQ(registry.init(this), ZIRK_OK); }
     ZIRK_RESULT onRegistered(ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
-    ZIRK_RESULT onTwin(ModelBase &, ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
+    ZIRK_RESULT onDuplicateModel(ModelBase &, ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
     void onLeaving(ModelBase &) override {}
 
     ModelRegistry registry;
@@ -161,7 +161,7 @@ TEST(OldBank, ASeekSpeedBecomesAModulatorOfItsParameter)
     ASSERT_EQ(modulators.count(), 1);
     const auto *seek = static_cast<SeekModulatorModel *>(models.registry.find(modulators[0]));
     ASSERT_TRUE(seek);
-    EXPECT_EQ(seek->mBanks, 1u);
+    EXPECT_EQ(seek->mBankCount, 1u);
     EXPECT_EQ(seek->mTarget, guid(1));
     EXPECT_FLOAT_EQ(seek->mSeekSpeed, 0.2f);
     EXPECT_FLOAT_EQ(seek->mSeekSpeedDown, 0.5f);

@@ -338,7 +338,7 @@ TEST(Models, AnEffectHasTheParametersOfItsUnit)
     const auto spectral = roundTrip<SpectralSideChainEffectModel>(
         list("SSFF", chunk("SSEF", id(1), -6.0f, 20.0f, 200.0f, 0x102u, 0u, 0u, array({id(4)})), shared));
     EXPECT_EQ(spectral->downmix(), 1u);
-    EXPECT_EQ(spectral->windowType(), 2u);
+    EXPECT_EQ(spectral->channel(), 2u);
     EXPECT_EQ(spectral->mAnalysisMaximum, 200.0f);
 
     Owned<BuiltInEffectModel> tooMany;

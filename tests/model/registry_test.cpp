@@ -52,7 +52,7 @@ struct Runtime final : ModelRegistry::Owner, EventHost
         order += std::to_string(model.mID.Data1) + " ";
         return model.mID.Data1 == refused ? ZIRK_ERR_BANK_LOADED : ZIRK_OK;
     }
-    ZIRK_RESULT onTwin(ModelBase &, ModelBase &, RuntimeBankModel &) override
+    ZIRK_RESULT onDuplicateModel(ModelBase &, ModelBase &, RuntimeBankModel &) override
     {
         ++twins;
         return ZIRK_OK;
@@ -129,7 +129,7 @@ TEST(Registry, KeepsAModelAsLongAsABankHasIt)
     ASSERT_EQ(runtime.registry.add(second, someBank()), ZIRK_OK);
     EXPECT_EQ(runtime.twins, 1);
     EXPECT_EQ(second.find<BusModel>(guid(1)), bus); // the existing one
-    EXPECT_EQ(bus->mBanks, 2u);
+    EXPECT_EQ(bus->mBankCount, 2u);
 
     runtime.order.clear();
     runtime.registry.remove(first);

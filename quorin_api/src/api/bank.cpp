@@ -234,7 +234,7 @@ struct LoadSampleData : Command<"Bank::loadSampleData">
     ZIRK_RESULT onCall(ShadowBank &shadow)
     {
         ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
-        return shadow.mSampleLoadCount++ == 0 ? ZIRK_OK : kNothingLeft;
+        return shadow.mSampleLoadCount++ == 0 ? ZIRK_OK : kSkipUpdate;
     }
     ZIRK_RESULT onUpdate(ShadowBank &shadow) { return followSampleLoadCount(shadow); }
 };
@@ -245,7 +245,7 @@ struct UnloadSampleData : Command<"Bank::unloadSampleData">
     {
         ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
         ZIRK_REQUIRE(shadow.mSampleLoadCount > 0, ZIRK_ERR_RESOURCE_NOT_LOADED);
-        return --shadow.mSampleLoadCount == 0 ? ZIRK_OK : kNothingLeft;
+        return --shadow.mSampleLoadCount == 0 ? ZIRK_OK : kSkipUpdate;
     }
     ZIRK_RESULT onUpdate(ShadowBank &shadow) { return followSampleLoadCount(shadow); }
 };
@@ -525,7 +525,7 @@ ZIRK_RESULT Quorin::Bank::unload()
 ZIRK_RESULT Quorin::Bank::getLoadingState(ZIRK_QUORIN_LOADING_STATE *state)
 {
     const ZIRK_RESULT result = CALL(::getLoadingState, state);
-    return orUnloaded(result, state);
+    return correctLoadingState(result, state);
 }
 ZIRK_RESULT Quorin::Bank::loadSampleData()
 {
@@ -538,7 +538,7 @@ ZIRK_RESULT Quorin::Bank::unloadSampleData()
 ZIRK_RESULT Quorin::Bank::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE *state)
 {
     const ZIRK_RESULT result = CALL(::getSampleLoadingState, state);
-    return orUnloaded(result, state);
+    return correctLoadingState(result, state);
 }
 ZIRK_RESULT Quorin::Bank::getEventCount(int *count)
 {

@@ -96,7 +96,7 @@ struct SetPortIndex : Command<"Bus::setPortIndex">
 };
 
 // A command from a callback overtakes queued ones, so each of them applies the latest request.
-ZIRK_RESULT followLock(ShadowBus &shadow)
+ZIRK_RESULT applyLock(ShadowBus &shadow)
 {
     const AsyncManager::HostScope lock(*shadow.manager().mAsyncManager);
     if (shadow.mIsLocked == shadow.mHoldsGroup)
@@ -124,7 +124,7 @@ struct LockChannelGroup : Command<"Bus::lockChannelGroup">
     {
         return std::exchange(shadow.mIsLocked, true) ? ZIRK_ERR_ALREADY_LOCKED : ZIRK_OK;
     }
-    ZIRK_RESULT onUpdate(ShadowBus &shadow) { return followLock(shadow); }
+    ZIRK_RESULT onUpdate(ShadowBus &shadow) { return applyLock(shadow); }
 };
 
 struct UnlockChannelGroup : Command<"Bus::unlockChannelGroup">
@@ -133,7 +133,7 @@ struct UnlockChannelGroup : Command<"Bus::unlockChannelGroup">
     {
         return std::exchange(shadow.mIsLocked, false) ? ZIRK_OK : ZIRK_ERR_NOT_LOCKED;
     }
-    ZIRK_RESULT onUpdate(ShadowBus &shadow) { return followLock(shadow); }
+    ZIRK_RESULT onUpdate(ShadowBus &shadow) { return applyLock(shadow); }
 };
 
 struct StopAllEvents : Command<"Bus::stopAllEvents">
@@ -152,7 +152,7 @@ struct StopAllEvents : Command<"Bus::stopAllEvents">
         for (EventInstance *event : events)
             first.note(event->stop(how));
         if (BusInstance *left = shadow.playing())
-            first.note(left->forgetPaused());
+            first.note(left->resetPausedDSPs());
         return first;
     }
 };

@@ -152,17 +152,17 @@ template <class Parameter, class Argument> Parameter passOn(const Argument &argu
 
 // Returns the index of the first argument that is missing, or -1. All arguments are evaluated, so that every output is
 // set to 0 even if another argument is missing.
-template <class... Complete> int findRefused(Complete... isComplete)
+template <class... Complete> int findMissingArgument(Complete... isComplete)
 {
-    int index = 0, refused = -1;
-    (..., (refused = refused < 0 && !isComplete ? index : refused, ++index));
-    return refused;
+    int index = 0, missing = -1;
+    (..., (missing = missing < 0 && !isComplete ? index : missing, ++index));
+    return missing;
 }
 
 template <class Object, class... P, class Method, class... Args>
 ZIRK_RESULT askObject(bool isLocked, Method method, const HostCall &call, const Args &...args)
 {
-    const int refused = findRefused(prepare<P>(args)...);
+    const int missing = findMissingArgument(prepare<P>(args)...);
     prepareText(args...);
     const auto work = [&]
     {
@@ -170,8 +170,8 @@ ZIRK_RESULT askObject(bool isLocked, Method method, const HostCall &call, const 
         return object ? std::invoke(method, *object, passOn<P>(args)...) : ZIRK_ERR_BAD_HANDLE;
     };
     ZIRK_RESULT result;
-    if (refused >= 0)
-        result = refuse(call, refused);
+    if (missing >= 0)
+        result = refuse(call, missing);
     else if (isLocked)
         result = locked(call.handle, work);
     else
@@ -234,9 +234,9 @@ template <class C, class... Args> ZIRK_RESULT call(const HostCall &call, const A
     };
     Queued<C> command(call.handle);
     const auto fields = argumentsOf(command.fields);
-    const int refused = std::apply([&](auto &...each) { return findRefused(accept(each, args)...); }, fields);
+    const int missing = std::apply([&](auto &...each) { return findMissingArgument(accept(each, args)...); }, fields);
     const auto work = [&] { return runCommand(command.trimmed()); };
-    ZIRK_RESULT result = refused < 0 ? ZIRK_OK : refuse(call, refused);
+    ZIRK_RESULT result = missing < 0 ? ZIRK_OK : refuse(call, missing);
     if constexpr (isPrepared)
     {
         if (result == ZIRK_OK)

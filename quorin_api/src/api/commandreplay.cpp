@@ -110,8 +110,8 @@ double speedOf(uint32_t eventInstance)
 {
     const ShadowEventInstance *instance = findObject<ShadowEventInstance>(eventInstance);
     EventInstance *event = instance ? instance->playing() : nullptr;
-    const bool isStill = !event || event->isPaused() || (event->inputBus() && event->inputBus()->isStill());
-    return isStill ? 0 : double(event->masterTrack()->speed());
+    const bool isFrozen = !event || event->isPaused() || (event->inputBus() && event->inputBus()->isFrozen());
+    return isFrozen ? 0 : double(event->masterTrack()->speed());
 }
 
 bool endsWithin(uint32_t eventDescription, uint64_t milliseconds)

@@ -84,7 +84,7 @@ template <class Step> void eachEffect(const ModelRegistry &models, const Ref<Bus
                 step(*unit);
 }
 
-bool followsPlace(DSPEffectModel &effect)
+bool is3DEffect(DSPEffectModel &effect)
 {
     const auto *builtIn = modelAs<BuiltInEffectModel>(&effect);
     if (builtIn && builtIn->mDSPType == ZIRK_DSP_TYPE_PAN)
@@ -97,10 +97,10 @@ bool followsPlace(DSPEffectModel &effect)
     return false;
 }
 
-bool isPlacedItself(const ModelRegistry &models, const EventModel &event)
+bool is3DEvent(const ModelRegistry &models, const EventModel &event)
 {
     bool isPlaced = false;
-    const auto check = [&](DSPEffectModel &effect) { isPlaced |= followsPlace(effect); };
+    const auto check = [&](DSPEffectModel &effect) { isPlaced |= is3DEffect(effect); };
     eachEffect(models, Ref<BusModel>(event.mMasterTrack), check);
     for (const Ref<BusModel> &track : event.mTrackBuses)
         eachEffect(models, track, check);
@@ -138,7 +138,7 @@ bool isEndless(const InstrumentModel &instrument)
     return scatterer && scatterer->mSpawnCount == ScattererInstrumentModel::kEndlessCount;
 }
 
-template <class Find> bool answerOnce(EventModelAPIData &data, uint32_t valid, uint32_t yes, Find find)
+template <class Find> bool getCachedAnswer(EventModelAPIData &data, uint32_t valid, uint32_t yes, Find find)
 {
     if (!(data.mAnswers & valid))
         data.mAnswers |= valid | (find() ? yes : 0);
@@ -155,12 +155,12 @@ ZIRK_RESULT ShadowEventDescription::is3D(bool &is3D)
     const auto isPlaced = [&](const ModelBase &model)
     {
         if (const auto *event = modelAs<const EventModel>(&model))
-            return isPlacedItself(models, *event);
+            return is3DEvent(models, *event);
         return model.mType != ModelType::SilenceInstrument &&
                static_cast<const InstrumentModel &>(model).mDistance > FLT_EPSILON;
     };
-    is3D = answerOnce(*mEvent.mAPIData, APIData::Is3DValid, APIData::Is3D,
-                      [&] { return AnswerWalk(models, "is3D", true).run(mEvent, isPlaced); });
+    is3D = getCachedAnswer(*mEvent.mAPIData, APIData::Is3DValid, APIData::Is3D,
+                           [&] { return AnswerWalk(models, "is3D", true).run(mEvent, isPlaced); });
     return ZIRK_OK;
 }
 
@@ -168,14 +168,14 @@ ZIRK_RESULT ShadowEventDescription::isOneshot(bool &oneshot)
 {
     const ModelRegistry &models = mManager.mModels;
     const CritScope lock(models.mLock);
-    const auto goesOn = [&](const ModelBase &model)
+    const auto neverEnds = [&](const ModelBase &model)
     {
         if (const auto *event = modelAs<const EventModel>(&model))
             return isEndless(models, *event);
         return isEndless(static_cast<const InstrumentModel &>(model));
     };
-    oneshot = answerOnce(*mEvent.mAPIData, APIData::IsOneshotValid, APIData::IsOneshot,
-                         [&] { return !AnswerWalk(models, "isOneShot", false).run(mEvent, goesOn); });
+    oneshot = getCachedAnswer(*mEvent.mAPIData, APIData::IsOneshotValid, APIData::IsOneshot,
+                              [&] { return !AnswerWalk(models, "isOneShot", false).run(mEvent, neverEnds); });
     return ZIRK_OK;
 }
 
@@ -191,8 +191,8 @@ ZIRK_RESULT ShadowEventDescription::isStream(bool &isStream)
         const WaveformResourceModel *waveform = models.get(instrument->mWaveform);
         return waveform && waveform->mLoadingMode == WaveformLoadingMode::Stream;
     };
-    isStream = answerOnce(*mEvent.mAPIData, APIData::IsStreamValid, APIData::IsStream,
-                          [&] { return AnswerWalk(models, "isStream", true).run(mEvent, streams); });
+    isStream = getCachedAnswer(*mEvent.mAPIData, APIData::IsStreamValid, APIData::IsStream,
+                               [&] { return AnswerWalk(models, "isStream", true).run(mEvent, streams); });
     return ZIRK_OK;
 }
 

@@ -134,7 +134,7 @@ ZIRK_RESULT Quorin::EventDescription::unloadSampleData()
 ZIRK_RESULT Quorin::EventDescription::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE *state)
 {
     const ZIRK_RESULT result = CALL(::getSampleLoadingState, state);
-    return orUnloaded(result, state);
+    return correctLoadingState(result, state);
 }
 ZIRK_RESULT Quorin::EventDescription::getLength(int *length)
 {

@@ -39,7 +39,7 @@ struct Stop : Command<"EventInstance::stop">
     ZIRK_RESULT onUpdate(Shadow &shadow);
 };
 
-template <class Step> ZIRK_RESULT doQueued(Shadow &shadow, Shadow::QueuedCalls Shadow::*queued, Step step)
+template <class Step> ZIRK_RESULT executeQueued(Shadow &shadow, Shadow::QueuedCalls Shadow::*queued, Step step)
 {
     Manager &manager = shadow.description().manager();
     const uint32_t handle = shadow.mHandle; // a callback may end more than this event
@@ -56,13 +56,13 @@ template <class Step> ZIRK_RESULT doQueued(Shadow &shadow, Shadow::QueuedCalls S
 
 ZIRK_RESULT Start::onUpdate(Shadow &shadow)
 {
-    return doQueued(shadow, &Shadow::mQueuedCommands, [](EventInstance &event) { return event.startForHost(); });
+    return executeQueued(shadow, &Shadow::mQueuedCommands, [](EventInstance &event) { return event.startForHost(); });
 }
 
 ZIRK_RESULT Stop::onUpdate(Shadow &shadow)
 {
     const StopMode how = mode == ZIRK_QUORIN_STOP_ALLOWFADEOUT ? StopMode_AllowFadeOut : StopMode_Immediate;
-    return doQueued(shadow, &Shadow::mQueuedCommands, [how](EventInstance &event) { return event.stop(how); });
+    return executeQueued(shadow, &Shadow::mQueuedCommands, [how](EventInstance &event) { return event.stop(how); });
 }
 
 struct Release : Command<"EventInstance::release">
@@ -104,14 +104,14 @@ struct SetTimelinePosition : Command<"EventInstance::setTimelinePosition">
 
     ZIRK_RESULT onCall(Shadow &shadow)
     {
-        shadow.mSoughtPosition = int(ticks() / kTicksPerMs);
+        shadow.mSeekPosition = int(ticks() / kTicksPerMs);
         ++shadow.mQueuedSeeks.count;
         return ZIRK_OK;
     }
     ZIRK_RESULT onUpdate(Shadow &shadow)
     {
-        return doQueued(shadow, &Shadow::mQueuedSeeks,
-                        [&](EventInstance &event) { return event.seekForHost(ticks()); });
+        return executeQueued(shadow, &Shadow::mQueuedSeeks,
+                             [&](EventInstance &event) { return event.seekForHost(ticks()); });
     }
     Ticks ticks() const { return Ticks(std::max(position, 0)) * kTicksPerMs; }
 };

@@ -61,8 +61,8 @@ struct SetListenerAttributes : Command<"System::setListenerAttributes">
     {
         PlaybackListener &listener = manager.mPlayback->mListeners[index];
         ZIRK_3D_ATTRIBUTES &now = listener.attributes;
-        now = toUsable(attributes, now.up);
-        listener.attenuationPosition = toUsablePlace(attenuationPosition);
+        now = sanitizeAttributes(attributes, now.up);
+        listener.attenuationPosition = sanitizePosition(attenuationPosition);
         listener.hasAttenuationPosition = hasAttenuationPosition;
         listener.hasChanged = listener.isPlaced = true;
         return manager.mSystem->set3DListenerAttributes(index, &now.position, &now.velocity, &now.forward, &now.up);

@@ -64,7 +64,7 @@ ZIRK_RESULT ShadowEventDescription::play(uint32_t handle)
         PoolDelete()(shadow); // its handle is stale from now on
         return result;
     }
-    instance->countForHost();
+    instance->countAsHostEvent();
     if (!(mEvent.mFlags & EventModel::NoPreload))
         result = instance->preloadSoundData();
     shadow->link(*instance);

@@ -141,8 +141,8 @@ public:
     };
     QueuedCalls mQueuedCommands; // starts and stops
     bool mIsStartWanted = false;
-    QueuedCalls mQueuedSeeks; // the last one leads to mSoughtPosition, in ms
-    int mSoughtPosition = 0;
+    QueuedCalls mQueuedSeeks; // the last one leads to mSeekPosition, in ms
+    int mSeekPosition = 0;
     bool mIsPaused = false;
     float mVolume = 1, mPitch = 1;
     float mReverbLevels[kReverbInstances] = {};
@@ -177,7 +177,7 @@ template <> inline EventInstance *findObject<EventInstance>(uint32_t handle)
 }
 
 // Corrects the output of a failed query from 0, which means unloading, to unloaded: the object doesn't exist any more.
-inline ZIRK_RESULT orUnloaded(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_STATE *state)
+inline ZIRK_RESULT correctLoadingState(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_STATE *state)
 {
     if (result != ZIRK_OK && state && *state == ZIRK_QUORIN_LOADING_STATE_UNLOADING)
         *state = ZIRK_QUORIN_LOADING_STATE_UNLOADED;

@@ -164,7 +164,7 @@ ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &st
 
 ZIRK_RESULT ShadowEventInstance::getTimelinePosition(int &position)
 {
-    position = mQueuedSeeks.count > 0 ? mSoughtPosition : int(mFigures.position);
+    position = mQueuedSeeks.count > 0 ? mSeekPosition : int(mFigures.position);
     return ZIRK_OK;
 }
 

@@ -39,7 +39,7 @@ ZIRK_RESULT BankLoader::release(bool mayWait)
     if (!mayWait)
     {
         const CritScope lock(mLock);
-        mGivesUp = true;
+        mCancelsAll = true;
         if (mFile)
             mFile->giveUp();
     }
@@ -65,8 +65,8 @@ ZIRK_RESULT BankLoader::queueBank(const BankLoadEntry &request, bool atFront)
     Owned<Entry> entry = make<Entry>();
     ZIRK_REQUIRE(entry, ZIRK_ERR_NO_MEMORY);
     static_cast<BankLoadEntry &>(*entry) = request;
-    mPending.fetch_add(1);
-    mUnread.fetch_add(1);
+    mPendingCount.fetch_add(1);
+    mUnfinishedCount.fetch_add(1);
     {
         const CritScope lock(mLock);
         if (request.kind == BankLoadEntry::Unload)
@@ -129,7 +129,7 @@ bool BankLoader::processNextEntry()
         entry->result = serializeBank(*entry->bank, mSystem, this);
     const CritScope lock(mLock);
     mResults.pushBack(entry);
-    mUnread.fetch_sub(1);
+    mUnfinishedCount.fetch_sub(1);
     return true;
 }
 
@@ -187,7 +187,7 @@ static ZIRK_RESULT readBank(RuntimeBankModel &bank, File &file, uint32_t size)
 ZIRK_RESULT BankLoader::setFile(RuntimeBankModel &bank, File *file)
 {
     const CritScope lock(mLock);
-    const bool isUnwanted = mGivesUp || bank.mIsUnwanted;
+    const bool isUnwanted = mCancelsAll || bank.mIsUnwanted;
     mFile = isUnwanted ? nullptr : file;
     mReading = &bank;
     return isUnwanted ? ZIRK_ERR_NOT_YET_READY : ZIRK_OK;

@@ -35,10 +35,10 @@ public:
     // ZIRK_ERR_NOT_FOUND if no request is done.
     ZIRK_RESULT popResult(BankLoadEntry *entry);
     // Call this once for each result, after it was handled.
-    void decrementPendingCount() { mPending.fetch_sub(1); }
-    bool isBusy() const { return mPending > 0; }
-    bool isReading() const { return mUnread > 0; } // a request isn't done yet
-    void update();                                 // without a thread: processes requests up to the next load
+    void decrementPendingCount() { mPendingCount.fetch_sub(1); }
+    bool isBusy() const { return mPendingCount > 0; }
+    bool isReading() const { return mUnfinishedCount > 0; } // a request isn't done yet
+    void update();                                          // without a thread: processes requests up to the next load
 
     // Reads a bank from its file. `loader`, which may be null, can cancel this from another thread.
     static ZIRK_RESULT serializeBank(RuntimeBankModel &bank, ZIRK::System *system, BankLoader *loader = nullptr);
@@ -56,11 +56,11 @@ private:
     OwnedCrit mLock;       // guards the next four, and each bank's mIsUnwanted
     File *mFile = nullptr; // the file that is being read
     const RuntimeBankModel *mReading = nullptr;
-    bool mGivesUp = false;
+    bool mCancelsAll = false;
     IntrusiveList<Entry> mRequests, mResults;
     ZIRK_OS_SEMAPHORE *mWork = nullptr; // counts requests
     Entry mQuit;
-    std::atomic<int> mPending = 0;
-    std::atomic<int> mUnread = 0;
+    std::atomic<int> mPendingCount = 0;
+    std::atomic<int> mUnfinishedCount = 0;
     Thread mThread;
 };

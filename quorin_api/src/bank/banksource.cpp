@@ -32,7 +32,7 @@ public:
     explicit Callbacks(const BankSource &source) : mSource(source) {}
 
     void hold() { mHolders.fetch_add(1, std::memory_order_relaxed); }
-    void letGo()
+    void releaseReference()
     {
         if (mHolders.fetch_sub(1, std::memory_order_acq_rel) != 1)
             return;
@@ -54,7 +54,7 @@ public:
         Callbacks *self = static_cast<Callbacks *>(data);
         const ZIRK_RESULT result = self->mSource.custom.close(handle, self->mSource.custom.userData);
         if (result == ZIRK_OK)
-            self->letGo();
+            self->releaseReference();
         return result;
     }
     static ZIRK_RESULT read(void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *data)
@@ -127,7 +127,7 @@ private:
 BankFile::~BankFile()
 {
     if (mCallbacks)
-        mCallbacks->letGo();
+        mCallbacks->releaseReference();
     else
         mSource.freeCopies();
 }

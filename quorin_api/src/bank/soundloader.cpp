@@ -73,7 +73,7 @@ ZIRK_RESULT SoundLoader::keepData(ZIRK::Sound *sound) const
 }
 
 // True if the sound can be released without waiting for its file.
-static bool isSettled(ZIRK::Sound *sound)
+static bool canReleaseNow(ZIRK::Sound *sound)
 {
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
     bool isReading = false;
@@ -97,7 +97,7 @@ ZIRK_RESULT SoundLoader::releaseSound(ZIRK::Sound *sound)
 {
     if (!sound)
         return ZIRK_OK;
-    if (!isSettled(sound))
+    if (!canReleaseNow(sound))
         return mPendingSounds.pushBack({sound, mPendingCount++});
     ZIRK_TRY(sound->release());
     return ZIRK_OK;
@@ -109,7 +109,7 @@ ZIRK_RESULT SoundLoader::releasePendingSounds(bool force)
     for (int i = mPendingSounds.count() - 1; i >= 0; --i)
     {
         ZIRK::Sound *sound = mPendingSounds[i].sound;
-        if (!force && !isSettled(sound))
+        if (!force && !canReleaseNow(sound))
             continue;
         mPendingSounds.removeAt(i);
         result.note(sound->release());

@@ -22,7 +22,7 @@ public:
     bool isOpening() const; // one of the postponed sounds is still being opened, and needs its bank
     // The number of releases that were postponed so far, and whether the first `count` of them are done.
     uint32_t pendingCount() const { return mPendingCount; }
-    bool haveGone(uint32_t count) const
+    bool areReleased(uint32_t count) const
     {
         return mPendingSounds.isEmpty() || int32_t(mPendingSounds[0].number - count) >= 0;
     }

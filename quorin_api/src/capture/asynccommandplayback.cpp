@@ -25,7 +25,7 @@ public:
     {
         ::File *file = nullptr;
         bool isNetwork;
-        ZIRK_TRY(mReplay.mManager.mCore->createDiskFile(filename, nullptr, &file, &isNetwork));
+        ZIRK_TRY(mReplay.mManager.mEngine->createDiskFile(filename, nullptr, &file, &isNetwork));
         Owned<::File> owned(file);
         ZIRK_TRY(owned->open(filename, 0, 0, nullptr));
         mFile = std::move(owned);

@@ -100,7 +100,7 @@ private:
 
     void cleanUp();
     void restart();
-    ZIRK_RESULT playOn();
+    ZIRK_RESULT executeDueCommands();
     ZIRK_RESULT reachFrame(const CommandEntry &entry, int &framesLeft, bool *isWaiting);
     bool mustWait(const CommandEntry &entry);
     bool isStillLoading(const CommandEntry &entry);
@@ -112,10 +112,10 @@ private:
     ZIRK_RESULT perform(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT loadBank(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT createInstance(QueuedCommand &command);
-    ZIRK_RESULT takeFromHost(const void *object, QueuedCommand &command);
+    ZIRK_RESULT useHostObject(const void *object, QueuedCommand &command);
     void jumpTo(int target, uint64_t ticks);
     void endJump();
-    static void moveOn(Live &event, uint64_t ticks);
+    static void extrapolatePosition(Live &event, uint64_t ticks);
     template <class Step> void eachEvent(Step step);
     Live *findLive(uint32_t recorded);
     bool fixupInput(const CommandEntry &entry, QueuedCommand &command);
@@ -138,12 +138,12 @@ private:
     uint64_t mCurrentTicks = 0; // time of the last frame that was reached
     int mSeekTarget = kNone; // index of the frame command to seek to, or the number of commands; kNone outside a seek
     uint64_t mSeekTicks = 0; // the requested time, which may lie before that frame
-    bool mHasStartClock = false; // mStartClock is set
-    ClockTime mStartClock = 0;   // mixer clock at which the capture's time is 0
-    ClockTime mClock = 0;        // mixer clock at the last update
-    ClockTime mStep = 0;         // mixer clocks between the last two updates
-    bool mHasLoaded = false;     // the replay has waited for a load since the last frame
-    bool mIsBehindUpdate = false;
+    bool mHasStartClock = false;    // mStartClock is set
+    ClockTime mStartClock = 0;      // mixer clock at which the capture's time is 0
+    ClockTime mClock = 0;           // mixer clock at the last update
+    ClockTime mStep = 0;            // mixer clocks between the last two updates
+    bool mHasWaitedForLoad = false; // since the last frame
+    bool mIsInFinishUpdate = false;
     bool mMayPassMarker = false; // in finishUpdate: one EventsUpdatedMarker may be passed
     Map<uint32_t, Live> mHandleMap;
     DynamicArray<Setting> mSettings;

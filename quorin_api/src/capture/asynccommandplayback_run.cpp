@@ -78,7 +78,7 @@ void AsyncCommandPlayback::jumpTo(int target, uint64_t ticks)
         });
 }
 
-void AsyncCommandPlayback::moveOn(Live &event, uint64_t ticks)
+void AsyncCommandPlayback::extrapolatePosition(Live &event, uint64_t ticks)
 {
     if (ticks <= event.ticks)
         return;
@@ -93,7 +93,7 @@ void AsyncCommandPlayback::endJump()
     eachEvent(
         [&](Live &event)
         {
-            moveOn(event, mSeekTicks);
+            extrapolatePosition(event, mSeekTicks);
             const int position = int(std::min(event.position, double(INT32_MAX)));
             if (isOneshot(event.handle) && !isStopped(event.handle) && position != timelinePosition(event.handle))
                 run("EventInstance::setTimelinePosition", event.handle, ArgumentText(position).text());
@@ -122,7 +122,7 @@ ZIRK_RESULT AsyncCommandPlayback::update()
         mStartClock += mStep; // the replay's time stands still
         return ZIRK_OK;
     }
-    return playOn();
+    return executeDueCommands();
 }
 
 // Issues the commands that the captured host called in callbacks of events, in the same phase of the update as then.
@@ -132,13 +132,13 @@ ZIRK_RESULT AsyncCommandPlayback::finishUpdate()
                             mCommandEntries[mCurrentCommand].parsed->role == ParseRole::EventsUpdated;
     if (!isAtMarker || !mIsRunning || mIsStopWanted || mIsPaused)
         return ZIRK_OK;
-    mIsBehindUpdate = mMayPassMarker = true;
-    const ZIRK_RESULT result = playOn();
-    mIsBehindUpdate = mMayPassMarker = false;
+    mIsInFinishUpdate = mMayPassMarker = true;
+    const ZIRK_RESULT result = executeDueCommands();
+    mIsInFinishUpdate = mMayPassMarker = false;
     return result;
 }
 
-ZIRK_RESULT AsyncCommandPlayback::playOn()
+ZIRK_RESULT AsyncCommandPlayback::executeDueCommands()
 {
     int framesLeft = 10; // frames that one update may still execute
     for (bool isWaiting = false; !isWaiting && !mIsPaused;)
@@ -215,7 +215,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &framesLeft, bool *isWa
         return stop();
     }
     CommandEntry &entry = mCommandEntries[mCurrentCommand];
-    if (entry.parsed->role == ParseRole::Frame && mIsBehindUpdate)
+    if (entry.parsed->role == ParseRole::Frame && mIsInFinishUpdate)
         *isWaiting = true;
     else if (entry.parsed->role == ParseRole::Frame)
         ZIRK_TRY(reachFrame(entry, framesLeft, isWaiting));
@@ -247,7 +247,7 @@ ZIRK_RESULT AsyncCommandPlayback::reachFrame(const CommandEntry &entry, int &fra
     const ClockTime due = rate.clocks(ticks) + (rate.hz % kTicksPerSecond ? 2 * (rate.hz / kTicksPerSecond + 1) : 0);
     // If loading took longer than in the captured run, the rest of the replay is delayed by as much, in whole updates.
     const int64_t late = int64_t(mClock - mStartClock) - int64_t(due) - 1;
-    if (std::exchange(mHasLoaded, false) && late > 0 && mStep > 0)
+    if (std::exchange(mHasWaitedForLoad, false) && late > 0 && mStep > 0)
         mStartClock += ClockTime(late) / mStep * mStep;
     *isWaiting = !(mFlags & ZIRK_QUORIN_REPLAY_FAST) && int64_t(mClock - mStartClock) <= int64_t(due);
     if (mFrameCallback)
@@ -268,7 +268,7 @@ bool AsyncCommandPlayback::mustWait(const CommandEntry &entry)
     if (entry.parsed->role == ParseRole::EventsUpdated)
         return !std::exchange(mMayPassMarker, false) && mSeekTarget == kNone && !(mFlags & ZIRK_QUORIN_REPLAY_FAST);
     const bool isLoading = isStillLoading(entry);
-    mHasLoaded |= isLoading;
+    mHasWaitedForLoad |= isLoading;
     return isLoading;
 }
 
@@ -374,9 +374,9 @@ ZIRK_RESULT AsyncCommandPlayback::perform(const CommandEntry &entry, QueuedComma
     const bool isJumping = mSeekTarget != kNone;
     Live *event = isJumping && command.type->kind == Kind::EventInstance ? findLive(entry.command->object) : nullptr;
     if (event)
-        moveOn(*event, ticksOf(entry));
+        extrapolatePosition(*event, ticksOf(entry));
     else if (isJumping && role == ParseRole::SetBusPaused)
-        eachEvent([&](Live &each) { moveOn(each, ticksOf(entry)); });
+        eachEvent([&](Live &each) { extrapolatePosition(each, ticksOf(entry)); });
     const bool isRestart = event && role == ParseRole::Start && !isStopped(command.object);
     ZIRK_TRY(runCommand(command));
     if (event && (role == ParseRole::Start || role == ParseRole::SetTimelinePosition))
@@ -430,7 +430,7 @@ ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedComm
     ZIRK_QUORIN_BANK *bank = nullptr;
     ZIRK_TRY(mLoadBankCallback(objectOf<ZIRK_QUORIN_COMMANDREPLAY>(mHandle), mCurrentCommand, &id,
                                isFile ? path : nullptr, ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank, mUserData));
-    return takeFromHost(bank, command);
+    return useHostObject(bank, command);
 }
 
 ZIRK_RESULT AsyncCommandPlayback::createInstance(QueuedCommand &command)
@@ -440,11 +440,11 @@ ZIRK_RESULT AsyncCommandPlayback::createInstance(QueuedCommand &command)
     ZIRK_QUORIN_EVENTINSTANCE *instance = nullptr;
     ZIRK_TRY(mCreateInstanceCallback(objectOf<ZIRK_QUORIN_COMMANDREPLAY>(mHandle), mCurrentCommand,
                                      objectOf<ZIRK_QUORIN_EVENTDESCRIPTION>(command.object), &instance, mUserData));
-    return takeFromHost(instance, command);
+    return useHostObject(instance, command);
 }
 
 // Uses the object that a host callback has created in place of the command.
-ZIRK_RESULT AsyncCommandPlayback::takeFromHost(const void *object, QueuedCommand &command)
+ZIRK_RESULT AsyncCommandPlayback::useHostObject(const void *object, QueuedCommand &command)
 {
     const uint32_t handle = handleOf(object);
     ZIRK_REQUIRE(!handle || isOwn(handle, command.type->outputKind), ZIRK_ERR_BAD_HANDLE);

@@ -163,7 +163,7 @@ ZIRK_RESULT AsyncCommandPrinter::printHeader()
                  "quorinupdateperiod: %d, idlesampledatapoolsize: %d})\n",
                  own.commandqueuesize, own.handleinitialsize, own.quorinupdateperiod, own.idlesampledatapoolsize);
     printComment("#   Quorin::System::initialize(maxchannels: %d, quorinflags: 0x%08x, flags: 0x%08x)\n",
-                 mManager.maxChannels(), mManager.mFlags, mManager.mCore->mInitFlags);
+                 mManager.maxChannels(), mManager.mFlags, mManager.mEngine->mInitFlags);
     printComment("#\n");
     return mResult;
 }

@@ -8,7 +8,7 @@
 #include "zirk.hpp"
 
 // The manager whose pass the calling thread runs, and a bit for each runtime in whose non-blocking callback it is.
-static constinit thread_local const AsyncManager *gPassOf = nullptr;
+static constinit thread_local const AsyncManager *gPassManager = nullptr;
 static constinit thread_local uint32_t gMustNotWait = 0;
 
 constexpr uint32_t kIdleMs = 50; // after this time without a mixed block, the host's updates wake the thread instead
@@ -38,9 +38,9 @@ ZIRK_RESULT AsyncManager::init(bool asynchronous, float updatePeriodSeconds, uin
         ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWork));
         mIsAsynchronous = true;
         ZIRK_TRY(mThread.initThread("ZIRK Quorin update thread", threadLoop, this, ZIRK_THREAD_TYPE_QUORIN_UPDATE,
-                                    false, 0, mRuntime.mCore, false));
+                                    false, 0, mRuntime.mEngine, false));
     }
-    ZIRK_TRY(mRuntime.mCore->setInternalCallback(0, systemCallback, this));
+    ZIRK_TRY(mRuntime.mEngine->setInternalCallback(0, systemCallback, this));
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "AsyncManager", "init", "done\n");
     return ZIRK_OK;
 }
@@ -48,7 +48,7 @@ ZIRK_RESULT AsyncManager::init(bool asynchronous, float updatePeriodSeconds, uin
 void AsyncManager::stop()
 {
     mWantsStop = true;
-    mRuntime.mCore->setInternalCallback(0, nullptr, nullptr);
+    mRuntime.mEngine->setInternalCallback(0, nullptr, nullptr);
     if (std::exchange(mIsAsynchronous, false))
     {
         ZIRK_OS_Semaphore_Signal(mWork);
@@ -68,34 +68,34 @@ AsyncManager::~AsyncManager()
 ZIRK_RESULT AsyncManager::enterLock()
 {
     const bool mustNotWait =
-        gMustNotWait >> mRuntime.mIndex & 1 || mRuntime.mCore->isMixing() || mRuntime.mCore->isInMixerThread();
+        gMustNotWait >> mRuntime.mIndex & 1 || mRuntime.mEngine->isMixing() || mRuntime.mEngine->isInMixerThread();
     if (mustNotWait)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "AsyncManager", "enterCommandQueueLock",
                  "Cannot call blocking Quorin commands from the callback on this thread.\n");
         return ZIRK_ERR_WRONG_THREAD;
     }
-    return mRuntime.mCore->enterHostLock(mLock.get());
+    return mRuntime.mEngine->enterHostLock(mLock.get());
 }
 
 bool AsyncManager::isInPass() const
 {
-    return gPassOf == this;
+    return gPassManager == this;
 }
 
 bool AsyncManager::mayWait() const
 {
-    return !isInPass() && !mRuntime.mCore->isInsideCall();
+    return !isInPass() && !mRuntime.mEngine->isInsideCall();
 }
 
 bool AsyncManager::isInHostCallback() const
 {
-    return isInPass() && mRuntime.mCore->isInsideCall();
+    return isInPass() && mRuntime.mEngine->isInsideCall();
 }
 
 AsyncManager::HostScope::HostScope(AsyncManager &manager) : mManager(manager)
 {
-    mResult = mEngine.lockSystem(manager.mRuntime.mCore);
+    mResult = mEngineLock.lockSystem(manager.mRuntime.mEngine);
     if (mResult == ZIRK_OK)
         mResult = manager.enterLock();
 }
@@ -112,7 +112,7 @@ ZIRK_RESULT APILockScope::enterLock(Runtime &runtime)
     if (!manager)
         return ZIRK_OK;
     if (manager->isInPass()) // commands from a callback are executed at once, and may call the engine
-        ZIRK_TRY(mEngine.lockSystem(runtime.mCore));
+        ZIRK_TRY(mEngineLock.lockSystem(runtime.mEngine));
     ZIRK_TRY(manager->enterLock());
     mManager = manager;
     return ZIRK_OK;
@@ -161,7 +161,7 @@ void AsyncManager::wakeIfIdle()
     ZIRK_OS_Semaphore_Signal(mWork);
 }
 
-void AsyncManager::hurry()
+void AsyncManager::wakeUpdateThread()
 {
     if (mIsAsynchronous && mIsWaiting.exchange(false))
         ZIRK_OS_Semaphore_Signal(mWork);
@@ -170,7 +170,7 @@ void AsyncManager::hurry()
 ZIRK_RESULT AsyncManager::threadLoop(void *manager)
 {
     AsyncManager *self = static_cast<AsyncManager *>(manager);
-    gPassOf = self; // also between two passes, as reportFailure below may call the host
+    gPassManager = self; // also between two passes, as reportFailure below may call the host
     while (!self->mRuntime.isInitialized() && !self->mWantsStop)
         ZIRK_OS_Time_Sleep(5);
     while (!self->mWantsStop)
@@ -209,12 +209,12 @@ ZIRK_RESULT AsyncManager::update()
 
 AsyncManager::TimeStop::TimeStop(AsyncManager &manager) : mManager(manager)
 {
-    ++mManager.mRuntime.mCore->mTimeStops;
+    ++mManager.mRuntime.mEngine->mTimeStops;
 }
 
 AsyncManager::TimeStop::~TimeStop()
 {
-    --mManager.mRuntime.mCore->mTimeStops;
+    --mManager.mRuntime.mEngine->mTimeStops;
 }
 
 ZIRK_RESULT AsyncManager::flush(bool waitForSamples)
@@ -226,7 +226,7 @@ ZIRK_RESULT AsyncManager::flush(bool waitForSamples)
     const TimeStop stop(*this);
     // A pass that runs now may have started before the commit, so wait for two.
     for (const uint32_t before = mPasses; mIsAsynchronous && mPasses - before < 2; ZIRK_OS_Time_Sleep(1))
-        hurry();
+        wakeUpdateThread();
     first.note(mLastResult);
     while (mRuntime.isLoadingBanks() || (waitForSamples && mRuntime.isLoadingSamples()))
     {
@@ -269,9 +269,9 @@ ZIRK_RESULT AsyncManager::defer(Owned<DeferredCallback> callback)
 ZIRK_RESULT AsyncManager::runPass()
 {
     const CritScope pass(mPassLock);
-    const MemoryTracking::ThreadSystemScope system(mRuntime.mCore);
+    const MemoryTracking::ThreadSystemScope system(mRuntime.mEngine);
     const MemoryTracking::ThreadOwnerScope owner(nullptr);
-    const AsyncManager *outer = std::exchange(gPassOf, this);
+    const AsyncManager *outer = std::exchange(gPassManager, this);
     FirstFailure first;
     mTimer.stampIn();
     first.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE));
@@ -280,7 +280,7 @@ ZIRK_RESULT AsyncManager::runPass()
     first.note(mRuntime.update(&mTimer));
     first.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE));
     mTimer.stampOut(kMeterSmoothing);
-    gPassOf = outer;
+    gPassManager = outer;
     ++mPasses;
     return first;
 }
@@ -367,7 +367,7 @@ ZIRK_RESULT runCommand(QueuedCommand &command)
         ZIRK_TRY(manager.makeRoom(command.size)); // fails before onCall has changed anything
     const ZIRK_RESULT result = command.type->onCall(command);
     if (result != ZIRK_OK || !isQueued)
-        return result == kNothingLeft ? ZIRK_OK : result;
+        return result == kSkipUpdate ? ZIRK_OK : result;
     if (manager.isInPass())
         manager.execute(command);
     else

@@ -83,7 +83,7 @@ public:
         update();
         for (const TimeStop stop(*this); !isDone(); update())
         {
-            hurry();
+            wakeUpdateThread();
             ZIRK_OS_Time_Sleep(1);
         }
     }
@@ -129,7 +129,7 @@ public:
 
     private:
         AsyncManager &mManager;
-        SystemLockScope mEngine;
+        SystemLockScope mEngineLock;
         ZIRK_RESULT mResult;
     };
 
@@ -175,7 +175,7 @@ private:
     static ZIRK_RESULT threadLoop(void *manager);
     void onBlockMixed();
     void wakeIfIdle();
-    void hurry();
+    void wakeUpdateThread();
     ZIRK_RESULT runPass();
     ZIRK_RESULT processCommands();
     ZIRK_RESULT updateSources();
@@ -226,6 +226,6 @@ public:
     }
 
 private:
-    SystemLockScope mEngine;
+    SystemLockScope mEngineLock;
     AsyncManager *mManager = nullptr;
 };

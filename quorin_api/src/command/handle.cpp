@@ -23,7 +23,7 @@ constexpr uint64_t kLastGeneration = 2047;
 // The first generation for the next runtime with the same index, so that handles of the previous runtime stay stale.
 static uint64_t gNextGenerations[kMaxRuntimes] = {1, 1, 1, 1, 1, 1, 1, 1};
 
-static uint64_t behind(uint64_t generation)
+static uint64_t nextGeneration(uint64_t generation)
 {
     return generation % kLastGeneration + 1;
 }
@@ -33,7 +33,7 @@ ZIRK_RESULT HandleTable::open(int runtime, int bytes)
     mRuntime = uint32_t(runtime);
     mFirstGeneration = gNextGenerations[runtime];
     mMostUses = 0;
-    mPages = mLive = mPeak = 0;
+    mPageCount = mLiveCount = mPeakCount = 0;
     mFirstFree = mLastFree = 0;
     do
         ZIRK_TRY(addPage());
@@ -43,21 +43,21 @@ ZIRK_RESULT HandleTable::open(int runtime, int bytes)
 
 void HandleTable::close()
 {
-    if (mPages > 0)
-        gNextGenerations[mRuntime] = behind(mFirstGeneration + mMostUses);
-    while (mPages > 0)
-        MemPool::global().free(page(uint32_t(--mPages)).exchange(nullptr));
+    if (mPageCount > 0)
+        gNextGenerations[mRuntime] = nextGeneration(mFirstGeneration + mMostUses);
+    while (mPageCount > 0)
+        MemPool::global().free(page(uint32_t(--mPageCount)).exchange(nullptr));
 }
 
 ZIRK_RESULT HandleTable::addPage()
 {
-    ZIRK_ASSERT_TEXT(mPages < kHandlePages, "data->mPagesAllocated < WEAKHANDLE_MAX_PAGES", ZIRK_ERR_NO_MEMORY);
+    ZIRK_ASSERT_TEXT(mPageCount < kHandlePages, "data->mPagesAllocated < WEAKHANDLE_MAX_PAGES", ZIRK_ERR_NO_MEMORY);
     void *memory = MemPool::global().alloc(sizeof(HandlePage));
     ZIRK_ASSERT_TEXT(memory, "s_weakSystemPages[newPageManagerIdx]", ZIRK_ERR_NO_MEMORY);
-    page(uint32_t(mPages)) = new (memory) HandlePage();
+    page(uint32_t(mPageCount)) = new (memory) HandlePage();
     for (int i = 0; i < kPageEntries; ++i)
-        addFree(uint32_t(mPages * kPageEntries + i), mFirstGeneration);
-    ++mPages;
+        addFree(uint32_t(mPageCount * kPageEntries + i), mFirstGeneration);
+    ++mPageCount;
     return ZIRK_OK;
 }
 
@@ -72,13 +72,13 @@ void HandleTable::addFree(uint32_t number, uint64_t generation)
 ZIRK_RESULT HandleTable::add(HandleTarget &object, Kind kind)
 {
     ZIRK_ASSERT_TEXT(object.mHandle == 0, "inst->mHandleBits == 0", ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_ASSERT_TEXT(mPages > 0, "data->mPagesAllocated > 0", ZIRK_ERR_INTERNAL_FAULT);
-    if (mLive + kSpareHandles >= mPages * kPageEntries)
+    ZIRK_ASSERT_TEXT(mPageCount > 0, "data->mPagesAllocated > 0", ZIRK_ERR_INTERNAL_FAULT);
+    if (mLiveCount + kSpareHandles >= mPageCount * kPageEntries)
         ZIRK_TRY(addPage());
     const uint32_t number = mFirstFree;
     const uint64_t free = entry(number), generation = free >> kGenerationShift;
     mFirstFree = uint32_t(free) - 1;
-    mPeak = std::max(mPeak, ++mLive);
+    mPeakCount = std::max(mPeakCount, ++mLiveCount);
     object.mHandle = uint32_t(generation << 21) | number % kPageEntries << 8 | mRuntime << 5 | number / kPageEntries;
     entry(number) = (generation << 5 | uint64_t(kind)) << 48 | uintptr_t(&object);
     return ZIRK_OK;
@@ -91,7 +91,7 @@ static uint32_t numberOf(uint32_t handle)
 
 void HandleTable::move(HandleTarget &from, HandleTarget &to)
 {
-    if (!from.mHandle || mPages == 0)
+    if (!from.mHandle || mPageCount == 0)
         return;
     std::atomic<uint64_t> &place = entry(numberOf(from.mHandle));
     place = place >> 48 << 48 | uintptr_t(&to);
@@ -100,12 +100,12 @@ void HandleTable::move(HandleTarget &from, HandleTarget &to)
 
 void HandleTable::remove(HandleTarget &object)
 {
-    if (!object.mHandle || mPages == 0)
+    if (!object.mHandle || mPageCount == 0)
         return;
     const uint32_t number = numberOf(object.mHandle);
-    const uint64_t next = behind(object.mHandle >> 21);
+    const uint64_t next = nextGeneration(object.mHandle >> 21);
     mMostUses = std::max(mMostUses, (next + kLastGeneration - mFirstGeneration) % kLastGeneration);
     addFree(number, next);
     object.mHandle = 0;
-    --mLive;
+    --mLiveCount;
 }

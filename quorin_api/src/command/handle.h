@@ -88,10 +88,10 @@ public:
     void move(HandleTarget &from, HandleTarget &to); // `to` replaces `from` as the object behind the handle
 
     // In bytes.
-    int currentUsage() const { return mLive * int(sizeof(uint64_t)); }
-    int peakUsage() const { return mPeak * int(sizeof(uint64_t)); }
-    int capacity() const { return mPages * int(sizeof(HandlePage)); }
-    void resetPeak() { mPeak = mLive; }
+    int currentUsage() const { return mLiveCount * int(sizeof(uint64_t)); }
+    int peakUsage() const { return mPeakCount * int(sizeof(uint64_t)); }
+    int capacity() const { return mPageCount * int(sizeof(HandlePage)); }
+    void resetPeak() { mPeakCount = mLiveCount; }
 
 private:
     ZIRK_RESULT add(HandleTarget &object, Kind kind);
@@ -104,9 +104,9 @@ private:
     }
 
     uint32_t mRuntime = 0;
-    int mPages = 0;
-    int mLive = 0;
-    int mPeak = 0;
+    int mPageCount = 0;
+    int mLiveCount = 0;
+    int mPeakCount = 0;
     uint64_t mFirstGeneration = 1;
     uint64_t mMostUses = 0; // how often the most used entry has been freed
     uint32_t mFirstFree = 0;

@@ -35,7 +35,7 @@ public:
     std::atomic<bool> mIsInitialized = false;
     uint32_t mFlags = 0; // ZIRK_QUORIN_INITFLAGS
     ZIRK::System *mSystem = nullptr;
-    SystemI *mCore = nullptr; // the implementation of mSystem
+    SystemI *mEngine = nullptr; // the implementation of mSystem
     HandleTable mHandles;
     Owned<AsyncManager> mAsyncManager;
     ZIRK_QUORIN_BUFFER_USAGE mBufferUsage = {}; // guarded by the API lock

@@ -38,7 +38,7 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
 ZIRK_RESULT CommandInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
     // The clock of a playlist may wait at mStart.
-    if (mIsDone || now < mStart || mEventStart >= mEvent.timeline().comeTo())
+    if (mIsDone || now < mStart || mEventStart >= mEvent.timeline().playedUpTo())
         return ZIRK_OK;
     mIsDone = true;
     return execute();
@@ -98,10 +98,10 @@ ZIRK_RESULT CommandInstrumentInstance::startEvent()
     started->release(); // the event plays to its end without an owner
     started->set3DAttributes(mEvent.state3D().attributes);
     started->setListenerMask(mEvent.state3D().listenerMask);
-    mSystem.startLater(*started); // the host is told first, and may stop the event before it starts
+    mSystem.deferStart(*started); // the host is told first, and may stop the event before it starts
     if (mSystem.mHostSide)
         ZIRK_TRY(mSystem.mHostSide->onEventStarted(*started, mEvent));
     if (!(model->mFlags & EventModel::NoPreload))
         ZIRK_TRY(started->preloadSoundData());
-    return mSystem.forgetStart(*started) ? started->start() : ZIRK_OK;
+    return mSystem.removeDeferredStart(*started) ? started->start() : ZIRK_OK;
 }

@@ -9,10 +9,10 @@ EventContainer::~EventContainer()
 
 // --- The instance limit. Instances that are about to end don't count.
 
-bool EventContainer::counts(EventInstance &event)
+bool EventContainer::countsForLimit(EventInstance &event)
 {
     return event.state() >= EventInstance::State::PreparingToStart &&
-           event.state() <= EventInstance::State::Releasing && !event.isLeaving() && !event.hasPlayedOut();
+           event.state() <= EventInstance::State::Releasing && !event.isAboutToEnd() && !event.hasPlayedOut();
 }
 
 // The limit for an instance that plays between these two times, in mixer samples from now: only instances that play in
@@ -23,7 +23,7 @@ EventLimit EventContainer::limitFor(double start, double end)
     mPlaying.each(
         [&](EventInstance *event)
         {
-            if (counts(*event))
+            if (countsForLimit(*event))
                 event->planFor(start); // if that fails, the event counts until it is gone
         });
     const auto eachRival = [&](auto step)
@@ -31,7 +31,7 @@ EventLimit EventContainer::limitFor(double start, double end)
         mPlaying.each(
             [&](EventInstance *event)
             {
-                if (counts(*event) && event->samplesToEnd() > start && event->samplesToStart() < end)
+                if (countsForLimit(*event) && event->samplesToEnd() > start && event->samplesToStart() < end)
                     step(*event);
             });
     };
@@ -70,7 +70,7 @@ void EventContainer::onStopped(EventInstance &event)
 {
     if (!mPlaying.remove(&event))
         return;
-    ++mStops;
+    ++mStopCount;
     if (mPlaying.isEmpty())
         mSystem.mActiveContainers.remove(this);
 }
@@ -99,7 +99,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
         mPlaying.each(
             [&](EventInstance *event)
             {
-                if (event->isVirtual() && counts(*event))
+                if (event->isVirtual() && countsForLimit(*event))
                     result.note(event->setVirtual(false));
             });
         return result;
@@ -112,7 +112,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
     mPlaying.each(
         [&](EventInstance *event)
         {
-            if (counts(*event))
+            if (countsForLimit(*event))
                 events.pushBack({event, event->samplesToStart(), 0});
         });
     EventSpan *const waiting =
@@ -129,9 +129,9 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
                                                          return willBeHeard(each, {events.begin(), events.end()});
                                                      });
 
-    const uint32_t stopsBefore = mStops;
+    const uint32_t stopsBefore = mStopCount;
     for (EventSpan *end = events.end(); end != events.begin(); --end)
-        if (const EventSpan *each = end - 1; mStops == stopsBefore || mPlaying.contains(each->event))
+        if (const EventSpan *each = end - 1; mStopCount == stopsBefore || mPlaying.contains(each->event))
             result.note(each->event->setVirtual(each >= waitingUnheard || (each >= unheard && each < waiting)));
     return result;
 }

@@ -36,15 +36,15 @@ public:
     int mInstanceCount = 0;
     SparseArray<EventInstance> mPlaying; // in the order of their starts
     ClockTime mLastStartClock = kNeverStarted;
-    bool mIsLeaving = false; // the model is being unloaded: no new instances
+    bool mIsUnloading = false; // with its model: no new instances
 
 private:
-    static bool counts(EventInstance &event);
+    static bool countsForLimit(EventInstance &event);
     EventLimit limitFor(double start, double end);
     EventLimit limitFor(EventInstance &event) { return limitFor(event.samplesToStart(), event.samplesToEnd()); }
     bool willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const;
 
-    uint32_t mStops = 0; // how many instances have left mPlaying
+    uint32_t mStopCount = 0; // how many instances have left mPlaying
     PlaybackSystem &mSystem;
     const EventModel &mModel;
 };

@@ -44,8 +44,8 @@ void EventInstance::setState(State state)
         joinInputBus();
     if (!mShadow)
         return;
-    const bool isToStart = state == State::Stopped && mSystem.isToStart(*this);
-    mShadow->setPlaybackState(isToStart ? uint32_t(ZIRK_QUORIN_PLAYBACK_STARTING) : getPlaybackState());
+    const bool isStartDeferred = state == State::Stopped && mSystem.isStartDeferred(*this);
+    mShadow->setPlaybackState(isStartDeferred ? uint32_t(ZIRK_QUORIN_PLAYBACK_STARTING) : getPlaybackState());
 }
 
 ClockTime EventInstance::clock() const
@@ -63,7 +63,7 @@ ClockTime EventInstance::horizon()
     if (speed != 1)
         ahead = saturate<uint32_t>(double(ahead) * speed);
     const ClockTime until = clock() + mTimeline.scheduleDelay() + mSystem.mRate.clocks(ahead);
-    if (!isCutOff() || !(speed > 0))
+    if (!hasPlannedCut() || !(speed > 0))
         return until;
     // Nothing is planned behind the cut: it would never be heard, but take the place of other sounds.
     const double left = (samplesToEnd() - samplesToStart()) * speed;
@@ -89,14 +89,14 @@ bool EventInstance::hasBegun() const
     return mState >= State::Playing && clock() != mStartClock;
 }
 
-bool EventInstance::isStill() const
+bool EventInstance::isFrozen() const
 {
-    return mMasterTrack->isStill() || (mInputBus && mInputBus->isStill()) || (mParent && mParent->isStill());
+    return mMasterTrack->isFrozen() || (mInputBus && mInputBus->isFrozen()) || (mParent && mParent->isFrozen());
 }
 
-bool EventInstance::isStillInPass() const
+bool EventInstance::isFrozenInPass() const
 {
-    return isStill() || mMasterTrack->isHeldByMixer();
+    return isFrozen() || mMasterTrack->isHeldByMixer();
 }
 
 // Paused, or about to be: pauses reach the mixer at the end of a pass.
@@ -132,23 +132,23 @@ ZIRK_RESULT EventInstance::startForHost()
 {
     if (mSystem.mPhase != PlaybackCore::HostCalls && mBusy == 0)
         return start();
-    if (mSystem.forgetMove(*this)) // the seek or key-off was meant for the run that plays now
-        ZIRK_TRY(moveLate());
-    mOwesAnswer = true;
-    mSystem.startLater(*this);
+    if (mSystem.removeDeferredMoves(*this)) // the seek or key-off was meant for the run that plays now
+        ZIRK_TRY(applyDeferredMoves());
+    mIsHostStartPending = true;
+    mSystem.deferStart(*this);
     setState(mState);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::start()
 {
-    mOwesAnswer = false;
+    mIsHostStartPending = false;
     FirstFailure result;
     {
         const BusyScope busy(*this);
         result.note(startNow());
     }
-    result.note(moveLate());
+    result.note(applyDeferredMoves());
     return result;
 }
 
@@ -156,34 +156,34 @@ ZIRK_RESULT EventInstance::startNow()
 {
     const WorkTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
-    mSystem.forgetStart(*this);
+    mSystem.removeDeferredStart(*this);
     const std::optional<SeekInPass> place = std::exchange(mLastSeek, std::nullopt);
     if (isCoolingDown())
     {
         if (mState == State::Stopped) // an event that plays already continues
         {
             mTimeline.reset();
-            mLateKeyOffs = 0;
+            mDeferredKeyOffs = 0;
         }
         setState(mState);
         return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
     }
-    if (isFadingBehindEnd())
+    if (isFadingAfterStop())
         ZIRK_TRY(endSound());
     bool isRestart = false;
     bool isPlaceNew = place && place->isForNextStart;
     if (mState != State::Stopped)
     {
         isRestart = mState >= State::Playing;
-        const int keyOffs = mLateKeyOffs; // since the host has called for this start
+        const int keyOffs = mDeferredKeyOffs; // since the host has called for this start
         ZIRK_TRY(resetToStopped(true));
-        mLateKeyOffs = keyOffs;
+        mDeferredKeyOffs = keyOffs;
         isPlaceNew |= place && place->pass == mSystem.mUpdateCounter;
     }
     if (isPlaceNew) // the seek was meant for this start, not for the run that has ended
         ZIRK_TRY(mTimeline.seekTo(place->position, 0));
     if (mStartPass && mKeyOffPass != mSystem.mUpdateCounter) // earlier key-offs were meant for the run that has ended
-        mTimeline.forgetKeyOffs();
+        mTimeline.clearKeyOffs();
     for (ParameterInstance *parameter : mParameters)
         if (!mParent)
             ZIRK_TRY(parameter->returnToSetValue());
@@ -198,7 +198,7 @@ ZIRK_RESULT EventInstance::startNow()
 
     mStartCounter = ++mSystem.mStartCounter;
     mStartPass = mSystem.mUpdateCounter;
-    mContainer->mLastStartClock = heardFrom();
+    mContainer->mLastStartClock = nextStartClock();
     ZIRK_RESULT result = mContainer->onStarted(*this);
     if (result == ZIRK_OK)
         result = makeRoomOnBuses(full);
@@ -252,11 +252,11 @@ bool EventInstance::isCoolingDown() const
     if (mContainer->mLastStartClock == EventContainer::kNeverStarted)
         return false;
     const float cooldown = mCooldownOverride >= 0 ? mCooldownOverride : mModel.mCooldown;
-    return clocksBetween(mContainer->mLastStartClock, heardFrom()) <
+    return clocksBetween(mContainer->mLastStartClock, nextStartClock()) <
            saturate<uint64_t>(double(cooldown) * mSystem.mRate.hz);
 }
 
-ClockTime EventInstance::heardFrom() const
+ClockTime EventInstance::nextStartClock() const
 {
     return mSystem.mMasterClock + saturate<uint32_t>(samplesToStart() + 0.5);
 }
@@ -282,7 +282,7 @@ ZIRK_RESULT EventInstance::refuseStart()
     for (ParameterInstance *parameter : mParameters)
         parameter->setState(ParameterInstance::State::Inactive);
     mTimeline.reset();
-    mLateKeyOffs = 0;
+    mDeferredKeyOffs = 0;
     setState(State::Stopped);
     return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
 }
@@ -375,7 +375,7 @@ ZIRK_RESULT EventInstance::update()
         if (mState >= State::Playing)
             result.note(updatePlaying());
     }
-    result.note(moveLate());
+    result.note(applyDeferredMoves());
     if (mState != State::Stopped)
         setState(mState);
     publishFigures();
@@ -427,7 +427,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     for (ParameterInstance *parameter : mParameters)
         if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)
             result.note(parameter->update(mModulators.deltaTime(false))); // stands still while the event pauses
-    if (goesOn())
+    if (isScheduling())
         result.note(mTimeline.update(now, until));
     else
         result.note(mTimeline.updateCursorPositions(now));
@@ -442,15 +442,16 @@ ZIRK_RESULT EventInstance::updatePlaying()
         result.note(resetToStopped(false));
         return result;
     }
-    if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isStill())) // no snapshot begins in a pause
+    if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isFrozen())) // no snapshot begins in a pause
     {
-        const bool ends = hasLeft() || mState >= State::FadingOut; // a snapshot has no sound that would need a fade
+        const bool ends = hasBeenCut() || mState >= State::FadingOut; // a snapshot has no sound that would need a fade
         result.note(mSnapshot->setActive((!mInstrument || samplesToStart() <= 0) && !ends));
     }
     if (mFadeStopClock)
     {
         bool isHeard = mParentClock < mFadeStopClock;
-        if (isHeard && isLeaving() && !mSnapshot && !isStill()) // the parent's clock may stop a little before the cut
+        // The parent's clock may stop a little before the cut.
+        if (isHeard && isAboutToEnd() && !mSnapshot && !isFrozen())
             mMasterTrack->channelGroup()->isPlaying(&isHeard);
         if (!isHeard && std::exchange(mWasFadedOut, true))
         {
@@ -466,7 +467,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
 }
 
 // Whether instruments may still begin.
-bool EventInstance::goesOn() const
+bool EventInstance::isScheduling() const
 {
     return mState == State::Playing || (mState == State::Releasing && !isReleaseOver());
 }
@@ -487,7 +488,7 @@ void EventInstance::release()
 
 // --- Buses and output.
 
-bool EventInstance::leadsThrough(const BusInstance &bus) const
+bool EventInstance::isRoutedThrough(const BusInstance &bus) const
 {
     const BusInstance *each = mInputBus;
     while (each && each != &bus)
@@ -534,23 +535,23 @@ void EventInstance::forgetInputBus()
     ZIRK_CHECK(refreshOutputRouting() == ZIRK_OK); // a stopped event stays disconnected
 }
 
-ZIRK_RESULT EventInstance::regainParts()
+ZIRK_RESULT EventInstance::reconnectParts()
 {
     const BusyScope busy(*this); // keeps nested events alive meanwhile
     FirstFailure result;
     for (ParameterLayoutInstance *layout : mLayouts)
-        if (mSystem.regainParameter(*layout) && mState != State::Stopped)
+        if (mSystem.reconnectParameter(*layout) && mState != State::Stopped)
         {
             result.note(layout->refreshControllers());
             result.note(layout->start(isStarted()));
         }
-    result.note(regainInputBus());
+    result.note(reconnectInputBus());
     for (EventInstance *nested : mNestedEvents)
-        result.note(nested->regainParts());
+        result.note(nested->reconnectParts());
     return result;
 }
 
-ZIRK_RESULT EventInstance::regainInputBus()
+ZIRK_RESULT EventInstance::reconnectInputBus()
 {
     if (mInputBus || mParent || mSnapshot || !mSystem.mLookup->find(mModel.mInputBus))
         return ZIRK_OK;
@@ -563,8 +564,8 @@ ZIRK_RESULT EventInstance::regainInputBus()
 ZIRK_RESULT EventInstance::returnSoundsFrom(const void *memory)
 {
     const BusyScope busy(*this);
-    mTriggeredInstruments.destroyThoseFrom(memory);
-    mTimeLockedInstruments.destroyThoseFrom(memory);
+    mTriggeredInstruments.destroyPlayingFrom(memory);
+    mTimeLockedInstruments.destroyPlayingFrom(memory);
     FirstFailure result;
     for (EventInstance *nested : mNestedEvents) // they exist as long as this event is busy
         result.note(nested->returnSoundsFrom(memory));

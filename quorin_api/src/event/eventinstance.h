@@ -30,11 +30,11 @@ class EventInstrumentInstance;
 class PlaybackSystem;
 struct FullBus;
 struct InFading;
-struct InLending;
-struct InMoving;
+struct InBorrowing;
+struct InDeferredMoves;
 struct InParent;
 struct InReleased;
-struct InStarting;
+struct InDeferredStarts;
 
 class EventInstance final : public Stage,
                             public PlaybackPropertyOwner,
@@ -43,9 +43,9 @@ class EventInstance final : public Stage,
                             public ListNode<EventInstance>,
                             public ListNode<EventInstance, InParent>,
                             public ListNode<EventInstance, InReleased>,
-                            public ListNode<EventInstance, InStarting>,
-                            public ListNode<EventInstance, InMoving>,
-                            public ListNode<EventInstance, InLending>,
+                            public ListNode<EventInstance, InDeferredStarts>,
+                            public ListNode<EventInstance, InDeferredMoves>,
+                            public ListNode<EventInstance, InBorrowing>,
                             public ListNode<EventInstance, InFading>
 {
 public:
@@ -55,7 +55,7 @@ public:
     EventInstance(PlaybackSystem &system, EventModel &model, const TimelineModel &timeline, EventInstance *parent);
     ~EventInstance() override;
 
-    void countForHost(); // events of the host raise the limit on playing instruments
+    void countAsHostEvent(); // events of the host raise the limit on playing instruments
     void assignOwner(EventOwner *owner) { mOwner = owner; }
     // The shadow is the host's view of the event, and the event's owner.
     void assignShadow(EventShadow *shadow);
@@ -80,21 +80,21 @@ public:
     ZIRK_RESULT stop(StopMode mode);
     // Stops the event for another one that a limit prefers, and that is heard in so many mixer samples. A restart that
     // is pending in this frame stays pending: the limit judges the event again when it comes.
-    ZIRK_RESULT giveWay(double samples);
+    ZIRK_RESULT stopForRival(double samples);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
     // The next two wait until the host has set all parameters of this frame.
     ZIRK_RESULT keyOffForHost();
     ZIRK_RESULT seekForHost(Ticks position);
-    ZIRK_RESULT moveLate();
+    ZIRK_RESULT applyDeferredMoves();
     ZIRK_RESULT update();
     // The event is destroyed once it has stopped, at the end of a pass.
     void release();
     bool isReleased() const { return mIsReleased; }
-    bool isFadingBehindEnd() const;
+    bool isFadingAfterStop() const;
     bool hasFadedOut(ClockTime mixerClock) const { return mixerClock > mFadedOutClock; }
     ZIRK_RESULT endSound();
-    void leaveHost();
+    void detachFromHost();
     ZIRK_RESULT returnSounds(); // programmer sounds that the mixer no longer reads
     State state() const { return mState; }
     uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
@@ -110,14 +110,14 @@ public:
     ZIRK_RESULT planUpTo(ClockTime parentClock);
     // All content has been heard: one of the next passes ends the event.
     bool hasPlayedOut();
-    bool isLeaving() const; // the event or a parent of it gives way to another event, or is in its last fade
-    bool hasLeft() const;   // the event or a parent of it is cut off by now, and its successor plays
-    bool hasBeenFollowed() const;
+    bool isAboutToEnd() const; // the event or a parent of it gives way to another event, or is in its last fade
+    bool hasBeenCut() const;   // the event or a parent of it is cut off by now, and its successor plays
+    bool hasSuccessorBegun() const;
     // On the parent's clock: from then on the event may end by itself, even if its model says that it never ends; 0 if
     // not set.
     ClockTime stopDelayClock() const { return mStopDelayClock; }
     // The event or a parent of it has a clock at which it is cut off.
-    bool isCutOff() const { return mFadeStopClock || (mParent && mParent->isCutOff()); }
+    bool hasPlannedCut() const { return mFadeStopClock || (mParent && mParent->hasPlannedCut()); }
     // In mixer samples from now. Nested events are planned ahead, so their start may lie in the future. An end that is
     // not known yet is infinitely far.
     double samplesToStart() const;
@@ -139,8 +139,8 @@ public:
     // successor.
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade, ClockTime overlap = 0);
     ZIRK_RESULT fadeOutAtStop();      // sets the final fade anew after the volume has changed
-    bool forgetStop(ClockTime clock); // see InstrumentInstance
-    ZIRK_RESULT overlapSuccessor();   // see InstrumentInstance::meetSuccessor
+    bool cancelStop(ClockTime clock); // see InstrumentInstance
+    ZIRK_RESULT overlapSuccessor();   // see InstrumentInstance::overlapSuccessor
     ZIRK_RESULT setVirtual(bool isVirtual);
     bool isVirtual() const { return mIsVirtual; }
     const SnapshotInstance *snapshot() const { return mSnapshot.get(); } // null unless the event is a snapshot
@@ -166,10 +166,10 @@ public:
     BusInstance *inputBus() const { return mInputBus; }
     bool isOutputMuted() const override;
     ZIRK_RESULT followMute() override;
-    bool isStill() const override;
+    bool isFrozen() const override;
     bool hasRelease() const;
     bool isReleaseOver() const; // valid only in State::Releasing
-    bool leadsThrough(const BusInstance &bus) const;
+    bool isRoutedThrough(const BusInstance &bus) const;
     // Whether the event counts for the limits of buses.
     bool countsOnBuses()
     {
@@ -179,7 +179,7 @@ public:
     void forgetInputBus(); // the bus is unloaded with its bank; the event plays on
     void forgetSnapshot(const SnapshotModel &model);
     // Reconnects the input bus and global parameters that were missing, after a bank has been loaded.
-    ZIRK_RESULT regainParts();
+    ZIRK_RESULT reconnectParts();
     // Ends instruments whose programmer sound reads from `memory`, that of a bank which is being unloaded, and gives
     // these sounds back to the host.
     ZIRK_RESULT returnSoundsFrom(const void *memory);
@@ -191,9 +191,9 @@ public:
     bool isTimelineActive() const override { return mState >= State::Playing; }
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
-    bool isStillInPass() const override;
+    bool isFrozenInPass() const override;
     bool isWaiting() const override { return mParent && !hasBegun(); }
-    Ticks timelinePosition() const override { return mLateSeek.value_or(mTimeline.currentPosition()); }
+    Ticks timelinePosition() const override { return mDeferredSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }
     uint32_t channelPriority() const override;
     uint32_t callbackMask() const override { return mOwner ? mOwner->callbackMask() : 0; }
@@ -232,11 +232,11 @@ public:
                                            TimelineSlot slot) override;
     ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
                                              TimelineSlot slot) override;
-    ZIRK_RESULT dropPlannedTriggers(ClockTime clock) override;
-    void forgetPlannedEnds(ClockTime clock) override;
+    ZIRK_RESULT truncateTriggers(ClockTime clock) override;
+    void cancelPlannedEnds(ClockTime clock) override;
     ZIRK_RESULT rescheduleWaitingTriggers() override;
     ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock, bool isHalt) override;
-    void forgetHalt(ClockTime clock) override;
+    void cancelHalt(ClockTime clock) override;
     bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) override;
     ZIRK_RESULT moveTriggersToTransition(ClockTime clock) override;
     ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) override;
@@ -300,7 +300,7 @@ private:
     // --- Creation.
     ZIRK_RESULT init();
     ZIRK_RESULT addParameterLayout(const Ref<ParameterLayoutModel> &id);
-    ZIRK_RESULT regainInputBus();
+    ZIRK_RESULT reconnectInputBus();
     ZIRK_RESULT registerTriggers();
 
     // --- Life.
@@ -309,29 +309,29 @@ private:
     bool hasBegun() const;
     bool isPausing() const;
     bool isCoolingDown() const;
-    ClockTime heardFrom() const; // mixer clock at which a start now would be heard
+    ClockTime nextStartClock() const; // mixer clock at which a start now would be heard
     bool mayStart(FullBus &full);
     ZIRK_RESULT refuseStart();
     ZIRK_RESULT updateForStart(bool isRestart);
     bool isWaitingForSampleData();
     ZIRK_RESULT updatePlaying();
     ZIRK_RESULT updateStopping();
-    bool movesWithFrame();
-    bool goesOn() const;
+    bool tryDeferMoves();
+    bool isScheduling() const;
     bool hasEnded() const;
     bool isInnerHeard() const; // a nested event still plays, maybe only its effect tails
     ZIRK_RESULT stopPlaying(StopMode mode);
     ZIRK_RESULT stopWithRelease();
     ZIRK_RESULT endRelease();
     ZIRK_RESULT fadeOut();
-    bool mayFadeBehindEnd() const;
-    ZIRK_RESULT fadeBehindEnd();
+    bool mayFadeAfterStop() const;
+    ZIRK_RESULT fadeAfterStop();
     ZIRK_RESULT beginStopping(ClockTime clock);
     ZIRK_RESULT resetToStopped(bool isRestarting);
     void setState(State state);
     void joinInputBus();
     void publishFigures();
-    bool isOverBy(ClockTime parentClock);
+    bool willEndBefore(ClockTime parentClock);
     bool mayStartOnBuses(FullBus &full);
     ZIRK_RESULT makeRoomOnBuses(const FullBus &known);
     ClockTime horizon();
@@ -349,8 +349,8 @@ private:
     ZIRK_RESULT update3DAttributes();
     ZIRK_RESULT reset3DProperties();
     bool hasMoved();
-    ZIRK_RESULT tellPlace(std::span<EffectInstance *const> effects) const;
-    bool isShiftedAbove() const;
+    ZIRK_RESULT sendPosition(std::span<EffectInstance *const> effects) const;
+    bool hasParentDoppler() const;
     ZIRK_RESULT updateDoppler();
     ZIRK_RESULT setDistance(float &distance, float value);
     void refreshEstimatedAudibility();
@@ -358,11 +358,12 @@ private:
     ZIRK_RESULT setChannelPriority(int32_t priority);
 
     // --- Triggers.
-    bool takesInstruments() const;
+    bool mayStartInstruments() const;
     TriggerState *findTrigger(const ZIRK_GUID &instrument);
     ZIRK_RESULT getOrCreateTrigger(const ZIRK_GUID &instrument, TriggerState **trigger);
     InstrumentInstanceManager &managerOf(const TriggerState &trigger);
-    ZIRK_RESULT joinVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit, ClockTime clock);
+    ZIRK_RESULT startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
+                                 ClockTime clock);
     ZIRK_RESULT stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel);
 
     // --- Programmer sounds. They belong to the host, and go back to him only when the mixer no longer reads them.
@@ -374,7 +375,7 @@ private:
         ClockTime clock = 0;
         String name;
     };
-    template <class Call> ZIRK_RESULT askOwner(Call call);
+    template <class Call> ZIRK_RESULT callOwner(Call call);
     bool canReleaseSound(const ReleaseEntry &entry, ClockTime now) const;
     ZIRK_RESULT processReleaseQueue(bool flush);
 
@@ -403,7 +404,7 @@ private:
     DynamicArray<EffectInstance *> mSideChainEffects, mPositionDependentEffects;
     DynamicArray<Owned<SequentialPlaylistOrder>> mPlaylistOrders;
     DynamicArray<Owned<ReleaseEntry>> mReleaseQueue;
-    int mLentSounds = 0;                    // programmer sounds that the event still has
+    int mBorrowedSounds = 0;                // programmer sounds that the event still has
     ZIRK::DSPConnection *mOutput = nullptr; // connection to the input bus, while the event plays
 
     State mState = State::Stopped;
@@ -415,11 +416,11 @@ private:
         bool isForNextStart = false; // the event was about to end, so the seek applies to its next start
     };
     std::optional<SeekInPass> mLastSeek; // since the last start
-    // Seek and key-offs that the host has asked for while they could not be carried out; see moveLate.
-    std::optional<Ticks> mLateSeek;
-    int mLateKeyOffs = 0;
+    // Seek and key-offs that the host has asked for while they could not be carried out; see applyDeferredMoves.
+    std::optional<Ticks> mDeferredSeek;
+    int mDeferredKeyOffs = 0;
     // The host has called start, and the start is still to come: a stop before that answers with STARTREFUSED.
-    bool mOwesAnswer = false;
+    bool mIsHostStartPending = false;
     bool mIsReleased = false;
     bool mIsStarted = false;
     bool mIsStopping = false; // its conditions are ending the event; see beginStopping
@@ -451,7 +452,7 @@ private:
     float mListenerDistance = -1; // below 0: not known
     float mAudibility = 1;
     bool mIsAudibilityKnown = false;
-    float mPlacedDistance = -1; // listener distance at the last update3DAttributes
+    float mLastListenerDistance = -1; // listener distance at the last update3DAttributes
     float mAPIPitch = 1, mDopplerFactor = 1, mDopplerLevel = 0;
     float mMinimumDistance, mMaximumDistance; // the author's
     float mMinimumDistanceOverride = -1, mMaximumDistanceOverride = -1, mCooldownOverride = -1;

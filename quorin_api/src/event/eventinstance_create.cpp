@@ -37,7 +37,7 @@ ZIRK_RESULT EventInstance::create(PlaybackSystem &system, EventModel &model, Eve
     ZIRK_ASSERT_TEXT(parent || model.mSnapshot || model.mInputBus, "model->inputBus().isValid()",
                      ZIRK_ERR_BAD_ARGUMENT);
     const EventContainer *container = system.findContainer(model.mID);
-    ZIRK_REQUIRE(!container || !container->mIsLeaving, ZIRK_ERR_NOT_FOUND);
+    ZIRK_REQUIRE(!container || !container->mIsUnloading, ZIRK_ERR_NOT_FOUND);
     Owned<EventInstance> made = make<EventInstance>(system, model, *timeline, parent);
     ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
     const MemoryTracking::ThreadOwnerScope owner(made.get());
@@ -140,7 +140,7 @@ ZIRK_RESULT EventInstance::registerTriggers()
     return ZIRK_OK;
 }
 
-void EventInstance::countForHost()
+void EventInstance::countAsHostEvent()
 {
     mIsMadeByHost = true;
     ++mSystem.mHostEvents;
@@ -162,7 +162,7 @@ EventInstance::~EventInstance()
     mSystem.mHostEvents -= mIsMadeByHost;
     if (mShadow)
         mShadow->unlink();
-    mSystem.forgetStart(*this);
+    mSystem.removeDeferredStart(*this);
     if (mContainer)
     {
         mContainer->onStopped(*this);
@@ -179,7 +179,7 @@ EventInstance::~EventInstance()
         IntrusiveList<EventInstance, InParent>::unlink(nested);
         nested->assignOwner(nullptr);
     }
-    leaveHost();
+    detachFromHost();
     if (mInstrument)
         mInstrument->onEventDestroyed();
 

@@ -1,6 +1,6 @@
 // Programmer sounds, which the host lends to an event, and the callbacks that tell him what happens.
 //
-// All calls to the host go through `askOwner`. During such a call the event and its parents are busy: what the host
+// All calls to the host go through `callOwner`. During such a call the event and its parents are busy: what the host
 // asks of them waits, so they still exist when he returns.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
@@ -8,7 +8,7 @@
 #include "runtime/firstfailure.h"
 #include "zirk_quorin_common.h"
 
-template <class Call> ZIRK_RESULT EventInstance::askOwner(Call call)
+template <class Call> ZIRK_RESULT EventInstance::callOwner(Call call)
 {
     if (!mOwner)
         return ZIRK_OK;
@@ -26,28 +26,29 @@ ZIRK_RESULT EventInstance::createProgrammerSound(const ZIRK_GUID &instrument, co
                                                  int *subsound)
 {
     ZIRK_TRY(
-        askOwner([&](EventOwner &owner) { return owner.createProgrammerSound(instrument, name, sound, subsound); }));
+        callOwner([&](EventOwner &owner) { return owner.createProgrammerSound(instrument, name, sound, subsound); }));
     if (!*sound && mOwner)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "createProgrammerSoundImpl",
                  "Programmer sound callback for instrument '%s' returned no sound.\n", name);
-    mLentSounds += *sound != nullptr;
+    mBorrowedSounds += *sound != nullptr;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
                                                   int subsound)
 {
-    --mLentSounds;
+    --mBorrowedSounds;
     Owned<ReleaseEntry> entry = make<ReleaseEntry>(instrument, sound, subsound);
     const bool canWait =
         entry && entry->name.set(name) == ZIRK_OK && mReleaseQueue.reserve(mReleaseQueue.count() + 1) == ZIRK_OK;
     if (!canWait || canReleaseSound(*entry, mSystem.mMasterClock))
-        return askOwner([&](EventOwner &owner)
-                        { return owner.destroyProgrammerSound(instrument, name, sound, subsound); });
+        return callOwner([&](EventOwner &owner)
+                         { return owner.destroyProgrammerSound(instrument, name, sound, subsound); });
     entry->clock = mSystem.mMasterClock + 2 * ClockTime(mSystem.mDSPBufferLength);
     mReleaseQueue.pushBack();
     mReleaseQueue.last() = std::move(entry);
-    return IntrusiveList<EventInstance, InLending>::isLinked(this) ? ZIRK_OK : mSystem.mLendingEvents.pushBack(this);
+    return IntrusiveList<EventInstance, InBorrowing>::isLinked(this) ? ZIRK_OK
+                                                                     : mSystem.mBorrowingEvents.pushBack(this);
 }
 
 // A stream must have come to rest. For a sample, the mixer must have finished the blocks that may read it.
@@ -67,7 +68,7 @@ ZIRK_RESULT EventInstance::returnSounds()
 {
     const ZIRK_RESULT result = processReleaseQueue(false);
     if (mReleaseQueue.isEmpty())
-        IntrusiveList<EventInstance, InLending>::unlink(this);
+        IntrusiveList<EventInstance, InBorrowing>::unlink(this);
     return result;
 }
 
@@ -83,7 +84,7 @@ ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)
         }
         const Owned<ReleaseEntry> entry = std::move(mReleaseQueue[i]);
         mReleaseQueue.removeAt(i);
-        result.note(askOwner(
+        result.note(callOwner(
             [&](EventOwner &owner) {
                 return owner.destroyProgrammerSound(entry->instrument, entry->name.text(), entry->sound,
                                                     entry->subsound);
@@ -97,7 +98,7 @@ ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)
 ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
 {
     publishFigures(); // the host may read them in the callback
-    return askOwner([&](EventOwner &owner) { return owner.onEventCallback(type, parameter); });
+    return callOwner([&](EventOwner &owner) { return owner.onEventCallback(type, parameter); });
 }
 
 // Callbacks of nested events: the host gets only those types whose news he can't learn in another way.
@@ -107,37 +108,37 @@ ZIRK_RESULT EventInstance::onEventCallback(uint32_t type, void *parameter)
                                    ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED | ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED |
                                    ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
     constexpr uint32_t kOnTimeline = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
-    if (type & kOnTimeline && isFadingBehindEnd()) // the host has been told already that the event is over
+    if (type & kOnTimeline && isFadingAfterStop()) // the host has been told already that the event is over
         return ZIRK_OK;
     return type & kPassedOn ? fireCallback(type, parameter) : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::pluginDSPCreated(const char *name, ZIRK::DSP *dsp)
 {
-    return askOwner([&](EventOwner &owner) { return owner.pluginDSPCreated(name, dsp); });
+    return callOwner([&](EventOwner &owner) { return owner.pluginDSPCreated(name, dsp); });
 }
 
 ZIRK_RESULT EventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp)
 {
-    return askOwner([&](EventOwner &owner) { return owner.pluginDSPDestroyed(name, dsp); });
+    return callOwner([&](EventOwner &owner) { return owner.pluginDSPDestroyed(name, dsp); });
 }
 
-static void tellOfPlugins(BusInstance &bus, bool created)
+static void reportPlugins(BusInstance &bus, bool created)
 {
     bus.eachEffect([&](EffectInstance &effect) { effect.fireCreatedCallback(created); });
     for (BusInstance *input : bus.inputs())
-        tellOfPlugins(*input, created);
+        reportPlugins(*input, created);
 }
 
 ZIRK_RESULT EventInstance::fireCreatedCallback()
 {
     ZIRK_TRY(fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_CREATED, nullptr));
-    tellOfPlugins(*mMasterTrack, true);
+    reportPlugins(*mMasterTrack, true);
     return ZIRK_OK;
 }
 
 // Gives all programmer sounds back, and tells the host that the event is gone, while the event still exists.
-void EventInstance::leaveHost()
+void EventInstance::detachFromHost()
 {
     if (mShadow)
         mShadow->unlink();
@@ -147,7 +148,7 @@ void EventInstance::leaveHost()
                  "sounds are released.\n");
     processReleaseQueue(true);
     if (mMasterTrack)
-        tellOfPlugins(*mMasterTrack, false);
+        reportPlugins(*mMasterTrack, false);
     fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED, nullptr);
     if (mShadow)
         mShadow->onDestroyed();

@@ -8,7 +8,7 @@
 
 namespace
 {
-enum class Way
+enum class Placement
 {
     None, // not on the timeline itself: in a transition, by a condition, or in a playlist
     Triggered,
@@ -17,7 +17,7 @@ enum class Way
 };
 
 // How an event comes to play an instrument.
-Way wayTo(const ZIRK_GUID &instrument, const EventModel &event, const TimelineModel &timeline)
+Placement findPlacement(const ZIRK_GUID &instrument, const EventModel &event, const TimelineModel &timeline)
 {
     const auto isOn = [&](const DynamicArray<TriggerRecord> &places)
     {
@@ -25,10 +25,10 @@ Way wayTo(const ZIRK_GUID &instrument, const EventModel &event, const TimelineMo
                            [&](const TriggerRecord &place) { return place.instrument == instrument; });
     };
     if (isOn(timeline.triggered()))
-        return Way::Triggered;
+        return Placement::Triggered;
     if (isOn(timeline.timeLocked()))
-        return Way::TimeLocked;
-    return event.mInstruments.contains(instrument) ? Way::WithEvent : Way::None;
+        return Placement::TimeLocked;
+    return event.mInstruments.contains(instrument) ? Placement::WithEvent : Placement::None;
 }
 } // namespace
 
@@ -63,9 +63,9 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     {
         trigger->isOnTimeline = trigger->isInTransition = false;
         const ZIRK_GUID id = trigger->model->mID;
-        const Way was = wayTo(id, before ? *before : mModel, timelineBefore ? *timelineBefore : timeline);
-        const Way now = wayTo(id, mModel, timeline);
-        if (was == Way::None || now == Way::None || was == now)
+        const Placement was = findPlacement(id, before ? *before : mModel, timelineBefore ? *timelineBefore : timeline);
+        const Placement now = findPlacement(id, mModel, timeline);
+        if (was == Placement::None || now == Placement::None || was == now)
             continue;
         // The instrument begins anew in its new way, and must not be heard twice.
         result.note(mTriggeredInstruments.cutInstrumentsForModel(id));
@@ -74,7 +74,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     }
     result.note(registerTriggers());
     result.note(mTimeline.hotswapModels(lookup, horizon()));
-    if (before && goesOn())
+    if (before && isScheduling())
         result.note(startNewInstruments(*before));
     result.note(hotswapTriggers());
     mTriggeredInstruments.destroyIdle();
@@ -116,7 +116,7 @@ void EventInstance::removeOldTracks()
                               mTimeLockedInstruments.playsOn(*track);
         bool isIdle = false;
         if (isOld)
-            track->leaveSends();
+            track->disconnectSends();
         if (isOld && !isNeeded)
             track->isIdle(&isIdle);
         if (isIdle)

@@ -69,7 +69,7 @@ void EventInstance::refreshEstimatedAudibility()
 // Whether the event or its listeners have moved since the last pass, which has updated all positions.
 bool EventInstance::hasMoved()
 {
-    return mState3D.hasChanged || (mSystem.mListeners.haveChanged() && listenerDistance() != mPlacedDistance);
+    return mState3D.hasChanged || (mSystem.mListeners.haveChanged() && listenerDistance() != mLastListenerDistance);
 }
 
 // In the frame of its start an event keeps the level with which the limits admitted it: nothing of it is heard yet, and
@@ -99,7 +99,7 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
     mIsPaused = paused;
     // The start decides whether the group stands still.
     const bool isYetToStart = mState != State::Stopped && mState < State::Playing;
-    if (isYetToStart || isFadingBehindEnd())
+    if (isYetToStart || isFadingAfterStop())
         return ZIRK_OK;
     if (mMasterTrack->isHeld() && !paused)
         for (EffectInstance *effect : mPositionDependentEffects)
@@ -115,7 +115,7 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade, C
     if (end && fade)
     {
         constexpr double kRounding = 2; // between the event's clock and the parent's
-        mTimeline.mCut = saturate<ClockTime>(clockAt(end) - kRounding);
+        mTimeline.mCutClock = saturate<ClockTime>(clockAt(end) - kRounding);
         mFadeStopClock = end;
         ZIRK_TRY(fadeOutAtStop());
     }
@@ -129,18 +129,18 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade, C
 
 ZIRK_RESULT EventInstance::fadeOutAtStop()
 {
-    return mFadeStopClock && !isOverBy(mFadeStopClock)
+    return mFadeStopClock && !willEndBefore(mFadeStopClock)
                ? mMasterTrack->channelGroup()->setFadePointRamp(mFadeStopClock, 0)
                : ZIRK_OK;
 }
 
-bool EventInstance::forgetStop(ClockTime clock)
+bool EventInstance::cancelStop(ClockTime clock)
 {
     const ClockTime cut = mFadeStopClock;
     if (mIsStopping || std::max(cut, mStopDelayClock) <= clock)
         return false;
     mFadeStopClock = mStopDelayClock = 0;
-    mTimeline.mCut = TimelineInstance::kNeverCut;
+    mTimeline.mCutClock = TimelineInstance::kNeverCut;
     if (!cut)
         return true;
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
@@ -158,9 +158,9 @@ ZIRK_RESULT EventInstance::overlapSuccessor()
     ClockTime start = 0;
     ZIRK_TRY(group->getDelay(&start, nullptr));
     ZIRK_TRY(group->removeFadePoints(stop - std::min(stop, kFadeClocks), stop));
-    const ClockTime cut = mTimeline.mCut;
+    const ClockTime cut = mTimeline.mCutClock;
     ZIRK_TRY(setDelay(start, stop + kFadeClocks, true, kFadeClocks));
-    mTimeline.mCut = cut;
+    mTimeline.mCutClock = cut;
     for (InstrumentInstanceManager *manager : {&mTimeLockedInstruments, &mTriggeredInstruments})
         manager->cancelFrom(saturate<ClockTime>(clockAt(stop))); // the successor plays from there on
     return ZIRK_OK;
@@ -189,7 +189,7 @@ ZIRK_RESULT EventInstance::planUpTo(ClockTime parentClock)
 
 // Whether the event comes to its own end before that clock of its parent group. As long as a release may follow, the
 // answer is no.
-bool EventInstance::isOverBy(ClockTime parentClock)
+bool EventInstance::willEndBefore(ClockTime parentClock)
 {
     if (!isTimelineActive() || planUpTo(parentClock) != ZIRK_OK || mTimeLockedInstruments.hasRelease())
         return false;
@@ -304,7 +304,7 @@ float EventInstance::listenerDistance()
 
 void EventInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
 {
-    mState3D.attributes = toUsable(attributes, mState3D.attributes.up);
+    mState3D.attributes = sanitizeAttributes(attributes, mState3D.attributes.up);
     mState3D.hasChanged = true;
 }
 
@@ -321,10 +321,10 @@ ZIRK_RESULT EventInstance::addPositionDependentEffect(EffectInstance &effect)
         return ZIRK_OK; // the next start tells the effect where the event is
     ZIRK_TRY(effect.setAttenuationRange(getMinimumDistance(), getMaximumDistance()));
     EffectInstance *const added = &effect;
-    return tellPlace({&added, 1});
+    return sendPosition({&added, 1});
 }
 
-ZIRK_RESULT EventInstance::tellPlace(std::span<EffectInstance *const> effects) const
+ZIRK_RESULT EventInstance::sendPosition(std::span<EffectInstance *const> effects) const
 {
     const Listeners &listeners = mSystem.mListeners;
     const ZIRK_3D_ATTRIBUTES &place = mState3D.attributes;
@@ -366,7 +366,7 @@ ZIRK_RESULT EventInstance::update3DAttributes()
 {
     const ZIRK_3D_ATTRIBUTES &place = mState3D.attributes;
     if (!mPositionDependentEffects.isEmpty())
-        ZIRK_TRY(tellPlace({mPositionDependentEffects.begin(), mPositionDependentEffects.end()}));
+        ZIRK_TRY(sendPosition({mPositionDependentEffects.begin(), mPositionDependentEffects.end()}));
     ZIRK_TRY(updateDoppler());
     mListenerDistance = -1;
     for (ParameterInstance *parameter : mParameters)
@@ -374,14 +374,14 @@ ZIRK_RESULT EventInstance::update3DAttributes()
     ZIRK_TRY(mTimeLockedInstruments.set3DAttributes(place));
     ZIRK_TRY(mTriggeredInstruments.set3DAttributes(place));
     mState3D.hasChanged = false;
-    mPlacedDistance = listenerDistance();
+    mLastListenerDistance = listenerDistance();
     return ZIRK_OK;
 }
 
 // Whether a parent has a Doppler shift, which nested events share: a second one must not be added.
-bool EventInstance::isShiftedAbove() const
+bool EventInstance::hasParentDoppler() const
 {
-    return mParent && (mParent->mDopplerLevel != 0 || mParent->isShiftedAbove());
+    return mParent && (mParent->mDopplerLevel != 0 || mParent->hasParentDoppler());
 }
 
 // An object that jumps seems to move at enormous speed. Speeds near that of sound would make a howl, and higher ones
@@ -389,7 +389,7 @@ bool EventInstance::isShiftedAbove() const
 ZIRK_RESULT EventInstance::updateDoppler()
 {
     float factor = 1;
-    if (mDopplerLevel != 0 && !isShiftedAbove())
+    if (mDopplerLevel != 0 && !hasParentDoppler())
     {
         constexpr float kMostShift = 4; // two octaves
         constexpr float kSlowest = kSpeedOfSound / kMostShift;

@@ -22,7 +22,7 @@ ZIRK_RESULT EventInstance::updateStopping()
         ZIRK_TRY(endRelease());
     if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock && !isInnerHeard())
         // Effects that stand still have no tail to wait for.
-        setState(isPausing() || isStill() ? State::Finishing : State::WaitingForIdle);
+        setState(isPausing() || isFrozen() ? State::Finishing : State::WaitingForIdle);
     if (mState == State::WaitingForIdle)
     {
         mTimeLockedInstruments.clear();
@@ -45,11 +45,11 @@ ZIRK_RESULT EventInstance::updateStopping()
 
 ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
-    if (mSystem.forgetMove(*this))
-        ZIRK_TRY(moveLate());
-    mSystem.forgetStart(*this);
-    const bool owesAnswer = std::exchange(mOwesAnswer, false);
-    return owesAnswer && mState == State::Stopped ? refuseStart() : stopPlaying(mode);
+    if (mSystem.removeDeferredMoves(*this))
+        ZIRK_TRY(applyDeferredMoves());
+    mSystem.removeDeferredStart(*this);
+    const bool wasHostStartPending = std::exchange(mIsHostStartPending, false);
+    return wasHostStartPending && mState == State::Stopped ? refuseStart() : stopPlaying(mode);
 }
 
 ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
@@ -60,7 +60,7 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
     {
         // An event that has not begun or that stands still is inaudible, so it needs no fade. What is stopped in a
         // pause must not be heard again after the pause, so it has no release.
-        if (!hasBegun() || isStill())
+        if (!hasBegun() || isFrozen())
             mode = StopMode_Immediate;
         else if (isPausing() && mode == StopMode_AllowFadeOut)
             mode = StopMode_Quick;
@@ -138,17 +138,17 @@ ZIRK_RESULT EventInstance::fadeOut()
 // leaves an event in other ways, as a spatial object or through a transceiver, would end with a click. So the
 // instruments themselves have to fade out while the event is still connected.
 
-bool EventInstance::mayFadeBehindEnd() const
+bool EventInstance::mayFadeAfterStop() const
 {
-    return !mParent && mIsConnected && mLentSounds == 0 && mState != State::Finishing && hasBegun() && !isStill();
+    return !mParent && mIsConnected && mBorrowedSounds == 0 && mState != State::Finishing && hasBegun() && !isFrozen();
 }
 
-bool EventInstance::isFadingBehindEnd() const
+bool EventInstance::isFadingAfterStop() const
 {
     return IntrusiveList<EventInstance, InFading>::isLinked(this);
 }
 
-ZIRK_RESULT EventInstance::fadeBehindEnd()
+ZIRK_RESULT EventInstance::fadeAfterStop()
 {
     ZIRK_TRY(fadeOut());
     if (mOutput)
@@ -194,7 +194,7 @@ ZIRK_RESULT EventInstance::instrumentStopped(ClockTime clock)
 // no STOPPED callback.
 ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
 {
-    const bool fades = !isRestarting && mayFadeBehindEnd() && fadeBehindEnd() == ZIRK_OK;
+    const bool fades = !isRestarting && mayFadeAfterStop() && fadeAfterStop() == ZIRK_OK;
     mIsStarted = false;
     mState = State::FadingOut; // no instrument may begin while the others end
     if (!fades)
@@ -222,8 +222,8 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     if (mSnapshot)
         result.note(mSnapshot->setActive(false));
     mIsStopping = mWasFadedOut = false;
-    mLateSeek.reset();
-    mLateKeyOffs = 0;
+    mDeferredSeek.reset();
+    mDeferredKeyOffs = 0;
     mFadeStopClock = mStopDelayClock = mHandoverClock = 0;
     if (!isRestarting)
         mIsVirtual = false; // the next start reports to the host anew whether the event is virtual

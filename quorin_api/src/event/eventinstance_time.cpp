@@ -10,16 +10,16 @@
 // --- Seeks and key-offs.
 
 // The host may call this in a callback from the midst of the timeline's update. Then the key-off or seek waits until
-// that update is done; see moveLate.
+// that update is done; see applyDeferredMoves.
 ZIRK_RESULT EventInstance::keyOff()
 {
-    if ((mBusy > 0 && isTimelineActive()) || mSystem.isToStart(*this))
+    if ((mBusy > 0 && isTimelineActive()) || mSystem.isStartDeferred(*this))
     {
-        ++mLateKeyOffs;
+        ++mDeferredKeyOffs;
         return ZIRK_OK;
     }
     mKeyOffPass = mSystem.mUpdateCounter;
-    if (isTimelineActive() && !goesOn())
+    if (isTimelineActive() && !isScheduling())
         return ZIRK_OK;
     const BusyScope busy(*this);
     return mTimeline.keyOff(horizon());
@@ -30,11 +30,11 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
     mLastSeek = {mSystem.mUpdateCounter, position};
     if (mBusy > 0 && isTimelineActive())
     {
-        mLateSeek = position;
+        mDeferredSeek = position;
         publishFigures();
         return ZIRK_OK;
     }
-    if (isTimelineActive() && !goesOn())
+    if (isTimelineActive() && !isScheduling())
     {
         mLastSeek->isForNextStart = true;
         return ZIRK_OK;
@@ -47,40 +47,41 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
 
 // Seeks and key-offs wait for all host calls of the frame: parameters that are set in the same frame may decide where
 // the timeline continues. Returns false where there is nothing to wait for.
-bool EventInstance::movesWithFrame()
+bool EventInstance::tryDeferMoves()
 {
-    if (mSystem.mPhase != PlaybackCore::HostCalls || mBusy > 0 || !isTimelineActive() || mSystem.isToStart(*this))
+    if (mSystem.mPhase != PlaybackCore::HostCalls || mBusy > 0 || !isTimelineActive() || mSystem.isStartDeferred(*this))
         return false;
-    mSystem.moveLater(*this);
+    mSystem.deferMoves(*this);
     return true;
 }
 
 ZIRK_RESULT EventInstance::keyOffForHost()
 {
-    if (!movesWithFrame())
+    if (!tryDeferMoves())
         return keyOff();
-    ++mLateKeyOffs;
+    ++mDeferredKeyOffs;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::seekForHost(Ticks position)
 {
-    if (mLateKeyOffs > 0 && mSystem.forgetMove(*this)) // the key-offs were meant for the place before the seek
-        ZIRK_TRY(moveLate());
-    if (!movesWithFrame())
+    // The key-offs were meant for the place before the seek.
+    if (mDeferredKeyOffs > 0 && mSystem.removeDeferredMoves(*this))
+        ZIRK_TRY(applyDeferredMoves());
+    if (!tryDeferMoves())
         return seekTo(position);
     mLastSeek = {mSystem.mUpdateCounter, position};
-    mLateSeek = position;
+    mDeferredSeek = position;
     publishFigures();
     return ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::moveLate()
+ZIRK_RESULT EventInstance::applyDeferredMoves()
 {
     FirstFailure result;
-    if (const std::optional<Ticks> position = std::exchange(mLateSeek, std::nullopt))
+    if (const std::optional<Ticks> position = std::exchange(mDeferredSeek, std::nullopt))
         result.note(seekTo(*position));
-    for (int left = std::exchange(mLateKeyOffs, 0); left > 0; --left)
+    for (int left = std::exchange(mDeferredKeyOffs, 0); left > 0; --left)
         result.note(keyOff());
     return result;
 }
@@ -98,7 +99,7 @@ EndTime EventInstance::getEndTime()
     if (end.state != EndTime::Known)
         return end;
     if (end.clock <= length)
-        end = {EndTime::Known, length, mTimeline.lengthRest()};
+        end = {EndTime::Known, length, mTimeline.lengthRemainder()};
     return end.clock < scheduled ? end : EndTime{EndTime::Unknown, 0};
 }
 
@@ -110,22 +111,22 @@ bool EventInstance::hasPlayedOut()
     return end.state == EndTime::Known && end.clock <= clock();
 }
 
-bool EventInstance::isLeaving() const
+bool EventInstance::isAboutToEnd() const
 {
     return mHandoverClock || (mFadeStopClock && mParentClock + kFadeClocks >= mFadeStopClock) ||
-           (mParent && mParent->isLeaving());
+           (mParent && mParent->isAboutToEnd());
 }
 
-bool EventInstance::hasLeft() const
+bool EventInstance::hasBeenCut() const
 {
-    const ClockTime overlap = isStill() ? 0 : mOverlap; // no successor begins in a pause
-    return (mFadeStopClock && mParentClock + overlap >= mFadeStopClock) || (overlap && hasBeenFollowed()) ||
-           (mParent && mParent->hasLeft());
+    const ClockTime overlap = isFrozen() ? 0 : mOverlap; // no successor begins in a pause
+    return (mFadeStopClock && mParentClock + overlap >= mFadeStopClock) || (overlap && hasSuccessorBegun()) ||
+           (mParent && mParent->hasBeenCut());
 }
 
 // Whether a later nested event of the same instrument plays already. An event that was cut late may outlast the whole
 // next round of a short loop. That round is left out then, and the one after it begins before this event has ended.
-bool EventInstance::hasBeenFollowed() const
+bool EventInstance::hasSuccessorBegun() const
 {
     bool isLater = false;
     for (const EventInstance *each : mParent->mNestedEvents)
@@ -140,9 +141,9 @@ bool EventInstance::hasBeenFollowed() const
 
 // A group starts and ends by the clock of the group around it. This converts that clock to mixer samples and back.
 // Groups further out may still wait for their own start.
-struct ClockAround
+struct ParentClock
 {
-    explicit ClockAround(ZIRK::ChannelGroup *group)
+    explicit ParentClock(ZIRK::ChannelGroup *group)
     {
         ClockTime parentStart = 0;
         ZIRK::ChannelGroup *parent = nullptr;
@@ -158,17 +159,20 @@ struct ClockAround
                 break;
         }
         parent->getDelay(&parentStart, nullptr);
-        waits = ClockAround(parent).samplesUntil(parentStart);
+        startDelay = ParentClock(parent).samplesUntil(parentStart);
     }
-    double samplesUntil(ClockTime clock) const { return clock > now ? waits + double(clock - now) / speed : waits; }
+    double samplesUntil(ClockTime clock) const
+    {
+        return clock > now ? startDelay + double(clock - now) / speed : startDelay;
+    }
     ClockTime after(double samples) const
     {
-        return now + saturate<uint32_t>(std::max(samples - waits, 0.0) * speed + 0.5);
+        return now + saturate<uint32_t>(std::max(samples - startDelay, 0.0) * speed + 0.5);
     }
 
     ClockTime now = 0;
-    double waits = 0; // mixer samples until that clock starts to move
-    double speed = 1; // of that clock, relative to the mixer's
+    double startDelay = 0; // mixer samples until that clock starts to move
+    double speed = 1;      // of that clock, relative to the mixer's
 };
 
 double EventInstance::samplesToStart() const
@@ -182,7 +186,7 @@ double EventInstance::samplesToStart() const
     ClockTime start = 0;
     if (hasBegun() || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
         return 0;
-    return ClockAround(mMasterTrack->channelGroup()).samplesUntil(start);
+    return ParentClock(mMasterTrack->channelGroup()).samplesUntil(start);
 }
 
 // The earliest end of this event and its parents. The last samples of an event that is cut off don't count: it fades
@@ -194,21 +198,21 @@ double EventInstance::samplesToEnd()
     if (const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown};
         end.state == EndTime::Known)
         left = std::min(left,
-                        ClockAround(mMasterTrack->channelGroup()).samplesUntil(end.clock - std::min(end.clock, kLast)));
+                        ParentClock(mMasterTrack->channelGroup()).samplesUntil(end.clock - std::min(end.clock, kLast)));
     return left;
 }
 
 ZIRK_RESULT EventInstance::planFor(double samples)
 {
-    return mInstrument ? planUpTo(ClockAround(mMasterTrack->channelGroup()).after(samples)) : ZIRK_OK;
+    return mInstrument ? planUpTo(ParentClock(mMasterTrack->channelGroup()).after(samples)) : ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::giveWay(double samples)
+ZIRK_RESULT EventInstance::stopForRival(double samples)
 {
-    if (samples <= samplesToStart() || isStill())
+    if (samples <= samplesToStart() || isFrozen())
         return stopPlaying(StopMode_Quick);
     if (mInstrument)
-        return mInstrument->setStopTime(ClockAround(mMasterTrack->channelGroup()).after(samples), true);
+        return mInstrument->setStopTime(ParentClock(mMasterTrack->channelGroup()).after(samples), true);
     mHandoverClock = mSystem.mMasterClock + saturate<uint32_t>(samples);
     return ZIRK_OK;
 }

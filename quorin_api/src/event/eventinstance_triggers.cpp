@@ -73,7 +73,7 @@ ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instan
 ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
                                                       bool timeLocked, TimelineSlot slot)
 {
-    if (!goesOn()) // happens in a live update
+    if (!isScheduling()) // happens in a live update
         return ZIRK_OK;
     // The trigger exists already, unless the host seeks in a callback before the event has followed a live update.
     TriggerState *trigger;
@@ -89,11 +89,11 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     const int64_t passed = int64_t(begin) - scheduler.mPlaceStart;
     const bool isBehindHalt = passed + kRounding >= int64_t(state.visit.end) - state.visit.placeStart;
     state = {{begin, TriggerState::Visit::kOpen, scheduler.mPlaceStart}, state.visit};
-    if (!trigger->mayPlay() || (isBehindHalt && state.previous.wasOver))
+    if (!trigger->mayPlay() || (isBehindHalt && state.previous.hadEnded))
         return ZIRK_OK;
     Scheduler own = scheduler;
-    own.mGoesOn = isBehindHalt && state.previous.wasBrought;
-    own.mWait = state.previous.wait;
+    own.mContinuesAfterHalt = isBehindHalt && state.previous.hadInstance;
+    own.mRemainingDelay = state.previous.remainingDelay;
     return own.schedule(*trigger, slot);
 }
 
@@ -134,13 +134,13 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
             const bool isDone = trigger->model->mType == ModelType::CommandInstrument &&
                                 mTimeLockedInstruments.countActiveAt(clock, trigger) == 0;
             const bool isOver = trigger->mayPlay() && (trigger->instanceCount == 0 || isDone);
-            bool isBrought = false;
+            bool hasInstance = false;
             for (const InstrumentInstance *instance : trigger->instances)
-                isBrought |= instance->isActive();
-            const ClockTime wait = trigger->wantedStart - std::min(clock, trigger->wantedStart);
-            slot = isHalt
-                       ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.placeStart, isOver, isBrought, wait}}
-                       : TriggerState::Slot{};
+                hasInstance |= instance->isActive();
+            const ClockTime remainingDelay = trigger->wantedStart - std::min(clock, trigger->wantedStart);
+            slot = isHalt ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.placeStart, isOver, hasInstance,
+                                                remainingDelay}}
+                          : TriggerState::Slot{};
             // An instrument that begins in the last tick before a halt may share its sample with the halt. It has to
             // begin, so its stop comes a sample later.
             result.note(stopInstruments(*trigger, clock + (isHalt && slot.visit.begin == clock), kMainSlot, true));
@@ -148,34 +148,34 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
     return result;
 }
 
-void EventInstance::forgetHalt(ClockTime clock)
+void EventInstance::cancelHalt(ClockTime clock)
 {
     if (clock <= this->clock() + scheduleDelay(Change::Seek) + kFadeClocks)
         return; // too late: the halt may have been mixed
     for (TriggerState *trigger : mTriggers)
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot];
             trigger->isTimeLocked && slot.visit.end == clock &&
-            mTimeLockedInstruments.forgetHalt(*trigger, kMainSlot, clock))
+            mTimeLockedInstruments.cancelHalt(*trigger, kMainSlot, clock))
             slot.visit.end = TriggerState::Visit::kOpen;
 }
 
-ZIRK_RESULT EventInstance::dropPlannedTriggers(ClockTime clock)
+ZIRK_RESULT EventInstance::truncateTriggers(ClockTime clock)
 {
     FirstFailure result;
     for (TriggerState *trigger : mTriggers)
         if (trigger->isOnTimeline)
             for (const TimelineSlot slot : {kMainSlot, kLeavingSlot})
             {
-                bool wasDropped = false;
-                result.note(managerOf(*trigger).dropPlans(*trigger, slot, clock, &wasDropped));
+                bool wasCancelled = false;
+                result.note(managerOf(*trigger).truncateAt(*trigger, slot, clock, &wasCancelled));
                 TriggerState::Slot &state = trigger->slots[slot];
-                if (wasDropped || !state.isActive() || state.visit.begin >= clock)
+                if (wasCancelled || !state.isActive() || state.visit.begin >= clock)
                     state = {}; // the instrument may begin anew
             }
     return result;
 }
 
-void EventInstance::forgetPlannedEnds(ClockTime clock)
+void EventInstance::cancelPlannedEnds(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
     {
@@ -191,12 +191,12 @@ void EventInstance::forgetPlannedEnds(ClockTime clock)
             slot = {wasToLeave ? std::exchange(leaving, {}).visit : slot.previous};
         }
         for (InstrumentInstance *instance : trigger->instances)
-            instance->forgetTransition(clock);
+            instance->cancelTransition(clock);
         if (!trigger->isOnTimeline || slot.isActive())
             continue;
         // Over, as it was heard to its end.
         const bool isOver = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end;
-        const bool playsOn = trigger->mayPlay() && managerOf(*trigger).forgetStops(*trigger, kMainSlot, clock);
+        const bool playsOn = trigger->mayPlay() && managerOf(*trigger).cancelStops(*trigger, kMainSlot, clock);
         if (playsOn || isOver)
             visit.end = TriggerState::Visit::kOpen;
     }
@@ -244,9 +244,9 @@ ZIRK_RESULT EventInstance::notifyInstrumentStopped(InstrumentInstance &instrumen
 // --- Conditions.
 
 // No instrument begins in an event that fades out, nor in the events nested in it.
-bool EventInstance::takesInstruments() const
+bool EventInstance::mayStartInstruments() const
 {
-    return goesOn() && (!mParent || mParent->takesInstruments());
+    return isScheduling() && (!mParent || mParent->mayStartInstruments());
 }
 
 ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock)
@@ -258,8 +258,8 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
         return ZIRK_OK;
     const bool wasMet = trigger->areConditionsMet;
     const bool isMet = trigger->model->mConditions.evaluateParameters(*this);
-    const bool isFree = !trigger->isOnTimeline; // only its conditions say when it plays
-    if (!wasMet && !takesInstruments())
+    const bool isOffTimeline = !trigger->isOnTimeline; // only its conditions say when it plays
+    if (!wasMet && !mayStartInstruments())
         return ZIRK_OK;
     trigger->areConditionsMet = isMet;
     if (wasMet == isMet)
@@ -271,9 +271,9 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
         {
             // The timeline is laid out ahead: the end of the instrument is planned, maybe its start, too, or whole
             // rounds of a short loop.
-            if (bool wasDropped; trigger->slots[slot].isWantedAt(when))
-                ZIRK_TRY(managerOf(*trigger).dropPlans(*trigger, slot, when, &wasDropped));
-            if (trigger->slots[slot].isActive() || (slot == kMainSlot && isFree))
+            if (bool wasCancelled; trigger->slots[slot].isWantedAt(when))
+                ZIRK_TRY(managerOf(*trigger).truncateAt(*trigger, slot, when, &wasCancelled));
+            if (trigger->slots[slot].isActive() || (slot == kMainSlot && isOffTimeline))
             {
                 ZIRK_TRY(stopInstruments(*trigger, clock, slot, true));
                 trigger->slots[slot].wasStopped = trigger->slots[slot].isActive();
@@ -281,18 +281,18 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
         }
         return ZIRK_OK;
     }
-    if (isFree)
-        return joinVisit(*trigger, kMainSlot, {.end = TriggerState::Visit::kOpen}, clock);
+    if (isOffTimeline)
+        return startDuringVisit(*trigger, kMainSlot, {.end = TriggerState::Visit::kOpen}, clock);
     for (const TimelineSlot slot : {kLeavingSlot, kMainSlot}) // in the order of time
         for (const TriggerState::Visit &visit : {trigger->slots[slot].previous, trigger->slots[slot].visit})
             if (visit.end > when)
-                ZIRK_TRY(joinVisit(*trigger, slot, visit, clock));
+                ZIRK_TRY(startDuringVisit(*trigger, slot, visit, clock));
     return ZIRK_OK;
 }
 
 // Starts an instrument whose conditions are met only now, while the timeline is at its place or will come there.
-ZIRK_RESULT EventInstance::joinVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
-                                     ClockTime clock)
+ZIRK_RESULT EventInstance::startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
+                                            ClockTime clock)
 {
     Scheduler scheduler = mTimeline.scheduler(trigger.model->mQuantization);
     ClockTime &earliest = scheduler.mAnchor.clock;

@@ -74,7 +74,7 @@ ZIRK_RESULT EventInstrumentInstance::linkParameters()
     {
         ParameterInstance *outer = mEvent.findParameter(each.parameter);
         ParameterInstance *inner = mInner->findParameter(each.parameter);
-        if (outer && inner && !inner->isLinked() && !mModel.isMoved(each.index))
+        if (outer && inner && !inner->isLinked() && !mModel.hasInputs(each.index))
             ZIRK_TRY(inner->setLinkedParent(*outer));
     }
     return ZIRK_OK;
@@ -100,13 +100,14 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &wanted)
         ZIRK_TRY(resetProperty(each.index));
     ZIRK_TRY(innerGroup()->setPaused(false));
     const Ticks length = mInner->timeline().timelineModel().getLength();
-    const Ticks passed = start.keepsTime ? mInner->timeline().placeAfter(start.offset) : start.offset;
+    const Ticks passed = start.keepsTime ? mInner->timeline().positionAfter(start.offset) : start.offset;
     const Ticks place = addTicks(passed, saturate<uint64_t>(double(length) * start.percent * 0.01));
     if (place > length && pace() > 0)
-        mBehindEnd = double(mCore.mRate.clocks(std::min(Ticks(double(place - length) / pace()), wantedStart().offset)));
+        mClocksPastEnd =
+            double(mCore.mRate.clocks(std::min(Ticks(double(place - length) / pace()), wantedStart().offset)));
     ZIRK_TRY(mInner->seekTo(place));
     if (start.start == wanted.start && pace() == 1)
-        mInner->timeline().mStartRest = start.placeRest + uint32_t(start.rest * kTicksPerSecond + 0.5);
+        mInner->timeline().mStartRemainder = start.placeRemainder + uint32_t(start.remainder * kTicksPerSecond + 0.5);
     return mInner->start();
 }
 
@@ -148,13 +149,13 @@ ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool immediate
     if (end && end <= clock)
         return ZIRK_OK;
     const bool cut = immediate || mModel.mFlags & InstrumentModel::Cut;
-    const ClockTime stop = cut ? cutAt(clock) : clock; // a late cut fades out while the successor plays
+    const ClockTime stop = cut ? feasibleCutClock(clock) : clock; // a late cut fades out while the successor plays
     return mInner->setDelay(start, std::max(stop, start + 1), cut, stop > clock ? kFadeClocks : 0);
 }
 
-bool EventInstrumentInstance::forgetStop(ClockTime clock)
+bool EventInstrumentInstance::cancelStop(ClockTime clock)
 {
-    if (!mInner || !mInner->forgetStop(clock))
+    if (!mInner || !mInner->cancelStop(clock))
         return false;
     mState = State::Playing;
     return applyVolume() == ZIRK_OK;
@@ -170,10 +171,10 @@ EndTime EventInstrumentInstance::getEndTime()
     if (end.state != EndTime::Known)
         return end;
     const double left = pace() > 0 ? double(clocksBetween(mInnerClock, end.clock)) / pace() : 0;
-    if (left == 0 && mBehindEnd > 0)
-        return {EndTime::Known, mStart, -mBehindEnd};
+    if (left == 0 && mClocksPastEnd > 0)
+        return {EndTime::Known, mStart, -mClocksPastEnd};
     const double time = double(std::max(mStart, mNow)) + left;
-    return pace() == 1 ? EndTime::at(time + end.rest) : EndTime{EndTime::Known, saturate<uint64_t>(time + 0.5)};
+    return pace() == 1 ? EndTime::at(time + end.remainder) : EndTime{EndTime::Known, saturate<uint64_t>(time + 0.5)};
 }
 
 // --- Releases. Modulators or conditions of the inner event bring it to its end.
@@ -196,10 +197,10 @@ ZIRK_RESULT EventInstrumentInstance::release(ClockTime clock)
 }
 
 // A stop by conditions can't be taken back.
-bool EventInstrumentInstance::forgetOwnRelease(ClockTime clock)
+bool EventInstrumentInstance::cancelOwnRelease(ClockTime clock)
 {
     return !mInner ||
-           (!needsOwnRelease() && mInner->eventModulators().forgetStop(saturate<ClockTime>(mInner->clockAt(clock))));
+           (!needsOwnRelease() && mInner->eventModulators().cancelStop(saturate<ClockTime>(mInner->clockAt(clock))));
 }
 
 bool EventInstrumentInstance::isReleaseFinished() const
@@ -312,7 +313,7 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
     for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
     {
         ParameterInstance *inner = mInner->findParameter(each.parameter);
-        if (inner && mModel.isMoved(each.index))
+        if (inner && mModel.hasInputs(each.index))
             inner->clearLinkedParent();
         if (!inner || !inner->isLinked())
             result.note(reapplyProperty(each.index));

@@ -19,8 +19,8 @@ public:
     float pace() const override;
     ClockTime getStopTime() const override;
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
-    bool forgetStop(ClockTime clock) override;
-    ZIRK_RESULT meetSuccessor(const InstrumentModel *, Ticks offset) override
+    bool cancelStop(ClockTime clock) override;
+    ZIRK_RESULT overlapSuccessor(const InstrumentModel *, Ticks offset) override
     {
         return mInner && offset ? mInner->overlapSuccessor() : ZIRK_OK;
     }
@@ -45,13 +45,13 @@ private:
     ZIRK_RESULT linkParameters();
     ZIRK_RESULT replaceInner();
     ZIRK_RESULT startHook(const InstrumentStart &wanted) override;
-    ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return foreseeFade(); }
+    ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return applyUpcomingFade(); }
     bool isPlaying() override;
     void stopNow() override;
     bool hasOwnRelease() const override;
     bool needsOwnRelease() const override;
     ZIRK_RESULT release(ClockTime clock) override;
-    bool forgetOwnRelease(ClockTime clock) override;
+    bool cancelOwnRelease(ClockTime clock) override;
     bool isReleaseFinished() const override;
     bool isInnerReleasing() const;
     ZIRK_RESULT applyPitch() override;
@@ -67,5 +67,5 @@ private:
     EventInstance &mEvent;
     Owned<EventInstance> mInner;
     ClockTime mInnerClock = 0;
-    double mBehindEnd = 0; // clocks by which the start offset lies behind the inner event's end; see EndTime
+    double mClocksPastEnd = 0; // clocks by which the start offset lies behind the inner event's end; see EndTime
 };

@@ -16,11 +16,11 @@ bool EventLimit::admits(EventInstance &event) const
 {
     if (!isReached() || mMode == StealingMode_Virtualize)
         return true;
-    if (!mLeast || mMost <= 0)
+    if (!mLeastImportant || mMaximum <= 0)
         return false;
     if (mMode == StealingMode_Quietest)
-        return mLeast->audibility() <= event.audibility();
-    return mMode != StealingMode_Furthest || mLeast->listenerDistance() >= event.listenerDistance();
+        return mLeastImportant->audibility() <= event.audibility();
+    return mMode != StealingMode_Furthest || mLeastImportant->listenerDistance() >= event.listenerDistance();
 }
 
 // --- Buses. An event counts from its start until it is asked to stop, or ends.

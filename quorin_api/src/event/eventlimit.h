@@ -13,30 +13,30 @@ public:
     EventLimit() = default;
     // `eachRival` calls a step with each event that counts. The step may start and end other events; nested ones may be
     // destroyed at once.
-    template <class Rivals> static EventLimit measure(int32_t most, uint32_t stealingMode, Rivals eachRival);
+    template <class Rivals> static EventLimit measure(int32_t maximum, uint32_t stealingMode, Rivals eachRival);
 
-    bool isReached() const { return mCount >= mMost; }
+    bool isReached() const { return mCount >= mMaximum; }
     // How many events are too many once `coming` others have started.
-    int excess(int coming) const { return mCount + coming - std::max(mMost, 0); }
+    int excess(int coming) const { return mCount + coming - std::max(mMaximum, 0); }
     // The event that has to stop for a new one; null if none has to.
-    EventInstance *victim() const { return isReached() ? mLeast : nullptr; }
+    EventInstance *victim() const { return isReached() ? mLeastImportant : nullptr; }
     // Whether the limit lets this event begin.
     bool admits(EventInstance &event) const;
 
 private:
-    EventLimit(int32_t most, uint32_t stealingMode) : mMost(most), mMode(stealingMode) {}
+    EventLimit(int32_t maximum, uint32_t stealingMode) : mMaximum(maximum), mMode(stealingMode) {}
     bool steals() const { return mMode >= StealingMode_Oldest && mMode <= StealingMode_Furthest; }
     void count(EventInstance &event)
     {
         ++mCount;
-        if (steals() && (!mLeast || isMoreImportant(mMode, *mLeast, event)))
-            mLeast = &event;
+        if (steals() && (!mLeastImportant || isMoreImportant(mMode, *mLeastImportant, event)))
+            mLeastImportant = &event;
     }
 
-    int32_t mMost = kUnlimited;
+    int32_t mMaximum = kUnlimited;
     uint32_t mMode = StealingMode_None;
     int mCount = 0;
-    EventInstance *mLeast = nullptr; // the least important event
+    EventInstance *mLeastImportant = nullptr;
 };
 
 // The first bus on the way of a starting event to the master bus where others would have to stop for it.
@@ -48,11 +48,11 @@ struct FullBus
 
 // Before the quietest event is chosen, the level of those that have moved in this frame is estimated anew. That may
 // call the host, who may start, stop and move events, so they are counted again afterwards.
-template <class Rivals> EventLimit EventLimit::measure(int32_t most, uint32_t stealingMode, Rivals eachRival)
+template <class Rivals> EventLimit EventLimit::measure(int32_t maximum, uint32_t stealingMode, Rivals eachRival)
 {
     const auto countAll = [&]
     {
-        EventLimit limit(most, stealingMode);
+        EventLimit limit(maximum, stealingMode);
         eachRival([&](EventInstance &event) { limit.count(event); });
         return limit;
     };
@@ -75,7 +75,7 @@ template <class Measure> ZIRK_RESULT makeRoom(int coming, EventLimit limit, Meas
 {
     for (int left = limit.excess(coming); left > 0 && limit.victim(); --left)
     {
-        ZIRK_TRY(limit.victim()->giveWay(samples));
+        ZIRK_TRY(limit.victim()->stopForRival(samples));
         if (left > 1)
             limit = measure();
     }

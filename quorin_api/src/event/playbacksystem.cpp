@@ -95,13 +95,13 @@ ZIRK_RESULT PlaybackSystem::finishCalls()
 {
     FirstFailure result;
     mPhase = Starting;
-    while (EventInstance *event = mLateMoves.first())
+    while (EventInstance *event = mDeferredMoves.first())
     {
-        forgetMove(*event);
-        result.note(event->moveLate());
+        removeDeferredMoves(*event);
+        result.note(event->applyDeferredMoves());
     }
     result.note(applyPauses());
-    result.note(startLateOnes());
+    result.note(startDeferredEvents());
     result.note(applyPauses());
     result.note(endPhase());
     mPhase = HostCalls;
@@ -116,9 +116,9 @@ ZIRK_RESULT PlaybackSystem::endPhase()
 ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
 {
     FirstFailure result;
-    mPhase = MovingOn;
+    mPhase = Updating;
     ++mUpdateCounter;
-    if (std::exchange(mHasLeftOut, false))
+    if (std::exchange(mHasSkippedInstruments, false))
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "update",
                  "Instruments were not played: there are %d, or an event wanted to start more than %d at once.\n",
                  mInstrumentCount, kMostStarts);
@@ -144,10 +144,10 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
             result.note(container->refreshVirtualEvents());
         });
     result.note(endPhase());
-    mPhase = StartingLate;
-    if (!mLateStarts.isEmpty()) // the host has called start in callbacks of busy events
+    mPhase = StartingDeferred;
+    if (!mDeferredStarts.isEmpty()) // the host has called start in callbacks of busy events
     {
-        result.note(startLateOnes());
+        result.note(startDeferredEvents());
         mActiveContainers.each([&](EventContainer *container) { result.note(container->refreshVirtualEvents()); });
     }
     result.note(endPhase());
@@ -192,13 +192,13 @@ void PlaybackSystem::reportLostLoops()
     mNextLossReport = mMasterClock + mRate.hz;
 }
 
-ZIRK_RESULT PlaybackSystem::startLateOnes()
+ZIRK_RESULT PlaybackSystem::startDeferredEvents()
 {
     FirstFailure result;
-    for (int left = mLateStarts.count(); left > 0 && !mLateStarts.isEmpty(); --left)
+    for (int left = mDeferredStarts.count(); left > 0 && !mDeferredStarts.isEmpty(); --left)
     {
-        EventInstance *event = mLateStarts.first();
-        forgetStart(*event);
+        EventInstance *event = mDeferredStarts.first();
+        removeDeferredStart(*event);
         result.note(event->start());
     }
     return result;
@@ -220,7 +220,7 @@ ZIRK_RESULT PlaybackSystem::endFadedSounds()
 ZIRK_RESULT PlaybackSystem::returnSounds()
 {
     FirstFailure result;
-    mLendingEvents.each([&](EventInstance *event) { result.note(event->returnSounds()); });
+    mBorrowingEvents.each([&](EventInstance *event) { result.note(event->returnSounds()); });
     return result;
 }
 
@@ -296,10 +296,10 @@ void PlaybackSystem::destroyReleasedEvents()
     mReleasedEvents.each(
         [this](EventInstance *event)
         {
-            if (isToStart(*event)) // the event is about to play once more
+            if (isStartDeferred(*event)) // the event is about to play once more
                 return;
-            if (event->isFadingBehindEnd())
-                event->leaveHost();
+            if (event->isFadingAfterStop())
+                event->detachFromHost();
             else if (event->state() == EventInstance::State::Stopped)
                 PoolDelete()(event);
         });
@@ -363,8 +363,8 @@ ZIRK_RESULT PlaybackSystem::listEventsThrough(const BusInstance &bus, DynamicArr
 {
     FirstFailure result;
     eachEventThrough(bus, [&](EventInstance &event) { result.note(events.pushBack(&event)); });
-    for (EventInstance *event : mLateStarts)
-        if (event->state() == EventInstance::State::Stopped && event->leadsThrough(bus))
+    for (EventInstance *event : mDeferredStarts)
+        if (event->state() == EventInstance::State::Stopped && event->isRoutedThrough(bus))
             result.note(events.pushBack(event));
     return result;
 }
@@ -458,7 +458,7 @@ ZIRK_RESULT PlaybackSystem::ensureGlobalParameterLayout(const ParameterLayoutMod
 
 void PlaybackSystem::endInstances(EventContainer &container)
 {
-    container.mIsLeaving = true;
+    container.mIsUnloading = true;
     while (EventInstance *event = container.mInstances.first())
     {
         if (event->shadow() && !event->isReleased())
@@ -473,7 +473,7 @@ void PlaybackSystem::endInstances(EventContainer &container)
 void PlaybackSystem::onBankLeaving(const RuntimeBankModel &bank)
 {
     for (const EventModel *event : bank.mModels.all<EventModel>())
-        if (EventContainer *container = event->mBanks == 1 ? findContainer(event->mID) : nullptr)
+        if (EventContainer *container = event->mBankCount == 1 ? findContainer(event->mID) : nullptr)
             endInstances(*container);
     const void *memory = bank.mFile.source().memory;
     if (!memory)
@@ -487,13 +487,13 @@ void PlaybackSystem::onBankLeaving(const RuntimeBankModel &bank)
 ZIRK_RESULT PlaybackSystem::onBankLoaded()
 {
     FirstFailure result;
-    result.note(regainParts());
+    result.note(reconnectParts());
     LocalArray<EventInstance *, 64> events;
     listRootEvents(events);
     for (EventInstance *event : events)
-        result.note(event->regainParts());
+        result.note(event->reconnectParts());
     for (ParameterLayoutInstance *layout : mGlobalLayouts)
-        if (regainParameter(*layout))
+        if (reconnectParameter(*layout))
         {
             result.note(layout->refreshControllers());
             result.note(layout->start(true));
@@ -501,7 +501,7 @@ ZIRK_RESULT PlaybackSystem::onBankLoaded()
     return result;
 }
 
-bool PlaybackSystem::regainParameter(ParameterLayoutInstance &layout)
+bool PlaybackSystem::reconnectParameter(ParameterLayoutInstance &layout)
 {
     const ParameterModel *model = layout.parameter() ? nullptr : mLookup->find(layout.layoutModel().mParameter);
     ParameterInstance *parameter;

@@ -45,8 +45,8 @@ public:
     void releaseAllEvents();      // stops them, too
     void destroyReleasedEvents(); // that have stopped
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
-    IntrusiveList<EventInstance, InFading> mFadingEvents;   // stopped at once; their last block still fades out
-    IntrusiveList<EventInstance, InLending> mLendingEvents; // have programmer sounds to give back to the host
+    IntrusiveList<EventInstance, InFading> mFadingEvents;       // stopped at once; their last block still fades out
+    IntrusiveList<EventInstance, InBorrowing> mBorrowingEvents; // have programmer sounds to give back to the host
     // Calls the step with each event that plays through the bus or through its inputs. The step must start and stop
     // none.
     template <class Step> static void eachEventThrough(const BusInstance &bus, const Step &step)
@@ -70,22 +70,23 @@ public:
 
     // Starts an event once the host's calls are done, or, in an update, when all events have been updated. If the host
     // calls start again, the last call decides the order.
-    void startLater(EventInstance &event)
+    void deferStart(EventInstance &event)
     {
-        forgetStart(event);
-        mLateStarts.pushBack(&event);
+        removeDeferredStart(event);
+        mDeferredStarts.pushBack(&event);
     }
-    static bool isToStart(const EventInstance &event) { return LateStarts::isLinked(&event); }
+    static bool isStartDeferred(const EventInstance &event) { return DeferredStarts::isLinked(&event); }
     // False if no start was pending.
-    static bool forgetStart(EventInstance &event) { return LateStarts::unlink(&event); }
+    static bool removeDeferredStart(EventInstance &event) { return DeferredStarts::unlink(&event); }
 
     // Lets seeks and key-offs of a playing event wait until the host's calls are done.
-    void moveLater(EventInstance &event)
+    void deferMoves(EventInstance &event)
     {
-        if (!LateMoves::isLinked(&event))
-            mLateMoves.pushBack(&event);
+        if (!DeferredMoves::isLinked(&event))
+            mDeferredMoves.pushBack(&event);
     }
-    static bool forgetMove(EventInstance &event) { return LateMoves::unlink(&event); } // false if none was pending
+    // False if none was pending.
+    static bool removeDeferredMoves(EventInstance &event) { return DeferredMoves::unlink(&event); }
 
     // After a live update everything that plays follows its models.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
@@ -104,7 +105,7 @@ public:
     }
     // Reconnects a parameter that was unloaded with its bank. Returns false if none is missing, or if it is still not
     // there.
-    bool regainParameter(ParameterLayoutInstance &layout);
+    bool reconnectParameter(ParameterLayoutInstance &layout);
 
     // --- Unloading a bank. First, events that only this bank has are destroyed, so that nothing is loaded for them any
     // more, and programmer sounds that read from its memory go back to the host.
@@ -130,7 +131,7 @@ public:
 private:
     void onInputBusLeaving(BusInstance &bus) override;
     ZIRK_RESULT updateModulatedProperties();
-    ZIRK_RESULT startLateOnes();
+    ZIRK_RESULT startDeferredEvents();
     ZIRK_RESULT endPhase();
     void adaptLookahead(Ticks mixed);
     void reportLostLoops();
@@ -147,10 +148,10 @@ private:
     ZIRK_RESULT hotswapGlobalParameters(const HotSwapLookup &lookup);
 
     Map<ZIRK_GUID, EventContainer *> mContainers;
-    using LateStarts = IntrusiveList<EventInstance, InStarting>;
-    LateStarts mLateStarts;
-    using LateMoves = IntrusiveList<EventInstance, InMoving>;
-    LateMoves mLateMoves;
+    using DeferredStarts = IntrusiveList<EventInstance, InDeferredStarts>;
+    DeferredStarts mDeferredStarts;
+    using DeferredMoves = IntrusiveList<EventInstance, InDeferredMoves>;
+    DeferredMoves mDeferredMoves;
     ParameterIndex mParameterIndex;                        // global ones only
     IntrusiveList<ParameterLayoutInstance> mGlobalLayouts; // owned
     Map<ZIRK_GUID, SequentialPlaylistOrder *> mPlaylistOrders;

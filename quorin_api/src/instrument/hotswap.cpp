@@ -70,7 +70,7 @@ ZIRK_RESULT SoundInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 
 ZIRK_RESULT SoundSourceInstrumentInstance::moveTo(ZIRK::ChannelGroup &group)
 {
-    return mChannel ? unlessGone(mChannel->setChannelGroup(&group)) : ZIRK_OK;
+    return mChannel ? ignoreIfEnded(mChannel->setChannelGroup(&group)) : ZIRK_OK;
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
@@ -90,10 +90,10 @@ ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lo
     const InstrumentModel *before = lookup.before(mModel);
     if (before && before->mLoopCount != mModel.mLoopCount && mState < State::Stopping)
     {
-        mBegin.loopCount = mModel.mLoopCount;
-        mEnd.forget();
+        mActualStart.loopCount = mModel.mLoopCount;
+        mEnd.invalidate();
         if (mChannel)
-            result.note(unlessGone(mChannel->setLoopCount(mBegin.loopCount)));
+            result.note(ignoreIfEnded(mChannel->setLoopCount(mActualStart.loopCount)));
     }
     return result;
 }
@@ -106,13 +106,13 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
         ZIRK_TRY(createWaveformResource(mCore, instrument.mWaveform, &resource));
     const double seconds = mInfo.defaultFrequency > 0 ? double(timing().position) / mInfo.defaultFrequency : 0;
     if (std::exchange(mIsHostTold, false))
-        tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
+        notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
     cutChannel();
     mChannel = nullptr;
-    mSoughtClock = 0;
+    mSeekClock = 0;
     mInfo = {};
-    mEnd.forget();
-    mSuccessor = 0;
+    mEnd.invalidate();
+    mSuccessorClock = 0;
     if (!resource)
     {
         cancel();
@@ -123,12 +123,12 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
         return ZIRK_OK;
     if (mSourceState == SourceState::Playing)
     {
-        mBegin.offset = addTicks(0, uint64_t(seconds * kTicksPerSecond));
-        mBegin.percent = 0;
+        mActualStart.offset = addTicks(0, uint64_t(seconds * kTicksPerSecond));
+        mActualStart.percent = 0;
         mStart = std::max(mStart, mNow);
     }
     mSourceState = SourceState::Loading;
-    ZIRK_TRY(mResource->beginLoad(mBegin.offset, mStage.rootStage().bankTag()));
+    ZIRK_TRY(mResource->beginLoad(mActualStart.offset, mStage.rootStage().bankTag()));
     return startChannelIfReady();
 }
 

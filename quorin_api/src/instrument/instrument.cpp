@@ -117,9 +117,9 @@ ZIRK_RESULT InstrumentInstance::stopEntry(ClockTime clock, bool immediate)
                                                                 : setStopTime(clock, immediate);
 }
 
-bool InstrumentInstance::forgetRelease(ClockTime clock)
+bool InstrumentInstance::cancelRelease(ClockTime clock)
 {
-    if (mState != State::Releasing || !forgetOwnRelease(clock) || !mModulators.forgetStop(clock))
+    if (mState != State::Releasing || !cancelOwnRelease(clock) || !mModulators.cancelStop(clock))
         return false;
     mState = State::Playing;
     return true;
@@ -134,7 +134,7 @@ void InstrumentInstance::cancel()
 ZIRK_RESULT InstrumentInstance::releaseAtEnd()
 {
     if (mState == State::Cut && hasReleaseAtEnd()) // cut by a planned jump that won't come any more
-        forgetStop(mNow + mStage.scheduleDelay(Change::Seek) + kFadeClocks);
+        cancelStop(mNow + mStage.scheduleDelay(Change::Seek) + kFadeClocks);
     if (mState > State::Releasing || mStart > mNow || !mModulators.anyModulatorHasRelease())
         return ZIRK_OK;
     mState = State::Releasing;
@@ -251,7 +251,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     InstrumentStart all = start;
     all.start = clockFor(*made, start.start);
     if (all.start != start.start) // the track has a clock of its own
-        all.placeRest = 0;
+        all.placeRemainder = 0;
     all.stop = start.stop ? std::max(clockFor(*made, start.stop), all.start + 1) : 0;
     const MixerRate rate = mStage.timeline().core().mRate;
     const ClockTime passed = rate.clocks(start.offset), onTrack = clockFor(*made, start.start + passed) - all.start;
@@ -390,8 +390,8 @@ void InstrumentInstanceManager::cancelPendingInstruments(const TriggerState &tri
             cancelInstance(*instance);
 }
 
-ZIRK_RESULT InstrumentInstanceManager::dropPlans(const TriggerState &trigger, TimelineSlot slot, ClockTime clock,
-                                                 bool *wasDropped)
+ZIRK_RESULT InstrumentInstanceManager::truncateAt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock,
+                                                  bool *wasCancelled)
 {
     FirstFailure first;
     // From the last one back, so that playlists can return the entries that they have chosen in vain.
@@ -404,7 +404,7 @@ ZIRK_RESULT InstrumentInstanceManager::dropPlans(const TriggerState &trigger, Ti
         const bool isCut = state == InstrumentInstance::State::Cut;
         if (instance->mEventStart >= clock)
         {
-            *wasDropped = true;
+            *wasCancelled = true;
             cancelInstance(*instance);
         }
         else if (state >= InstrumentInstance::State::Releasing)
@@ -413,34 +413,34 @@ ZIRK_RESULT InstrumentInstanceManager::dropPlans(const TriggerState &trigger, Ti
     return first;
 }
 
-bool InstrumentInstanceManager::forgetStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock)
+bool InstrumentInstanceManager::cancelStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock)
 {
-    bool goesOn = false;
+    bool playsOn = false;
     for (InstrumentInstance *instance : trigger.instances)
         if (instance->slot() == slot)
         {
             const ClockTime local = clockFor(*instance, clock);
             const bool playsOut = instance->state() == InstrumentInstance::State::Stopping;
-            goesOn |= playsOut ? instance->forgetStop(local) : instance->forgetRelease(local);
+            playsOn |= playsOut ? instance->cancelStop(local) : instance->cancelRelease(local);
         }
-    return goesOn;
+    return playsOn;
 }
 
-bool InstrumentInstanceManager::forgetHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock)
+bool InstrumentInstanceManager::cancelHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock)
 {
-    bool goesOn = false;
+    bool playsOn = false;
     for (InstrumentInstance *instance : trigger.instances)
     {
         if (instance->slot() != slot)
             continue;
         const ClockTime stop = clockFor(*instance, clock);
         const bool isCut = instance->state() == InstrumentInstance::State::Cut && instance->getStopTime() == stop;
-        if (!(isCut ? instance->forgetStop(stop - 1) : instance->forgetRelease(stop - 1)))
+        if (!(isCut ? instance->cancelStop(stop - 1) : instance->cancelRelease(stop - 1)))
             continue;
-        goesOn = true;
+        playsOn = true;
         trigger.instanceCount += isCut; // a cut instance counts again; one in its release has never ceased to
     }
-    return goesOn;
+    return playsOn;
 }
 
 void InstrumentInstanceManager::enterTransition(const TriggerState &trigger, ClockTime clock)
@@ -482,12 +482,12 @@ ZIRK_RESULT InstrumentInstanceManager::update(ClockTime now, ClockTime horizon)
     return first;
 }
 
-void InstrumentInstanceManager::destroyThoseFrom(const void *memory)
+void InstrumentInstanceManager::destroyPlayingFrom(const void *memory)
 {
     for (InstrumentInstance *instance = mInstances.first(); instance;)
     {
         if (PlaylistInstrumentInstance *playlist = instance->asPlaylist())
-            playlist->children().destroyThoseFrom(memory);
+            playlist->children().destroyPlayingFrom(memory);
         const bool isFrom = instance->playsFrom(memory);
         if (isFrom)
         {
@@ -529,10 +529,10 @@ EndTime InstrumentInstanceManager::getEndTime()
             end.state = EndTime::Never;
         const BusInstance *track = mPlaylist.group ? nullptr : instance->track();
         const ClockTime clock = track ? track->toMasterClock(*mStage.masterTrack(), each.clock) : each.clock;
-        if (clock > end.clock || (clock == end.clock && each.rest > end.rest))
+        if (clock > end.clock || (clock == end.clock && each.remainder > end.remainder))
         {
             end.clock = clock;
-            end.rest = each.rest;
+            end.remainder = each.remainder;
         }
     }
     return end;

@@ -32,7 +32,7 @@ struct EndTime
     ClockTime clock = 0; // if it is known
     // Fraction of a clock by which the end lies behind `clock`. The successor takes it over, so that rounding errors
     // don't add up. Below 0 if the start offset lay behind the end: the successor is then so many clocks further on.
-    double rest = 0;
+    double remainder = 0;
 
     static EndTime at(double time);
     // Whether the end is known and not later than `other`, but for what is rounded between the clocks of nested
@@ -53,9 +53,9 @@ struct InstrumentStart
     Ticks offset = 0;  // start offset into the sound
     float percent = 0; // further offset, in percent of the sound's length
     int32_t loopCount = 0;
-    bool keepsTime = false; // a late start skips to where the instrument would be by then
-    double rest = 0;        // fraction of a clock by which the exact start lies behind `start`
-    uint32_t placeRest = 0; // the same for the start of the place on a timeline, as TimelineAnchor::rest
+    bool keepsTime = false;      // a late start skips to where the instrument would be by then
+    double remainder = 0;        // fraction of a clock by which the exact start lies behind `start`
+    uint32_t placeRemainder = 0; // the same for the start of the place on a timeline, as TimelineAnchor::remainder
 };
 
 struct InstrumentStop
@@ -111,18 +111,18 @@ public:
     virtual ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) = 0;
     // Takes a stop behind that clock back: the instrument plays on until it is stopped again. Returns false if it
     // can't.
-    virtual bool forgetStop(ClockTime) { return false; }
-    bool forgetRelease(ClockTime clock); // the same for a release that was to begin behind that clock
+    virtual bool cancelStop(ClockTime) { return false; }
+    bool cancelRelease(ClockTime clock); // the same for a release that was to begin behind that clock
     // Called when this instrument is cut off and `next` continues the same sound at that clock, so far from its
     // beginning. `next` fades in there, so this instrument fades out behind its stop, not before it. A loop that has
     // just come round goes over to its own beginning without a fade. Null: the sound may continue later, or at another
     // level.
-    virtual ZIRK_RESULT meetSuccessor(const InstrumentModel *, Ticks) { return ZIRK_OK; }
+    virtual ZIRK_RESULT overlapSuccessor(const InstrumentModel *, Ticks) { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
     // Playlists and events know their end once they have planned all that they play.
     virtual ZIRK_RESULT planUpTo(ClockTime) { return ZIRK_OK; }
     // Another instrument begins at that clock, where this one ends by itself.
-    virtual ZIRK_RESULT makeWay(ClockTime) { return ZIRK_OK; }
+    virtual ZIRK_RESULT endAtSuccessor(ClockTime) { return ZIRK_OK; }
     // Whether the instrument counts for a limit at that clock. One that will have ended by itself by then leaves room.
     bool isActiveAt(ClockTime clock) { return isActive() && (planUpTo(clock) != ZIRK_OK || !getEndTime().isBy(clock)); }
     virtual float getPitch() const { return 1; }
@@ -140,7 +140,7 @@ public:
     // A transition fades the instruments that it finds playing in one way, and those that start in it in another.
     void enterTransition(ClockTime clock);
     // Forgets a transition that was to begin at that clock or later.
-    void forgetTransition(ClockTime clock) { mIsInTransition &= mTransitionClock < clock; }
+    void cancelTransition(ClockTime clock) { mIsInTransition &= mTransitionClock < clock; }
     TimelineSlot slot() const { return mIsInTransition ? kLeavingSlot : kMainSlot; }
     bool isTransitionInWindow(ClockTime from, ClockTime to) const;
     bool isStartInWindow(ClockTime from, ClockTime to) const;
@@ -165,7 +165,7 @@ protected:
     virtual bool hasOwnRelease() const { return false; }
     virtual bool needsOwnRelease() const { return false; }
     virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }
-    virtual bool forgetOwnRelease(ClockTime) { return true; }
+    virtual bool cancelOwnRelease(ClockTime) { return true; }
     virtual bool isReleaseFinished() const { return true; }
     // For a late instrument that keeps its time: moves the start to the first clock that can be heard for certain, and
     // the offset to where the instrument would be by then.
@@ -176,7 +176,7 @@ protected:
     // The clock at which a cut can really happen. What is heard needs time to fade out, also when the pass has come too
     // late for the wanted clock. But the fade must not last beyond the delay after which a successor may begin: the
     // host may have set a short one.
-    ClockTime cutAt(ClockTime clock) const
+    ClockTime feasibleCutClock(ClockTime clock) const
     {
         const ClockTime earliest = mNow + kFadeClocks;
         if (!isHeard() || clock >= earliest)
@@ -261,10 +261,10 @@ public:
     bool isPlayingOut() const; // one of them plays on behind its place, to its own end
     ZIRK_RESULT fadeOut(bool sparesReleases);
     // Cancels instances that begin at that clock or later, and ends others there that were to end later.
-    ZIRK_RESULT dropPlans(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasDropped);
+    ZIRK_RESULT truncateAt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasCancelled);
     // Takes stops back; see InstrumentInstance.
-    bool forgetStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
-    bool forgetHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock); // takes back a cut at just that clock
+    bool cancelStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
+    bool cancelHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock); // takes back a cut at just that clock
     // Cancels instances that begin between these clocks.
     void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
                                   ClockTime to = UINT64_MAX);
@@ -282,7 +282,7 @@ public:
     ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // as soon as they can fade out
     bool playsOn(const BusInstance &track) const;
     void destroyIdle();
-    void destroyThoseFrom(const void *memory); // see PlayedResource::playsFrom
+    void destroyPlayingFrom(const void *memory); // see PlayedResource::playsFrom
     void clear();
 
 private:

@@ -16,8 +16,8 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     mEntriesLeft = all.loopCount;
     mKeepsTime = all.keepsTime;
 
-    const double rest = all.rest + double(all.placeRest) / kTicksPerSecond;
-    InstrumentStart first = {start, mLocalStop, all.offset, all.percent, 0, false, rest * getPitch()};
+    const double remainder = all.remainder + double(all.placeRemainder) / kTicksPerSecond;
+    InstrumentStart first = {start, mLocalStop, all.offset, all.percent, 0, false, remainder * getPitch()};
     PlaylistPlaces &places = mStage.timeline().mSustainedPlaylists;
     const PlaylistPlace place = places.get(mModel.mID);
     if (place.entry >= 0 && place.entry < playlist().mEntries.count())
@@ -86,28 +86,28 @@ ZIRK_RESULT MultiInstrumentInstance::planEntry(ClockTime limit)
 // before its length is known.
 void MultiInstrumentInstance::skipRounds()
 {
-    const double end = double(mChildrenEnd.clock) + mChildrenEnd.rest;
+    const double end = double(mChildrenEnd.clock) + mChildrenEnd.remainder;
     const int count = playlist().mEntries.count();
-    if (mChildrenEnd.rest >= 0)
-        mPassedOver = 0;
-    else if (mPassedOver++ == 0)
-        mFirstPassed = end;
-    if (mPassedOver <= count)
+    if (mChildrenEnd.remainder >= 0)
+        mSkippedEntries = 0;
+    else if (mSkippedEntries++ == 0)
+        mFirstSkippedEnd = end;
+    if (mSkippedEntries <= count)
         return;
-    mPassedOver = 0;
-    const double length = end - mFirstPassed;
+    mSkippedEntries = 0;
+    const double length = end - mFirstSkippedEnd;
     if (!(length > 0)) // rounds without length would never end
     {
-        mChildrenEnd.rest = 0;
+        mChildrenEnd.remainder = 0;
         return;
     }
-    double rounds = std::floor(-mChildrenEnd.rest / length);
+    double rounds = std::floor(-mChildrenEnd.remainder / length);
     if (mEntriesLeft > 0)
     {
         rounds = std::min(rounds, double(mEntriesLeft / count));
         mEntriesLeft -= int32_t(rounds) * count;
     }
-    mChildrenEnd.rest += rounds * length;
+    mChildrenEnd.remainder += rounds * length;
 }
 
 ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
@@ -127,18 +127,18 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
         }
         if (InstrumentInstance *latest = mChildren.instances().last())
         {
-            if (mChildrenEnd.rest < 0 && !latest->asPlaylist())
+            if (mChildrenEnd.remainder < 0 && !latest->asPlaylist())
                 latest->cancel(); // a sound that is over before it begins must not take a channel from others
             else
-                ZIRK_TRY(latest->makeWay(start));
+                ZIRK_TRY(latest->endAtSuccessor(start));
         }
         skipRounds();
         if (mEntriesLeft == 0)
             break;
-        const double rest = mChildrenEnd.rest;
-        const Ticks passed = mCore.mRate.ticks(saturate<ClockTime>(-rest));
+        const double remainder = mChildrenEnd.remainder;
+        const Ticks passed = mCore.mRate.ticks(saturate<ClockTime>(-remainder));
         const ZIRK_RESULT result =
-            scheduleNext({.start = start, .stop = mLocalStop, .offset = passed, .rest = std::max(rest, 0.0)});
+            scheduleNext({.start = start, .stop = mLocalStop, .offset = passed, .remainder = std::max(remainder, 0.0)});
         if (result == ZIRK_ERR_NOT_FOUND)
             mEntriesLeft = 0;
         else
@@ -148,7 +148,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
             --mEntriesLeft;
         ZIRK_TRY(planEntry(limit));
         const bool isWholeRound = i >= playlist().mEntries.count();
-        if (isWholeRound && mChildrenEnd.clock <= begin.clock && mChildrenEnd.rest >= 0)
+        if (isWholeRound && mChildrenEnd.clock <= begin.clock && mChildrenEnd.remainder >= 0)
             break; // entries without length would never come to an end
     }
     return ZIRK_OK;

@@ -20,7 +20,7 @@ PlaylistInstrumentInstance::PlaylistInstrumentInstance(PlaybackCore &core, Stage
 
 PlaylistInstrumentInstance::~PlaylistInstrumentInstance()
 {
-    cancelFrom(unheardFrom());
+    cancelFrom(firstUnheardClock());
     mChildren.clear();
     mGroup->release();
 }
@@ -99,8 +99,8 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
     const int count = playlist().mEntries.count();
     // If nothing of the playlist was heard, the order also returns over the entries that were skipped before the first
     // one.
-    mOrder.returnTo(local == 0 ? mEntryBefore : (entry + count - 1) % count,
-                    playlist().findEntry(last->instrumentModel().mID));
+    mOrder.undoSelections(local == 0 ? mEntryBefore : (entry + count - 1) % count,
+                          playlist().findEntry(last->instrumentModel().mID));
 }
 
 // --- Life.
@@ -139,7 +139,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
             if (const ZIRK_RESULT result = scheduleUpTo(localEnd, end); result != ZIRK_ERR_NO_MEMORY)
                 first.note(result);
     };
-    first.note(foreseeFade());
+    first.note(applyUpcomingFade());
     planAhead();
     first.note(mChildren.update(mGroupClock, isOver ? mGroupClock : localEnd));
     if (mChildrenEnd.state == EndTime::Unknown)
@@ -182,7 +182,7 @@ bool PlaylistInstrumentInstance::isPlaying()
 
 void PlaylistInstrumentInstance::stopNow()
 {
-    cancelFrom(unheardFrom());
+    cancelFrom(firstUnheardClock());
     mChildren.cancelAll(); // one of them may be on the stack, in a callback
     mIsFinished = true;
 }
@@ -192,19 +192,19 @@ EndTime PlaylistInstrumentInstance::getEndTime()
     const EndTime end = childrenEnd();
     if (end.state != EndTime::Known)
         return end;
-    EndTime result = EndTime::at(toParentTime(double(end.clock) + std::max(end.rest, 0.0)));
-    if (end.rest < 0 && getPitch() > 0)
-        result.rest = end.rest / getPitch();
+    EndTime result = EndTime::at(toParentTime(double(end.clock) + std::max(end.remainder, 0.0)));
+    if (end.remainder < 0 && getPitch() > 0)
+        result.remainder = end.remainder / getPitch();
     return result;
 }
 
 // With a pitch of its own, the playlist's samples are not those of its parent. So the whole group ends at that clock.
-ZIRK_RESULT PlaylistInstrumentInstance::makeWay(ClockTime clock)
+ZIRK_RESULT PlaylistInstrumentInstance::endAtSuccessor(ClockTime clock)
 {
     if (getPitch() != 1)
         return mIsFinished && getEndTime().isBy(clock) ? mGroup->setDelay(mStart, clock, true) : ZIRK_OK;
     InstrumentInstance *last = mChildren.instances().last();
-    return last ? last->makeWay(toLocal(clock)) : ZIRK_OK;
+    return last ? last->endAtSuccessor(toLocal(clock)) : ZIRK_OK;
 }
 
 // --- The end. Entries that end by themselves play out; what never ends is faded, with the whole group.
@@ -220,7 +220,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     }
     mIsCut = immediate || mModel.mFlags & InstrumentModel::Cut;
     if (mIsCut)
-        clock = cutAt(clock);
+        clock = feasibleCutClock(clock);
     mPendingStop = clock;
     if (const ClockTime local = clock >= mStart ? toLocal(clock) : 0)
     {
@@ -230,14 +230,14 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     resolvePendingStop();
     if (!mIsCut && childrenEnd().state != EndTime::Never)
         return ZIRK_OK;
-    mEffectiveStop = cutAt(clock);
+    mEffectiveStop = feasibleCutClock(clock);
     // Otherwise each entry fades out where it has to. In a slow playlist there may be no time left for that.
     mFadesAtStop = !mIsCut || (isHeard() && toLocal(mEffectiveStop) < mGroupClock + kFadeClocks);
     ZIRK_TRY(fadeOutAtStop());
     return mGroup->setDelay(mStart, std::max(mEffectiveStop, mStart), true);
 }
 
-bool PlaylistInstrumentInstance::forgetStop(ClockTime clock)
+bool PlaylistInstrumentInstance::cancelStop(ClockTime clock)
 {
     const ClockTime local = toLocal(clock);
     if (mLocalStop <= local)
@@ -245,7 +245,7 @@ bool PlaylistInstrumentInstance::forgetStop(ClockTime clock)
     mChildren.destroyIdle(); // entries that were cancelled
     for (InstrumentInstance *child : mChildren.instances())
     {
-        child->forgetStop(local);
+        child->cancelStop(local);
         mChildrenEnd = {EndTime::Unknown};
     }
     mLocalStop = mPendingStop = mEffectiveStop = 0;
@@ -277,12 +277,12 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
     return fadeOutAtStop();
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::meetSuccessor(const InstrumentModel *, Ticks offset)
+ZIRK_RESULT PlaylistInstrumentInstance::overlapSuccessor(const InstrumentModel *, Ticks offset)
 {
     if (offset == 0 || !mIsCut || mFadesAtStop)
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())
-        ZIRK_TRY(child->meetSuccessor(nullptr, offset));
+        ZIRK_TRY(child->overlapSuccessor(nullptr, offset));
     mEffectiveStop = toParent(toLocal(mEffectiveStop) + kFadeClocks);
     return mGroup->setDelay(mStart, mEffectiveStop, true);
 }
@@ -325,7 +325,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool sparesReleases)
     if (sparesReleases && SoundInstrumentInstance::isReleasing())
         return ZIRK_OK;
     mIsFinished = true;
-    cancelFrom(unheardFrom());
+    cancelFrom(firstUnheardClock());
     return mChildren.fadeOut(sparesReleases); // each entry tells the host of its end
 }
 

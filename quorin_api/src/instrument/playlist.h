@@ -14,10 +14,10 @@ public:
 
     ClockTime getStopTime() const override { return mEffectiveStop; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
-    bool forgetStop(ClockTime clock) override;
-    ZIRK_RESULT meetSuccessor(const InstrumentModel *next, Ticks offset) override;
+    bool cancelStop(ClockTime clock) override;
+    ZIRK_RESULT overlapSuccessor(const InstrumentModel *next, Ticks offset) override;
     EndTime getEndTime() override;
-    ZIRK_RESULT makeWay(ClockTime clock) override;
+    ZIRK_RESULT endAtSuccessor(ClockTime clock) override;
     bool hasReleaseAtEnd() const override;
     ZIRK_RESULT releaseAtEnd() override;
     bool isReleasing() const override;
@@ -47,7 +47,7 @@ protected:
     ZIRK_RESULT stopEntries(ClockTime local, bool immediate);
     void cancelFrom(ClockTime local); // entries that were to begin then or later
     // The first local clock of which nothing is heard yet.
-    ClockTime unheardFrom() const { return isHeard() ? mGroupClock + 1 : 0; }
+    ClockTime firstUnheardClock() const { return isHeard() ? mGroupClock + 1 : 0; }
     ClockTime toLocal(ClockTime parent) const;
     ClockTime toParent(ClockTime local) const { return ClockTime(toParentTime(double(local)) + 0.5); }
     double toParentTime(double local) const;
@@ -109,9 +109,9 @@ private:
 
     int32_t mEntriesLeft = 0; // or InstrumentModel::kEndless
     int mEntry = -1;
-    int mFailedEntries = 0;  // entries in a row that could not play
-    int mPassedOver = 0;     // entries in a row that were over before they could begin
-    double mFirstPassed = 0; // local clock at which the first of them ended
+    int mFailedEntries = 0;      // entries in a row that could not play
+    int mSkippedEntries = 0;     // entries in a row that were over before they could begin
+    double mFirstSkippedEnd = 0; // local clock at which the first of them ended
     // Position relative to the event; angles in degrees.
     float mAzimuth = 0, mElevation = 0, mDistance = 0;
     ZIRK_3D_ATTRIBUTES mAttributes = kUnplaced;
@@ -141,10 +141,10 @@ private:
     bool isCountReached() const { return !isEndless() && mSpawned >= mSpawnCount; }
     const ScattererInstrumentModel &scatterer() const { return static_cast<const ScattererInstrumentModel &>(mModel); }
 
-    ClockTime mProcessed = 0; // up to here all spawns are decided; on the parent's clock
-    ClockTime mGridFrom = 0;  // the same for a grid, on the event's clock
-    double mToNext = 0;       // seconds at a rate of 100 %, from there to the next spawn
-    double mOwed = 0;         // on a grid: the share of a spawn that its last point has left over
+    ClockTime mSpawnedUpTo = 0;     // up to here all spawns are decided; on the parent's clock
+    ClockTime mGridSpawnedUpTo = 0; // the same for a grid, on the event's clock
+    double mSecondsToNext = 0;      // seconds at a rate of 100 %, from there to the next spawn
+    double mSpawnFraction = 0;      // on a grid: left over from its last point
     float mSpawnRate = 100;
     int32_t mSpawnCount = 0;
     int32_t mSpawned = 0;

@@ -57,7 +57,7 @@ void SequentialPlaylistOrder::recordSelection(int index)
         mLastAudible = index;
 }
 
-void SequentialPlaylistOrder::returnTo(int previous, int last)
+void SequentialPlaylistOrder::undoSelections(int previous, int last)
 {
     const PlaylistPlayMode mode = mPlaylist.mPlayMode;
     const bool isInOrder = mode != PlaylistPlayMode::Random && mode != PlaylistPlayMode::Shuffle;
@@ -76,14 +76,14 @@ template <class Entries> static float totalWeight(const Entries &entries)
 // -1 when none has a weight.
 template <class Entries> int SequentialPlaylistOrder::drawByWeight(const Entries &entries)
 {
-    float rest = mCore.random(0, totalWeight(entries));
+    float remainder = mCore.random(0, totalWeight(entries));
     int chosen = -1;
     for (int i = 0; i < entries.count(); ++i)
         if (entries[i].weight > 0)
         {
             chosen = i; // rounding may leave something at the end
-            rest -= entries[i].weight;
-            if (rest <= 0)
+            remainder -= entries[i].weight;
+            if (remainder <= 0)
                 break;
         }
     return chosen;

@@ -28,7 +28,7 @@ public:
     void recordSelection(int index);
     // Takes back entries that were chosen after `previous`, if `last` is the latest of them, as they are not heard. A
     // playlist that plays in order continues there.
-    void returnTo(int previous, int last);
+    void undoSelections(int previous, int last);
     int previousEntry() const { return mPrevious; }
     void onEventStopped()
     {

@@ -16,10 +16,10 @@ ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()
 
 ZIRK_RESULT ScattererInstrumentInstance::startPlaylist(ClockTime start, const InstrumentStart &)
 {
-    mProcessed = std::max(mStart, toParent(start));
-    ZIRK_TRY(mChildren.toEventClock(mPlace.group, mProcessed, &mGridFrom));
+    mSpawnedUpTo = std::max(mStart, toParent(start));
+    ZIRK_TRY(mChildren.toEventClock(mPlace.group, mSpawnedUpTo, &mGridSpawnedUpTo));
     ZIRK_TRY(resetOwnProperties());
-    const ClockTime until = mProcessed + std::max<ClockTime>(mStage.scheduleDelay(), 1);
+    const ClockTime until = mSpawnedUpTo + std::max<ClockTime>(mStage.scheduleDelay(), 1);
     return scheduleUpTo(toLocal(until), until);
 }
 
@@ -42,16 +42,16 @@ template <class Add> void ScattererInstrumentInstance::findByInterval(ClockTime 
     constexpr double kUsual = 0.005; // seconds; for intervals without a length
     const auto [least, most] = std::minmax(scatterer().mMinimumInterval, scatterer().mMaximumInterval);
     const double hz = mCore.mRate.hz, rate = mSpawnRate * 0.01;
-    const double elapsed = double(until - mProcessed) / hz * rate;
+    const double elapsed = double(until - mSpawnedUpTo) / hz * rate;
     // Entries too far in the past to be heard need not be drawn.
-    double at = std::max(mToNext, elapsed - kMostSpawns * std::max<double>(most, kUsual));
+    double at = std::max(mSecondsToNext, elapsed - kMostSpawns * std::max<double>(most, kUsual));
     while (at < elapsed)
     {
-        add(mProcessed + ClockTime(at / rate * hz + 0.5));
+        add(mSpawnedUpTo + ClockTime(at / rate * hz + 0.5));
         const float drawn = mCore.random(least, most);
         at += drawn > 0 ? std::max(double(drawn), 1 / hz) : kUsual;
     }
-    mToNext = at - elapsed;
+    mSecondsToNext = at - elapsed;
 }
 
 // The grid is on the clock of the event, which a playlist or a track with a pitch does not share.
@@ -66,7 +66,7 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findOnGrid(ClockTi
     const double pace = double(second) / double(std::max<ClockTime>(clocksBetween(end, later), 1));
     // Grid points that are closer to each other are not told apart; older ones are not heard.
     const ClockTime shortest = second / 1000, longest = 10 * second;
-    ClockTime from = std::max(std::exchange(mGridFrom, end), end - std::min(end, longest));
+    ClockTime from = std::max(std::exchange(mGridSpawnedUpTo, end), end - std::min(end, longest));
     for (;;)
     {
         const ClockTime point = timeline.quantizeTime(from, grid);
@@ -74,7 +74,8 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findOnGrid(ClockTi
             return ZIRK_OK;
         if (timeline.quantizeTime(point + 1, grid) == point + 1)
             return ZIRK_OK; // a grid whose points have no distance
-        for (mOwed += std::min(mSpawnRate * 0.01, double(kMostAtOnce)); mOwed >= 1; mOwed -= 1)
+        for (mSpawnFraction += std::min(mSpawnRate * 0.01, double(kMostAtOnce)); mSpawnFraction >= 1;
+             mSpawnFraction -= 1)
             add(until - std::min(until, ClockTime(double(end - point) * pace + 0.5)));
         from = point + shortest;
     }
@@ -85,12 +86,12 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
     if (!(getPitch() > 0))
     {
         // The group stands still. Entries that began now would wait, and all be heard at once when it goes on.
-        mProcessed = std::max(mProcessed, parent);
+        mSpawnedUpTo = std::max(mSpawnedUpTo, parent);
         return ZIRK_OK;
     }
     if (mLocalStop)
         parent = std::min(parent, toParent(mLocalStop));
-    if (parent <= mProcessed)
+    if (parent <= mSpawnedUpTo)
         return ZIRK_OK;
 
     ClockTime latest[kMostSpawns]; // ring buffer of the latest moments
@@ -105,7 +106,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
         ZIRK_TRY(findOnGrid(parent, add));
     else if (mSpawnRate > 0)
         findByInterval(parent, add);
-    mProcessed = parent;
+    mSpawnedUpTo = parent;
 
     FirstFailure first;
     for (int i = std::max(found - kMostSpawns, 0); i < found && !isCountReached(); ++i)

@@ -29,11 +29,11 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
     if (!core.hasRoomForInstrument())
         return ZIRK_OK;
     bool plays = true;
-    if (!mGoesOn)
-        ZIRK_TRY(drawWhetherItPlays(*trigger.model, &plays));
+    if (!mContinuesAfterHalt)
+        ZIRK_TRY(rollProbability(*trigger.model, &plays));
     if (!plays)
         return ZIRK_OK;
-    ClockTime start = trigger.wantedStart = drawStart(*trigger.model), stop = 0;
+    ClockTime start = trigger.wantedStart = chooseStart(*trigger.model), stop = 0;
     ZIRK_TRY(putOnGrid(trigger, &start));
     if (mEnd != 0 && mWindow.contains(mEnd)) // else the end is scheduled when the timeline comes to it
         stop = start + std::max<ClockTime>(mAnchor.clockAt(mEnd, core.mRate) - mAnchor.clockAt(mStart, core.mRate), 1);
@@ -62,7 +62,7 @@ ZIRK_RESULT Scheduler::reschedule(TriggerState &trigger) const
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Scheduler::drawWhetherItPlays(const InstrumentModel &model, bool *plays) const
+ZIRK_RESULT Scheduler::rollProbability(const InstrumentModel &model, bool *plays) const
 {
     float probability;
     ZIRK_TRY(mStage.eventInstanceFactory().calculateAutomationForProperty(model, PropertyIndex::TriggerProbability,
@@ -71,11 +71,11 @@ ZIRK_RESULT Scheduler::drawWhetherItPlays(const InstrumentModel &model, bool *pl
     return ZIRK_OK;
 }
 
-ClockTime Scheduler::drawStart(const InstrumentModel &model) const
+ClockTime Scheduler::chooseStart(const InstrumentModel &model) const
 {
     PlaybackCore &core = mStage.timeline().core();
-    if (mGoesOn)
-        return mAnchor.clockAt(mStart, core.mRate) + mWait;
+    if (mContinuesAfterHalt)
+        return mAnchor.clockAt(mStart, core.mRate) + mRemainingDelay;
     Ticks delay = 0;
     if (model.mMaximumDelayMs > 0)
         delay = toUInt32(core.random(model.mMinimumDelayMs, model.mMaximumDelayMs) * kTicksPerMs);
@@ -160,7 +160,7 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     }
     if (const TimelineAnchor place = mAnchor.movedTo(mStart, mStage.timeline().core().mRate);
         place.clock == all.start && all.offset == 0)
-        all.placeRest = place.rest;
+        all.placeRemainder = place.remainder;
     if (all.stop && all.stop <= all.start)
         all.stop = all.start + 1;
     if (trigger.instanceCount >= model.mMaxPolyphony && model.mStealingMode == StealingMode_Oldest)

@@ -26,14 +26,14 @@ public:
     int64_t mPlaceStart = 0; // see TriggerState::Visit
     TimelineAnchor mAnchor;
     TickWindow mWindow;
-    bool mGoesOn = false; // behind a halt: the instrument plays without a new draw of its probability
-    ClockTime mWait = 0;  // then: the rest of its start delay
+    bool mContinuesAfterHalt = false; // behind a halt: the instrument plays without a new draw of its probability
+    ClockTime mRemainingDelay = 0;    // then: the rest of its start delay
 
 private:
     InstrumentInstanceManager &managerOf(const TriggerState &trigger) const;
     bool isRefused(const TriggerState &trigger, ClockTime start) const;
-    ZIRK_RESULT drawWhetherItPlays(const InstrumentModel &model, bool *plays) const;
-    ClockTime drawStart(const InstrumentModel &model) const;
+    ZIRK_RESULT rollProbability(const InstrumentModel &model, bool *plays) const;
+    ClockTime chooseStart(const InstrumentModel &model) const;
     ZIRK_RESULT putOnGrid(const TriggerState &trigger, ClockTime *clock) const;
     ZIRK_RESULT compareWithOutermost(float *pitch, float *delay) const;
     ZIRK_RESULT quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const;

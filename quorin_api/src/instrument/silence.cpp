@@ -19,7 +19,7 @@ ZIRK_RESULT SilenceInstrumentInstance::startHook(const InstrumentStart &start)
         return ZIRK_OK;
     const double length = double(mLengthMs) * kTicksPerMs;
     const double left = (length * (1 - start.percent * 0.01) - start.offset) / pitch;
-    mNaturalEnd = double(mStart) + start.rest + left * mCore.mRate.hz / kTicksPerSecond;
+    mNaturalEnd = double(mStart) + start.remainder + left * mCore.mRate.hz / kTicksPerSecond;
     return ZIRK_OK;
 }
 
@@ -49,7 +49,7 @@ ZIRK_RESULT SilenceInstrumentInstance::setStopTime(ClockTime clock, bool immedia
     return ZIRK_OK;
 }
 
-bool SilenceInstrumentInstance::forgetStop(ClockTime clock)
+bool SilenceInstrumentInstance::cancelStop(ClockTime clock)
 {
     if (mStop <= clock)
         return false;

@@ -8,7 +8,7 @@ public:
     using SoundInstrumentInstance::SoundInstrumentInstance;
     ClockTime getStopTime() const override { return mStop; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
-    bool forgetStop(ClockTime clock) override;
+    bool cancelStop(ClockTime clock) override;
     EndTime getEndTime() override;
 
 private:

@@ -50,7 +50,7 @@ ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cloc
         mVolumeTime = toOwnClock(time);
         return applyVolume();
     case PropertyIndex::Gain:
-        mFadesIn |= value != 1;
+        mHasFadeIn |= value != 1;
         mGain = value;
         mVolumeTime = toOwnClock(time);
         return applyVolume();
@@ -110,42 +110,42 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
 {
     const ClockTime when = std::max(mNow, clock), start = firstHeard();
     const ClockTime last = std::exchange(mLastVolumeClock, when);
-    bool isLaidOut;
+    bool isScheduled;
     if (when > start)
     {
         const ClockTime soon = when + kFadeClocks;
-        ZIRK_TRY(unlessGone(target.setFadePointRamp(soon, volume)));
-        ZIRK_TRY(layOutFade(target, soon, &isLaidOut));
+        ZIRK_TRY(ignoreIfEnded(target.setFadePointRamp(soon, volume)));
+        ZIRK_TRY(scheduleFade(target, soon, &isScheduled));
         // A volume that changes with each pass gets a ramp that lasts until the next pass: short ramps would be heard
         // as a flutter. A volume that has rested since the last pass gets a short one.
         const auto pass = ClockTime(modulatorManager().deltaTime(false) * float(mCore.mRate.hz));
         const ClockTime sinceLast = last > start && last < when ? when - last : 0;
-        if (isLaidOut || sinceLast <= kFadeClocks || sinceLast > std::min(pass + kFadeClocks, kMostBetweenPasses))
+        if (isScheduled || sinceLast <= kFadeClocks || sinceLast > std::min(pass + kFadeClocks, kMostBetweenPasses))
             return ZIRK_OK;
-        ZIRK_TRY(unlessGone(target.addFadePoint(when + sinceLast, volume)));
-        return unlessGone(target.removeFadePoints(soon, soon));
+        ZIRK_TRY(ignoreIfEnded(target.addFadePoint(when + sinceLast, volume)));
+        return ignoreIfEnded(target.removeFadePoints(soon, soon));
     }
     // Nothing has been heard yet. The first volume stands early, so that a fade to a near end can begin there.
     const ClockTime early = when - std::min(when, kFadeClocks);
-    const float level = mFadesIn ? 0 : volume;
+    const float level = mHasFadeIn ? 0 : volume;
     // Removes later points, as setFadePointRamp does.
-    ZIRK_TRY(unlessGone(target.removeFadePoints(early + 1, UINT64_MAX)));
-    ZIRK_TRY(unlessGone(target.addFadePoint(early, level)));
-    ZIRK_TRY(unlessGone(target.addFadePoint(when, level)));
+    ZIRK_TRY(ignoreIfEnded(target.removeFadePoints(early + 1, UINT64_MAX)));
+    ZIRK_TRY(ignoreIfEnded(target.addFadePoint(early, level)));
+    ZIRK_TRY(ignoreIfEnded(target.addFadePoint(when, level)));
     if (level != volume)
-        ZIRK_TRY(unlessGone(target.addFadePoint(start + kFadeClocks, volume)));
-    return layOutFade(target, start, &isLaidOut);
+        ZIRK_TRY(ignoreIfEnded(target.addFadePoint(start + kFadeClocks, volume)));
+    return scheduleFade(target, start, &isScheduled);
 }
 
 // The property by which timelines fade the instrument. Null if there is none, or if modulators move it.
-PlaybackProperty *SoundInstrumentInstance::drawnGain() const
+PlaybackProperty *SoundInstrumentInstance::timelineGain() const
 {
     PlaybackProperty *const gain = findProperty(PropertyIndex::Gain);
     return gain && !gain->hasModulators() ? gain : nullptr;
 }
 
 // Whether the next instrument certainly starts at once, and at the same level as this one.
-bool SoundInstrumentInstance::endsAs(const InstrumentModel &next) const
+bool SoundInstrumentInstance::hasSameLevelAs(const InstrumentModel &next) const
 {
     const auto &drawn = mStage.timeline().timelineModel().mControllers;
     const auto isDrawn = [&](const Ref<ControllerModel> &curve)
@@ -164,9 +164,9 @@ bool SoundInstrumentInstance::endsAs(const InstrumentModel &next) const
 }
 
 // Called once in each pass. Looks ahead on the timeline, as a fade may be over before the next pass sees it.
-ZIRK_RESULT SoundInstrumentInstance::foreseeFade()
+ZIRK_RESULT SoundInstrumentInstance::applyUpcomingFade()
 {
-    const PlaybackProperty *const gain = mNow > mStart ? drawnGain() : nullptr;
+    const PlaybackProperty *const gain = mNow > mStart ? timelineGain() : nullptr;
     if (!gain)
         return ZIRK_OK;
     const TimelinePoint place = mStage.timeline().getContextAtTime(mStage.clock() + kMostBetweenPasses);
@@ -180,10 +180,10 @@ ZIRK_RESULT SoundInstrumentInstance::foreseeFade()
 
 // Lays out the volume where curves of the timeline fade the instrument. As a short fade may be over before the next
 // pass, this reaches beyond that pass, which then lays the rest out anew.
-ZIRK_RESULT SoundInstrumentInstance::layOutFade(ZIRK::ChannelControl &target, ClockTime from, bool *isLaidOut)
+ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, ClockTime from, bool *isScheduled)
 {
-    *isLaidOut = false;
-    PlaybackProperty *const gain = drawnGain();
+    *isScheduled = false;
+    PlaybackProperty *const gain = timelineGain();
     if (!gain)
         return ZIRK_OK;
     FirstFailure result;
@@ -201,17 +201,17 @@ ZIRK_RESULT SoundInstrumentInstance::layOutFade(ZIRK::ChannelControl &target, Cl
         return volumeAt(value);
     };
     const auto addPoint = [&](ClockTime clocks, float volume)
-    { result.note(unlessGone(target.addFadePoint(from + clocks, volume))); };
+    { result.note(ignoreIfEnded(target.addFadePoint(from + clocks, volume))); };
 
     constexpr ClockTime kStretch = 8 * kFadeClocks;
     float volumes[9]; // where stretches meet
     for (ClockTime i = 0; i < std::size(volumes); ++i)
         volumes[i] = volumeAfter(i * kStretch);
     const bool hasJumped = hasBegun && volumes[0] != volume(); // the timeline jumps between now and `from`
-    *isLaidOut = hasJumped || std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
-    if (!*isLaidOut)
+    *isScheduled = hasJumped || std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
+    if (!*isScheduled)
         return result;
-    gain->forgetDelivery();
+    gain->markUndelivered();
     addPoint(0, volumes[0]);
     for (ClockTime i = 1; i < std::size(volumes); ++i)
     {

@@ -42,8 +42,8 @@ protected:
     float volume() const { return volumeAt(mGain); }
     // Changes the volume at a clock: with a short ramp, unless nothing has been heard yet.
     ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume);
-    ZIRK_RESULT foreseeFade();
-    bool endsAs(const InstrumentModel &next) const;
+    ZIRK_RESULT applyUpcomingFade();
+    bool hasSameLevelAs(const InstrumentModel &next) const;
 
     InstrumentPlace mPlace;
     ClockTime mVolumeTime = 0; // clock at which the last change is heard; 0: now
@@ -56,19 +56,19 @@ private:
         const float all = mVolume * gain * mFadeVolume;
         return all > 0 ? std::min(all, kLoudest) : 0;
     }
-    PlaybackProperty *drawnGain() const;
-    ZIRK_RESULT layOutFade(ZIRK::ChannelControl &target, ClockTime from, bool *isLaidOut);
+    PlaybackProperty *timelineGain() const;
+    ZIRK_RESULT scheduleFade(ZIRK::ChannelControl &target, ClockTime from, bool *isScheduled);
     ClockTime toOwnClock(ClockTime time) const;
 
     float mVolume = 1, mGain = 1, mFadeVolume = 1;
     ClockTime mLastVolumeClock = 0;
-    bool mFadesIn = false; // the gain has been something else than 1
+    bool mHasFadeIn = false; // the gain has been something else than 1
     float mPropertyPitch = 1, mAutoPitchMultiplier = 1;
     float mStartOffsetMs = 0, mStartOffsetPercent = 0;
 };
 
 // A channel that is over, or plays something else by now, is no failure: instruments outlive their channels.
-inline ZIRK_RESULT unlessGone(ZIRK_RESULT result)
+inline ZIRK_RESULT ignoreIfEnded(ZIRK_RESULT result)
 {
     return result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_CHANNEL_REUSED ? ZIRK_OK : result;
 }

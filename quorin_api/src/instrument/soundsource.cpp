@@ -54,8 +54,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateClocks()
 ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &start)
 {
     ZIRK_ASSERT_TEXT(mSourceState == SourceState::Stopped, "mSoundSourceState == Stopped", ZIRK_ERR_INTERNAL_FAULT);
-    mBegin = start;
-    mEnd.ask(start.stop, isCutAtStop());
+    mActualStart = start;
+    mEnd.request(start.stop, isCutAtStop());
     mSourceState = SourceState::Loading;
     ZIRK_TRY(beginLoad());
     return startChannelIfReady();
@@ -63,13 +63,13 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &star
 
 ZIRK_RESULT SoundSourceInstrumentInstance::beginLoad()
 {
-    ZIRK_TRY(mResource->beginLoad(mBegin.offset, mStage.rootStage().bankTag()));
-    letTimeWait();
+    ZIRK_TRY(mResource->beginLoad(mActualStart.offset, mStage.rootStage().bankTag()));
+    waitIfOffline();
     return ZIRK_OK;
 }
 
 // Where no device sets the pace, the update mixes: then it waits for sounds that are being opened or sought.
-void SoundSourceInstrumentInstance::letTimeWait()
+void SoundSourceInstrumentInstance::waitIfOffline()
 {
     if (mCore.mEngine->mMixesInUpdate)
         mResource->waitUntilReady();
@@ -80,9 +80,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     bool ready = false;
     if (const ZIRK_RESULT result = mResource->isReady(&ready))
     {
-        if (mBegin.loopCount == kEndless && mResource->mayComeLater())
+        if (mActualStart.loopCount == kEndless && mResource->canRetryLoad())
         {
-            waitToReturn();
+            retryLater();
             return ZIRK_OK;
         }
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "startChannelIfReady",
@@ -94,27 +94,27 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     if (!ready)
         return ZIRK_OK;
     ZIRK_TRY(mResource->getInfo(&mInfo));
-    if (isLate() && !goInLate())
+    if (isLate() && !chooseLateStart())
     {
         stopNow(); // also the channel, which may still be seeking
         if (mPlace.playlist)
             mSourceState = SourceState::Missed;
         return ZIRK_OK;
     }
-    if (!mSoughtClock)
+    if (!mSeekClock)
     {
         if (!mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK)
         {
             ZIRK_TRY(createChannel());
             ZIRK_TRY(placeChannel());
-            letTimeWait(); // a stream that has played before seeks back to its start first
+            waitIfOffline(); // a stream that has played before seeks back to its start first
         }
         const ZIRK_RESULT moved = applyStartOffset();
         if (moved == ZIRK_ERR_NOT_YET_READY)
             return ZIRK_OK;
         ZIRK_TRY(moved);
-        mSoughtClock = std::max<ClockTime>(mNow, 1);
-        letTimeWait();
+        mSeekClock = std::max<ClockTime>(mNow, 1);
+        waitIfOffline();
         if (!mCore.mEngine->mMixesInUpdate && mResource->isReady(&ready) == ZIRK_OK && !ready)
             return ZIRK_OK; // the stream seeks in the background, and may be ready too late
     }
@@ -123,13 +123,13 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     ZIRK_TRY(setDelaysIfReady());
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(applyPitch());
-    return unlessGone(mChannel->setPaused(false));
+    return ignoreIfEnded(mChannel->setPaused(false));
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::createChannel()
 {
     if (mInfo.sound && !std::exchange(mIsHostTold, true))
-        ZIRK_TRY(tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED));
+        ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED));
     return mResource->play(*mCore.mSystem, mPlace.group, int(mStage.channelPriority()), &mChannel);
 }
 
@@ -137,42 +137,42 @@ ZIRK_RESULT SoundSourceInstrumentInstance::placeChannel()
 {
     if (mIsPositioned)
     {
-        ZIRK_TRY(unlessGone(mChannel->setMode(ZIRK_3D | ZIRK_3D_IGNOREGEOMETRY)));
-        ZIRK_TRY(unlessGone(mChannel->set3DAttributes(&mPosition3D, nullptr)));
-        ZIRK_TRY(unlessGone(mChannel->set3DDopplerLevel(0)));
+        ZIRK_TRY(ignoreIfEnded(mChannel->setMode(ZIRK_3D | ZIRK_3D_IGNOREGEOMETRY)));
+        ZIRK_TRY(ignoreIfEnded(mChannel->set3DAttributes(&mPosition3D, nullptr)));
+        ZIRK_TRY(ignoreIfEnded(mChannel->set3DDopplerLevel(0)));
     }
     else
         ZIRK_TRY(setupChannelFormat());
     for (int i = 0; i < kReverbInstances; ++i) // the event has sends for all its sounds
-        ZIRK_TRY(unlessGone(mChannel->setReverbProperties(i, 0)));
+        ZIRK_TRY(ignoreIfEnded(mChannel->setReverbProperties(i, 0)));
     return ZIRK_OK;
 }
 
 // Clocks from the end of the sound to a place behind it; 0 if the place lies before the end. Only offsets from the
 // timeline count: the instrument's own ones take no time.
-double SoundSourceInstrumentInstance::clocksBehindEnd(uint64_t place) const
+double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t place) const
 {
-    const uint64_t all = SoundTiming{0, mBegin.loopCount}.samplesLeft(mInfo);
-    if (mInfo.length == 0 || mBegin.loopCount == kEndless || place <= all)
+    const uint64_t all = SoundTiming{0, mActualStart.loopCount}.samplesLeft(mInfo);
+    if (mInfo.length == 0 || mActualStart.loopCount == kEndless || place <= all)
         return 0;
-    const ClockTime late = mBegin.keepsTime ? clocksBetween(wantedStart().start, mStart) : 0;
+    const ClockTime late = mActualStart.keepsTime ? clocksBetween(wantedStart().start, mStart) : 0;
     return std::min(double(place - all) * clocksPerSample(), double(mCore.mRate.clocks(wantedStart().offset) + late));
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
 {
-    const uint64_t percent = saturate<uint64_t>(double(mInfo.length) * mBegin.percent * 0.01);
-    const uint64_t offset = sampleAt(mBegin.offset) + percent;
+    const uint64_t percent = saturate<uint64_t>(double(mInfo.length) * mActualStart.percent * 0.01);
+    const uint64_t offset = sampleAt(mActualStart.offset) + percent;
     if (offset == 0)
-        return unlessGone(mChannel->setLoopCount(mBegin.loopCount));
-    mBehindEnd = clocksBehindEnd(offset);
-    const SoundTiming start = SoundTiming::from(mInfo, offset, mBegin.loopCount);
-    ZIRK_TRY(unlessGone(mChannel->setLoopCount(start.loopCount)));
+        return ignoreIfEnded(mChannel->setLoopCount(mActualStart.loopCount));
+    mClocksPastEnd = clocksPastEnd(offset);
+    const SoundTiming start = SoundTiming::from(mInfo, offset, mActualStart.loopCount);
+    ZIRK_TRY(ignoreIfEnded(mChannel->setLoopCount(start.loopCount)));
     // A stream that has played before still seeks back to its start. It would refuse to seek elsewhere, and the host's
     // error callback would report that.
     bool ready = false;
     ZIRK_REQUIRE(mResource->isReady(&ready) == ZIRK_OK && ready, ZIRK_ERR_NOT_YET_READY);
-    return unlessGone(mChannel->setPosition(start.position, ZIRK_TIMEUNIT_PCM));
+    return ignoreIfEnded(mChannel->setPosition(start.position, ZIRK_TIMEUNIT_PCM));
 }
 
 // --- Late sounds and lost channels. Layers of music must stay together, so a late sound that belongs to others starts
@@ -193,7 +193,7 @@ bool SoundSourceInstrumentInstance::startsWithOthers() const
 
 // Whether a late sound would play on into the sounds that follow on the timeline. That happens to sections of music
 // after a long stall of the disk, if they start from their beginning.
-bool SoundSourceInstrumentInstance::runsIntoNext() const
+bool SoundSourceInstrumentInstance::overlapsNext() const
 {
     const TimelineModel &timeline = mStage.timeline().timelineModel();
     const Ticks late = mCore.mRate.ticks(clocksBetween(mStart, mNow)), bearable = kTicksPerSecond / 2;
@@ -233,10 +233,10 @@ bool SoundSourceInstrumentInstance::isLate() const
 }
 
 // Chooses a new start for a late sound. Returns false if the sound would be over by then.
-bool SoundSourceInstrumentInstance::goInLate()
+bool SoundSourceInstrumentInstance::chooseLateStart()
 {
     const ClockTime delay = mStage.scheduleDelay();
-    if (delay && !mReturnClock && mNow > mStart)
+    if (delay && !mRetryClock && mNow > mStart)
         ZIRK_LOG(
             ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "startChannelIfReady",
             "Loading delay exceeded. Instrument %s started %.2fms later than expected, sound may play at incorrect "
@@ -244,44 +244,44 @@ bool SoundSourceInstrumentInstance::goInLate()
             IDText(mModel.mID).text, double(mCore.mRate.seconds(mNow - mStart)) * 1000,
             double(mCore.mRate.seconds(delay)) * 1000);
     const bool isStream = mResource->mType == PlayedResource::Type::Stream;
-    if (!mBegin.keepsTime && !mReturnClock && !(isStream && (startsWithOthers() || runsIntoNext())))
+    if (!mActualStart.keepsTime && !mRetryClock && !(isStream && (startsWithOthers() || overlapsNext())))
     {
         mStart = std::max(mStart, mNow); // a shot or a line of dialogue keeps its beginning
         return true;
     }
-    mBegin.keepsTime = true; // also for later attempts, when the other sounds may be over
-    const ClockTime sought = std::exchange(mSoughtClock, 0), took = sought ? clocksBetween(sought, mNow) : 0;
+    mActualStart.keepsTime = true; // also for later attempts, when the other sounds may be over
+    const ClockTime sought = std::exchange(mSeekClock, 0), took = sought ? clocksBetween(sought, mNow) : 0;
     const ClockTime ahead = std::max(mStage.scheduleDelay(Change::Seek), mixerLead());
     const ClockTime start = mNow + took + ahead; // certain to be heard, however short the host's delay is
     const auto passed = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
-    mBegin.offset = addTicks(mBegin.offset, TimelineAnchor{}.positionAt(passed, mCore.mRate));
+    mActualStart.offset = addTicks(mActualStart.offset, TimelineAnchor{}.positionAt(passed, mCore.mRate));
     mStart = start;
-    const uint64_t place = sampleAt(mBegin.offset);
-    mBehindEnd = clocksBehindEnd(place);
-    if (mBegin.loopCount == kEndless)
-        return !mEnd.asked() || mStart < mEnd.asked();
-    return mInfo.length == 0 || place < SoundTiming{0, mBegin.loopCount}.samplesLeft(mInfo);
+    const uint64_t place = sampleAt(mActualStart.offset);
+    mClocksPastEnd = clocksPastEnd(place);
+    if (mActualStart.loopCount == kEndless)
+        return !mEnd.requested() || mStart < mEnd.requested();
+    return mInfo.length == 0 || place < SoundTiming{0, mActualStart.loopCount}.samplesLeft(mInfo);
 }
 
 bool SoundSourceInstrumentInstance::isEndless() const
 {
-    return mSourceState == SourceState::Playing && mBegin.loopCount == kEndless && !mEnd.asked() &&
+    return mSourceState == SourceState::Playing && mActualStart.loopCount == kEndless && !mEnd.requested() &&
            mState <= State::Playing && mResource->mType != PlayedResource::Type::Effect &&
-           (mResource->isDataAvailable() || mResource->mayComeLater());
+           (mResource->isDataAvailable() || mResource->canRetryLoad());
 }
 
-void SoundSourceInstrumentInstance::waitToReturn()
+void SoundSourceInstrumentInstance::retryLater()
 {
     // The next pass, which knows what is audible, lets the loop return. But if all loops are audible, and there are too
     // few channels, they steal from each other. So the pause between two attempts grows.
     const ClockTime second = mCore.mRate.hz, now = mCore.mMasterClock;
-    const bool hasPlayedOn = !mReturnClock || now > mReturnClock + std::max(2 * mReturnPause, second / 4);
-    mReturnPause = hasPlayedOn ? 0 : std::clamp(2 * mReturnPause, second, 64 * second);
-    mReturnClock = now + mReturnPause + 1;
+    const bool hasPlayedOn = !mRetryClock || now > mRetryClock + std::max(2 * mRetryInterval, second / 4);
+    mRetryInterval = hasPlayedOn ? 0 : std::clamp(2 * mRetryInterval, second, 64 * second);
+    mRetryClock = now + mRetryInterval + 1;
     mSourceState = SourceState::Waiting;
     mChannel = nullptr;
-    mSoughtClock = 0;
-    mEnd.forget();
+    mSeekClock = 0;
+    mEnd.invalidate();
 }
 
 // Whether there is a channel for a loop that returns. It may take a free one at once. It steals one only after its
@@ -295,7 +295,7 @@ bool SoundSourceInstrumentInstance::findsChannel() const
     for (const ChannelControlI *at = group; at; at = at->mChannelGroupParent)
         if (at->hasPlannedEndPassed()) // the channel would be stopped at once
             return false;
-    const bool isTime = mCore.mMasterClock >= mReturnClock;
+    const bool isTime = mCore.mMasterClock >= mRetryClock;
     if (!engine.mFreeList.isEmpty())
         return isTime || mResource->isDataAvailable();
     const int least = engine.mPlaying.leastImportant();
@@ -303,13 +303,13 @@ bool SoundSourceInstrumentInstance::findsChannel() const
 }
 
 // An inaudible loop leaves the channels to other sounds, and returns as soon as it is audible.
-ZIRK_RESULT SoundSourceInstrumentInstance::returnIfHeard()
+ZIRK_RESULT SoundSourceInstrumentInstance::resumeIfAudible()
 {
     float audibility = 0;
-    if (mEnd.asked() && mNow >= mEnd.asked())
+    if (mEnd.requested() && mNow >= mEnd.requested())
         cancel();
-    else if (mStage.isStill() || mPlace.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
-        mReturnClock = 1;
+    else if (mStage.isFrozen() || mPlace.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
+        mRetryClock = 1;
     else if (findsChannel())
     {
         mSourceState = SourceState::Loading;
@@ -328,16 +328,16 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
     mIsPlaying = false;
     const bool isGone = !mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK;
     if (isGone && std::exchange(mIsHostTold, false))
-        ZIRK_TRY(tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
+        ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
     if (!mIsPlaying && isEndless()) // its channel was stolen, or its data went with one of several banks
     {
         mCore.mLostLoops += mResource->isDataAvailable();
-        waitToReturn();
+        retryLater();
     }
     if (mSourceState == SourceState::Playing)
-        ZIRK_TRY(foreseeFade());
+        ZIRK_TRY(applyUpcomingFade());
     if (mSourceState == SourceState::Waiting)
-        ZIRK_TRY(returnIfHeard());
+        ZIRK_TRY(resumeIfAudible());
     else if (mSourceState == SourceState::Loading)
         ZIRK_TRY(startChannelIfReady());
     else if (mSourceState == SourceState::Playing && !mResource->isDataAvailable())
@@ -348,9 +348,10 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
         mInfo.sound = nullptr;
         cancel();
     }
-    else if (mSourceState == SourceState::Playing && mState == State::Stopping && !(mEnd.stop() && mNow >= mEnd.stop()))
+    else if (mSourceState == SourceState::Playing && mState == State::Stopping &&
+             !(mEnd.stopClock() && mNow >= mEnd.stopClock()))
     {
-        if (mNow >= mEnd.asked() && mResource->hasEnded())
+        if (mNow >= mEnd.requested() && mResource->hasEnded())
             cancel();
         else
             ZIRK_TRY(playOut());
@@ -364,31 +365,31 @@ bool SoundSourceInstrumentInstance::isPlaying()
            (mSourceState == SourceState::Missed && mNow < mStart);
 }
 
-ZIRK_RESULT SoundSourceInstrumentInstance::tellHost(uint32_t callback)
+ZIRK_RESULT SoundSourceInstrumentInstance::notifyHost(uint32_t callback)
 {
     return mStage.fireCallback(callback, mInfo.sound);
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
 {
-    mEnd.keepAt(clocksPerSample());
+    mEnd.onPaceChanged(clocksPerSample());
     if (!mChannel)
         return ZIRK_OK;
     if (!mEnd.isMeasured())
         ZIRK_TRY(moveEnd());
-    return unlessGone(mChannel->setPitch(getPitch()));
+    return ignoreIfEnded(mChannel->setPitch(getPitch()));
 }
 
 // With another pitch, the sound may still play at the clock where it is cut off, or where the next sound was to follow.
 ZIRK_RESULT SoundSourceInstrumentInstance::moveEnd()
 {
-    if (mSuccessor > mNow)
+    if (mSuccessorClock > mNow)
     {
-        const ClockTime latest = std::exchange(mSuccessor, 0) + kFadeClocks;
-        if (!mEnd.isCut() || mEnd.asked() > latest)
-            mEnd.ask(latest, true);
+        const ClockTime latest = std::exchange(mSuccessorClock, 0) + kFadeClocks;
+        if (!mEnd.isCut() || mEnd.requested() > latest)
+            mEnd.request(latest, true);
     }
-    const bool hasTimeToFade = mEnd.asked() > mNow + kFadeClocks;
+    const bool hasTimeToFade = mEnd.requested() > mNow + kFadeClocks;
     return mEnd.isCut() && hasTimeToFade ? setDelaysIfReady() : ZIRK_OK;
 }
 
@@ -426,8 +427,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBU
     mPosition3D = attributes.position;
     if (!mChannel)
         return ZIRK_OK;
-    ZIRK_TRY(unlessGone(mChannel->setMode(ZIRK_3D | ZIRK_3D_IGNOREGEOMETRY)));
-    return unlessGone(mChannel->set3DAttributes(&mPosition3D, nullptr));
+    ZIRK_TRY(ignoreIfEnded(mChannel->setMode(ZIRK_3D | ZIRK_3D_IGNOREGEOMETRY)));
+    return ignoreIfEnded(mChannel->set3DAttributes(&mPosition3D, nullptr));
 }
 
 ZIRK_SPEAKERMODE SoundSourceInstrumentInstance::sourceSpeakerMode()
@@ -442,7 +443,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setMixMatrix(float *matrix, int outCh
 {
     if (!mChannel || mIsPositioned)
         return ZIRK_OK;
-    return unlessGone(mChannel->setMixMatrix(matrix, outChannels, inChannels, inChannels));
+    return ignoreIfEnded(mChannel->setMixMatrix(matrix, outChannels, inChannels, inChannels));
 }
 
 // --- The end; see SoundEnd. Effects that don't report a finite length are always cut off.
@@ -455,17 +456,18 @@ bool SoundSourceInstrumentInstance::isCutAtStop() const
 void SoundSourceInstrumentInstance::measureEnd()
 {
     if (!mEnd.isMeasured())
-        mEnd.measure(mNow > mStart ? double(mNow) : double(mStart) + mBegin.rest, timing(), mInfo, clocksPerSample());
+        mEnd.measure(mNow > mStart ? double(mNow) : double(mStart) + mActualStart.remainder, timing(), mInfo,
+                     clocksPerSample());
 }
 
 // Called after a stop, until the sound has ended.
 ZIRK_RESULT SoundSourceInstrumentInstance::playOut()
 {
-    if (mBegin.loopCount == kEndless && mNow >= mEnd.asked())
+    if (mActualStart.loopCount == kEndless && mNow >= mEnd.requested())
     {
-        mBegin.loopCount = 0; // the last round of the loop has begun
-        mEnd.forget();
-        ZIRK_TRY(unlessGone(mChannel->setLoopCount(0)));
+        mActualStart.loopCount = 0; // the last round of the loop has begun
+        mEnd.invalidate();
+        ZIRK_TRY(ignoreIfEnded(mChannel->setLoopCount(0)));
     }
     return mEnd.isMeasured() ? ZIRK_OK : setDelaysIfReady();
 }
@@ -474,45 +476,45 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
 {
     const bool cut = immediate || isCutAtStop();
     if (cut)
-        clock = cutAt(clock);
-    else if (mBegin.loopCount == kEndless && isHeard()) // a round that is already mixed can't be the last one
+        clock = feasibleCutClock(clock);
+    else if (mActualStart.loopCount == kEndless && isHeard()) // a round that is already mixed can't be the last one
         clock = std::max(clock, mNow + (mCore.mEngine->mMixesInUpdate ? 0 : mStage.scheduleDelay(Change::Seek)));
-    if (mEnd.asked() && mEnd.asked() <= clock && cut == mEnd.isCut())
+    if (mEnd.requested() && mEnd.requested() <= clock && cut == mEnd.isCut())
         return ZIRK_OK;
-    mEnd.ask(clock, cut);
+    mEnd.request(clock, cut);
     ZIRK_TRY(setDelaysIfReady());
     if (!cut && clock)
         mState = State::Stopping;
     return ZIRK_OK;
 }
 
-bool SoundSourceInstrumentInstance::forgetStop(ClockTime clock)
+bool SoundSourceInstrumentInstance::cancelStop(ClockTime clock)
 {
-    if (mEnd.asked() <= clock)
+    if (mEnd.requested() <= clock)
         return false;
-    mEnd.ask(0, false);
+    mEnd.request(0, false);
     mState = State::Playing;
     // The new volume points replace the fade at the old end.
     return setDelaysIfReady() == ZIRK_OK && applyVolume() == ZIRK_OK;
 }
 
-ZIRK_RESULT SoundSourceInstrumentInstance::meetSuccessor(const InstrumentModel *next, Ticks offset)
+ZIRK_RESULT SoundSourceInstrumentInstance::overlapSuccessor(const InstrumentModel *next, Ticks offset)
 {
-    const ClockTime stop = mEnd.stop();
-    if (!mChannel || !mEnd.couldGoOn())
+    const ClockTime stop = mEnd.stopClock();
+    if (!mChannel || !mEnd.isCutEarly())
         return ZIRK_OK;
     const uint64_t place = sampleAt(saturate<Ticks>(double(offset) * pace()));
-    const bool goesOver =
-        mEnd.goesRound() && SoundTiming::from(mInfo, place, kEndless).position == 0 && next && endsAs(*next);
-    if (offset == 0 && !goesOver)
+    const bool isSeamless =
+        mEnd.isAtLoopEnd() && SoundTiming::from(mInfo, place, kEndless).position == 0 && next && hasSameLevelAs(*next);
+    if (offset == 0 && !isSeamless)
         return ZIRK_OK;
-    ZIRK_TRY(unlessGone(mChannel->removeFadePoints(stop - std::min(stop, kFadeClocks), stop)));
-    if (goesOver)
+    ZIRK_TRY(ignoreIfEnded(mChannel->removeFadePoints(stop - std::min(stop, kFadeClocks), stop)));
+    if (isSeamless)
     {
-        mEnd.join();
+        mEnd.skipFade();
         return ZIRK_OK;
     }
-    mEnd.ask(stop + kFadeClocks, true);
+    mEnd.request(stop + kFadeClocks, true);
     return setDelaysIfReady();
 }
 
@@ -521,9 +523,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::fadeOut(bool sparesReleases)
     if (sparesReleases && isReleasing())
         return ZIRK_OK;
     if (std::exchange(mIsHostTold, false))
-        ZIRK_TRY(tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
+        ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
     if (mChannel)
-        return unlessGone(mChannel->setMute(true));
+        return ignoreIfEnded(mChannel->setMute(true));
     cancel();
     return ZIRK_OK;
 }
@@ -533,14 +535,14 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
     if (mSourceState != SourceState::Playing)
         return ZIRK_OK;
     measureEnd(); // in any case, as only a measurement at the start is exact
-    if (mEnd.isCut() && mEnd.asked() < mStart)
+    if (mEnd.isCut() && mEnd.requested() < mStart)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "setDelaysIfReady",
                  "Invalid delays: startDelay = %llu, endDelay = %llu\n", (unsigned long long)mStart,
-                 (unsigned long long)mEnd.asked());
-        mEnd.ask(mStart, true);
+                 (unsigned long long)mEnd.requested());
+        mEnd.request(mStart, true);
     }
-    ZIRK_TRY(unlessGone(mChannel->setDelay(mStart, channelStop(), true)));
+    ZIRK_TRY(ignoreIfEnded(mChannel->setDelay(mStart, channelStop(), true)));
     return fadeOutAtStop();
 }
 
@@ -548,36 +550,36 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
 // planned.
 ClockTime SoundSourceInstrumentInstance::channelStop() const
 {
-    const bool endsByItself = !mEnd.isCut() && mBegin.loopCount != kEndless && !mEnd.isPunctual();
-    const ClockTime stop = endsByItself ? 0 : mEnd.stop();
-    return mSuccessor && (!stop || mSuccessor < stop) ? mSuccessor : stop;
+    const bool endsByItself = !mEnd.isCut() && mActualStart.loopCount != kEndless && !mEnd.isPunctual();
+    const ClockTime stop = endsByItself ? 0 : mEnd.stopClock();
+    return mSuccessorClock && (!stop || mSuccessorClock < stop) ? mSuccessorClock : stop;
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::fadeOutAtStop()
 {
-    return mEnd.fades() ? unlessGone(mChannel->setFadePointRamp(mEnd.stop(), 0)) : ZIRK_OK;
+    return mEnd.needsFade() ? ignoreIfEnded(mChannel->setFadePointRamp(mEnd.stopClock(), 0)) : ZIRK_OK;
 }
 
 EndTime SoundSourceInstrumentInstance::getEndTime()
 {
-    if (mBehindEnd > 0 || mSourceState == SourceState::Missed)
-        return {EndTime::Known, mStart, -mBehindEnd};
+    if (mClocksPastEnd > 0 || mSourceState == SourceState::Missed)
+        return {EndTime::Known, mStart, -mClocksPastEnd};
     if (!mChannel || mSourceState == SourceState::Loading)
         return {EndTime::Unknown, 0};
     measureEnd();
-    if (!mEnd.asked() && (mBegin.loopCount == kEndless || !mResource->isFinite()))
+    if (!mEnd.requested() && (mActualStart.loopCount == kEndless || !mResource->isFinite()))
         return {EndTime::Never, 0};
-    return mEnd.time();
+    return mEnd.endTime();
 }
 
 // The sound may end between two samples of the mixer; the second one belongs to the next sound. A sound that a
 // scatterer has started may be longer, and plays on.
-ZIRK_RESULT SoundSourceInstrumentInstance::makeWay(ClockTime clock)
+ZIRK_RESULT SoundSourceInstrumentInstance::endAtSuccessor(ClockTime clock)
 {
     if (!getEndTime().isBy(clock))
         return ZIRK_OK;
-    mSuccessor = clock;
-    return unlessGone(mChannel->setDelay(mStart, channelStop(), true));
+    mSuccessorClock = clock;
+    return ignoreIfEnded(mChannel->setDelay(mStart, channelStop(), true));
 }
 
 // Fades out what is still heard. Nobody has to wait for that: the sample data may be freed at once.
@@ -600,7 +602,7 @@ void SoundSourceInstrumentInstance::stopNow()
 SoundSourceInstrumentInstance::~SoundSourceInstrumentInstance()
 {
     if (mIsHostTold)
-        tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
+        notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
     if (mChannel)
         mChannel->stop(); // without a fade, so that a sound that has just ended stops on its sample
 }

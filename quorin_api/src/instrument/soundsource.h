@@ -16,13 +16,13 @@ public:
     void setResource(Owned<PlayedResource> resource) { mResource = std::move(resource); }
 
     ZIRK::Channel *channel() const override { return mChannel; }
-    ClockTime getStopTime() const override { return mEnd.stop(); }
+    ClockTime getStopTime() const override { return mEnd.stopClock(); }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
-    bool forgetStop(ClockTime clock) override;
-    ZIRK_RESULT meetSuccessor(const InstrumentModel *next, Ticks offset) override;
+    bool cancelStop(ClockTime clock) override;
+    ZIRK_RESULT overlapSuccessor(const InstrumentModel *next, Ticks offset) override;
     ZIRK_RESULT fadeOut(bool sparesReleases) override;
     EndTime getEndTime() override;
-    ZIRK_RESULT makeWay(ClockTime clock) override;
+    ZIRK_RESULT endAtSuccessor(ClockTime clock) override;
     ZIRK_RESULT updateClocks() override;
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override
@@ -62,21 +62,21 @@ private:
     ZIRK_RESULT changeResource(const WaveformInstrumentModel &instrument);
 
     ZIRK_RESULT beginLoad();
-    void letTimeWait();
+    void waitIfOffline();
     ZIRK_RESULT startChannelIfReady();
     bool startsWithOthers() const;
-    bool runsIntoNext() const;
+    bool overlapsNext() const;
     ClockTime mixerLead() const;
     bool isLate() const;
-    bool goInLate();
+    bool chooseLateStart();
     bool isEndless() const;
-    void waitToReturn();
+    void retryLater();
     bool findsChannel() const;
-    ZIRK_RESULT returnIfHeard();
+    ZIRK_RESULT resumeIfAudible();
     ZIRK_RESULT createChannel();
     ZIRK_RESULT placeChannel();
     ZIRK_RESULT applyStartOffset();
-    double clocksBehindEnd(uint64_t place) const;
+    double clocksPastEnd(uint64_t place) const;
     ZIRK_RESULT setDelaysIfReady();
     ClockTime channelStop() const;
     ZIRK_RESULT playOut();
@@ -87,7 +87,7 @@ private:
     double clocksPerSample() const;        // at the present pitch; 0 if the sound stands still
     uint64_t sampleAt(Ticks offset) const; // sample of the sound, at its original pitch
     SoundTiming timing();
-    ZIRK_RESULT tellHost(uint32_t callback);
+    ZIRK_RESULT notifyHost(uint32_t callback);
 
     Owned<PlayedResource> mResource;
     ZIRK::Channel *mChannel = nullptr;
@@ -95,16 +95,16 @@ private:
     ResourceInfo mInfo;
     SourceState mSourceState = SourceState::Stopped;
     // How the sound begins, with all offsets. A late start changes this, and so does the last round of an endless loop.
-    InstrumentStart mBegin;
-    bool mHasWaited = false;    // the clock has moved on while the data were loaded
-    ClockTime mSoughtClock = 0; // clock at which the channel was sent to its start offset; 0: not yet
+    InstrumentStart mActualStart;
+    bool mHasWaited = false;  // the clock has moved on while the data were loaded
+    ClockTime mSeekClock = 0; // clock at which the channel was sent to its start offset; 0: not yet
     SoundEnd mEnd;
-    double mBehindEnd = 0;    // clocks by which the start offset lies behind the end; see EndTime
-    ClockTime mSuccessor = 0; // clock at which another sound follows the end of this one; 0: none
+    double mClocksPastEnd = 0;     // clocks by which the start offset lies behind the end; see EndTime
+    ClockTime mSuccessorClock = 0; // clock at which another sound follows the end of this one; 0: none
     // For an endless loop that has lost its channel, or found no memory. On the master clock.
-    ClockTime mReturnClock = 0; // when the loop tries to return; 0: it has always played
-    ClockTime mReturnPause = 0; // from one attempt to the next
-    bool mIsHostTold = false;   // the host got SOUNDPLAYED, so SOUNDSTOPPED must follow
+    ClockTime mRetryClock = 0;    // when the loop tries to return; 0: it has always played
+    ClockTime mRetryInterval = 0; // from one attempt to the next
+    bool mIsHostTold = false;     // the host got SOUNDPLAYED, so SOUNDSTOPPED must follow
     ZIRK_VECTOR mPosition3D = {};
     LocalArray<VolumePoint, 4> mPendingVolumes;
 };

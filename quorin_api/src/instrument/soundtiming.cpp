@@ -29,27 +29,27 @@ void SoundEnd::measure(double clock, const SoundTiming &timing, const ResourceIn
     const bool isKnown = info.length != 0 && pace > 0;
     mIsMeasured = true;
     mPace = pace;
-    mLast = isKnown ? clock + double(timing.samplesLeft(info)) * pace : kNever;
-    mLoopEnd = mLast - (double(info.length) - info.loopEnd - 1) * pace;
-    mPass = isKnown && timing.loopCount == InstrumentModel::kEndless ? info.loopLength() * pace : 0;
+    mLastRoundEnd = isKnown ? clock + double(timing.samplesLeft(info)) * pace : kNever;
+    mLoopEnd = mLastRoundEnd - (double(info.length) - info.loopEnd - 1) * pace;
+    mRoundClocks = isKnown && timing.loopCount == InstrumentModel::kEndless ? info.loopLength() * pace : 0;
 }
 
 // When the sound ends if it is not cut off.
-double SoundEnd::own() const
+double SoundEnd::naturalEnd() const
 {
-    if (mPass == 0)
-        return mLast;
-    if (!mAsked || mIsCut)
+    if (mRoundClocks == 0)
+        return mLastRoundEnd;
+    if (!mRequested || mIsCut)
         return kNever;
-    return mLast + std::max(std::ceil((double(mAsked) - 1 - mLoopEnd) / mPass), 0.0) * mPass;
+    return mLastRoundEnd + std::max(std::ceil((double(mRequested) - 1 - mLoopEnd) / mRoundClocks), 0.0) * mRoundClocks;
 }
 
-constexpr double kNothing = 1e-3; // of a sample
+constexpr double kNegligible = 1e-3; // of a sample
 
 // The first clock behind the end of a sound.
-static ClockTime behind(double end)
+static ClockTime clockAfter(double end)
 {
-    return saturate<uint64_t>(std::ceil(end - kNothing));
+    return saturate<uint64_t>(std::ceil(end - kNegligible));
 }
 
 // A place on a timeline ends on a whole tick, up to half a tick beside the end of the sound that fills it, and its end
@@ -58,31 +58,32 @@ constexpr ClockTime kRounding = 2;
 
 bool SoundEnd::isPunctual() const
 {
-    const ClockTime end = behind(own());
-    return mAsked && end + 1 >= mAsked && end <= mAsked + kRounding;
+    const ClockTime end = clockAfter(naturalEnd());
+    return mRequested && end + 1 >= mRequested && end <= mRequested + kRounding;
 }
 
-ClockTime SoundEnd::stop() const
+ClockTime SoundEnd::stopClock() const
 {
-    if (!mAsked || mIsCut || isPunctual())
-        return mAsked;
-    const double end = own();
-    return end == kNever ? 0 : std::max(mAsked, behind(end));
+    if (!mRequested || mIsCut || isPunctual())
+        return mRequested;
+    const double end = naturalEnd();
+    return end == kNever ? 0 : std::max(mRequested, clockAfter(end));
 }
 
-bool SoundEnd::couldGoOn() const
+bool SoundEnd::isCutEarly() const
 {
-    return isCut() && behind(own()) > mAsked + kRounding;
+    return isCut() && clockAfter(naturalEnd()) > mRequested + kRounding;
 }
 
-bool SoundEnd::goesRound() const
+bool SoundEnd::isAtLoopEnd() const
 {
-    const double passed = double(mAsked) - mLoopEnd; // since the end of the first round
-    return mPass > 0 && passed >= -double(kRounding) && std::fabs(std::remainder(passed, mPass)) <= kRounding;
+    const double passed = double(mRequested) - mLoopEnd; // since the end of the first round
+    return mRoundClocks > 0 && passed >= -double(kRounding) &&
+           std::fabs(std::remainder(passed, mRoundClocks)) <= kRounding;
 }
 
-EndTime SoundEnd::time() const
+EndTime SoundEnd::endTime() const
 {
-    const double end = isCut() ? std::min(own(), double(mAsked)) : own();
+    const double end = isCut() ? std::min(naturalEnd(), double(mRequested)) : naturalEnd();
     return end == kNever ? EndTime{EndTime::Unknown} : EndTime::at(end);
 }

@@ -23,45 +23,45 @@ struct SoundTiming
 class SoundEnd
 {
 public:
-    void ask(ClockTime clock, bool cut)
+    void request(ClockTime clock, bool cut)
     {
-        mAsked = clock;
+        mRequested = clock;
         mIsCut = cut;
-        mIsJoined = false;
+        mIsSeamless = false;
     }
-    ClockTime asked() const { return mAsked; } // 0: nobody has asked for an end
-    bool isCut() const { return mAsked && mIsCut; }
+    ClockTime requested() const { return mRequested; } // 0: nobody has asked for an end
+    bool isCut() const { return mRequested && mIsCut; }
 
     // Computes the sound's own end from its position at a clock. `pace`: clocks for each sample of the sound, 0 when it
     // stands still. Positions are whole samples, so only a measurement at the start is exact. It holds as long as the
     // pace does.
     void measure(double clock, const SoundTiming &timing, const ResourceInfo &info, double pace);
-    void forget() { mIsMeasured = false; }
-    void keepAt(double pace) { mIsMeasured &= pace == mPace; }
+    void invalidate() { mIsMeasured = false; }
+    void onPaceChanged(double pace) { mIsMeasured &= pace == mPace; }
     bool isMeasured() const { return mIsMeasured; }
 
     // Whether the sound's own end is where it is asked to end, but for rounding. What is left over belongs to the next
     // sound.
     bool isPunctual() const;
     // The clock at which the channel stops; 0: not yet known, or never.
-    ClockTime stop() const;
-    bool couldGoOn() const;           // the sound is cut off before its own end
-    bool goesRound() const;           // the sound is asked to end where a round of its endless loop ends
-    void join() { mIsJoined = true; } // the next sound continues this one without a fade
-    bool fades() const { return couldGoOn() && !mIsJoined; }
+    ClockTime stopClock() const;
+    bool isCutEarly() const;                // before the sound's own end
+    bool isAtLoopEnd() const;               // the sound is asked to end where a round of its endless loop ends
+    void skipFade() { mIsSeamless = true; } // the next sound continues this one without a fade
+    bool needsFade() const { return isCutEarly() && !mIsSeamless; }
     // When the next sound may follow. `Unknown` also for what never ends.
-    EndTime time() const;
+    EndTime endTime() const;
 
 private:
     static constexpr double kNever = std::numeric_limits<double>::infinity();
-    double own() const;
+    double naturalEnd() const;
 
-    ClockTime mAsked = 0;
+    ClockTime mRequested = 0;
     bool mIsCut = false;
-    bool mIsJoined = false;
+    bool mIsSeamless = false;
     bool mIsMeasured = false;
     double mPace = 0;
-    double mLast = kNever; // the sound's own end, if an endless loop is not repeated any more
-    double mLoopEnd = 0;   // end of the present round of the loop
-    double mPass = 0;      // clocks for each round of an endless loop; 0: there is none
+    double mLastRoundEnd = kNever; // the sound's own end, if an endless loop is not repeated any more
+    double mLoopEnd = 0;           // end of the present round of the loop
+    double mRoundClocks = 0;       // clocks for each round of an endless loop; 0: there is none
 };

@@ -62,9 +62,9 @@ public:
     virtual ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) = 0;
     virtual uint32_t bankTag() const = 0; // of the bank that the event came from
     virtual bool isPaused() const = 0;
-    virtual bool isStill() const = 0;       // the event's clock doesn't move, so nothing is heard
-    virtual bool isStillInPass() const = 0; // the same, or the mixer holds the event until the pass ends
-    virtual bool isWaiting() const = 0;     // a nested event that is planned ahead, and has not begun yet
+    virtual bool isFrozen() const = 0;       // the event's clock doesn't move, so nothing is heard
+    virtual bool isFrozenInPass() const = 0; // the same, or the mixer holds the event until the pass ends
+    virtual bool isWaiting() const = 0;      // a nested event that is planned ahead, and has not begun yet
     virtual uint32_t channelPriority() const = 0;
     virtual uint32_t callbackMask() const = 0; // callback types that the host wants; others need no record
 
@@ -85,10 +85,10 @@ public:
                                                      TimelineSlot slot) = 0;
     // The timeline jumps at that clock: instruments that were to begin later are cancelled, and those that were to end
     // later end there.
-    virtual ZIRK_RESULT dropPlannedTriggers(ClockTime clock) = 0;
+    virtual ZIRK_RESULT truncateTriggers(ClockTime clock) = 0;
     // Called before that by a seek, which may stay in the places of some instruments: their planned ends behind the
     // clock are taken back, so that they play on.
-    virtual void forgetPlannedEnds(ClockTime clock) = 0;
+    virtual void cancelPlannedEnds(ClockTime clock) = 0;
     // The outermost timeline has jumped: instruments that wait for a point of its grid, also in nested events, wait for
     // a new one.
     virtual ZIRK_RESULT rescheduleWaitingTriggers() = 0;
@@ -96,7 +96,7 @@ public:
     virtual ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock, bool isHalt) = 0;
     // The timeline won't halt at that clock. Instruments that were to be cut there play on, if it isn't too late for
     // that.
-    virtual void forgetHalt(ClockTime clock) = 0;
+    virtual void cancelHalt(ClockTime clock) = 0;
     virtual bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) = 0;
     // A transition begins: instruments that play move to kLeavingSlot, and ring out there.
     virtual ZIRK_RESULT moveTriggersToTransition(ClockTime clock) = 0;

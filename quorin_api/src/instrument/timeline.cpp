@@ -46,12 +46,12 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     mMarkers.removeAll();
     mSections.removeAll();
     ZIRK_TRY(clearTransition(clock));
-    mBase = {{clock, mCursor, mStartRest}};
+    mCurrentRecord = {{clock, mCursor, mStartRemainder}};
     ZIRK_TRY(refreshControllers()); // first, as curves may change the pitch, and so the delay
     // A nested event starts where its instrument starts.
     if (!mStage.parentStage())
-        mBase.clock += scheduleDelay();
-    ZIRK_TRY(beginSection(mBase));
+        mCurrentRecord.clock += scheduleDelay();
+    ZIRK_TRY(beginSection(mCurrentRecord));
     mHasNewGrid = false; // no instrument waits for a grid point yet
     setState(State::Started);
     return ZIRK_OK;
@@ -86,8 +86,8 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
 // now, or stands still.
 ZIRK_RESULT TimelineInstance::hastenSeek(ClockTime clock, ClockTime horizon)
 {
-    const ClockTime earliest = mStage.isStillInPass() ? clock : clock + scheduleDelay(Change::Seek);
-    return mPendingSeek.clock && mSeekStop > earliest ? seekTo(mPendingSeek.position, horizon) : ZIRK_OK;
+    const ClockTime earliest = mStage.isFrozenInPass() ? clock : clock + scheduleDelay(Change::Seek);
+    return mPendingSeek.clock && mSeekHeardClock > earliest ? seekTo(mPendingSeek.position, horizon) : ZIRK_OK;
 }
 
 void TimelineInstance::setState(State state)
@@ -108,12 +108,12 @@ void TimelineInstance::reset()
     mRecords.removeAll();
     mMarkers.removeAll();
     mSections.removeAll();
-    mBase = {};
+    mCurrentRecord = {};
     mPendingSeek = {};
-    mCut = kNeverCut;
+    mCutClock = kNeverCut;
     mFailedRolls.removeAll();
     mSustainedPlaylists.removeAll();
-    showPosition();
+    publishPosition();
 }
 
 // --- The cursor.
@@ -184,20 +184,20 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
     while (!mRecords.isEmpty() && mRecords.first().clock <= clock)
     {
         const CursorRecord next = mRecords.first();
-        if (mBase.kind == CursorRecord::Transition)
-            first.note(leaveTransition(mBase, next.clock));
-        mBase = next;
+        if (mCurrentRecord.kind == CursorRecord::Transition)
+            first.note(leaveTransition(mCurrentRecord, next.clock));
+        mCurrentRecord = next;
         mRecords.removeAt(0);
     }
     while (sectionAt(clock) > 0)
         mSections.removeAt(0);
     if (mPendingSeek.clock <= clock)
         mPendingSeek = {};
-    mCursor = cursorAt(mBase, clock, &mTransitionCursor);
-    showPosition();
+    mCursor = cursorAt(mCurrentRecord, clock, &mTransitionCursor);
+    publishPosition();
     // In the callback the host may ask for the position, seek or stop. So the cursor moves first, and each record is
     // removed before its callback.
-    const ClockTime end = comeTo();
+    const ClockTime end = playedUpTo();
     while (!mMarkers.isEmpty() && mMarkers.first().clock < end)
     {
         const MarkerRecord marker = mMarkers.first();
@@ -218,7 +218,7 @@ static TimelinePoint pointFor(const CursorRecord &record, Ticks cursor, Ticks tr
 
 TimelinePoint TimelineInstance::getContextAtTime(ClockTime clock) const
 {
-    const CursorRecord *record = &mBase;
+    const CursorRecord *record = &mCurrentRecord;
     for (const CursorRecord &each : mRecords)
         if (each.clock <= clock)
             record = &each;
@@ -231,8 +231,9 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 {
     if (mControllers.isEmpty())
         return ZIRK_OK;
-    const TimelinePoint point = mPendingSeek.clock && mStage.isPaused() ? TimelinePoint{.position = mCursor}
-                                                                        : pointFor(mBase, mCursor, mTransitionCursor);
+    const TimelinePoint point = mPendingSeek.clock && mStage.isPaused()
+                                    ? TimelinePoint{.position = mCursor}
+                                    : pointFor(mCurrentRecord, mCursor, mTransitionCursor);
     for (ControllerInstance *controller : mControllers)
         ZIRK_TRY(controller->setTimelineInput(point));
     return ZIRK_OK;
@@ -267,9 +268,9 @@ Ticks TimelineInstance::lookahead() const
 }
 
 // One beyond the present clock: what begins with the next sample counts as reached, unless the clock stands still.
-ClockTime TimelineInstance::comeTo() const
+ClockTime TimelineInstance::playedUpTo() const
 {
-    return std::min(mStage.clock() + !(mStage.isStillInPass() || mStage.isWaiting()), mCut);
+    return std::min(mStage.clock() + !(mStage.isFrozenInPass() || mStage.isWaiting()), mCutClock);
 }
 
 ClockTime TimelineInstance::scheduleDelay(Change change) const
@@ -283,7 +284,7 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
     }
     const uint32_t mode = mStage.eventModel().scheduleDelayMode();
     const bool mustLoad = mode == EventModel::Streaming && change != Change::Cut; // loading takes time in a pause, too
-    if (change != Change::Start && !mustLoad && mStage.isStillInPass())
+    if (change != Change::Start && !mustLoad && mStage.isFrozenInPass())
         return 0;
     if (mScheduleDelayOverride >= 0 && change != Change::Cut) // a cut depends only on how far the mixer is
         return ClockTime(mScheduleDelayOverride);

@@ -54,17 +54,17 @@ public:
     void reset();
 
     ZIRK_RESULT keyOff(ClockTime horizon);
-    void forgetKeyOffs() { mKeyOffs = 0; }
+    void clearKeyOffs() { mKeyOffs = 0; }
     ZIRK_RESULT seekTo(Ticks position, ClockTime horizon);
     // The position that the timeline reaches when it has played so long from its start, with its loops and halts.
-    Ticks placeAfter(Ticks passed);
+    Ticks positionAfter(Ticks passed);
     // After a live update. The event must know all instruments of the new timeline by then.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, ClockTime horizon);
 
     // --- Questions.
-    Ticks currentPosition() const { return mShownPosition; } // from any thread
-    bool isStopPending() const;                              // the cursor has passed the end
-    bool isSustaining() const { return mRecords.isEmpty() && mBase.kind == CursorRecord::Sustain; }
+    Ticks currentPosition() const { return mPublishedPosition; } // from any thread
+    bool isStopPending() const;                                  // the cursor has passed the end
+    bool isSustaining() const { return mRecords.isEmpty() && mCurrentRecord.kind == CursorRecord::Sustain; }
     float currentTempo() const;
     Ticks lookahead() const;
     ClockTime scheduleDelay(Change change = Change::Start) const;
@@ -73,12 +73,15 @@ public:
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &stretch) const;
     TimelinePoint getContextAtTime(ClockTime clock) const;
-    ClockTime startClock() const { return mBase.clock; } // only valid right after the start
-    ClockTime comeTo() const;                            // the timeline has played all that lies before this clock
+    ClockTime startClock() const { return mCurrentRecord.clock; } // only valid right after the start
+    ClockTime playedUpTo() const; // the timeline has played all that lies before this clock
     ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
     ClockTime lengthClock() const { return latestRecord().clockAt(mLength, mCore.mRate); }
     // Fraction of a clock by which the end lies behind lengthClock.
-    double lengthRest() const { return double(latestRecord().movedTo(mLength, mCore.mRate).rest) / kTicksPerSecond; }
+    double lengthRemainder() const
+    {
+        return double(latestRecord().movedTo(mLength, mCore.mRate).remainder) / kTicksPerSecond;
+    }
     // For instruments that start with the event or by their conditions, not at a place on the timeline.
     Scheduler scheduler() const;                                 // at the cursor
     Scheduler scheduler(const Quantization &quantization) const; // as soon as possible, on that grid
@@ -87,10 +90,10 @@ public:
     int32_t mScheduleDelayOverride = -1; // samples
     int32_t mLookaheadOverride = -1;     // ticks
 
-    // Of a nested event, as TimelineAnchor::rest: so that the event ends on the sample where its place does.
-    uint32_t mStartRest = 0;
+    // Of a nested event, as TimelineAnchor::remainder: so that the event ends on the sample where its place does.
+    uint32_t mStartRemainder = 0;
     PlaylistPlaces mSustainedPlaylists; // where playlists stood at the halt, until the timeline goes on
-    ClockTime mCut = kNeverCut;         // clock at which the event is cut off: no callbacks or commands from there on
+    ClockTime mCutClock = kNeverCut;    // clock at which the event is cut off: no callbacks or commands from there on
     static constexpr ClockTime kNeverCut = UINT64_MAX;
 
 private:
@@ -105,7 +108,7 @@ private:
         Released // from a halt
     };
     // Whether the timeline has reached the position without a jump, so that instruments around it play already.
-    bool hasComeBy() const { return mState == State::Continuous || mState == State::Arrived; }
+    bool hasArrivedWithoutJump() const { return mState == State::Continuous || mState == State::Arrived; }
     struct MarkerRecord
     {
         ClockTime clock;
@@ -125,7 +128,7 @@ private:
     struct Pass;
 
     // --- Cursor.
-    const CursorRecord &latestRecord() const { return mRecords.isEmpty() ? mBase : mRecords.last(); }
+    const CursorRecord &latestRecord() const { return mRecords.isEmpty() ? mCurrentRecord : mRecords.last(); }
     ZIRK_RESULT addRecord(const CursorRecord &record);
     ZIRK_RESULT addSeekRecord(const TimelineAnchor &anchor);
     ZIRK_RESULT beginSection(const TimelineAnchor &anchor);
@@ -133,7 +136,7 @@ private:
     void clearRecordsAfter(ClockTime clock);
     Ticks cursorAt(const CursorRecord &record, ClockTime clock, Ticks *transitionPosition) const;
     ZIRK_RESULT refreshControllers();
-    void showPosition() { mShownPosition = mPendingSeek.clock ? mPendingSeek.position : mCursor; }
+    void publishPosition() { mPublishedPosition = mPendingSeek.clock ? mPendingSeek.position : mCursor; }
     void setState(State state);
     void refreshLength();
 
@@ -175,17 +178,18 @@ private:
     ZIRK_RESULT scheduleBoth(const TimelineAnchor &anchor, const TickWindow &window, bool spanning, TimelineSlot slot);
     ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock, bool timeLocked,
                                 TimelineSlot slot);
-    struct Joint // where a sound or nested event begins again, or continues in its middle
+    struct Splice // where a sound or nested event begins again, or continues in its middle
     {
-        ZIRK_GUID piece;
+        ZIRK_GUID content;
         ClockTime clock;
         Ticks offset; // from the beginning of the piece
         const InstrumentModel *next;
-        bool operator==(const Joint &) const = default;
+        bool operator==(const Splice &) const = default;
     };
-    ZIRK_RESULT addJoint(const Ref<InstrumentModel> &next, ClockTime clock, Ticks offset, DynamicArray<Joint> &joints);
-    ZIRK_RESULT joinPieces(DynamicArray<Joint> &joints);
-    ZIRK_RESULT joinAllAround(Ticks destination, ClockTime clock);
+    ZIRK_RESULT addSplice(const Ref<InstrumentModel> &next, ClockTime clock, Ticks offset,
+                          DynamicArray<Splice> &splices);
+    ZIRK_RESULT crossfadeSplices(DynamicArray<Splice> &splices);
+    ZIRK_RESULT crossfadeInto(Ticks destination, ClockTime clock);
     ZIRK_RESULT stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot);
 
     // --- Transitions.
@@ -205,7 +209,7 @@ private:
     struct TransitionPlan
     {
         const TransitionRegion *region = nullptr;
-        Ticks laidOut = 0; // scheduled up to here
+        Ticks scheduledUpTo = 0;
         Lead source, destination;
     };
     struct TransitionStretch // part of a transition in which neither source nor destination jumps
@@ -264,11 +268,11 @@ private:
     Ticks mLastSchedulePoint = 0; // instruments are scheduled up to here
     Ticks mCursor = 0;
     Ticks mTransitionCursor = 0;
-    Relaxed<Ticks> mShownPosition;
+    Relaxed<Ticks> mPublishedPosition;
 
-    CursorRecord mBase; // the record that the cursor follows now
+    CursorRecord mCurrentRecord; // the record that the cursor follows now
     TimelineAnchor mPendingSeek;
-    ClockTime mSeekStop = 0;             // until this clock the position before the seek is heard
+    ClockTime mSeekHeardClock = 0;       // until this clock the position before the seek is heard
     DynamicArray<CursorRecord> mRecords; // to come
     // Which section is heard from which clock on, also in a transition: the present one, and those to come.
     DynamicArray<TimelineAnchor> mSections;

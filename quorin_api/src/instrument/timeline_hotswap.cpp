@@ -29,7 +29,7 @@ ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTi
             if (record.region)
                 record.region = mModel.findTimelineRecord(record.region->mID);
         };
-        follow(mBase);
+        follow(mCurrentRecord);
         for (CursorRecord &record : mRecords)
             follow(record);
         if (mStage.isTimelineActive())
@@ -58,7 +58,7 @@ ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
 {
     if (!mPlan.region)
         return ZIRK_OK;
-    CursorRecord &record = mRecords.isEmpty() ? mBase : mRecords.last();
+    CursorRecord &record = mRecords.isEmpty() ? mCurrentRecord : mRecords.last();
     const TransitionRegion *region = mModel.findTimelineRecord(mPlan.region->mID);
     const NamedMarker *marker = region ? mModel.findMarker(region->mDestination) : nullptr;
     if (marker)
@@ -66,8 +66,8 @@ ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
         const TransitionTimeline &timeline = region->mTimeline;
         const bool isInside = region->mStart <= record.position && record.position <= region->mEnd;
         const bool isDestinationAhead = mPlan.destination.state == Lead::Ahead;
-        if ((mPlan.source.state == Lead::Over || isInside) && mPlan.laidOut < timeline.mLength &&
-            (!isDestinationAhead || mPlan.laidOut <= timeline.leadOutStart()))
+        if ((mPlan.source.state == Lead::Over || isInside) && mPlan.scheduledUpTo < timeline.mLength &&
+            (!isDestinationAhead || mPlan.scheduledUpTo <= timeline.leadOutStart()))
         {
             mPlan.region = record.region = region;
             if (isDestinationAhead)

@@ -21,7 +21,7 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
     if (isNew)
         end = std::max(end, addTicks(pass.start, 1)); // a start is heard even if the horizon lies before it
     else if (mPlan.region)
-        pass.start = addTicks(pass.start, mPlan.laidOut);
+        pass.start = addTicks(pass.start, mPlan.scheduledUpTo);
     else
         pass.start = mLastSchedulePoint;
     if (end <= pass.start)
@@ -59,7 +59,7 @@ ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
     ZIRK_RESULT result = ZIRK_OK;
     if (!isInstant)
     {
-        result = scheduleBoth(pass.anchor, {pass.start, end}, !hasComeBy(), kMainSlot);
+        result = scheduleBoth(pass.anchor, {pass.start, end}, !hasArrivedWithoutJump(), kMainSlot);
         mLastSchedulePoint = end;
         pass.left -= next.region ? std::min(end - pass.start, pass.left) : pass.left;
         pass.start = end;
@@ -142,7 +142,7 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
     return next;
 }
 
-Ticks TimelineInstance::placeAfter(Ticks passed)
+Ticks TimelineInstance::positionAfter(Ticks passed)
 {
     constexpr int kMostJumps = 100; // positions behind them are not worth the search
     Ticks place = 0, leftBefore = 0;
@@ -313,8 +313,8 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
     {
         if (length == 0)
             return passed;
-        if (const Ticks rest = passed % length)
-            return isReversed ? length - rest : rest;
+        if (const Ticks remainder = passed % length)
+            return isReversed ? length - remainder : remainder;
         return isReversed == (passed == 0) ? length - 1 : 0;
     }
 
@@ -326,8 +326,8 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
     {
         constexpr double kNothing = 1.1920928955078125e-7;
         const double times = std::trunc(bars / barsInside);
-        const double rest = bars - times * barsInside;
-        bars = rest < kNothing && times > 0 ? barsInside : rest;
+        const double remainder = bars - times * barsInside;
+        bars = remainder < kNothing && times > 0 ? barsInside : remainder;
         if (isReversed)
             bars = barsInside - bars;
     }
@@ -393,16 +393,16 @@ ZIRK_RESULT TimelineInstance::scheduleBoth(const TimelineAnchor &anchor, const T
 {
     const ZIRK_RESULT locked = scheduleInstruments(anchor, window, mModel.timeLocked(), true, spanning, slot);
     const ZIRK_RESULT triggered = scheduleInstruments(anchor, window, mModel.triggered(), false, spanning, slot);
-    DynamicArray<Joint> joints;
+    DynamicArray<Splice> splices;
     for (const TriggerRecord &place : mModel.timeLocked())
         if (window.contains(place.start) && place.start > 0)
-            ZIRK_TRY(addJoint(place.instrument, anchor.clockAt(place.start, mCore.mRate), 0, joints));
-    ZIRK_TRY(joinPieces(joints));
+            ZIRK_TRY(addSplice(place.instrument, anchor.clockAt(place.start, mCore.mRate), 0, splices));
+    ZIRK_TRY(crossfadeSplices(splices));
     return locked != ZIRK_OK ? locked : triggered;
 }
 
 // The sound or event that an instrument plays. Another instrument may continue the same one in its middle.
-static ZIRK_GUID pieceOf(const InstrumentModel &model)
+static ZIRK_GUID contentOf(const InstrumentModel &model)
 {
     if (const auto *waveform = modelAs<const WaveformInstrumentModel>(&model))
         return waveform->mWaveform;
@@ -411,24 +411,27 @@ static ZIRK_GUID pieceOf(const InstrumentModel &model)
     return model.mID;
 }
 
-ZIRK_RESULT TimelineInstance::addJoint(const Ref<InstrumentModel> &next, ClockTime clock, Ticks offset,
-                                       DynamicArray<Joint> &joints)
+ZIRK_RESULT TimelineInstance::addSplice(const Ref<InstrumentModel> &next, ClockTime clock, Ticks offset,
+                                        DynamicArray<Splice> &splices)
 {
     const InstrumentModel *model = mCore.mLookup->find(next);
-    return model ? joints.pushBack({pieceOf(*model), clock, addTicks(offset, model->mStartOffset), model}) : ZIRK_OK;
+    return model ? splices.pushBack({contentOf(*model), clock, addTicks(offset, model->mStartOffset), model}) : ZIRK_OK;
 }
 
 // Finds instruments that are cut off just where their sound continues in its middle. They fade out behind their end,
 // not before it, while the next one fades in.
-ZIRK_RESULT TimelineInstance::joinPieces(DynamicArray<Joint> &joints)
+ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
 {
-    if (joints.isEmpty())
+    if (splices.isEmpty())
         return ZIRK_OK;
-    const auto isPieceBefore = [](const Joint &a, const Joint &b) { return isBefore(a.piece, b.piece); };
-    const auto isEarlier = [&](const Joint &a, const Joint &b)
-    { return a.piece == b.piece ? std::pair(a.clock, a.offset) < std::pair(b.clock, b.offset) : isPieceBefore(a, b); };
-    std::sort(joints.begin(), joints.end(), isEarlier);
-    ZIRK_TRY(joints.resize(int(std::unique(joints.begin(), joints.end()) - joints.begin())));
+    const auto isContentBefore = [](const Splice &a, const Splice &b) { return isBefore(a.content, b.content); };
+    const auto isEarlier = [&](const Splice &a, const Splice &b)
+    {
+        return a.content == b.content ? std::pair(a.clock, a.offset) < std::pair(b.clock, b.offset)
+                                      : isContentBefore(a, b);
+    };
+    std::sort(splices.begin(), splices.end(), isEarlier);
+    ZIRK_TRY(splices.resize(int(std::unique(splices.begin(), splices.end()) - splices.begin())));
     const bool isFaded = mPlan.region && !mPlan.region->mTimeline.mFadeIn.isEmpty();
     const InstrumentInstanceManager &manager = mStage.timeLockedInstruments();
     for (InstrumentInstance *instance : manager.instances())
@@ -436,23 +439,23 @@ ZIRK_RESULT TimelineInstance::joinPieces(DynamicArray<Joint> &joints)
         const ClockTime stop = instance->getStopTime();
         if (!stop)
             continue;
-        const Joint piece = {pieceOf(instance->instrumentModel()), 0, 0, nullptr};
-        const auto [first, last] = std::equal_range(joints.begin(), joints.end(), piece, isPieceBefore);
-        const auto isEnd = [&](const Joint &joint) { return manager.clockFor(*instance, joint.clock) == stop; };
-        if (const Joint *joint = std::find_if(first, last, isEnd); joint != last)
-            ZIRK_TRY(instance->meetSuccessor(isFaded ? nullptr : joint->next, joint->offset));
+        const Splice content = {contentOf(instance->instrumentModel()), 0, 0, nullptr};
+        const auto [first, last] = std::equal_range(splices.begin(), splices.end(), content, isContentBefore);
+        const auto isEnd = [&](const Splice &splice) { return manager.clockFor(*instance, splice.clock) == stop; };
+        if (const Splice *splice = std::find_if(first, last, isEnd); splice != last)
+            ZIRK_TRY(instance->overlapSuccessor(isFaded ? nullptr : splice->next, splice->offset));
     }
     return ZIRK_OK;
 }
 
-// Joins time-locked instruments that end at that clock with those that continue them at the destination.
-ZIRK_RESULT TimelineInstance::joinAllAround(Ticks destination, ClockTime clock)
+// Crossfades from time-locked instruments that end at that clock to those that continue them at the destination.
+ZIRK_RESULT TimelineInstance::crossfadeInto(Ticks destination, ClockTime clock)
 {
-    DynamicArray<Joint> joints;
+    DynamicArray<Splice> splices;
     for (const TriggerRecord &place : mModel.timeLocked())
         if (place.start <= destination && destination < place.end())
-            ZIRK_TRY(addJoint(place.instrument, clock, destination - place.start, joints));
-    return joinPieces(joints);
+            ZIRK_TRY(addSplice(place.instrument, clock, destination - place.start, splices));
+    return crossfadeSplices(splices);
 }
 
 ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock,
@@ -476,7 +479,7 @@ ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &from, Ticks dest
     };
     for (const TriggerRecord &place : mModel.timeLocked())
         stop(place, true);
-    first.note(joinAllAround(destination, from.clock));
+    first.note(crossfadeInto(destination, from.clock));
     for (const TriggerRecord &place : mModel.triggered())
         if (destination < place.start || destination >= place.end() || place.end() <= from.position)
             stop(place, false);

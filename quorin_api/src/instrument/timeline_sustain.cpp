@@ -58,26 +58,26 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     if (!mStage.isTimelineActive())
     {
         mCursor = position;
-        showPosition();
+        publishPosition();
         return ZIRK_OK;
     }
-    const bool isStill = mStage.isStillInPass();
+    const bool isFrozen = mStage.isFrozenInPass();
     ClockTime when = now + scheduleDelay(Change::Seek);
-    ClockTime stop = isStill ? now : when; // what stands still is not heard at its old position again
+    ClockTime stop = isFrozen ? now : when; // what stands still is not heard at its old position again
     if (fromSustain)
     {
         stop = when = std::max(when, latestRecord().clock); // the halt may lie ahead
-        mStage.forgetHalt(when);
+        mStage.cancelHalt(when);
     }
     else
     {
         ZIRK_TRY(planAhead(stop)); // until then the old position is heard
-        mStage.forgetPlannedEnds(stop);
-        ZIRK_TRY(mStage.dropPlannedTriggers(stop));
+        mStage.cancelPlannedEnds(stop);
+        ZIRK_TRY(mStage.truncateTriggers(stop));
         ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop, false));
     }
-    if (fromSustain || !isStill)
-        ZIRK_TRY(joinAllAround(position, when));
+    if (fromSustain || !isFrozen)
+        ZIRK_TRY(crossfadeInto(position, when));
     for (const TriggerRecord &place : mModel.triggered())
         if (position < place.start || position >= place.end())
             ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, stop, false, kMainSlot));
@@ -89,13 +89,13 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     if (!fromSustain)
     {
         mPendingSeek = {when, position};
-        mSeekStop = stop;
+        mSeekHeardClock = stop;
     }
     mTempoMarker = -1;
     ZIRK_TRY(addSeekRecord({std::max(when, latestRecord().clock), position}));
     const ZIRK_RESULT result = performScheduling(fromSustain ? State::Released : State::Sought, horizon);
     mLastUpdateClock = now;
-    showPosition();
+    publishPosition();
     ZIRK_TRY(refreshControllers());
     return result;
 }

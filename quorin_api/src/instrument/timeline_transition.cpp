@@ -37,7 +37,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
     ZIRK_ASSERT_TEXT(record.kind == CursorRecord::Transition, "latestRecord.isTransitionTimeline()",
                      ZIRK_ERR_INTERNAL_FAULT);
     const TransitionTimeline &timeline = mPlan.region->mTimeline;
-    if (mPlan.laidOut >= timeline.mLeadIn && mPlan.source.state != Lead::Over)
+    if (mPlan.scheduledUpTo >= timeline.mLeadIn && mPlan.source.state != Lead::Over)
         ZIRK_TRY(stopLeadIn(record));
     if (mPlan.source.state == Lead::Ahead)
     {
@@ -52,7 +52,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
     const ZIRK_RESULT result = hasAny ? scheduleTransitionStretch(stretch) : ZIRK_OK;
     pass.left -= stretch.length;
     setState(State::Continuous);
-    if (mPlan.laidOut >= timeline.mLength)
+    if (mPlan.scheduledUpTo >= timeline.mLength)
         ZIRK_TRY(endTransition(pass, record));
     return result;
 }
@@ -62,7 +62,7 @@ TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(cons
 {
     const TransitionTimeline &timeline = mPlan.region->mTimeline;
     const Lead &source = mPlan.source, &destination = mPlan.destination;
-    const Ticks at = mPlan.laidOut, leadOutStart = timeline.leadOutStart();
+    const Ticks at = mPlan.scheduledUpTo, leadOutStart = timeline.leadOutStart();
     const bool mayJump = !pass.hasTooManyJumps();
     TransitionStretch next = {std::min(timeline.mLength - at, pass.left)};
     if (source.state != Lead::Over)
@@ -106,7 +106,7 @@ ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &reco
     ZIRK_TRY(eachInstrument(mStage, leaveAlone)); // instruments that start behind the transition are not faded by it
     const Lead &destination = mPlan.destination;
     if (destination.state == Lead::Ahead)
-        ZIRK_TRY(joinAllAround(destination.position(), end.clock));
+        ZIRK_TRY(crossfadeInto(destination.position(), end.clock));
     setState(destination.state == Lead::Heard && !destination.hasJumped ? State::Arrived : State::Jumped);
     mLastSchedulePoint = pass.start = destination.position();
     mTempoMarker = -1;
@@ -119,14 +119,14 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch 
 {
     const TransitionTimeline &timeline = mPlan.region->mTimeline;
     Lead &source = mPlan.source, &destination = mPlan.destination;
-    const TickWindow window = {mPlan.laidOut, addTicks(mPlan.laidOut, stretch.length)};
+    const TickWindow window = {mPlan.scheduledUpTo, addTicks(mPlan.scheduledUpTo, stretch.length)};
     const TimelineAnchor anchor = latestRecord().jumpedTo(0), now = anchor.movedTo(window.start, mCore.mRate);
     const bool isDestinationHeard = window.start >= timeline.leadOutStart();
     FirstFailure first;
 
     if (source.state != Lead::Over)
     {
-        const bool spanning = !hasComeBy() || source.hasJumped;
+        const bool spanning = !hasArrivedWithoutJump() || source.hasJumped;
         first.note(scheduleLead(source, now, stretch.length, stretch.leadInJump, kLeavingSlot, spanning));
     }
     if (isDestinationHeard)
@@ -136,7 +136,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch 
         if (isNew)
         {
             first.note(beginSection(now.jumpedTo(destination.position())));
-            first.note(joinAllAround(destination.position(), now.clock)); // the source may end at just that clock
+            first.note(crossfadeInto(destination.position(), now.clock)); // the source may end at just that clock
         }
         first.note(scheduleLead(destination, now, stretch.length, stretch.leadOutJump, kMainSlot, spanning));
     }
@@ -149,7 +149,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch 
     const bool isFirst = window.start == 0;
     first.note(scheduleInstruments(anchor, window, timeline.timeLocked(), true, isFirst, kMainSlot));
     first.note(scheduleInstruments(anchor, window, timeline.triggered(), false, isFirst, kMainSlot));
-    mPlan.laidOut = window.end;
+    mPlan.scheduledUpTo = window.end;
     return first;
 }
 
@@ -230,7 +230,7 @@ ZIRK_RESULT TimelineInstance::refreshAllFades()
             ZIRK_TRY(refreshFades(mRecords[i], 0, until));
         until = mRecords[i].clock;
     }
-    return mBase.region ? refreshFades(mBase, mTransitionCursor, until) : ZIRK_OK;
+    return mCurrentRecord.region ? refreshFades(mCurrentRecord, mTransitionCursor, until) : ZIRK_OK;
 }
 
 ZIRK_RESULT TimelineInstance::refreshFades(const CursorRecord &record, Ticks position, ClockTime until)

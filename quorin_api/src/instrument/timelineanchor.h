@@ -8,7 +8,7 @@ struct TimelineAnchor
 {
     ClockTime clock = 0; // at which `position` is heard
     Ticks position = 0;
-    uint32_t rest = 0; // fraction of a sample by which it is heard later, in 1 / kTicksPerSecond
+    uint32_t remainder = 0; // fraction of a sample by which it is heard later, in 1 / kTicksPerSecond
 
     // The clock of another position, if the timeline doesn't jump on the way. Below 0 if that was before the mixer
     // began.
@@ -26,7 +26,7 @@ struct TimelineAnchor
     {
         if (other <= clock)
             return position;
-        return addTicks(position, ((other - clock) * kParts - rest + rate.hz - 1) / rate.hz);
+        return addTicks(position, ((other - clock) * kParts - remainder + rate.hz - 1) / rate.hz);
     }
 
     // The anchor for a later position, which the timeline reaches without a jump.
@@ -36,13 +36,13 @@ struct TimelineAnchor
         return {clock + parts / kParts, other, uint32_t(parts % kParts)};
     }
     // The anchor behind a jump: the same moment, another position.
-    TimelineAnchor jumpedTo(Ticks other) const { return {clock, other, rest}; }
+    TimelineAnchor jumpedTo(Ticks other) const { return {clock, other, remainder}; }
 
 private:
     static constexpr int64_t kParts = kTicksPerSecond; // of a sample
     int64_t partsTo(Ticks other, MixerRate rate) const
     {
-        return rest + (int64_t(std::min(other, kLastTick)) - int64_t(position)) * rate.hz;
+        return remainder + (int64_t(std::min(other, kLastTick)) - int64_t(position)) * rate.hz;
     }
 };
 

@@ -30,10 +30,10 @@ struct TriggerState : ListNode<TriggerState>
     {
         static constexpr ClockTime kOpen = UINT64_MAX; // the end is not known yet
         ClockTime begin = 0, end = 0;
-        int64_t placeStart = 0;  // clock at which the place begins; below 0 if that was before the mixer began
-        bool wasOver = false;    // had ended when the timeline halted here, so it doesn't start again behind the halt
-        bool wasBrought = false; // an instance was there at the halt, and goes on without a new draw of its probability
-        ClockTime wait = 0;      // what was left of its start delay at the halt
+        int64_t placeStart = 0;       // clock at which the place begins; below 0 if that was before the mixer began
+        bool hadEnded = false;        // when the timeline halted here, so it doesn't start again behind the halt
+        bool hadInstance = false;     // at the halt; it continues without a new draw of its probability
+        ClockTime remainingDelay = 0; // what was left of its start delay at the halt
     };
     struct Slot
     {

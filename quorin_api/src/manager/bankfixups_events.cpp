@@ -316,7 +316,7 @@ ZIRK_RESULT makeSeekModulators(const OldBank &old)
         if (ModulatorModel *known = old.models.find(id))
         {
             ZIRK_TRY(list.insertAt(place, known));
-            ++known->mBanks;
+            ++known->mBankCount;
             continue;
         }
         PropertyModel *value;

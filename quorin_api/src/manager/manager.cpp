@@ -20,7 +20,7 @@ ZIRK_RESULT Manager::create(Manager **result)
     if (created == ZIRK_OK)
         created = manager->mCallbackRuns.create();
     if (created == ZIRK_OK)
-        created = SystemI::validate(system, &manager->mCore, nullptr);
+        created = SystemI::validate(system, &manager->mEngine, nullptr);
     if (created != ZIRK_OK)
     {
         system->release();
@@ -60,7 +60,7 @@ ZIRK_RESULT Manager::init(int maxChannels, uint32_t flags, uint32_t engineFlags,
         engineFlags |= ZIRK_INIT_PROFILE_ENABLE;
     // If this fails the host may choose another output and try again.
     ZIRK_TRY(mSystem->init(maxChannels, engineFlags, extraDriverData));
-    if (mCore->mMixesInUpdate && !(flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE))
+    if (mEngine->mMixesInUpdate && !(flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Manager", "init",
                  "WARNING : _NRT output mode being used, forcing ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE.\n");
@@ -69,7 +69,7 @@ ZIRK_RESULT Manager::init(int maxChannels, uint32_t flags, uint32_t engineFlags,
     mMaxChannels = maxChannels;
     mFlags = flags;
 
-    const MemoryTracking::ThreadSystemScope system(mCore);
+    const MemoryTracking::ThreadSystemScope system(mEngine);
     const MemoryTracking::ThreadOwnerScope owner(nullptr);
     ZIRK_RESULT result = mHandles.open(mIndex, int(mSettings.handleinitialsize));
     if (result == ZIRK_OK)
@@ -98,7 +98,7 @@ ZIRK_RESULT Manager::initServices()
     ZIRK_TRY(mPlayback->init({.system = mSystem,
                               .models = &mModels,
                               .runtimeFlags = mFlags,
-                              .core = mCore,
+                              .core = mEngine,
                               .lookahead = Ticks(ahead * float(kTicksPerSecond)),
                               .streamingScheduleDelay = mSettings.streamingscheduledelay,
                               .idleSampleDataPoolSize = uint32_t(std::max(mSettings.idlesampledatapoolsize, 0))}));
@@ -125,23 +125,23 @@ void Manager::close()
     mPlayback.reset();
     mAsyncManager.reset();
     mHandles.close();
-    if (std::exchange(mCore, nullptr))
+    if (std::exchange(mEngine, nullptr))
     {
         mSystem->mixerResume(); // a suspended engine can't be released
         ZIRK_CHECK(mSystem->release() == ZIRK_OK);
     }
-    mGoneBanks.clear();
+    mBanksInUse.clear();
 }
 
 void Manager::refuseBanks()
 {
     const AsyncManager::HostScope lock(*mAsyncManager);
-    mIsEnding = true;
+    mIsReleasing = true;
 }
 
 ZIRK_RESULT Manager::release()
 {
-    ZIRK_REQUIRE(!mCore || !mCore->isInsideCall(), ZIRK_ERR_WRONG_THREAD);
+    ZIRK_REQUIRE(!mEngine || !mEngine->isInsideCall(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_REQUIRE(RuntimeScope::close(mIndex), ZIRK_ERR_BAD_HANDLE);
     if (isInitialized()) // commands that other threads have queued last may own memory
         mAsyncManager->flush(false);

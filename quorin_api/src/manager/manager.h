@@ -30,7 +30,7 @@ public:
     ZIRK_RESULT finishCalls() override { return mPlayback->finishCalls(); }
     ZIRK_RESULT update(TimeStamp *timer) override;
     ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData = nullptr) override;
-    bool isLoadingBanks() const override { return mBankLoader.isBusy() || mLeavingBanks > 0; }
+    bool isLoadingBanks() const override { return mBankLoader.isBusy() || mBanksWaitingForReaders > 0; }
     bool isLoadingSamples() const override { return mPlayback->mResourceLoader->isBusy(); }
 
     // --- Banks. The host's call makes the shadow; the rest happens in passes.
@@ -97,7 +97,7 @@ private:
     ZIRK_RESULT initServices();
     void close();
     ZIRK_RESULT onRegistered(ModelBase &model, RuntimeBankModel &bank) override;
-    ZIRK_RESULT onTwin(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank) override;
+    ZIRK_RESULT onDuplicateModel(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank) override;
     void onLeaving(ModelBase &model) override;
     void onLeft() override;
     BankModels *findOtherBank(const ModelBase &model, const BankModels &than) override;
@@ -112,11 +112,11 @@ private:
     void finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result);
     ZIRK_RESULT unloadBankNow(ShadowBank &shadow);
     ZIRK_RESULT finishUnload(ShadowBank &shadow);
-    ShadowBank *findLeftBank() const;
+    ShadowBank *findUnloadedBank() const;
     ZIRK_RESULT releaseBankModels(RuntimeBankModel &bank);
-    bool isRead(const RuntimeBankModel &bank) const;
-    bool isStillLent(const ShadowBank &shadow) const;
-    void releaseGoneBanks();
+    bool isBeingRead(const RuntimeBankModel &bank) const;
+    bool isHostDataInUse(const ShadowBank &shadow) const;
+    void releaseUnusedBanks();
     void destroyShadow(ShadowBank &shadow);
     RuntimeBankModel *findBank(BankTag tag) const;
     bool isLoaded(const ZIRK_GUID &id) const;
@@ -137,13 +137,13 @@ private:
     // Loads the banks that tools send for live updates. Separate from mBankLoader, so that a tool that doesn't answer
     // delays no other bank.
     BankLoader mPushLoader;
-    IntrusiveList<ShadowBank> mBanks;                 // owned, the oldest first. Guarded by the API lock
-    DynamicArray<Owned<RuntimeBankModel>> mGoneBanks; // unloaded, but threads still read them; at the end, all banks
-    std::atomic<int> mLeavingBanks = 0;
+    IntrusiveList<ShadowBank> mBanks;                  // owned, the oldest first. Guarded by the API lock
+    DynamicArray<Owned<RuntimeBankModel>> mBanksInUse; // unloaded, but threads still read them; at the end, all banks
+    std::atomic<int> mBanksWaitingForReaders = 0;
     BankTag mLastBankTag = 0;
-    std::atomic<bool> mIsEnding = false;             // the release has begun: no bank may be loaded any more
-    std::optional<AsyncManager::HostScope> mLeaving; // held from onLeaving to onLeft
-    int mHostLocks = 0;                              // how many calls of enterLock are open
+    std::atomic<bool> mIsReleasing = false;              // the release has begun: no bank may be loaded any more
+    std::optional<AsyncManager::HostScope> mRemovalLock; // held from onLeaving to onLeft
+    int mHostLocks = 0;                                  // how many calls of enterLock are open
     std::optional<AsyncManager::HostScope> mHostLock;
 
     // The models that live updates have added or changed. They stay when their banks are unloaded and loaded again.

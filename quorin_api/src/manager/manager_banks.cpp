@@ -37,7 +37,7 @@ bool Manager::isLoaded(const ZIRK_GUID &id) const
 
 ZIRK_RESULT Manager::addBank(uint32_t *handle)
 {
-    if (mIsEnding)
+    if (mIsReleasing)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Manager", "close",
                  "Bank was loaded after Quorin::System::release unloaded all banks. This may indicate a race between "
@@ -94,13 +94,13 @@ ZIRK_RESULT Manager::updateBanks()
     for (BankLoadEntry entry; mPushLoader.popResult(&entry) == ZIRK_OK; mPushLoader.decrementPendingCount())
         finishLiveUpdateBank(Owned<RuntimeBankModel>(entry.bank), entry.result);
     // A host's call waits for the unload, and meanwhile the offline mixer stands still: a fade-out would never end.
-    if (mLeavingBanks > 0 && mCore->mMixesInUpdate && mCore->mTimeStops > 0)
+    if (mBanksWaitingForReaders > 0 && mEngine->mMixesInUpdate && mEngine->mTimeStops > 0)
         result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
-    while (ShadowBank *shadow = findLeftBank())
+    while (ShadowBank *shadow = findUnloadedBank())
         result.note(finishUnload(*shadow));
     if (std::exchange(mReleasesHotswapBank, false))
         releaseHotswapBank();
-    releaseGoneBanks();
+    releaseUnusedBanks();
     return result;
 }
 
@@ -257,7 +257,7 @@ ZIRK_RESULT Manager::onRegistered(ModelBase &model, RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Manager::onTwin(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank)
+ZIRK_RESULT Manager::onDuplicateModel(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank)
 {
     if (EventModel *event = modelAs<EventModel>(&model))
         return event->mAPIData->addOwnerBank(bank.mBankTag);
@@ -270,7 +270,7 @@ ZIRK_RESULT Manager::onTwin(ModelBase &model, ModelBase &twin, RuntimeBankModel 
 
 void Manager::onLeaving(ModelBase &model)
 {
-    mLeaving.emplace(*mAsyncManager);
+    mRemovalLock.emplace(*mAsyncManager);
     if (&model == mMasterBus) // another bank may have a master bus, too
     {
         mMasterBus = nullptr;
@@ -290,7 +290,7 @@ void Manager::onLeaving(ModelBase &model)
 
 void Manager::onLeft()
 {
-    mLeaving.reset();
+    mRemovalLock.reset();
 }
 
 BankModels *Manager::findOtherBank(const ModelBase &model, const BankModels &than)
@@ -322,8 +322,8 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
 }
 
 // Threads may still be reading sounds that aren't heard any more, and the game should not wait for them. A bank from a
-// file is then kept in mGoneBanks. For a bank from the host's own memory or callbacks, the unload ends in a later pass,
-// because the host may free these when it is told of the unload.
+// file is then kept in mBanksInUse. For a bank from the host's own memory or callbacks, the unload ends in a later
+// pass, because the host may free these when it is told of the unload.
 //
 // Carries on after a failure, and returns the first one.
 ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
@@ -345,18 +345,18 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
         result.note(releaseBankModels(*shadow.mBank));
         result.note(mPlayback->mResourceLoader->forgetBank(*shadow.mBank)); // callbacks may have requested more of it
         const bool isFile = shadow.mBank->mFile.location() == BankSource::File;
-        if (!isFile || mGoneBanks.ensureCapacity(mGoneBanks.count() + 1) != ZIRK_OK)
+        if (!isFile || mBanksInUse.ensureCapacity(mBanksInUse.count() + 1) != ZIRK_OK)
         {
             result.note(mPlayback->mSoundLoader->update());
-            shadow.mLastSound = mPlayback->mSoundLoader->pendingCount();
-            if (!mIsEnding && isStillLent(shadow))
+            shadow.mLastPendingSound = mPlayback->mSoundLoader->pendingCount();
+            if (!mIsReleasing && isHostDataInUse(shadow))
             {
-                mLeavingBanks += !std::exchange(shadow.mIsLeaving, true);
+                mBanksWaitingForReaders += !std::exchange(shadow.mIsWaitingForReaders, true);
                 return result;
             }
             result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
             const DiskLoan loan;
-            while (isRead(*shadow.mBank))
+            while (isBeingRead(*shadow.mBank))
                 ZIRK_OS_Time_Sleep(1);
         }
     }
@@ -364,13 +364,13 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
     return result;
 }
 
-ShadowBank *Manager::findLeftBank() const
+ShadowBank *Manager::findUnloadedBank() const
 {
-    if (mLeavingBanks == 0)
+    if (mBanksWaitingForReaders == 0)
         return nullptr;
     const AsyncManager::HostScope lock(*mAsyncManager);
     for (ShadowBank *shadow : mBanks)
-        if (shadow->mIsLeaving && !isStillLent(*shadow))
+        if (shadow->mIsWaitingForReaders && !isHostDataInUse(*shadow))
             return shadow;
     return nullptr;
 }
@@ -385,36 +385,36 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
             gone = std::move(shadow.mBank);
         }
         // At the end of the runtime, the host's own sounds may play from the bank until the engine is released.
-        if ((mIsEnding || isRead(*gone)) && mGoneBanks.pushBack() == ZIRK_OK)
-            mGoneBanks.last() = std::move(gone);
+        if ((mIsReleasing || isBeingRead(*gone)) && mBanksInUse.pushBack() == ZIRK_OK)
+            mBanksInUse.last() = std::move(gone);
     }
     const ZIRK_RESULT result =
         executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED, objectOf<void>(shadow.mHandle));
-    const bool wasLeaving = shadow.mIsLeaving;
+    const bool wasWaitingForReaders = shadow.mIsWaitingForReaders;
     destroyShadow(shadow);
-    mLeavingBanks -= wasLeaving;
+    mBanksWaitingForReaders -= wasWaitingForReaders;
     return result;
 }
 
-bool Manager::isRead(const RuntimeBankModel &bank) const
+bool Manager::isBeingRead(const RuntimeBankModel &bank) const
 {
     return mPlayback->mResourceLoader->isLoadingFrom(bank) || mPlayback->mSoundLoader->isOpening() ||
-           mCore->isOpeningFrom(bank.mFile.hostData()); // the host's own sounds
+           mEngine->isOpeningFrom(bank.mFile.hostData()); // the host's own sounds
 }
 
 // True while a thread reads memory or a file that the host has lent for the bank, and may want back.
-bool Manager::isStillLent(const ShadowBank &shadow) const
+bool Manager::isHostDataInUse(const ShadowBank &shadow) const
 {
     return mPlayback->mResourceLoader->isLoadingFrom(*shadow.mBank) ||
-           !mPlayback->mSoundLoader->haveGone(shadow.mLastSound) ||
-           mCore->isOpeningFrom(shadow.mBank->mFile.hostData()); // the host's own sounds
+           !mPlayback->mSoundLoader->areReleased(shadow.mLastPendingSound) ||
+           mEngine->isOpeningFrom(shadow.mBank->mFile.hostData()); // the host's own sounds
 }
 
-void Manager::releaseGoneBanks()
+void Manager::releaseUnusedBanks()
 {
-    for (int i = mGoneBanks.count() - 1; i >= 0 && !mIsEnding; --i)
-        if (!isRead(*mGoneBanks[i]))
-            mGoneBanks.removeAt(i);
+    for (int i = mBanksInUse.count() - 1; i >= 0 && !mIsReleasing; --i)
+        if (!isBeingRead(*mBanksInUse[i]))
+            mBanksInUse.removeAt(i);
 }
 
 // Removes a bank's models. Those that other banks contain stay, and use the samples of these banks.

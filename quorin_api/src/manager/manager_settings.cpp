@@ -137,7 +137,7 @@ ZIRK_RESULT Manager::resetBufferUsage()
 
 ZIRK_QUORIN_MEMORY_USAGE Manager::memoryUsage() const
 {
-    const int own = int(MemoryTracking::getOwnerBytes(uintptr_t(static_cast<const ThreadOwner *>(mCore))));
+    const int own = int(MemoryTracking::getOwnerBytes(uintptr_t(static_cast<const ThreadOwner *>(mEngine))));
     return {own, own + int(mPlayback->mMixerBytes), int(mPlayback->mSampleBytes)};
 }
 

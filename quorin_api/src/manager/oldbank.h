@@ -12,7 +12,7 @@ struct OldBank
     const HotSwapLookup *update; // null when a bank is loaded
 
     // True if the model must be converted. Otherwise another bank has brought it before, and it was converted then.
-    bool isNew(const ModelBase &model) const { return update ? update->contains(model) : model.mBanks == 1; }
+    bool isNew(const ModelBase &model) const { return update ? update->contains(model) : model.mBankCount == 1; }
     template <class Kind> Kind *findNew(const Ref<Kind> &id) const
     {
         Kind *model = models.get(id);

@@ -34,8 +34,8 @@ public:
     // These belong to the update thread.
     bool mHoldsSampleData = false;
     bool mHoldsPreloadedEvents = false;
-    bool mIsLoading = false;   // the loader works on it
-    bool mIsUnloading = false; // to be unloaded as soon as possible
-    bool mIsLeaving = false;   // unloaded, except for the data that threads still read
-    uint32_t mLastSound = 0;   // the last one that may still read the bank; see SoundLoader::haveGone
+    bool mIsLoading = false;           // the loader works on it
+    bool mIsUnloading = false;         // to be unloaded as soon as possible
+    bool mIsWaitingForReaders = false; // unloaded, except for the data that threads still read
+    uint32_t mLastPendingSound = 0;    // the last one that may still read the bank; see SoundLoader::areReleased
 };

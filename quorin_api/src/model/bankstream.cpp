@@ -23,8 +23,8 @@ void BankStream::moreBytes(void *data, uint32_t size)
         return;
     if (!isReading())
     {
-        if (mPosition + size <= mRoom.size())
-            std::memcpy(mRoom.data() + mPosition, data, size);
+        if (mPosition + size <= mBuffer.size())
+            std::memcpy(mBuffer.data() + mPosition, data, size);
         mPosition += size;
         return;
     }
@@ -132,10 +132,10 @@ void BankScope::close()
     const uint64_t end = std::min(mStart + bytes + (mWidth == 4 && bytes % 2), mOuterEnd); // and the pad byte
     if (!s.isReading())
     {
-        if (end <= s.mRoom.size())
+        if (end <= s.mBuffer.size())
         {
-            std::memcpy(s.mRoom.data() + mStart - mWidth, &bytes, mWidth);
-            std::memset(s.mRoom.data() + s.mPosition, 0, end - s.mPosition);
+            std::memcpy(s.mBuffer.data() + mStart - mWidth, &bytes, mWidth);
+            std::memset(s.mBuffer.data() + s.mPosition, 0, end - s.mPosition);
         }
         s.check(mWidth == 4 || bytes <= UINT16_MAX, "dataSize <= 0xFFFF", ZIRK_ERR_INTERNAL_FAULT);
     }

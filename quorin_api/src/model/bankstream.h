@@ -32,7 +32,9 @@ public:
     // Reads a file of that size. The first `position` bytes are read already.
     BankStream(File &file, uint32_t size, uint32_t position = 0);
     // Writes to `room`. Bytes that don't fit are only counted: mPosition always ends at the full size.
-    explicit BankStream(std::span<uint8_t> room, uint32_t version = kBankVersion) : mVersion(version), mRoom(room) {}
+    explicit BankStream(std::span<uint8_t> buffer, uint32_t version = kBankVersion) : mVersion(version), mBuffer(buffer)
+    {
+    }
 
     bool isReading() const { return mFile; }
     template <class... T> void values(T &...each) { (value(each), ...); }
@@ -174,7 +176,7 @@ private:
     void fail(ZIRK_RESULT result);
 
     uint64_t mEnd = UINT64_MAX; // of this chunk or element
-    std::span<uint8_t> mRoom;
+    std::span<uint8_t> mBuffer;
 
     static constexpr uint32_t kBlockSize = 64 * 1024;
     File *mFile = nullptr;

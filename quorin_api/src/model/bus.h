@@ -71,7 +71,7 @@ enum class BusType : uint32_t
 struct BusState
 {
     bool mAPIPaused = false;
-    bool mAPIMute = false;
+    bool mAPIMute = false;            // of the bus; single events are muted by BusInstance::setVirtualMute
     uint64_t mPortIndex = UINT64_MAX; // none
 };
 

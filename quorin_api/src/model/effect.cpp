@@ -44,14 +44,14 @@ void EffectModel::serializeEffect(BankStream &s)
 
 ZIRK_RESULT EffectParameterData::allocate(uint32_t size)
 {
-    letGo();
+    releaseReference();
     void *memory = MemPool::global().allocAligned(uint64_t(size) + sizeof(Block), alignof(Block));
     ZIRK_ASSERT(memory, ZIRK_ERR_NO_MEMORY);
     mBlock = new (memory) Block{size, 1};
     return ZIRK_OK;
 }
 
-void EffectParameterData::letGo()
+void EffectParameterData::releaseReference()
 {
     if (mBlock && mBlock->holders.fetch_sub(1, std::memory_order_acq_rel) == 1)
         MemPool::global().freeAligned(mBlock);

@@ -51,7 +51,7 @@ public:
         std::swap(mBlock, other.mBlock);
         return *this;
     }
-    ~EffectParameterData() { letGo(); }
+    ~EffectParameterData() { releaseReference(); }
 
     ZIRK_RESULT allocate(uint32_t size);
     uint32_t size() const { return mBlock ? mBlock->size : 0; }
@@ -76,7 +76,7 @@ private:
         if (mBlock)
             mBlock->holders.fetch_add(1, std::memory_order_relaxed);
     }
-    void letGo();
+    void releaseReference();
 
     Block *mBlock = nullptr;
 };
@@ -234,8 +234,8 @@ public:
 
     void serialize(BankStream &s) override;
 
-    uint32_t windowType() const { return mSettings & 0xFF; } // parameter 9 of its unit
-    uint32_t downmix() const;                                // parameter 8: 0 or 1
+    uint32_t channel() const { return mSettings & 0xFF; } // the only one that is measured, unless `downmix` is 1
+    uint32_t downmix() const;                             // 1: measures a mono mix
 
     float mLevel = 0;           // dB
     float mAnalysisMinimum = 0; // parameters 2 and 3 of its unit

@@ -65,7 +65,7 @@ private:
 
 EventModelAPIData::EventModelAPIData(EventModel &event, EventHost &host) : mEvent(event), mHost(host)
 {
-    takeAnswers();
+    loadStoredAnswers();
 }
 
 EventModelAPIData::~EventModelAPIData()
@@ -76,7 +76,7 @@ EventModelAPIData::~EventModelAPIData()
 }
 
 // Copies the answers that the author's tool has stored in the event's flags.
-void EventModelAPIData::takeAnswers()
+void EventModelAPIData::loadStoredAnswers()
 {
     const uint32_t flags = mEvent.mFlags;
     const auto take = [&](uint32_t valid, uint32_t yes, uint32_t answerValid, uint32_t answerYes)
@@ -297,7 +297,7 @@ ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
     // mBankLoadCount has one count for each bank that preloads the event.
     const EventModel *before = lookup.before(mEvent);
     if (before && (before->mFlags ^ mEvent.mFlags) & EventModel::PreloadWithBank)
-        for (uint32_t i = 0; i < mEvent.mBanks; ++i)
+        for (uint32_t i = 0; i < mEvent.mBankCount; ++i)
             result.note(mEvent.mFlags & EventModel::PreloadWithBank ? incrementBankLoadCount()
                                                                     : decrementBankLoadCount());
     for (int i = mLoadedSamples.count() - 1; i >= 0; --i)
@@ -314,6 +314,6 @@ ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
         mAnswers &= ~HasStream; // set again below if a stream is left
         result.note(resolveSamples());
     }
-    takeAnswers();
+    loadStoredAnswers();
     return result;
 }

@@ -111,7 +111,7 @@ private:
     ZIRK_RESULT addDependentBank(BankTag bank);
     ZIRK_RESULT replaceLostSamples();
     ZIRK_RESULT releaseSamplesOfResource(const ZIRK_GUID &waveform);
-    void takeAnswers();
+    void loadStoredAnswers();
 
     EventModel &mEvent;
     EventHost &mHost;

@@ -17,7 +17,7 @@ template <class Model> static bool exchange(ModelBase &a, ModelBase &b)
     return true;
 }
 
-template <class... Models> static void exchangeAsOneOf(ModelBase &a, ModelBase &b)
+template <class... Models> static void swapContent(ModelBase &a, ModelBase &b)
 {
     (void)((a.isA(Models::kTypes) && exchange<Models>(a, b)) || ...);
 }
@@ -37,13 +37,12 @@ ZIRK_RESULT HotSwapLookup::replace(ModelBase &model, Owned<ModelBase> incoming)
         withModulatorClass(static_cast<const ModulatorModel &>(model).mKind,
                            [&]<class Modulator>() { exchange<Modulator>(model, before); });
     else
-        exchangeAsOneOf<InputBusModel, GroupBusModel, ReturnBusModel, MasterBusModel, OutputPortModel,
-                        BuiltInEffectModel, PluginEffectModel, SendEffectModel, SideChainEffectModel,
-                        SpectralSideChainEffectModel, VCAModel, TimelineModel, ProgrammerInstrumentModel,
-                        EffectInstrumentModel, MultiInstrumentModel, ScattererInstrumentModel, EventInstrumentModel,
-                        WaveformInstrumentModel, CommandInstrumentModel, SilenceInstrumentModel,
-                        LooseWaveformResourceModel, ControllerModel, EventModel, SnapshotModel, ParameterModel,
-                        ParameterLayoutModel, CurveModel, MappingModel>(model, before);
+        swapContent<InputBusModel, GroupBusModel, ReturnBusModel, MasterBusModel, OutputPortModel, BuiltInEffectModel,
+                    PluginEffectModel, SendEffectModel, SideChainEffectModel, SpectralSideChainEffectModel, VCAModel,
+                    TimelineModel, ProgrammerInstrumentModel, EffectInstrumentModel, MultiInstrumentModel,
+                    ScattererInstrumentModel, EventInstrumentModel, WaveformInstrumentModel, CommandInstrumentModel,
+                    SilenceInstrumentModel, LooseWaveformResourceModel, ControllerModel, EventModel, SnapshotModel,
+                    ParameterModel, ParameterLayoutModel, CurveModel, MappingModel>(model, before);
     if (auto *waveform = modelAs<WaveformResourceModel>(&before); waveform && waveform->mInstance)
         waveform->mInstance->modelMoved(*waveform);
     return ZIRK_OK;

@@ -93,7 +93,7 @@ float *EventInstrumentModel::findValue(uint32_t index)
 
 bool EventInstrumentModel::canInstantiate(const EventModel *event) const
 {
-    return event && (!mBanks || event->mBanks);
+    return event && (!mBankCount || event->mBankCount);
 }
 
 void EventInstrumentModel::serialize(BankStream &s)

@@ -93,8 +93,8 @@ public:
     ZIRK_GUID mID = {};
     uint32_t mWalk = 0; // number of the last walk that has visited the model, see ModelRegistry::beginWalk
     const ModelType mType;
-    uint32_t mBanks = 0;  // number of loaded banks that contain the model; 0: not registered
-    bool mIsLive = false; // the bank that collects live updates contains it, too
+    uint32_t mBankCount = 0; // loaded banks that contain the model; 0: not registered
+    bool mIsLive = false;    // the bank that collects live updates contains it, too
 };
 
 // Runtime state of a model, which stays when a live update assigns new content to the model.

@@ -127,7 +127,7 @@ public:
     ZIRK_RESULT findOrCreateProperty(uint32_t index, PropertyModel **property);
     ZIRK_RESULT removeProperty(uint32_t index);
     bool hasAutomation(uint32_t index) const;
-    bool isMoved(uint32_t index) const; // has curves or modulators
+    bool hasInputs(uint32_t index) const; // has curves or modulators
 
     DynamicArray<Owned<PropertyModel>> mProperties; // in the order of their indices
 

@@ -14,16 +14,16 @@ BankModels::~BankModels()
 {
     if (!mOwnsModels)
         return;
-    dropRest();
+    deleteUnregistered();
 }
 
-void BankModels::dropRest()
+void BankModels::deleteUnregistered()
 {
     for (DynamicArray<ModelBase *> &models : mLists)
     {
         int kept = 0;
         for (ModelBase *model : models)
-            if (model->mBanks || model->mIsLive)
+            if (model->mBankCount || model->mIsLive)
                 models[kept++] = model;
             else
                 PoolDelete()(model);
@@ -38,7 +38,7 @@ ZIRK_RESULT BankModels::hold(ModelBase &model)
     if (place != models.end() && *place == &model)
         return ZIRK_OK;
     ZIRK_TRY(models.insertAt(int(place - models.begin()), &model));
-    mIsLive ? void(model.mIsLive = true) : void(++model.mBanks);
+    mIsLive ? void(model.mIsLive = true) : void(++model.mBankCount);
     return ZIRK_OK;
 }
 
@@ -106,9 +106,9 @@ void ModelRegistry::reportMissing(const char *name, const ZIRK_GUID &id)
 
 ZIRK_RESULT ModelRegistry::add(BankModels &models, RuntimeBankModel &bank)
 {
-    for (int i = int(std::size(kLeavingOrder)) - 1; i >= 0; --i)
+    for (int i = int(std::size(kRemovalOrder)) - 1; i >= 0; --i)
     {
-        const int type = int(kLeavingOrder[i]);
+        const int type = int(kRemovalOrder[i]);
         for (ModelBase *&model : models.mLists[type])
         {
             ModelBase *known = nullptr;
@@ -118,13 +118,13 @@ ZIRK_RESULT ModelRegistry::add(BankModels &models, RuntimeBankModel &bank)
             }
             if (!known)
             {
-                model->mBanks = 1;
+                model->mBankCount = 1;
                 ZIRK_TRY(mOwner->onRegistered(*model, bank));
                 continue;
             }
-            ++known->mBanks;
+            ++known->mBankCount;
             const Owned<ModelBase> twin(std::exchange(model, known));
-            ZIRK_TRY(mOwner->onTwin(*known, *twin, bank));
+            ZIRK_TRY(mOwner->onDuplicateModel(*known, *twin, bank));
         }
     }
     return ZIRK_OK;
@@ -133,7 +133,7 @@ ZIRK_RESULT ModelRegistry::add(BankModels &models, RuntimeBankModel &bank)
 void ModelRegistry::remove(BankModels &models)
 {
     models.mOwnsModels = false;
-    for (ModelType type : kLeavingOrder)
+    for (ModelType type : kRemovalOrder)
     {
         DynamicArray<ModelBase *> &list = models.mLists[int(type)];
         int kept = 0;
@@ -145,10 +145,10 @@ void ModelRegistry::remove(BankModels &models)
 }
 
 // Never handed on to another bank: events are looked up when they start, and sound data stay in their banks.
-static constexpr TypeSet kNotHeld = {ModelType::Event, ModelType::BankWaveformResource};
+static constexpr TypeSet kNeverHandedOver = {ModelType::Event, ModelType::BankWaveformResource};
 
 // Collects all IDs that a bank file would hold for the model.
-static ZIRK_RESULT findNamed(ModelBase &model, DynamicArray<ZIRK_GUID> &ids)
+static ZIRK_RESULT listReferences(ModelBase &model, DynamicArray<ZIRK_GUID> &ids)
 {
     ZIRK_TRY(ids.removeAll());
     BankStream s({});
@@ -159,7 +159,7 @@ static ZIRK_RESULT findNamed(ModelBase &model, DynamicArray<ZIRK_GUID> &ids)
 
 // Makes `bank` hold all models that `model` refers to, directly or through others.
 template <class Condition>
-ZIRK_RESULT ModelRegistry::holdWhatItNames(ModelBase &model, BankModels &bank, Condition mayHold) const
+ZIRK_RESULT ModelRegistry::holdReferencedModels(ModelBase &model, BankModels &bank, Condition mayHold) const
 {
     FirstFailure result;
     LocalArray<ModelBase *, 64> pending;
@@ -167,12 +167,12 @@ ZIRK_RESULT ModelRegistry::holdWhatItNames(ModelBase &model, BankModels &bank, C
     ZIRK_TRY(pending.pushBack(&model));
     while (!pending.isEmpty())
     {
-        result.note(findNamed(*pending.last(), ids));
+        result.note(listReferences(*pending.last(), ids));
         pending.removeAt(pending.count() - 1);
         for (const ZIRK_GUID &id : ids)
-            for (ModelType type : kLeavingOrder)
+            for (ModelType type : kRemovalOrder)
             {
-                ModelBase *named = kNotHeld.has(type) ? nullptr : mModels[int(type)].get(id);
+                ModelBase *named = kNeverHandedOver.has(type) ? nullptr : mModels[int(type)].get(id);
                 if (!named || !mayHold(*named))
                     continue;
                 ZIRK_TRY(bank.hold(*named));
@@ -182,38 +182,38 @@ ZIRK_RESULT ModelRegistry::holdWhatItNames(ModelBase &model, BankModels &bank, C
     return result;
 }
 
-ZIRK_RESULT ModelRegistry::handOn(const BankModels &leaving)
+ZIRK_RESULT ModelRegistry::handOn(const BankModels &unloading)
 {
-    const auto isShared = [](const ModelBase &model) { return model.mBanks + model.mIsLive > 1; };
-    const auto goes = [&](const ModelBase &model)
+    const auto isShared = [](const ModelBase &model) { return model.mBankCount + model.mIsLive > 1; };
+    const auto isRemoved = [&](const ModelBase &model)
     {
         // The mixer's buses are removed with their bank, even if other models lead to them.
         const BusModel *bus = modelAs<const BusModel>(&model);
-        return !isShared(model) && !model.isA(kNotHeld) && !(bus && bus->isGlobal());
+        return !isShared(model) && !model.isA(kNeverHandedOver) && !(bus && bus->isGlobal());
     };
     DynamicArray<ModelBase *> shared;
-    for (const DynamicArray<ModelBase *> &models : leaving.mLists)
+    for (const DynamicArray<ModelBase *> &models : unloading.mLists)
         for (ModelBase *model : models)
             if (isShared(*model))
                 ZIRK_TRY(shared.pushBack(model));
     if (shared.isEmpty())
         return ZIRK_OK;
-    Map<ZIRK_GUID, bool> going;
-    for (const DynamicArray<ModelBase *> &models : leaving.mLists)
+    Map<ZIRK_GUID, bool> removedIDs;
+    for (const DynamicArray<ModelBase *> &models : unloading.mLists)
         for (const ModelBase *model : models)
-            if (goes(*model))
-                ZIRK_TRY(going.forceInsert(model->mID, true));
+            if (isRemoved(*model))
+                ZIRK_TRY(removedIDs.forceInsert(model->mID, true));
 
     FirstFailure result;
     LocalArray<ZIRK_GUID, 64> ids;
     for (ModelBase *model : shared)
     {
-        result.note(findNamed(*model, ids));
-        if (std::none_of(ids.begin(), ids.end(), [&](const ZIRK_GUID &id) { return going.contains(id); }))
+        result.note(listReferences(*model, ids));
+        if (std::none_of(ids.begin(), ids.end(), [&](const ZIRK_GUID &id) { return removedIDs.contains(id); }))
             continue;
-        if (BankModels *other = mOwner->findOtherBank(*model, leaving))
-            result.note(holdWhatItNames(*model, *other,
-                                        [&](const ModelBase &named) { return goes(named) && leaving.has(named); }));
+        if (BankModels *other = mOwner->findOtherBank(*model, unloading))
+            result.note(holdReferencedModels(
+                *model, *other, [&](const ModelBase &named) { return isRemoved(named) && unloading.has(named); }));
     }
     return result;
 }
@@ -222,21 +222,21 @@ ZIRK_RESULT ModelRegistry::add(Owned<ModelBase> model)
 {
     const CritScope lock(mLock);
     ZIRK_TRY(mModels[int(model->mType)].insert(model->mID, model.get()));
-    model.release()->mBanks = 1;
+    model.release()->mBankCount = 1;
     return ZIRK_OK;
 }
 
 // Returns true if the model was removed, too.
 bool ModelRegistry::release(ModelBase *model)
 {
-    if (model->mBanks > 1)
+    if (model->mBankCount > 1)
     {
-        --model->mBanks;
+        --model->mBankCount;
         return false;
     }
-    if (model->mBanks && model->mIsLive)
+    if (model->mBankCount && model->mIsLive)
     {
-        model->mBanks = 0;
+        model->mBankCount = 0;
         if (model->mType == ModelType::Event)
         {
             mOwner->onLeaving(*model);
@@ -250,7 +250,7 @@ bool ModelRegistry::release(ModelBase *model)
 
 void ModelRegistry::destroy(ModelBase *model)
 {
-    const bool isRegistered = model->mBanks || model->mIsLive;
+    const bool isRegistered = model->mBankCount || model->mIsLive;
     if (isRegistered)
     {
         mOwner->onLeaving(*model);
@@ -269,17 +269,17 @@ ZIRK_RESULT ModelRegistry::replace(BankModels &incoming, BankModels &live, Runti
 {
     FirstFailure result; // carries on after a failure
     ModelComparison comparison;
-    for (int i = int(std::size(kLeavingOrder)) - 1; i >= 0; --i)
-        if (kLeavingOrder[i] != ModelType::BankWaveformResource) // their sound data stay in the loaded banks
-            for (ModelBase *&model : incoming.mLists[int(kLeavingOrder[i])])
+    for (int i = int(std::size(kRemovalOrder)) - 1; i >= 0; --i)
+        if (kRemovalOrder[i] != ModelType::BankWaveformResource) // their sound data stay in the loaded banks
+            for (ModelBase *&model : incoming.mLists[int(kRemovalOrder[i])])
                 result.note(replaceOne(model, live, liveBank, lookup, comparison));
-    incoming.dropRest();
+    incoming.deleteUnregistered();
     incoming.mOwnsModels = false;
     const auto isNotLive = [](const ModelBase &model) { return !model.mIsLive; };
     for (const DynamicArray<ModelBase *> &models : incoming.mLists)
         for (ModelBase *model : models)
             if (lookup.contains(*model))
-                result.note(holdWhatItNames(*model, live, isNotLive));
+                result.note(holdReferencedModels(*model, live, isNotLive));
     return result;
 }
 
@@ -309,9 +309,9 @@ ZIRK_RESULT ModelRegistry::replaceOne(ModelBase *&model, BankModels &live, Runti
 
 void ModelRegistry::removeLive(BankModels &live)
 {
-    for (ModelType type : kLeavingOrder)
+    for (ModelType type : kRemovalOrder)
         for (ModelBase *model : live.mLists[int(type)])
-            if (model->mBanks)
+            if (model->mBankCount)
                 model->mIsLive = false;
             else
                 destroy(model);
@@ -325,7 +325,7 @@ void ModelRegistry::forget(ModelBase &model)
         const CritScope lock(mLock);
         mModels[int(model.mType)].remove(model.mID);
     }
-    model.mBanks = 0;
+    model.mBankCount = 0;
     model.mIsLive = false;
     giveUp(&model);
 }

@@ -13,7 +13,7 @@
 
 // The order in which the models of a bank are removed: first events, and buses before the effects on them. They are
 // added in the reverse order, so that an event comes after everything that it refers to.
-inline constexpr ModelType kLeavingOrder[] = {
+inline constexpr ModelType kRemovalOrder[] = {
     ModelType::Event,
     ModelType::Parameter,
     ModelType::ParameterLayout,
@@ -99,7 +99,7 @@ public:
     ZIRK_RESULT hold(ModelBase &model);
     bool has(const ModelBase &model) const { return find({model.mType}, model.mID) == &model; }
     // Deletes the models that the registry hasn't taken over.
-    void dropRest();
+    void deleteUnregistered();
 
     DynamicArray<ModelBase *> mLists[kModelTypes];
     bool mIsLive = false;    // this is the list of models that live updates have brought
@@ -117,7 +117,7 @@ public:
         virtual ZIRK_RESULT onRegistered(ModelBase &model, RuntimeBankModel &bank) = 0;
         // Another bank that contains the model was loaded. `twin`, the model's copy from that bank, is deleted after
         // the call.
-        virtual ZIRK_RESULT onTwin(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank) = 0;
+        virtual ZIRK_RESULT onDuplicateModel(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank) = 0;
         // The last bank that contains the model is unloaded, and the model is removed after the call. Instances that
         // play it must end, or hold a reference. An event that a live update holds stays registered, but its instances
         // end, too.
@@ -157,7 +157,7 @@ public:
     ZIRK_RESULT add(BankModels &models, RuntimeBankModel &bank);
     // Call this before a bank is unloaded. Models that other banks contain, too, stay and may be playing. So everything
     // that they refer to is handed on to one of those banks, unless that bank has brought it itself.
-    ZIRK_RESULT handOn(const BankModels &leaving);
+    ZIRK_RESULT handOn(const BankModels &unloading);
     // Removes the models of a bank. Those that other banks contain stay registered, and in these lists.
     void remove(BankModels &models);
     // Applies a live update: changed models get their new content, and new ones are added. `live`, the list of a bank
@@ -185,7 +185,8 @@ private:
     static void reportMissing(const char *name, const ZIRK_GUID &id);
     ZIRK_RESULT replaceOne(ModelBase *&model, BankModels &live, RuntimeBankModel &liveBank, HotSwapLookup &lookup,
                            ModelComparison &comparison);
-    template <class Condition> ZIRK_RESULT holdWhatItNames(ModelBase &model, BankModels &bank, Condition mayHold) const;
+    template <class Condition>
+    ZIRK_RESULT holdReferencedModels(ModelBase &model, BankModels &bank, Condition mayHold) const;
     bool release(ModelBase *model);
 
     Owner *mOwner = nullptr;

@@ -14,7 +14,7 @@ void NamedMarker::serialize(BankStream &s)
 
 void TransitionTimeline::serialize(BankStream &s)
 {
-    s.values(mLength, mAutomations, mFirstTriggers, mSecondTriggers);
+    s.values(mLength, mAutomations, mTimeLocked, mTriggered);
     if (s.mVersion < 62)
         mLeadIn = mLength;
     s.since(62, mLeadIn, mLeadOut, mFadeOut, mFadeIn, mFadeMapping);
@@ -88,7 +88,7 @@ void TimelineModel::serialize(BankStream &s)
         s.values(mID);
         if (s.mVersion < 109)
             s.obsolete(sizeof(ZIRK_GUID));
-        s.values(mFirstTriggers, mSecondTriggers);
+        s.values(mTriggered, mTimeLocked);
         if (s.mVersion >= 132)
             s.values(mSustainPoints);
         else
@@ -135,9 +135,9 @@ uint32_t TimelineModel::getLength() const
 {
     uint32_t length = 0;
     const auto reach = [&](uint32_t position) { length = std::max(length, position); };
-    for (const TriggerRecord &each : mFirstTriggers)
+    for (const TriggerRecord &each : mTriggered)
         reach(endOf(each.start, each.length));
-    for (const TriggerRecord &each : mSecondTriggers)
+    for (const TriggerRecord &each : mTimeLocked)
         reach(endOf(each.start, each.length));
     for (const SustainPoint &each : mSustainPoints)
         reach(each.position);

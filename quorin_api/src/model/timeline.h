@@ -76,8 +76,8 @@ class TransitionTimeline
 {
 public:
     // Time-locked instruments end at the end of their place; triggered ones play to their own end.
-    const DynamicArray<TriggerRecord> &triggered() const { return mSecondTriggers; }
-    const DynamicArray<TriggerRecord> &timeLocked() const { return mFirstTriggers; }
+    const DynamicArray<TriggerRecord> &triggered() const { return mTriggered; }
+    const DynamicArray<TriggerRecord> &timeLocked() const { return mTimeLocked; }
     uint32_t leadOutStart() const { return mLength - std::min(mLeadOut, mLength); }
     void serialize(BankStream &s);
 
@@ -90,7 +90,7 @@ public:
     DynamicArray<CurveOverride> mAbsoluteAutomations; // absolute values
 
 private:
-    DynamicArray<TriggerRecord> mFirstTriggers, mSecondTriggers; // in the order in which the file stores them
+    DynamicArray<TriggerRecord> mTimeLocked, mTriggered; // in the order in which the file stores them
 };
 
 // While the playhead is between start and end and the conditions hold, it moves to a marker.
@@ -133,8 +133,8 @@ public:
     void serialize(BankStream &s) override;
 
     // Time-locked instruments end at the end of their place; triggered ones play to their own end.
-    const DynamicArray<TriggerRecord> &triggered() const { return mFirstTriggers; }
-    const DynamicArray<TriggerRecord> &timeLocked() const { return mSecondTriggers; }
+    const DynamicArray<TriggerRecord> &triggered() const { return mTriggered; }
+    const DynamicArray<TriggerRecord> &timeLocked() const { return mTimeLocked; }
 
     uint32_t getLength() const; // end of the last item on the timeline; UINT32_MAX if that never ends
     const NamedMarker *findMarker(const ZIRK_GUID &id) const;
@@ -156,5 +156,5 @@ public:
 private:
     void serializeSustainPositions(BankStream &s);
 
-    DynamicArray<TriggerRecord> mFirstTriggers, mSecondTriggers; // in the order in which the file stores them
+    DynamicArray<TriggerRecord> mTriggered, mTimeLocked; // in the order in which the file stores them
 };

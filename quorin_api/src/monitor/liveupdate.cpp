@@ -204,10 +204,10 @@ void LiveUpdate::update()
         const AsyncManager::HostScope lock(*mManager.mAsyncManager);
         connection = mControllingClient ? mConnections : 0;
     }
-    if (connection != mToldConnection)
-        tellHost(connection);
+    if (connection != mReportedConnection)
+        notifyHost(connection);
     const AsyncManager::HostScope lock(*mManager.mAsyncManager);
-    if (!mControllingClient || mConnections != mToldConnection) // first, the host is told of a new connection
+    if (!mControllingClient || mConnections != mReportedConnection) // first, the host is told of a new connection
         return;
     const ZIRK_GUID masterBus = mManager.mMasterBus ? mManager.mMasterBus->mID : ZIRK_GUID{};
     const bool wasSynced = std::exchange(mSynced, mIsOldPeer || mPeerMasterBus == masterBus);
@@ -217,9 +217,9 @@ void LiveUpdate::update()
     carryOutRequests();
 }
 
-void LiveUpdate::tellHost(uint32_t connection)
+void LiveUpdate::notifyHost(uint32_t connection)
 {
-    if (std::exchange(mToldConnection, connection))
+    if (std::exchange(mReportedConnection, connection))
     {
         mManager.mPlayback->mMeteredEffects.removeAll();
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED);
@@ -237,7 +237,7 @@ void LiveUpdate::carryOutRequests()
         if (!each->value)
         {
             ZIRK_CHECK(metered.remove(each->key) == ZIRK_OK);
-            Monitoring::MeteringBuilder::leaveEffect(mManager, each->key);
+            Monitoring::MeteringBuilder::stopMeteringEffect(mManager, each->key);
         }
         else if (metered.count() < kMostMetered)
             ZIRK_CHECK(metered.forceInsert(each->key, true) == ZIRK_OK);

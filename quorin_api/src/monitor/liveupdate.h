@@ -41,7 +41,7 @@ private:
     ZIRK_RESULT introduce(ProfileClient *client);
     ZIRK_RESULT reject(ProfileClient *client);
     ZIRK_RESULT send(uint8_t subtype, uint8_t version, ProfileClient *client);
-    void tellHost(uint32_t connection);
+    void notifyHost(uint32_t connection);
     ZIRK_RESULT addPush(const char *path, uint32_t length);
     void carryOutRequests();
     void sendNewHashes();
@@ -63,7 +63,7 @@ private:
     PacketStream mPayload;
 
     // Only for the pass.
-    uint32_t mToldConnection = 0; // the connection that the host was told of; 0: none
-    bool mSynced = false;         // the tool's project is the one that is loaded here
+    uint32_t mReportedConnection = 0; // the connection that the host was told of; 0: none
+    bool mSynced = false;             // the tool's project is the one that is loaded here
     BankTag mLastHashedBank = 0;
 };

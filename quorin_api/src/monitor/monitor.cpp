@@ -45,7 +45,7 @@ private:
 
 ZIRK_RESULT createRuntimeTools(Manager &manager, Owned<RuntimeTools> *tools)
 {
-    if (!manager.mCore->mProfile)
+    if (!manager.mEngine->mProfile)
         return ZIRK_OK;
     Owned<Monitor> monitor = make<Monitor>(manager);
     ZIRK_REQUIRE(monitor, ZIRK_ERR_NO_MEMORY);
@@ -56,7 +56,7 @@ ZIRK_RESULT createRuntimeTools(Manager &manager, Owned<RuntimeTools> *tools)
 
 ZIRK_RESULT Monitor::init()
 {
-    Profile *const profile = mManager.mCore->mProfile;
+    Profile *const profile = mManager.mEngine->mProfile;
     ZIRK_TRY(mModule.init(profile));
     if (mManager.mFlags & ZIRK_QUORIN_INIT_LIVE_UPDATE)
         ZIRK_TRY(mLiveUpdate.init(profile));
@@ -69,8 +69,8 @@ Monitor::~Monitor()
     if (mPrinter)
         mManager.mAsyncManager->removePrinter(mPrinter);
     SystemLockScope lock;
-    lock.lockSystem(mManager.mCore);
-    mManager.mCore->mProfile->close();
+    lock.lockSystem(mManager.mEngine);
+    mManager.mEngine->mProfile->close();
 }
 
 // A packet that fails is missing in this pass only.
@@ -147,7 +147,7 @@ void Monitor::putFigures()
         mPayload.put(listeners[i].attributes);
     mPayload.compact(playback.mRightHanded);
     mPayload.put(MemPool::global().currentBytes());
-    mPayload.compactSigned(microseconds(double(mManager.mCore->mDSPBlockSize) / playback.mRate.hz));
+    mPayload.compactSigned(microseconds(double(mManager.mEngine->mDSPBlockSize) / playback.mRate.hz));
     ZIRK_QUORIN_ADVANCEDSETTINGS settings = {.cbsize = sizeof settings};
     mManager.getAdvancedSettings(&settings);
     mPayload.compactSigned(settings.quorinupdateperiod * 1000);

@@ -212,7 +212,7 @@ Builder::Range Builder::addProperties(const PlaybackPropertyOwner &owner)
 {
     const uint32_t start = mProperties.count;
     for (const Owned<PlaybackProperty> &property : owner.mProperties)
-        if (property->isMoved())
+        if (property->isModified())
         {
             mProperties.records.put(property->propertyModel().mIndex, property->value());
             ++mProperties.count;

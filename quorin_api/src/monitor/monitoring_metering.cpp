@@ -61,7 +61,7 @@ void MeteringBuilder::switchOff(Manager &manager)
             });
 }
 
-void MeteringBuilder::leaveEffect(Manager &manager, const ZIRK_GUID &effect)
+void MeteringBuilder::stopMeteringEffect(Manager &manager, const ZIRK_GUID &effect)
 {
     const auto leave = [&](EffectInstance &each)
     {

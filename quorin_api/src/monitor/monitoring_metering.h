@@ -20,7 +20,7 @@ public:
     void build(Manager &manager, PacketStream &payload);
     // Switches all meters off. Call this when no tool requests levels any more.
     static void switchOff(Manager &manager);
-    static void leaveEffect(Manager &manager, const ZIRK_GUID &effect); // switches off its detailed metering
+    static void stopMeteringEffect(Manager &manager, const ZIRK_GUID &effect); // switches off its detailed metering
 
 private:
     struct Record

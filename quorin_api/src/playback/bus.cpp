@@ -71,7 +71,7 @@ BusInstance::~BusInstance()
         known->mGroup = nullptr;
         known->mFinalVolume = 1.0f;
     }
-    leaveSends();
+    disconnectSends();
     while (!mInputs.isEmpty())
         mInputs.last()->disconnectOutput();
     for (auto *effects : {&mPreFaderEffects, &mPostFaderEffects})
@@ -102,7 +102,7 @@ BusInstance::~BusInstance()
         mCore.relinquishBusInstance(output);
 }
 
-void BusInstance::leaveSends()
+void BusInstance::disconnectSends()
 {
     while (SendEffectInstance *send = mConnectedSends.first())
     {
@@ -302,7 +302,7 @@ ZIRK_RESULT BusInstance::setAutomationVolumeFromEvent(float level)
 ZIRK_RESULT BusInstance::applyPitch()
 {
     mFinalPitch = mPitch * mAutomationPitch * mEventPitch;
-    mHasOwnTime |= mFinalPitch != 1;
+    mHasOwnClock |= mFinalPitch != 1;
     return mGroup->setPitch(mFinalPitch);
 }
 
@@ -338,7 +338,7 @@ ZIRK_RESULT BusInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float
 
 bool BusInstance::isMuted() const
 {
-    return mIsVirtual || mModel.mAPIMute || (mOutput && mOutput->isMuted());
+    return mVirtualMute || mModel.mAPIMute || (mOutput && mOutput->isMuted());
 }
 
 ZIRK_RESULT BusInstance::applyMute()
@@ -348,7 +348,7 @@ ZIRK_RESULT BusInstance::applyMute()
 
 ZIRK_RESULT BusInstance::setVirtualMute(bool muted)
 {
-    mIsVirtual = muted;
+    mVirtualMute = muted;
     return applyMute();
 }
 
@@ -356,7 +356,7 @@ ZIRK_RESULT BusInstance::applyMuteState(bool inherited)
 {
     if (shadow())
         shadow()->setInheritedMute(inherited);
-    const bool isMuted = inherited || mIsVirtual || mModel.mAPIMute;
+    const bool isMuted = inherited || mVirtualMute || mModel.mAPIMute;
     // A tool's mute silences only this bus. Buses that lead to it are not told.
     const bool isGroupMuted = isMuted || mCore.isModelMarked(mModel.mID);
     FirstFailure result;
@@ -392,7 +392,7 @@ void BusInstance::applyPaused()
     setInheritedPaused(mOutput && mOutput->isPaused());
 }
 
-bool BusInstance::isStill() const
+bool BusInstance::isFrozen() const
 {
     const BusInstance *bus = this;
     while (bus && !bus->mIsHeld && bus->mFinalPitch > 0)
@@ -474,7 +474,7 @@ ClockTime BusInstance::toTrackClock(const BusInstance &master, ClockTime clock) 
         return clock;
     const ClockTime above = mOutput->toTrackClock(master, clock);
     ClockTime own, parent;
-    if (!mHasOwnTime || mGroup->getDSPClock(&own, &parent) != ZIRK_OK)
+    if (!mHasOwnClock || mGroup->getDSPClock(&own, &parent) != ZIRK_OK)
         return above;
     return saturate<uint64_t>((double(above) - double(parent)) * mFinalPitch + double(own) + 0.5);
 }
@@ -484,7 +484,7 @@ ClockTime BusInstance::toMasterClock(const BusInstance &master, ClockTime clock)
     if (this == &master || !mOutput)
         return clock;
     ClockTime own, parent;
-    if (mHasOwnTime && mGroup->getDSPClock(&own, &parent) == ZIRK_OK)
+    if (mHasOwnClock && mGroup->getDSPClock(&own, &parent) == ZIRK_OK)
     {
         // Else the track stands still.
         const double ahead = mFinalPitch > 0 ? (double(clock) - double(own)) / mFinalPitch : 0;
@@ -520,13 +520,13 @@ ZIRK_RESULT BusInstance::resetDSPs()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT BusInstance::forgetPaused()
+ZIRK_RESULT BusInstance::resetPausedDSPs()
 {
-    if (isStill())
+    if (isFrozen())
         return resetDSPs();
     FirstFailure result;
     for (BusInstance *input : mInputs)
-        result.note(input->forgetPaused());
+        result.note(input->resetPausedDSPs());
     return result;
 }
 

@@ -45,7 +45,7 @@ public:
     ClockTime clock() const { return mClock; }
     void removeEffect(const EffectModel &model); // the model is being unloaded
     // Connects what was missing until a bank was loaded: the output, VCAs, effects, and the returns of sends.
-    ZIRK_RESULT regainParts();
+    ZIRK_RESULT reconnectParts();
     // This bus or one of those that lead to it; null if none has that ID.
     BusInstance *findTrack(const ZIRK_GUID &id);
     template <class Step> void eachEffect(Step step) const
@@ -72,7 +72,8 @@ public:
     ZIRK_RESULT applyMute();
     void applyPaused();
     ZIRK_RESULT attachToOutputPort();
-    ZIRK_RESULT setVirtualMute(bool muted); // the event is virtual: it plays on unheard
+    // Mutes the master track of a virtual event, which plays on unheard. The host's mute is BusState::mAPIMute.
+    ZIRK_RESULT setVirtualMute(bool muted);
     bool isMuted() const;
     bool isPaused() const;
 
@@ -83,7 +84,7 @@ public:
     bool isHeld() const { return mIsHeld; } // this bus itself, not one that it leads to
     // Whether the bus's clock stands still, by a pause or a pitch of 0 of this bus or of one that it leads to. Then
     // nothing is heard.
-    bool isStill() const;
+    bool isFrozen() const;
     // Whether the mixer holds this bus, or one that it leads to. Pauses reach the mixer only at the end of a pass, and
     // so do their ends.
     bool isHeldByMixer() const;
@@ -97,10 +98,10 @@ public:
 
     // --- For events, which call these on their master track.
     ZIRK_RESULT cacheClocks(ClockTime *parentClock = nullptr);
-    ZIRK_RESULT resetDSPs();    // clears all units, so that no tail is heard again
-    ZIRK_RESULT forgetPaused(); // the same for those buses that stand still
+    ZIRK_RESULT resetDSPs();       // clears all units, so that no tail is heard again
+    ZIRK_RESULT resetPausedDSPs(); // the same for those buses that stand still
     ZIRK_RESULT isIdle(bool *idle) const;
-    void leaveSends(); // disconnects all sends that lead here
+    void disconnectSends(); // all that lead here
     ZIRK_RESULT setMeteringEnabled(bool enabled);
     // Either may be null.
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output) const;
@@ -127,7 +128,7 @@ public:
     IntrusiveList<SendEffectInstance, InReturnBus> mConnectedSends;
     int mReferences = 1;
     // Mixer clock at which the last reference went while the bus stood still; 0 if the bus went on.
-    ClockTime mLeftInPause = 0;
+    ClockTime mPausedReleaseClock = 0;
 
 private:
     friend class VCAInstance;
@@ -169,8 +170,8 @@ private:
 
     float mVolume = 1, mAutomationVolume = 1, mEventVolume = 1, mFinalVolume = 1;
     float mPitch = 1, mAutomationPitch = 1, mEventPitch = 1, mFinalPitch = 1;
-    bool mHasOwnTime = false; // the pitch has been something else than 1
-    bool mIsVirtual = false;
+    bool mHasOwnClock = false; // since the pitch was something else than 1
+    bool mVirtualMute = false;
     bool mIsMetered = false;
     bool mIsOnPort = false;
     bool mIsHeld = false;

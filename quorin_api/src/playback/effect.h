@@ -33,9 +33,9 @@ public:
     virtual ZIRK_RESULT setMuted(bool muted);
     // The effect gives no signal to those that listen to it.
     bool isOff() const { return mIsMuted || mModel.mFlags & EffectModel::Bypassed; }
-    virtual bool hasListeners() const { return false; } // a side chain listens here, or behind the send
-    virtual void fireCreatedCallback(bool) {}           // with false: the effect is about to be destroyed
-    virtual ZIRK_RESULT regainBus() { return ZIRK_OK; } // connects a return bus that was missing
+    virtual bool hasListeners() const { return false; }    // a side chain listens here, or behind the send
+    virtual void fireCreatedCallback(bool) {}              // with false: the effect is about to be destroyed
+    virtual ZIRK_RESULT reconnectBus() { return ZIRK_OK; } // connects a return bus that was missing
 
     // Who wants to know the effect's levels. The unit measures while somebody does.
     enum MeterUser : uint32_t

@@ -45,7 +45,7 @@ ZIRK_RESULT SendEffectInstance::connect()
     return mDSP->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id);
 }
 
-ZIRK_RESULT SendEffectInstance::regainBus()
+ZIRK_RESULT SendEffectInstance::reconnectBus()
 {
     return !mReturnBus && mCore.mLookup->find(mSendModel.mReturnBus) ? connect() : ZIRK_OK;
 }

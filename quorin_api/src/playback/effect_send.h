@@ -15,7 +15,7 @@ public:
     ~SendEffectInstance() override;
 
     ZIRK_RESULT setMuted(bool muted) override;
-    ZIRK_RESULT regainBus() override;
+    ZIRK_RESULT reconnectBus() override;
     bool hasListeners() const override { return mHasListeners; }
     void accumulateOverallGain(float &gain) const override;
     void onReturnVolumeChanged();

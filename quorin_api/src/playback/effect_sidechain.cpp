@@ -143,7 +143,7 @@ ZIRK_RESULT SpectralSideChainEffectInstance::createDSP()
 ZIRK_RESULT SpectralSideChainEffectInstance::applySettings()
 {
     ZIRK_TRY(mDSP->setParameterInt(ZIRK_DSP_FFT_DOWNMIX_MODE, int(mSpectralModel.downmix())));
-    return mDSP->setParameterInt(ZIRK_DSP_FFT_CHANNEL, int(mSpectralModel.windowType()));
+    return mDSP->setParameterInt(ZIRK_DSP_FFT_CHANNEL, int(mSpectralModel.channel()));
 }
 
 ZIRK_RESULT SpectralSideChainEffectInstance::connect()

@@ -83,7 +83,7 @@ ZIRK_RESULT UnitEffectInstance::updateParameterValues(const DSPEffectModel *befo
 }
 
 // A plugin may refuse a value, as that of a meter. The sound that goes through it must not be lost for that.
-ZIRK_RESULT UnitEffectInstance::allowRefusal(int index, ZIRK_RESULT result)
+ZIRK_RESULT UnitEffectInstance::ignoreRefusal(int index, ZIRK_RESULT result)
 {
     if (result == ZIRK_OK || result == ZIRK_ERR_NOT_SUPPORTED)
         return ZIRK_OK;
@@ -111,9 +111,9 @@ ZIRK_RESULT UnitEffectInstance::setParameter(int index, EffectParameterValue &pa
     case EffectParameterValue::Type::Float: // these can be automated
         return resetProperty(PropertyIndex::FirstGenericIndex + uint32_t(index));
     case EffectParameterValue::Type::Int:
-        return allowRefusal(index, mDSP->setParameterInt(index, parameter.mInt));
+        return ignoreRefusal(index, mDSP->setParameterInt(index, parameter.mInt));
     case EffectParameterValue::Type::Bool:
-        return allowRefusal(index, mDSP->setParameterBool(index, parameter.mBool));
+        return ignoreRefusal(index, mDSP->setParameterBool(index, parameter.mBool));
     case EffectParameterValue::Type::Data:
         break;
     default:
@@ -121,14 +121,14 @@ ZIRK_RESULT UnitEffectInstance::setParameter(int index, EffectParameterValue &pa
     }
     const EffectParameterData &data = parameter.mData;
     if (parameter.mDataType < 0) // one of the engine's own records
-        return allowRefusal(index, mDSP->setParameterData(index, data.data(), data.size()));
+        return ignoreRefusal(index, mDSP->setParameterData(index, data.data(), data.size()));
     ZIRK_TRY(mDSP->setCallback(takeBackData));
     // A unit may be done with the bytes before the call returns.
     void *lent = data.lend();
     const ZIRK_RESULT result = mDSP->setParameterData(index | DSPI::kDataByReference, lent, data.size());
     if (result != ZIRK_OK && lent)
         EffectParameterData::takeBack(lent);
-    return allowRefusal(index, result);
+    return ignoreRefusal(index, result);
 }
 
 ZIRK_RESULT UnitEffectInstance::onOwnPropertyChanged(uint32_t index, float value)
@@ -137,7 +137,7 @@ ZIRK_RESULT UnitEffectInstance::onOwnPropertyChanged(uint32_t index, float value
     ZIRK_ASSERT_TEXT(parameter >= 0, "parameterIndex >= 0", ZIRK_ERR_INTERNAL_FAULT);
     if (mIsStub || parameter >= mUnitModel.getNumDSPParameters())
         return ZIRK_OK;
-    return allowRefusal(parameter, mDSP->setParameterFloat(parameter, value));
+    return ignoreRefusal(parameter, mDSP->setParameterFloat(parameter, value));
 }
 
 void UnitEffectInstance::fireCreatedCallback(bool created)

@@ -22,7 +22,7 @@ private:
     uint32_t meteringUsersOfInput() const override;
     ZIRK_RESULT updateParameterValues(const DSPEffectModel *before = nullptr);
     ZIRK_RESULT setParameter(int index, EffectParameterValue &parameter);
-    ZIRK_RESULT allowRefusal(int index, ZIRK_RESULT result);
+    ZIRK_RESULT ignoreRefusal(int index, ZIRK_RESULT result);
     PluginEffectModel *plugin() const;
     bool isObjectPan() const;
 

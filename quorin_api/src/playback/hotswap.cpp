@@ -255,17 +255,17 @@ ZIRK_RESULT BusInstance::hotswapModels(const HotSwapLookup &lookup)
     return result;
 }
 
-ZIRK_RESULT PlaybackCore::regainParts()
+ZIRK_RESULT PlaybackCore::reconnectParts()
 {
     FirstFailure result;
     for (auto *list : {&mInputBuses, &mGlobalBuses, &mEventBuses})
         for (BusInstance *bus = list->first(); bus; bus = list->next(bus))
-            result.note(bus->regainParts());
+            result.note(bus->reconnectParts());
     result.note(eachVCA([](VCAInstance &vca) { return vca.acquireParents(); }));
     return result;
 }
 
-ZIRK_RESULT BusInstance::regainParts()
+ZIRK_RESULT BusInstance::reconnectParts()
 {
     const auto isThere = [this](const Ref<EffectModel> &effect) { return mCore.mLookup->find(effect); };
     const auto canRegain = [&](const DynamicArray<Ref<EffectModel>> &models, const auto &effects) {
@@ -292,7 +292,7 @@ ZIRK_RESULT BusInstance::regainParts()
         result.note(updateMetering());
         result.note(applyMute());
     }
-    eachEffect([&](EffectInstance &effect) { result.note(effect.regainBus()); });
+    eachEffect([&](EffectInstance &effect) { result.note(effect.reconnectBus()); });
     return result;
 }
 

@@ -67,7 +67,7 @@ float Listeners::calculateListenerDistance(const Event3DState &event) const
     return distance;
 }
 
-ZIRK_VECTOR toUsablePlace(const ZIRK_VECTOR &place)
+ZIRK_VECTOR sanitizePosition(const ZIRK_VECTOR &place)
 {
     return {std::clamp(place.x, -kFar, kFar), std::clamp(place.y, -kFar, kFar), std::clamp(place.z, -kFar, kFar)};
 }
@@ -80,9 +80,9 @@ static ZIRK_VECTOR directionOf(const ZIRK_VECTOR &v)
     return scaled * (1 / length(scaled));
 }
 
-ZIRK_3D_ATTRIBUTES toUsable(const ZIRK_3D_ATTRIBUTES &given, const ZIRK_VECTOR &lastUp)
+ZIRK_3D_ATTRIBUTES sanitizeAttributes(const ZIRK_3D_ATTRIBUTES &given, const ZIRK_VECTOR &lastUp)
 {
-    ZIRK_3D_ATTRIBUTES usable = {toUsablePlace(given.position), toUsablePlace(given.velocity),
+    ZIRK_3D_ATTRIBUTES usable = {sanitizePosition(given.position), sanitizePosition(given.velocity),
                                  directionOf(given.forward), directionOf(given.up)};
     const ZIRK_VECTOR &forward = usable.forward;
     for (const ZIRK_VECTOR &up : {usable.up, lastUp, ZIRK_VECTOR{0, 0, 1}, ZIRK_VECTOR{0, 1, 0}})

@@ -60,8 +60,8 @@ private:
 
 // Makes the host's values safe for calculations: directions get length 1 and a right angle, and positions stay in a
 // range where distances are numbers. `lastUp` replaces an `up` that points along `forward`.
-ZIRK_3D_ATTRIBUTES toUsable(const ZIRK_3D_ATTRIBUTES &given, const ZIRK_VECTOR &lastUp);
-ZIRK_VECTOR toUsablePlace(const ZIRK_VECTOR &place);
+ZIRK_3D_ATTRIBUTES sanitizeAttributes(const ZIRK_3D_ATTRIBUTES &given, const ZIRK_VECTOR &lastUp);
+ZIRK_VECTOR sanitizePosition(const ZIRK_VECTOR &place);
 
 // Seen from `frame`: x to its right, y up, z ahead. `rightHanded` systems count z backwards.
 ZIRK_VECTOR calculateRelativePosition(const ZIRK_3D_ATTRIBUTES &frame, const ZIRK_VECTOR &point, bool rightHanded);

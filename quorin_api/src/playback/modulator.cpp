@@ -58,13 +58,13 @@ ZIRK_RESULT ModulatorManager::stop(ClockTime time)
     return ZIRK_OK;
 }
 
-bool ModulatorManager::forgetStop(ClockTime time)
+bool ModulatorManager::cancelStop(ClockTime time)
 {
     if (mState != State::Stopped || mStop <= time || isStopReached())
         return false;
     mState = State::Running;
     for (ModulatorInstance *modulator : mModulators)
-        modulator->forgetStop();
+        modulator->cancelStop();
     return true;
 }
 

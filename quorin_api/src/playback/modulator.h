@@ -28,7 +28,7 @@ public:
     void postpone(ClockTime time);
     ZIRK_RESULT triggerRelease(ClockTime time); // modulators without a release go on
     ZIRK_RESULT stop(ClockTime time);
-    bool forgetStop(ClockTime time); // takes a stop behind that clock back; false if there is none
+    bool cancelStop(ClockTime time); // takes a stop behind that clock back; false if there is none
     // Called once in each pass, for the global clock first.
     void advance(ClockTime time);
 
@@ -78,7 +78,7 @@ public:
     ZIRK_RESULT init();
     virtual ZIRK_RESULT start() = 0;
     virtual ZIRK_RESULT stop() { return ZIRK_OK; }
-    virtual void forgetStop() {}
+    virtual void cancelStop() {}
     virtual bool hasRelease() const { return false; }
     virtual bool isFinished() const { return true; }
 

@@ -44,7 +44,7 @@ ZIRK_RESULT AHDSRModulatorInstance::stop()
     return ZIRK_OK;
 }
 
-void AHDSRModulatorInstance::forgetStop()
+void AHDSRModulatorInstance::cancelStop()
 {
     if (mState == State::Releasing)
         mState = State::Active;
@@ -87,7 +87,7 @@ ZIRK_RESULT AHDSRModulatorInstance::refresh()
     if (mSegment.kind != Segment::Release)
     {
         const double stop = std::max(mContext.manager.stopTimeElapsed(usesGlobalClock()) - mOrigin, 0.0);
-        mReleased = levelAt(stop, mSegment);
+        mReleaseStartLevel = levelAt(stop, mSegment);
         mSegment = {Segment::Release, stop, mTimes[Release]};
     }
     const float time = std::max(float(mTime - mSegment.start), 0.0f);
@@ -96,6 +96,6 @@ ZIRK_RESULT AHDSRModulatorInstance::refresh()
         mState = State::Idle;
         return setValue(mLevels[Final]);
     }
-    return setValue(mReleased + (mLevels[Final] - mReleased) *
-                                    shape().warpT(AHDSRModulatorModel::Release, time / mSegment.duration));
+    return setValue(mReleaseStartLevel + (mLevels[Final] - mReleaseStartLevel) *
+                                             shape().warpT(AHDSRModulatorModel::Release, time / mSegment.duration));
 }

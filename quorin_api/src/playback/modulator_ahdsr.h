@@ -9,7 +9,7 @@ public:
 
     ZIRK_RESULT start() override;
     ZIRK_RESULT stop() override;
-    void forgetStop() override;
+    void cancelStop() override;
     bool hasRelease() const override { return mTimes[Release] != kNoRelease; }
     bool isFinished() const override { return mState == State::Idle; }
     bool isActive() const override { return mState != State::Idle; }
@@ -66,7 +66,7 @@ private:
     float mTimes[kTimes] = {}; // seconds
     State mState = State::Idle;
     Segment mSegment;
-    float mReleased = 0; // the level at which the release began
-    double mOrigin = 0;  // time of the owner at which the envelope started
-    double mTime = 0;    // since the envelope started
+    float mReleaseStartLevel = 0;
+    double mOrigin = 0; // time of the owner at which the envelope started
+    double mTime = 0;   // since the envelope started
 };

@@ -5,7 +5,7 @@
 
 ZIRK_RESULT RandomModulatorInstance::start()
 {
-    mDrawn = mContext.core.random(0, 1);
+    mRandomValue = mContext.core.random(0, 1);
     mHasStarted = true;
     return refresh();
 }
@@ -37,9 +37,9 @@ ZIRK_RESULT RandomModulatorInstance::refresh()
     if (!mHasStarted)
         return ZIRK_OK;
     if (mContext.property.propertyModel().mIndex != PropertyIndex::Elevation)
-        return setValue(mLow + (mHigh - mLow) * mDrawn);
+        return setValue(mLow + (mHigh - mLow) * mRandomValue);
     // Distributed evenly over a sphere: all heights are equally likely, not all angles. 100 stands for half a turn.
     constexpr float kScale = 0.03141593f;
     const float low = std::sin(mLow * kScale), high = std::sin(mHigh * kScale);
-    return setValue(std::asin(low + (high - low) * mDrawn) / kScale);
+    return setValue(std::asin(low + (high - low) * mRandomValue) / kScale);
 }

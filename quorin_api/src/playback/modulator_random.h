@@ -17,6 +17,6 @@ private:
     ZIRK_RESULT refresh();
 
     float mLow = 0, mHigh = 0;
-    float mDrawn = 0; // 0 to 1
+    float mRandomValue = 0; // 0 to 1
     bool mHasStarted = false;
 };

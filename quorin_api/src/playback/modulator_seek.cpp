@@ -22,7 +22,7 @@ ZIRK_RESULT SeekModulatorInstance::onPropertyChangedFloat(uint32_t index, ClockT
 void SeekModulatorInstance::reset()
 {
     mLastUpdate = kNever;
-    mIsOnItsWay = false;
+    mIsSeeking = false;
 }
 
 void SeekModulatorInstance::prepare()
@@ -50,14 +50,14 @@ ZIRK_RESULT SeekModulatorInstance::moveTowards(float target)
     if (mValue == target || mLastUpdate == elapsedTime())
         return ZIRK_OK;
     const MappingModel *mapping = mContext.property.mapping();
-    const double from = mIsOnItsWay ? mPosition : unmapped(mValue);
+    const double from = mIsSeeking ? mPosition : unmapped(mValue);
     const double way = unmapped(target) - from;
     float speed = way > 0 ? mUpSpeed : mDownSpeed;
     if (mapping)
         speed *= mapping->inputRange();
     const double step = double(deltaTime()) * speed;
-    mIsOnItsWay = speed != 0 && step < std::fabs(way);
-    if (!mIsOnItsWay)
+    mIsSeeking = speed != 0 && step < std::fabs(way);
+    if (!mIsSeeking)
         return setValue(target);
     mPosition = from + std::copysign(step, way);
     const float next = mapping ? mapping->transform(float(mPosition)) : float(mPosition);

@@ -27,5 +27,5 @@ private:
     // Present position, in the units of the mapping's input. Kept apart, as the value may be too coarse for the step of
     // one pass.
     double mPosition = 0;
-    bool mIsOnItsWay = false;
+    bool mIsSeeking = false;
 };

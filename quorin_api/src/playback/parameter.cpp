@@ -88,7 +88,7 @@ ZIRK_RESULT ParameterInstance::setState(State state)
         mResidual = 0;
         if (PlaybackProperty *property = findProperty(PropertyIndex::Value);
             property && mModel.mFlags & ParameterModel::HeldWhileActive)
-            property->forgetDelivery();
+            property->markUndelivered();
         ZIRK_TRY(notifyValueChanged());
     }
     mState = state;

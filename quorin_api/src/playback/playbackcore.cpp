@@ -94,7 +94,7 @@ void PlaybackCore::relinquishBusInstance(BusInstance *instance)
         return;
     bool idle = false;
     instance->isIdle(&idle);
-    instance->mLeftInPause = instance->isStill() ? std::max<ClockTime>(mMasterClock, 1) : 0;
+    instance->mPausedReleaseClock = instance->isFrozen() ? std::max<ClockTime>(mMasterClock, 1) : 0;
     if (idle || mReleasedBuses.pushBack(instance) != ZIRK_OK)
         destroyBusInstance(instance);
 }
@@ -109,7 +109,7 @@ void PlaybackCore::destroyIdleBuses()
         bool idle = false;
         bus->isIdle(&idle);
         // What was stopped in a pause won't be heard again, nor will its effect tails. So the bus need not fall silent.
-        const ClockTime left = bus->isStill() ? bus->mLeftInPause : 0;
+        const ClockTime left = bus->isFrozen() ? bus->mPausedReleaseClock : 0;
         if (idle || (left && mMasterClock > left + 2 * ClockTime(mDSPBufferLength)))
             destroyBusInstance(bus);
     }

@@ -81,8 +81,8 @@ public:
     {
         HostCalls,
         Starting,
-        MovingOn,
-        StartingLate // events that had to wait until all others were updated
+        Updating,
+        StartingDeferred // events that had to wait until all others were updated
     };
     Phase mPhase = HostCalls;
 
@@ -102,13 +102,13 @@ public:
     // Limits, as playlists and events may contain each other many times over. Instruments beyond these are left out.
     static constexpr int kMostInstruments = 4096;
     // On top, for each event that the host has made: he decides how many play.
-    static constexpr int kMostMoreForEach = 16;
+    static constexpr int kMostPerHostEvent = 16;
     static constexpr int kMostStarts = 1024; // by one event at a time, with all that its instruments start
     bool hasRoomForInstrument()
     {
-        const bool hasRoom = mInstrumentCount < kMostInstruments + kMostMoreForEach * mHostEvents &&
+        const bool hasRoom = mInstrumentCount < kMostInstruments + kMostPerHostEvent * mHostEvents &&
                              mWork.instrumentStarts < kMostStarts;
-        mHasLeftOut |= !hasRoom;
+        mHasSkippedInstruments |= !hasRoom;
         return hasRoom;
     }
     int mInstrumentCount = 0; // instruments that play now
@@ -119,9 +119,9 @@ public:
         int instrumentStarts = 0;
     };
     Work mWork;
-    bool mHasLeftOut = false; // instruments were left out since the last pass
-    int mTimelineJumps = 0;   // since the last pass
-    int mLostLoops = 0;       // endless loops that have lost their channel to another sound since the last log message
+    bool mHasSkippedInstruments = false; // since the last pass
+    int mTimelineJumps = 0;              // since the last pass
+    int mLostLoops = 0; // endless loops that have lost their channel to another sound since the last log message
 
     // --- Buses. Those of the mixer are shared, and counted by references. Those of an event belong to it, and are
     // destroyed with it.
@@ -135,7 +135,7 @@ public:
     void onBusLeaving(const BusModel &bus);
     void onVCALeaving(const VCAModel &vca);
     void onEffectLeaving(const EffectModel &effect);
-    ZIRK_RESULT regainParts(); // after a bank was loaded: reconnects what was missing
+    ZIRK_RESULT reconnectParts(); // those that were missing until a bank was loaded
     void destroyBusInstance(BusInstance *instance);
     BusInstance *findSharedBus(const ZIRK_GUID &bus) const { return mBuses.get({bus, kSharedIndex}); }
     // Buses that are to stand still or to go on. They all do so in one block, so that sounds in step stay in step.

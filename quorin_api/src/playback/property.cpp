@@ -68,7 +68,7 @@ ZIRK_RESULT PlaybackPropertyOwner::resetProperties(std::initializer_list<uint32_
 ZIRK_RESULT PlaybackPropertyOwner::reapplyProperty(uint32_t index)
 {
     if (PlaybackProperty *property = findProperty(index))
-        property->forgetDelivery();
+        property->markUndelivered();
     return resetProperty(index);
 }
 
@@ -80,7 +80,7 @@ PlaybackProperty::PlaybackProperty(PlaybackCore &core, PlaybackPropertyOwner &ow
       mOwner(owner),
       mModel(&model),
       mMapping(mapping),
-      mExists(exists),
+      mIsInModel(exists),
       mSnapshotValue(exists ? owner.defaultValue(model.mIndex) : 0)
 {
 }
@@ -143,7 +143,7 @@ ZIRK_RESULT PlaybackProperty::automationAt(const TimelinePoint *place, float *va
 
 ZIRK_RESULT PlaybackProperty::updateAutomation(ClockTime time)
 {
-    if (!mExists)
+    if (!mIsInModel)
         return ZIRK_OK;
     float value;
     ZIRK_TRY(automationAt(mOwner.automationContext(), &value));
@@ -175,7 +175,7 @@ ZIRK_RESULT PlaybackProperty::setAutomationValue(float value, ClockTime time)
 ZIRK_RESULT PlaybackProperty::applyModulators(ClockTime time, bool *stillActive)
 {
     *stillActive = false;
-    if (!mExists)
+    if (!mIsInModel)
         return ZIRK_OK;
     ModulationAccumulator accumulator(*mModel, mMapping, mAutomationValue);
     for (PropertyModulator *modulator : mModulators)
@@ -232,7 +232,7 @@ ZIRK_RESULT PlaybackProperty::setModulatedValue(float value, ClockTime time)
 
 ZIRK_RESULT PlaybackProperty::setValue(float value, ClockTime time)
 {
-    if (!mExists || isKnown(value, mValue, time))
+    if (!mIsInModel || isKnown(value, mValue, time))
         return ZIRK_OK;
     mValue = value;
     mIsDelivered = true;

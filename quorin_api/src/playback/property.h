@@ -136,10 +136,10 @@ public:
     const PropertyModel &propertyModel() const { return *mModel; }
     const MappingModel *mapping() const { return mMapping; }
     float value() const { return mValue; } // as the owner has received it
-    bool isDiscrete() const { return mExists && mOwner.isPropertyDiscrete(*this); }
+    bool isDiscrete() const { return mIsInModel && mOwner.isPropertyDiscrete(*this); }
     bool hasModulators() const { return !mModulators.isEmpty(); }
     // Whether anything moves the property away from the author's value.
-    bool isMoved() const { return hasActiveInputs() || (mIsAddedForSnapshots && mValue != mUnsnapshottedValue); }
+    bool isModified() const { return hasActiveInputs() || (mIsAddedForSnapshots && mValue != mUnsnapshottedValue); }
     bool isBeingModulated() const { return IntrusiveList<PlaybackProperty, InModulatedProperties>::isLinked(this); }
 
     // Called by the factory after a live update.
@@ -156,7 +156,7 @@ public:
     ZIRK_RESULT scheduleModulationUpdate();
     ZIRK_RESULT refresh();            // all steps, at once
     ZIRK_RESULT deliverUnmodulated(); // without modulators, until they are updated again
-    void forgetDelivery() { mIsDelivered = false; }
+    void markUndelivered() { mIsDelivered = false; }
     // Returns true if the property has a modulator of that kind.
     bool resetModulatorsOfKind(uint32_t kind);
 
@@ -177,7 +177,7 @@ private:
     AutomationDistributor *mDistributor = nullptr;
     float mValue = 0;
     float mAutomationValue = 0;
-    const bool mExists; // false: the model doesn't know the property, so nothing is delivered
+    const bool mIsInModel; // false: the model doesn't know the property, so nothing is delivered
     bool mIsDelivered = false;
 
 public: // for the snapshot manager

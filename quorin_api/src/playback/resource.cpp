@@ -113,7 +113,7 @@ public:
         ZIRK_REQUIRE(mSample, ZIRK_ERR_RESOURCE_NOT_LOADED);
         return mSample->isLoaded(ready);
     }
-    bool mayComeLater() const override { return mSample && mCore.mLookup->find(mWaveform); }
+    bool canRetryLoad() const override { return mSample && mCore.mLookup->find(mWaveform); }
     bool isDataAvailable() const override { return playable(); }
     ZIRK_GUID id() const override { return mWaveform; }
     const void *memoryOwner() const override { return mSample ? &mSample->samples() : nullptr; }
@@ -193,7 +193,7 @@ public:
         }
         return checkOpenState(*mSubsound, ready);
     }
-    bool mayComeLater() const override { return mOwner && mOwner->mModel; }
+    bool canRetryLoad() const override { return mOwner && mOwner->mModel; }
     bool isDataAvailable() const override { return mSound; }
     ZIRK_GUID id() const override { return mWaveform; }
 

@@ -40,10 +40,10 @@ public:
     // Starts to load the sound, which will begin at this offset. `bank`: the one that the event came from. Called again
     // after a failure, or to play the sound once more.
     virtual ZIRK_RESULT beginLoad(Ticks, BankTag) { return ZIRK_OK; }
-    // Fails if the sound can't be played. Another beginLoad may help if mayComeLater is true.
+    // Fails if the sound can't be played. Another beginLoad may help if canRetryLoad is true.
     virtual ZIRK_RESULT isReady(bool *ready) = 0;
     virtual void waitUntilReady() {}
-    virtual bool mayComeLater() const { return false; }
+    virtual bool canRetryLoad() const { return false; }
     // False once the data were unloaded with their bank.
     virtual bool isDataAvailable() const { return true; }
     virtual ZIRK_RESULT getInfo(ResourceInfo *info) = 0;
