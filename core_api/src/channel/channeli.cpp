@@ -142,8 +142,7 @@ void ChannelI::resetToDefaults()
     std::fill(std::begin(mReverbWet), std::end(mReverbWet), 1.0f);
     mPriority = 128;
     mLowPassGain = 1;
-    if (!isInternal())
-        mSpeakerMode = mSystem->mSpeakerMode;
+    mSpeakerMode = mSystem->mSpeakerMode;
     mGroupAudibility = 1;
     mGroupSendLevel = 1;
     mUserData = nullptr;
@@ -192,7 +191,7 @@ void ChannelI::takeVoice(ChannelReal *voice)
     ++mStarts;
     mFlags |= kChannelStarting | kChannelIsNew;
     mRealChannel = voice;
-    voice->set(~kVoiceInternal, false);
+    voice->mFlags = 0;
 }
 
 ZIRK_RESULT ChannelI::connectTo(ChannelGroupI &group)
@@ -204,12 +203,10 @@ ZIRK_RESULT ChannelI::connectTo(ChannelGroupI &group)
 ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
 {
     resetToDefaults();
-    if (!group && !isInternal())
+    if (!group)
         group = mSystem->mMasterChannelGroup;
     ZIRK_REQUIRE(group, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(mDSPHead->setActive(false));
-    if (isInternal())
-        mDSPHead->mJob.set(DSP_OUTSIDE_GRAPH);
     ZIRK_TRY(mDSPHead->cutOff(true, true));
     ZIRK_TRY(mFader->init());
     joinGroup(group);
@@ -282,7 +279,7 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
         ZIRK_TRY(mDSPHead->setChannelFormat(0, 2, ZIRK_SPEAKERMODE_STEREO));
     else
         ZIRK_TRY(mDSPHead->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT));
-    if (sound->mSoundGroup && !isInternal())
+    if (sound->mSoundGroup)
         ZIRK_TRY(sound->mSoundGroup->addChannel(this));
     return start(frequency, stream ? stream->startPosition() : 0, startMuted);
 }
@@ -329,17 +326,14 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     if (SoundI *sound = mRealChannel->mSound)
         if (--sound->mNumPlaying == 0)
             sound->mLastPlayed = mSystem->mUpdateCount.load();
-    if (!isInternal())
     {
-        {
-            SystemCrit lock(mSystem, CRIT_SOUNDGROUP);
-            IntrusiveList<SoundGroupChannel>::unlink(this);
-        }
-        mSystem->mPlaying.remove(int(mIndex));
-        mSystem->mFreeList.pushFront(this);
-        if (ZIRK_CHECK_TEXT(mSystem->mNumChannelsPlaying > 0, "mSystem->mNumChannelsPlaying > 0"))
-            --mSystem->mNumChannelsPlaying;
+        SystemCrit lock(mSystem, CRIT_SOUNDGROUP);
+        IntrusiveList<SoundGroupChannel>::unlink(this);
     }
+    mSystem->mPlaying.remove(int(mIndex));
+    mSystem->mFreeList.pushFront(this);
+    if (ZIRK_CHECK_TEXT(mSystem->mNumChannelsPlaying > 0, "mSystem->mNumChannelsPlaying > 0"))
+        --mSystem->mNumChannelsPlaying;
 
     // The slot is free already, so the end callback may start another sound on it. Then nothing is left to do here.
     if (options & STOP_CALLBACK && mCallback && mSystem->isInUserCallback())
@@ -374,7 +368,7 @@ ZIRK_RESULT ChannelI::isPlaying(bool &playing)
     if (mChannelGroupParent && mChannelGroupParent->mFlags & (kGroupPaused | kGroupOutOfTime))
         for (const ChannelControlI *at = this; at; at = at->mChannelGroupParent)
             playing = playing && !at->hasPlannedEndPassed();
-    if (!playing && !isInternal()) // until the next update stops the channel, it is the first to be stolen
+    if (!playing) // until the next update stops the channel, it is the first to be stolen
     {
         mSystem->mPlaying.setKey(int(mIndex), PlayingChannels::kLastKey);
         mAudibilityKey = PlayingChannels::kLastKey;
@@ -409,7 +403,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
         mFlags &= ~kChannelStarting;
     }
     const bool wasVirtual = mOwnVoice.has(kVoiceVirtual);
-    if (goesOn && !isInternal())
+    if (goesOn)
     {
         ZIRK_TRY(weigh());
         if (const SoundI *sound = mRealChannel->mSound;
@@ -432,8 +426,6 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
 
 ZIRK_RESULT ChannelI::weigh()
 {
-    if (isInternal())
-        return ZIRK_OK;
     ZIRK_TRY(updateOverallGain(false));
     ZIRK_TRY(followGroup());
     return updateSortKey();
@@ -526,7 +518,7 @@ ZIRK_RESULT ChannelI::setVolume(bool force, float volume)
     const bool changed = volume != mVolume;
     mVolume = volume;
     ZIRK_TRY(mRealChannel->setVolume(volume));
-    return (changed || force) && !isInternal() ? updateOverallGain(force) : ZIRK_OK;
+    return changed || force ? updateOverallGain(force) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelI::setPitch(float pitch)
@@ -642,7 +634,6 @@ ZIRK_RESULT ChannelI::getSourceChannels(int &channels)
 
 ZIRK_RESULT ChannelI::setReverbProperties(int instance, float wet)
 {
-    ZIRK_REQUIRE(!isInternal(), ZIRK_ERR_REVERB_OWNED_BY_GROUP);
     ZIRK_TRY(setReverbPropertiesInternal(instance, wet));
     return updateReverbConnection(instance);
 }
@@ -732,7 +723,7 @@ ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannel
     // The update computes the matrix of a 3D channel. A virtual channel gets its matrix when it becomes real.
     if ((store && mRealChannel->mMode & ZIRK_3D) || mRealChannel->isVirtual())
         return ZIRK_OK;
-    return mFader->setMixMatrix(matrix, outChannels, inChannels, inChannelHop, ramp(), !isInternal());
+    return mFader->setMixMatrix(matrix, outChannels, inChannels, inChannelHop, ramp(), true);
 }
 
 ZIRK_RESULT ChannelI::refreshMix()

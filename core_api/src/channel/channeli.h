@@ -115,8 +115,7 @@ public:
     ZIRK_RESULT updateEffectiveVolume() override;
     ZIRK_RESULT queueForUpdate() override
     {
-        if (!isInternal())
-            mSystem->mPlaying.setQueued(int(mIndex), true);
+        mSystem->mPlaying.setQueued(int(mIndex), true);
         return ZIRK_OK;
     }
     // True for a virtual channel without pending changes, fades or callbacks: updates skip it until something changes.
@@ -143,10 +142,6 @@ public:
     bool isStopped() const { return !mRealChannel || mRealChannel->has(kVoiceStopped); }
     // Clears the chain and unlinks the channel from its voice and sound, after the end of a play.
     void releaseVoice();
-
-    // True for a channel in no list of the system, without sort key, and never virtual. At present no channel is one,
-    // as nothing sets kVoiceInternal.
-    bool isInternal() const { return mRealChannel && mRealChannel->has(kVoiceInternal); }
 
     ChannelReal *mRealChannel = nullptr; // null while the slot is free
     DSPConnectionI *mOutput = nullptr;   // from the head of the chain to the group

@@ -105,7 +105,7 @@ bool ChannelI::feedsReverb() const
 
 ZIRK_RESULT ChannelI::updateEffectiveVolume()
 {
-    if (!isInternal() && mSystem->mPlaying.hasVoice(int(mIndex))) // sounds that start now are compared with this key
+    if (mSystem->mPlaying.hasVoice(int(mIndex))) // sounds that start now are compared with this key
         mSystem->mPlaying.setOutdated(true);
     change(kControlAudibility);
     return ZIRK_OK;
@@ -114,8 +114,6 @@ ZIRK_RESULT ChannelI::updateEffectiveVolume()
 ZIRK_RESULT ChannelI::updateSortKey()
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    if (isInternal())
-        return ZIRK_OK;
     const SoundI *sound = mRealChannel->mSound;
     const float ofAll = sound && sound->mSoundGroup ? std::fabs(sound->mSoundGroup->mVolume) : 1;
     const float audible = audibility(1), heard = audible * mSoundGroupGain * ofAll;

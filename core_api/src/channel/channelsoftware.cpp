@@ -85,11 +85,6 @@ ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
         if (mayBeMixed(*mSource))
             ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
     }
-    if (has(kVoiceInternal))
-    {
-        mSource->mJob.set(DSP_OUTSIDE_GRAPH);
-        mChannel->mDSPHead->mJob.set(DSP_OUTSIDE_GRAPH);
-    }
     ZIRK_TRY(mSource->setSound(sound));
     mSource->mMode = sourceMode();
     mSource->mLoopPoints = mLoopPoints;
@@ -225,7 +220,7 @@ ZIRK_RESULT ChannelSoftware::isPlaying(bool *playing)
 ZIRK_RESULT ChannelSoftware::startAt(uint64_t position)
 {
     const bool isStarting = mChannel->mFlags & kChannelStarting;
-    if (!isStarting && (has(kVoiceInternal) || mChannel->hasBegun()))
+    if (!isStarting && mChannel->hasBegun())
         return ZIRK_OK;
     set(kVoiceMoved, frameOf(position) != 0);
     return isStarting ? ZIRK_OK : fadeInIfMoved(); // else the channel is unpaused, and waits for its start clock
@@ -367,9 +362,8 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
         mOpenness = openness;
         ZIRK_TRY(occludeOutput(channel.ramp()));
     }
-    ZIRK_TRY(mChannel->mFader->setMix(gain, {.ramp = mChannel->ramp(),
-                                             .isQueued = !has(kVoiceInternal),
-                                             .isFromSilence = bool(channel.mFlags & kChannelMadeReal)}));
+    ZIRK_TRY(mChannel->mFader->setMix(
+        gain, {.ramp = mChannel->ramp(), .isFromSilence = bool(channel.mFlags & kChannelMadeReal)}));
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
         if (mSend[i])
             ZIRK_TRY(setSendLevel(i));
@@ -379,7 +373,7 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
 // This connection lies behind the reverb sends: a sound that walls hold back may still be heard through a reverb.
 ZIRK_RESULT ChannelSoftware::occludeOutput(uint32_t ramp)
 {
-    return mChannel->mOutput->setMix(mOpenness, {.ramp = ramp, .isQueued = !has(kVoiceInternal)});
+    return mChannel->mOutput->setMix(mOpenness, {.ramp = ramp});
 }
 
 // Occlusion and distance remove high frequencies; distance removes low ones, too.
@@ -445,7 +439,7 @@ ZIRK_RESULT ChannelSoftware::disconnectSend(int instance)
 ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
 {
     DSPI *reverb = mSystem->mReverb[instance];
-    if (!reverb || has(kVoiceInternal | kVoiceStopped))
+    if (!reverb || has(kVoiceStopped))
         return disconnectSend(instance);
     const bool isConnected = gSystemObjects<DSPConnectionI>.contains(mSend[instance]); // a host may have cut it
     if (wet == 0 && !isConnected)

@@ -77,7 +77,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         ring.mWaitsForData = stream.comesInItsOwnTime();
 
         // A stream that fits into its ring plays like a sample. For others, the driven voice loops over the ring.
-        mDriven->set(~kVoiceInternal, false);
+        mDriven->mFlags = 0;
         mDriven->mChannel = channel;
         mDriven->mSound = &ring;
         mDriven->mDSP = nullptr;
