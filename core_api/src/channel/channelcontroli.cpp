@@ -2,7 +2,7 @@
 
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
-#include "channel/lateends.h"
+#include "channel/deferredendcallbacks.h"
 #include "dsp/dsp_fader.h"
 #include "runtime/give.h"
 
@@ -31,7 +31,7 @@ ZIRK_RESULT ChannelControlI::invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_TYPE ty
     const ZIRK_RESULT result =
         mCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(mHandle)), controlType(), type, data1, data2);
     ZIRK_TRY(system->leaveUserCallback());
-    system->mLateEnds->tell();
+    system->mDeferredEndCallbacks->invokeAll();
     return result;
 }
 

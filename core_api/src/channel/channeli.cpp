@@ -2,7 +2,7 @@
 
 #include "channel/channelgroupi.h"
 #include "channel/channelstream.h"
-#include "channel/lateends.h"
+#include "channel/deferredendcallbacks.h"
 #include "core/speakers.h"
 #include "core/systemobjects.h"
 #include "core/threadsafe.h"
@@ -54,7 +54,7 @@ ZIRK_RESULT ChannelI::validate(const void *handle, ChannelI **channel, SystemLoc
     ChannelI &slot = system->mChannel[index];
     if (given != slot.mHandle && (generationOf(given) != kAnyGeneration || given >> 32))
     {
-        if (ChannelI *const ended = system->mLateEnds->find(given))
+        if (ChannelI *const ended = system->mDeferredEndCallbacks->find(given))
         {
             *channel = ended;
             return ZIRK_OK;
@@ -337,11 +337,11 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
 
     // The slot is free already, so the end callback may start another sound on it. Then nothing is left to do here.
     if (options & STOP_CALLBACK && mCallback && mSystem->isInUserCallback())
-        mSystem->mLateEnds->add(*this);
+        mSystem->mDeferredEndCallbacks->add(*this);
     else if (options & STOP_CALLBACK && mCallback)
     {
         const uint32_t play = mStarts;
-        tellEnd();
+        invokeEndCallback();
         if (mStarts != play)
             return ZIRK_OK;
     }
@@ -350,7 +350,7 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     return options & STOP_ADVANCE_HANDLE ? advanceHandle(false) : ZIRK_OK;
 }
 
-void ChannelI::tellEnd()
+void ChannelI::invokeEndCallback()
 {
     ChannelI *const outer = std::exchange(mSystem->mEndingChannel, this);
     invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_END, nullptr, nullptr);

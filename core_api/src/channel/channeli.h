@@ -50,7 +50,7 @@ public:
     ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *group, bool startMuted);
     ZIRK_RESULT stopEx(uint32_t options);
     // Invokes the end callback of a channel that has stopped.
-    void tellEnd();
+    void invokeEndCallback();
     // Gives the slot its next handle, which makes the old one stale. A start passes `store`, and the host gets the new
     // handle. Without `store`, further calls change nothing until the next start.
     ZIRK_RESULT advanceHandle(bool store);
@@ -154,7 +154,7 @@ public:
     float mGroupSendLevel = 1;  // the group's sendLevel(), likewise; NaN makes the next update set all sends again
 
 private:
-    friend class LateEnds; // copies the state of a channel that has ended
+    friend class DeferredEndCallbacks; // copies the state of a channel that has ended
 
     uintptr_t handleOf(uint64_t turn) const;
     void resetToDefaults();

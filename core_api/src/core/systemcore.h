@@ -33,7 +33,7 @@ class FFT;
 class File;
 class GeometryI;
 class GeometryMgr;
-class LateEnds;
+class DeferredEndCallbacks;
 class Object3DVoice;
 class Output;
 class OutputRingBuffer;
@@ -272,8 +272,8 @@ public:
     int mNumChannels = 0;
     int mSoftwareChannels = 64; // real voices
     PlayingChannels mPlaying;
-    ChannelI *mEndingChannel = nullptr; // has ended, and its end callback is being called
-    LateEnds *mLateEnds = nullptr;      // as long as there are channels
+    ChannelI *mEndingChannel = nullptr;                    // has ended, and its end callback is being called
+    DeferredEndCallbacks *mDeferredEndCallbacks = nullptr; // as long as there are channels
     IntrusiveList<ChannelI> mFreeList;
     std::atomic<int> mNumChannelsPlaying = 0;
     std::atomic<uint32_t> mUpdateCount = 0; // passes of the update

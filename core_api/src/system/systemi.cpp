@@ -3,7 +3,7 @@
 
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
-#include "channel/lateends.h"
+#include "channel/deferredendcallbacks.h"
 #include "channel/reverbi.h"
 #include "codec/decoders.h"
 #include "dsp/connectionpool.h"
@@ -191,9 +191,9 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
 // The free list starts with the highest index.
 ZIRK_RESULT SystemI::initChannels(int maxchannels)
 {
-    mLateEnds = make<LateEnds>().release();
-    ZIRK_REQUIRE(mLateEnds, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(mLateEnds->init(this));
+    mDeferredEndCallbacks = make<DeferredEndCallbacks>().release();
+    ZIRK_REQUIRE(mDeferredEndCallbacks, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(mDeferredEndCallbacks->init(this));
     if (maxchannels <= 0)
         return ZIRK_OK;
     ZIRK_TRY(mPlaying.init(maxchannels));
@@ -281,8 +281,8 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
         mChannel[playing].stopEx(STOP_CLOSE | STOP_FADES);
     for (int i = 0; i < mNumChannels; ++i)
         mChannel[i].close();
-    if (mLateEnds)
-        mLateEnds->close();
+    if (mDeferredEndCallbacks)
+        mDeferredEndCallbacks->close();
     mMixerSuspended = false; // a callback may have suspended the mixer meanwhile
 
     const ClosingScope closing(this); // refuses new calls, whose objects would never be released
@@ -366,7 +366,7 @@ void SystemI::freeChannels()
     }
     MemPool::global().free(mChannel);
     mChannel = nullptr;
-    Owned<LateEnds>(std::exchange(mLateEnds, nullptr));
+    Owned<DeferredEndCallbacks>(std::exchange(mDeferredEndCallbacks, nullptr));
     mNumChannels = 0;
     mNumChannelsPlaying = 0;
 }

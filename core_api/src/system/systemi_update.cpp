@@ -2,7 +2,7 @@
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "channel/channelstream.h"
-#include "channel/lateends.h"
+#include "channel/deferredendcallbacks.h"
 #include "core/apilockpause.h"
 #include "dsp/dsp_metering.h"
 #include "dsp/dspi.h"
@@ -36,7 +36,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
 
     const int elapsedMs = elapsedSinceLastUpdate();
     mGeometryChanged |= mGeometryEdited.exchange(false); // edits during this update are for the next one
-    mLateEnds->tell();
+    mDeferredEndCallbacks->invokeAll();
     result.note(update3DReverbs());
     result.note(updateGroups(elapsedMs)); // before the channels, which depend on the levels of their groups
     result.note(updateChannels(elapsedMs));
