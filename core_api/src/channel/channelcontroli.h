@@ -47,11 +47,11 @@ enum ControlFlag : uint32_t
     kGroupOutOfTime = 0x100,   // held or outside its delay window, as the group itself or one above it
     kGroupHeld = 0x200,        // see ChannelGroupI::hold
 
-    kChannelStarting = 0x10000,   // from the start to the first unpause
-    kChannelMadeReal = 0x80000,   // the virtual voice has become real in this update, and fades in
-    kChannelClaims = 0x100000,    // may take a source unit from the reserve of the pool
-    kChannelOutOfTime = 0x200000, // was outside its delay window when its sort key was computed
-    kChannelIsNew = 0x800000      // until the first update after its start
+    kChannelStarting = 0x10000,     // from the start to the first unpause
+    kChannelMadeReal = 0x80000,     // the virtual voice has become real in this update, and fades in
+    kChannelUsesReserve = 0x100000, // may take a source unit from the reserve of the pool
+    kChannelOutOfTime = 0x200000,   // was outside its delay window when its sort key was computed
+    kChannelIsNew = 0x800000        // until the first update after its start
 };
 
 // The 3D settings of a channel or group, and the gains that its last 3D update computed.
@@ -212,7 +212,7 @@ public:
                blend3D(mOcclusion.directPath());
     }
     // Is the fader's output silent? Occlusion is left out: on a channel it only counts behind the fader.
-    virtual bool isClosed() const
+    virtual bool isFaderSilent() const
     {
         return mOverallGain == 0 || (is3D() && blend3D(mConeGain) * blend3D(mRolloffGain) == 0);
     }

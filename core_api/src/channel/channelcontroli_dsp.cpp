@@ -221,7 +221,7 @@ bool ChannelControlI::hasListeners() const
     // Follows the signal from the tail to the head. Behind a closed fader there is nothing left to take.
     for (int i = mNumDSPs - 1; i >= 0; --i)
     {
-        if (unitAt(i) == mFader && isClosed())
+        if (unitAt(i) == mFader && isFaderSilent())
             return false;
         if (unitAt(i)->hasListeners())
             return true;

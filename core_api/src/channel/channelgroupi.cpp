@@ -298,7 +298,7 @@ void ChannelGroupI::keepTime()
 ZIRK_RESULT ChannelGroupI::pauseChannels() const
 {
     if (!(mFlags & kGroupPaused)) // first update the importance of all channels: it decides which get a voice at once
-        ZIRK_TRY(forEachChannelBelow([](ChannelI &channel) { return channel.weigh(); }));
+        ZIRK_TRY(forEachChannelBelow([](ChannelI &channel) { return channel.updateImportance(); }));
     return forEachChannelBelow([](ChannelI &channel) { return channel.setPaused(channel.mFlags & kControlPaused); });
 }
 

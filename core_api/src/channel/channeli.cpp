@@ -308,7 +308,7 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     {
         const uint32_t play = mStarts;
         updateSyncPoints(false);
-        if (hasLeft(play)) // a callback stopped it already
+        if (hasPlayEnded(play)) // a callback stopped it already
             return ZIRK_OK;
     }
 
@@ -396,7 +396,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
             mFlags &= ~kControlFirst3DUpdate;
             const bool pausedMeanwhile =
                 mFlags & kControlPaused || (mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
-            if (hasLeft(play) || pausedMeanwhile) // in a callback
+            if (hasPlayEnded(play) || pausedMeanwhile) // in a callback
                 return ZIRK_OK;
             ZIRK_TRY(result);
         }
@@ -405,29 +405,29 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
     const bool wasVirtual = mOwnVoice.has(kVoiceVirtual);
     if (goesOn)
     {
-        ZIRK_TRY(weigh());
+        ZIRK_TRY(updateImportance());
         if (const SoundI *sound = mRealChannel->mSound;
-            mSoundGroupGain == 0 && sound && sound->mSoundGroup && sound->mSoundGroup->letsBeHeardAtOnce(*this))
+            mSoundGroupGain == 0 && sound && sound->mSoundGroup && sound->mSoundGroup->mayStartAudible(*this))
         {
             mSoundGroupGain = 1;
             ZIRK_TRY(applyVolume());
             ZIRK_TRY(updateSortKey());
         }
-        if (!hasVoice() && !isAmongHeard())
-            ZIRK_TRY(weighRivals());
-        if (!hasVoice() && isAmongHeard())
+        if (!hasVoice() && !wouldGetVoice())
+            ZIRK_TRY(updateRivalImportance());
+        if (!hasVoice() && wouldGetVoice())
             ZIRK_TRY(claimVoice());
     }
     else if (paused && !(mFlags & kChannelStarting))
         ZIRK_TRY(updateSortKey()); // a sound that starts before the next update may take this channel's voice
     ZIRK_TRY(activate(paused, groupPaused));
-    return !starts && wasVirtual && !mOwnVoice.has(kVoiceVirtual) ? tellVirtual(false) : ZIRK_OK;
+    return !starts && wasVirtual && !mOwnVoice.has(kVoiceVirtual) ? reportVirtual(false) : ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelI::weigh()
+ZIRK_RESULT ChannelI::updateImportance()
 {
     ZIRK_TRY(updateOverallGain(false));
-    ZIRK_TRY(followGroup());
+    ZIRK_TRY(updateGroupLevels());
     return updateSortKey();
 }
 
@@ -495,7 +495,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
     mGroupSendLevel = group->sendLevel();
     const uint32_t play = mStarts;
     ZIRK_TRY(setPaused(mFlags & kControlPaused)); // a first unpause may invoke callbacks, which may stop the channel
-    if (hasLeft(play))
+    if (hasPlayEnded(play))
         return ZIRK_OK;
     ZIRK_TRY(setVolume(true, mVolume));
     return mRealChannel->mMode & ZIRK_2D ? applyStoredMatrix() : ZIRK_OK;
@@ -555,7 +555,7 @@ ZIRK_RESULT ChannelI::setFrequency(float frequency)
     const uint32_t play = mStarts;
     if (turned)
         ZIRK_TRY(updateSyncPoints(false)); // report the points passed before playback turns round
-    if (hasLeft(play))
+    if (hasPlayEnded(play))
         return ZIRK_OK;
     mFrequency = frequency;
     ZIRK_TRY(mRealChannel->setFrequency(frequency));
@@ -607,7 +607,7 @@ ZIRK_RESULT ChannelI::setMode(unsigned int mode)
     {
         const uint32_t play = mStarts;
         ZIRK_TRY(updateSyncPoints(false)); // report the points passed in the old loop
-        if (hasLeft(play))
+        if (hasPlayEnded(play))
             return ZIRK_OK;
     }
     const uint32_t old = mRealChannel->mMode;

@@ -60,7 +60,7 @@ public:
     ZIRK_RESULT update(int elapsedMs, bool force);
     ZIRK_RESULT updateSortKey() override;
     // Computes the channel's importance now instead of in the next update.
-    ZIRK_RESULT weigh();
+    ZIRK_RESULT updateImportance();
     ZIRK_RESULT updateVirtualState(VoiceUse &use);
 
     ZIRK_RESULT getPosition(unsigned int &position, ZIRK_TIMEUNIT unit);
@@ -119,13 +119,13 @@ public:
         return ZIRK_OK;
     }
     // True for a virtual channel without pending changes, fades or callbacks: updates skip it until something changes.
-    bool isCalm() const;
+    bool canSkipUpdates() const;
     // The short update of a calm channel when a listener has moved.
     ZIRK_RESULT followListeners();
 
     bool plays(const SoundI &sound) const override { return mRealChannel && mRealChannel->mSound == &sound; }
     bool isPlanned() const { return mDelayStart > parentClock(); } // the start set by setDelay lies ahead
-    bool takesPlace() const override;
+    bool countsForLimit() const override;
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
 
     // Sends level and mix matrix to the fader again, which gets neither while the channel is virtual.
@@ -167,7 +167,7 @@ private:
     ZIRK_RESULT connectTo(ChannelGroupI &group);
     ZIRK_RESULT start(float frequency, uint32_t position, bool startMuted);
     // True when a callback has ended the play whose mStarts was `play`, or has started another one on the slot.
-    bool hasLeft(uint32_t play) const { return mStarts != play || isStopped(); }
+    bool hasPlayEnded(uint32_t play) const { return mStarts != play || isStopped(); }
 
     struct Units;
     Units units() const;
@@ -181,16 +181,16 @@ private:
     void findSyncPoints(Place from, Place to, DynamicArray<int> &passed) const;
     bool is3D() const override { return mRealChannel->mMode & ZIRK_3D; }
     ZIRK_RESULT preparePan(int *channels) override;
-    ZIRK_RESULT takeUpChanges();
+    ZIRK_RESULT applyChanges();
     ZIRK_RESULT wantsVirtual(VoiceUse &use, bool *wanted);
     int poolType() const;
-    ZIRK_RESULT weighRivals();
-    bool isAmongHeard() const;
+    ZIRK_RESULT updateRivalImportance();
+    bool wouldGetVoice() const;
     ZIRK_RESULT claimVoice();
     // True for a real voice that is not fading out to become virtual.
     bool hasVoice() const { return !mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual); }
-    ZIRK_RESULT tellVirtual(bool isVirtual);
-    ZIRK_RESULT followGroup();
+    ZIRK_RESULT reportVirtual(bool isVirtual);
+    ZIRK_RESULT updateGroupLevels();
     // The channel's own clock at the start of the next block. A resting virtual unit has a separate clock; the one of
     // the last play may rest until the next block, which hasEnded() excludes.
     uint64_t ownClock() const
@@ -202,11 +202,11 @@ private:
     // The gain with which the channel is heard. Of its sound group, only `soundGroupGain` counts.
     float audibility(float soundGroupGain) const;
     // Also true when the channel's sound group has muted it or has volume 0.
-    bool isClosed() const override;
+    bool isFaderSilent() const override;
     // Paused, muted, or outside the time window of setDelay, by itself or by its group.
     bool isHeldBack() const;
-    bool isWalledIn() const;
-    bool isHeardElsewhere() const;
+    bool isFullyOccluded() const;
+    bool isHeardIndirectly() const;
     bool feedsReverb() const;
 
     uint32_t mIndex = 0;

@@ -55,7 +55,7 @@ ZIRK_RESULT ChannelI::setPosition(unsigned int position, ZIRK_TIMEUNIT unit)
     }
     const uint32_t play = mStarts;
     ZIRK_TRY(updateSyncPoints(false)); // report the points passed before the jump
-    if (hasLeft(play))
+    if (hasPlayEnded(play))
         return ZIRK_OK;
     if (Units::known(unit))
         ZIRK_TRY(mRealChannel->setPosition(positionOf(units().toSamples(position, unit))));
@@ -89,7 +89,7 @@ ZIRK_RESULT ChannelI::setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit,
     ZIRK_REQUIRE(first < last, ZIRK_ERR_BAD_ARGUMENT);
     const uint32_t play = mStarts;
     ZIRK_TRY(updateSyncPoints(false)); // report the points passed in the old loop
-    if (hasLeft(play))
+    if (hasPlayEnded(play))
         return ZIRK_OK;
     ZIRK_TRY(mRealChannel->setLoopPoints({first, last - first + 1}));
     return updateSyncPoints(true);
@@ -194,13 +194,13 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
     for (const int index : passed)
     {
         invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT, reinterpret_cast<void *>(uintptr_t(index)), nullptr);
-        if (hasLeft(play) || !mCallback)
+        if (hasPlayEnded(play) || !mCallback)
             break;
     }
     return ZIRK_OK;
 }
 
-bool ChannelI::isCalm() const
+bool ChannelI::canSkipUpdates() const
 {
     if (!mOwnVoice.has(
             kVoiceVirtual)) // the virtual unit of a real voice may still rest until the mixer has replaced it
@@ -223,19 +223,19 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
     const uint32_t play = mStarts;
     if (!(mRealChannel->mMode & ZIRK_2D))
         ZIRK_TRY(update3D(elapsedMs, force || (mRealChannel->has(kVoicePaused) && mRealChannel->has(kVoicePlaying))));
-    if (hasLeft(play))
+    if (hasPlayEnded(play))
         return ZIRK_OK;
     mFlags &= ~kChannelIsNew;
-    ZIRK_TRY(followGroup());
+    ZIRK_TRY(updateGroupLevels());
     ZIRK_TRY(updateSyncPoints(false));
-    if (hasLeft(play))
+    if (hasPlayEnded(play))
         return ZIRK_OK;
     if (isOutOfTime() != bool(mFlags & kChannelOutOfTime))
         mFlags |= kControlAudibility;
-    return takeUpChanges();
+    return applyChanges();
 }
 
-ZIRK_RESULT ChannelI::followGroup()
+ZIRK_RESULT ChannelI::updateGroupLevels()
 {
     const float sendLevel = mChannelGroupParent->sendLevel();
     if (mGroupAudibility == mChannelGroupParent->mAudibility && mGroupSendLevel == sendLevel)
@@ -252,10 +252,10 @@ ZIRK_RESULT ChannelI::followListeners()
         return ZIRK_OK;
     const uint32_t play = mStarts;
     ZIRK_TRY(update3D(0, false));
-    return hasLeft(play) ? ZIRK_OK : takeUpChanges();
+    return hasPlayEnded(play) ? ZIRK_OK : applyChanges();
 }
 
-ZIRK_RESULT ChannelI::takeUpChanges()
+ZIRK_RESULT ChannelI::applyChanges()
 {
     constexpr uint32_t changes = kControlAudibility | kControl3DChanged;
     const bool changed = mFlags & changes;

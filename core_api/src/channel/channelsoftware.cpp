@@ -52,7 +52,7 @@ ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
 {
     DSPCodecPool *pool = nullptr;
     ZIRK_TRY(mSystem->getDSPCodecPool(codecPoolType(*mSound), &pool));
-    if (pool->alloc(source, mChannel->mFlags & kChannelClaims) == ZIRK_OK)
+    if (pool->alloc(source, mChannel->mFlags & kChannelUsesReserve) == ZIRK_OK)
         (*source)->mResamplerMethod = mSystem->mAdvancedSettings.resamplerMethod; // the host may have changed it
     else
         *source = &mChannel->mVirtualDSP;

@@ -147,7 +147,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
             channel.isPlaying(isPlaying);
         }
         if (isPlaying)
-            mPlaying.setQueued(index, !channel.isCalm());
+            mPlaying.setQueued(index, !channel.canSkipUpdates());
         else if (channel.mRealChannel)
             channel.stopEx(STOP_ALL);
     }
@@ -161,7 +161,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
     {
         for (const uint16_t index : channels)
         {
-            if (hasRoomForAll && mPlaying.isSettled(index)) // a short cut that most channels take
+            if (hasRoomForAll && mPlaying.keepsVoice(index)) // a short cut that most channels take
                 continue;
             const bool staysVirtual = use.mVoices >= mSoftwareChannels || mPlaying.isInaudible(index);
             if ((!staysVirtual || mPlaying.isQueued(index)) && mChannel[index].mRealChannel)
@@ -196,7 +196,7 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
             continue;
         }
 
-        const float step = group->mutesAtOnce() ? 1.0f : float(elapsedMs) * (0.001f / group->mMuteFadeSpeed);
+        const float step = group->mutesWithoutFade() ? 1.0f : float(elapsedMs) * (0.001f / group->mMuteFadeSpeed);
         if (group->mMaxAudible >= 0)
             group->mChannels.sort([](const SoundGroupChannel &a, const SoundGroupChannel &b)
                                   { return a.mAudibilityKey < b.mAudibilityKey; });
@@ -206,7 +206,7 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
             if (channel->mAudibilityKey == SoundGroupChannel::kNotStarted)
                 continue;
             const bool isHeard = group->mMaxAudible < 0 || audible < group->mMaxAudible;
-            audible += channel->takesPlace();
+            audible += channel->countsForLimit();
             const float target = isHeard ? 1.0f : 0.0f;
             const float gain = channel->mSoundGroupGain;
             if (gain == target)
