@@ -216,15 +216,15 @@ uint64_t ChannelControlI::parentClock() const
 }
 
 // How long before its start a channel needs its voice. Updates come more often than that.
-constexpr uint32_t kAheadMs = 100;
+constexpr uint32_t kVoiceLeadMs = 100;
 
-bool ChannelControlI::isOutOfTime() const
+bool ChannelControlI::isOutsideDelayWindow() const
 {
     if ((!mDelayStart && !mDelayEnd) || !mChannelGroupParent)
         return false;
     const uint64_t now = parentClock();
     const uint32_t speed = mChannelGroupParent->mDSPTail->mJob.mClockIncrement;
-    const uint64_t moment = uint64_t(speed) * uint32_t(mSystem->mDSPSampleRate) / 1000 * kAheadMs;
+    const uint64_t moment = uint64_t(speed) * uint32_t(mSystem->mDSPSampleRate) / 1000 * kVoiceLeadMs;
     return mDelayStart > now + moment || (mDelayEnd && mDelayEnd <= now);
 }
 
@@ -233,7 +233,7 @@ bool ChannelControlI::hasPlannedEndPassed() const
     return mDelayStopChannels && mDelayEnd && mDelayEnd <= parentClock();
 }
 
-bool ChannelControlI::isOnTheClock() const
+bool ChannelControlI::hasPendingDelay() const
 {
     return std::max(mDelayStart, mDelayEnd) > parentClock();
 }

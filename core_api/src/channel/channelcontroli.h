@@ -44,14 +44,14 @@ enum ControlFlag : uint32_t
     kGroupPaused = 0x10,       // the group or one above it is paused
     kGroupAlwaysUpdate = 0x40, // a return bus: its return units need its audibility in each update
     kGroupUpdate = 0x80,       // stays on the system's update list for one more pass
-    kGroupOutOfTime = 0x100,   // held or outside its delay window, as the group itself or one above it
+    kGroupSuspended = 0x100,   // held or outside its delay window, as the group itself or one above it
     kGroupHeld = 0x200,        // see ChannelGroupI::hold
 
-    kChannelStarting = 0x10000,     // from the start to the first unpause
-    kChannelMadeReal = 0x80000,     // the virtual voice has become real in this update, and fades in
-    kChannelUsesReserve = 0x100000, // may take a source unit from the reserve of the pool
-    kChannelOutOfTime = 0x200000,   // was outside its delay window when its sort key was computed
-    kChannelIsNew = 0x800000        // until the first update after its start
+    kChannelStarting = 0x10000,            // from the start to the first unpause
+    kChannelMadeReal = 0x80000,            // the virtual voice has become real in this update, and fades in
+    kChannelUsesReserve = 0x100000,        // may take a source unit from the reserve of the pool
+    kChannelOutsideDelayWindow = 0x200000, // was outside its delay window when its sort key was computed
+    kChannelIsNew = 0x800000               // until the first update after its start
 };
 
 // The 3D settings of a channel or group, and the gains that its last 3D update computed.
@@ -226,10 +226,10 @@ public:
     float reverbWet(int instance) const { return mReverbWet[instance]; }
     // The parent's clock at the start of the next block. Delays and fade points are given on this clock.
     uint64_t parentClock() const;
-    // Outside the window of setDelay: its end has passed, or its start is still more than kAheadMs away.
-    bool isOutOfTime() const;
-    // Can isOutOfTime() still change by itself? A start or end lies ahead.
-    bool isOnTheClock() const;
+    // Outside the window of setDelay: its end has passed, or its start is still more than kVoiceLeadMs away.
+    bool isOutsideDelayWindow() const;
+    // Can isOutsideDelayWindow() still change by itself? A start or end lies ahead.
+    bool hasPendingDelay() const;
     // The end set by setDelay has passed, and was set to stop the channel, or all channels of the group.
     bool hasPlannedEndPassed() const;
     // Does a sidechain or a send take the signal, even if the speakers play nothing of it?

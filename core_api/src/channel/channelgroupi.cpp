@@ -93,7 +93,7 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
             child->setClock(mDSPTail->mJob);
     }
     child->markPaused(mFlags & kGroupPaused);
-    child->markOutOfTime(mFlags & kGroupOutOfTime);
+    child->markSuspended(mFlags & kGroupSuspended);
     ZIRK_TRY(child->updatePaths());
     ZIRK_TRY(child->updateEffectiveVolume());
     return child->pauseChannels();
@@ -314,16 +314,16 @@ void ChannelGroupI::markPaused(bool parentPaused)
 }
 
 // Marks the group and all below it as held or outside the delay window, where no channel needs a voice.
-void ChannelGroupI::markOutOfTime(bool parentOutOfTime)
+void ChannelGroupI::markSuspended(bool parentOutOfTime)
 {
-    const bool outOfTime = parentOutOfTime || mFlags & kGroupHeld || isOutOfTime();
-    if (outOfTime == bool(mFlags & kGroupOutOfTime))
+    const bool outOfTime = parentOutOfTime || mFlags & kGroupHeld || isOutsideDelayWindow();
+    if (outOfTime == bool(mFlags & kGroupSuspended))
         return;
-    setFlag(kGroupOutOfTime, outOfTime);
+    setFlag(kGroupSuspended, outOfTime);
     for (ChannelI *channel : mChannels)
         channel->change(kControlAudibility);
     for (ChannelGroupI *child : mGroups)
-        child->markOutOfTime(outOfTime);
+        child->markSuspended(outOfTime);
 }
 
 // --- Levels.
@@ -335,7 +335,7 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
     mVolume = volume;
     if (mFader)
     {
-        const bool jump = mFlags & (kControlFirst3DUpdate | kControlNoRamp) || standsStill();
+        const bool jump = mFlags & (kControlFirst3DUpdate | kControlNoRamp) || isPausedInMixer();
         const float gain = volume * directPath() * blend3D(mRolloffGain) * blend3D(mConeGain);
         ZIRK_TRY(mFader->setMix(mFlags & kControlMuted ? 0 : gain, {.ramp = jump ? 0 : kRampSamples}));
     }
@@ -652,7 +652,7 @@ ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
     const InUse keep(this);
     leaveUpdateQueue();
     ZIRK_TRY(updateOverallGain(false)); // may put the group back on the update list
-    markOutOfTime(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupOutOfTime);
+    markSuspended(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupSuspended);
     const ZIRK_RESULT result = mMode & ZIRK_3D ? update3D(elapsedMs, force) : ZIRK_OK;
     if (mReleased) // in a callback
         return ZIRK_OK;
@@ -677,7 +677,7 @@ ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
 {
     const bool fades = mFader && mFader->hasFadePoints();
     if (!(mMode & kModeUnwatched) &&
-        (mFlags & kGroupAlwaysUpdate || mMode & ZIRK_3D || mNumGainModifiers || fades || isOnTheClock()))
+        (mFlags & kGroupAlwaysUpdate || mMode & ZIRK_3D || mNumGainModifiers || fades || hasPendingDelay()))
         return queueForUpdate();
     return ZIRK_OK;
 }

@@ -91,12 +91,12 @@ public:
     bool is3D() const override { return mMode & ZIRK_3D; }
     bool isNew() const override { return hasChannel(true) && !hasChannel(false); }
     // Paused, and a block has been mixed since: levels may jump unheard. Until that block the pause may be undone.
-    bool standsStill() const { return mFlags & kGroupPaused && mPausedAt != mSystem->mMixerClock; }
+    bool isPausedInMixer() const { return mFlags & kGroupPaused && mPausedAt != mSystem->mMixerClock; }
 
 private:
     void setClock(const DSPClock &clock);
     void markPaused(bool parentPaused);
-    void markOutOfTime(bool parentOutOfTime);
+    void markSuspended(bool parentOutOfTime);
     void leaveUpdateQueue();
     // Is there, at any depth, a channel that is new, or (without `isNew`) one that is neither new nor paused?
     bool hasChannel(bool isNew) const;

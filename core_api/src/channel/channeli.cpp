@@ -365,7 +365,7 @@ ZIRK_RESULT ChannelI::isPlaying(bool &playing)
         return ZIRK_OK;
     ZIRK_TRY(mRealChannel->isPlaying(&playing));
     // While the group is paused or out of time, no mixer block ends the channel: check its planned end here.
-    if (mChannelGroupParent && mChannelGroupParent->mFlags & (kGroupPaused | kGroupOutOfTime))
+    if (mChannelGroupParent && mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended))
         for (const ChannelControlI *at = this; at; at = at->mChannelGroupParent)
             playing = playing && !at->hasPlannedEndPassed();
     if (!playing) // until the next update stops the channel, it is the first to be stolen
@@ -741,7 +741,7 @@ uint32_t ChannelI::ramp() const
     if (mFlags & kChannelMadeReal || mOwnVoice.has(kVoiceGoingVirtual)) // fades in or out in the middle of a sound
         return kRampSamples;
     const bool jump = mFlags & (kControlNoRamp | kChannelStarting | kControlFirst3DUpdate) ||
-                      (mChannelGroupParent && mChannelGroupParent->standsStill());
+                      (mChannelGroupParent && mChannelGroupParent->isPausedInMixer());
     return jump ? 0 : kRampSamples;
 }
 

@@ -230,7 +230,7 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
     ZIRK_TRY(updateSyncPoints(false));
     if (hasPlayEnded(play))
         return ZIRK_OK;
-    if (isOutOfTime() != bool(mFlags & kChannelOutOfTime))
+    if (isOutsideDelayWindow() != bool(mFlags & kChannelOutsideDelayWindow))
         mFlags |= kControlAudibility;
     return applyChanges();
 }

@@ -47,7 +47,7 @@ ZIRK_RESULT ChannelI::getAudibility(float *audible)
 bool ChannelI::isHeldBack() const
 {
     return mFlags & (kControlPaused | kControlMuted) ||
-           mChannelGroupParent->mFlags & (kGroupPaused | kGroupOutOfTime) || isOutOfTime();
+           mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended) || isOutsideDelayWindow();
 }
 
 // True when occlusion blocks the whole direct path. The audibility may still say otherwise, as the 3D level weakens the
@@ -120,14 +120,14 @@ ZIRK_RESULT ChannelI::updateSortKey()
     const bool hasLimit = mSystem->mInitFlags & ZIRK_INIT_VOL0_VIRTUAL && mPriority != 0;
     const bool isSoft = hasLimit && heard <= mSystem->mAdvancedSettings.vol0virtualvol;
     const bool isLost = (isSoft || heard == 0 || isFullyOccluded()) && !isHeardIndirectly();
-    setFlag(kChannelOutOfTime, isOutOfTime());
+    setFlag(kChannelOutsideDelayWindow, isOutsideDelayWindow());
 
     PlayingChannels &playing = mSystem->mPlaying;
     const int index = int(mIndex);
     playing.setPool(index, poolType());
     playing.setSilent(index, isLost || isHeldBack());
     // A soft channel that is paused or out of time keeps its voice: it costs nothing, and may still have to fade out.
-    const bool standsStill = mFlags & kControlPaused || mChannelGroupParent->mFlags & (kGroupPaused | kGroupOutOfTime);
+    const bool standsStill = mFlags & kControlPaused || mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended);
     playing.setInaudible(index, isSoft && isLost && !standsStill);
     playing.setKey(index, makeKey(mPriority, audible * mSoundGroupGain, 1000));
     if (!(mFlags & kChannelStarting)) // the sound group does not count a channel before its first unpause

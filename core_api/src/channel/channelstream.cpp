@@ -449,7 +449,7 @@ ZIRK_RESULT ChannelStream::setPaused(bool paused)
     ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     const bool goesOn = !paused && has(kVoicePaused);
-    if (goesOn && (mChannel->isOnTheClock() || isAnyLayerSeeking(true)))
+    if (goesOn && (mChannel->hasPendingDelay() || isAnyLayerSeeking(true)))
         joinFrame();
     ZIRK_TRY(ChannelReal::setPaused(paused));
     if (!paused)
@@ -466,7 +466,7 @@ ZIRK_RESULT ChannelStream::setPaused(bool paused)
 // frame is over and the last seek has ended.
 void ChannelStream::joinFrame()
 {
-    mFrame = mChannel->isOnTheClock() ? 0 : mSystem->mUpdateCount.load();
+    mFrame = mChannel->hasPendingDelay() ? 0 : mSystem->mUpdateCount.load();
     mMovedMs = nowMs();
 }
 
