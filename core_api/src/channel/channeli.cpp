@@ -224,7 +224,7 @@ ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool startMuted)
     ZIRK_TRY(setFrequency(frequency));
     ZIRK_TRY(setVolume(true, 1)); // the fader still has the gain of the last play
     ZIRK_TRY(mRealChannel->setPosition(positionOf(position)));
-    mPlace = {position, mOwnVoice.isBackwards()};
+    mReportedPlayhead = {position, mOwnVoice.isBackwards()};
     ZIRK_TRY(mRealChannel->start());
     ZIRK_TRY(updateSortKey());
     return advanceHandle(true); // callbacks from here on get the handle that the host will hold
@@ -612,7 +612,8 @@ ZIRK_RESULT ChannelI::setMode(unsigned int mode)
     }
     const uint32_t old = mRealChannel->mMode;
     ZIRK_TRY(mRealChannel->setMode(mode));
-    mPlace.backwards = mOwnVoice.isBackwards(); // a bidirectional loop may have ended while playing backwards
+    mReportedPlayhead.backwards =
+        mOwnVoice.isBackwards(); // a bidirectional loop may have ended while playing backwards
     const uint32_t changed = old ^ mRealChannel->mMode;
     if (changed & ZIRK_3D_IGNOREGEOMETRY && mode & ZIRK_3D_IGNOREGEOMETRY && mRealChannel->mMode & ZIRK_3D)
         ZIRK_TRY(set3DOcclusionInternal(true, 0, 0));

@@ -120,7 +120,7 @@ public:
     }
     // True for a virtual channel without pending changes, fades or callbacks: updates skip it until something changes.
     bool canSkipUpdates() const;
-    // The short update of a calm channel when a listener has moved.
+    // The short update when only a listener has moved.
     ZIRK_RESULT followListeners();
 
     bool plays(const SoundI &sound) const override { return mRealChannel && mRealChannel->mSound == &sound; }
@@ -172,13 +172,13 @@ private:
     struct Units;
     Units units() const;
     // A play position: the next sample, and the direction.
-    struct Place
+    struct Playhead
     {
         uint32_t sample = 0;
         bool backwards = false;
-        bool operator==(const Place &) const = default;
+        bool operator==(const Playhead &) const = default;
     };
-    void findSyncPoints(Place from, Place to, DynamicArray<int> &passed) const;
+    void findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const;
     bool is3D() const override { return mRealChannel->mMode & ZIRK_3D; }
     ZIRK_RESULT preparePan(int *channels) override;
     ZIRK_RESULT applyChanges();
@@ -215,5 +215,5 @@ private:
     uint32_t mStarts = 0; // number of plays started on this slot
     float mFrequency = 0; // Hz
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
-    Place mPlace; // sync points up to here have been reported to the host
+    Playhead mReportedPlayhead; // sync points up to here have been reported to the host
 };

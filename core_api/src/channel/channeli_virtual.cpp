@@ -27,7 +27,7 @@ float ChannelI::audibility(float soundGroupGain) const
     float gain = mGroupAudibility * soundGroupGain;
     if (mRealChannel->mMode & ZIRK_3D)
         gain *= gain3D();
-    gain = mOverallGain * gain + mSentBehindFader + mSentBeforeFader;
+    gain = mOverallGain * gain + mPostFaderSendGain + mPreFaderSendGain;
     if (mRealChannel->mSound && mRealChannel->mSound->mPeakVolume != 0)
         gain *= mRealChannel->mSound->mPeakVolume;
     return std::fabs(gain);
@@ -126,9 +126,9 @@ ZIRK_RESULT ChannelI::updateSortKey()
     const int index = int(mIndex);
     playing.setPool(index, poolType());
     playing.setSilent(index, isLost || isHeldBack());
-    // A soft channel that is paused or out of time keeps its voice: it costs nothing, and may still have to fade out.
-    const bool standsStill = mFlags & kControlPaused || mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended);
-    playing.setInaudible(index, isSoft && isLost && !standsStill);
+    // A soft channel that is paused or suspended keeps its voice: it costs nothing, and may still have to fade out.
+    const bool isSuspended = mFlags & kControlPaused || mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended);
+    playing.setInaudible(index, isSoft && isLost && !isSuspended);
     playing.setKey(index, makeKey(mPriority, audible * mSoundGroupGain, 1000));
     if (!(mFlags & kChannelStarting)) // the sound group does not count a channel before its first unpause
         mAudibilityKey = makeKey(mPriority, audible, 10000);

@@ -33,7 +33,7 @@ ZIRK_RESULT ChannelReal::setMode(unsigned int mode)
 {
     mMode = mergeMode(mMode, mode);
     if (mode & ZIRK_2D && mChannel)
-        mChannel->forget3D();
+        mChannel->reset3DGains();
     return ZIRK_OK;
 }
 

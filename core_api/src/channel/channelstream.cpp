@@ -432,7 +432,7 @@ ZIRK_RESULT ChannelStream::finishSeek()
         if (result != ZIRK_OK) // playback continues at the old position
         {
             mPosition = mSoughtFrom;
-            set(kVoiceWentBack);
+            set(kVoicePositionRestored);
         }
         mHold = Hold::Layers;
         ZIRK_TRY(goOnWithLayers());
@@ -453,7 +453,7 @@ ZIRK_RESULT ChannelStream::setPaused(bool paused)
         joinFrame();
     ZIRK_TRY(ChannelReal::setPaused(paused));
     if (!paused)
-        ZIRK_TRY(mDriven->fadeInIfMoved()); // set now, even if the stream must wait for a seek
+        ZIRK_TRY(mDriven->fadeInIfNeeded()); // set now, even if the stream must wait for a seek
     if (mHold == Hold::Seek)
         return ZIRK_OK;
     if (goesOn || paused)
