@@ -364,7 +364,7 @@ ZIRK_RESULT ChannelI::isPlaying(bool &playing)
     if (isStopped())
         return ZIRK_OK;
     ZIRK_TRY(mRealChannel->isPlaying(&playing));
-    // While the group is paused or out of time, no mixer block ends the channel: check its planned end here.
+    // While the group is paused or suspended, no mixer block ends the channel: check its planned end here.
     if (mChannelGroupParent && mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended))
         for (const ChannelControlI *at = this; at; at = at->mChannelGroupParent)
             playing = playing && !at->hasPlannedEndPassed();
@@ -384,7 +384,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
     const bool groupPaused = mChannelGroupParent->mFlags & kGroupPaused;
     paused = paused || groupPaused;
     const bool starts = !paused && mFlags & kChannelStarting;
-    const bool goesOn = !paused && mRealChannel->has(kVoicePaused);
+    const bool resumes = !paused && mRealChannel->has(kVoicePaused);
     if (starts)
     {
         // Nothing has been heard yet: all levels must be right from the first sample on.
@@ -403,7 +403,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
         mFlags &= ~kChannelStarting;
     }
     const bool wasVirtual = mOwnVoice.has(kVoiceVirtual);
-    if (goesOn)
+    if (resumes)
     {
         ZIRK_TRY(updateImportance());
         if (const SoundI *sound = mRealChannel->mSound;
@@ -612,8 +612,8 @@ ZIRK_RESULT ChannelI::setMode(unsigned int mode)
     }
     const uint32_t old = mRealChannel->mMode;
     ZIRK_TRY(mRealChannel->setMode(mode));
-    mReportedPlayhead.backwards =
-        mOwnVoice.isBackwards(); // a bidirectional loop may have ended while playing backwards
+    // A bidirectional loop may have ended while playing backwards.
+    mReportedPlayhead.backwards = mOwnVoice.isBackwards();
     const uint32_t changed = old ^ mRealChannel->mMode;
     if (changed & ZIRK_3D_IGNOREGEOMETRY && mode & ZIRK_3D_IGNOREGEOMETRY && mRealChannel->mMode & ZIRK_3D)
         ZIRK_TRY(set3DOcclusionInternal(true, 0, 0));

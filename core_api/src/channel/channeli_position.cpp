@@ -146,7 +146,7 @@ void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &pas
     // Playback that was behind the loop's end has jumped into the loop.
     if (!from.backwards && from.sample >= end && (to.backwards || !isAhead()))
         from = turns ? Playhead{std::max(start, end - std::min(from.sample - end, end)), true}
-                     : Playhead{uint32_t(loop.enter(from.sample)), false};
+                     : Playhead{uint32_t(loop.wrap(from.sample)), false};
 
     // How often has playback reached an end of the loop?
     int ends = turns ? 2 : 1;

@@ -48,6 +48,6 @@ public:
     virtual ZIRK_RESULT setMusicSpeed(SoundI &stream, float speed, double factor) = 0;
 
     std::atomic<bool> mFinished = true; // the play has ended: no refills any more
-    std::atomic<bool> mIsLetGo = true;  // ... and no thread works on the stream any more
-    OwnedCrit mUpdating;                // CRIT_STREAM_UPDATE of this stream and its subsounds
+    std::atomic<bool> mIsIdle = true;   // ... and no thread works on the stream any more
+    OwnedCrit mUpdateCrit;              // CRIT_STREAM_UPDATE of this stream and its subsounds
 };

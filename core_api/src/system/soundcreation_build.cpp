@@ -224,7 +224,7 @@ ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool comp
         return ZIRK_ERR_FILE_LOAD;
     }
     if (got != length)
-        sample.endAt(got);
+        sample.shortenTo(got);
     return sample.mPCMSetPosCallback ? sample.seek(0) : ZIRK_OK; // the host's own source goes back to its start
 }
 
@@ -259,7 +259,7 @@ ZIRK_RESULT SoundCreation::buildStream()
 
     Owned<ChannelStream> voice = make<ChannelStream>(mSystem);
     ZIRK_REQUIRE(voice, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(voice->mUpdating.create());
+    ZIRK_TRY(voice->mUpdateCrit.create());
     stream->mVoice = voice.release();
 
     if (!mNumSubSounds || mMode & ZIRK_OPENUSER)

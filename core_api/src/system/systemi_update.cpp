@@ -282,15 +282,15 @@ ZIRK_RESULT SystemI::measureStreams()
 void SystemI::waitForSeeks()
 {
     constexpr uint32_t kPatienceMs = 1000;
-    const auto isAnyHeldUp = [this]
+    const auto isAnyWaiting = [this]
     {
         const SystemCrit list(this, CRIT_STREAM_LIST);
         for (const ChannelStream *voice : mStreamVoiceList)
-            if (voice->isHeldUpBySeek())
+            if (voice->isWaitingForSeek())
                 return true;
         return false;
     };
-    for (const uint32_t start = nowMs(); isAnyHeldUp() && nowMs() - start < kPatienceMs;)
+    for (const uint32_t start = nowMs(); isAnyWaiting() && nowMs() - start < kPatienceMs;)
         waitForReader();
 }
 
@@ -333,7 +333,7 @@ ZIRK_RESULT SystemI::refillStreams(bool waits)
         if (next == mStreamVoiceList.end())
             break;
         ChannelStream *const voice = *next;
-        StreamCrit update(this, voice->mUpdating.get(), false);
+        StreamCrit update(this, voice->mUpdateCrit.get(), false);
         const bool isFree = update.tryEnter();
         if (!isFree && waits)
         {
@@ -370,10 +370,10 @@ void SystemI::markFinishedStreams()
     for (SoundI *sound : mStreamSoundList)
     {
         StreamVoice *const voice = static_cast<Stream *>(sound)->mVoice;
-        if (!voice || !voice->mFinished || voice->mIsLetGo)
+        if (!voice || !voice->mFinished || voice->mIsIdle)
             continue;
-        StreamCrit update(this, voice->mUpdating.get(), false);
+        StreamCrit update(this, voice->mUpdateCrit.get(), false);
         if (update.tryEnter())
-            voice->mIsLetGo = true;
+            voice->mIsIdle = true;
     }
 }
