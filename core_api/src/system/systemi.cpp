@@ -170,7 +170,7 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
     getDSPBufferSize(nullptr, &numBlocks);
     const int wantedBlocks = numBlocks;
 
-    settleSelectedDriver();
+    validateSelectedDriver();
     ZIRK_RESULT result = mOutput->init(mSelectedDriver, extradriverdata, &numBlocks, &additionalBlocks);
     if (result == ZIRK_ERR_NO_DEVICE)
     {
@@ -178,7 +178,7 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
                  "No output sound devices found - switching output mode to ZIRK_OUTPUTTYPE_NOSOUND\n");
         ZIRK_TRY(mOutput->close());
         ZIRK_TRY(setOutputInternal(ZIRK_OUTPUTTYPE_NOSOUND, 0));
-        settleSelectedDriver();
+        validateSelectedDriver();
         numBlocks = wantedBlocks;
         additionalBlocks = 0;
         result = mOutput->init(mSelectedDriver, nullptr, &numBlocks, &additionalBlocks);
@@ -266,13 +266,13 @@ ZIRK_RESULT SystemI::requireNotSuspended(const char *function)
 ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
 {
     SystemCrit lock(this, CRIT_API);
-    if (!mCloses && mProfile) // while the system closes on another thread, that one frees the profile
-        mProfile->stop();     // background threads may be waiting for a file from a tool
+    if (!mIsClosing && mProfile) // while the system closes on another thread, that one frees the profile
+        mProfile->stop();        // background threads may be waiting for a file from a tool
     lock.leave();
     AsyncThread::endWorkFor(this);
 
     lock.enter();
-    if (mCloses || !(mInitialized || afterFailedInit))
+    if (mIsClosing || !(mInitialized || afterFailedInit))
         return ZIRK_OK; // another thread is closing the system, or has closed it
     mSearch.end();
     updateInternal(false);

@@ -48,7 +48,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     mGeometryChanged = false;
 
     const auto outputIsDue = [this]
-    { return mOutput && !mMixerSuspended && !isMixing() && !(mMixesInUpdate && mTimeStops > 0); };
+    { return mOutput && !mMixerSuspended && !isMixing() && !(mMixesInUpdate && mWaitingCalls > 0); };
     mUpdateMeter.setPaused(true);
     if (mMixesInUpdate && outputIsDue())
         waitForSeeks();
@@ -311,7 +311,7 @@ ZIRK_RESULT SystemI::streamHelper(void *system)
 {
     SystemI *const self = static_cast<SystemI *>(system);
     self->mStreamsRunLow.wait(UINT32_MAX);
-    if (!self->mCloses)
+    if (!self->mIsClosing)
         return self->refillStreams(false);
     self->mStreamsRunLow.signal();
     return ZIRK_OK;
@@ -360,7 +360,7 @@ ZIRK_RESULT SystemI::refillStreams(bool waits)
     }
     mHasShortRings = hasShortRings;
     markFinishedStreams();
-    mHasStreams = mStreamSoundList.first() || mCloses;
+    mHasStreams = mStreamSoundList.first() || mIsClosing;
     return ZIRK_OK;
 }
 

@@ -209,12 +209,12 @@ ZIRK_RESULT AsyncManager::update()
 
 AsyncManager::TimeStop::TimeStop(AsyncManager &manager) : mManager(manager)
 {
-    ++mManager.mRuntime.mCore->mTimeStops;
+    ++mManager.mRuntime.mCore->mWaitingCalls;
 }
 
 AsyncManager::TimeStop::~TimeStop()
 {
-    --mManager.mRuntime.mCore->mTimeStops;
+    --mManager.mRuntime.mCore->mWaitingCalls;
 }
 
 ZIRK_RESULT AsyncManager::flush(bool waitForSamples)

@@ -94,7 +94,7 @@ ZIRK_RESULT Manager::updateBanks()
     for (BankLoadEntry entry; mPushLoader.popResult(&entry) == ZIRK_OK; mPushLoader.decrementPendingCount())
         finishLiveUpdateBank(Owned<RuntimeBankModel>(entry.bank), entry.result);
     // A host's call waits for the unload, and meanwhile the offline mixer stands still: a fade-out would never end.
-    if (mLeavingBanks > 0 && mCore->mMixesInUpdate && mCore->mTimeStops > 0)
+    if (mLeavingBanks > 0 && mCore->mMixesInUpdate && mCore->mWaitingCalls > 0)
         result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
     while (ShadowBank *shadow = findLeftBank())
         result.note(finishUnload(*shadow));
