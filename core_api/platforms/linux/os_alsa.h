@@ -44,19 +44,19 @@ public:
     }
     bool waitForEnd()
     {
-        if (mThread && !mEnded && !mLeftBehind)
+        if (mThread && !mEnded && !mIsAbandoned)
             mEnd.wait(kPatienceMs);
-        mLeftBehind = !mEnded;
-        return !mLeftBehind;
+        mIsAbandoned = !mEnded;
+        return !mIsAbandoned;
     }
     // The owner's last call: the job may be gone afterwards.
-    void leave()
+    void joinOrAbandon()
     {
         if (waitForEnd())
             ZIRK_OS_Thread_Join(mThread);
         else if (mThread)
             ZIRK_OS_Thread_Destroy(mThread);
-        letGo();
+        dropReference();
     }
 
 protected:
@@ -70,27 +70,27 @@ private:
         self->work();
         self->mEnded = true;
         self->mEnd.signal();
-        self->letGo();
+        self->dropReference();
         return ZIRK_OK;
     }
-    void letGo()
+    void dropReference()
     {
         if (--mUsers == 0)
             Owned<Worker>{this};
     }
 
     ZIRK_OS_THREAD *mThread = nullptr;
-    bool mLeftBehind = false; // used by the owner only
+    bool mIsAbandoned = false; // used by the owner only
     std::atomic<int> mUsers = 1;
     std::atomic<bool> mEnded = false;
     AudioEvent mEnd;
 };
 
 // Wakes a thread that may be waiting for a device at the same time.
-class Bell
+class WakeEvent
 {
 public:
-    ~Bell()
+    ~WakeEvent()
     {
         if (mFile >= 0)
             close(mFile);
@@ -100,9 +100,9 @@ public:
         mFile = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
         return mFile >= 0 ? ZIRK_OK : ZIRK_ERR_INTERNAL_FAULT;
     }
-    void ring() const { eventfd_write(mFile, 1); }
+    void signal() const { eventfd_write(mFile, 1); }
     int file() const { return mFile; }
-    // Waits until the bell rings, the device is ready, or the time has run out. Without a device only the bell counts.
+    // Waits for signal(), at most `ms` milliseconds. With a device, also returns when that is ready.
     void wait(snd_pcm_t *pcm, int ms) const
     {
         pollfd files[1 + kMaxDeviceFiles] = {{mFile, POLLIN, 0}};
@@ -110,8 +110,8 @@ public:
         if (pcm && snd_pcm_poll_descriptors_count(pcm) <= kMaxDeviceFiles)
             count = std::max(snd_pcm_poll_descriptors(pcm, files + 1, kMaxDeviceFiles), 0);
         poll(files, nfds_t(1 + count), ms);
-        eventfd_t rung;
-        eventfd_read(mFile, &rung);
+        eventfd_t signals;
+        eventfd_read(mFile, &signals);
     }
 
 private:

@@ -6,10 +6,10 @@
 #include <optional>
 
 constexpr int kMaxEndpoints = 32;
-constexpr int kMaxListings = 8;          // device lists for which the server still owes an answer
-constexpr uint32_t kCaptureFrames = 512; // most frames in one read
-constexpr uint32_t kBridgeFrames = 128;  // length of the fades from silence and to silence
-constexpr uint32_t kFarewellMs = 50;     // how much longer than the length of its buffers a player may take to end
+constexpr int kMaxListings = 8;           // device lists for which the server still owes an answer
+constexpr uint32_t kCaptureFrames = 512;  // most frames in one read
+constexpr uint32_t kEdgeFadeFrames = 128; // length of the fades from silence and to silence
+constexpr uint32_t kCloseExtraMs = 50;    // how much longer than the length of its buffers a player may take to end
 constexpr char kSpeakers[] = "pulse:@DEFAULT_MONITOR@"; // the input that records the default speakers
 
 // ---- which devices there are ----
@@ -112,7 +112,7 @@ struct Shares
 };
 
 // Tells a stream to end, and until when it may still play what it has.
-struct Farewell
+struct CloseRequest
 {
     uint32_t leftMs() const { return uint32_t(std::max(int32_t(latestMs - nowMs()), 0)); }
     bool isOver() const { return isWanted && leftMs() == 0; }
@@ -130,7 +130,7 @@ public:
     ZIRK_RESULT open()
     {
         ZIRK_TRY(moved.init());
-        ZIRK_TRY(mBell.init());
+        ZIRK_TRY(mWakeEvent.init());
         ZIRK_TRY(mOpened.init());
         result = ZIRK_ERR_NO_DEVICE; // until it is open
         ZIRK_TRY(begin("ZIRK device thread", ZIRK_THREAD_PRIORITY_CRITICAL));
@@ -140,10 +140,10 @@ public:
     void close() override
     {
         const uint32_t frames = format.rate ? Shares(mRequest, format.rate).total : 0;
-        mFarewell.latestMs = nowMs() + 1000 * frames / uint32_t(std::max(format.rate, 1)) + kFarewellMs;
-        mFarewell.isWanted = true;
-        mBell.ring();
-        leave();
+        mCloseRequest.latestMs = nowMs() + 1000 * frames / uint32_t(std::max(format.rate, 1)) + kCloseExtraMs;
+        mCloseRequest.isWanted = true;
+        mWakeEvent.signal();
+        joinOrAbandon();
     }
 
 protected:
@@ -163,8 +163,8 @@ protected:
     char mId[128];
     const AudioRequest mRequest;
     OwnedArray<float> mChunk; // frames on their way between the ring and the device
-    Farewell mFarewell;
-    Bell mBell;
+    CloseRequest mCloseRequest;
+    WakeEvent mWakeEvent;
 
 private:
     void work() override
@@ -172,7 +172,7 @@ private:
         format = mRequest.format;
         result = resultOf(prepare());
         mOpened.signal();
-        while (!mFarewell.isWanted && result == ZIRK_OK)
+        while (!mCloseRequest.isWanted && result == ZIRK_OK)
         {
             if (const int error = move(); error < 0)
             {
@@ -267,10 +267,10 @@ private:
             mServer = make<PulseRecorder>();
             if (!mServer)
                 return -ENOMEM;
-            if (mServer->open(fromSpeakers, format, Shares(mRequest, format.rate).block, mBell.file(),
-                              mFarewell.isWanted))
+            if (mServer->open(fromSpeakers, format, Shares(mRequest, format.rate).block, mWakeEvent.file(),
+                              mCloseRequest.isWanted))
                 return 0;
-            if (mServer->isConnected() || mFarewell.isWanted)
+            if (mServer->isConnected() || mCloseRequest.isWanted)
                 return -ENODEV;
             mServer.reset();
         }
@@ -285,7 +285,7 @@ private:
         {
             const snd_pcm_sframes_t frames =
                 mServer ? mServer->read(mChunk.get(), room) : snd_pcm_readi(mPcm, mChunk.get(), room);
-            if (frames == 0 || frames == -EAGAIN || mFarewell.isWanted)
+            if (frames == 0 || frames == -EAGAIN || mCloseRequest.isWanted)
                 return 0;
             if (frames < 0)
                 return mServer ? int(frames) : snd_pcm_recover(mPcm, int(frames), 1);
@@ -301,7 +301,7 @@ private:
         if (mServer)
             mServer->wait(blockMs());
         else
-            mBell.wait(nullptr, blockMs());
+            mWakeEvent.wait(nullptr, blockMs());
     }
 
     void end() override
@@ -322,25 +322,28 @@ class Sink
 public:
     virtual ~Sink() = default;
     // Updates `room`, unless it is at least `wanted` frames already.
-    virtual int look(uint32_t wanted) = 0;
+    virtual int updateRoom(uint32_t wanted) = 0;
     // Writes all frames. There should be room for them: otherwise this may wait.
     virtual int write(const float *frames, uint32_t count) = 0;
     // Called when nothing more is to be written for now.
     virtual int settle() = 0;
-    // Waits until the bell rings or the time has run out; without `hasRoom` also until there is more room.
+    // Waits until `mWakeEvent` is signalled or the time has run out; without `hasRoom` also until there is more room.
     virtual void wait(bool hasRoom, int ms) = 0;
     virtual void playOut() = 0;
 
     uint32_t share = 0; // the most frames that the sink should hold
     uint32_t chunk = 0; // frames in one write
-    uint32_t room = 0;  // frames that are missing to the share, as of the last look() and the writes since
+    uint32_t room = 0;  // frames that are missing to the share, as of the last updateRoom() and the writes since
     bool hasStarved = false;
 };
 
 class PulseSink final : public Sink
 {
 public:
-    PulseSink(const Bell &bell, const Farewell &farewell) : mBell(bell), mFarewell(farewell) {}
+    PulseSink(const WakeEvent &wakeEvent, const CloseRequest &closeRequest)
+        : mWakeEvent(wakeEvent), mCloseRequest(closeRequest)
+    {
+    }
 
     // The server accepts any format.
     bool open(const AudioRequest &request)
@@ -348,7 +351,7 @@ public:
         const Shares shares(request, request.format.rate);
         share = shares.device;
         chunk = shares.chunkOf(share);
-        return mServer.open(request.format, share, chunk, mBell.file(), mFarewell.isWanted);
+        return mServer.open(request.format, share, chunk, mWakeEvent.file(), mCloseRequest.isWanted);
     }
 
     // If not, ALSA must try.
@@ -357,7 +360,7 @@ public:
 private:
     // For some devices, such as wireless ones, the server takes more at once than the share. Then the share counts as
     // empty.
-    int look(uint32_t) override
+    int updateRoom(uint32_t) override
     {
         const int frames = mServer.available();
         if (frames < 0)
@@ -367,19 +370,22 @@ private:
         return 0;
     }
     int write(const float *frames, uint32_t count) override { return mServer.write(frames, count); }
-    int settle() override { return look(0); }
+    int settle() override { return updateRoom(0); }
     void wait(bool, int ms) override { mServer.wait(ms); }
-    void playOut() override { mServer.playOut(mFarewell.leftMs()); }
+    void playOut() override { mServer.playOut(mCloseRequest.leftMs()); }
 
-    const Bell &mBell;
-    const Farewell &mFarewell;
+    const WakeEvent &mWakeEvent;
+    const CloseRequest &mCloseRequest;
     PulsePlayer mServer;
 };
 
 class AlsaSink final : public Sink
 {
 public:
-    AlsaSink(const Bell &bell, const Farewell &farewell) : mBell(bell), mFarewell(farewell) {}
+    AlsaSink(const WakeEvent &wakeEvent, const CloseRequest &closeRequest)
+        : mWakeEvent(wakeEvent), mCloseRequest(closeRequest)
+    {
+    }
     ~AlsaSink() override
     {
         if (mPcm)
@@ -411,7 +417,7 @@ public:
 private:
     // Calls to a sound server through ALSA are expensive, so there is only one look and one write for each block. Room
     // that was there at the last look is still there.
-    int look(uint32_t wanted) override
+    int updateRoom(uint32_t wanted) override
     {
         if (room >= wanted)
             return 0;
@@ -420,14 +426,14 @@ private:
             return recover(int(available));
         const auto empty = uint32_t(std::min<snd_pcm_uframes_t>(snd_pcm_uframes_t(available), mDeviceFrames));
         hasStarved |= empty == mDeviceFrames && room < share;
-        mIsTooFast = hasRushed();
+        mIsTooFast = isTooFast();
         room = mIsTooFast ? 0 : share - std::min(uint32_t(mDeviceFrames) - empty, share);
         return 0;
     }
 
     // Devices that play nothing, or write a file, take frames as fast as they get them: a game would rush through its
     // music. So a device may be at most a second ahead of the clock, which runs a little fast here, as some devices do.
-    bool hasRushed()
+    bool isTooFast()
     {
         const uint32_t now = nowMs();
         const uint64_t due = uint64_t(now - std::exchange(mLookedMs, now)) * uint32_t(mFormat.rate) / 950;
@@ -438,7 +444,7 @@ private:
     // After an underrun the device gets the remaining frames.
     int write(const float *frames, uint32_t count) override
     {
-        for (uint32_t done = 0; done < count && !mFarewell.isOver();)
+        for (uint32_t done = 0; done < count && !mCloseRequest.isOver();)
         {
             const snd_pcm_sframes_t written =
                 snd_pcm_writei(mPcm, frames + size_t(done) * uint32_t(mFormat.channels), count - done);
@@ -477,19 +483,19 @@ private:
         return snd_pcm_recover(mPcm, error, 1);
     }
 
-    void wait(bool hasRoom, int ms) override { mBell.wait(hasRoom || mIsTooFast ? nullptr : mPcm, ms); }
+    void wait(bool hasRoom, int ms) override { mWakeEvent.wait(hasRoom || mIsTooFast ? nullptr : mPcm, ms); }
 
     void playOut() override
     {
         if (run() < 0)
             return;
         snd_pcm_sframes_t left = 0;
-        if (!mFarewell.isOver() && snd_pcm_delay(mPcm, &left) >= 0 && left > 0)
-            ZIRK_OS_Time_Sleep(std::min(uint32_t(1000 * left / mFormat.rate) + 1, mFarewell.leftMs()));
+        if (!mCloseRequest.isOver() && snd_pcm_delay(mPcm, &left) >= 0 && left > 0)
+            ZIRK_OS_Time_Sleep(std::min(uint32_t(1000 * left / mFormat.rate) + 1, mCloseRequest.leftMs()));
     }
 
-    const Bell &mBell;
-    const Farewell &mFarewell;
+    const WakeEvent &mWakeEvent;
+    const CloseRequest &mCloseRequest;
     AudioFormat mFormat;
     snd_pcm_t *mPcm = nullptr;
     snd_pcm_uframes_t mDeviceFrames = 0; // size of its buffer
@@ -506,7 +512,7 @@ public:
     void written() override
     {
         if (mWantsFrames.exchange(false))
-            mBell.ring();
+            mWakeEvent.signal();
     }
 
 private:
@@ -514,7 +520,7 @@ private:
     {
         if (const int error = openSink(); error < 0)
             return error;
-        return makeRoom(Shares(mRequest, format.rate).total, std::max(mSink->chunk, kBridgeFrames));
+        return makeRoom(Shares(mRequest, format.rate).total, std::max(mSink->chunk, kEdgeFadeFrames));
     }
 
     int openSink()
@@ -522,7 +528,7 @@ private:
         const Configuration configuration;
         if (configuration.leadsToPulse(mId))
         {
-            Owned<PulseSink> server = make<PulseSink>(mBell, mFarewell);
+            Owned<PulseSink> server = make<PulseSink>(mWakeEvent, mCloseRequest);
             if (!server)
                 return -ENOMEM;
             if (server->open(mRequest))
@@ -533,9 +539,9 @@ private:
             if (server->isConnected())
                 return -ENODEV;
         }
-        if (mFarewell.isWanted)
+        if (mCloseRequest.isWanted)
             return -ENODEV;
-        Owned<AlsaSink> device = make<AlsaSink>(mBell, mFarewell);
+        Owned<AlsaSink> device = make<AlsaSink>(mWakeEvent, mCloseRequest);
         if (!device)
             return -ENOMEM;
         const int error = device->open(configuration, mId, mRequest, &format);
@@ -546,24 +552,24 @@ private:
     int move() override
     {
         const auto next = [this] { return std::min(ring.filled(), mSink->chunk); };
-        int error = look(std::max(next(), 1u));
+        int error = updateRoom(std::max(next(), 1u));
         for (uint32_t frames = next(); error >= 0 && frames && frames <= mSink->room; frames = next())
             error = writeNext(frames);
         if (error >= 0)
             error = mSink->settle();
-        takeOver();
+        publishState();
         return error;
     }
 
-    int look(uint32_t wanted)
+    int updateRoom(uint32_t wanted)
     {
-        const int error = mSink->look(wanted);
-        takeOver();
+        const int error = mSink->updateRoom(wanted);
+        publishState();
         return error;
     }
 
     // Copies the state of the sink to where the engine reads it.
-    void takeOver()
+    void publishState()
     {
         inDevice = mSink->share - mSink->room;
         if (std::exchange(mSink->hasStarved, false))
@@ -578,7 +584,7 @@ private:
         ring.read(mChunk.get(), frames);
         reorder(mChunk.get(), frames, format.channels, false);
         if (!mWritten)
-            comeFromSilence(frames);
+            fadeIn(frames);
         mWritten = frames;
         return mSink->write(mChunk.get(), frames);
     }
@@ -612,17 +618,17 @@ private:
                 return;
         if (!mWritten)
             return;
-        goToSilence();
-        if (mSink->write(mChunk.get(), kBridgeFrames) >= 0)
+        fadeOut();
+        if (mSink->write(mChunk.get(), kEdgeFadeFrames) >= 0)
             mSink->playOut();
     }
 
     // Sound that begins or ends abruptly, as when the mixer pauses for a while, must not click. So the first frame is
     // reached from silence, and the last one returns to it, in a straight line.
-    void comeFromSilence(uint32_t frames)
+    void fadeIn(uint32_t frames)
     {
         const auto channels = uint32_t(format.channels);
-        const uint32_t length = std::min(frames, kBridgeFrames);
+        const uint32_t length = std::min(frames, kEdgeFadeFrames);
         for (uint32_t channel = 0; channel < channels; ++channel)
         {
             const float first = mChunk[channel];
@@ -630,14 +636,14 @@ private:
                 mChunk[size_t(i) * channels + channel] -= first * float(length - i) / float(length);
         }
     }
-    void goToSilence()
+    void fadeOut()
     {
         const auto channels = uint32_t(format.channels);
         for (uint32_t channel = 0; channel < channels; ++channel)
         {
             const float last = mChunk[size_t(mWritten - 1) * channels + channel];
-            for (uint32_t i = 0; i < kBridgeFrames; ++i)
-                mChunk[size_t(i) * channels + channel] = last * float(kBridgeFrames - i) / float(kBridgeFrames);
+            for (uint32_t i = 0; i < kEdgeFadeFrames; ++i)
+                mChunk[size_t(i) * channels + channel] = last * float(kEdgeFadeFrames - i) / float(kEdgeFadeFrames);
         }
     }
 
@@ -659,7 +665,7 @@ class Alsa final : public AudioDevices
         if (listing->begin("ZIRK device list", ZIRK_THREAD_PRIORITY_MEDIUM) == ZIRK_OK && listing->waitForEnd())
             count = std::min(listing->mCount, capacity);
         std::copy_n(listing->mFound, std::max(count, 0), endpoints);
-        listing->leave();
+        listing->joinOrAbandon();
         return count;
     }
 

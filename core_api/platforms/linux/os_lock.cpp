@@ -73,7 +73,7 @@ static bool takeSoon(ZIRK_OS_CRITICALSECTION *crit)
 {
     if (takeSoon(crit))
         return;
-    for (int i = 0; i < kNaps && gDuties == 0; ++i)
+    for (int i = 0; i < kNaps && gBlockingWork == 0; ++i)
     {
         usleep(kNapUs);
         if (takeSoon(crit))
@@ -91,7 +91,7 @@ static bool takeSoon(ZIRK_OS_CRITICALSECTION *crit)
 static void addHold(ZIRK_OS_CRITICALSECTION *crit)
 {
     if (crit->depth++ == 0)
-        ++gDuties;
+        ++gBlockingWork;
 }
 
 ZIRK_RESULT ZIRK_OS_CriticalSection_Create(ZIRK_OS_CRITICALSECTION **crit, bool staticblock)
@@ -131,7 +131,7 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_Leave(ZIRK_OS_CRITICALSECTION *crit)
     ZIRK_ASSERT(heldByMe(crit), ZIRK_ERR_INTERNAL_FAULT);
     if (--crit->depth != 0)
         return ZIRK_OK;
-    --gDuties;
+    --gBlockingWork;
     uint32_t owner = currentThreadId();
     if (crit->owner.compare_exchange_strong(owner, 0, std::memory_order_release, std::memory_order_relaxed))
         return ZIRK_OK;

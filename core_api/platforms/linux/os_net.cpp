@@ -82,7 +82,7 @@ struct Lookup
     std::atomic<bool> done = false;
     std::atomic<int> owners = 1;
 
-    void letGo()
+    void dropReference()
     {
         if (--owners > 0)
             return;
@@ -107,7 +107,7 @@ static void *lookUpInThread(void *argument)
     Lookup *const lookup = static_cast<Lookup *>(argument);
     lookup->error = lookUp(*lookup, 0);
     lookup->done = true;
-    lookup->letGo();
+    lookup->dropReference();
     return nullptr;
 }
 
@@ -136,11 +136,11 @@ static ZIRK_RESULT resolve(Lookup &lookup, uint32_t timeoutMs, const std::atomic
         pthread_detach(thread);
         for (const uint32_t start = nowMs(); !lookup.done; ZIRK_OS_Time_Sleep(1))
         {
-            const bool calledOff = cancelled && *cancelled;
-            if (!calledOff && nowMs() - start < timeoutMs)
+            const bool isCancelled = cancelled && *cancelled;
+            if (!isCancelled && nowMs() - start < timeoutMs)
                 continue;
             keepLibraryLoaded();
-            return calledOff ? ZIRK_ERR_FILE_EOF : ZIRK_ERR_NET_UNRESOLVED;
+            return isCancelled ? ZIRK_ERR_FILE_EOF : ZIRK_ERR_NET_UNRESOLVED;
         }
     }
     if (lookup.error)
@@ -235,7 +235,7 @@ ZIRK_RESULT ZIRK_OS_Net_Connect(const char *host, unsigned short port, bool nonB
                 close(made);
         }
     }
-    lookup->letGo();
+    lookup->dropReference();
     return result;
 }
 

@@ -39,7 +39,7 @@ static void setFloatControl(unsigned int control)
 
 ZIRK_RESULT ZIRK_OS_MixBlockBegin(unsigned int *state)
 {
-    ++gDuties;
+    ++gBlockingWork;
     *state = floatControl();
     setFloatControl(*state | kFlushToZero);
     return ZIRK_OK;
@@ -48,6 +48,6 @@ ZIRK_RESULT ZIRK_OS_MixBlockBegin(unsigned int *state)
 ZIRK_RESULT ZIRK_OS_MixBlockEnd(unsigned int state)
 {
     setFloatControl(state);
-    --gDuties;
+    --gBlockingWork;
     return ZIRK_OK;
 }

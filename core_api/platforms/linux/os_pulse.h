@@ -60,12 +60,12 @@ public:
     static constexpr int kSampleFloat32 = 5; // little-endian
     static constexpr int kChannelMapAlsa = 1;
     static constexpr int kSeekRelative = 0;
-    static constexpr int kNewsOfInputs = 2; // each output has an input, too, which records it
-    static constexpr int kNewsOfDefaults = 0x80;
-    static constexpr int kNewsTypes = 0x30;  // mask for the kind of news
-    static constexpr int kNewsChange = 0x10; // otherwise something came or went
-    static constexpr int kNewsSources = 0xF; // mask for what the news is about
-    static constexpr int kNewsFromInput = 1;
+    static constexpr int kSubscribeInputs = 2; // each output has an input, too, which records it
+    static constexpr int kSubscribeDefaults = 0x80;
+    static constexpr int kEventTypeMask = 0x30;  // mask for the kind of event
+    static constexpr int kEventChange = 0x10;    // otherwise something came or went
+    static constexpr int kEventSourceMask = 0xF; // mask for what the event is about
+    static constexpr int kEventFromInput = 1;
 
     struct SampleSpec
     {
@@ -88,9 +88,9 @@ public:
         SampleSpec sample;
         const char *defaultSink;
     };
-    using Told = void(pa_context *, const ServerInfo *, void *data);
-    using Done = void(pa_stream *, int success, void *data);
-    using News = void(pa_context *, int news, uint32_t, void *data);
+    using ServerInfoCallback = void(pa_context *, const ServerInfo *, void *data);
+    using SuccessCallback = void(pa_stream *, int success, void *data);
+    using EventCallback = void(pa_context *, int event, uint32_t, void *data);
 
     bool isComplete = mFile;
     // clang-format off
@@ -103,10 +103,11 @@ public:
     pa_context *(*context_new)(pa_mainloop_api *, const char *name) = find("pa_context_new");
     int (*context_connect)(pa_context *, const char *server, int flags, const void *) = find("pa_context_connect");
     int (*context_get_state)(const pa_context *) = find("pa_context_get_state");
-    pa_operation *(*context_get_server_info)(pa_context *, Told *, void *data) = find("pa_context_get_server_info");
-    void (*context_set_subscribe_callback)(pa_context *, News *, void *data) =
+    pa_operation *(*context_get_server_info)(pa_context *, ServerInfoCallback *, void *data) =
+        find("pa_context_get_server_info");
+    void (*context_set_subscribe_callback)(pa_context *, EventCallback *, void *data) =
         find("pa_context_set_subscribe_callback");
-    pa_operation *(*context_subscribe)(pa_context *, int news, void *, void *data) = find("pa_context_subscribe");
+    pa_operation *(*context_subscribe)(pa_context *, int events, void *, void *data) = find("pa_context_subscribe");
     void (*context_disconnect)(pa_context *) = find("pa_context_disconnect");
     void (*context_unref)(pa_context *) = find("pa_context_unref");
     ChannelMap *(*channel_map_init_extend)(ChannelMap *, unsigned channels, int) = find("pa_channel_map_init_extend");
@@ -125,14 +126,14 @@ public:
     size_t (*stream_readable_size)(const pa_stream *) = find("pa_stream_readable_size");
     int (*stream_peek)(pa_stream *, const void **, size_t *bytes) = find("pa_stream_peek");
     int (*stream_drop)(pa_stream *) = find("pa_stream_drop");
-    pa_operation *(*stream_drain)(pa_stream *, Done *, void *data) = find("pa_stream_drain");
+    pa_operation *(*stream_drain)(pa_stream *, SuccessCallback *, void *data) = find("pa_stream_drain");
     void (*stream_unref)(pa_stream *) = find("pa_stream_unref");
     void (*operation_unref)(pa_operation *) = find("pa_operation_unref");
     // clang-format on
 };
 
-// A connection to the server with one stream. `bell` is an eventfd that ends each wait, also the one for the server's
-// answers when `stop` is set.
+// A connection to the server with one stream. `wakeFile` is an eventfd that ends each wait, also the one for the
+// server's answers when `stop` is set.
 class PulseStream
 {
 public:
@@ -157,24 +158,24 @@ public:
     // Frames that can be moved; -ENODEV when the server or the device has gone.
     virtual int available() const = 0;
 
-    // Sends what was written, and sleeps until more frames can be moved, the server has gone, the bell rings, or the
-    // time has run out. Other events only concern the library.
+    // Sends what was written, and sleeps until more frames can be moved, the server has gone, `wakeFile` is signalled,
+    // or the time has run out. Other events only concern the library.
     void wait(int ms)
     {
         const int stateBefore = state();
         const int availableBefore = mStream ? available() : 0;
-        mCalled = false;
+        mHasEvent = false;
         while (pa.mainloop_prepare(mLoop, ms < 0 ? -1 : 1000 * ms) >= 0 && pa.mainloop_poll(mLoop) >= 0 &&
                pa.mainloop_dispatch(mLoop) > 0)
-            if (mCalled || state() != stateBefore || (mStream && available() != availableBefore))
+            if (mHasEvent || state() != stateBefore || (mStream && available() != availableBefore))
                 return;
     }
 
 protected:
-    bool begin(const AudioFormat &format, int bell, const std::atomic<bool> &stop)
+    bool begin(const AudioFormat &format, int wakeFile, const std::atomic<bool> &stop)
     {
         mFrameBytes = uint32_t(format.channels) * uint32_t(sizeof(float));
-        return pa.isComplete && connect(bell, stop);
+        return pa.isComplete && connect(wakeFile, stop);
     }
     // Makes a stream, and calls `connectTo` for each of these devices until one accepts it. Null means the device that
     // the environment names, which may have gone, or else the default device.
@@ -208,16 +209,16 @@ protected:
     pa_context *mContext = nullptr;
     pa_stream *mStream = nullptr; // made once the context is ready
     uint32_t mFrameBytes = 0;
-    bool mCalled = false; // the bell has rung, or an answer has come
+    bool mHasEvent = false; // the wake event was signalled, or an answer has come
 
 private:
-    bool connect(int bell, const std::atomic<bool> &stop)
+    bool connect(int wakeFile, const std::atomic<bool> &stop)
     {
         mLoop = pa.mainloop_new();
         if (!mLoop)
             return false;
         pa_mainloop_api *events = pa.mainloop_get_api(mLoop);
-        if (!events->io_new(events, bell, pa.kIoEventInput, hearBell, this))
+        if (!events->io_new(events, wakeFile, pa.kIoEventInput, onWakeEvent, this))
             return false;
         mContext = pa.context_new(events, nullptr);
         if (!mContext || pa.context_connect(mContext, nullptr, pa.kContextNoAutospawn, nullptr) < 0)
@@ -229,11 +230,11 @@ private:
 
     int state() const { return mStream ? pa.stream_get_state(mStream) : pa.context_get_state(mContext); }
 
-    static void hearBell(pa_mainloop_api *, pa_io_event *, int bell, int, void *self)
+    static void onWakeEvent(pa_mainloop_api *, pa_io_event *, int wakeFile, int, void *self)
     {
-        eventfd_t rung;
-        eventfd_read(bell, &rung);
-        static_cast<PulseStream *>(self)->mCalled = true;
+        eventfd_t signals;
+        eventfd_read(wakeFile, &signals);
+        static_cast<PulseStream *>(self)->mHasEvent = true;
     }
 
     pa_mainloop *mLoop = nullptr;
@@ -243,9 +244,10 @@ class PulsePlayer final : public PulseStream
 {
 public:
     // Opens the default device, which should hold `frames` frames, and ask for `blockFrames` at once.
-    bool open(const AudioFormat &format, uint32_t frames, uint32_t blockFrames, int bell, const std::atomic<bool> &stop)
+    bool open(const AudioFormat &format, uint32_t frames, uint32_t blockFrames, int wakeFile,
+              const std::atomic<bool> &stop)
     {
-        if (!begin(format, bell, stop))
+        if (!begin(format, wakeFile, stop))
             return false;
         // The device starts when there is no room for another block.
         const PulseLibrary::BufferAttributes buffer = {.maxlength = uint32_t(-1),
@@ -255,12 +257,12 @@ public:
                                                        .fragsize = uint32_t(-1)};
         const auto connectTo = [&](const char *device)
         {
-            pa.stream_set_underflow_callback(mStream, hearUnderflow, this);
+            pa.stream_set_underflow_callback(mStream, onUnderflow, this);
             return pa.stream_connect_playback(mStream, device, &buffer, pa.kStreamEarlyRequests, nullptr, nullptr);
         };
         if (!openStream("Playback", format, {nullptr, "@DEFAULT_SINK@"}, stop, connectTo))
             return false;
-        followDevices();
+        subscribeToDeviceChanges();
         return true;
     }
     int available() const override { return isReady() ? int(pa.stream_writable_size(mStream) / mFrameBytes) : -ENODEV; }
@@ -278,7 +280,7 @@ public:
     void playOut(uint32_t ms)
     {
         const uint32_t end = nowMs() + ms;
-        if (pa_operation *drain = pa.stream_drain(mStream, hearEnd, this))
+        if (pa_operation *drain = pa.stream_drain(mStream, onDrained, this))
             pa.operation_unref(drain);
         for (int left = int(ms); left > 0 && !mPlayedOut && available() >= 0; left = int(end - nowMs()))
             wait(left);
@@ -286,25 +288,25 @@ public:
 
 private:
     // Only the server knows some devices, such as wireless ones: the kernel doesn't report them.
-    void followDevices()
+    void subscribeToDeviceChanges()
     {
-        pa.context_set_subscribe_callback(mContext, hearNews, nullptr);
+        pa.context_set_subscribe_callback(mContext, onDeviceEvent, nullptr);
         if (pa_operation *wish =
-                pa.context_subscribe(mContext, pa.kNewsOfInputs | pa.kNewsOfDefaults, nullptr, nullptr))
+                pa.context_subscribe(mContext, pa.kSubscribeInputs | pa.kSubscribeDefaults, nullptr, nullptr))
             pa.operation_unref(wish);
     }
-    static void hearNews(pa_context *, int news, uint32_t, void *)
+    static void onDeviceEvent(pa_context *, int event, uint32_t, void *)
     {
-        const bool isChange = (news & PulseLibrary::kNewsTypes) == PulseLibrary::kNewsChange;
+        const bool isChange = (event & PulseLibrary::kEventTypeMask) == PulseLibrary::kEventChange;
         // Ignores changes of an input, as of its volume.
-        if (!isChange || (news & PulseLibrary::kNewsSources) != PulseLibrary::kNewsFromInput)
+        if (!isChange || (event & PulseLibrary::kEventSourceMask) != PulseLibrary::kEventFromInput)
             ZIRK_OS_DeviceListChanged();
     }
 
-    static void hearUnderflow(pa_stream *, void *self) { static_cast<PulsePlayer *>(self)->mStarved = true; }
-    static void hearEnd(pa_stream *, int, void *self)
+    static void onUnderflow(pa_stream *, void *self) { static_cast<PulsePlayer *>(self)->mStarved = true; }
+    static void onDrained(pa_stream *, int, void *self)
     {
-        static_cast<PulsePlayer *>(self)->mCalled = true;
+        static_cast<PulsePlayer *>(self)->mHasEvent = true;
         static_cast<PulsePlayer *>(self)->mPlayedOut = true;
     }
 
@@ -319,10 +321,10 @@ class PulseRecorder final : public PulseStream
 public:
     // Opens the default microphone, or the input that records the default speakers. It brings `blockFrames` frames at
     // once.
-    bool open(bool fromSpeakers, const AudioFormat &format, uint32_t blockFrames, int bell,
+    bool open(bool fromSpeakers, const AudioFormat &format, uint32_t blockFrames, int wakeFile,
               const std::atomic<bool> &stop)
     {
-        if (!begin(format, bell, stop) || !findSpeakers(stop))
+        if (!begin(format, wakeFile, stop) || !findSpeakers(stop))
             return false;
         constexpr auto any = uint32_t(-1);
         const PulseLibrary::BufferAttributes buffer = {any, any, any, any, blockFrames * mFrameBytes};
@@ -382,18 +384,18 @@ private:
     // microphone.
     bool findSpeakers(const std::atomic<bool> &stop)
     {
-        if (pa_operation *question = pa.context_get_server_info(mContext, hearServer, this))
+        if (pa_operation *question = pa.context_get_server_info(mContext, onServerInfo, this))
             pa.operation_unref(question);
         while (!mSpeakers[0] && !stop)
             wait(-1);
         return mSpeakers[0];
     }
-    static void hearServer(pa_context *, const PulseLibrary::ServerInfo *server, void *data)
+    static void onServerInfo(pa_context *, const PulseLibrary::ServerInfo *server, void *data)
     {
         auto *self = static_cast<PulseRecorder *>(data);
         const char *const name = server && server->defaultSink ? server->defaultSink : "";
         ZIRK_snprintf(self->mSpeakers, sizeof self->mSpeakers, "%s%s", name, kMonitor.data());
-        self->mCalled = true;
+        self->mHasEvent = true;
     }
 
     bool mFromSpeakers = false;

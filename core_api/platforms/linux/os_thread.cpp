@@ -217,7 +217,7 @@ ZIRK_RESULT ZIRK_OS_Thread_Join(ZIRK_OS_THREAD *handle)
     return closed(handle ? pthread_join(reinterpret_cast<pthread_t>(handle), nullptr) : ESRCH);
 }
 
-constinit thread_local int gDuties = 0;
+constinit thread_local int gBlockingWork = 0;
 constinit thread_local uint32_t gThreadId = 0;
 
 uint32_t askThreadId()

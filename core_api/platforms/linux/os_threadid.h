@@ -5,7 +5,7 @@
 
 // How many things others may be waiting for until this thread has done them: mixer blocks that it renders, locks that
 // it holds.
-extern constinit thread_local int gDuties [[gnu::tls_model("initial-exec")]];
+extern constinit thread_local int gBlockingWork [[gnu::tls_model("initial-exec")]];
 
 extern constinit thread_local uint32_t gThreadId [[gnu::tls_model("initial-exec")]];
 uint32_t askThreadId();

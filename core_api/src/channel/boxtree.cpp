@@ -58,7 +58,7 @@ void BoxTree::update(const Box *boxes, int count)
     if (count == mOrder.count())
     {
         refit(boxes);
-        if (size() <= mSizeWhenNew * kWorn)
+        if (size() <= mSurfaceWhenBuilt * kRebuildGrowth)
             return;
     }
     mNodes.removeAll();
@@ -68,7 +68,7 @@ void BoxTree::update(const Box *boxes, int count)
     if (count)
         build(boxes, 0, count);
     refit(boxes);
-    mSizeWhenNew = size();
+    mSurfaceWhenBuilt = size();
 }
 
 // Splits the boxes in halves along the longest axis, until a leaf can hold them.

@@ -62,7 +62,8 @@ public:
 
 private:
     static constexpr int kLeafBoxes = 4;
-    static constexpr float kWorn = 2; // a tree whose size() has grown by this factor since it was built is built again
+    // A tree whose size() has grown by this factor since it was built is built again.
+    static constexpr float kRebuildGrowth = 2;
 
     struct Node
     {
@@ -78,5 +79,5 @@ private:
 
     DynamicArray<Node> mNodes;
     DynamicArray<int> mOrder;
-    float mSizeWhenNew = 0;
+    float mSurfaceWhenBuilt = 0;
 };

@@ -2,7 +2,7 @@
 
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
-#include "channel/lateends.h"
+#include "channel/deferredendcallbacks.h"
 #include "dsp/dsp_fader.h"
 #include "runtime/give.h"
 
@@ -31,7 +31,7 @@ ZIRK_RESULT ChannelControlI::invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_TYPE ty
     const ZIRK_RESULT result =
         mCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(mHandle)), controlType(), type, data1, data2);
     ZIRK_TRY(system->leaveUserCallback());
-    system->mLateEnds->tell();
+    system->mDeferredEndCallbacks->invokeAll();
     return result;
 }
 
@@ -216,15 +216,15 @@ uint64_t ChannelControlI::parentClock() const
 }
 
 // How long before its start a channel needs its voice. Updates come more often than that.
-constexpr uint32_t kAheadMs = 100;
+constexpr uint32_t kVoiceLeadMs = 100;
 
-bool ChannelControlI::isOutOfTime() const
+bool ChannelControlI::isOutsideDelayWindow() const
 {
     if ((!mDelayStart && !mDelayEnd) || !mChannelGroupParent)
         return false;
     const uint64_t now = parentClock();
     const uint32_t speed = mChannelGroupParent->mDSPTail->mJob.mClockIncrement;
-    const uint64_t moment = uint64_t(speed) * uint32_t(mSystem->mDSPSampleRate) / 1000 * kAheadMs;
+    const uint64_t moment = uint64_t(speed) * uint32_t(mSystem->mDSPSampleRate) / 1000 * kVoiceLeadMs;
     return mDelayStart > now + moment || (mDelayEnd && mDelayEnd <= now);
 }
 
@@ -233,7 +233,7 @@ bool ChannelControlI::hasPlannedEndPassed() const
     return mDelayStopChannels && mDelayEnd && mDelayEnd <= parentClock();
 }
 
-bool ChannelControlI::isOnTheClock() const
+bool ChannelControlI::hasPendingDelay() const
 {
     return std::max(mDelayStart, mDelayEnd) > parentClock();
 }

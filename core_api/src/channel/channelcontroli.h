@@ -44,14 +44,14 @@ enum ControlFlag : uint32_t
     kGroupPaused = 0x10,       // the group or one above it is paused
     kGroupAlwaysUpdate = 0x40, // a return bus: its return units need its audibility in each update
     kGroupUpdate = 0x80,       // stays on the system's update list for one more pass
-    kGroupOutOfTime = 0x100,   // held or outside its delay window, as the group itself or one above it
+    kGroupSuspended = 0x100,   // held or outside its delay window, as the group itself or one above it
     kGroupHeld = 0x200,        // see ChannelGroupI::hold
 
-    kChannelStarting = 0x10000,   // from the start to the first unpause
-    kChannelMadeReal = 0x80000,   // the virtual voice has become real in this update, and fades in
-    kChannelClaims = 0x100000,    // may take a source unit from the reserve of the pool
-    kChannelOutOfTime = 0x200000, // was outside its delay window when its sort key was computed
-    kChannelIsNew = 0x800000      // until the first update after its start
+    kChannelStarting = 0x10000,            // from the start to the first unpause
+    kChannelMadeReal = 0x80000,            // the virtual voice has become real in this update, and fades in
+    kChannelUsesReserve = 0x100000,        // may take a source unit from the reserve of the pool
+    kChannelOutsideDelayWindow = 0x200000, // was outside its delay window when its sort key was computed
+    kChannelIsNew = 0x800000               // until the first update after its start
 };
 
 // The 3D settings of a channel or group, and the gains that its last 3D update computed.
@@ -70,8 +70,9 @@ struct Spatial
     float mConeGain = 1;
     float mDopplerFactor = 1;
 
-    Occlusion mOcclusion;          // set by the host
-    bool mIsOcclusionOf3D = false; // mOcclusion was set in 3D mode and only counts there; groups may set it in 2D too
+    Occlusion mOcclusion; // set by the host
+    // True if mOcclusion was set in 3D mode, and only counts there. Groups may set it in 2D, too.
+    bool mIsOcclusionSetIn3D = false;
     Occlusion mGeometryOcclusion;
     Occlusion mGeometryTarget; // value that mGeometryOcclusion moves towards
     Occlusion mGeometrySpeed;  // change per millisecond
@@ -197,13 +198,13 @@ public:
     // A 3D gain or factor, weakened by the 3D level: 1 at level 0, `factor` at level 1.
     float blend3D(float factor) const { return factor * m3DLevel + 1 - m3DLevel; }
     // The occlusion set by the host. A value set in 3D mode is ignored in 2D, and counts again when 3D mode returns.
-    Occlusion hostOcclusion() const { return is3D() || !mIsOcclusionOf3D ? mOcclusion : Occlusion{}; }
+    Occlusion hostOcclusion() const { return is3D() || !mIsOcclusionSetIn3D ? mOcclusion : Occlusion{}; }
     // Gain of the direct path after all occlusion. The 3D level does not weaken it.
     float directPath() const { return hostOcclusion().directPath() * mGeometryOcclusion.directPath(); }
     void occlude(float direct, float reverb)
     {
         mOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
-        mIsOcclusionOf3D = is3D();
+        mIsOcclusionSetIn3D = is3D();
     }
     // The product of all 3D gains: cone, rolloff and occlusion.
     float gain3D() const
@@ -212,7 +213,7 @@ public:
                blend3D(mOcclusion.directPath());
     }
     // Is the fader's output silent? A channel's occlusion is left out: it acts behind the whole chain.
-    virtual bool isClosed() const
+    virtual bool isFaderSilent() const
     {
         return mOverallGain == 0 || (is3D() && blend3D(mConeGain) * blend3D(mRolloffGain) == 0);
     }
@@ -220,16 +221,16 @@ public:
     // first and set its position afterwards.
     virtual bool isNew() const = 0;
     // Resets the computed 3D gains, for an object that has become 2D.
-    void forget3D();
+    void reset3DGains();
     // Withdraws the request for a line test in the background, and drops its result.
     void cancelOcclusion();
     float reverbWet(int instance) const { return mReverbWet[instance]; }
     // The parent's clock at the start of the next block. Delays and fade points are given on this clock.
     uint64_t parentClock() const;
-    // Outside the window of setDelay: its end has passed, or its start is still more than kAheadMs away.
-    bool isOutOfTime() const;
-    // Can isOutOfTime() still change by itself? A start or end lies ahead.
-    bool isOnTheClock() const;
+    // Outside the window of setDelay: its end has passed, or its start is still more than kVoiceLeadMs away.
+    bool isOutsideDelayWindow() const;
+    // Can isOutsideDelayWindow() still change by itself? A start or end lies ahead.
+    bool hasPendingDelay() const;
     // The end set by setDelay has passed, and was set to stop the channel, or all channels of the group.
     bool hasPlannedEndPassed() const;
     // Does a sidechain or a send take the signal, even if the speakers play nothing of it?
@@ -246,9 +247,9 @@ public:
     float mOverallGain = 1;
     // Gain of what units of the chain send elsewhere (linear_gain_additive): units behind the fader, and units before
     // it.
-    float mSentBehindFader = 0;
-    float mSentBeforeFader = 0;
-    float mFadePart = 1; // current volume of the fade points, relative to the loudest that is still to come
+    float mPostFaderSendGain = 0;
+    float mPreFaderSendGain = 0;
+    float mFadeRatio = 1; // current volume of the fade points, relative to the loudest that is still to come
 
     OcclusionRequest mOcclusionRequest;
 
@@ -296,7 +297,7 @@ protected:
 private:
     ZIRK_RESULT resolveIndex(int *index, int end);
     float faderLevel() const;
-    ZIRK_RESULT tellObjectPan(DSPI &dsp);
+    ZIRK_RESULT updateObjectPanLevel(DSPI &dsp);
     virtual bool is3D() const = 0;
     ZIRK_RESULT require3D();
     ZIRK_RESULT set3DFloat(float Spatial::*setting, float value, float most);

@@ -24,7 +24,7 @@ bool isFinite(const ZIRK_VECTOR *vector)
 }
 
 // Clamps a value from a callback of the host to 0 to 1. NaN becomes 0.
-float toPart(float answer)
+float clampToUnit(float answer)
 {
     return answer > 0 ? std::min(answer, 1.0f) : 0;
 }
@@ -409,7 +409,7 @@ ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
     return moved || force || mFlags & kControlAudibility ? setVolume(false, mVolume) : ZIRK_OK;
 }
 
-void ChannelControlI::forget3D()
+void ChannelControlI::reset3DGains()
 {
     mRolloffGain = mConeGain = mDopplerFactor = 1;
     mGeometryOcclusion = mGeometryTarget = {};
@@ -453,7 +453,7 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
         ZIRK_TRY(
             invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION, &mGeometryTarget.direct, &mGeometryTarget.reverb));
         ZIRK_REQUIRE(mHandle == play, ZIRK_ERR_BAD_HANDLE); // the callback has stopped the channel
-        mGeometryTarget = {toPart(mGeometryTarget.direct), toPart(mGeometryTarget.reverb)};
+        mGeometryTarget = {clampToUnit(mGeometryTarget.direct), clampToUnit(mGeometryTarget.reverb)};
     }
 
     const int setting = mSystem->mAdvancedSettings.geometryMaxFadeTime;
@@ -510,7 +510,7 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
     else
         ZIRK_TRY(Pan::calculateRolloff(rolloffOf(mode), &rolloff, mDistance, mMinDistance, mMaxDistance,
                                        mSystem->mRolloffScale));
-    mRolloffGain = toPart(rolloff);
+    mRolloffGain = clampToUnit(rolloff);
 
     mConeGain = coneGain(*this, relative);
 

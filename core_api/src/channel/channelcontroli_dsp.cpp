@@ -108,7 +108,7 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     if (head || tail)
         ZIRK_TRY(setChainEnds(head, tail));
     if (dsp->mDescription.mType == ZIRK_DSP_TYPE_OBJECTPAN)
-        ZIRK_TRY(tellObjectPan(*dsp));
+        ZIRK_TRY(updateObjectPanLevel(*dsp));
     return queueForUpdate();
 }
 
@@ -221,7 +221,7 @@ bool ChannelControlI::hasListeners() const
     // Follows the signal from the tail to the head. Behind a closed fader there is nothing left to take.
     for (int i = mNumDSPs - 1; i >= 0; --i)
     {
-        if (unitAt(i) == mFader && isClosed())
+        if (unitAt(i) == mFader && isFaderSilent())
             return false;
         if (unitAt(i)->hasListeners())
             return true;
@@ -237,7 +237,7 @@ float ChannelControlI::faderLevel() const
 // An object panner sends its signal to a 3D object of the output. The faders behind the unit are missing there, so the
 // unit is told their level: on a group as its output gain, on a channel by an event, as that parameter is the host's
 // there.
-ZIRK_RESULT ChannelControlI::tellObjectPan(DSPI &dsp)
+ZIRK_RESULT ChannelControlI::updateObjectPanLevel(DSPI &dsp)
 {
     double level = 1;
     for (int i = 0; i < mNumDSPs && unitAt(i) != &dsp; ++i)
@@ -275,7 +275,7 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
             if (dsp == mFader)
                 applyFader();
             if (dsp->mDescription.mType == ZIRK_DSP_TYPE_OBJECTPAN)
-                ZIRK_TRY(tellObjectPan(*dsp));
+                ZIRK_TRY(updateObjectPanLevel(*dsp));
             if (dsp->mGainParameter < 0 || dsp->mJob.is(DSP_BYPASS))
                 continue;
             void *data = nullptr;
@@ -292,12 +292,13 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
     const float gain = finiteLevel(factor);
     const float behind = finiteLevel(behindFader), before = finiteLevel(beforeFader);
     const float part = finiteLevel(fadePart);
-    if (gain != mOverallGain || behind != mSentBehindFader || before != mSentBeforeFader || part != mFadePart || force)
+    if (gain != mOverallGain || behind != mPostFaderSendGain || before != mPreFaderSendGain || part != mFadeRatio ||
+        force)
     {
         mOverallGain = gain;
-        mSentBehindFader = behind;
-        mSentBeforeFader = before;
-        mFadePart = part;
+        mPostFaderSendGain = behind;
+        mPreFaderSendGain = before;
+        mFadeRatio = part;
         ZIRK_TRY(updateEffectiveVolume());
     }
     return checkUpdateQueue();

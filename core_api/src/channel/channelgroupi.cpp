@@ -93,7 +93,7 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
             child->setClock(mDSPTail->mJob);
     }
     child->markPaused(mFlags & kGroupPaused);
-    child->markOutOfTime(mFlags & kGroupOutOfTime);
+    child->markSuspended(mFlags & kGroupSuspended);
     ZIRK_TRY(child->updatePaths());
     ZIRK_TRY(child->updateEffectiveVolume());
     return child->pauseChannels();
@@ -298,7 +298,7 @@ void ChannelGroupI::keepTime()
 ZIRK_RESULT ChannelGroupI::pauseChannels() const
 {
     if (!(mFlags & kGroupPaused)) // first update the importance of all channels: it decides which get a voice at once
-        ZIRK_TRY(forEachChannelBelow([](ChannelI &channel) { return channel.weigh(); }));
+        ZIRK_TRY(forEachChannelBelow([](ChannelI &channel) { return channel.updateImportance(); }));
     return forEachChannelBelow([](ChannelI &channel) { return channel.setPaused(channel.mFlags & kControlPaused); });
 }
 
@@ -314,16 +314,16 @@ void ChannelGroupI::markPaused(bool parentPaused)
 }
 
 // Marks the group and all below it as held or outside the delay window, where no channel needs a voice.
-void ChannelGroupI::markOutOfTime(bool parentOutOfTime)
+void ChannelGroupI::markSuspended(bool parentSuspended)
 {
-    const bool outOfTime = parentOutOfTime || mFlags & kGroupHeld || isOutOfTime();
-    if (outOfTime == bool(mFlags & kGroupOutOfTime))
+    const bool suspended = parentSuspended || mFlags & kGroupHeld || isOutsideDelayWindow();
+    if (suspended == bool(mFlags & kGroupSuspended))
         return;
-    setFlag(kGroupOutOfTime, outOfTime);
+    setFlag(kGroupSuspended, suspended);
     for (ChannelI *channel : mChannels)
         channel->change(kControlAudibility);
     for (ChannelGroupI *child : mGroups)
-        child->markOutOfTime(outOfTime);
+        child->markSuspended(suspended);
 }
 
 // --- Levels.
@@ -335,7 +335,7 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
     mVolume = volume;
     if (mFader)
     {
-        const bool jump = mFlags & (kControlFirst3DUpdate | kControlNoRamp) || standsStill();
+        const bool jump = mFlags & (kControlFirst3DUpdate | kControlNoRamp) || isPausedInMixer();
         const float gain = volume * directPath() * blend3D(mRolloffGain) * blend3D(mConeGain);
         ZIRK_TRY(mFader->setMix(mFlags & kControlMuted ? 0 : gain, {.ramp = jump ? 0 : kRampSamples}));
     }
@@ -366,16 +366,16 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
     if (!(mFlags & (kControlMuted | kGroupPaused)))
     {
         const double own = mMode & ZIRK_3D ? gain3D() : hostOcclusion().directPath();
-        const double atFader = mSentBehindFader + mOverallGain * (parent ? parent->mAudibility : 1);
+        const double atFader = mPostFaderSendGain + mOverallGain * (parent ? parent->mAudibility : 1);
         volume = finiteLevel(double(mVolume) * (parent ? parent->mEffectiveVolume : 1));
-        audibility = finiteLevel(atFader * own + mSentBeforeFader);
+        audibility = finiteLevel(atFader * own + mPreFaderSendGain);
     }
     if (!(mFlags & kControlMuted)) // a pause keeps the send levels: else the reverb would get a fade-in after it
     {
         // Reverb sends have an occlusion of their own (mReverbPath). What units in the chain send elsewhere doesn't
         // count.
         const double place = mMode & ZIRK_3D ? double(blend3D(mConeGain)) * blend3D(mRolloffGain) : 1;
-        sendLevel = finiteLevel(double(mOverallGain) * (parent ? parent->mSendLevel : 1) * place * mFadePart);
+        sendLevel = finiteLevel(double(mOverallGain) * (parent ? parent->mSendLevel : 1) * place * mFadeRatio);
     }
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i) // the group's own sends follow the parent's level, not these
         ZIRK_TRY(updateReverbLevel(i));
@@ -384,7 +384,7 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
     mEffectiveVolume = volume;
     mAudibility = audibility;
     mSendLevel = sendLevel;
-    tellReturns();
+    updateReturnGains();
     for (ChannelGroupI *child : mGroups)
         ZIRK_TRY(child->updateEffectiveVolume());
     for (ChannelI *channel : mChannels)
@@ -393,7 +393,7 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
 }
 
 // Tells the return units in the chain how audible the group is: all that is sent to them is as audible.
-void ChannelGroupI::tellReturns()
+void ChannelGroupI::updateReturnGains()
 {
     for (int i = 0; i < mNumDSPs; ++i)
         if (unitAt(i)->mDescription.mType == ZIRK_DSP_TYPE_RETURN)
@@ -549,18 +549,18 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnectionRecursive(int instance)
 
 ZIRK_RESULT ChannelGroupI::getMode(unsigned int &mode)
 {
-    mode = mMode & ~kModeUnwatched;
+    mode = mMode & ~kModeInaudible;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
 {
     const uint32_t old = mMode;
-    mMode = (mergeMode(mMode, mode) & ~kModeUnwatched) | (mode & kModeUnwatched);
+    mMode = (mergeMode(mMode, mode) & ~kModeInaudible) | (mode & kModeInaudible);
     if (mode & ZIRK_2D)
     {
         mMode = (mMode & ~ZIRK_3D) | ZIRK_2D;
-        forget3D();
+        reset3DGains();
         ZIRK_TRY(updatePaths());
         ZIRK_TRY(applyFormat());
         ZIRK_TRY(applyStoredMatrix());
@@ -652,12 +652,12 @@ ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
     const InUse keep(this);
     leaveUpdateQueue();
     ZIRK_TRY(updateOverallGain(false)); // may put the group back on the update list
-    markOutOfTime(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupOutOfTime);
+    markSuspended(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupSuspended);
     const ZIRK_RESULT result = mMode & ZIRK_3D ? update3D(elapsedMs, force) : ZIRK_OK;
     if (mReleased) // in a callback
         return ZIRK_OK;
     ZIRK_TRY(result);
-    tellReturns();
+    updateReturnGains();
     if (!(mFlags & (kControlAudibility | kControl3DChanged)) && !anyListenerMoved(*mSystem))
         return ZIRK_OK;
     mFlags &= ~(kControlAudibility | kControl3DChanged);
@@ -676,8 +676,8 @@ ZIRK_RESULT ChannelGroupI::queueForUpdate()
 ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
 {
     const bool fades = mFader && mFader->hasFadePoints();
-    if (!(mMode & kModeUnwatched) &&
-        (mFlags & kGroupAlwaysUpdate || mMode & ZIRK_3D || mNumGainModifiers || fades || isOnTheClock()))
+    if (!(mMode & kModeInaudible) &&
+        (mFlags & kGroupAlwaysUpdate || mMode & ZIRK_3D || mNumGainModifiers || fades || hasPendingDelay()))
         return queueForUpdate();
     return ZIRK_OK;
 }

@@ -9,7 +9,7 @@ struct InParent;
 struct InGroup; // a group's channels
 
 // An internal mode bit, never shown to hosts: nothing in the group is heard, so updates need not follow its units.
-constexpr ZIRK_MODE kModeUnwatched = 0x1000000;
+constexpr ZIRK_MODE kModeInaudible = 0x1000000;
 
 class ChannelGroupI final : public ChannelControlI,
                             public ListNode<ChannelGroupI, InParent>,
@@ -93,12 +93,12 @@ public:
     bool isClosed() const override { return directPath() == 0 || ChannelControlI::isClosed(); }
     bool isNew() const override { return hasChannel(true) && !hasChannel(false); }
     // Paused, and a block has been mixed since: levels may jump unheard. Until that block the pause may be undone.
-    bool standsStill() const { return mFlags & kGroupPaused && mPausedAt != mSystem->mMixerClock; }
+    bool isPausedInMixer() const { return mFlags & kGroupPaused && mPausedAt != mSystem->mMixerClock; }
 
 private:
     void setClock(const DSPClock &clock);
     void markPaused(bool parentPaused);
-    void markOutOfTime(bool parentOutOfTime);
+    void markSuspended(bool parentSuspended);
     void leaveUpdateQueue();
     // Is there, at any depth, a channel that is new, or (without `isNew`) one that is neither new nor paused?
     bool hasChannel(bool isNew) const;
@@ -106,7 +106,7 @@ private:
     ZIRK_RESULT updatePaths();
     ZIRK_RESULT applyFormat();
     ZIRK_RESULT preparePan(int *channels) override;
-    void tellReturns();
+    void updateReturnGains();
     ZIRK_RESULT updateReverbLevel(int instance);
     ZIRK_RESULT dissolve(bool recursive);
     ZIRK_RESULT releaseFader();

@@ -2,7 +2,7 @@
 
 #include "channel/channelgroupi.h"
 #include "channel/channelstream.h"
-#include "channel/lateends.h"
+#include "channel/deferredendcallbacks.h"
 #include "core/speakers.h"
 #include "core/systemobjects.h"
 #include "core/threadsafe.h"
@@ -54,7 +54,7 @@ ZIRK_RESULT ChannelI::validate(const void *handle, ChannelI **channel, SystemLoc
     ChannelI &slot = system->mChannel[index];
     if (given != slot.mHandle && (generationOf(given) != kAnyGeneration || given >> 32))
     {
-        if (ChannelI *const ended = system->mLateEnds->find(given))
+        if (ChannelI *const ended = system->mDeferredEndCallbacks->find(given))
         {
             *channel = ended;
             return ZIRK_OK;
@@ -142,8 +142,7 @@ void ChannelI::resetToDefaults()
     std::fill(std::begin(mReverbWet), std::end(mReverbWet), 1.0f);
     mPriority = 128;
     mLowPassGain = 1;
-    if (!isInternal())
-        mSpeakerMode = mSystem->mSpeakerMode;
+    mSpeakerMode = mSystem->mSpeakerMode;
     mGroupAudibility = 1;
     mGroupSendLevel = 1;
     mUserData = nullptr;
@@ -192,7 +191,7 @@ void ChannelI::takeVoice(ChannelReal *voice)
     ++mStarts;
     mFlags |= kChannelStarting | kChannelIsNew;
     mRealChannel = voice;
-    voice->set(~kVoiceInternal, false);
+    voice->mFlags = 0;
 }
 
 ZIRK_RESULT ChannelI::connectTo(ChannelGroupI &group)
@@ -204,12 +203,10 @@ ZIRK_RESULT ChannelI::connectTo(ChannelGroupI &group)
 ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
 {
     resetToDefaults();
-    if (!group && !isInternal())
+    if (!group)
         group = mSystem->mMasterChannelGroup;
     ZIRK_REQUIRE(group, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(mDSPHead->setActive(false));
-    if (isInternal())
-        mDSPHead->mJob.set(DSP_OUTSIDE_GRAPH);
     ZIRK_TRY(mDSPHead->cutOff(true, true));
     ZIRK_TRY(mFader->init());
     joinGroup(group);
@@ -227,7 +224,7 @@ ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool startMuted)
     ZIRK_TRY(setFrequency(frequency));
     ZIRK_TRY(setVolume(true, 1)); // the fader still has the gain of the last play
     ZIRK_TRY(mRealChannel->setPosition(positionOf(position)));
-    mPlace = {position, mOwnVoice.isBackwards()};
+    mReportedPlayhead = {position, mOwnVoice.isBackwards()};
     ZIRK_TRY(mRealChannel->start());
     ZIRK_TRY(updateSortKey());
     return advanceHandle(true); // callbacks from here on get the handle that the host will hold
@@ -282,7 +279,7 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
         ZIRK_TRY(mDSPHead->setChannelFormat(0, 2, ZIRK_SPEAKERMODE_STEREO));
     else
         ZIRK_TRY(mDSPHead->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT));
-    if (sound->mSoundGroup && !isInternal())
+    if (sound->mSoundGroup)
         ZIRK_TRY(sound->mSoundGroup->addChannel(this));
     return start(frequency, stream ? stream->startPosition() : 0, startMuted);
 }
@@ -311,7 +308,7 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     {
         const uint32_t play = mStarts;
         updateSyncPoints(false);
-        if (hasLeft(play)) // a callback stopped it already
+        if (hasPlayEnded(play)) // a callback stopped it already
             return ZIRK_OK;
     }
 
@@ -329,25 +326,22 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     if (SoundI *sound = mRealChannel->mSound)
         if (--sound->mNumPlaying == 0)
             sound->mLastPlayed = mSystem->mUpdateCount.load();
-    if (!isInternal())
     {
-        {
-            SystemCrit lock(mSystem, CRIT_SOUNDGROUP);
-            IntrusiveList<SoundGroupChannel>::unlink(this);
-        }
-        mSystem->mPlaying.remove(int(mIndex));
-        mSystem->mFreeList.pushFront(this);
-        if (ZIRK_CHECK_TEXT(mSystem->mNumChannelsPlaying > 0, "mSystem->mNumChannelsPlaying > 0"))
-            --mSystem->mNumChannelsPlaying;
+        SystemCrit lock(mSystem, CRIT_SOUNDGROUP);
+        IntrusiveList<SoundGroupChannel>::unlink(this);
     }
+    mSystem->mPlaying.remove(int(mIndex));
+    mSystem->mFreeList.pushFront(this);
+    if (ZIRK_CHECK_TEXT(mSystem->mNumChannelsPlaying > 0, "mSystem->mNumChannelsPlaying > 0"))
+        --mSystem->mNumChannelsPlaying;
 
     // The slot is free already, so the end callback may start another sound on it. Then nothing is left to do here.
     if (options & STOP_CALLBACK && mCallback && mSystem->isInUserCallback())
-        mSystem->mLateEnds->add(*this);
+        mSystem->mDeferredEndCallbacks->add(*this);
     else if (options & STOP_CALLBACK && mCallback)
     {
         const uint32_t play = mStarts;
-        tellEnd();
+        invokeEndCallback();
         if (mStarts != play)
             return ZIRK_OK;
     }
@@ -356,7 +350,7 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     return options & STOP_ADVANCE_HANDLE ? advanceHandle(false) : ZIRK_OK;
 }
 
-void ChannelI::tellEnd()
+void ChannelI::invokeEndCallback()
 {
     ChannelI *const outer = std::exchange(mSystem->mEndingChannel, this);
     invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_END, nullptr, nullptr);
@@ -370,11 +364,11 @@ ZIRK_RESULT ChannelI::isPlaying(bool &playing)
     if (isStopped())
         return ZIRK_OK;
     ZIRK_TRY(mRealChannel->isPlaying(&playing));
-    // While the group is paused or out of time, no mixer block ends the channel: check its planned end here.
-    if (mChannelGroupParent && mChannelGroupParent->mFlags & (kGroupPaused | kGroupOutOfTime))
+    // While the group is paused or suspended, no mixer block ends the channel: check its planned end here.
+    if (mChannelGroupParent && mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended))
         for (const ChannelControlI *at = this; at; at = at->mChannelGroupParent)
             playing = playing && !at->hasPlannedEndPassed();
-    if (!playing && !isInternal()) // until the next update stops the channel, it is the first to be stolen
+    if (!playing) // until the next update stops the channel, it is the first to be stolen
     {
         mSystem->mPlaying.setKey(int(mIndex), PlayingChannels::kLastKey);
         mAudibilityKey = PlayingChannels::kLastKey;
@@ -390,7 +384,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
     const bool groupPaused = mChannelGroupParent->mFlags & kGroupPaused;
     paused = paused || groupPaused;
     const bool starts = !paused && mFlags & kChannelStarting;
-    const bool goesOn = !paused && mRealChannel->has(kVoicePaused);
+    const bool resumes = !paused && mRealChannel->has(kVoicePaused);
     if (starts)
     {
         // Nothing has been heard yet: all levels must be right from the first sample on.
@@ -402,40 +396,38 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
             mFlags &= ~kControlFirst3DUpdate;
             const bool pausedMeanwhile =
                 mFlags & kControlPaused || (mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
-            if (hasLeft(play) || pausedMeanwhile) // in a callback
+            if (hasPlayEnded(play) || pausedMeanwhile) // in a callback
                 return ZIRK_OK;
             ZIRK_TRY(result);
         }
         mFlags &= ~kChannelStarting;
     }
     const bool wasVirtual = mOwnVoice.has(kVoiceVirtual);
-    if (goesOn && !isInternal())
+    if (resumes)
     {
-        ZIRK_TRY(weigh());
+        ZIRK_TRY(updateImportance());
         if (const SoundI *sound = mRealChannel->mSound;
-            mSoundGroupGain == 0 && sound && sound->mSoundGroup && sound->mSoundGroup->letsBeHeardAtOnce(*this))
+            mSoundGroupGain == 0 && sound && sound->mSoundGroup && sound->mSoundGroup->mayStartAudible(*this))
         {
             mSoundGroupGain = 1;
             ZIRK_TRY(applyVolume());
             ZIRK_TRY(updateSortKey());
         }
-        if (!hasVoice() && !isAmongHeard())
-            ZIRK_TRY(weighRivals());
-        if (!hasVoice() && isAmongHeard())
+        if (!hasVoice() && !wouldGetVoice())
+            ZIRK_TRY(updateRivalImportance());
+        if (!hasVoice() && wouldGetVoice())
             ZIRK_TRY(claimVoice());
     }
     else if (paused && !(mFlags & kChannelStarting))
         ZIRK_TRY(updateSortKey()); // a sound that starts before the next update may take this channel's voice
     ZIRK_TRY(activate(paused, groupPaused));
-    return !starts && wasVirtual && !mOwnVoice.has(kVoiceVirtual) ? tellVirtual(false) : ZIRK_OK;
+    return !starts && wasVirtual && !mOwnVoice.has(kVoiceVirtual) ? reportVirtual(false) : ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelI::weigh()
+ZIRK_RESULT ChannelI::updateImportance()
 {
-    if (isInternal())
-        return ZIRK_OK;
     ZIRK_TRY(updateOverallGain(false));
-    ZIRK_TRY(followGroup());
+    ZIRK_TRY(updateGroupLevels());
     return updateSortKey();
 }
 
@@ -503,7 +495,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
     mGroupSendLevel = group->sendLevel();
     const uint32_t play = mStarts;
     ZIRK_TRY(setPaused(mFlags & kControlPaused)); // a first unpause may invoke callbacks, which may stop the channel
-    if (hasLeft(play))
+    if (hasPlayEnded(play))
         return ZIRK_OK;
     ZIRK_TRY(setVolume(true, mVolume));
     return mRealChannel->mMode & ZIRK_2D ? applyStoredMatrix() : ZIRK_OK;
@@ -526,7 +518,7 @@ ZIRK_RESULT ChannelI::setVolume(bool force, float volume)
     const bool changed = volume != mVolume;
     mVolume = volume;
     ZIRK_TRY(mRealChannel->setVolume(volume));
-    return (changed || force) && !isInternal() ? updateOverallGain(force) : ZIRK_OK;
+    return changed || force ? updateOverallGain(force) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelI::setPitch(float pitch)
@@ -563,7 +555,7 @@ ZIRK_RESULT ChannelI::setFrequency(float frequency)
     const uint32_t play = mStarts;
     if (turned)
         ZIRK_TRY(updateSyncPoints(false)); // report the points passed before playback turns round
-    if (hasLeft(play))
+    if (hasPlayEnded(play))
         return ZIRK_OK;
     mFrequency = frequency;
     ZIRK_TRY(mRealChannel->setFrequency(frequency));
@@ -615,12 +607,13 @@ ZIRK_RESULT ChannelI::setMode(unsigned int mode)
     {
         const uint32_t play = mStarts;
         ZIRK_TRY(updateSyncPoints(false)); // report the points passed in the old loop
-        if (hasLeft(play))
+        if (hasPlayEnded(play))
             return ZIRK_OK;
     }
     const uint32_t old = mRealChannel->mMode;
     ZIRK_TRY(mRealChannel->setMode(mode));
-    mPlace.backwards = mOwnVoice.isBackwards(); // a bidirectional loop may have ended while playing backwards
+    // A bidirectional loop may have ended while playing backwards.
+    mReportedPlayhead.backwards = mOwnVoice.isBackwards();
     const uint32_t changed = old ^ mRealChannel->mMode;
     if (changed & ZIRK_3D_IGNOREGEOMETRY && mode & ZIRK_3D_IGNOREGEOMETRY && mRealChannel->mMode & ZIRK_3D)
         ZIRK_TRY(set3DOcclusionInternal(true, 0, 0));
@@ -642,7 +635,6 @@ ZIRK_RESULT ChannelI::getSourceChannels(int &channels)
 
 ZIRK_RESULT ChannelI::setReverbProperties(int instance, float wet)
 {
-    ZIRK_REQUIRE(!isInternal(), ZIRK_ERR_REVERB_OWNED_BY_GROUP);
     ZIRK_TRY(setReverbPropertiesInternal(instance, wet));
     return updateReverbConnection(instance);
 }
@@ -732,7 +724,7 @@ ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannel
     // The update computes the matrix of a 3D channel. A virtual channel gets its matrix when it becomes real.
     if ((store && mRealChannel->mMode & ZIRK_3D) || mRealChannel->isVirtual())
         return ZIRK_OK;
-    return mFader->setMixMatrix(matrix, outChannels, inChannels, inChannelHop, ramp(), !isInternal());
+    return mFader->setMixMatrix(matrix, outChannels, inChannels, inChannelHop, ramp(), true);
 }
 
 ZIRK_RESULT ChannelI::refreshMix()
@@ -750,7 +742,7 @@ uint32_t ChannelI::ramp() const
     if (mFlags & kChannelMadeReal || mOwnVoice.has(kVoiceGoingVirtual)) // fades in or out in the middle of a sound
         return kRampSamples;
     const bool jump = mFlags & (kControlNoRamp | kChannelStarting | kControlFirst3DUpdate) ||
-                      (mChannelGroupParent && mChannelGroupParent->standsStill());
+                      (mChannelGroupParent && mChannelGroupParent->isPausedInMixer());
     return jump ? 0 : kRampSamples;
 }
 

@@ -50,7 +50,7 @@ public:
     ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *group, bool startMuted);
     ZIRK_RESULT stopEx(uint32_t options);
     // Invokes the end callback of a channel that has stopped.
-    void tellEnd();
+    void invokeEndCallback();
     // Gives the slot its next handle, which makes the old one stale. A start passes `store`, and the host gets the new
     // handle. Without `store`, further calls change nothing until the next start.
     ZIRK_RESULT advanceHandle(bool store);
@@ -60,7 +60,7 @@ public:
     ZIRK_RESULT update(int elapsedMs, bool force);
     ZIRK_RESULT updateSortKey() override;
     // Computes the channel's importance now instead of in the next update.
-    ZIRK_RESULT weigh();
+    ZIRK_RESULT updateImportance();
     ZIRK_RESULT updateVirtualState(VoiceUse &use);
 
     ZIRK_RESULT getPosition(unsigned int &position, ZIRK_TIMEUNIT unit);
@@ -115,18 +115,17 @@ public:
     ZIRK_RESULT updateEffectiveVolume() override;
     ZIRK_RESULT queueForUpdate() override
     {
-        if (!isInternal())
-            mSystem->mPlaying.setQueued(int(mIndex), true);
+        mSystem->mPlaying.setQueued(int(mIndex), true);
         return ZIRK_OK;
     }
     // True for a virtual channel without pending changes, fades or callbacks: updates skip it until something changes.
-    bool isCalm() const;
-    // The short update of a calm channel when a listener has moved.
+    bool canSkipUpdates() const;
+    // The short update when only a listener has moved.
     ZIRK_RESULT followListeners();
 
     bool plays(const SoundI &sound) const override { return mRealChannel && mRealChannel->mSound == &sound; }
     bool isPlanned() const { return mDelayStart > parentClock(); } // the start set by setDelay lies ahead
-    bool takesPlace() const override;
+    bool countsForLimit() const override;
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
 
     // Sends level and mix matrix to the fader again, which gets neither while the channel is virtual.
@@ -144,10 +143,6 @@ public:
     // Clears the chain and unlinks the channel from its voice and sound, after the end of a play.
     void releaseVoice();
 
-    // True for a channel in no list of the system, without sort key, and never virtual. At present no channel is one,
-    // as nothing sets kVoiceInternal.
-    bool isInternal() const { return mRealChannel && mRealChannel->has(kVoiceInternal); }
-
     ChannelReal *mRealChannel = nullptr; // null while the slot is free
     DSPConnectionI *mOutput = nullptr;   // from the head of the chain to the group
     ChannelSoftware mOwnVoice;
@@ -159,7 +154,7 @@ public:
     float mGroupSendLevel = 1;  // the group's sendLevel(), likewise; NaN makes the next update set all sends again
 
 private:
-    friend class LateEnds; // copies the state of a channel that has ended
+    friend class DeferredEndCallbacks; // copies the state of a channel that has ended
 
     uintptr_t handleOf(uint64_t turn) const;
     void resetToDefaults();
@@ -172,30 +167,30 @@ private:
     ZIRK_RESULT connectTo(ChannelGroupI &group);
     ZIRK_RESULT start(float frequency, uint32_t position, bool startMuted);
     // True when a callback has ended the play whose mStarts was `play`, or has started another one on the slot.
-    bool hasLeft(uint32_t play) const { return mStarts != play || isStopped(); }
+    bool hasPlayEnded(uint32_t play) const { return mStarts != play || isStopped(); }
 
     struct Units;
     Units units() const;
     // A play position: the next sample, and the direction.
-    struct Place
+    struct Playhead
     {
         uint32_t sample = 0;
         bool backwards = false;
-        bool operator==(const Place &) const = default;
+        bool operator==(const Playhead &) const = default;
     };
-    void findSyncPoints(Place from, Place to, DynamicArray<int> &passed) const;
+    void findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const;
     bool is3D() const override { return mRealChannel->mMode & ZIRK_3D; }
     ZIRK_RESULT preparePan(int *channels) override;
-    ZIRK_RESULT takeUpChanges();
+    ZIRK_RESULT applyChanges();
     ZIRK_RESULT wantsVirtual(VoiceUse &use, bool *wanted);
     int poolType() const;
-    ZIRK_RESULT weighRivals();
-    bool isAmongHeard() const;
+    ZIRK_RESULT updateRivalImportance();
+    bool wouldGetVoice() const;
     ZIRK_RESULT claimVoice();
     // True for a real voice that is not fading out to become virtual.
     bool hasVoice() const { return !mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual); }
-    ZIRK_RESULT tellVirtual(bool isVirtual);
-    ZIRK_RESULT followGroup();
+    ZIRK_RESULT reportVirtual(bool isVirtual);
+    ZIRK_RESULT updateGroupLevels();
     // The channel's own clock at the start of the next block. A resting virtual unit has a separate clock; the one of
     // the last play may rest until the next block, which hasEnded() excludes.
     uint64_t ownClock() const
@@ -207,11 +202,11 @@ private:
     // The gain with which the channel is heard. Of its sound group, only `soundGroupGain` counts.
     float audibility(float soundGroupGain) const;
     // Also true when the channel's sound group has muted it or has volume 0.
-    bool isClosed() const override;
+    bool isFaderSilent() const override;
     // Paused, muted, or outside the time window of setDelay, by itself or by its group.
     bool isHeldBack() const;
-    bool isWalledIn() const;
-    bool isHeardElsewhere() const;
+    bool isFullyOccluded() const;
+    bool isHeardIndirectly() const;
     bool feedsReverb() const;
 
     uint32_t mIndex = 0;
@@ -220,5 +215,5 @@ private:
     uint32_t mStarts = 0; // number of plays started on this slot
     float mFrequency = 0; // Hz
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
-    Place mPlace; // sync points up to here have been reported to the host
+    Playhead mReportedPlayhead; // sync points up to here have been reported to the host
 };

@@ -12,7 +12,7 @@ struct ChannelI::Units
     double frequency; // samples per second
     uint32_t bytesPerSample;
 
-    static bool known(ZIRK_TIMEUNIT unit)
+    static bool canConvert(ZIRK_TIMEUNIT unit)
     {
         return unit == ZIRK_TIMEUNIT_MS || unit == ZIRK_TIMEUNIT_PCM || unit == ZIRK_TIMEUNIT_PCMBYTES;
     }
@@ -55,9 +55,9 @@ ZIRK_RESULT ChannelI::setPosition(unsigned int position, ZIRK_TIMEUNIT unit)
     }
     const uint32_t play = mStarts;
     ZIRK_TRY(updateSyncPoints(false)); // report the points passed before the jump
-    if (hasLeft(play))
+    if (hasPlayEnded(play))
         return ZIRK_OK;
-    if (Units::known(unit))
+    if (Units::canConvert(unit))
         ZIRK_TRY(mRealChannel->setPosition(positionOf(units().toSamples(position, unit))));
     else
         ZIRK_TRY(mRealChannel->setPosition(position, unit));
@@ -67,7 +67,7 @@ ZIRK_RESULT ChannelI::setPosition(unsigned int position, ZIRK_TIMEUNIT unit)
 ZIRK_RESULT ChannelI::getPosition(unsigned int &position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    if (!Units::known(unit))
+    if (!Units::canConvert(unit))
         return mRealChannel->getPosition(&position, unit);
     uint64_t now = 0;
     ZIRK_TRY(mRealChannel->getPosition(&now));
@@ -79,7 +79,7 @@ ZIRK_RESULT ChannelI::setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit,
                                     ZIRK_TIMEUNIT endUnit)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    ZIRK_REQUIRE(Units::known(startUnit) && Units::known(endUnit), ZIRK_ERR_FORMAT);
+    ZIRK_REQUIRE(Units::canConvert(startUnit) && Units::canConvert(endUnit), ZIRK_ERR_FORMAT);
     ZIRK_REQUIRE(mRealChannel->mSound, ZIRK_ERR_BAD_ARGUMENT);
     const uint32_t first = units().toSamples(start, startUnit);
     uint32_t last = units().toSamples(end, endUnit);
@@ -89,7 +89,7 @@ ZIRK_RESULT ChannelI::setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit,
     ZIRK_REQUIRE(first < last, ZIRK_ERR_BAD_ARGUMENT);
     const uint32_t play = mStarts;
     ZIRK_TRY(updateSyncPoints(false)); // report the points passed in the old loop
-    if (hasLeft(play))
+    if (hasPlayEnded(play))
         return ZIRK_OK;
     ZIRK_TRY(mRealChannel->setLoopPoints({first, last - first + 1}));
     return updateSyncPoints(true);
@@ -100,7 +100,7 @@ ZIRK_RESULT ChannelI::getLoopPoints(unsigned int *start, ZIRK_TIMEUNIT startUnit
 {
     ZIRK_REQUIRE(start || end, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    ZIRK_REQUIRE(Units::known(startUnit) && Units::known(endUnit), ZIRK_ERR_FORMAT);
+    ZIRK_REQUIRE(Units::canConvert(startUnit) && Units::canConvert(endUnit), ZIRK_ERR_FORMAT);
     const LoopPoints loop = mRealChannel->mLoopPoints;
     give(start, units().fromSamples(loop.start, startUnit));
     give(end, units().fromSamples(loop.last(), endUnit));
@@ -123,7 +123,7 @@ ZIRK_RESULT ChannelI::getLoopCount(int &count)
 
 // Collects the sync points that playback has passed between two positions, on a way that turns or jumps at most twice
 // at an end of the loop. The caller holds CRIT_SOUND.
-void ChannelI::findSyncPoints(Place from, Place to, DynamicArray<int> &passed) const
+void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const
 {
     const SoundI &sound = *mRealChannel->mSound;
     const auto pass = [&](uint32_t first, uint32_t end, bool backwards)
@@ -145,8 +145,8 @@ void ChannelI::findSyncPoints(Place from, Place to, DynamicArray<int> &passed) c
     const auto isAhead = [&] { return to.backwards ? to.sample <= from.sample : to.sample >= from.sample; };
     // Playback that was behind the loop's end has jumped into the loop.
     if (!from.backwards && from.sample >= end && (to.backwards || !isAhead()))
-        from = turns ? Place{std::max(start, end - std::min(from.sample - end, end)), true}
-                     : Place{uint32_t(loop.enter(from.sample)), false};
+        from = turns ? Playhead{std::max(start, end - std::min(from.sample - end, end)), true}
+                     : Playhead{uint32_t(loop.wrap(from.sample)), false};
 
     // How often has playback reached an end of the loop?
     int ends = turns ? 2 : 1;
@@ -172,11 +172,11 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
         return ZIRK_OK;
     uint64_t position = 0;
     ZIRK_TRY(mRealChannel->getPosition(&position));
-    const Place now = {frameOf(position), mOwnVoice.isBackwards()};
-    const Place before = std::exchange(mPlace, now);
-    if (mRealChannel->has(kVoiceWentBack))
+    const Playhead now = {frameOf(position), mOwnVoice.isBackwards()};
+    const Playhead before = std::exchange(mReportedPlayhead, now);
+    if (mRealChannel->has(kVoicePositionRestored))
     {
-        mRealChannel->set(kVoiceWentBack, false);
+        mRealChannel->set(kVoicePositionRestored, false);
         seek = true;
     }
     if (seek || now == before || !mCallback || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
@@ -194,13 +194,13 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
     for (const int index : passed)
     {
         invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT, reinterpret_cast<void *>(uintptr_t(index)), nullptr);
-        if (hasLeft(play) || !mCallback)
+        if (hasPlayEnded(play) || !mCallback)
             break;
     }
     return ZIRK_OK;
 }
 
-bool ChannelI::isCalm() const
+bool ChannelI::canSkipUpdates() const
 {
     if (!mOwnVoice.has(
             kVoiceVirtual)) // the virtual unit of a real voice may still rest until the mixer has replaced it
@@ -223,19 +223,19 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
     const uint32_t play = mStarts;
     if (!(mRealChannel->mMode & ZIRK_2D))
         ZIRK_TRY(update3D(elapsedMs, force || (mRealChannel->has(kVoicePaused) && mRealChannel->has(kVoicePlaying))));
-    if (hasLeft(play))
+    if (hasPlayEnded(play))
         return ZIRK_OK;
     mFlags &= ~kChannelIsNew;
-    ZIRK_TRY(followGroup());
+    ZIRK_TRY(updateGroupLevels());
     ZIRK_TRY(updateSyncPoints(false));
-    if (hasLeft(play))
+    if (hasPlayEnded(play))
         return ZIRK_OK;
-    if (isOutOfTime() != bool(mFlags & kChannelOutOfTime))
+    if (isOutsideDelayWindow() != bool(mFlags & kChannelOutsideDelayWindow))
         mFlags |= kControlAudibility;
-    return takeUpChanges();
+    return applyChanges();
 }
 
-ZIRK_RESULT ChannelI::followGroup()
+ZIRK_RESULT ChannelI::updateGroupLevels()
 {
     const float sendLevel = mChannelGroupParent->sendLevel();
     if (mGroupAudibility == mChannelGroupParent->mAudibility && mGroupSendLevel == sendLevel)
@@ -252,10 +252,10 @@ ZIRK_RESULT ChannelI::followListeners()
         return ZIRK_OK;
     const uint32_t play = mStarts;
     ZIRK_TRY(update3D(0, false));
-    return hasLeft(play) ? ZIRK_OK : takeUpChanges();
+    return hasPlayEnded(play) ? ZIRK_OK : applyChanges();
 }
 
-ZIRK_RESULT ChannelI::takeUpChanges()
+ZIRK_RESULT ChannelI::applyChanges()
 {
     constexpr uint32_t changes = kControlAudibility | kControl3DChanged;
     const bool changed = mFlags & changes;

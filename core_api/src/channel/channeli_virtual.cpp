@@ -11,7 +11,7 @@
 
 constexpr int kPriorityStep = 10001; // more than the whole range of loudness
 static_assert(256 * kPriorityStep + 10000 < PlayingChannels::kLastKey);
-constexpr float kStillHeard = 0.1f; // audibility above which a warning is logged when a voice is stolen
+constexpr float kStealWarningAudibility = 0.1f; // audibility above which a warning is logged when a voice is stolen
 
 // The lower the key, the more important the channel. `scale` is how finely loudness counts.
 static uint32_t makeKey(int priority, float audibility, float scale)
@@ -27,7 +27,7 @@ float ChannelI::audibility(float soundGroupGain) const
     float gain = mGroupAudibility * soundGroupGain;
     if (mRealChannel->mMode & ZIRK_3D)
         gain *= gain3D();
-    gain = mOverallGain * gain + mSentBehindFader + mSentBeforeFader;
+    gain = mOverallGain * gain + mPostFaderSendGain + mPreFaderSendGain;
     if (mRealChannel->mSound && mRealChannel->mSound->mPeakVolume != 0)
         gain *= mRealChannel->mSound->mPeakVolume;
     return std::fabs(gain);
@@ -47,35 +47,35 @@ ZIRK_RESULT ChannelI::getAudibility(float *audible)
 bool ChannelI::isHeldBack() const
 {
     return mFlags & (kControlPaused | kControlMuted) ||
-           mChannelGroupParent->mFlags & (kGroupPaused | kGroupOutOfTime) || isOutOfTime();
+           mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended) || isOutsideDelayWindow();
 }
 
 // True when occlusion blocks the whole direct path. The audibility may still say otherwise, as the 3D level weakens the
 // occlusion there.
-bool ChannelI::isWalledIn() const
+bool ChannelI::isFullyOccluded() const
 {
     return directPath() * mChannelGroupParent->mDirectPath == 0;
 }
 
-bool ChannelI::isClosed() const
+bool ChannelI::isFaderSilent() const
 {
     const SoundI *sound = mRealChannel->mSound;
     const bool isMutedByGroup =
         mSoundGroupGain == 0 || (sound && sound->mSoundGroup && sound->mSoundGroup->mVolume == 0);
-    return isMutedByGroup || ChannelControlI::isClosed();
+    return isMutedByGroup || ChannelControlI::isFaderSilent();
 }
 
 // Is the channel needed though no speaker plays it directly? Behind a wall its reverb may be heard, and a sidechain or
 // a send may take its signal.
-bool ChannelI::isHeardElsewhere() const
+bool ChannelI::isHeardIndirectly() const
 {
-    if (isWalledIn() && feedsReverb())
+    if (isFullyOccluded() && feedsReverb())
         return true;
     for (const ChannelControlI *at = this; at && !(at->mFlags & kControlMuted); at = at->mChannelGroupParent)
     {
         if (at->hasListeners())
             return true;
-        if (at->isClosed() || at->directPath() == 0)
+        if (at->isFaderSilent() || at->directPath() == 0)
             return false;
     }
     return false;
@@ -90,12 +90,12 @@ bool ChannelI::feedsReverb() const
                 return control.mChannelGroupParent->sendLevel() != 0;
         return false;
     };
-    if (hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath() != 0 && !isClosed() && sends(*this))
+    if (hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath() != 0 && !isFaderSilent() && sends(*this))
         return true;
     // The reverb send of a group carries what all occlusion up to this group lets through.
     for (const ChannelControlI *at = this; at->mChannelGroupParent; at = at->mChannelGroupParent)
     {
-        if (at->directPath() == 0 || at->isClosed() || at->mFlags & kControlMuted)
+        if (at->directPath() == 0 || at->isFaderSilent() || at->mFlags & kControlMuted)
             return false;
         if (at != this && sends(*at))
             return true;
@@ -105,7 +105,7 @@ bool ChannelI::feedsReverb() const
 
 ZIRK_RESULT ChannelI::updateEffectiveVolume()
 {
-    if (!isInternal() && mSystem->mPlaying.hasVoice(int(mIndex))) // sounds that start now are compared with this key
+    if (mSystem->mPlaying.hasVoice(int(mIndex))) // sounds that start now are compared with this key
         mSystem->mPlaying.setOutdated(true);
     change(kControlAudibility);
     return ZIRK_OK;
@@ -114,30 +114,28 @@ ZIRK_RESULT ChannelI::updateEffectiveVolume()
 ZIRK_RESULT ChannelI::updateSortKey()
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    if (isInternal())
-        return ZIRK_OK;
     const SoundI *sound = mRealChannel->mSound;
     const float ofAll = sound && sound->mSoundGroup ? std::fabs(sound->mSoundGroup->mVolume) : 1;
     const float audible = audibility(1), heard = audible * mSoundGroupGain * ofAll;
     const bool hasLimit = mSystem->mInitFlags & ZIRK_INIT_VOL0_VIRTUAL && mPriority != 0;
     const bool isSoft = hasLimit && heard <= mSystem->mAdvancedSettings.vol0virtualvol;
-    const bool isLost = (isSoft || heard == 0 || isWalledIn()) && !isHeardElsewhere();
-    setFlag(kChannelOutOfTime, isOutOfTime());
+    const bool isLost = (isSoft || heard == 0 || isFullyOccluded()) && !isHeardIndirectly();
+    setFlag(kChannelOutsideDelayWindow, isOutsideDelayWindow());
 
     PlayingChannels &playing = mSystem->mPlaying;
     const int index = int(mIndex);
     playing.setPool(index, poolType());
     playing.setSilent(index, isLost || isHeldBack());
-    // A soft channel that is paused or out of time keeps its voice: it costs nothing, and may still have to fade out.
-    const bool standsStill = mFlags & kControlPaused || mChannelGroupParent->mFlags & (kGroupPaused | kGroupOutOfTime);
-    playing.setInaudible(index, isSoft && isLost && !standsStill);
+    // A soft channel that is paused or suspended keeps its voice: it costs nothing, and may still have to fade out.
+    const bool isSuspended = mFlags & kControlPaused || mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended);
+    playing.setInaudible(index, isSoft && isLost && !isSuspended);
     playing.setKey(index, makeKey(mPriority, audible * mSoundGroupGain, 1000));
     if (!(mFlags & kChannelStarting)) // the sound group does not count a channel before its first unpause
         mAudibilityKey = makeKey(mPriority, audible, 10000);
     return ZIRK_OK;
 }
 
-bool ChannelI::takesPlace() const
+bool ChannelI::countsForLimit() const
 {
     const bool isPaused = mFlags & kControlPaused || mChannelGroupParent->mFlags & kGroupPaused;
     return !isPlanned() && (!isPaused || hasBegun());
@@ -199,21 +197,21 @@ ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
 }
 
 // Updates the sort keys of audible channels: since the last update some may have become softer, or muted.
-ZIRK_RESULT ChannelI::weighRivals()
+ZIRK_RESULT ChannelI::updateRivalImportance()
 {
     PlayingChannels &playing = mSystem->mPlaying;
     if (!playing.isOutdated())
         return ZIRK_OK;
     for (const int index : playing)
         if (!playing.isSilent(index) && mSystem->mChannel[index].mFlags & kControlAudibility)
-            ZIRK_TRY(mSystem->mChannel[index].weigh());
+            ZIRK_TRY(mSystem->mChannel[index].updateImportance());
     playing.setOutdated(false);
     return ZIRK_OK;
 }
 
 // Would the next update give the channel a voice? Not if channels of the same or higher importance leave no voice, or
 // no source unit.
-bool ChannelI::isAmongHeard() const
+bool ChannelI::wouldGetVoice() const
 {
     const PlayingChannels &playing = mSystem->mPlaying;
     if (playing.isSilent(int(mIndex)))
@@ -239,9 +237,9 @@ bool ChannelI::isAmongHeard() const
 // of a less important channel.
 ZIRK_RESULT ChannelI::claimVoice()
 {
-    setFlag(kChannelClaims, !mSystem->mPlaying.isSilent(int(mIndex)));
+    setFlag(kChannelUsesReserve, !mSystem->mPlaying.isSilent(int(mIndex)));
     const ZIRK_RESULT result = mRealChannel->setVirtual(false);
-    mFlags &= ~(kChannelClaims | kChannelMadeReal);
+    mFlags &= ~(kChannelUsesReserve | kChannelMadeReal);
     return result;
 }
 
@@ -265,18 +263,18 @@ ZIRK_RESULT ChannelI::updateVirtualState(VoiceUse &use)
     ZIRK_TRY(wantsVirtual(use, &wanted));
     ZIRK_TRY(wanted && !mustStayReal(mRealChannel->mDSP) ? mRealChannel->setVirtual(true) : claimVoice());
     const bool playsSample = mRealChannel == &mOwnVoice && mRealChannel->mSound && poolType() == 0;
-    mSystem->mPlaying.setVoice(int(mIndex), hasVoice());
-    mSystem->mPlaying.setSettled(int(mIndex), hasVoice() && playsSample);
+    mSystem->mPlaying.setHasVoice(int(mIndex), hasVoice());
+    mSystem->mPlaying.setKeepsVoice(int(mIndex), hasVoice() && playsSample);
     const bool isVirtual = mOwnVoice.has(kVoiceVirtual);
-    return isVirtual == wasVirtual ? ZIRK_OK : tellVirtual(isVirtual);
+    return isVirtual == wasVirtual ? ZIRK_OK : reportVirtual(isVirtual);
 }
 
-ZIRK_RESULT ChannelI::tellVirtual(bool isVirtual)
+ZIRK_RESULT ChannelI::reportVirtual(bool isVirtual)
 {
     if (isVirtual)
     {
         const float audible = audibility(mSoundGroupGain);
-        if (audible > kStillHeard)
+        if (audible > kStealWarningAudibility)
             ZIRK_LOG(ZIRK_DEBUG_TYPE_VIRTUAL | ZIRK_DEBUG_LEVEL_WARNING, "ChannelI", "updateVirtualState",
                      "Channel 0x%X Stolen with audibility %f\n", uint32_t(mHandle), double(audible));
     }

@@ -6,7 +6,7 @@
 
 void ChannelReal::forgetLastPlay()
 {
-    set(~kVoiceInternal, false);
+    mFlags = 0;
     mPosition = 0;
 }
 
@@ -19,8 +19,7 @@ ZIRK_RESULT ChannelReal::start()
 
 ZIRK_RESULT ChannelReal::stop()
 {
-    set(~(kVoiceInternal | kVoiceStopped), false);
-    set(kVoiceStopped);
+    mFlags = kVoiceStopped;
     return ZIRK_OK;
 }
 
@@ -34,7 +33,7 @@ ZIRK_RESULT ChannelReal::setMode(unsigned int mode)
 {
     mMode = mergeMode(mMode, mode);
     if (mode & ZIRK_2D && mChannel)
-        mChannel->forget3D();
+        mChannel->reset3DGains();
     return ZIRK_OK;
 }
 

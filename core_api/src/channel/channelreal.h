@@ -17,11 +17,10 @@ enum VoiceFlag : uint32_t
     kVoicePaused = 0x10,
     kVoicePlaying = 0x20,
     kVoiceStopped = 0x40,
-    kVoiceGoingVirtual = 0x80, // fading out, before it gives back its source unit and becomes virtual
-    kVoiceInternal = 0x200,    // see ChannelI::isInternal
-    kVoiceMoved = 0x400,       // starts in the middle of its sound: fades in
-    kVoiceVirtual = 0x800,     // keeps counting its position, but makes no sound
-    kVoiceWentBack = 0x8000    // stream: a seek failed and the position was restored, which passes no sync point
+    kVoiceGoingVirtual = 0x80,      // fading out, before it gives back its source unit and becomes virtual
+    kVoiceNeedsFadeIn = 0x400,      // starts in the middle of its sound: fades in
+    kVoiceVirtual = 0x800,          // keeps counting its position, but makes no sound
+    kVoicePositionRestored = 0x8000 // stream: a seek failed and the position was restored, which passes no sync point
 };
 
 class ChannelReal

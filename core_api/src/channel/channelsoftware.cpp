@@ -52,7 +52,7 @@ ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
 {
     DSPCodecPool *pool = nullptr;
     ZIRK_TRY(mSystem->getDSPCodecPool(codecPoolType(*mSound), &pool));
-    if (pool->alloc(source, mChannel->mFlags & kChannelClaims) == ZIRK_OK)
+    if (pool->alloc(source, mChannel->mFlags & kChannelUsesReserve) == ZIRK_OK)
         (*source)->mResamplerMethod = mSystem->mAdvancedSettings.resamplerMethod; // the host may have changed it
     else
         *source = &mChannel->mVirtualDSP;
@@ -84,11 +84,6 @@ ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
         set(kVoiceVirtual);
         if (mayBeMixed(*mSource))
             ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
-    }
-    if (has(kVoiceInternal))
-    {
-        mSource->mJob.set(DSP_OUTSIDE_GRAPH);
-        mChannel->mDSPHead->mJob.set(DSP_OUTSIDE_GRAPH);
     }
     ZIRK_TRY(mSource->setSound(sound));
     mSource->mMode = sourceMode();
@@ -156,14 +151,14 @@ ZIRK_RESULT ChannelSoftware::connectSource()
 
 // The unit of System::playDSP. Null if that is also part of a chain, where it must keep running when this channel
 // stops.
-DSPI *ChannelSoftware::ownUnit() const
+DSPI *ChannelSoftware::playedUnit() const
 {
     return mDSP && !mDSP->mJob.is(DSP_IN_CHAIN) ? mDSP : nullptr;
 }
 
 ZIRK_RESULT ChannelSoftware::setUnitsActive(bool active)
 {
-    for (DSPI *unit : {mLowPass, mHighPass, static_cast<DSPI *>(mSource), ownUnit()})
+    for (DSPI *unit : {mLowPass, mHighPass, static_cast<DSPI *>(mSource), playedUnit()})
         if (unit)
             ZIRK_TRY(unit->setActive(active));
     return ZIRK_OK;
@@ -202,10 +197,10 @@ ZIRK_RESULT ChannelSoftware::stop()
     if (mResampler)
         ZIRK_TRY(mResampler->release());
     mResampler = nullptr;
-    if (DSPI *unit = ownUnit())
+    if (DSPI *unit = playedUnit())
         ZIRK_TRY(unit->cutOff(false, true));
-    mVirtualStamp = 0;
-    mOpenness = 1;
+    mFadeOutStartBlock = 0;
+    mDirectGain = 1;
     mMinFrequency = 100;
     return ChannelReal::stop();
 }
@@ -225,17 +220,17 @@ ZIRK_RESULT ChannelSoftware::isPlaying(bool *playing)
 ZIRK_RESULT ChannelSoftware::startAt(uint64_t position)
 {
     const bool isStarting = mChannel->mFlags & kChannelStarting;
-    if (!isStarting && (has(kVoiceInternal) || mChannel->hasBegun()))
+    if (!isStarting && mChannel->hasBegun())
         return ZIRK_OK;
-    set(kVoiceMoved, frameOf(position) != 0);
-    return isStarting ? ZIRK_OK : fadeInIfMoved(); // else the channel is unpaused, and waits for its start clock
+    set(kVoiceNeedsFadeIn, frameOf(position) != 0);
+    return isStarting ? ZIRK_OK : fadeInIfNeeded(); // else the channel is unpaused, and waits for its start clock
 }
 
-ZIRK_RESULT ChannelSoftware::fadeInIfMoved()
+ZIRK_RESULT ChannelSoftware::fadeInIfNeeded()
 {
-    if (!has(kVoiceMoved))
+    if (!has(kVoiceNeedsFadeIn))
         return ZIRK_OK;
-    set(kVoiceMoved, false);
+    set(kVoiceNeedsFadeIn, false);
     const bool isAtItsBeginning = isBackwards() && frameOf(mPosition) + 1 == mSource->mLength;
     return isAtItsBeginning ? ZIRK_OK : mChannel->mFader->refreshMix();
 }
@@ -243,7 +238,7 @@ ZIRK_RESULT ChannelSoftware::fadeInIfMoved()
 ZIRK_RESULT ChannelSoftware::setPaused(bool paused)
 {
     if (!paused)
-        ZIRK_TRY(fadeInIfMoved());
+        ZIRK_TRY(fadeInIfNeeded());
     const ChannelGroupI *group = mChannel->mChannelGroupParent;
     if (!group || !(group->mFlags & kGroupPaused))
         ZIRK_TRY(setUnitsActive(!paused));
@@ -257,7 +252,7 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
     if (wanted == has(kVoiceVirtual))
     {
         if (wanted)
-            return rest();
+            return updateResting();
         if (!has(kVoiceGoingVirtual))
             return ZIRK_OK;
         set(kVoiceGoingVirtual, false); // the voice is wanted again before its fade-out has ended
@@ -269,11 +264,11 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
         const uint32_t now = mSystem->mMixerClock;
         if (!has(kVoiceGoingVirtual))
         {
-            mVirtualStamp = now;
+            mFadeOutStartBlock = now;
             set(kVoiceGoingVirtual);
             ZIRK_TRY(setVolume(0));
         }
-        const bool isFading = mChannel->hasBegun() && now - mVirtualStamp < kFadeOutBlocks;
+        const bool isFading = mChannel->hasBegun() && now - mFadeOutStartBlock < kFadeOutBlocks;
         if (isFading || !mChannel->mVirtualDSP.isAvailable())
             return ZIRK_OK;
         ZIRK_TRY(replaceSource(&mChannel->mVirtualDSP));
@@ -296,7 +291,7 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
 
 // Lets the mixer skip the branch of a virtual voice while nothing changes and no fade is in progress, and wakes the
 // branch otherwise. Branches with units of the host keep running, and so do streams, which track their own position.
-ZIRK_RESULT ChannelSoftware::rest()
+ZIRK_RESULT ChannelSoftware::updateResting()
 {
     DSPEmulated &source = mChannel->mVirtualDSP;
     DSPFader *fader = mChannel->mFader;
@@ -359,17 +354,16 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
     const ChannelI &channel = *mChannel;
     const float gain = volume * channel.blend3D(channel.mRolloffGain) * channel.blend3D(channel.mConeGain) *
                        channel.mSoundGroupGain * soundGroupVolume();
-    const float openness = channel.directPath();
+    const float directGain = channel.directPath();
     if (mLowPass)
-        ZIRK_TRY(updateFilters(openness));
-    else if (openness != mOpenness)
+        ZIRK_TRY(updateFilters(directGain));
+    else if (directGain != mDirectGain)
     {
-        mOpenness = openness;
+        mDirectGain = directGain;
         ZIRK_TRY(occludeOutput(channel.ramp()));
     }
-    ZIRK_TRY(mChannel->mFader->setMix(gain, {.ramp = mChannel->ramp(),
-                                             .isQueued = !has(kVoiceInternal),
-                                             .isFromSilence = bool(channel.mFlags & kChannelMadeReal)}));
+    ZIRK_TRY(mChannel->mFader->setMix(
+        gain, {.ramp = mChannel->ramp(), .isFromSilence = bool(channel.mFlags & kChannelMadeReal)}));
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
         if (mSend[i])
             ZIRK_TRY(setSendLevel(i));
@@ -379,11 +373,11 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
 // This connection lies behind the reverb sends: a sound that walls hold back may still be heard through a reverb.
 ZIRK_RESULT ChannelSoftware::occludeOutput(uint32_t ramp)
 {
-    return mChannel->mOutput->setMix(mOpenness, {.ramp = ramp, .isQueued = !has(kVoiceInternal)});
+    return mChannel->mOutput->setMix(mDirectGain, {.ramp = ramp});
 }
 
 // Occlusion and distance remove high frequencies; distance removes low ones, too.
-ZIRK_RESULT ChannelSoftware::updateFilters(float openness)
+ZIRK_RESULT ChannelSoftware::updateFilters(float directGain)
 {
     const ChannelI &channel = *mChannel;
     const float center = channel.mDistanceFilterCenterFreq;
@@ -403,7 +397,7 @@ ZIRK_RESULT ChannelSoftware::updateFilters(float openness)
             ZIRK_TRY(mHighPass->setParameterFloat(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ,
                                                   std::lerp(kLowestCutoff, center, far * far)));
     }
-    const float pass = channel.mLowPassGain * openness;
+    const float pass = channel.mLowPassGain * directGain;
     const float byDistance = far > 0 ? std::lerp(center, kHighestCutoff, (1 - far) * (1 - far)) : kHighestCutoff;
     return mLowPass->setParameterFloat(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ,
                                        std::min(byDistance, pass * pass * kHighestCutoff));
@@ -445,7 +439,7 @@ ZIRK_RESULT ChannelSoftware::disconnectSend(int instance)
 ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
 {
     DSPI *reverb = mSystem->mReverb[instance];
-    if (!reverb || has(kVoiceInternal | kVoiceStopped))
+    if (!reverb || has(kVoiceStopped))
         return disconnectSend(instance);
     const bool isConnected = gSystemObjects<DSPConnectionI>.contains(mSend[instance]); // a host may have cut it
     if (wet == 0 && !isConnected)

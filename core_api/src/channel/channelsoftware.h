@@ -49,7 +49,7 @@ public:
     // Makes a play that starts in the middle of its sound fade in, from its first sample on, whenever that is mixed.
     // `position` counts in the sound, not in the ring buffer of a stream.
     ZIRK_RESULT startAt(uint64_t position);
-    ZIRK_RESULT fadeInIfMoved();
+    ZIRK_RESULT fadeInIfNeeded();
     // Applies the occlusion, as a gain, to the connection from the channel to its group.
     ZIRK_RESULT occludeOutput(uint32_t ramp);
     // Starts or stops the voice's units in the mixer. A stream does so during a seek, while its channel stays unpaused.
@@ -63,20 +63,20 @@ private:
     uint32_t sourceMode() const;
     ZIRK_RESULT takeSource(DSPSource **source);
     ZIRK_RESULT replaceSource(DSPSource *next);
-    ZIRK_RESULT rest();
+    ZIRK_RESULT updateResting();
     ZIRK_RESULT connectSource();
     ZIRK_RESULT connectSends();
     ZIRK_RESULT disconnectSend(int instance);
     ZIRK_RESULT setSendLevel(int instance, bool isNew = false);
-    ZIRK_RESULT updateFilters(float openness);
+    ZIRK_RESULT updateFilters(float directGain);
     float soundGroupVolume() const;
-    DSPI *ownUnit() const;
+    DSPI *playedUnit() const;
 
     DSPSource *mSource = nullptr; // from a codec pool, mResampler, or the channel's virtual unit
     DSPResampler *mResampler = nullptr;
     DSPI *mLowPass = nullptr;
     DSPI *mHighPass = nullptr;
     DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {}; // from the channel's fader to the reverbs
-    float mOpenness = 1;                                  // gain of the direct path after occlusion, as last set
-    uint32_t mVirtualStamp = 0;                           // mixer block at which the voice was asked to go virtual
+    float mDirectGain = 1;                                // gain of the direct path after occlusion, as last set
+    uint32_t mFadeOutStartBlock = 0;                      // mixer block at which the voice was asked to go virtual
 };

@@ -3,9 +3,9 @@
 //
 // Three independent values make up the state of a stream:
 //
-//     mDriven, mFinished   does the stream play, and has it reached its end?
+//     mRingVoice, mFinished   does the stream play, and has it reached its end?
 //     mHold                why does it wait, apart from a pause?
-//     mSupply              does the ring hold the samples that follow?
+//     mRingState              does the ring hold the samples that follow?
 //
 // A play goes from `alloc` to `stop`. At the end of the stream, the first thread that sees it (mostly the stream
 // thread) calls `finish`, and the system's next update stops the play.
@@ -29,8 +29,8 @@
 
 #include <algorithm>
 
-constexpr uint32_t kFrameMs = 10;     // time within which a host makes all calls of one frame
-constexpr uint32_t kPatienceMs = 500; // longest wait for the seeks of other layers
+constexpr uint32_t kHostFrameMs = 10;     // time within which a host makes all calls of one frame
+constexpr uint32_t kLayerTimeoutMs = 500; // longest wait for the seeks of other layers
 
 ChannelStream::~ChannelStream()
 {
@@ -56,54 +56,54 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
     ChannelI *channel = mChannel;
     Stream &stream = static_cast<Stream &>(*sound);
     Sample &ring = *stream.mRing;
-    const bool whole = stream.fitsIntoRing();
-    if (whole && !ring.mRefills) // the stream was opened without decoding any samples
+    const bool fits = stream.fitsIntoRing();
+    if (fits && !ring.mRefills) // the stream was opened without decoding any samples
     {
-        StreamCrit update(mSystem, mUpdating.get());
+        StreamCrit update(mSystem, mUpdateCrit.get());
         ZIRK_TRY(stream.setPosition(0, ZIRK_TIMEUNIT_PCM));
         ZIRK_TRY(stream.flush());
     }
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        ++mPlay;
-        mDriven = &channel->mOwnVoice;
-        mFinished = mIsLetGo = false;
-        mFrame = 0;
-        mSoundLoop = here().loop;
-        mIsWhole = whole;
+        ++mPlayCount;
+        mRingVoice = &channel->mOwnVoice;
+        mFinished = mIsIdle = false;
+        mHostFrame = 0;
+        mSoundLoop = lastPosition().loop;
+        mFitsIntoRing = fits;
         restartRing(stream, 0, stream.startPosition());
-        if (whole)
+        if (fits)
             ring.mFilledTo = UINT64_MAX;
-        ring.mWaitsForData = stream.comesInItsOwnTime();
+        ring.mWaitsForData = stream.waitsOnUnderrun();
 
-        // A stream that fits into its ring plays like a sample. For others, the driven voice loops over the ring.
-        mDriven->set(~kVoiceInternal, false);
-        mDriven->mChannel = channel;
-        mDriven->mSound = &ring;
-        mDriven->mDSP = nullptr;
-        mDriven->mMode = whole ? uint32_t(mMode) : (mMode & ~kLoopModes) | ZIRK_LOOP_NORMAL;
-        mDriven->mLoopPoints = whole ? LoopPoints(mLoopPoints) : LoopPoints{0, ring.mLength};
-        mDriven->mLoopCount = whole ? int(mLoopCount) : -1;
+        // A stream that fits into its ring plays like a sample. For others, the ring voice loops over the ring.
+        mRingVoice->mFlags = 0;
+        mRingVoice->mChannel = channel;
+        mRingVoice->mSound = &ring;
+        mRingVoice->mDSP = nullptr;
+        mRingVoice->mMode = fits ? uint32_t(mMode) : (mMode & ~kLoopModes) | ZIRK_LOOP_NORMAL;
+        mRingVoice->mLoopPoints = fits ? LoopPoints(mLoopPoints) : LoopPoints{0, ring.mLength};
+        mRingVoice->mLoopCount = fits ? int(mLoopCount) : -1;
     }
-    ZIRK_TRY(mDriven->alloc(&ring));
-    mSupply = isVirtual() ? Supply::Off : Supply::Flows;
-    mMinFrequency = std::max(mDriven->mMinFrequency, 100.0f); // streams don't play backwards
-    mMaxFrequency = mDriven->mMaxFrequency;
+    ZIRK_TRY(mRingVoice->alloc(&ring));
+    mRingState = isVirtual() ? RingState::Off : RingState::Valid;
+    mMinFrequency = std::max(mRingVoice->mMinFrequency, 100.0f); // streams don't play backwards
+    mMaxFrequency = mRingVoice->mMaxFrequency;
     SystemCrit list(mSystem, CRIT_STREAM_LIST);
     return mSystem->mStreamVoiceList.pushBack(this);
 }
 
 ZIRK_RESULT ChannelStream::start()
 {
-    ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
-    ZIRK_TRY(mDriven->start());
+    ZIRK_REQUIRE(mRingVoice, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_TRY(mRingVoice->start());
     return ChannelReal::start();
 }
 
 ZIRK_RESULT ChannelStream::stop()
 {
     const bool hasEnded = mFinished.exchange(true);
-    if (!mDriven)
+    if (!mRingVoice)
         return ChannelReal::stop();
     Stream &stream = *this->stream();
     // The stream thread may be waiting for the stream's file, so to wait for this thread may take long. A non-blocking
@@ -113,18 +113,18 @@ ZIRK_RESULT ChannelStream::stop()
     if (file)
         file->cancel();
     {
-        StreamCrit update(mSystem, mUpdating.get(), waits);
+        StreamCrit update(mSystem, mUpdateCrit.get(), waits);
         if (file)
             file->resumeReads();
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         mHold = Hold::None;
-        mSupply = Supply::Flows;
-        ZIRK_TRY(mDriven->stop());
+        mRingState = RingState::Valid;
+        ZIRK_TRY(mRingVoice->stop());
         if (stream.mMode & ZIRK_OPENUSER)
             stream.setFlags(SOUND_RING_MOVED); // the host generates new data for each play
-        mDriven->mSound = nullptr;
-        mDriven->mChannel = nullptr;
-        mDriven = nullptr;
+        mRingVoice->mSound = nullptr;
+        mRingVoice->mChannel = nullptr;
+        mRingVoice = nullptr;
         ZIRK_TRY(ChannelReal::stop());
     }
     SystemCrit list(mSystem, CRIT_STREAM_LIST);
@@ -135,64 +135,64 @@ ZIRK_RESULT ChannelStream::stop()
 ZIRK_RESULT ChannelStream::isPlaying(bool *playing)
 {
     ZIRK_REQUIRE(playing, ZIRK_ERR_BAD_ARGUMENT);
-    if (!mFinished && mDriven)
-        ZIRK_TRY(followVoice());
+    if (!mFinished && mRingVoice)
+        ZIRK_TRY(updateProgress());
     *playing = !mFinished;
     return ZIRK_OK;
 }
 
-// --- Settings, passed on to the driven voice.
+// --- Settings, passed on to the ring voice.
 
 ZIRK_RESULT ChannelStream::setVolume(float volume)
 {
-    return mDriven ? mDriven->setVolume(volume) : ZIRK_ERR_BAD_HANDLE;
+    return mRingVoice ? mRingVoice->setVolume(volume) : ZIRK_ERR_BAD_HANDLE;
 }
 
 ZIRK_RESULT ChannelStream::setFrequency(float frequency)
 {
-    return mDriven ? mDriven->setFrequency(frequency) : ZIRK_ERR_BAD_HANDLE;
+    return mRingVoice ? mRingVoice->setFrequency(frequency) : ZIRK_ERR_BAD_HANDLE;
 }
 
 ZIRK_RESULT ChannelStream::setReverbWet(int instance, float wet)
 {
-    return mDriven ? mDriven->setReverbWet(instance, wet) : ZIRK_ERR_BAD_HANDLE;
+    return mRingVoice ? mRingVoice->setReverbWet(instance, wet) : ZIRK_ERR_BAD_HANDLE;
 }
 
 ZIRK_RESULT ChannelStream::setMode(unsigned int mode)
 {
-    ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
-    ZIRK_TRY(followVoice());
+    ZIRK_REQUIRE(mRingVoice, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_TRY(updateProgress());
     Stream &stream = *this->stream();
     const uint32_t old = stream.mMode;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ZIRK_TRY(ChannelReal::setMode(mode));
         ZIRK_TRY(stream.setMode(mode));
-        mSoundLoop.isOn = here().loop.isOn;
+        mSoundLoop.isOn = lastPosition().loop.isOn;
     }
-    ZIRK_TRY(mDriven->setMode(mIsWhole ? mode : mode & ~kLoopModes));
-    return (old ^ stream.mMode) & ZIRK_LOOP_NORMAL && !mIsWhole ? decodeAgain(stream) : ZIRK_OK;
+    ZIRK_TRY(mRingVoice->setMode(mFitsIntoRing ? mode : mode & ~kLoopModes));
+    return (old ^ stream.mMode) & ZIRK_LOOP_NORMAL && !mFitsIntoRing ? refillAfterChange(stream) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelStream::setLoopPoints(LoopPoints points)
 {
-    ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
-    ZIRK_TRY(followVoice());
+    ZIRK_REQUIRE(mRingVoice, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_TRY(updateProgress());
     Stream &stream = *this->stream();
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ZIRK_TRY(ChannelReal::setLoopPoints(points));
         stream.mLoopPoints = mSoundLoop.points = points;
     }
-    if (mIsWhole)
-        return mDriven->setLoopPoints(points);
-    return mMode & ZIRK_LOOP_NORMAL ? decodeAgain(stream) : ZIRK_OK;
+    if (mFitsIntoRing)
+        return mRingVoice->setLoopPoints(points);
+    return mMode & ZIRK_LOOP_NORMAL ? refillAfterChange(stream) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelStream::setLoopCount(int count)
 {
-    ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
-    ZIRK_TRY(followVoice());
+    ZIRK_REQUIRE(mRingVoice, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_TRY(updateProgress());
     Stream &stream = *this->stream();
     const bool changed = mLoopCount != count || stream.mLoopCount != count;
     {
@@ -202,14 +202,14 @@ ZIRK_RESULT ChannelStream::setLoopCount(int count)
         mSoundLoop.count = count;
         ZIRK_TRY(ChannelReal::setLoopCount(count));
     }
-    if (mIsWhole)
-        return mDriven->setLoopCount(count);
-    return changed && mMode & ZIRK_LOOP_NORMAL ? decodeAgain(stream) : ZIRK_OK;
+    if (mFitsIntoRing)
+        return mRingVoice->setLoopCount(count);
+    return changed && mMode & ZIRK_LOOP_NORMAL ? refillAfterChange(stream) : ZIRK_OK;
 }
 
 int ChannelStream::getLoopCount() const
 {
-    return mDriven && mIsWhole ? mDriven->getLoopCount() : ChannelReal::getLoopCount();
+    return mRingVoice && mFitsIntoRing ? mRingVoice->getLoopCount() : ChannelReal::getLoopCount();
 }
 
 // --- Position.
@@ -221,17 +221,17 @@ ZIRK_RESULT ChannelStream::setPosition(uint64_t position)
 
 ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 {
-    ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(mRingVoice, ZIRK_ERR_BAD_HANDLE);
     Stream &stream = *this->stream();
     ZIRK_REQUIRE(stream.openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
     if (unit == ZIRK_TIMEUNIT_PCMFRACTION)
-        return mDriven->setPosition(position, unit);
+        return mRingVoice->setPosition(position, unit);
     if (unit == ZIRK_TIMEUNIT_RAWBYTES && stream.bytesToSamples(position, &position))
         unit = ZIRK_TIMEUNIT_PCM;
     const bool loops = mMode & ZIRK_LOOP_NORMAL && getLoopCount() != 0;
     const uint64_t end = loops ? LoopPoints(mLoopPoints).end() : stream.mLength;
     ZIRK_REQUIRE(!position || position < end || unit != ZIRK_TIMEUNIT_PCM, ZIRK_ERR_BAD_POSITION);
-    ZIRK_TRY(mDriven->startAt(positionOf(position)));
+    ZIRK_TRY(mRingVoice->startAt(positionOf(position)));
     bool moved = false;
     if (unit == ZIRK_TIMEUNIT_PCM)
         ZIRK_TRY(moveWithinRing(stream, position, &moved));
@@ -243,19 +243,19 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         {
             SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
             if (has(kVoicePlaying))
-                ZIRK_TRY(followPosition(stream));
-            mSoughtFrom = mPosition;
+                ZIRK_TRY(updatePosition(stream));
+            mPositionBeforeSeek = mPosition;
             mHold = Hold::Seek;
-            joinFrame();
+            stampHostFrame();
             if (unit == ZIRK_TIMEUNIT_PCM)
                 mPosition = positionOf(position); // getPosition returns the new position at once
-            ZIRK_TRY(mDriven->setUnitsActive(false));
+            ZIRK_TRY(mRingVoice->setUnitsActive(false));
         }
         stream.mAsyncData->mSeekPosition = position;
         stream.mAsyncData->mSeekUnit = unit;
         return stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_SETPOSITION);
     }
-    StreamCrit update(mSystem, mUpdating.get());
+    StreamCrit update(mSystem, mUpdateCrit.get());
     return seek(stream, position, unit);
 }
 
@@ -265,25 +265,25 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, bool *moved)
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    const uint32_t first = mIsWhole ? 0 : stream.startPosition();
+    const uint32_t first = mFitsIntoRing ? 0 : stream.startPosition();
     const bool unplayed = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_RING_MOVED);
-    const uint64_t turn = uint64_t(mDriven->getTurns()) * stream.mRing->mLength; // place of the ring's first sample
-    if (unplayed && !mIsWhole && position == first && !stream.hasNewLoop())
+    const uint64_t turn = uint64_t(mRingVoice->getTurns()) * stream.mRing->mLength; // place of the ring's first sample
+    if (unplayed && !mFitsIntoRing && position == first && !stream.hasNewLoop())
     {
         restartRing(stream, turn, position); // the ring may already contain loops and the end of the stream
         *moved = true;
-        return mDriven->setPosition(0);
+        return mRingVoice->setPosition(0);
     }
-    const bool fresh = unplayed && (isAhead(stream, frameOf(mPosition)) || !stream.canSeek());
+    const bool fresh = unplayed && (hasHalfRingAhead(stream, frameOf(mPosition)) || !stream.canSeek());
     const uint32_t ringLength = stream.mRing->mLength;
-    *moved = position >= first && position - first < (mIsWhole ? ringLength : fresh ? ringLength / 2 : 0);
+    *moved = position >= first && position - first < (mFitsIntoRing ? ringLength : fresh ? ringLength / 2 : 0);
     if (!*moved)
         return ZIRK_OK;
     const uint32_t skipped = position - first;
-    ZIRK_TRY(mDriven->setPosition(positionOf(skipped)));
-    if (!mIsWhole)
+    ZIRK_TRY(mRingVoice->setPosition(positionOf(skipped)));
+    if (!mFitsIntoRing)
         restartRing(stream, turn, first);
-    mPlace = turn + skipped;
+    mRingPlace = turn + skipped;
     mPosition = positionOf(position);
     stream.mLoopsLeft = mLoopCount;
     return ZIRK_OK;
@@ -295,31 +295,32 @@ ZIRK_RESULT ChannelStream::getPosition(uint64_t *position)
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     *position = mPosition;
-    if (!mDriven || !mSound || !has(kVoicePlaying) || mHold == Hold::Seek)
+    if (!mRingVoice || !mSound || !has(kVoicePlaying) || mHold == Hold::Seek)
         return ZIRK_OK;
     const Stream &stream = *this->stream();
-    if (mIsWhole)
-        return mDriven->getPosition(position);
+    if (mFitsIntoRing)
+        return mRingVoice->getPosition(position);
     uint64_t place = 0;
-    ZIRK_TRY(measure(stream, &place));
-    *position = positionOf(placeAt(stream, place).frame);
+    ZIRK_TRY(measureRingPlace(stream, &place));
+    *position = positionOf(positionAt(stream, place).frame);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(position && mSound, ZIRK_ERR_BAD_ARGUMENT);
-    if (unit == ZIRK_TIMEUNIT_PCMFRACTION && mDriven)
-        return mDriven->getPosition(position, unit);
-    if (mDriven && stream()->mCodec->mDescription.getmusicnumchannels) // a song: the row and order that are heard now
+    if (unit == ZIRK_TIMEUNIT_PCMFRACTION && mRingVoice)
+        return mRingVoice->getPosition(position, unit);
+    // Of a song, these are the row and order that are heard now, not those that were decoded last.
+    if (mRingVoice && stream()->mCodec->mDescription.getmusicnumchannels)
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         const Stream &stream = *this->stream();
         uint64_t place = 0;
-        ZIRK_TRY(measure(stream, &place));
+        ZIRK_TRY(measureRingPlace(stream, &place));
         uint64_t heard = place, read = stream.mRing->mFilledTo;
         if (stream.hasFlag(SOUND_ENDED)) // behind the song's end the ring holds silence, which doesn't count
-            heard = placeAt(stream, place).frame, read = stream.mPosition;
+            heard = positionAt(stream, place).frame, read = stream.mPosition;
         stream.mCodec->mFramesAhead = uint32_t(read - std::min(heard, read));
     }
     return stream()->getPosition(position, unit);
@@ -330,28 +331,29 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
 ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double factor)
 {
     Stream &stream = static_cast<Stream &>(sound);
-    if (mDriven && mSound == &stream)
+    if (mRingVoice && mSound == &stream)
         ZIRK_TRY(mChannel->updateSyncPoints(false)); // may invoke callbacks, which may stop the stream
     bool isAtStart = false;
     {
-        const StreamCrit update(mSystem, mUpdating.get());
+        const StreamCrit update(mSystem, mUpdateCrit.get());
         const SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        if (!mDriven || mSound != &stream)
+        if (!mRingVoice || mSound != &stream)
             return stream.setSpeed(speed, factor);
-        ZIRK_TRY(followPosition(stream));
+        ZIRK_TRY(updatePosition(stream));
         const uint32_t before = frameOf(mPosition);
-        const double round = double(readTo(stream, before)) - double(stream.mPosition); // not 0 if decoding has looped
+        // Not 0 if decoding has looped.
+        const double round = double(ringEndFrame(stream, before)) - double(stream.mPosition);
         ZIRK_TRY(stream.setSpeed(speed, factor));
-        const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mPlace, filledTo);
+        const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mRingPlace, filledTo);
         const double position = double(stream.mPosition) + round * factor - double(ahead);
         mPosition = positionOf(saturate<uint32_t>(position));
-        mStandsUntil = position < 0 ? mPlace + uint64_t(-position) : 0;
+        mZeroPositionUntil = position < 0 ? mRingPlace + uint64_t(-position) : 0;
         mLoopPoints = stretched(LoopPoints(mLoopPoints), factor);
         mSoundLoop.points = stretched(mSoundLoop.points, factor);
         isAtStart = before == stream.startPosition();
     }
     ZIRK_TRY(mChannel->updateSyncPoints(true));
-    return isAtStart ? decodeAgain(stream) : ZIRK_OK;
+    return isAtStart ? refillAfterChange(stream) : ZIRK_OK;
 }
 
 // --- Pauses, seeks and layers.
@@ -363,12 +365,12 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     StreamPlace next;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        if (!mDriven || mSound != &stream)
+        if (!mRingVoice || mSound != &stream)
             return ZIRK_OK;
-        next = {0, position, here().loop};
+        next = {0, position, lastPosition().loop};
         if (unit == ZIRK_TIMEUNIT_PCM) // the host may have set another loop since it requested the seek
             next = next.insideLoop();
-        ZIRK_TRY(mDriven->setUnitsActive(false));
+        ZIRK_TRY(mRingVoice->setUnitsActive(false));
     }
     ZIRK_TRY(mSystem->flushDSPQueueCmd(true)); // from here on the mixer does not read the ring
     const LoopPoints asked = next.loop.points;
@@ -385,31 +387,31 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
         stream.setFlags(SOUND_RING_MOVED);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    if (!mDriven || mSound != &stream)
+    if (!mRingVoice || mSound != &stream)
         return ZIRK_OK; // stopped meanwhile
-    learnLoopEnd(asked, next.loop.points);
+    correctLoopEnd(asked, next.loop.points);
     if (result == ZIRK_OK)
     {
-        restartRing(stream, uint64_t(mDriven->getTurns()) * stream.mRing->mLength,
+        restartRing(stream, uint64_t(mRingVoice->getTurns()) * stream.mRing->mLength,
                     unit == ZIRK_TIMEUNIT_PCM ? position : now);
-        ZIRK_TRY(mDriven->rewind());
+        ZIRK_TRY(mRingVoice->rewind());
     }
     else if (stream.canSeek() && !stays) // playback continues at the old position, where the codec no longer is
     {
         stream.mPosition = kUnknownLength;
-        worsen(Supply::Stale);
+        degradeRing(RingState::Stale);
     }
     if (stream.isMediumGone())
-        worsen(Supply::Late);
+        degradeRing(RingState::Underrun);
     if (mHold == Hold::None) // else finishSeek starts the units again
-        ZIRK_TRY(mDriven->setUnitsActive(!has(kVoicePaused)));
+        ZIRK_TRY(mRingVoice->setUnitsActive(!has(kVoicePaused)));
     return result;
 }
 
 Stream *ChannelStream::playedStream() const
 {
     const SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    return mDriven ? stream() : nullptr;
+    return mRingVoice ? stream() : nullptr;
 }
 
 // Seeks without CRIT_STREAM_UPDATE, as the file may be slow and other threads need the lock. The open state keeps the
@@ -417,7 +419,7 @@ Stream *ChannelStream::playedStream() const
 // what a position means, must wait for the seek.
 ZIRK_RESULT ChannelStream::finishSeek()
 {
-    StreamCrit update(mSystem, mUpdating.get());
+    StreamCrit update(mSystem, mUpdateCrit.get());
     Stream *const stream = playedStream();
     if (!stream)
         return ZIRK_OK;
@@ -427,64 +429,64 @@ ZIRK_RESULT ChannelStream::finishSeek()
     const ZIRK_RESULT result = seek(*stream, position, stream->mAsyncData->mSeekUnit);
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     mHold = Hold::None;
-    if (mDriven && mSound == stream)
+    if (mRingVoice && mSound == stream)
     {
         if (result != ZIRK_OK) // playback continues at the old position
         {
-            mPosition = mSoughtFrom;
-            set(kVoiceWentBack);
+            mPosition = mPositionBeforeSeek;
+            set(kVoicePositionRestored);
         }
         mHold = Hold::Layers;
-        ZIRK_TRY(goOnWithLayers());
+        ZIRK_TRY(startLayers());
     }
     lock.leave();
     update.leave();
     // The ring is stale when the seek has failed, or when the host has changed the loop meanwhile.
-    const ZIRK_RESULT refilled = mSupply == Supply::Stale ? finishRefill() : ZIRK_OK;
+    const ZIRK_RESULT refilled = mRingState == RingState::Stale ? finishRefill() : ZIRK_OK;
     return result == ZIRK_OK ? refilled : result;
 }
 
 ZIRK_RESULT ChannelStream::setPaused(bool paused)
 {
-    ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(mRingVoice, ZIRK_ERR_BAD_HANDLE);
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    const bool goesOn = !paused && has(kVoicePaused);
-    if (goesOn && (mChannel->isOnTheClock() || isAnyLayerSeeking(true)))
-        joinFrame();
+    const bool resumes = !paused && has(kVoicePaused);
+    if (resumes && (mChannel->hasPendingDelay() || isAnyLayerSeeking(true)))
+        stampHostFrame();
     ZIRK_TRY(ChannelReal::setPaused(paused));
     if (!paused)
-        ZIRK_TRY(mDriven->fadeInIfMoved()); // set now, even if the stream must wait for a seek
+        ZIRK_TRY(mRingVoice->fadeInIfNeeded()); // set now, even if the stream must wait for a seek
     if (mHold == Hold::Seek)
         return ZIRK_OK;
-    if (goesOn || paused)
-        mHold = goesOn && waitsForLayers() ? Hold::Layers : Hold::None;
-    return mHold == Hold::Layers ? mDriven->setUnitsActive(false) : mDriven->setPaused(paused);
+    if (resumes || paused)
+        mHold = resumes && waitsForLayers() ? Hold::Layers : Hold::None;
+    return mHold == Hold::Layers ? mRingVoice->setUnitsActive(false) : mRingVoice->setPaused(paused);
 }
 
 // Layers of a song, which must stay in sync, are streams that the host moves or unpauses in the same frame, or unpauses
 // while others of them seek. Their seeks end one after another, but all layers start again in the same block: when that
 // frame is over and the last seek has ended.
-void ChannelStream::joinFrame()
+void ChannelStream::stampHostFrame()
 {
-    mFrame = mChannel->isOnTheClock() ? 0 : mSystem->mUpdateCount.load();
-    mMovedMs = nowMs();
+    mHostFrame = mChannel->hasPendingDelay() ? 0 : mSystem->mUpdateCount.load();
+    mHostFrameMs = nowMs();
 }
 
 bool ChannelStream::waitsForLayers() const
 {
-    const uint32_t sinceMs = nowMs() - mMovedMs;
-    if (!mFrame || mSystem->mMixesInUpdate || sinceMs > kPatienceMs)
+    const uint32_t sinceMs = nowMs() - mHostFrameMs;
+    if (!mHostFrame || mSystem->mMixesInUpdate || sinceMs > kLayerTimeoutMs)
         return false;
-    return (mFrame == mSystem->mUpdateCount && sinceMs < kFrameMs) || isAnyLayerSeeking(false);
+    return (mHostFrame == mSystem->mUpdateCount && sinceMs < kHostFrameMs) || isAnyLayerSeeking(false);
 }
 
 bool ChannelStream::isAnyLayerSeeking(bool orPaused) const
 {
-    if (!mFrame)
+    if (!mHostFrame)
         return false;
     const SystemCrit list(mSystem, CRIT_STREAM_LIST);
     for (const ChannelStream *voice : mSystem->mStreamVoiceList)
-        if (voice->mDriven && voice->mFrame == mFrame && voice->mHold == Hold::Seek &&
+        if (voice->mRingVoice && voice->mHostFrame == mHostFrame && voice->mHold == Hold::Seek &&
             (orPaused || !voice->has(kVoicePaused)) && !voice->waitsForData(*voice->stream()))
             return true;
     return false;
@@ -492,7 +494,7 @@ bool ChannelStream::isAnyLayerSeeking(bool orPaused) const
 
 // Starts this stream and all other waiting layers of its frame, once none of them seeks any more. The caller holds
 // CRIT_STREAM_CHANNEL.
-ZIRK_RESULT ChannelStream::goOnWithLayers()
+ZIRK_RESULT ChannelStream::startLayers()
 {
     if (waitsForLayers())
         return ZIRK_OK;
@@ -500,11 +502,11 @@ ZIRK_RESULT ChannelStream::goOnWithLayers()
     const SystemCrit list(mSystem, CRIT_STREAM_LIST);
     for (ChannelStream *voice : mSystem->mStreamVoiceList)
     {
-        if (voice->mHold != Hold::Layers || !voice->mDriven || (voice != this && voice->mFrame != mFrame))
+        if (voice->mHold != Hold::Layers || !voice->mRingVoice || (voice != this && voice->mHostFrame != mHostFrame))
             continue;
         voice->mHold = Hold::None;
-        voice->mDriven->set(kVoicePaused, voice->has(kVoicePaused));
-        ZIRK_TRY(voice->mDriven->setUnitsActive(!voice->has(kVoicePaused)));
+        voice->mRingVoice->set(kVoicePaused, voice->has(kVoicePaused));
+        ZIRK_TRY(voice->mRingVoice->setUnitsActive(!voice->has(kVoicePaused)));
     }
     return ZIRK_OK;
 }

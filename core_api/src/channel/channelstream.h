@@ -1,8 +1,8 @@
-// The voice of a stream. The channel's own voice plays a small ring buffer of samples in a loop, and the stream thread
-// keeps the ring filled. This class drives that voice, and turns the samples it has consumed into a position in the
-// stream.
+// The voice of a stream. The channel's own voice, called the ring voice here, plays a small ring buffer of samples in a
+// loop, and the stream thread keeps the ring filled. This class controls the ring voice, and turns the samples it has
+// consumed into a position in the stream.
 //
-// Places in the ring never wrap: they count on from turn to turn. The driven voice is at one place, and the ring is
+// Places in the ring never wrap: they count on from turn to turn. The ring voice is at one place, and the ring is
 // filled up to another, which is at most one ring length ahead. On an underrun the voice plays silence, and its
 // position keeps moving.
 //
@@ -52,15 +52,15 @@ public:
     bool hasShortRing() const;
     // Is the stream silent only because of a seek in the background? Data from servers or from the host doesn't count,
     // as it may take any time.
-    bool isHeldUpBySeek() const;
+    bool isWaitingForSeek() const;
     // Called on a background thread.
     ZIRK_RESULT finishSeek() override;
     ZIRK_RESULT finishRefill() override;
-    bool isRefillPending() const override { return mSupply == Supply::Stale; }
+    bool isRefillPending() const override { return mRingState == RingState::Stale; }
     ZIRK_RESULT setMusicSpeed(SoundI &sound, float speed, double factor) override;
     void destroy() override;
 
-    ChannelSoftware *mDriven = nullptr; // the channel's own voice; null while nothing plays
+    ChannelSoftware *mRingVoice = nullptr; // the channel's own voice; null while nothing plays
     uint32_t mLastRound = 0; // SystemI::mRefillRound when the stream was last refilled in one: CRIT_STREAM_LIST
 
 private:
@@ -72,65 +72,65 @@ private:
         Layers // for other streams that are layers of the same song and still seek; its own seek is done
     };
     // What the ring holds, from good to bad.
-    enum class Supply : uint8_t
+    enum class RingState : uint8_t
     {
-        Flows, // the samples that follow
-        Late,  // the samples that follow, with a gap: an underrun, as the file had no data in time
-        Stale, // samples that no longer follow, as after a change of the loop
-        Off    // nothing of use: the voice is virtual, and the stream is not decoded
+        Valid,    // the samples that follow
+        Underrun, // the samples that follow, with a gap, as the file had no data in time
+        Stale,    // samples that no longer follow, as after a change of the loop
+        Off       // nothing of use: the voice is virtual, and the stream is not decoded
     };
 
     Stream *stream() const;
     Stream *playedStream() const; // null once it has been stopped; takes CRIT_STREAM_CHANNEL
     ZIRK_RESULT moveWithinRing(Stream &stream, uint32_t position, bool *moved);
     ZIRK_RESULT seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
-    void joinFrame();
+    void stampHostFrame();
     bool waitsForLayers() const;
     bool isAnyLayerSeeking(bool orPaused) const;
-    ZIRK_RESULT goOnWithLayers();
+    ZIRK_RESULT startLayers();
 
     // channelstream_ring.cpp
-    ZIRK_RESULT measure(const Stream &stream, uint64_t *place) const;
-    StreamPlace here() const;
-    StreamPlace placeAt(const Stream &stream, uint64_t inRing) const;
+    ZIRK_RESULT measureRingPlace(const Stream &stream, uint64_t *place) const;
+    StreamPlace lastPosition() const;
+    StreamPlace positionAt(const Stream &stream, uint64_t inRing) const;
     bool waitsForData(const Stream &stream) const;
-    ZIRK_RESULT followPosition(const Stream &stream);
-    ZIRK_RESULT followVoice();
+    ZIRK_RESULT updatePosition(const Stream &stream);
+    ZIRK_RESULT updateProgress();
     void restartRing(const Stream &stream, uint64_t place, uint32_t position);
-    void worsen(Supply supply);
-    void recover();
-    uint64_t readTo(const Stream &stream, uint32_t position) const;
+    void degradeRing(RingState state);
+    void markRingValid();
+    uint64_t ringEndFrame(const Stream &stream, uint32_t position) const;
     uint32_t framesAhead(const Stream &stream, uint32_t position) const;
-    bool isAhead(const Stream &stream, uint32_t position) const;
-    bool hasWhatFollows(const Stream &stream);
+    bool hasHalfRingAhead(const Stream &stream, uint32_t position) const;
+    bool isRingStillValid(const Stream &stream);
     bool refillsInBackground(const Stream &stream) const;
     ZIRK_RESULT refill(Stream &stream);
-    ZIRK_RESULT decodeAgain(Stream &stream);
+    ZIRK_RESULT refillAfterChange(Stream &stream);
     ZIRK_RESULT replaceConsumed(Stream &stream, SystemCrit &lock);
-    ZIRK_RESULT followSample(const Stream &stream, uint64_t position);
-    bool followSound(const Stream &stream);
-    void learnLoopEnd(LoopPoints guessed, LoopPoints learned);
+    ZIRK_RESULT updateLikeSample(const Stream &stream, uint64_t position);
+    bool takeSoundLoop(const Stream &stream);
+    void correctLoopEnd(LoopPoints guessed, LoopPoints learned);
     bool isOver(const Stream &stream) const;
     ZIRK_RESULT finish();
     ZIRK_RESULT giveUp(Stream &stream, ZIRK_RESULT result);
 
     // From the start of a play on, these only change under CRIT_STREAM_CHANNEL.
     Hold mHold = Hold::None;
-    Relaxed<Supply> mSupply = Supply::Flows;
-    bool mIsWhole =
-        false;          // the ring holds the whole stream and plays like a sample; may be read with the API lock alone
-    Loop mSoundLoop;    // loop of the stream's sound when last compared
-    uint32_t mPlay = 0; // counts plays, so that the stream thread notices a new one after it had no lock
-    // Place of the driven voice in the ring when last measured; mPosition is the position in the stream there.
-    uint64_t mPlace = 0;
+    Relaxed<RingState> mRingState = RingState::Valid;
+    // The ring holds the whole stream and plays like a sample; may be read with the API lock alone.
+    bool mFitsIntoRing = false;
+    Loop mSoundLoop;         // loop of the stream's sound when last compared
+    uint32_t mPlayCount = 0; // counts plays, so that the stream thread notices a new one after it had no lock
+    // Place of the ring voice in the ring when last measured; mPosition is the position in the stream there.
+    uint64_t mRingPlace = 0;
     // mPosition stays at 0 until the voice reaches this place in the ring. That happens when a song is made faster near
     // its beginning: the ring, filled at the old speed, is longer than the song up to there at the new one.
-    uint64_t mStandsUntil = 0;
-    uint64_t mLastLook = 0;   // mPlace at the last refill
-    uint64_t mSoughtFrom = 0; // mPosition before the seek in the background
+    uint64_t mZeroPositionUntil = 0;
+    uint64_t mLastRefillPlace = 0;    // mRingPlace at the last refill
+    uint64_t mPositionBeforeSeek = 0; // mPosition before the seek in the background
 
     // When the host last moved the stream, or unpaused it while other layers of its song seek: the system's update
     // count, which is 0 for a stream with a planned start or end, as it waits for no layers, and the time.
-    uint32_t mFrame = 0;
-    uint32_t mMovedMs = 0;
+    uint32_t mHostFrame = 0;
+    uint32_t mHostFrameMs = 0;
 };

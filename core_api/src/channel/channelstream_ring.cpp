@@ -1,16 +1,16 @@
 // How the ring buffer of a stream is kept filled. In normal playback the stream thread replaces, block by block, what
-// was played. mSupply says whether the ring still holds the samples that follow:
+// was played. mRingState says whether the ring still holds the samples that follow:
 //
-//     Flows       -> Late    an underrun: the file had no data in time, and silence is heard
-//     Flows, Late -> Stale   the host sets another loop, or a seek fails and leaves the codec elsewhere
-//     Late, Stale -> Flows   the ring is filled again from the present position of the voice
-//     all         -> Off     the system's update makes the voice virtual: nothing is decoded
-//     Off         -> Stale   the update wants the voice real again, which must wait until the ring is refilled
-//     Off         -> Flows   the same after a short time: the ring still holds the samples that follow
+//     Valid           -> Underrun  the file had no data in time, and silence is heard
+//     Valid, Underrun -> Stale     the host sets another loop, or a seek fails and leaves the codec elsewhere
+//     Underrun, Stale -> Valid     the ring is filled again from the present position of the voice
+//     all             -> Off       the system's update makes the voice virtual: nothing is decoded
+//     Off             -> Stale     the update wants the voice real again, which must wait until the ring is refilled
+//     Off             -> Valid     the same after a short time: the ring still holds the samples that follow
 //
-// A stale or late ring is refilled by the stream thread on its next round, or by a background thread if the stream is
-// non-blocking. The host's own thread refills it after it has changed the loop of a blocking stream, and when the mixer
-// runs on that thread.
+// After an underrun, or when it is stale, the ring is refilled by the stream thread on its next round, or by a
+// background thread if the stream is non-blocking. The host's own thread refills it after it has changed the loop of a
+// blocking stream, and when the mixer runs on that thread.
 #include "channel/channelstream.h"
 
 #include "channel/channeli.h"
@@ -21,68 +21,68 @@
 
 #include <algorithm>
 
-constexpr uint32_t kLooksInReserve = 3; // rounds of the stream thread for which the ring must last
+constexpr uint32_t kReserveRounds = 3; // rounds of the stream thread for which the ring must last
 constexpr uint32_t kShortRingMs = 150;
 
 // --- The position.
 
-// The present place of the driven voice in the ring. The caller holds CRIT_STREAM_CHANNEL.
-ZIRK_RESULT ChannelStream::measure(const Stream &stream, uint64_t *place) const
+// The present place of the ring voice in the ring. The caller holds CRIT_STREAM_CHANNEL.
+ZIRK_RESULT ChannelStream::measureRingPlace(const Stream &stream, uint64_t *place) const
 {
-    const uint64_t turns = mDriven->getTurns(); // read before the position: see DSPSource::mTurns
+    const uint64_t turns = mRingVoice->getTurns(); // read before the position: see DSPSource::mTurns
     uint64_t position = 0;
-    ZIRK_TRY(mDriven->getPosition(&position));
+    ZIRK_TRY(mRingVoice->getPosition(&position));
     *place = turns * stream.mRing->mLength + frameOf(position);
-    if (*place < mPlace) // the voice has wrapped round in the ring, after its turns were read
+    if (*place < mRingPlace) // the voice has wrapped round in the ring, after its turns were read
         *place += stream.mRing->mLength;
     return ZIRK_OK;
 }
 
 // The position when last measured. The caller holds CRIT_STREAM_CHANNEL.
-StreamPlace ChannelStream::here() const
+StreamPlace ChannelStream::lastPosition() const
 {
-    return {mPlace, frameOf(mPosition), {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}};
+    return {mRingPlace, frameOf(mPosition), {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}};
 }
 
-// The position in the stream when the driven voice is at a place in the ring. On an underrun, a stream that waits for
+// The position in the stream when the ring voice is at a place in the ring. On an underrun, a stream that waits for
 // data stands still; the position of others keeps moving.
-StreamPlace ChannelStream::placeAt(const Stream &stream, uint64_t inRing) const
+StreamPlace ChannelStream::positionAt(const Stream &stream, uint64_t inRing) const
 {
     if (waitsForData(stream))
-        inRing = std::clamp(inRing, mPlace, std::max<uint64_t>(mPlace, stream.mRing->mFilledTo));
-    StreamPlace from = here();
-    from.inRing = std::max(mPlace, mStandsUntil);
+        inRing = std::clamp(inRing, mRingPlace, std::max<uint64_t>(mRingPlace, stream.mRing->mFilledTo));
+    StreamPlace from = lastPosition();
+    from.inRing = std::max(mRingPlace, mZeroPositionUntil);
     return from.at(std::max(inRing, from.inRing), stream.mLength);
 }
 
 bool ChannelStream::waitsForData(const Stream &stream) const
 {
-    return stream.comesInItsOwnTime() && (mSupply != Supply::Off || !stream.canSeek());
+    return stream.waitsOnUnderrun() && (mRingState != RingState::Off || !stream.canSeek());
 }
 
 // Measures the position and stores it, with the remaining loops. The caller holds CRIT_STREAM_CHANNEL.
-ZIRK_RESULT ChannelStream::followPosition(const Stream &stream)
+ZIRK_RESULT ChannelStream::updatePosition(const Stream &stream)
 {
     uint64_t inRing = 0;
-    ZIRK_TRY(measure(stream, &inRing));
-    const StreamPlace now = placeAt(stream, inRing);
+    ZIRK_TRY(measureRingPlace(stream, &inRing));
+    const StreamPlace now = positionAt(stream, inRing);
     mPosition = positionOf(now.frame);
     mLoopCount = now.loop.count;
-    mPlace = inRing;
+    mRingPlace = inRing;
     return ZIRK_OK;
 }
 
 // Called before a change of the loop: updates the position with the old loop, in which the voice has played until now.
 // It may have reached its end there without the stream thread's notice.
-ZIRK_RESULT ChannelStream::followVoice()
+ZIRK_RESULT ChannelStream::updateProgress()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     Stream &stream = *this->stream();
-    if (!has(kVoicePlaying) || mHold == Hold::Seek || mIsWhole)
+    if (!has(kVoicePlaying) || mHold == Hold::Seek || mFitsIntoRing)
         return ZIRK_OK;
-    ZIRK_TRY(followPosition(stream));
+    ZIRK_TRY(updatePosition(stream));
     bool playing = false; // false if a planned end has passed while the stream thread was waiting for the file
-    ZIRK_TRY(mDriven->isPlaying(&playing));
+    ZIRK_TRY(mRingVoice->isPlaying(&playing));
     return !playing || isOver(stream) ? finish() : ZIRK_OK;
 }
 
@@ -92,78 +92,79 @@ ZIRK_RESULT ChannelStream::followVoice()
 // stream. The caller holds CRIT_STREAM_CHANNEL.
 void ChannelStream::restartRing(const Stream &stream, uint64_t place, uint32_t position)
 {
-    mPlace = place;
+    mRingPlace = place;
     mPosition = positionOf(position);
-    mStandsUntil = 0;
+    mZeroPositionUntil = 0;
     stream.mRing->mFilledTo = place + stream.mRing->mLength;
-    if (mSupply == Supply::Late)
-        mSupply = Supply::Flows;
+    if (mRingState == RingState::Underrun)
+        mRingState = RingState::Valid;
 }
 
 // Only ever changes to a worse state: a refill of a stale ring, or of one that was off, makes up for the others, too.
 // The callers hold CRIT_STREAM_CHANNEL.
-void ChannelStream::worsen(Supply supply)
+void ChannelStream::degradeRing(RingState state)
 {
-    if (supply > mSupply)
-        mSupply = supply;
+    if (state > mRingState)
+        mRingState = state;
 }
 
-void ChannelStream::recover()
+void ChannelStream::markRingValid()
 {
-    if (mSupply != Supply::Off)
-        mSupply = Supply::Flows;
+    if (mRingState != RingState::Off)
+        mRingState = RingState::Valid;
 }
 
 // The frame of the stream up to which the ring is filled, if the stream neither loops nor ends before it.
-uint64_t ChannelStream::readTo(const Stream &stream, uint32_t position) const
+uint64_t ChannelStream::ringEndFrame(const Stream &stream, uint32_t position) const
 {
     const uint64_t filledTo = stream.mRing->mFilledTo;
-    return position + filledTo - std::min(std::max(mPlace, mStandsUntil), filledTo);
+    return position + filledTo - std::min(std::max(mRingPlace, mZeroPositionUntil), filledTo);
 }
 
 // The number of frames in the ring that still follow on `position`; 0 if the stream loops or ends among them.
 uint32_t ChannelStream::framesAhead(const Stream &stream, uint32_t position) const
 {
-    const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mPlace, filledTo);
-    const uint64_t read = readTo(stream, position);
-    const Loop loop = here().loop;
-    const bool follows = stream.mPosition == read && ahead <= stream.mUnbroken && !stream.hasFlag(SOUND_ENDED) &&
-                         (!loop.goesBack() || read <= loop.points.end());
+    const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mRingPlace, filledTo);
+    const uint64_t read = ringEndFrame(stream, position);
+    const Loop loop = lastPosition().loop;
+    const bool follows = stream.mPosition == read && ahead <= stream.mContiguousSamples &&
+                         !stream.hasFlag(SOUND_ENDED) && (!loop.willLoop() || read <= loop.points.end());
     return follows ? uint32_t(ahead) : 0;
 }
 
-bool ChannelStream::isAhead(const Stream &stream, uint32_t position) const
+bool ChannelStream::hasHalfRingAhead(const Stream &stream, uint32_t position) const
 {
     return framesAhead(stream, position) >= stream.mRing->mLength / 2;
 }
 
 // Does the ring still hold enough of what follows? It does after a pause, or a short time as a virtual voice. The
 // caller holds CRIT_STREAM_CHANNEL, and no refill is in progress.
-bool ChannelStream::hasWhatFollows(const Stream &stream)
+bool ChannelStream::isRingStillValid(const Stream &stream)
 {
-    return followPosition(stream) == ZIRK_OK && stream.mLoopsLeft == mLoopCount && isAhead(stream, frameOf(mPosition));
+    return updatePosition(stream) == ZIRK_OK && stream.mLoopsLeft == mLoopCount &&
+           hasHalfRingAhead(stream, frameOf(mPosition));
 }
 
 // --- Real and virtual.
 
 bool ChannelStream::isVirtual() const
 {
-    return mDriven && mDriven->has(kVoiceVirtual);
+    return mRingVoice && mRingVoice->has(kVoiceVirtual);
 }
 
 // Nothing is decoded while the voice is virtual. Before it becomes real again, the stream thread or a background thread
 // refills the ring.
 ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
 {
-    ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(mRingVoice, ZIRK_ERR_BAD_HANDLE);
     Stream &stream = *this->stream();
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    if (!wanted && mSupply == Supply::Off)
+    if (!wanted && mRingState == RingState::Off)
     {
-        mSupply = Supply::Flows;
-        if (!mIsWhole && stream.hasFlag(SOUND_RING_MOVED) && mHold != Hold::Seek && !hasWhatFollows(stream))
+        mRingState = RingState::Valid;
+        if (!mFitsIntoRing && stream.hasFlag(SOUND_RING_MOVED) && mHold != Hold::Seek && !isRingStillValid(stream))
         {
-            mSupply = Supply::Stale;
+            mRingState = RingState::Stale;
             if (refillsInBackground(stream))
                 ZIRK_TRY(stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY));
             else if (mSystem->mMixesInUpdate) // the next block is mixed before the stream thread could refill the ring
@@ -171,17 +172,17 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
                 lock.leave();
                 ZIRK_TRY(finishRefill());
                 lock.enter();
-                if (!mDriven)
+                if (!mRingVoice)
                     return ZIRK_OK;
             }
         }
     }
-    if (!wanted && mSupply == Supply::Stale)
+    if (!wanted && mRingState == RingState::Stale)
         return ZIRK_OK;
-    ZIRK_TRY(mDriven->setVirtual(wanted));
+    ZIRK_TRY(mRingVoice->setVirtual(wanted));
     if (wanted && isVirtual())
     {
-        mSupply = Supply::Off;
+        mRingState = RingState::Off;
         stream.setFlags(SOUND_RING_MOVED);
     }
     return ZIRK_OK;
@@ -195,7 +196,7 @@ bool ChannelStream::refillsInBackground(const Stream &stream) const
     return stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !mSystem->mMixesInUpdate;
 }
 
-// Fills the ring from the present position of the driven voice, so that the stream continues where it would be without
+// Fills the ring from the present position of the ring voice, so that the stream continues where it would be without
 // the gap. Samples in the ring that still follow are kept: songs lose notes when they seek back. The caller holds
 // CRIT_STREAM_UPDATE.
 ZIRK_RESULT ChannelStream::refill(Stream &stream)
@@ -207,24 +208,24 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     uint32_t play, held;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        if (!mDriven || mSound != &stream)
+        if (!mRingVoice || mSound != &stream)
             return ZIRK_OK;
-        ZIRK_TRY(followPosition(stream));
-        asked = here().loop;
-        next = here().insideLoop();
+        ZIRK_TRY(updatePosition(stream));
+        asked = lastPosition().loop;
+        next = lastPosition().insideLoop();
         if (next.frame && next.frame >= stream.mLength)
         {
-            worsen(Supply::Stale); // nothing follows: the next round of the stream thread ends the play
+            degradeRing(RingState::Stale); // nothing follows: the next round of the stream thread ends the play
             return ZIRK_OK;
         }
         held = framesAhead(stream, frameOf(mPosition));
         if (held >= ringLength / 2)
         {
             stream.mLoopsLeft = mLoopCount;
-            recover();
+            markRingValid();
             return ZIRK_OK;
         }
-        play = mPlay;
+        play = mPlayCount;
         stream.setFlags(SOUND_RING_MOVED); // the host may stop and play the stream again during the refill
     }
     ZIRK_RESULT result = ZIRK_OK;
@@ -234,26 +235,27 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         result = stream.fill(uint32_t((next.inRing + held) % ringLength), ahead - held, next.loop, true);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    if (!mDriven || mPlay != play)
+    if (!mRingVoice || mPlayCount != play)
         return ZIRK_OK;
-    if (mSupply == Supply::Stale && !(here().loop == asked)) // the host has changed the loop again: still stale
+    // The host has changed the loop again: still stale.
+    if (mRingState == RingState::Stale && !(lastPosition().loop == asked))
     {
         stream.mRing->mFilledTo = next.inRing + held;
         return refillsInBackground(stream) ? stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY) : ZIRK_OK;
     }
     // A stream that waits for data reported a position at which it stood still, while the place of its virtual voice
     // kept moving. From here on both match again.
-    if (waitsForData(stream) && mHold != Hold::Seek && here().loop == asked)
+    if (waitsForData(stream) && mHold != Hold::Seek && lastPosition().loop == asked)
     {
-        mPlace = next.inRing;
+        mRingPlace = next.inRing;
         mPosition = positionOf(next.frame);
     }
-    learnLoopEnd(asked.points, next.loop.points);
+    correctLoopEnd(asked.points, next.loop.points);
     stream.mRing->mFilledTo = next.inRing + (result == ZIRK_OK ? ahead : held);
-    recover();
+    markRingValid();
     const File *const file = stream.mCodec->mFile;
     if (stream.isMediumGone() || (result != ZIRK_OK && file && file->isCancelled()))
-        worsen(Supply::Late);             // the next round tries again
+        degradeRing(RingState::Underrun); // the next round tries again
     else if (result == ZIRK_ERR_FILE_EOF) // the length of the stream was a guess
         return finish();
     else if (result != ZIRK_OK)
@@ -263,7 +265,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
 
 ZIRK_RESULT ChannelStream::finishRefill()
 {
-    StreamCrit update(mSystem, mUpdating.get());
+    StreamCrit update(mSystem, mUpdateCrit.get());
     Stream *const stream = playedStream();
     if (!stream)
         return ZIRK_OK;
@@ -271,30 +273,31 @@ ZIRK_RESULT ChannelStream::finishRefill()
 }
 
 // Called when the loop has changed: the ring holds what would have followed with the old loop.
-ZIRK_RESULT ChannelStream::decodeAgain(Stream &stream)
+ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
 {
-    if (mSupply == Supply::Off) // decoded when the voice is real again; with the new loop the stream may not end here
+    // Decoded again when the voice is real again. With the new loop the stream may not end here.
+    if (mRingState == RingState::Off)
     {
         stream.setFlags(SOUND_RING_MOVED);
         if (stream.canSeek() && stream.hasFlag(SOUND_ENDED))
         {
-            stream.mUnbroken = 0;
+            stream.mContiguousSamples = 0;
             stream.clearFlags(SOUND_ENDED);
         }
     }
-    if (mFinished || mSupply >= Supply::Stale || !stream.canSeek())
+    if (mFinished || mRingState >= RingState::Stale || !stream.canSeek())
         return ZIRK_OK; // a refill is due already, or is impossible
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         const bool seeks = mHold == Hold::Seek, inBackground = refillsInBackground(stream);
         if (seeks || inBackground)
-            worsen(Supply::Stale);
+            degradeRing(RingState::Stale);
         if (seeks)
             return ZIRK_OK; // the seek reads the file without a lock, and is followed by a refill
         if (inBackground)
             return stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY);
     }
-    StreamCrit update(mSystem, mUpdating.get());
+    StreamCrit update(mSystem, mUpdateCrit.get());
     return refill(stream);
 }
 
@@ -303,34 +306,34 @@ ZIRK_RESULT ChannelStream::decodeAgain(Stream &stream)
 ZIRK_RESULT ChannelStream::updateStream()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    if (!mDriven || !has(kVoicePlaying) || mHold == Hold::Seek)
+    if (!mRingVoice || !has(kVoicePlaying) || mHold == Hold::Seek)
         return ZIRK_OK;
     if (mHold == Hold::Layers)
-        return goOnWithLayers();
+        return startLayers();
     Stream &stream = *this->stream();
     ZIRK_REQUIRE(stream.openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
 
     bool playing = false;
-    ZIRK_TRY(mDriven->isPlaying(&playing));
+    ZIRK_TRY(mRingVoice->isPlaying(&playing));
     if (!playing)
         return finish();
-    if (mIsWhole)
+    if (mFitsIntoRing)
     {
         uint64_t position = 0;
-        ZIRK_TRY(mDriven->getPosition(&position));
-        return followSample(stream, position);
+        ZIRK_TRY(mRingVoice->getPosition(&position));
+        return updateLikeSample(stream, position);
     }
-    ZIRK_TRY(followPosition(stream));
-    if (followSound(stream))
+    ZIRK_TRY(updatePosition(stream));
+    if (takeSoundLoop(stream))
     {
         lock.leave();
-        return decodeAgain(stream);
+        return refillAfterChange(stream);
     }
     if (isOver(stream))
         return finish();
-    if (mSupply == Supply::Off)
+    if (mRingState == RingState::Off)
         return ZIRK_OK;
-    if (mSupply == Supply::Stale)
+    if (mRingState == RingState::Stale)
     {
         lock.leave();
         return refillsInBackground(stream) ? ZIRK_OK : refill(stream);
@@ -342,30 +345,30 @@ ZIRK_RESULT ChannelStream::updateStream()
 // play may have begun when it is taken again.
 ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
 {
-    const uint32_t play = mPlay;
+    const uint32_t play = mPlayCount;
     const uint32_t ringLength = stream.mRing->mLength;
     std::atomic<uint64_t> &filledTo = stream.mRing->mFilledTo;
-    const uint64_t pace = mPlace - std::min(mPlace, mLastLook); // frames played since the last call
-    mLastLook = mPlace;
+    const uint64_t pace = mRingPlace - std::min(mRingPlace, mLastRefillPlace); // frames played since the last call
+    mLastRefillPlace = mRingPlace;
     // The last frames played stay in the ring, for interpolation.
-    while (mPlace + ringLength >= filledTo + stream.mBlockLength + Sample::kPaddingFrames)
+    while (mRingPlace + ringLength >= filledTo + stream.mBlockLength + Sample::kPaddingFrames)
     {
         File *const file = stream.mCodec->mFile;
         const uint32_t bytes = stream.fileBytesFor(stream.mBlockLength);
         if (file && file->isStarving(bytes))
         {
-            if (filledTo > mPlace + std::max<uint64_t>(ringLength / 8, kLooksInReserve * pace))
+            if (filledTo > mRingPlace + std::max<uint64_t>(ringLength / 8, kReserveRounds * pace))
                 return ZIRK_OK; // the ring still lasts for some rounds
             lock.leave();
             const bool comes = file->waitBriefly(bytes);
             lock.enter();
-            if (!comes || !mDriven || mPlay != play)
+            if (!comes || !mRingVoice || mPlayCount != play)
                 return ZIRK_OK;
         }
         if (waitsForData(stream)) // the stream stood still during the gap, and continues with the next data
-            filledTo = std::max<uint64_t>(filledTo, mPlace);
+            filledTo = std::max<uint64_t>(filledTo, mRingPlace);
         // If the decoder is less than a ring length behind, to decode the gap is faster than a seek.
-        if (mSupply == Supply::Late || mPlace > filledTo + ringLength)
+        if (mRingState == RingState::Underrun || mRingPlace > filledTo + ringLength)
         {
             lock.leave();
             return refill(stream);
@@ -373,21 +376,21 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
         const uint32_t offset = uint32_t(filledTo % ringLength);
         const uint32_t chunk = std::min(stream.mBlockLength, ringLength - offset);
         stream.setFlags(SOUND_RING_MOVED);
-        Loop loop = here().loop;
+        Loop loop = lastPosition().loop;
         const LoopPoints asked = loop.points;
         loop.count = stream.mLoopsLeft;
         lock.leave();
         const ZIRK_RESULT result = stream.fill(offset, chunk, loop);
         lock.enter();
-        if (!mDriven || mPlay != play)
+        if (!mRingVoice || mPlayCount != play)
             return ZIRK_OK;
-        learnLoopEnd(asked, loop.points);
+        correctLoopEnd(asked, loop.points);
         const bool isGone = result != ZIRK_OK && stream.isMediumGone();
         if (result != ZIRK_OK && !isGone)
             return giveUp(stream, result);
         if (isGone && stream.canSeek())
         {
-            worsen(Supply::Late);
+            degradeRing(RingState::Underrun);
             return ZIRK_OK;
         }
         filledTo += chunk;
@@ -395,20 +398,20 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
     return ZIRK_OK;
 }
 
-// For a stream that fits into its ring: the driven voice plays it like a sample, and only needs changes of the loop.
-ZIRK_RESULT ChannelStream::followSample(const Stream &stream, uint64_t position)
+// For a stream that fits into its ring: the ring voice plays it like a sample, and only needs changes of the loop.
+ZIRK_RESULT ChannelStream::updateLikeSample(const Stream &stream, uint64_t position)
 {
     mPosition = position;
-    mLoopCount = mDriven->getLoopCount();
-    if (!followSound(stream))
+    mLoopCount = mRingVoice->getLoopCount();
+    if (!takeSoundLoop(stream))
         return ZIRK_OK;
-    ZIRK_TRY(mDriven->setMode(mMode & kLoopModes));
-    ZIRK_TRY(mDriven->setLoopPoints(mLoopPoints));
-    return mDriven->setLoopCount(mLoopCount);
+    ZIRK_TRY(mRingVoice->setMode(mMode & kLoopModes));
+    ZIRK_TRY(mRingVoice->setLoopPoints(mLoopPoints));
+    return mRingVoice->setLoopCount(mLoopCount);
 }
 
 // Takes over the loop that the host has set on the sound, not on the channel, during the play. False if unchanged.
-bool ChannelStream::followSound(const Stream &stream)
+bool ChannelStream::takeSoundLoop(const Stream &stream)
 {
     const Loop loop = stream.loop();
     if (loop == mSoundLoop)
@@ -423,7 +426,7 @@ bool ChannelStream::followSound(const Stream &stream)
 
 // Stores the loop's real end when a fill has found it: until then the length of the stream, and so the end of its loop,
 // was a guess. This is no change by the host. The caller holds CRIT_STREAM_CHANNEL.
-void ChannelStream::learnLoopEnd(LoopPoints guessed, LoopPoints learned)
+void ChannelStream::correctLoopEnd(LoopPoints guessed, LoopPoints learned)
 {
     if (mLoopPoints == guessed)
         mLoopPoints = mSoundLoop.points = learned;
@@ -435,17 +438,17 @@ bool ChannelStream::isOver(const Stream &stream) const
 {
     const bool ended = stream.hasFlag(SOUND_ENDED);
     const uint64_t filledTo = stream.mRing->mFilledTo;
-    if (ended && here().loop.goesBack()) // ended by the host's callback, perhaps a loop ahead of what is heard
-        return mPlace >= filledTo - (filledTo - stream.mRing->mRingEnd) % stream.mRing->mLength;
+    if (ended && lastPosition().loop.willLoop()) // ended by the host's callback, perhaps a loop ahead of what is heard
+        return mRingPlace >= filledTo - (filledTo - stream.mRing->mRingEnd) % stream.mRing->mLength;
     const uint32_t end = ended ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
-    const bool ranDry = mPlace >= filledTo && !stream.mIsLengthGuessed;
-    return frameOf(mPosition) >= end && (ended || mSupply >= Supply::Stale || ranDry);
+    const bool ranDry = mRingPlace >= filledTo && !stream.mIsLengthGuessed;
+    return frameOf(mPosition) >= end && (ended || mRingState >= RingState::Stale || ranDry);
 }
 
 ZIRK_RESULT ChannelStream::finish()
 {
     mFinished = true;
-    return mDriven->setUnitsActive(false);
+    return mRingVoice->setUnitsActive(false);
 }
 
 // Ends a stream that has failed. Without refills, its ring would repeat for ever. The caller holds CRIT_STREAM_CHANNEL.
@@ -461,10 +464,11 @@ bool ChannelStream::hasShortRing() const
 {
     const SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL); // another thread may be stopping the stream
     const Stream *const stream = this->stream();
-    return stream && !mIsWhole && stream->mRing->mLength < uint32_t(stream->mDefaultFrequency) * kShortRingMs / 1000;
+    return stream && !mFitsIntoRing &&
+           stream->mRing->mLength < uint32_t(stream->mDefaultFrequency) * kShortRingMs / 1000;
 }
 
-bool ChannelStream::isHeldUpBySeek() const
+bool ChannelStream::isWaitingForSeek() const
 {
     const Stream *const stream = this->stream();
     if (!stream || has(kVoicePaused) || stream->openState() != ZIRK_OPENSTATE_SETPOSITION)

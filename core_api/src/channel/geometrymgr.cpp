@@ -146,8 +146,8 @@ void GeometryMgr::cancelOcclusion(OcclusionRequest &request)
     CritScope lock(mRequestCrit);
     mRequests.unlink(&request);
     request.mAnswered = false;
-    if (mAnswering == &request)
-        mAnswering = nullptr;
+    if (mCurrentRequest == &request)
+        mCurrentRequest = nullptr;
 }
 
 // Answers one request, or sleeps for a moment when there is none.
@@ -161,10 +161,10 @@ ZIRK_RESULT GeometryMgr::threadFunction()
             lock.leave();
             return ZIRK_OS_Time_Sleep(kIdleMs);
         }
-        mAnswering = *mRequests.begin();
-        mRequests.unlink(mAnswering);
-        listener = mAnswering->mListener;
-        position = mAnswering->mPosition;
+        mCurrentRequest = *mRequests.begin();
+        mRequests.unlink(mCurrentRequest);
+        listener = mCurrentRequest->mListener;
+        position = mCurrentRequest->mPosition;
     }
 
     mSystem->mGeometryMeter.stampIn();
@@ -172,11 +172,11 @@ ZIRK_RESULT GeometryMgr::threadFunction()
     ZIRK_TRY(lineTestAll(listener, position, &result.direct, &result.reverb));
     {
         CritScope lock(mRequestCrit);
-        if (mAnswering) // else it was cancelled meanwhile
+        if (mCurrentRequest) // else it was cancelled meanwhile
         {
-            mAnswering->mResult = result;
-            mAnswering->mAnswered = true;
-            mAnswering = nullptr;
+            mCurrentRequest->mResult = result;
+            mCurrentRequest->mAnswered = true;
+            mCurrentRequest = nullptr;
         }
     }
     return mSystem->mGeometryMeter.stampOut(kMeterSmoothing);

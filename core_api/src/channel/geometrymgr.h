@@ -50,5 +50,5 @@ private:
 
     OwnedCrit mRequestCrit;
     IntrusiveList<OcclusionRequest> mRequests;
-    OcclusionRequest *mAnswering = nullptr; // the one that the thread works on
+    OcclusionRequest *mCurrentRequest = nullptr; // the one that the thread works on
 };

@@ -7,9 +7,9 @@
 StreamPlace StreamPlace::insideLoop() const
 {
     StreamPlace inside = *this;
-    if (!loop.goesBackAt(frame))
+    if (!loop.wrapsAt(frame))
         return inside;
-    inside.frame = uint32_t(loop.points.enter(frame));
+    inside.frame = uint32_t(loop.points.wrap(frame));
     inside.loop.count -= loop.count > 0;
     return inside;
 }
@@ -20,7 +20,7 @@ StreamPlace StreamPlace::at(uint64_t place, uint32_t length) const
         return *this;
     StreamPlace there = insideLoop();
     uint64_t position = there.frame + (place - inRing);
-    if (there.loop.goesBackAt(position))
+    if (there.loop.wrapsAt(position))
     {
         uint64_t rounds = (position - loop.points.start) / loop.points.length;
         if (there.loop.count > 0)

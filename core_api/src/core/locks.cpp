@@ -156,7 +156,7 @@ ZIRK_RESULT SystemCore::enterMainUpdateLock()
     ZIRK_TRY(enterCrit(CRIT_API));
     if (isInFile)
         ZIRK_OS_CriticalSection_Leave(mCrit[CRIT_API]); // entered twice: by enterHostLock() and enterCrit()
-    if (!mCloses)
+    if (!mIsClosing)
         return ZIRK_OK;
     leaveCrit(CRIT_API);
     return ZIRK_ERR_NOT_INITIALISED;
@@ -209,7 +209,7 @@ ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
         }
         if (mStopsOutput)
             return refuseLock();
-        ZIRK_REQUIRE(!mCloses, ZIRK_ERR_NOT_INITIALISED);
+        ZIRK_REQUIRE(!mIsClosing, ZIRK_ERR_NOT_INITIALISED);
     }
 }
 
@@ -234,7 +234,7 @@ ZIRK_RESULT SystemCore::enterUserCallback(bool refuseBlocking)
         ZIRK_TRY(enterMainUpdateLock());
     callback = refuseBlocking ? MUST_NOT_WAIT : MAY_WAIT;
     const ZIRK_RESULT result =
-        tellOfUserCallback(INTERNAL_ENTERUSERCALLBACK, reinterpret_cast<void *>(uintptr_t(refuseBlocking)));
+        reportUserCallback(INTERNAL_ENTERUSERCALLBACK, reinterpret_cast<void *>(uintptr_t(refuseBlocking)));
     if (result != ZIRK_OK)
         endUserCallback();
     return result;
@@ -243,7 +243,7 @@ ZIRK_RESULT SystemCore::enterUserCallback(bool refuseBlocking)
 ZIRK_RESULT SystemCore::leaveUserCallback()
 {
     ZIRK_ASSERT_TEXT(isInUserCallback(), "mUserCallbackThreadId != 0", ZIRK_ERR_INTERNAL_FAULT);
-    const ZIRK_RESULT result = tellOfUserCallback(INTERNAL_LEAVEUSERCALLBACK, nullptr);
+    const ZIRK_RESULT result = reportUserCallback(INTERNAL_LEAVEUSERCALLBACK, nullptr);
     ZIRK_TRY(endUserCallback());
     return result;
 }
@@ -254,7 +254,7 @@ ZIRK_RESULT SystemCore::endUserCallback()
     return ended == MAY_WAIT ? leaveMainUpdateLock() : ZIRK_OK;
 }
 
-ZIRK_RESULT SystemCore::tellOfUserCallback(uint32_t type, void *refuseBlocking)
+ZIRK_RESULT SystemCore::reportUserCallback(uint32_t type, void *refuseBlocking)
 {
     uint64_t thread = 0;
     ZIRK_TRY(ZIRK_OS_Thread_GetCurrentID(&thread));
@@ -283,9 +283,10 @@ static constinit thread_local uint8_t gOpening[ZIRK_SYSTEMI_MAX] = {}; // nested
 
 OpeningScope::OpeningScope(SystemCore *system) : mSystem(system)
 {
-    ++mSystem->mOpening; // before mCloses is read. close() sets mCloses first, then reads mOpening: one sees the other
+    // Counted before mIsClosing is read. close() sets mIsClosing first, then reads mOpening: one sees the other.
+    ++mSystem->mOpening;
     const bool isInner = gOpening[mSystem->mSystemIndex]++;
-    mRefused = !isInner && mSystem->mCloses;
+    mRefused = !isInner && mSystem->mIsClosing;
 }
 
 OpeningScope::~OpeningScope()
@@ -316,16 +317,16 @@ bool FileCallbackScope::isInside(const SystemCore *system)
     return gFileCallbacks[system->mSystemIndex];
 }
 
-static constinit thread_local const SystemCore *gMixesFor = nullptr;
+static constinit thread_local const SystemCore *gMixingSystem = nullptr;
 
 const SystemCore *SystemCore::markMixing(const SystemCore *system)
 {
-    return std::exchange(gMixesFor, system);
+    return std::exchange(gMixingSystem, system);
 }
 
 bool SystemCore::isMixing() const
 {
-    return gMixesFor == this;
+    return gMixingSystem == this;
 }
 
 bool SystemCore::isRebuilding() const

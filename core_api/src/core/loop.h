@@ -12,7 +12,7 @@ struct LoopPoints
     uint64_t end() const { return uint64_t(start) + length; }
     uint32_t last() const { return length ? start + length - 1 : start; }
     // Moves a frame behind the loop's end into the loop, where a sound that has looped would be.
-    uint64_t enter(uint64_t frame) const { return length && frame >= end() ? start + (frame - start) % length : frame; }
+    uint64_t wrap(uint64_t frame) const { return length && frame >= end() ? start + (frame - start) % length : frame; }
     bool operator==(const LoopPoints &) const = default;
 };
 
@@ -34,7 +34,7 @@ struct Loop
     LoopPoints points;
     int count = 0; // how often the sound goes back to the start; -1: for ever
 
-    bool goesBack() const { return isOn && count != 0 && points.length; }
-    bool goesBackAt(uint64_t frame) const { return goesBack() && frame >= points.end(); }
+    bool willLoop() const { return isOn && count != 0 && points.length; }
+    bool wrapsAt(uint64_t frame) const { return willLoop() && frame >= points.end(); }
     bool operator==(const Loop &) const = default;
 };

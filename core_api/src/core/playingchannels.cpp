@@ -26,7 +26,7 @@ void PlayingChannels::add(int channel)
                           .mInaudible = false,
                           .mSilent = true,
                           .mHasVoice = false,
-                          .mSettled = false};
+                          .mKeepsVoice = false};
     ++mNumSilent;
     mOrder[mCount++] = uint16_t(channel);
     mSorted = false;

@@ -45,7 +45,7 @@ public:
     template <class Visit> void visitRivals(int channel, Visit visit) const
     {
         const Channel &own = mChannels[channel];
-        const auto goesOn = [&](int place)
+        const auto visitPlace = [&](int place)
         {
             if (place < 0 || place >= mCount || mOrder[place] == kNone)
                 return true;
@@ -53,7 +53,7 @@ public:
             return its.mKey > own.mKey || its.mSilent || visit(int(its.mPool));
         };
         for (int away = 1; away < mCount; ++away)
-            if (!goesOn(own.mPlace - away) || !goesOn(own.mPlace + away))
+            if (!visitPlace(own.mPlace - away) || !visitPlace(own.mPlace + away))
                 return;
     }
     void setPool(int channel, int pool) { mChannels[channel].mPool = uint8_t(pool); }
@@ -75,12 +75,12 @@ public:
     bool isInaudible(int channel) const { return mChannels[channel].mInaudible; }
 
     // Whether the channel had a real voice when an update last visited it.
-    void setVoice(int channel, bool hasVoice) { mChannels[channel].mHasVoice = hasVoice; }
+    void setHasVoice(int channel, bool hasVoice) { mChannels[channel].mHasVoice = hasVoice; }
     bool hasVoice(int channel) const { return mChannels[channel].mHasVoice; }
 
     // The channel plays an uncompressed sample, and keeps its real voice as long as there are enough for all.
-    void setSettled(int channel, bool settled) { mChannels[channel].mSettled = settled; }
-    bool isSettled(int channel) const { return mChannels[channel].mSettled && !mChannels[channel].mInaudible; }
+    void setKeepsVoice(int channel, bool keeps) { mChannels[channel].mKeepsVoice = keeps; }
+    bool keepsVoice(int channel) const { return mChannels[channel].mKeepsVoice && !mChannels[channel].mInaudible; }
 
     // Channels may be removed during a walk. If others may start during it, walk over a copy.
     class Iterator
@@ -117,7 +117,7 @@ private:
         bool mInaudible : 1;
         bool mSilent : 1;
         bool mHasVoice : 1;
-        bool mSettled : 1;
+        bool mKeepsVoice : 1;
     };
 
     void closeGaps();

@@ -33,7 +33,7 @@ class FFT;
 class File;
 class GeometryI;
 class GeometryMgr;
-class LateEnds;
+class DeferredEndCallbacks;
 class Object3DVoice;
 class Output;
 class OutputRingBuffer;
@@ -216,7 +216,7 @@ public:
     // are refused the API lock. 0 when there is none.
     std::atomic<uint64_t> mRebuildThread = 0;
     std::atomic<bool> mStopsOutput = false; // a call is stopping the output, and waits for the threads that mix
-    std::atomic<bool> mCloses = false;      // the system is closing and refuses calls; set under the API lock
+    std::atomic<bool> mIsClosing = false;   // the system is closing and refuses calls; set under the API lock
     std::atomic<int> mOpening = 0;          // threads inside an OpeningScope
     // The time in ms at which a file callback began to wait in enterHostLock(); 0 when none waits. A thread that holds
     // the API lock while it waits for the disk then releases the lock for kLetInMs.
@@ -238,12 +238,13 @@ public:
     // The output, and what lies between it and the mixer.
     Output *mOutput = nullptr;
     OutputRingBuffer *mOutputRingBuffer = nullptr;
-    Relaxed<bool> mMixesInUpdate;    // update() mixes, with no device to set the pace: it may wait for other threads
-    std::atomic<int> mTimeStops = 0; // calls that wait for the event runtime: update() mixes nothing until they return
+    Relaxed<bool> mMixesInUpdate; // update() mixes, with no device to set the pace: it may wait for other threads
+    // Calls that wait for the event runtime: update() mixes nothing until they return.
+    std::atomic<int> mWaitingCalls = 0;
     DSPResampler *mOutputResampler = nullptr;
     DownMix *mDownMix = nullptr;
     IntrusiveList<OutputPort> mPortList; // CRIT_PORTS
-    Relaxed<bool> mOpensPort;            // a port is being opened: the device may know it before mPortList does
+    Relaxed<bool> mIsOpeningPort;        // a port is being opened: the device may know it before mPortList does
     OwnedArray<char> mMixFileName;       // for outputs that write files, as the host gave it; null for the default
     int mMixFiles = 0;                   // how many files were begun; none of them may be overwritten
     PluginFactory *mPluginFactory = nullptr;
@@ -272,8 +273,8 @@ public:
     int mNumChannels = 0;
     int mSoftwareChannels = 64; // real voices
     PlayingChannels mPlaying;
-    ChannelI *mEndingChannel = nullptr; // has ended, and its end callback is being called
-    LateEnds *mLateEnds = nullptr;      // as long as there are channels
+    ChannelI *mEndingChannel = nullptr;                    // has ended, and its end callback is being called
+    DeferredEndCallbacks *mDeferredEndCallbacks = nullptr; // as long as there are channels
     IntrusiveList<ChannelI> mFreeList;
     std::atomic<int> mNumChannelsPlaying = 0;
     std::atomic<uint32_t> mUpdateCount = 0; // passes of the update
@@ -339,7 +340,7 @@ private:
     void freeLocks();
     ZIRK_RESULT postDSPQueueCmd(DSPCommand id, const void *payload, uint32_t size);
     ZIRK_RESULT endUserCallback();
-    ZIRK_RESULT tellOfUserCallback(uint32_t type, void *refuseBlocking);
+    ZIRK_RESULT reportUserCallback(uint32_t type, void *refuseBlocking);
     bool isRebuilding() const; // the calling thread
     ZIRK_RESULT refuseLock() const;
     ZIRK_RESULT enterMainUpdateLockWhileMixing();
@@ -381,8 +382,8 @@ private:
 class ClosingScope
 {
 public:
-    explicit ClosingScope(SystemCore *system) : mRebuild(system), mSystem(system) { mSystem->mCloses = true; }
-    ~ClosingScope() { mSystem->mCloses = false; }
+    explicit ClosingScope(SystemCore *system) : mRebuild(system), mSystem(system) { mSystem->mIsClosing = true; }
+    ~ClosingScope() { mSystem->mIsClosing = false; }
 
 private:
     const RebuildScope mRebuild;

@@ -15,9 +15,9 @@ bool Carrier::begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t
 {
     if (to && unit.mUnit->mIsBypassed) // while the unit fades into its bypass it still runs, and the send fades with it
         level = 0;
-    const bool hasMissed = to && !hasBrought(to->turn(mLevel->mSystem->mMixerClock));
+    const bool hasMissed = to && !hasWritten(to->turn(mLevel->mSystem->mMixerClock));
     if (hasMissed || !unit.mBlockLength) // ... or the unit's end time has passed
-        breakOff(to);
+        fadeOut(to);
     else if (!frames) // the sound has ended by itself: no fade-out
         mLastFrame.mTick = 0;
     if (frames > 0) // at level 0, too: the level ramps up from there if it rises during the sound
@@ -37,7 +37,7 @@ bool Carrier::begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t
 ZIRK_RESULT Carrier::mix(CarryBuffer &to, const DSPClock &unit, const float *in, int channels, uint32_t frames)
 {
     bool overwrite = false;
-    float *const samples = to.gather(mLevel->mSystem->mMixerClock, frames, &overwrite);
+    float *const samples = to.beginWrite(mLevel->mSystem->mMixerClock, frames, &overwrite);
     if (!samples)
         return ZIRK_OK;
     uint32_t end = std::clamp(unit.mBlockOffset + unit.mBlockLength, 1u, frames);
@@ -50,8 +50,8 @@ ZIRK_RESULT Carrier::mix(CarryBuffer &to, const DSPClock &unit, const float *in,
     ZIRK_TRY(mLevel->mix(samples, in, to.channels(), channels, frames, overwrite));
     mLastFrame.addSamples(samples, to.channels(), end);
     mLastFrame.mTick = to.turn();
-    if (!to.mSounding.isLinked(this))
-        to.mSounding.pushBack(this);
+    if (!to.mRecentWriters.isLinked(this))
+        to.mRecentWriters.pushBack(this);
     if (end < frames)
         endWithin(&samples[uint64_t(end) * to.channels()], frames - end);
     return ZIRK_OK;
@@ -72,21 +72,21 @@ void Carrier::endWithin(float *samples, uint32_t frames)
 
 void Carrier::leave(CarryBuffer *from)
 {
-    breakOff(from);
+    fadeOut(from);
     forget();
 }
 
 void Carrier::clear(CarryBuffer *to)
 {
-    if (to && hasBrought(to->turn())) // otherwise the unit may only begin in this block
+    if (to && hasWritten(to->turn())) // otherwise the unit may only begin in this block
         to->turn(uint32_t(mLevel->mSystem->mMixerClock + 1), false);
     leave(to);
 }
 
-void Carrier::breakOff(CarryBuffer *to)
+void Carrier::fadeOut(CarryBuffer *to)
 {
     const uint32_t last = std::exchange(mLastFrame.mTick, 0);
-    float *const samples = to && last ? to->late(last + 1) : nullptr;
+    float *const samples = to && last ? to->samplesOfTurn(last + 1) : nullptr;
     if (!samples)
         return;
     SystemCore *const system = mLevel->mSystem;

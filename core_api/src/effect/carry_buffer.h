@@ -28,9 +28,9 @@ public:
     void leave(CarryBuffer *from); // the sound fades out, within a block whose turn() has begun
     void clear(CarryBuffer *to);   // the same between two blocks
     // Has the unit written in this turn of the buffer, or in the one before it?
-    bool hasBrought(uint32_t turn) const { return mLastFrame.mTick + 1 >= turn; }
-    void breakOff(CarryBuffer *to); // fades out from the last frame, if the turn after it has not been read yet
-    void forget();                  // forgets the last frame: the next sound ramps up from 0
+    bool hasWritten(uint32_t turn) const { return mLastFrame.mTick + 1 >= turn; }
+    void fadeOut(CarryBuffer *to); // fades out from the last frame, if the turn after it has not been read yet
+    void forget();                 // forgets the last frame: the next sound ramps up from 0
 
     DSPConnectionI &level() { return *mLevel; } // moves to a new level in a ramp
 
@@ -58,7 +58,7 @@ public:
     void clear()
     {
         mRead.hasData = mWrite.hasData = false;
-        while (Carrier *carrier = mSounding.first())
+        while (Carrier *carrier = mRecentWriters.first())
             carrier->forget();
     }
     int channels() const { return mChannels; }
@@ -70,7 +70,7 @@ public:
         if (block != mBlock && std::exchange(mHasRun, false))
         {
             ++mTurn;
-            mGoesOn = mRead.hasData;
+            mLastTurnHadSound = mRead.hasData;
             std::swap(mRead, mWrite);
             mWrite.hasData = false;
         }
@@ -80,12 +80,12 @@ public:
     }
     uint32_t turn() const { return mTurn; }
     // Takes over the writers and the turn of the buffer that this one replaces.
-    void follow(CarryBuffer &before)
+    void continueFrom(CarryBuffer &before)
     {
-        while (Carrier *carrier = before.mSounding.first())
+        while (Carrier *carrier = before.mRecentWriters.first())
         {
             IntrusiveList<Carrier>::unlink(carrier);
-            mSounding.pushBack(carrier);
+            mRecentWriters.pushBack(carrier);
         }
         mTurn = before.mTurn;
         mBlock = before.mBlock;
@@ -96,18 +96,18 @@ public:
     const float *read(uint32_t block)
     {
         const uint32_t now = turn(block);
-        for (auto carrier = mSounding.begin(); carrier.isValid();)
-            if (carrier->hasBrought(now))
+        for (auto carrier = mRecentWriters.begin(); carrier.isValid();)
+            if (carrier->hasWritten(now))
                 carrier.advance();
             else
-                carrier.removeAndAdvance()->breakOff(this);
+                carrier.removeAndAdvance()->fadeOut(this);
         return mRead.hasData ? mRead.samples : nullptr;
     }
     // Was there sound in the turn before, too, so that this one is not its beginning?
-    bool goesOn() const { return mGoesOn && mRead.hasData; }
+    bool continuesSound() const { return mLastTurnHadSound && mRead.hasData; }
     // The samples that were written in a turn, this one or the one before it, for a late fade-out to be added; null
     // when they have been read.
-    float *late(uint32_t gathered)
+    float *samplesOfTurn(uint32_t gathered)
     {
         Half *const half = gathered == mTurn ? &mWrite : gathered + 1 == mTurn ? &mRead : nullptr;
         if (half && !std::exchange(half->hasData, true))
@@ -116,7 +116,7 @@ public:
     }
     // Where to write the samples of this block; null if they don't fit. `overwrite` is set for the first writer of the
     // block: the buffer still holds old samples.
-    float *gather(uint32_t block, uint32_t frames, bool *overwrite)
+    float *beginWrite(uint32_t block, uint32_t frames, bool *overwrite)
     {
         if (frames > mFrames || mChannels == 0)
             return nullptr;
@@ -133,7 +133,7 @@ private:
         float *samples = nullptr;
         bool hasData = false;
     };
-    IntrusiveList<Carrier> mSounding; // writers that have written in this turn or the last
+    IntrusiveList<Carrier> mRecentWriters; // writers that have written in this turn or the last
     OwnedArray<float> mMemory;
     Half mRead;
     Half mWrite;
@@ -141,6 +141,6 @@ private:
     int mChannels = 0;
     uint32_t mTurn = 2; // starts at 2, so that turn 0 is long ago
     uint32_t mBlock = 0;
-    bool mHasRun = false; // one of the sides has run in this turn
-    bool mGoesOn = false; // there was something to read in the last turn
+    bool mHasRun = false;           // one of the sides has run in this turn
+    bool mLastTurnHadSound = false; // there was something to read in the last turn
 };

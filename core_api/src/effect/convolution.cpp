@@ -95,9 +95,9 @@ ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputs, float *
         ZIRK_TRY(mWorker->wakeupThread());
     }
     // Input and output run in step: mFilled is the position in both blocks.
-    for (int channel = 0; mIsHeard && channel < mChannels; ++channel)
+    for (int channel = 0; mIsPlaying && channel < mChannels; ++channel)
     {
-        const float *const heard = output(mHeard, channel) + mFilled;
+        const float *const heard = output(mPlayingJob, channel) + mFilled;
         for (int i = 0; i < frames; ++i)
             out[channel][i] += heard[i];
     }
@@ -120,13 +120,13 @@ void ConvolutionPart::collect(const float *const *in, int inputs, int frames)
 ZIRK_RESULT ConvolutionPart::handOver()
 {
     const uint32_t job = mQueued.load(std::memory_order_relaxed);
-    mJob[job % kJobs].afresh = std::exchange(mAfresh, false);
+    mJob[job % kJobs].isFirst = std::exchange(mIsFirstBlock, false);
     if (!mWorker)
     {
         ZIRK_TRY(convolve(job));
         mQueued.store(job + 1, std::memory_order_relaxed);
-        mHeard = job;
-        mIsHeard = true;
+        mPlayingJob = job;
+        mIsPlaying = true;
         return ZIRK_OK;
     }
 
@@ -138,11 +138,11 @@ ZIRK_RESULT ConvolutionPart::handOver()
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ConvolutionPart", __func__,
                  "Buffer underrun.  Block Size = %5d, QueueCount = %d\n", mLength, waiting);
 
-    mIsHeard = mHasLast && int(done - mLast) > 0;
-    mHeard = mLast;
-    mHasLast = mMustWake = waiting < kJobs - 1; // otherwise the queue is full, and this block is dropped
-    mLast = job;
-    if (mHasLast)
+    mIsPlaying = mWasLastQueued && int(done - mLastJob) > 0;
+    mPlayingJob = mLastJob;
+    mWasLastQueued = mMustWake = waiting < kJobs - 1; // otherwise the queue is full, and this block is dropped
+    mLastJob = job;
+    if (mWasLastQueued)
         mQueued.store(job + 1, std::memory_order_release);
     return ZIRK_OK;
 }
@@ -153,8 +153,8 @@ void ConvolutionPart::clear()
     const uint32_t job = mQueued.load(std::memory_order_relaxed);
     for (int i = 0; i < mChannels; ++i)
         std::fill_n(input(job, i), mFilled, 0.0f);
-    mHasLast = mIsHeard = false;
-    mAfresh = true;
+    mWasLastQueued = mIsPlaying = false;
+    mIsFirstBlock = true;
 }
 
 ZIRK_RESULT ConvolutionPart::work()
@@ -173,12 +173,12 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
 {
     const Job &block = mJob[job % kJobs];
     const size_t spectrum = size_t(mBins) * 2;
-    if (block.afresh)
+    if (block.isFirst)
     {
-        mKnown = 0;
+        mFilledBlocks = 0;
         std::fill_n(mTail.get(), size_t(mLength) * mChannels, 0.0f);
     }
-    mKnown = std::min(mKnown + 1, mBlocks);
+    mFilledBlocks = std::min(mFilledBlocks + 1, mBlocks);
     mNewest = (mNewest + mBlocks - 1) % mBlocks;
     mIsShared[mNewest] = block.inputs == 1;
     for (int i = 0; i < block.inputs; ++i)
@@ -216,7 +216,7 @@ void ConvolutionPart::multiply()
             float *const sum = mSum.get() + channel * spectrum;
             // The bins at 0 Hz and at half the sample rate are real, and packed into one value.
             float lowest = 0, highest = 0;
-            for (int k = 0; k < mKnown; ++k)
+            for (int k = 0; k < mFilledBlocks; ++k)
             {
                 const int past = (mNewest + k) % mBlocks;
                 const float *const heard =

@@ -47,7 +47,7 @@ private:
     struct Job
     {
         int inputs = 0;
-        bool afresh = false; // the first block after clear(): no earlier input counts
+        bool isFirst = false; // the first block after clear(): no earlier input counts
     };
     static constexpr int kJobs = 4;
 
@@ -67,12 +67,12 @@ private:
     FFT *mFFT = nullptr; // belongs to the system; transforms two blocks at a time, one of them zeros
 
     // Used by the mixer.
-    int mFilled = 0;       // samples of the block that is being collected
-    bool mHasLast = false; // mLast was queued, not dropped
-    uint32_t mLast = 0;    // the last whole block: its output plays during the next
-    bool mIsHeard = false; // mHeard is finished, and plays in the current block
-    uint32_t mHeard = 0;   // the job whose output plays in the current block
-    bool mAfresh = true;
+    int mFilled = 0;             // samples of the block that is being collected
+    bool mWasLastQueued = false; // mLastJob was queued, not dropped
+    uint32_t mLastJob = 0;       // the last whole block: its output plays during the next
+    bool mIsPlaying = false;     // mPlayingJob is finished, and plays in the current block
+    uint32_t mPlayingJob = 0;    // the job whose output plays in the current block
+    bool mIsFirstBlock = true;
     bool mMustWake = false; // the worker has a new job, but has not been woken yet
 
     // Numbers of jobs queued and finished so far. Who reads a number may read the data of all jobs up to there.
@@ -86,7 +86,7 @@ private:
 
     // Used by the worker. A spectrum has the real parts of a block's bins, then the imaginary ones.
     int mNewest = 0;             // index of the newest block in the history; older ones follow
-    int mKnown = 0;              // blocks of the history that are filled
+    int mFilledBlocks = 0;       // blocks of the history that are filled
     OwnedArray<bool> mIsShared;  // for each block of the history: one input for all channels
     OwnedArray<float> mHistory;  // spectra of the last input blocks: by block, then channel
     OwnedArray<float> mResponse; // spectra of the impulse response: by channel, then block

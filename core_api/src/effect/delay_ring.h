@@ -47,7 +47,7 @@ template <class Sample> class DelayRing
 public:
     ~DelayRing()
     {
-        forgetOlder();
+        releaseOlder();
         const Owned<Room> last(mRoom);
     }
 
@@ -85,10 +85,10 @@ public:
             mWidest = channels;
             moveTo(wide);
         }
-        if (mKnown == mMask)
-            forgetOlder();
+        if (mWrittenFrames == mMask)
+            releaseOlder();
         const int before = std::exchange(mChannels, channels);
-        *fresh = before != channels && !mKnown;
+        *fresh = before != channels && !mWrittenFrames;
         if (*fresh)
             clear();
         else if (before != channels)
@@ -97,20 +97,20 @@ public:
     }
     void clear()
     {
-        mKnown = 0;
-        forgetOlder();
+        mWrittenFrames = 0;
+        releaseOlder();
     }
 
     // The frame to write now, and the one written `frames` frames before it.
     Sample *now() { return frame(mSamples, mMask, 0); }
     const Sample *ago(uint32_t frames) const
     {
-        return frames <= mKnown ? frame(mSamples, mMask, frames) : older(frames);
+        return frames <= mWrittenFrames ? frame(mSamples, mMask, frames) : older(frames);
     }
     void advance()
     {
         mNow++;
-        mKnown += mKnown < mMask;
+        mWrittenFrames += mWrittenFrames < mMask;
     }
 
 private:
@@ -118,9 +118,9 @@ private:
     {
         Room *mNext = nullptr; // the buffer before this one, while the ring still reads there
         OwnedArray<Sample> samples;
-        uint32_t length = 0; // frames, a power of two
-        int width = 0;       // channels at most
-        uint32_t known = 0;  // frames that had been written here when the ring moved on
+        uint32_t length = 0;        // frames, a power of two
+        int width = 0;              // channels at most
+        uint32_t writtenFrames = 0; // frames that had been written here when the ring moved on
     };
 
     static Owned<Room> makeRoom(uint32_t length, int width)
@@ -141,7 +141,7 @@ private:
 
     void convert(int before)
     {
-        forgetOlder();
+        releaseOlder();
         convertFrames(mSamples, mMask + 1, before, mChannels);
     }
 
@@ -150,15 +150,15 @@ private:
     {
         if (mRoom && room->length < mRoom->length)
             return mRooms.giveBack(room);
-        if (mRoom && mKnown == mMask)
+        if (mRoom && mWrittenFrames == mMask)
             fadeEnd();
         if (mRoom)
-            mRoom->known = mKnown;
+            mRoom->writtenFrames = mWrittenFrames;
         room->mNext = mRoom;
         mRoom = room;
         mSamples = room->samples.get();
         mMask = room->length - 1;
-        mKnown = 0;
+        mWrittenFrames = 0;
     }
     // Fades in the oldest frames of a full ring: those before them are lost, and a longer delay will play across that
     // gap.
@@ -172,16 +172,16 @@ private:
     const Sample *older(uint32_t frames) const
     {
         static constexpr Sample kSilence[ZIRK_MAX_CHANNEL_WIDTH] = {};
-        uint32_t known = mKnown;
+        uint32_t writtenFrames = mWrittenFrames;
         for (const Room *room = mRoom->mNext; room; room = room->mNext)
         {
-            known += room->known;
-            if (frames <= known)
+            writtenFrames += room->writtenFrames;
+            if (frames <= writtenFrames)
                 return frame(room->samples.get(), room->length - 1, frames);
         }
         return kSilence;
     }
-    void forgetOlder()
+    void releaseOlder()
     {
         while (Room *room = mRoom ? mRoom->mNext : nullptr)
         {
@@ -201,7 +201,7 @@ private:
     uint32_t mMask = 0;
     int mChannels = 0;
     uint32_t mNow = 0;
-    uint32_t mKnown = 0; // frames before the current one that were written to mRoom
+    uint32_t mWrittenFrames = 0; // frames before the current one that were written to mRoom
 };
 
 // Tells how long a delay unit must run after its input has ended: until the echoes have fallen to -100 dB. They repeat

@@ -39,10 +39,10 @@ public:
     void begin()
     {
         const float release = envelopeRate(value<float>(ZIRK_DSP_COMPRESSOR_RELEASE), mSystem->mDSPSampleRate),
-                    frames = restedFrames();
+                    frames = idleFrames();
         const float decay = std::pow(1 - release, frames);
         for (Envelope<float> &envelope : mEnergy)
-            envelope.rest(release, frames, decay);
+            envelope.skipSilence(release, frames, decay);
         mGain.restart();
     }
     void clear() { std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<float>{}); }

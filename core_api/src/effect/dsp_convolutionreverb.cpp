@@ -143,7 +143,7 @@ public:
     {
         if (std::exchange(mIsStale, false))
             emptyRoom();
-        mFeed.restart();
+        mInputGain.restart();
         followLevels();
         mWet->snapToTarget();
         mDry->snapToTarget();
@@ -248,10 +248,10 @@ private:
         if (std::exchange(mIsStale, false))
         {
             emptyRoom();
-            mFeed.restart();
-            mFeed.moveTo(0);
+            mInputGain.restart();
+            mInputGain.moveTo(0);
         }
-        mFeed.moveTo(1);
+        mInputGain.moveTo(1);
         Convolution &room = *mConvolution;
         const size_t block = mSystem->mDSPBlockSize;
         const int inputs = value<bool>(ZIRK_DSP_CONVOLUTIONREVERB_LINKED) ? 1 : room.channels;
@@ -259,9 +259,9 @@ private:
         {
             ZIRK_TRY(mDry->mix(out, in, outChannels, inChannels, frames, true));
             ZIRK_TRY(DSPI::deinterleave(in, room.in, inChannels, inputs, frames));
-            for (uint32_t frame = 0; frame < frames && mFeed.isMoving(); ++frame)
+            for (uint32_t frame = 0; frame < frames && mInputGain.isMoving(); ++frame)
             {
-                const float level = mFeed.next();
+                const float level = mInputGain.next();
                 for (int input = 0; input < inputs; ++input)
                     room.in[input][frame] *= level;
             }
@@ -324,7 +324,7 @@ private:
     Owned<Convolution> mConvolution;            // replaced under the graph lock
     static constexpr uint32_t kLevelRamp = 128; // frames
     Owned<DSPConnectionI> mWet, mDry;           // ramp to new levels
-    GainRamp mFeed;                             // the gain at which the input enters the room
+    GainRamp mInputGain;                        // the gain at which the input enters the room
     bool mIsStale = false;                      // the room holds an older sound, and must be cleared
     bool mIsNew = false;                        // the response was replaced: the old room has to fade out
     LastFrame mLast;                            // the last frames of the reverb

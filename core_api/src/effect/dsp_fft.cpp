@@ -5,7 +5,7 @@
 #include "dsp/mixmatrix.h"
 #include "effect/effect.h"
 #include "effect/fft.h"
-#include "effect/presence.h"
+#include "effect/run_tracker.h"
 #include "effect/units.h"
 #include "runtime/handover.h"
 #include "runtime/published.h"
@@ -141,7 +141,7 @@ public:
     {
         const SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS); // only one thread may read at a time
         ZIRK_DSP_PARAMETER_FFT &newest = mSpectrum.newest();
-        *data = isOver() ? silence(newest) : &newest;
+        *data = isStale() ? silence(newest) : &newest;
         *length = sizeof newest;
         if (text)
             ZIRK_strcpy_safe(text, "spectrum data", ZIRK_DSP_VALUESTR_LENGTH);
@@ -150,7 +150,7 @@ public:
 
     float reading(int index) const
     {
-        return (index == ZIRK_DSP_FFT_RMS || index == ZIRK_DSP_FFT_CENTROID) && isOver() ? 0 : value<float>(index);
+        return (index == ZIRK_DSP_FFT_RMS || index == ZIRK_DSP_FFT_CENTROID) && isStale() ? 0 : value<float>(index);
     }
 
     void clear()
@@ -159,7 +159,7 @@ public:
         for (const OwnedArray<float> &magnitudes : spectrum.magnitudes)
             if (magnitudes)
                 std::fill_n(magnitudes.get(), kLargest / 2 + 1, 0.0f);
-        spectrum.length = mNow ? mNow->size : 0;
+        spectrum.length = mAnalysis ? mAnalysis->size : 0;
         spectrum.numchannels = mChannels;
         mSpectrum.publish();
         setValue(ZIRK_DSP_FFT_RMS, 0.0f);
@@ -171,15 +171,15 @@ public:
     {
         if (frames == 0) // a query without a block to follow
             return ZIRK_OK;
-        mHasStoodStill |= mPresence.note(*this) > 0;
-        if (inputsIdle && mNow && std::exchange(mHasStoodStill, false))
+        mHasPaused |= mRunTracker.noteBlock(*this) > 0;
+        if (inputsIdle && mAnalysis && std::exchange(mHasPaused, false))
             begin(mChannels);
         if (!inputsIdle)
-            mToMeasure = showsFor(frames);
-        else if (mToMeasure > 0 && mNow)
+            mSilenceToMeasure = tailFrames(frames);
+        else if (mSilenceToMeasure > 0 && mAnalysis)
         {
             ZIRK_TRY(analyse(nullptr, frames, mChannels));
-            mToMeasure -= std::min(mToMeasure, frames);
+            mSilenceToMeasure -= std::min(mSilenceToMeasure, frames);
         }
         return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
     }
@@ -191,18 +191,18 @@ public:
         if (Analysis *made = mMade.take())
             moveTo(made);
         ZIRK_TRY(layOut(isOne ? 1 : channels));
-        return mHasStoodStill ? goOn(in, frames, channels) : analyse(in, frames, channels);
+        return mHasPaused ? resume(in, frames, channels) : analyse(in, frames, channels);
     }
 
 private:
     // How many frames after its end a sound still shows: until it has left the window, and the empty window was
     // measured.
-    uint32_t showsFor(uint32_t blockSize) const { return value<int>(ZIRK_DSP_FFT_SIZE) + 2 * blockSize; }
-    bool isOver() const { return mPresence.isOver(*this, showsFor(mSystem->mDSPBlockSize)); }
+    uint32_t tailFrames(uint32_t blockSize) const { return value<int>(ZIRK_DSP_FFT_SIZE) + 2 * blockSize; }
+    bool isStale() const { return mRunTracker.hasNotRunFor(*this, tailFrames(mSystem->mDSPBlockSize)); }
 
     // The first blocks after a pause. The window still holds the sound from before. That is right if this sound
     // continues, but not if it has ended meanwhile, which is known once the units before this one have settled.
-    ZIRK_RESULT goOn(const float *in, uint32_t frames, int channels)
+    ZIRK_RESULT resume(const float *in, uint32_t frames, int channels)
     {
         const uint32_t settling = settlingFrames(frames);
         if (settling >= frames)
@@ -210,7 +210,7 @@ private:
             setValue(ZIRK_DSP_FFT_RMS, 0.0f);
             return ZIRK_OK;
         }
-        mHasStoodStill = false;
+        mHasPaused = false;
         const auto isHeard = [](float sample) { return std::fabs(sample) > kSilentGain; };
         if (std::any_of(in + settling * channels, in + frames * channels, isHeard))
             return analyse(in, frames, channels);
@@ -227,15 +227,15 @@ private:
             ZIRK_TRY(measure(energy));
         for (uint32_t done = 0; done < frames;)
         {
-            const uint32_t part = std::min(frames - done, mNow->historyLength - mWritten);
+            const uint32_t part = std::min(frames - done, mAnalysis->historyLength - mWritten);
             ZIRK_TRY(capture(in ? in + done * channels : nullptr, channels, part));
-            mWritten = (mWritten + part) % mNow->historyLength;
+            mWritten = (mWritten + part) % mAnalysis->historyLength;
             done += part;
         }
         mCaptured = !immediate;
         if (immediate)
             ZIRK_TRY(measure(energy));
-        setValue(ZIRK_DSP_FFT_RMS, std::sqrt(energy / (mNow->windowPower * mNow->size)));
+        setValue(ZIRK_DSP_FFT_RMS, std::sqrt(energy / (mAnalysis->windowPower * mAnalysis->size)));
         return ZIRK_OK;
     }
     // A silent spectrum of the same size.
@@ -257,7 +257,7 @@ private:
         return ZIRK_OK;
     }
 
-    float *history(int channel) { return mNow->history.get() + size_t(channel) * mNow->historyLength; }
+    float *history(int channel) { return mAnalysis->history.get() + size_t(channel) * mAnalysis->historyLength; }
 
     // Writes samples to the history: those of all channels, mixed down if fewer are measured, or those of the chosen
     // channel.
@@ -280,8 +280,8 @@ private:
     // Measures the spectra of the latest window, and adds the energy in the band to `energy`.
     ZIRK_RESULT measure(float &energy)
     {
-        const int size = mNow->size, middle = size / 2;
-        const uint32_t length = mNow->historyLength;
+        const int size = mAnalysis->size, middle = size / 2;
+        const uint32_t length = mAnalysis->historyLength;
         const float binWidth = float(mSystem->mDSPSampleRate) / size;
         const float start = value<float>(ZIRK_DSP_FFT_BAND_START_FREQ),
                     stop = std::max(start, value<float>(ZIRK_DSP_FFT_BAND_STOP_FREQ));
@@ -290,20 +290,21 @@ private:
         const uint32_t oldest = (mWritten + length - size) % length;
         for (int channel = 0; channel < mChannels; ++channel)
         {
-            float *const samples = mNow->samples.get();
+            float *const samples = mAnalysis->samples.get();
             const uint32_t first = std::min<uint32_t>(size, length - oldest);
             std::copy_n(history(channel) + oldest, first, samples);
             std::copy_n(history(channel), size - first, samples + first);
-            ZIRK_TRY(mNow->fft->realForward(samples, mNow->bins.get(), mNow->window.get(), 1, mNow->work.get()));
+            ZIRK_TRY(mAnalysis->fft->realForward(samples, mAnalysis->bins.get(), mAnalysis->window.get(), 1,
+                                                 mAnalysis->work.get()));
 
             float *const magnitudes = spectrum.spectrum[channel];
             float weighted = 0, total = 0;
             for (int k = 0; k <= middle; ++k)
             {
-                const ZIRK_COMPLEX bin = mNow->bins[k];
+                const ZIRK_COMPLEX bin = mAnalysis->bins[k];
                 const float both = k == 0 || k == middle ? 1 : 2; // counts the mirrored bin, too
                 const float amplitude = std::sqrt(bin.real * bin.real + bin.imag * bin.imag) * both;
-                const float magnitude = magnitudes[k] = amplitude / mNow->windowSum;
+                const float magnitude = magnitudes[k] = amplitude / mAnalysis->windowSum;
                 if (k * binWidth >= stop || k * binWidth + binWidth <= start)
                     continue;
                 energy += amplitude * amplitude * (k == 0 ? 1 : 0.5f);
@@ -325,31 +326,31 @@ private:
     // A window of the same size but another shape takes the history over.
     void moveTo(Analysis *made)
     {
-        if (mNow && made->size == mNow->size && made->width == mNow->width)
-            made->history.swap(mNow->history);
+        if (mAnalysis && made->size == mAnalysis->size && made->width == mAnalysis->width)
+            made->history.swap(mAnalysis->history);
         else
             mChannels = 0;
-        if (Analysis *const before = mNow.release())
+        if (Analysis *const before = mAnalysis.release())
             mMade.giveBack(before);
-        mNow.reset(made);
+        mAnalysis.reset(made);
     }
     ZIRK_RESULT layOut(int channels)
     {
         if (channels == mChannels)
             return ZIRK_OK;
-        if (channels > mNow->width) // rare: this once, the mixer itself must allocate
+        if (channels > mAnalysis->width) // rare: this once, the mixer itself must allocate
         {
-            OwnedArray<float> history = makeArray<float>(uint64_t(mNow->historyLength) * channels);
+            OwnedArray<float> history = makeArray<float>(uint64_t(mAnalysis->historyLength) * channels);
             ZIRK_REQUIRE(history, ZIRK_ERR_NO_MEMORY);
-            mNow->history = std::move(history);
-            mNow->width = channels;
+            mAnalysis->history = std::move(history);
+            mAnalysis->width = channels;
         }
         begin(channels);
         return ZIRK_OK;
     }
     void begin(int channels)
     {
-        std::fill_n(mNow->history.get(), size_t(mNow->historyLength) * channels, 0.0f);
+        std::fill_n(mAnalysis->history.get(), size_t(mAnalysis->historyLength) * channels, 0.0f);
         mWritten = 0;
         mChannels = channels;
         mCaptured = false;
@@ -360,16 +361,16 @@ private:
     Handover<Analysis> mMade;
     bool mIsReady = false; // all parameters have their defaults
 
-    Owned<Analysis> mNow;
-    int mChannels = 0;           // that are measured
-    uint32_t mWritten = 0;       // where the next sample goes in each ring
-    bool mCaptured = false;      // a block waits to be measured
-    bool mHasStoodStill = false; // the window still holds the sound from before a pause
+    Owned<Analysis> mAnalysis;
+    int mChannels = 0;       // that are measured
+    uint32_t mWritten = 0;   // where the next sample goes in each ring
+    bool mCaptured = false;  // a block waits to be measured
+    bool mHasPaused = false; // the window still holds the sound from before a pause
 
     Published<Spectrum> mSpectrum;
     ZIRK_DSP_PARAMETER_FFT mSilence = {};
-    uint32_t mToMeasure = 0; // frames of silence until the window is empty
-    Presence mPresence;
+    uint32_t mSilenceToMeasure = 0; // frames of silence until the window is empty
+    RunTracker mRunTracker;
 };
 
 constinit const BuiltInUnit kFFTUnit = effectUnit<DSPFFT>();

@@ -31,7 +31,7 @@ public:
     void begin()
     {
         mHeldFrames = mBeginsAnew ? kRampSamples : 0;
-        const float decay = mBeginsAnew ? 1 : std::pow(keptEachFrame(), restedFrames());
+        const float decay = mBeginsAnew ? 1 : std::pow(decayPerFrame(), idleFrames());
         for (float &peak : mPeak)
             peak *= decay;
         mGain.restart();
@@ -39,7 +39,7 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float kept = keptEachFrame();
+        const float kept = decayPerFrame();
         const uint32_t held = std::exchange(mHeldFrames, 0);
         mGain.moveTo({decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_CEILING)),
                       decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN))});
@@ -75,7 +75,7 @@ private:
         float at(float peak) const { return std::min(ceiling / peak, most); }
         bool operator==(const Curve &) const = default;
     };
-    float keptEachFrame() const
+    float decayPerFrame() const
     {
         const float release = value<float>(ZIRK_DSP_LIMITER_RELEASE_TIME) * 0.001f;
         return release / (1.0f / mSystem->mDSPSampleRate + release);

@@ -7,7 +7,7 @@
 // While the unit is idle, it measures silence.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
-#include "effect/presence.h"
+#include "effect/run_tracker.h"
 #include "effect/units.h"
 #include "runtime/give.h"
 #include "runtime/lanes.h"
@@ -243,7 +243,7 @@ public:
         Info &newest = mShown.newest();
         *data = mResetIntegration ? const_cast<Info *>(&kEmpty) : &newest;
         *length = sizeof newest;
-        if (mResetIntegration || !mPresence.isOver(*this, mSystem->mDSPSampleRate / 4))
+        if (mResetIntegration || !mRunTracker.hasNotRunFor(*this, mSystem->mDSPSampleRate / 4))
             return ZIRK_OK;
         mInfoInPause = newest;
         mInfoInPause.momentaryloudness = mInfoInPause.shorttermloudness = kNothing;
@@ -257,7 +257,7 @@ public:
         if (frames == 0) // a query without a block to follow
             return ZIRK_OK;
         followRequests();
-        const uint32_t missed = std::min(mPresence.note(*this), kShortTermBlocks * mBlockSamples / frames + 1);
+        const uint32_t missed = std::min(mRunTracker.noteBlock(*this), kShortTermBlocks * mBlockSamples / frames + 1);
         passSilence(missed * frames + (inputsIdle ? frames : 0));
         if (!inputsIdle) // render() measures the block itself
             return ZIRK_OK;
@@ -441,7 +441,7 @@ private:
     GatedPowers mMomentary, mShortTerm;
     Info mInfo = kEmpty, mInfoInPause = kEmpty;
     Published<Info> mShown;
-    Presence mPresence;
+    RunTracker mRunTracker;
 
     // The host's requests: the next block of the mixer fulfils them.
     std::atomic<bool> mRestart = true;

@@ -176,12 +176,12 @@ public:
         std::fill_n(mSignal, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
         std::fill_n(mKey, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
         followParameters(true);
-        const float frames = restedFrames();
+        const float frames = idleFrames();
         Float4 decay = {};
         for (int band = 0; band < kBands; ++band)
             decay[band] = std::pow(1 - mRelease[band], frames);
         for (Envelope<Float4> &envelope : mEnergy)
-            envelope.rest(mRelease, frames, decay);
+            envelope.skipSilence(mRelease, frames, decay);
         beginAtThresholds();
     }
     void clear()

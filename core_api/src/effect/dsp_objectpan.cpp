@@ -72,8 +72,8 @@ private:
     void updateRange();
     void setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes);
     float gainAt(const ObjectParameters &at) const;
-    float outputGain() const { return value<float>(ZIRK_DSP_OBJECTPAN_OUTPUT_GAIN) * mLevelBehind; }
-    float fadeBehind(uint32_t sample) const;
+    float outputGain() const { return value<float>(ZIRK_DSP_OBJECTPAN_OUTPUT_GAIN) * mDownstreamGain; }
+    float downstreamFade(uint32_t sample) const;
     void fillIn(Object3DSlot &slot, const ObjectParameters &at) const;
 
     // Guarded by CRIT_PENDING_PARAMETERS.
@@ -82,7 +82,7 @@ private:
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {0, 1};
 
     Latest<ObjectParameters> mLatest;
-    Relaxed<float> mLevelBehind = 1; // gain of all that follows the unit in the graph, which the voice bypasses
+    Relaxed<float> mDownstreamGain = 1; // gain of all that follows the unit in the graph, which the voice bypasses
 
     // Used by the mixer.
     uint32_t mVersion = 0;
@@ -200,7 +200,7 @@ ZIRK_RESULT DSPObjectPan::getData(int index, void **data, uint32_t *length, char
 
 ZIRK_RESULT DSPObjectPan::event(uint32_t, void *data1, void *)
 {
-    mLevelBehind = *static_cast<const float *>(data1);
+    mDownstreamGain = *static_cast<const float *>(data1);
     return ZIRK_OK;
 }
 
@@ -226,7 +226,7 @@ void DSPObjectPan::fillIn(Object3DSlot &slot, const ObjectParameters &at) const
 
 // The volume envelopes of the channel and groups that the unit feeds. The voice bypasses them, so they are applied
 // here.
-float DSPObjectPan::fadeBehind(uint32_t sample) const
+float DSPObjectPan::downstreamFade(uint32_t sample) const
 {
     float fade = 1;
     for (WayUp unit(this); unit.goOn();)
@@ -246,7 +246,7 @@ ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *
     Object3DSlot *slot = mVoice->prepare();
     mMono.setMixInternal(kRampSamples, false, outputGain());
     mMono.beginBlock(mJob.mTick, mJob);
-    mMono.setEnvelope(fadeBehind(0), fadeBehind(frames), frames);
+    mMono.setEnvelope(downstreamFade(0), downstreamFade(frames), frames);
     ZIRK_TRY(mMono.mix(slot->mBuffer, in->buffers[0], 1, in->buffernumchannels[0], frames, true));
     std::fill(slot->mBuffer + frames, slot->mBuffer + mSystem->mDSPBlockSize, 0.0f);
     const bool sameSpeakers = mActive.areCurrent(*mSystem);

@@ -48,11 +48,11 @@ ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) 
 ZIRK_RESULT DSPReturn::moveTo(Buffer *made)
 {
     const uint32_t next = mCarried->turn(uint32_t(mSystem->mMixerClock + 1), false);
-    made->follow(*mCarried);
+    made->continueFrom(*mCarried);
     ZIRK_RESULT result = ZIRK_OK;
     for (const uint32_t turn : {next - 1, next})
         if (const ZIRK_RESULT mixed =
-                DSPConnectionI(mSystem).mix(made->late(turn), mCarried->late(turn), made->channels(),
+                DSPConnectionI(mSystem).mix(made->samplesOfTurn(turn), mCarried->samplesOfTurn(turn), made->channels(),
                                             mCarried->channels(), mSystem->mDSPBlockSize, true))
             result = mixed;
     mMade.giveBack(mCarried.release());
@@ -88,7 +88,7 @@ void DSPReturn::joinOn(uint32_t turn)
         return;
     const int channels = mCarried->channels();
     const uint32_t ramp = std::min(uint32_t(mSystem->mDSPBlockSize), kRampSamples);
-    float *const samples = mCarried->late(turn - 1);
+    float *const samples = mCarried->samplesOfTurn(turn - 1);
     for (uint32_t frame = 0; frame < ramp; ++frame)
         for (int channel = 0; channel < channels; ++channel)
             samples[frame * channels + channel] *= float(frame) / float(ramp);

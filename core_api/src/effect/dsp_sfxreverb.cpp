@@ -182,7 +182,7 @@ public:
     void begin()
     {
         mDry.restart();
-        mIsStale = mBegins = true;
+        mIsStale = mIsFirstBlock = true;
     }
 
     // Keeps the unit running until the tail has passed the pre-delay and fallen to -100 dB. The wet level applies to
@@ -209,7 +209,7 @@ public:
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         mDry.moveTo(decibelsToLinear(value<float>(ZIRK_DSP_SFXREVERB_DRY_LEVEL)));
-        const bool begins = std::exchange(mBegins, false);
+        const bool begins = std::exchange(mIsFirstBlock, false);
         if (!mSounding)
         {
             for (; frames > 0 && mDry.isMoving(); --frames, in += channels, out += channels)
@@ -224,19 +224,19 @@ public:
         if (std::exchange(mIsStale, false))
         {
             emptyRoom();
-            mFeed.restart();
-            mFeed.moveTo(begins); // 0 if a sound is under way: it fades in
+            mInputGain.restart();
+            mInputGain.moveTo(begins); // 0 if a sound is under way: it fades in
         }
-        mFeed.moveTo(1);
+        mInputGain.moveTo(1);
         beginBlock();
         if (mWritten <= mLongest)
-            hushOldSound(frames);
+            clearBeforeReading(frames);
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
             const float progress = float(frame) / frames, dry = mDry.next();
             float early[kEarlyTaps], late[kLines];
             mNow--;
-            mPreDelay[mNow] = filter(std::accumulate(in, in + channels, 0.0f) * mFeed.next(), progress);
+            mPreDelay[mNow] = filter(std::accumulate(in, in + channels, 0.0f) * mInputGain.next(), progress);
             reflect(early, progress);
             reverberate(late, progress);
 
@@ -357,30 +357,30 @@ private:
 
     // After emptyRoom() the rings still hold the old sound. Clearing all of them would hold up the mixer, so each block
     // clears the places that it will read.
-    void hushOldSound(uint32_t frames)
+    void clearBeforeReading(uint32_t frames)
     {
-        const auto hush = [&](Ring &ring, uint32_t length)
+        const auto clearRange = [&](Ring &ring, uint32_t length)
         {
             const uint32_t oldest = length - 1, newest = oldest - std::min(oldest, frames);
             if (const uint32_t first = std::max(newest, mWritten); first < oldest)
                 ring.clear(mNow + first, oldest - first);
         };
-        const auto hushTap = [&](Ring &ring, const Tap &tap)
+        const auto clearTap = [&](Ring &ring, const Tap &tap)
         {
-            hush(ring, tap.to);
-            hush(ring, tap.from);
+            clearRange(ring, tap.to);
+            clearRange(ring, tap.from);
         };
-        hushTap(mPreDelay, mEarlyTap);
+        clearTap(mPreDelay, mEarlyTap);
         for (int i = 0; i < kLines; ++i)
         {
-            hushTap(mPreDelay, mLateTap[i]);
-            hushTap(mLine[i].ring, mLine[i].tap);
-            hush(mLine[i].ring, mLine[i].outputTap);
+            clearTap(mPreDelay, mLateTap[i]);
+            clearTap(mLine[i].ring, mLine[i].tap);
+            clearRange(mLine[i].ring, mLine[i].outputTap);
         }
         for (uint32_t length : mEarlyLength)
-            hush(mEarly, length);
+            clearRange(mEarly, length);
         for (int i = 0; i < 2; ++i)
-            hush(mAllpass[i], mAllpassLength[i]);
+            clearRange(mAllpass[i], mAllpassLength[i]);
         mWritten += frames;
     }
 
@@ -500,9 +500,9 @@ private:
     double mTailDb = kTailEndDb;
     uint32_t mFramesToCome = 0; // until the last input has left the pre-delay, however short the decay is
     bool mSounding = false;
-    bool mBegins = true;
-    GainRamp mDry, mFeed; // mFeed: the gain at which the input enters the room
-    bool mIsStale = true; // the rings hold an older sound, and must be emptied
+    bool mIsFirstBlock = true;
+    GainRamp mDry, mInputGain; // mInputGain: the gain at which the input enters the room
+    bool mIsStale = true;      // the rings hold an older sound, and must be emptied
 
     OwnedArray<float> mMemory; // of all rings
     uint32_t mLongest = 0;     // samples in the longest ring

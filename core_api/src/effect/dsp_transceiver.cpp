@@ -99,12 +99,12 @@ public:
     }
     void clear()
     {
-        mCarrier.clear(mTo);
-        mHeard.mTick = 0;
+        mCarrier.clear(mTarget);
+        mLastReceived.mTick = 0;
     }
     ZIRK_RESULT event(uint32_t, void *, void *)
     {
-        mCarrier.clear(std::exchange(mTo, nullptr));
+        mCarrier.clear(std::exchange(mTarget, nullptr));
         return ZIRK_OK;
     }
 
@@ -120,20 +120,21 @@ public:
             out->buffernumchannels[0] = channels;
             out->speakermode = in->speakermode;
             int heard = 0; // channel count of the widest buffer that is received
-            bool goesOn = false;
+            bool continues = false;
             for (int format = MONO; format < FORMATS && !mTransmits; ++format)
                 if (received(format))
                 {
                     heard = shared().find(mPlace, format)->channels();
-                    goesOn |= shared().find(mPlace, format)->goesOn();
+                    continues |= shared().find(mPlace, format)->continuesSound();
                 }
             const float level = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL));
-            if (frames > 0 && goesOn && mHeard.mTick != mJob.mTickBefore) // joins in the middle of a sound: ramps up
+            // Joins in the middle of a sound: ramps up.
+            if (frames > 0 && continues && mLastReceived.mTick != mJob.mTickBefore)
                 mCarrier.level().setMixInternal(kRampSamples, true, level);
-            mCarrier.begin(mTo, mJob, level, mTransmits && inputsIdle ? 0 : frames);
+            mCarrier.begin(mTarget, mJob, level, mTransmits && inputsIdle ? 0 : frames);
             if (!mTransmits && !heard) // the next sound starts at full level, so that its attack is heard
                 mCarrier.level().snapToTarget();
-            heard = std::max(heard, brokenOff());
+            heard = std::max(heard, channelsToFadeOut());
             if (inputsIdle && heard > channels) // without an input, the received sound decides the format
             {
                 out->buffernumchannels[0] = heard;
@@ -143,11 +144,11 @@ public:
         }
 
         std::copy_n(in->buffers[0], frames * channels, out->buffers[0]);
-        if (brokenOff() == channels)
-            mHeard.fadeOut(out->buffers[0], frames);
-        mBreaksOff = false;
+        if (channelsToFadeOut() == channels)
+            mLastReceived.fadeOut(out->buffers[0], frames);
+        mMustFadeOut = false;
         if (mTransmits)
-            return mTo ? mCarrier.mix(*mTo, mJob, in->buffers[0], channels, frames) : ZIRK_OK;
+            return mTarget ? mCarrier.mix(*mTarget, mJob, in->buffers[0], channels, frames) : ZIRK_OK;
         return receive(out->buffers[0], frames, channels);
     }
 
@@ -168,7 +169,7 @@ private:
     void moveTo(bool transmits, int place, int channels)
     {
         const bool isSame = transmits == mTransmits && place == mPlace;
-        CarryBuffer *to = isSame ? mTo : nullptr;
+        CarryBuffer *to = isSame ? mTarget : nullptr;
         if (transmits && channels)
         {
             const int wanted = value<int>(ZIRK_DSP_TRANSCEIVER_SPEAKER_MODE);
@@ -177,19 +178,22 @@ private:
                                                    : wanted + 1;
             to = shared().find(place, width == 1 ? MONO : width == 2 ? STEREO : SURROUND);
         }
-        if (isSame && to == mTo)
+        if (isSame && to == mTarget)
             return;
-        if (mTo)
-            mTo->turn(mSystem->mMixerClock);
-        mCarrier.leave(mTo);
-        mBreaksOff = true;
-        mTo = to;
+        if (mTarget)
+            mTarget->turn(mSystem->mMixerClock);
+        mCarrier.leave(mTarget);
+        mMustFadeOut = true;
+        mTarget = to;
         mTransmits = transmits;
         mPlace = place;
     }
 
     // Channels that were received in the last block, and are not in this one.
-    int brokenOff() const { return mBreaksOff && mHeard.mTick == mJob.mTickBefore ? mHeard.mNumChannels : 0; }
+    int channelsToFadeOut() const
+    {
+        return mMustFadeOut && mLastReceived.mTick == mJob.mTickBefore ? mLastReceived.mNumChannels : 0;
+    }
 
     const float *received(int format) const
     {
@@ -198,22 +202,22 @@ private:
     }
     ZIRK_RESULT receive(float *out, uint32_t frames, int channels)
     {
-        mHeard.setNegated(out, channels, frames);
+        mLastReceived.setNegated(out, channels, frames);
         for (int format = MONO; format < FORMATS; ++format)
             if (const float *from = received(format))
                 ZIRK_TRY(mCarrier.level().mix(out, from, channels, shared().find(mPlace, format)->channels(), frames,
                                               false));
-        mHeard.addSamples(out, channels, frames);
-        mHeard.mTick = mJob.mTick;
+        mLastReceived.addSamples(out, channels, frames);
+        mLastReceived.mTick = mJob.mTick;
         return ZIRK_OK;
     }
 
     Carrier mCarrier;
-    CarryBuffer *mTo = nullptr; // buffer into which a transmitter writes
-    LastFrame mHeard;           // last frames that a receiver has added
-    bool mBreaksOff = false;    // mHeard is to fade out
-    bool mTransmits = false;    // as the parameters were at the beginning of the block
-    int mPlace = 0;             // which of the 32 channels
+    CarryBuffer *mTarget = nullptr; // buffer into which a transmitter writes
+    LastFrame mLastReceived;        // last frames that a receiver has added
+    bool mMustFadeOut = false;      // mLastReceived is to fade out
+    bool mTransmits = false;        // as the parameters were at the beginning of the block
+    int mPlace = 0;                 // which of the 32 channels
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 1};
 };
 

@@ -109,33 +109,33 @@ public:
     ZIRK_RESULT ringOut(bool inputsIdle)
     {
         mInputsIdle = inputsIdle;
-        return std::exchange(mRings, !inputsIdle) || !inputsIdle ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
+        return std::exchange(mIsRinging, !inputsIdle) || !inputsIdle ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
     }
-    void listen(const float *out, uint32_t samples)
+    void detectRinging(const float *out, uint32_t samples)
     {
         constexpr float kQuiet = 1e-5f; // -100 dB
         if (mInputsIdle)
-            mRings = std::any_of(out, out + samples, [](float sample) { return std::abs(sample) > kQuiet; });
+            mIsRinging = std::any_of(out, out + samples, [](float sample) { return std::abs(sample) > kQuiet; });
     }
-    ZIRK_RESULT restIfIdle(bool inputsIdle, ZIRK_RESULT answer)
+    ZIRK_RESULT goIdleIfSilent(bool inputsIdle, ZIRK_RESULT answer)
     {
         if (inputsIdle && answer == ZIRK_ERR_DSP_SILENCE)
-            rest();
+            goIdle();
         return answer;
     }
     void beginSound()
     {
         if constexpr (requires(Unit unit) { unit.begin(); })
-            if (mRests)
+            if (mIsIdle)
                 static_cast<Unit *>(this)->begin();
-        mRests = false;
+        mIsIdle = false;
     }
-    void startAnew()
+    void resetState()
     {
         if constexpr (requires(Unit unit) { unit.clear(); })
             static_cast<Unit *>(this)->clear();
-        mRests = true;
-        mRestsSince = kAlways;
+        mIsIdle = true;
+        mIdleSince = kAlways;
     }
 
 protected:
@@ -143,28 +143,28 @@ protected:
     int usualChannels() const { return std::max(mSystem->mSpeakerModeChannels, 2); }
 
     // Makes the unit idle, whatever its inputs do: begin() runs before the next block that it renders.
-    void rest()
+    void goIdle()
     {
-        if (!std::exchange(mRests, true))
-            mRestsSince = mJob.mClock;
+        if (!std::exchange(mIsIdle, true))
+            mIdleSince = mJob.mClock;
     }
     // For begin(): how many frames the unit has been idle, at most 1e9; also 1e9 after a reset and before the first
     // sound.
-    float restedFrames() const
+    float idleFrames() const
     {
         constexpr float kLongAgo = 1e9f;
-        return mRestsSince == kAlways ? kLongAgo
-                                      : std::min(float(mJob.mClock - mRestsSince) / DSPClock::kUnity, kLongAgo);
+        return mIdleSince == kAlways ? kLongAgo
+                                     : std::min(float(mJob.mClock - mIdleSince) / DSPClock::kUnity, kLongAgo);
     }
 
 private:
     static constexpr uint64_t kAlways = UINT64_MAX;
 
     std::atomic<uint32_t> mValue[kTable.size()] = {};
-    uint64_t mRestsSince = kAlways; // DSPClock::mClock when the unit became idle; kAlways after a reset
-    bool mRests = true;
+    uint64_t mIdleSince = kAlways; // DSPClock::mClock when the unit became idle; kAlways after a reset
+    bool mIsIdle = true;
     bool mInputsIdle = false;
-    bool mRings = false;
+    bool mIsRinging = false;
 };
 
 // The plugin callbacks of a unit type, which call the methods of the unit.
@@ -196,7 +196,7 @@ template <class Unit> struct EffectCallbacks
     static ZIRK_RESULT release(ZIRK_DSP_STATE *state) { return unit(state).finish(); }
     static ZIRK_RESULT reset(ZIRK_DSP_STATE *state)
     {
-        unit(state).startAnew();
+        unit(state).resetState();
         return ZIRK_OK;
     }
     static ZIRK_RESULT read(ZIRK_DSP_STATE *state, float *in, float *out, unsigned int frames, int channels, int *)
@@ -217,10 +217,10 @@ template <class Unit> struct EffectCallbacks
         if (!isSound(out, samples))
         {
             std::fill_n(out, samples, 0.0f);
-            self.startAnew();
+            self.resetState();
         }
         if constexpr (Unit::kInfo.ringsOut)
-            self.listen(out, samples);
+            self.detectRinging(out, samples);
         return ZIRK_OK;
     }
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int frames, const ZIRK_DSP_BUFFER_ARRAY *in,
@@ -228,7 +228,7 @@ template <class Unit> struct EffectCallbacks
     {
         Unit &self = unit(state);
         if (operation == ZIRK_DSP_PROCESS_QUERY)
-            return self.restIfIdle(inputsIdle, self.process(frames, in, out, inputsIdle, operation));
+            return self.goIdleIfSilent(inputsIdle, self.process(frames, in, out, inputsIdle, operation));
         self.beginSound();
         return self.process(frames, in, out, inputsIdle, operation);
     }
@@ -237,11 +237,11 @@ template <class Unit> struct EffectCallbacks
     {
         Unit &self = unit(state);
         if constexpr (requires { self.query(inputsIdle, frames); })
-            return self.restIfIdle(inputsIdle, self.query(inputsIdle, frames));
+            return self.goIdleIfSilent(inputsIdle, self.query(inputsIdle, frames));
         else if constexpr (Unit::kInfo.ringsOut)
-            return self.restIfIdle(inputsIdle, self.ringOut(inputsIdle));
+            return self.goIdleIfSilent(inputsIdle, self.ringOut(inputsIdle));
         else
-            return self.restIfIdle(inputsIdle, DSPI::defaultProcessQuery(state, inputsIdle, frames, 0, 0, mode));
+            return self.goIdleIfSilent(inputsIdle, DSPI::defaultProcessQuery(state, inputsIdle, frames, 0, 0, mode));
     }
     static ZIRK_RESULT event(ZIRK_DSP_STATE *state, uint32_t event, void *data1, void *data2)
     {

@@ -14,7 +14,7 @@ template <class T> struct Envelope
         second += (first - second) * rate;
     }
     // Skips `samples` samples of silence at once. `decay` is (1 - rate)^samples, to which the first stage falls.
-    void rest(T rate, float samples, T decay)
+    void skipSilence(T rate, float samples, T decay)
     {
         second = second * decay + first * samples * rate * decay;
         first *= decay;

@@ -7,9 +7,9 @@
 // The logarithm to base 2 of positive numbers, and its inverse, both right to a millionth.
 inline Float4 logarithm(Float4 x)
 {
-    constexpr int kOneHalf = 0x3F3504F3; // bits of the square root of 0.5, where the range of the mantissa starts
+    constexpr int kRootHalfBits = 0x3F3504F3; // bits of the square root of 0.5, where the range of the mantissa starts
     const Int4 bits = std::bit_cast<Int4>(x);
-    const Int4 exponent = (bits - kOneHalf) >> 23;
+    const Int4 exponent = (bits - kRootHalfBits) >> 23;
     const Float4 u = std::bit_cast<Float4>(bits - (exponent << 23)) - 1;
     const Float4 mantissa =
         u * (1.44269496f +

@@ -70,12 +70,12 @@ public:
         convertFrames(mRing.get(), mFrames, std::exchange(mChannels, channels), channels);
     }
 
-    void clear()
+    void rewind()
     {
         mWrite = 0;
         mPhase = 0;
     }
-    void forget() { std::fill_n(mRing.get(), size_t(mFrames) * mChannels, int16_t(0)); }
+    void clear() { std::fill_n(mRing.get(), size_t(mFrames) * mChannels, int16_t(0)); }
 
     // Writes the input to the line, and calls each(frame) for every frame; tap() reads frames before that one.
     template <class Each> void run(const float *in, uint32_t frames, Each each)
@@ -146,12 +146,12 @@ public:
     // The sweep has its full depth at once, and keeps its phase.
     void begin()
     {
-        mDelay.forget();
+        mDelay.clear();
         static_cast<Unit *>(this)->applyParameters();
         mDelay.mDepth = mDelay.mTargetDepth;
         mMix.restart();
     }
-    void clear() { mDelay.clear(); }
+    void clear() { mDelay.rewind(); }
     // Keeps the unit running until the delayed copy of a short sound has been heard.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {

@@ -57,7 +57,7 @@ ZIRK_RESULT BlockOutput::update(ZIRK_OUTPUT_STATE *state)
 {
     BlockOutput *output = outputOf(state);
     ZIRK_TRY(state->readfrommixer(state, output->mBuffer.get(), output->mBlockLength));
-    return output->take();
+    return output->takeBlock();
 }
 
 // One pass of the output's thread.

@@ -37,7 +37,7 @@ public:
 
 protected:
     // Called with each new block, which is in mBuffer.
-    virtual ZIRK_RESULT take() { return ZIRK_OK; }
+    virtual ZIRK_RESULT takeBlock() { return ZIRK_OK; }
     virtual ZIRK_RESULT finish() { return ZIRK_OK; }
     virtual const char *threadName() const = 0; // for the log
 

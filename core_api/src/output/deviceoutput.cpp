@@ -6,14 +6,14 @@
 
 void DeviceList::refresh()
 {
-    if (mCurrent)
+    if (mIsCurrent)
         return;
-    mCurrent = true;
+    mIsCurrent = true;
     const int count = AudioDevices::current().list(mInputs, mEndpoints, int(std::size(mEndpoints)));
     if (count < 0) // the server is busy: the known devices stay in the list
         return;
     mCount = count;
-    mHasNews = mIsKnown = true;
+    mHasChanged = mIsKnown = true;
 }
 
 const AudioEndpoint *DeviceList::find(int index) const
@@ -126,7 +126,7 @@ ZIRK_RESULT DeviceOutput::recordGetNumDrivers(ZIRK_OUTPUT_STATE *state, int *num
     ZIRK_ASSERT(enumerationChanged, ZIRK_ERR_BAD_ARGUMENT);
     DeviceList &devices = from<DeviceOutput>(state)->mInputs;
     ZIRK_REQUIRE(devices.isKnown(), ZIRK_ERR_NOT_YET_READY);
-    *enumerationChanged = devices.takeNews();
+    *enumerationChanged = devices.takeChanged();
     *numDrivers = devices.count();
     return ZIRK_OK;
 }
@@ -142,8 +142,8 @@ ZIRK_RESULT DeviceOutput::recordGetDriverInfo(ZIRK_OUTPUT_STATE *state, int id, 
     return ZIRK_OK;
 }
 
-static ZIRK_RESULT openBesideCalls(SystemCore &system, AudioEndpoint endpoint, const AudioRequest &request,
-                                   AudioStream **stream)
+static ZIRK_RESULT openWithoutAPILock(SystemCore &system, AudioEndpoint endpoint, const AudioRequest &request,
+                                      AudioStream **stream)
 {
     const APILockPause pause(&system);
     return AudioDevices::current().open(endpoint, true, request, stream);
@@ -157,7 +157,7 @@ ZIRK_RESULT DeviceOutput::recordStart(ZIRK_OUTPUT_STATE *state, RecordInfo *reco
     const int rate = std::clamp(recordInfo->rate, 8000, 192000);
     const AudioRequest request = {{rate, recordInfo->channels}, false, uint32_t(rate) / 100, 8};
     AudioStream *stream = nullptr;
-    const ZIRK_RESULT result = openBesideCalls(*Output::from(state)->mSystem, *endpoint, request, &stream);
+    const ZIRK_RESULT result = openWithoutAPILock(*Output::from(state)->mSystem, *endpoint, request, &stream);
     if (stream && recordInfo->finished) // the recording was stopped meanwhile, and this output may have gone
         std::exchange(stream, nullptr)->close();
     ZIRK_REQUIRE(!recordInfo->finished, ZIRK_ERR_RECORD_LOST);

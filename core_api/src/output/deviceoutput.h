@@ -14,19 +14,19 @@ public:
     explicit DeviceList(bool inputs) : mInputs(inputs) {}
     DeviceList &operator=(const DeviceList &newer)
     {
-        if (!newer.mHasNews) // the sound server has not answered
+        if (!newer.mHasChanged) // the sound server has not answered
             return *this;
         std::copy(std::begin(newer.mEndpoints), std::end(newer.mEndpoints), mEndpoints);
         mCount = newer.mCount;
-        mCurrent = mHasNews = mIsKnown = true;
+        mIsCurrent = mHasChanged = mIsKnown = true;
         return *this;
     }
 
     // Asks the sound server again if the list has expired.
     void refresh();
-    void expire() { mCurrent = false; }
+    void expire() { mIsCurrent = false; }
     // True once after each change.
-    bool takeNews() { return std::exchange(mHasNews, false); }
+    bool takeChanged() { return std::exchange(mHasChanged, false); }
 
     bool isKnown() const { return mIsKnown; } // has the sound server ever answered?
     int count() const { return mCount; }
@@ -36,8 +36,8 @@ public:
 
 private:
     const bool mInputs;
-    bool mCurrent = false;
-    bool mHasNews = false;
+    bool mIsCurrent = false;
+    bool mHasChanged = false;
     bool mIsKnown = false;
     int mCount = 0;
     AudioEndpoint mEndpoints[32];

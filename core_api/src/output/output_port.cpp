@@ -180,7 +180,7 @@ ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer,
     OutputPort *info = output->findPort(portId);
     // The device may ask for a port that is still being opened, and not listed yet. This waits only until that port is
     // found, not until no other is being opened: the device may hold up the next one until this call returns.
-    while (!info && output->mSystem->mOpensPort)
+    while (!info && output->mSystem->mIsOpeningPort)
     {
         lock.leave();
         ZIRK_OS_Time_Sleep(1);

@@ -51,7 +51,7 @@ private:
     ZIRK_RESULT writeHeader() { return WriteWavHeader(mFile, mFormat, mChannels, mRate, mDataBytes); }
 
     // If the disk is full, a block becomes a gap of silence: later blocks are still written at their own time.
-    ZIRK_RESULT take() override
+    ZIRK_RESULT takeBlock() override
     {
         if (mFormat == ZIRK_SOUND_FORMAT_PCM8)
             for (uint32_t i = 0; i < mBlockBytes; ++i)

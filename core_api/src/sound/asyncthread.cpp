@@ -153,11 +153,11 @@ bool AsyncThread::remove(SoundI *sound)
     return true;
 }
 
-bool AsyncThread::worksOn(const AsyncRecord &stream) const
+bool AsyncThread::isWorkingOn(const AsyncRecord &stream) const
 {
     CritScope scope(mCrit);
     const AsyncThread *const seeker = mSeeker;
-    return seeker && seeker->mWorksOn && seeker->mWorksOn->mAsyncData == &stream;
+    return seeker && seeker->mCurrentSound && seeker->mCurrentSound->mAsyncData == &stream;
 }
 
 // A stream that plays keeps playing when a seek fails.
@@ -176,7 +176,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
         if (mQueue.isEmpty())
             return ZIRK_OK;
         record = mQueue.begin().removeAndAdvance();
-        mWorksOn = record->mSound;
+        mCurrentSound = record->mSound;
     }
     SoundI *const sound = record->mSound;
     ASYNC_LOG("Starting Asynchronous operation on sound %p\n", static_cast<void *>(sound));
@@ -204,7 +204,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
     ASYNC_LOG("Finished Asynchronous operation on sound %p\n", static_cast<void *>(sound));
     {
         CritScope scope(mCrit);
-        mWorksOn = nullptr;
+        mCurrentSound = nullptr;
     }
     sound->countBusy(-1);
     return ZIRK_OK;
@@ -240,7 +240,7 @@ void AsyncThread::endWorkFor(const SystemCore *system)
         for (;;)
         {
             CritScope scope(thread->mCrit);
-            SoundI *const sound = thread->mWorksOn;
+            SoundI *const sound = thread->mCurrentSound;
             if (!sound || sound->mSystem != system)
                 break;
             sound->countBusy(1); // keeps other threads from releasing the sound when this one has finished its work

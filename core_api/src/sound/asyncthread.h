@@ -52,7 +52,7 @@ public:
     // Removes the sound from the queue. False when it was not in there.
     bool remove(SoundI *sound);
     // Is the second thread working on this stream now?
-    bool worksOn(const AsyncRecord &stream) const;
+    bool isWorkingOn(const AsyncRecord &stream) const;
 
 private:
     friend ZIRK_RESULT shutDownAsyncThreads();
@@ -64,6 +64,6 @@ private:
     OwnedCrit mOwnCrit;
     ZIRK_OS_CRITICALSECTION *mCrit = nullptr;     // shared with the second thread, as a sound may be in either queue
     IntrusiveList<AsyncRecord> mQueue;            // guarded by mCrit
-    SoundI *mWorksOn = nullptr;                   // the sound in work, or null: guarded by mCrit
+    SoundI *mCurrentSound = nullptr;              // the sound in work, or null: guarded by mCrit
     std::atomic<AsyncThread *> mSeeker = nullptr; // the second thread, for all tasks but the opening
 };

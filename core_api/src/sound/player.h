@@ -16,7 +16,7 @@ public:
     virtual bool plays(const SoundI &sound) const = 0;
     // Does the channel count for the limit of its group? Not while it waits for a planned start, or was paused before
     // its first block.
-    virtual bool takesPlace() const = 0;
+    virtual bool countsForLimit() const = 0;
     // Applies a new mSoundGroupGain, or a new volume of the group.
     virtual ZIRK_RESULT applyVolume() = 0;
     // Computes the channel's importance again, before the update gives voices to the most important channels.
@@ -48,6 +48,6 @@ public:
     virtual ZIRK_RESULT setMusicSpeed(SoundI &stream, float speed, double factor) = 0;
 
     std::atomic<bool> mFinished = true; // the play has ended: no refills any more
-    std::atomic<bool> mIsLetGo = true;  // ... and no thread works on the stream any more
-    OwnedCrit mUpdating;                // CRIT_STREAM_UPDATE of this stream and its subsounds
+    std::atomic<bool> mIsIdle = true;   // ... and no thread works on the stream any more
+    OwnedCrit mUpdateCrit;              // CRIT_STREAM_UPDATE of this stream and its subsounds
 };

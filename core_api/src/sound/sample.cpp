@@ -52,7 +52,7 @@ void Sample::setFrames(uint32_t length, ZIRK_SOUND_FORMAT format, int channels, 
     std::memset(data() + mDataBytes, 0, kPaddingFrames * bytesPerFrame());
 }
 
-void Sample::endAt(uint32_t length)
+void Sample::shortenTo(uint32_t length)
 {
     mLength = length;
     const LoopPoints loop = mLoopPoints;
@@ -154,7 +154,7 @@ template <class Element>
         __atomic_store_n(&target[i], source ? source[i] : Element(0), __ATOMIC_RELAXED);
 }
 
-void Sample::storeBesideMixer(uint8_t *to, const uint8_t *from, uint32_t bytes) const
+void Sample::storeAtomically(uint8_t *to, const uint8_t *from, uint32_t bytes) const
 {
     const uint32_t element = bytesPerSample(mFormat);
     (element == 4 ? store<uint32_t> : element == 2 ? store<uint16_t> : store<uint8_t>)(to, from, bytes);
@@ -175,7 +175,7 @@ ZIRK_RESULT Sample::replace(uint32_t offset, uint32_t length, uint32_t *read)
         got = 0;
         result = decode(piece, wanted, &got);
         got = std::min(got, wanted);
-        storeBesideMixer(room + uint64_t(*read) * unitBytes(), piece, got * unitBytes());
+        storeAtomically(room + uint64_t(*read) * unitBytes(), piece, got * unitBytes());
     }
     mRefills.fetch_add(1, std::memory_order_release);
     return result;
@@ -187,8 +187,8 @@ void Sample::repeat(uint32_t offset, uint32_t length)
     while (length)
     {
         const uint32_t part = std::min({length, mLength - offset, mLength - from});
-        storeBesideMixer(data() + uint64_t(offset) * unitBytes(), data() + uint64_t(from) * unitBytes(),
-                         part * unitBytes());
+        storeAtomically(data() + uint64_t(offset) * unitBytes(), data() + uint64_t(from) * unitBytes(),
+                        part * unitBytes());
         offset = (offset + part) % mLength;
         from = (from + part) % mLength;
         length -= part;
@@ -200,6 +200,6 @@ void Sample::clear(uint32_t offset, uint32_t length)
 {
     const uint64_t from = uint64_t(offset) * unitBytes();
     if (mMemory && from < mDataBytes)
-        storeBesideMixer(data() + from, nullptr, std::min<uint64_t>(uint64_t(length) * unitBytes(), mDataBytes - from));
+        storeAtomically(data() + from, nullptr, std::min<uint64_t>(uint64_t(length) * unitBytes(), mDataBytes - from));
     mRefills.fetch_add(1, std::memory_order_release);
 }

@@ -17,7 +17,7 @@ public:
     // Reallocates the memory for another number of frames, and keeps the samples that fit.
     ZIRK_RESULT resize(uint32_t length);
     // Shortens the sound when the file had fewer samples than its header said.
-    void endAt(uint32_t length);
+    void shortenTo(uint32_t length);
     // Plays from the host's memory, in place. Nothing may be written there, and nothing read outside of it.
     void setBufferMemory(const void *memory) { mData = memory; }
 
@@ -42,7 +42,7 @@ protected:
 
 private:
     ZIRK_RESULT findRoom(uint32_t offset, uint32_t length, uint8_t **room, uint32_t *fits) const;
-    void storeBesideMixer(uint8_t *to, const uint8_t *from, uint32_t bytes) const;
+    void storeAtomically(uint8_t *to, const uint8_t *from, uint32_t bytes) const;
     uint8_t *data() const { return static_cast<uint8_t *>(const_cast<void *>(mData)); }
     uint32_t unitBytes() const { return mMode & ZIRK_CREATECOMPRESSEDSAMPLE ? 1 : bytesPerFrame(); }
 

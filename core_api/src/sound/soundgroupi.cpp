@@ -54,14 +54,14 @@ ZIRK_RESULT SoundGroupI::addChannel(SoundGroupChannel *channel)
     return mChannels.pushBack(channel);
 }
 
-bool SoundGroupI::letsBeHeardAtOnce(const SoundGroupChannel &channel) const
+bool SoundGroupI::mayStartAudible(const SoundGroupChannel &channel) const
 {
-    if (mBehavior != ZIRK_SOUNDGROUP_BEHAVIOR_MUTE || !mutesAtOnce())
+    if (mBehavior != ZIRK_SOUNDGROUP_BEHAVIOR_MUTE || !mutesWithoutFade())
         return false;
     const SystemCrit lock = lockGroups(mSystem);
     int before = 0;
     for (const SoundGroupChannel *other : mChannels)
-        before += other != &channel && other->mAudibilityKey <= channel.mAudibilityKey && other->takesPlace();
+        before += other != &channel && other->mAudibilityKey <= channel.mAudibilityKey && other->countsForLimit();
     return mMaxAudible < 0 || before < mMaxAudible;
 }
 

@@ -30,14 +30,14 @@ public:
     ZIRK_RESULT releaseInternal();
     // For a channel that is about to play, before the next update ranks all channels: is it important enough to be
     // heard at once in a group that mutes the others without a fade?
-    bool letsBeHeardAtOnce(const SoundGroupChannel &channel) const;
+    bool mayStartAudible(const SoundGroupChannel &channel) const;
     // Makes the next updates check the limit of audible channels, and mute or unmute them by fades.
     void queueForFades();
 
     ZIRK_RESULT setMaxAudible(int count); // -1: no limit
     ZIRK_RESULT setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR behavior);
     ZIRK_RESULT setMuteFadeSpeed(float seconds);
-    bool mutesAtOnce() const { return mMuteFadeSpeed < 0.001f; }
+    bool mutesWithoutFade() const { return mMuteFadeSpeed < 0.001f; }
     ZIRK_RESULT setVolume(float volume);
     ZIRK_RESULT stop();
 

@@ -411,7 +411,7 @@ void SoundI::setResult(ZIRK_RESULT result)
 ZIRK_OS_CRITICALSECTION *SoundI::streamLock()
 {
     const StreamVoice *const voice = streamVoice();
-    return voice ? voice->mUpdating.get() : nullptr;
+    return voice ? voice->mUpdateCrit.get() : nullptr;
 }
 
 // The state of a sound that was played. ZIRK_OPENSTATE_READY means that it can be released without waiting.
@@ -428,7 +428,7 @@ ZIRK_OPENSTATE SoundI::playingState(const File *file)
         if (result() == ZIRK_ERR_MEDIA_EJECTED) // the medium is back
             setResult(ZIRK_OK);
         const StreamVoice *const voice = streamVoice();
-        if ((voice && !voice->mIsLetGo) || (file && file->has(File::BUSY)))
+        if ((voice && !voice->mIsIdle) || (file && file->has(File::BUSY)))
             return ZIRK_OPENSTATE_PLAYING;
         if (voice && voice->isRefillPending())
             return ZIRK_OPENSTATE_SWITCHING;
@@ -465,7 +465,7 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
         ZIRK_REQUIRE(compressed || unit == bytesPerFrame(), ZIRK_ERR_NOT_YET_READY); // the host has switched subsounds
         if (mSharesCodec && mCodec->mSubSoundIndex != mSubSoundIndex) // the codec has last read another subsound
             ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mDataPosition, dataUnit()));
-        leaveRingBehind();
+        invalidateRing();
         result = decode(static_cast<uint8_t *>(buffer) + uint64_t(done) * unit, std::min(step, wanted - done), &got);
         mDataPosition =
             uint32_t(std::min<uint64_t>(uint64_t(mDataPosition) + got, compressed ? mLengthBytes : mLength));
@@ -492,7 +492,7 @@ ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
     return result;
 }
 
-ZIRK_RESULT SoundI::tellOfSeek(uint32_t position, ZIRK_TIMEUNIT unit)
+ZIRK_RESULT SoundI::callSeekCallback(uint32_t position, ZIRK_TIMEUNIT unit)
 {
     if (!mPCMSetPosCallback)
         return ZIRK_OK;
@@ -507,13 +507,13 @@ ZIRK_RESULT SoundI::seekData(uint32_t position)
     ZIRK_REQUIRE(openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
     const SystemCrit samples{mSystem, CRIT_STREAM_UPDATE, !isStream()};
     StreamCrit lock{mSystem, streamLock()};
-    leaveRingBehind();
+    invalidateRing();
     return seek(position);
 }
 
 // Called before the codec moves for another reader: it no longer continues what the stream's ring holds, so the next
 // play must seek first.
-void SoundI::leaveRingBehind()
+void SoundI::invalidateRing()
 {
     if (isStream() && (!mCodec->mFile || mCodec->mFile->has(File::SEEKABLE)))
         setFlags(SOUND_RING_MOVED);
@@ -526,7 +526,7 @@ ZIRK_RESULT SoundI::seek(uint32_t position)
     const ZIRK_RESULT result = mCodec->setPosition(mSharesCodec ? mSubSoundIndex : -1, position, dataUnit());
     ZIRK_REQUIRE(result == ZIRK_OK, result);
     mDataPosition = position;
-    return tellOfSeek(position, dataUnit());
+    return callSeekCallback(position, dataUnit());
 }
 
 // --- Sound group
@@ -704,7 +704,7 @@ ZIRK_RESULT SoundI::getMusicNumChannels(int &count)
 ZIRK_RESULT SoundI::setMusicChannelVolume(int channel, float volume)
 {
     ZIRK_REQUIRE(mCodec && mCodec->mDescription.setmusicchannelvolume, ZIRK_ERR_FORMAT);
-    leaveRingBehind(); // the next play must decode its beginning again, with the new volume
+    invalidateRing(); // the next play must decode its beginning again, with the new volume
     return mCodec->mDescription.setmusicchannelvolume(mCodec, channel, volume);
 }
 
@@ -721,7 +721,7 @@ ZIRK_RESULT SoundI::setMusicSpeed(float speed)
     float before = 1;
     ZIRK_TRY(getMusicSpeed(before));
     speed = std::clamp(speed, 0.01f, 100.0f);
-    leaveRingBehind();
+    invalidateRing();
     StreamVoice *const voice = streamVoice();
     if (!voice || speed == before)
         return mCodec->mDescription.setmusicspeed(mCodec, speed);

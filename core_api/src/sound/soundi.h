@@ -125,7 +125,7 @@ public:
     ZIRK_RESULT decode(void *buffer, uint32_t length, uint32_t *read);
     ZIRK_RESULT seek(uint32_t position);
     // Tells the host's seek callback, if there is one.
-    ZIRK_RESULT tellOfSeek(uint32_t position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT callSeekCallback(uint32_t position, ZIRK_TIMEUNIT unit);
     // The lock for a StreamCrit; null for sounds that are no streams.
     ZIRK_OS_CRITICALSECTION *streamLock();
     // Sets the file that a background thread is opening, so that a release can cancel it, and getOpenState can show its
@@ -224,7 +224,7 @@ private:
     void ensureCanRelease();
     void leaveSoundGroup();
     ZIRK_OPENSTATE playingState(const File *file);
-    void leaveRingBehind();
+    void invalidateRing();
 
     // The unit of readData and seekData: samples, or bytes of compressed data.
     ZIRK_TIMEUNIT dataUnit() const

@@ -37,7 +37,7 @@ bool Stream::isBusy() const
 }
 
 // May the host ask for settings now? A seek in the background changes none of them.
-bool Stream::canAnswer() const
+bool Stream::canReadSettings() const
 {
     return !(mMode & ZIRK_NONBLOCKING) || openState() == ZIRK_OPENSTATE_READY ||
            openState() == ZIRK_OPENSTATE_SETPOSITION;
@@ -86,7 +86,7 @@ ZIRK_RESULT Stream::updateSubSound(int index)
     ZIRK_TRY(mCodec->getWaveFormat(index, &format));
     if (mHostChannelOrder)
         format.channelorder = ZIRK_CHANNELORDER(mHostChannelOrder);
-    forgetEnd();
+    clearEnd();
     setLoopMode(static_cast<const Stream *>(mSubSoundParent)->mHostLoops, format.mode);
     mSubSoundIndex = index;
     ZIRK_TRY(setFormat(format));
@@ -125,20 +125,20 @@ ZIRK_RESULT Stream::setMode(uint32_t mode)
     if (mode & kLoopModes)
         mHostLoops = mMode & kLoopModes;
     if ((old ^ mMode) & ZIRK_LOOP_NORMAL && mMode & ZIRK_LOOP_NORMAL && !hasFlag(SOUND_ENDED))
-        forgetEnd();
+        clearEnd();
     return ZIRK_OK;
 }
 
 ZIRK_RESULT Stream::setLoopCount(int count)
 {
-    ZIRK_REQUIRE(canAnswer(), ZIRK_ERR_NOT_YET_READY);
+    ZIRK_REQUIRE(canReadSettings(), ZIRK_ERR_NOT_YET_READY);
     return SoundI::setLoopCount(count);
 }
 
 // Is a background thread reading the file? A seek takes the stream's lock when it begins, but reads on without it.
-bool Stream::isReadElsewhere() const
+bool Stream::isReadInBackground() const
 {
-    return mAsyncData && mAsyncData->mThread && mAsyncData->mThread->worksOn(*mAsyncData);
+    return mAsyncData && mAsyncData->mThread && mAsyncData->mThread->isWorkingOn(*mAsyncData);
 }
 
 ZIRK_RESULT Stream::keepData()
@@ -147,7 +147,7 @@ ZIRK_RESULT Stream::keepData()
     for (;; ZIRK_OS_Time_Sleep(1))
     {
         const StreamCrit lock{mSystem, streamLock()};
-        if (isReadElsewhere())
+        if (isReadInBackground())
             continue;
         ZIRK_TRY(mCodec->keepMemory());
         mHostData = nullptr;
@@ -180,7 +180,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || isMediumGone(), result);
         offset = (offset + got) % ringLength;
         mPosition = mPosition + got;
-        mUnbroken = std::min(mUnbroken + got, ringLength);
+        mContiguousSamples = std::min(mContiguousSamples + got, ringLength);
         if (mPosition == kUnknownLength) // a network station that has played for a day: the count wraps
             mPosition = 0;
         const bool cancelled = result != ZIRK_OK && mCodec->mFile && mCodec->mFile->isCancelled();
@@ -234,7 +234,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
 ZIRK_RESULT Stream::decodeIntoRing(uint32_t offset, uint32_t samples, bool playing, uint32_t *got)
 {
     File *const file = mCodec->mFile;
-    if (mIsBrokenOff && canSeek())
+    if (mNeedsResync && canSeek())
     {
         ZIRK_REQUIRE_OK(mCodec->reset());
         ZIRK_REQUIRE_OK(mCodec->setPosition(mCodec->numsubsounds ? mSubSoundIndex : 0, mPosition, ZIRK_TIMEUNIT_PCM));
@@ -243,7 +243,7 @@ ZIRK_RESULT Stream::decodeIntoRing(uint32_t offset, uint32_t samples, bool playi
     if (file)
         file->tell(&before);
     const ZIRK_RESULT result = playing ? mRing->replace(offset, samples, got) : mRing->read(offset, samples, got);
-    mIsBrokenOff = result != ZIRK_OK && file && (file->isCancelled() || isMediumGone());
+    mNeedsResync = result != ZIRK_OK && file && (file->isCancelled() || isMediumGone());
     if (file && *got && file->tell(&after) == ZIRK_OK && after > before)
     {
         const uint32_t blocks = std::max(*got / std::max(mBlockLength, 1u), 1u);
@@ -287,7 +287,7 @@ ZIRK_RESULT Stream::returnToStart(Loop &loop)
         mCodec->mFile->set(File::URGENT);
     ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, loop.points.start, ZIRK_TIMEUNIT_PCM));
     mPosition = loop.points.start;
-    mUnbroken = 0;
+    mContiguousSamples = 0;
     countDown(loop);
     return ZIRK_OK;
 }
@@ -323,7 +323,7 @@ ZIRK_RESULT Stream::flush(Loop &loop)
     clearFlags(SOUND_RING_MOVED);
     if (result != ZIRK_OK) // the missing data may arrive before the first play, which then fills the ring again
         setFlags(SOUND_RING_MOVED);
-    mFilledFor = {loop.isOn, loop.points, count};
+    mFilledLoop = {loop.isOn, loop.points, count};
     return ZIRK_OK;
 }
 
@@ -335,10 +335,10 @@ uint32_t Stream::startPosition() const
 {
     const uint32_t position = mLength ? mInitialPosition % mLength : 0;
     const Loop own = loop();
-    return own.goesBackAt(position) ? uint32_t(own.points.enter(position)) : position;
+    return own.wrapsAt(position) ? uint32_t(own.points.wrap(position)) : position;
 }
 
-void Stream::forgetEnd()
+void Stream::clearEnd()
 {
     if (mRing)
         mRing->mRingEnd = SoundData::kNoEnd;
@@ -352,7 +352,7 @@ bool Stream::canSeek() const
     return mCodec->mDescription.setposition && (!mCodec->mFile || mCodec->mFile->has(File::SEEKABLE));
 }
 
-bool Stream::comesInItsOwnTime() const
+bool Stream::waitsOnUnderrun() const
 {
     return !canSeek() || (mCodec->mFile && mCodec->mFile->isFromNetwork());
 }
@@ -373,15 +373,15 @@ ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         ZIRK_REQUIRE(!position && !mPosition, ZIRK_ERR_SEEK_FAILED);
         return ZIRK_OK;
     }
-    forgetEnd();
+    clearEnd();
     ZIRK_TRY(mCodec->reset());
     ZIRK_TRY(mCodec->setPosition(mCodec->numsubsounds ? mSubSoundIndex : 0, position, unit));
-    ZIRK_TRY(tellOfSeek(position, unit));
+    ZIRK_TRY(callSeekCallback(position, unit));
     if (!toSamples(position, unit, &position))
         ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));
     mPosition = mPreviousPosition = position;
-    mUnbroken = 0;
-    mIsBrokenOff = false;
+    mContiguousSamples = 0;
+    mNeedsResync = false;
     return ZIRK_OK;
 }
 
@@ -403,6 +403,6 @@ ZIRK_RESULT Stream::setSpeed(float speed, double factor)
 ZIRK_RESULT Stream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(canAnswer(), ZIRK_ERR_NOT_YET_READY);
+    ZIRK_REQUIRE(canReadSettings(), ZIRK_ERR_NOT_YET_READY);
     return fromSamples(mPreviousPosition, unit, position) ? ZIRK_OK : mCodec->getPosition(position, unit);
 }

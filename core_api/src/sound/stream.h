@@ -36,7 +36,7 @@ public:
     bool canSeek() const;
     // True for streams from a network or without seek. On an underrun they wait for the data and skip nothing: a
     // connection that is just fast enough could never catch up.
-    bool comesInItsOwnTime() const;
+    bool waitsOnUnderrun() const;
     ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit);
     // Sets the speed of a song, and stretches positions, loop and length by `factor`. The caller holds
     // CRIT_STREAM_UPDATE.
@@ -48,7 +48,7 @@ public:
     // The position at which each play begins, in samples.
     uint32_t startPosition() const;
     // Has the loop changed since the ring was filled for a play from the start?
-    bool hasNewLoop() const { return !(mFilledFor == loop()); }
+    bool hasNewLoop() const { return !(mFilledLoop == loop()); }
     // The position at which the last fill began.
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
     // Switches the loop on or off: as the host wants, or, if the host has not said, as the file does.
@@ -67,9 +67,9 @@ public:
     uint32_t mInitialPosition = 0;  // start of each play as set by the host; startPosition() fits it to the subsound
     int mHostChannelOrder = 0;      // set by the host, and used instead of the order of each subsound; 0: none
     Relaxed<uint32_t> mPosition;    // of the codec, in samples
-    Relaxed<uint32_t> mPreviousPosition; // mPosition before the last fill
-    Relaxed<uint32_t> mUnbroken;         // samples before mPosition that lie in the ring without a jump
-    Relaxed<int> mLoopsLeft = -1;        // loops still to decode from mPosition on
+    Relaxed<uint32_t> mPreviousPosition;  // mPosition before the last fill
+    Relaxed<uint32_t> mContiguousSamples; // samples before mPosition that lie in the ring without a jump
+    Relaxed<int> mLoopsLeft = -1;         // loops still to decode from mPosition on
 
 protected:
     void releaseData() override;
@@ -82,12 +82,12 @@ private:
     void markEnded(uint32_t offset); // `offset` of the end in the ring
     ZIRK_RESULT decodeIntoRing(uint32_t offset, uint32_t samples, bool playing, uint32_t *got);
     bool isBusy() const;
-    bool isReadElsewhere() const;
-    bool canAnswer() const;
-    void forgetEnd();
+    bool isReadInBackground() const;
+    bool canReadSettings() const;
+    void clearEnd();
 
-    Loop mFilledFor;
-    bool mIsBrokenOff = false;    // the data may have stopped within a frame: the codec must seek to mPosition first
+    Loop mFilledLoop;
+    bool mNeedsResync = false;    // the data may have stopped within a frame: the codec must seek to mPosition first
     uint32_t mBlockBytes = 0;     // most bytes of the file that a recent block needed; 0 before the first block
     Relaxed<uint32_t> mHostLoops; // ZIRK_LOOP_OFF or _NORMAL as set by the host; 0: as the file says
 };

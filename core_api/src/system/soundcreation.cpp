@@ -50,7 +50,7 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
         ZIRK_TRY(findCodec());
         ZIRK_TRY(countSubSounds());
         ZIRK_TRY(joinTags());
-        followCodecToStream();
+        applyStreamDefault();
         if (mCodec->mType == ZIRK_SOUND_TYPE_PLAYLIST)
             ZIRK_TRY(buildPlaylist());
         else if (mMode & ZIRK_CREATESTREAM)
@@ -390,7 +390,7 @@ bool SoundCreation::isTooLongForSample() const
 
 // Some formats become streams unless the host asks for a sample. That is too late for a sound that opens in the
 // background, whose object was already created as a sample.
-void SoundCreation::followCodecToStream()
+void SoundCreation::applyStreamDefault()
 {
     constexpr uint32_t kChosen = ZIRK_NONBLOCKING | ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE;
     if (!mCodec->mDescription.defaultasstream || mMode & kChosen)

@@ -35,7 +35,7 @@ private:
     ZIRK_RESULT prepareDecoder();
     ZIRK_RESULT countSubSounds();
     ZIRK_RESULT joinTags();
-    void followCodecToStream();
+    void applyStreamDefault();
     // Would the song be longer than kLongestSongSeconds? A few bytes of notes may last for hours.
     bool isTooLongForSample() const;
     bool isStation() const;

@@ -10,7 +10,7 @@
 #include <algorithm>
 
 constexpr uint32_t kShortestBlock = 256;   // fewest samples that a stream decodes at a time
-constexpr uint32_t kLeastAheadMs = 20;     // shortest time that a full ring lasts
+constexpr uint32_t kShortestRingMs = 20;   // shortest time that a full ring lasts
 constexpr uint32_t kBlocksAtOnce = 2;      // mixer blocks that some devices take at once
 constexpr int kHighestRate = 768000;       // limits the size of buffers whose length is given in time
 constexpr uint32_t kOpenEndedSeconds = 10; // first size of a sample of unknown length
@@ -224,7 +224,7 @@ ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool comp
         return ZIRK_ERR_FILE_LOAD;
     }
     if (got != length)
-        sample.endAt(got);
+        sample.shortenTo(got);
     return sample.mPCMSetPosCallback ? sample.seek(0) : ZIRK_OK; // the host's own source goes back to its start
 }
 
@@ -259,7 +259,7 @@ ZIRK_RESULT SoundCreation::buildStream()
 
     Owned<ChannelStream> voice = make<ChannelStream>(mSystem);
     ZIRK_REQUIRE(voice, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(voice->mUpdating.create());
+    ZIRK_TRY(voice->mUpdateCrit.create());
     stream->mVoice = voice.release();
 
     if (!mNumSubSounds || mMode & ZIRK_OPENUSER)
@@ -300,7 +300,7 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
     const uint64_t rate = uint32_t(std::clamp(mWidest.frequency, 1, kHighestRate));
     const uint64_t mixed =
         (mSystem->mDSPBlockSize * rate + uint32_t(mSystem->mDSPSampleRate) - 1) / uint32_t(mSystem->mDSPSampleRate);
-    const uint64_t ahead = std::max(kBlocksAtOnce * mixed, rate * kLeastAheadMs / 1000) + Sample::kPaddingFrames;
+    const uint64_t ahead = std::max(kBlocksAtOnce * mixed, rate * kShortestRingMs / 1000) + Sample::kPaddingFrames;
     const uint64_t shortest = (ahead + block - 1) / block * block + block;
     length = std::max(length / block * block, shortest);
     if (!isUser && !mNumSubSounds && !stream.mIsLengthGuessed)

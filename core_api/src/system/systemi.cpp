@@ -3,7 +3,7 @@
 
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
-#include "channel/lateends.h"
+#include "channel/deferredendcallbacks.h"
 #include "channel/reverbi.h"
 #include "codec/decoders.h"
 #include "dsp/connectionpool.h"
@@ -170,7 +170,7 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
     getDSPBufferSize(nullptr, &numBlocks);
     const int wantedBlocks = numBlocks;
 
-    settleSelectedDriver();
+    validateSelectedDriver();
     ZIRK_RESULT result = mOutput->init(mSelectedDriver, extradriverdata, &numBlocks, &additionalBlocks);
     if (result == ZIRK_ERR_NO_DEVICE)
     {
@@ -178,7 +178,7 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
                  "No output sound devices found - switching output mode to ZIRK_OUTPUTTYPE_NOSOUND\n");
         ZIRK_TRY(mOutput->close());
         ZIRK_TRY(setOutputInternal(ZIRK_OUTPUTTYPE_NOSOUND, 0));
-        settleSelectedDriver();
+        validateSelectedDriver();
         numBlocks = wantedBlocks;
         additionalBlocks = 0;
         result = mOutput->init(mSelectedDriver, nullptr, &numBlocks, &additionalBlocks);
@@ -191,9 +191,9 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
 // The free list starts with the highest index.
 ZIRK_RESULT SystemI::initChannels(int maxchannels)
 {
-    mLateEnds = make<LateEnds>().release();
-    ZIRK_REQUIRE(mLateEnds, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(mLateEnds->init(this));
+    mDeferredEndCallbacks = make<DeferredEndCallbacks>().release();
+    ZIRK_REQUIRE(mDeferredEndCallbacks, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(mDeferredEndCallbacks->init(this));
     if (maxchannels <= 0)
         return ZIRK_OK;
     ZIRK_TRY(mPlaying.init(maxchannels));
@@ -266,13 +266,13 @@ ZIRK_RESULT SystemI::requireNotSuspended(const char *function)
 ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
 {
     SystemCrit lock(this, CRIT_API);
-    if (!mCloses && mProfile) // while the system closes on another thread, that one frees the profile
-        mProfile->stop();     // background threads may be waiting for a file from a tool
+    if (!mIsClosing && mProfile) // while the system closes on another thread, that one frees the profile
+        mProfile->stop();        // background threads may be waiting for a file from a tool
     lock.leave();
     AsyncThread::endWorkFor(this);
 
     lock.enter();
-    if (mCloses || !(mInitialized || afterFailedInit))
+    if (mIsClosing || !(mInitialized || afterFailedInit))
         return ZIRK_OK; // another thread is closing the system, or has closed it
     mSearch.end();
     updateInternal(false);
@@ -281,8 +281,8 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
         mChannel[playing].stopEx(STOP_CLOSE | STOP_FADES);
     for (int i = 0; i < mNumChannels; ++i)
         mChannel[i].close();
-    if (mLateEnds)
-        mLateEnds->close();
+    if (mDeferredEndCallbacks)
+        mDeferredEndCallbacks->close();
     mMixerSuspended = false; // a callback may have suspended the mixer meanwhile
 
     const ClosingScope closing(this); // refuses new calls, whose objects would never be released
@@ -366,7 +366,7 @@ void SystemI::freeChannels()
     }
     MemPool::global().free(mChannel);
     mChannel = nullptr;
-    Owned<LateEnds>(std::exchange(mLateEnds, nullptr));
+    Owned<DeferredEndCallbacks>(std::exchange(mDeferredEndCallbacks, nullptr));
     mNumChannels = 0;
     mNumChannelsPlaying = 0;
 }

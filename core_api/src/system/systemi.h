@@ -282,7 +282,7 @@ private:
     ZIRK_RESULT refuseWhileSuspended() const;
     ZIRK_RESULT findOutput(int type, uint32_t handle, const OutputDescription **description);
     ZIRK_RESULT fallBackToSilence(ZIRK_RESULT failure);
-    ZIRK_RESULT moveTo(Owned<Output> output, int driver, const ZIRK_GUID &guid);
+    ZIRK_RESULT switchToOutput(Owned<Output> output, int driver, const ZIRK_GUID &guid);
     ZIRK_RESULT openOutput(Output &output, int *driver, const ZIRK_GUID &guid, int *blockCount, int *additionalBlocks);
     ZIRK_RESULT replaceOutput(Owned<Output> output, int driver, int blockCount, int additionalBlocks);
     void releaseOutput();
@@ -297,7 +297,7 @@ private:
     ZIRK_RESULT stopDriver();
     ZIRK_RESULT restartDriver();
     ZIRK_RESULT setDriverInternal(int driver);
-    void settleSelectedDriver();
+    void validateSelectedDriver();
     ZIRK_RESULT readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
     static void completeDriverFormat(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE usualMode);
@@ -305,13 +305,13 @@ private:
     ZIRK_RESULT updateDriver(bool fromUpdate);
     ZIRK_RESULT checkDeviceList(bool fromUpdate);
     bool isSearchDue(bool hasReason);
-    ZIRK_RESULT followDeviceList();
+    ZIRK_RESULT handleDeviceListChange();
     const OutputDescription &wantedOutput();
     ZIRK_RESULT searchDevices(const OutputDescription &wanted);
     ZIRK_RESULT takeFoundDevices();
     ZIRK_RESULT awaitDevice();
-    bool hostFollowsDevices() const;
-    ZIRK_RESULT expireDevices();
+    bool hostHandlesDeviceChanges() const;
+    ZIRK_RESULT refreshDeviceList();
     ZIRK_RESULT listDevices();
 
     ZIRK_RESULT openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **port);
@@ -359,9 +359,9 @@ private:
     OutputSearch mSearch; // looks for devices on a background thread
     uint32_t mLastSearchMs = 0;
     uint32_t mSearchPauseMs = 0;
-    bool mTellsOfDevices = false;   // tell the host of changed devices when the search has ended
-    bool mLacksMicrophones = false; // the next update must search for recording devices
-    bool mStopsDriver = false;      // stopDriver is in its last update
+    bool mDeviceCallbackPending = false; // tell the host of changed devices when the search has ended
+    bool mNeedsRecordSearch = false;     // the next update must search for recording devices
+    bool mIsStoppingDriver = false;      // stopDriver is in its last update
 
     float mMaxWorldSize = 1000;
     bool mBlendsReverbs = false; // the 3D zones set the reverb, and not the host

@@ -61,7 +61,7 @@ static ZIRK_RESULT checkFinite(const ZIRK_VECTOR &v)
 
 // Stores `value`, and sets `changed` if it differs from the current value or from the one before. So a single change is
 // reported by two calls.
-static void moveOn(ZIRK_VECTOR &current, ZIRK_VECTOR &previous, const ZIRK_VECTOR &value, bool &changed)
+static void storeVector(ZIRK_VECTOR &current, ZIRK_VECTOR &previous, const ZIRK_VECTOR &value, bool &changed)
 {
     changed |= !(value == previous && value == current);
     previous = current;
@@ -75,7 +75,7 @@ static ZIRK_RESULT setDirection(ZIRK_VECTOR &current, ZIRK_VECTOR &previous, con
     ZIRK_TRY(checkFinite(*value));
     const float squaredLength = dot(*value, *value);
     ZIRK_REQUIRE(squaredLength >= 0.9f && squaredLength <= 1.1f, ZIRK_ERR_BAD_VECTORS);
-    moveOn(current, previous, *value, changed);
+    storeVector(current, previous, *value, changed);
     return ZIRK_OK;
 }
 
@@ -98,7 +98,7 @@ ZIRK_RESULT SystemI::set3DListenerAttributes(int listener, const ZIRK_VECTOR *po
     if (vel)
     {
         ZIRK_TRY(checkFinite(*vel));
-        moveOn(l.mVelocity, l.mPreviousVelocity, *vel, l.mMoved);
+        storeVector(l.mVelocity, l.mPreviousVelocity, *vel, l.mMoved);
     }
 
     ZIRK_VECTOR u = l.mUp;

@@ -51,11 +51,11 @@ ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
         mOutputHandle = description->handle;
         return ZIRK_OK;
     }
-    return moveTo(std::move(output), 0, {});
+    return switchToOutput(std::move(output), 0, {});
 }
 
 // Opens one of the drivers of a new output, and moves playback there.
-ZIRK_RESULT SystemI::moveTo(Owned<Output> output, int driver, const ZIRK_GUID &guid)
+ZIRK_RESULT SystemI::switchToOutput(Owned<Output> output, int driver, const ZIRK_GUID &guid)
 {
     int numBlocks = 0;
     int additionalBlocks = 0;
@@ -100,7 +100,7 @@ ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &gu
             const APILockPause pause(this);
             result = open();
         }
-        if (mCloses)
+        if (mIsClosing)
             result = ZIRK_ERR_NOT_INITIALISED;
         else if (mMixerSuspended)
             result = refuseWhileSuspended();
@@ -126,7 +126,7 @@ ZIRK_RESULT SystemI::replaceOutput(Owned<Output> output, int driver, int numBloc
     mOutputType = mOutput->mDescription.type;
     mOutputHandle = mOutput->mDescription.handle;
     mSelectedDriver = driver;
-    settleSelectedDriver();
+    validateSelectedDriver();
     mDSPJobList->markChanged();
     const ZIRK_RESULT result = runDriver(numBlocks, additionalBlocks);
     if (result != ZIRK_OK)
@@ -307,7 +307,7 @@ ZIRK_RESULT SystemI::startDriver(int driver)
     ZIRK_TRY(mOutput->countDrivers(&count));
     ZIRK_REQUIRE(driver >= -1 && driver < count, ZIRK_ERR_BAD_ARGUMENT);
     mSelectedDriver = driver;
-    settleSelectedDriver();
+    validateSelectedDriver();
 
     int numBlocks = 0;
     int additionalBlocks = 0;
@@ -341,10 +341,10 @@ ZIRK_RESULT SystemI::stopDriver()
     // A last update while the output is open. A callback in this update may change the output, and so come here again:
     // then there is no further update. Nor is there one if the output is closed already, as callbacks might query its
     // devices.
-    if (mOutput->mInitialized && !std::exchange(mStopsDriver, true))
+    if (mOutput->mInitialized && !std::exchange(mIsStoppingDriver, true))
     {
         updateInternal(false); // a failure is ignored: it must be possible to leave an output whose updates fail
-        mStopsDriver = false;
+        mIsStoppingDriver = false;
     }
     const RebuildScope rebuild(this);
     ZIRK_TRY(flushDSPQueueCmd(true));
@@ -356,7 +356,7 @@ ZIRK_RESULT SystemI::stopDriver()
 
 // Falls back to the first driver if the selected one does not exist: the host may have selected it for another output,
 // or the device may be gone. Then stores its GUID.
-void SystemI::settleSelectedDriver()
+void SystemI::validateSelectedDriver()
 {
     int count = 0;
     if (mOutput->countDrivers(&count) == ZIRK_OK && mSelectedDriver >= count)
@@ -386,7 +386,7 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
     {
         Owned<Output> output = make<Output>(mOutput->mDescription, this);
         ZIRK_REQUIRE(output, ZIRK_ERR_NO_MEMORY);
-        return moveTo(std::move(output), driver, guid);
+        return switchToOutput(std::move(output), driver, guid);
     }
     const int oldDriver = mSelectedDriver;
     const ZIRK_GUID oldGuid = mSelectedDriverGuid;
@@ -410,11 +410,11 @@ ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
     if (fromUpdate)
         if (const OutputDescription &wanted = wantedOutput(); wanted.searchdevices)
             return searchDevices(wanted);
-    ZIRK_TRY(expireDevices());
+    ZIRK_TRY(refreshDeviceList());
     if (!fromUpdate)
         return ZIRK_OK;
     if (change.mCheckDriver.exchange(false))
-        ZIRK_TRY(followDeviceList());
+        ZIRK_TRY(handleDeviceListChange());
     else if (isSearchDue(false))
         setOutputInternal(mRequestedOutputType, mRequestedOutputHandle);
     if (mOutput->mResetRequested)
@@ -423,7 +423,7 @@ ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
 }
 
 // After a change of the device list, updates the output's own list for the next query of the host.
-ZIRK_RESULT SystemI::expireDevices()
+ZIRK_RESULT SystemI::refreshDeviceList()
 {
     if (!gDeviceListChange[mSystemIndex].mEnumerateAgain.exchange(false))
         return ZIRK_OK;
@@ -443,7 +443,7 @@ ZIRK_RESULT SystemI::listDevices()
         const APILockPause pause(this);
         newer.mDescription.searchdevices(newer.state());
     }
-    ZIRK_REQUIRE(!mCloses, ZIRK_ERR_NOT_INITIALISED);
+    ZIRK_REQUIRE(!mIsClosing, ZIRK_ERR_NOT_INITIALISED);
     if (mOutput->mInitialized && mOutput->mDescription.takedevices == newer.mDescription.takedevices)
         newer.mDescription.takedevices(mOutput->state(), newer.state());
     return ZIRK_OK;
@@ -463,7 +463,7 @@ ZIRK_RESULT SystemI::checkDeviceList(bool fromUpdate)
     return ZIRK_OK;
 }
 
-bool SystemI::hostFollowsDevices() const
+bool SystemI::hostHandlesDeviceChanges() const
 {
     return isHostAskingFor(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
 }
@@ -487,11 +487,11 @@ bool SystemI::isSearchDue(bool hasReason)
 // Reacts to a change of the device list. If the silent output plays, first tries the requested output again. A host
 // with a callback for device changes chooses the device itself. For other hosts, playback stays on the selected device,
 // or moves to the first one when the selected one is gone.
-ZIRK_RESULT SystemI::followDeviceList()
+ZIRK_RESULT SystemI::handleDeviceListChange()
 {
     if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
         setOutputInternal(mRequestedOutputType, mRequestedOutputHandle); // fails while there is no device
-    if (hostFollowsDevices())
+    if (hostHandlesDeviceChanges())
     {
         callSystemCallback(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
         return ZIRK_OK;
@@ -543,14 +543,15 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &wanted)
         return isLost && isLate && !records ? fallBackToSilence(ZIRK_ERR_NO_DEVICE) : ZIRK_OK;
     }
 
-    // mTellsOfDevices is still set if a call of the host has cancelled the last search: the host must still be told.
-    const bool hasNews = gDeviceListChange[mSystemIndex].mCheckDriver.exchange(false) || mTellsOfDevices;
-    if (!isSearchDue(hasNews || isLost || std::exchange(mLacksMicrophones, false)))
+    // mDeviceCallbackPending is still set if a call of the host has cancelled the last search: the host must still be
+    // told.
+    const bool hasNews = gDeviceListChange[mSystemIndex].mCheckDriver.exchange(false) || mDeviceCallbackPending;
+    if (!isSearchDue(hasNews || isLost || std::exchange(mNeedsRecordSearch, false)))
         return ZIRK_OK;
-    mTellsOfDevices = hasNews;
-    const OutputSearch::Aim aim = isSilent || isLost     ? OutputSearch::OPEN
-                                  : hostFollowsDevices() ? OutputSearch::LIST
-                                                         : OutputSearch::REPLACE;
+    mDeviceCallbackPending = hasNews;
+    const OutputSearch::Aim aim = isSilent || isLost           ? OutputSearch::OPEN
+                                  : hostHandlesDeviceChanges() ? OutputSearch::LIST
+                                                               : OutputSearch::REPLACE;
     return mSearch.begin(wanted, this, aim, mSelectedDriverGuid, mSelectedDriver);
 }
 
@@ -571,7 +572,7 @@ ZIRK_RESULT SystemI::takeFoundDevices()
         replaceOutput(std::move(found.output), found.driver, found.blockCount, found.additionalBlocks);
     else if (mOutput->mResetRequested && found.aim == OutputSearch::OPEN)
         ZIRK_TRY(fallBackToSilence(ZIRK_ERR_NO_DEVICE));
-    if (std::exchange(mTellsOfDevices, false))
+    if (std::exchange(mDeviceCallbackPending, false))
         callSystemCallback(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
     return ZIRK_OK;
 }
@@ -582,7 +583,7 @@ ZIRK_RESULT SystemI::takeFoundDevices()
 ZIRK_RESULT SystemI::awaitDevice()
 {
     const OutputDescription wanted = mOutput->mDescription;
-    for (mOutput->mResetRequested = true; mOutput->mResetRequested && !mMixerSuspended && !mCloses;)
+    for (mOutput->mResetRequested = true; mOutput->mResetRequested && !mMixerSuspended && !mIsClosing;)
     {
         mLastSearchMs = nowMs();
         ZIRK_TRY(searchDevices(wanted));

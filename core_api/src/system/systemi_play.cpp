@@ -7,7 +7,7 @@
 #include "system/systemi.h"
 
 constexpr float kLouderThanAll = 9999.0f;
-constexpr uint32_t kHandleOfWhateverPlays = 0x1FFFF; // marker bit and every bit of the generation
+constexpr uint32_t kAnyGenerationHandle = 0x1FFFF; // marker bit and every bit of the generation
 
 // Stops channels until one is free. This may take several tries, as an end callback may use the free slot for another
 // sound.
@@ -75,7 +75,7 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool
 
 // The last step of a play: unpauses the channel, and frees the slot if the start has failed. The returned handle is
 // that of this play, even if a callback has already started something else on the slot.
-static ZIRK_RESULT handOut(ChannelI *started, ZIRK_RESULT result, bool paused, ZIRK_CHANNEL **channel)
+static ZIRK_RESULT finishStart(ChannelI *started, ZIRK_RESULT result, bool paused, ZIRK_CHANNEL **channel)
 {
     const uintptr_t handle = started->mHandle;
     if (result == ZIRK_OK && !paused)
@@ -108,7 +108,7 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
     ZIRK_REQUIRE(!played.isGone() && !group.isGone(), ZIRK_ERR_BAD_HANDLE);
 
     ChannelI *const free = getFreeChannel(index);
-    return handOut(free, free->playSound(sound, channelgroup, startMuted), paused, channel);
+    return finishStart(free, free->playSound(sound, channelgroup, startMuted), paused, channel);
 }
 
 // A unit plays on one channel at most.
@@ -123,14 +123,14 @@ ZIRK_RESULT SystemI::playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused
     ZIRK_REQUIRE(!played.isGone() && !group.isGone(), ZIRK_ERR_BAD_HANDLE);
 
     ChannelI *const free = getFreeChannel(-1);
-    return handOut(free, free->playDSP(dsp, channelgroup, false), paused, channel);
+    return finishStart(free, free->playDSP(dsp, channelgroup, false), paused, channel);
 }
 
 ZIRK_RESULT SystemI::getChannel(int channelid, ZIRK_CHANNEL *&channel)
 {
     ZIRK_REQUIRE(channelid >= 0 && channelid < mNumChannels, ZIRK_ERR_BAD_ARGUMENT);
     const uint32_t slot = mSystemIndex << 12 | uint32_t(channelid);
-    channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(slot << 17 | kHandleOfWhateverPlays));
+    channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(slot << 17 | kAnyGenerationHandle));
     return ZIRK_OK;
 }
 

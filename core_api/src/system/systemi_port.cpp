@@ -49,15 +49,15 @@ ZIRK_RESULT SystemI::openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **
     if (result == ZIRK_OK)
         result = connection->setMix(0.0f);
     // The device may take long to open, while the main mix plays on. Only if the device already asks for this port's
-    // signal, it waits until mOpensPort is false.
-    mOpensPort = true;
+    // signal, it waits until mIsOpeningPort is false.
+    mIsOpeningPort = true;
     if (result == ZIRK_OK && mOutput->isStarted())
         result = mOutput->openport(created.get());
     {
         const SystemCrit ports{this, CRIT_PORTS};
         if (result == ZIRK_OK)
             result = mPortList.pushBack(created.get());
-        mOpensPort = false;
+        mIsOpeningPort = false;
     }
     if (result != ZIRK_OK)
         created->head->release();

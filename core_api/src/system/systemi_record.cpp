@@ -27,14 +27,14 @@ ZIRK_RESULT SystemI::updateRecordCache(bool mayWait)
     if (output.record_getnumdrivers && (mLastRecordPollMs == 0 || now - mLastRecordPollMs >= kPollMs))
     {
         const ZIRK_RESULT result = output.record_getnumdrivers(mOutput->state(), &count, &changed);
-        mLacksMicrophones = result == ZIRK_ERR_NOT_YET_READY;
-        mLastRecordPollMs = mLacksMicrophones ? 0 : now;
-        if (mLacksMicrophones && mayWait && !std::exchange(mHasWaitedForMicrophones, true))
+        mNeedsRecordSearch = result == ZIRK_ERR_NOT_YET_READY;
+        mLastRecordPollMs = mNeedsRecordSearch ? 0 : now;
+        if (mNeedsRecordSearch && mayWait && !std::exchange(mHasWaitedForMicrophones, true))
         {
             ZIRK_TRY(listDevices());
             return updateRecordCache(false);
         }
-        if (!mLacksMicrophones)
+        if (!mNeedsRecordSearch)
             ZIRK_TRY(result);
     }
     if (changed || count != mNumRecordDriversConnected)
@@ -94,7 +94,7 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
 ZIRK_RESULT SystemI::checkRecordDriver(int id, const char *function)
 {
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
-    ZIRK_TRY(expireDevices());
+    ZIRK_TRY(refreshDeviceList());
     ZIRK_TRY(updateRecordCache(true));
     if (id >= 0 && id < mRecordDrivers.count())
         return ZIRK_OK;
@@ -105,7 +105,7 @@ ZIRK_RESULT SystemI::checkRecordDriver(int id, const char *function)
 ZIRK_RESULT SystemI::getRecordNumDrivers(int *numdrivers, int *numconnected)
 {
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
-    ZIRK_TRY(expireDevices());
+    ZIRK_TRY(refreshDeviceList());
     ZIRK_TRY(updateRecordCache(true));
     give(numdrivers, mRecordDrivers.count());
     give(numconnected, mNumRecordDriversConnected);
@@ -127,7 +127,7 @@ ZIRK_RESULT SystemI::getRecordDriverInfo(int id, char *name, int namelen, ZIRK_G
     return ZIRK_OK;
 }
 
-static ZIRK_RESULT connectedOrLost(const RecordDriver &driver)
+static ZIRK_RESULT requireConnected(const RecordDriver &driver)
 {
     return driver.mState & ZIRK_RECORD_DRIVER_CONNECTED && !driver.mIsLost ? ZIRK_OK : ZIRK_ERR_RECORD_LOST;
 }
@@ -137,14 +137,14 @@ ZIRK_RESULT SystemI::getRecordPosition(int id, unsigned int &position)
     ZIRK_TRY(checkRecordDriver(id, __func__));
     const RecordDriver &driver = mRecordDrivers[id];
     position = driver.mRecordInfo ? uint32_t(driver.mRecordInfo->position) : 0;
-    return connectedOrLost(driver);
+    return requireConnected(driver);
 }
 
 ZIRK_RESULT SystemI::isRecording(int id, bool &recording)
 {
     ZIRK_TRY(checkRecordDriver(id, __func__));
     recording = mRecordDrivers[id].mRecordInfo != nullptr;
-    return connectedOrLost(mRecordDrivers[id]);
+    return requireConnected(mRecordDrivers[id]);
 }
 
 // Other threads may make any calls while the device is being opened. If they stop this recording, or ask for it, the
@@ -165,7 +165,7 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     RecordDriver &driver = mRecordDrivers[id];
     ZIRK_TRY(stopRecording(driver));
     driver.mIsLost = false;
-    ZIRK_TRY(connectedOrLost(driver));
+    ZIRK_TRY(requireConnected(driver));
 
     Owned<RecordInfo> info = make<RecordInfo>();
     ZIRK_REQUIRE(info, ZIRK_ERR_NO_MEMORY);

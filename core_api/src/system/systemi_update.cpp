@@ -2,7 +2,7 @@
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "channel/channelstream.h"
-#include "channel/lateends.h"
+#include "channel/deferredendcallbacks.h"
 #include "core/apilockpause.h"
 #include "dsp/dsp_metering.h"
 #include "dsp/dspi.h"
@@ -36,7 +36,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
 
     const int elapsedMs = elapsedSinceLastUpdate();
     mGeometryChanged |= mGeometryEdited.exchange(false); // edits during this update are for the next one
-    mLateEnds->tell();
+    mDeferredEndCallbacks->invokeAll();
     result.note(update3DReverbs());
     result.note(updateGroups(elapsedMs)); // before the channels, which depend on the levels of their groups
     result.note(updateChannels(elapsedMs));
@@ -48,7 +48,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     mGeometryChanged = false;
 
     const auto outputIsDue = [this]
-    { return mOutput && !mMixerSuspended && !isMixing() && !(mMixesInUpdate && mTimeStops > 0); };
+    { return mOutput && !mMixerSuspended && !isMixing() && !(mMixesInUpdate && mWaitingCalls > 0); };
     mUpdateMeter.setPaused(true);
     if (mMixesInUpdate && outputIsDue())
         waitForSeeks();
@@ -147,7 +147,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
             channel.isPlaying(isPlaying);
         }
         if (isPlaying)
-            mPlaying.setQueued(index, !channel.isCalm());
+            mPlaying.setQueued(index, !channel.canSkipUpdates());
         else if (channel.mRealChannel)
             channel.stopEx(STOP_ALL);
     }
@@ -161,7 +161,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
     {
         for (const uint16_t index : channels)
         {
-            if (hasRoomForAll && mPlaying.isSettled(index)) // a short cut that most channels take
+            if (hasRoomForAll && mPlaying.keepsVoice(index)) // a short cut that most channels take
                 continue;
             const bool staysVirtual = use.mVoices >= mSoftwareChannels || mPlaying.isInaudible(index);
             if ((!staysVirtual || mPlaying.isQueued(index)) && mChannel[index].mRealChannel)
@@ -196,7 +196,7 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
             continue;
         }
 
-        const float step = group->mutesAtOnce() ? 1.0f : float(elapsedMs) * (0.001f / group->mMuteFadeSpeed);
+        const float step = group->mutesWithoutFade() ? 1.0f : float(elapsedMs) * (0.001f / group->mMuteFadeSpeed);
         if (group->mMaxAudible >= 0)
             group->mChannels.sort([](const SoundGroupChannel &a, const SoundGroupChannel &b)
                                   { return a.mAudibilityKey < b.mAudibilityKey; });
@@ -206,7 +206,7 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
             if (channel->mAudibilityKey == SoundGroupChannel::kNotStarted)
                 continue;
             const bool isHeard = group->mMaxAudible < 0 || audible < group->mMaxAudible;
-            audible += channel->takesPlace();
+            audible += channel->countsForLimit();
             const float target = isHeard ? 1.0f : 0.0f;
             const float gain = channel->mSoundGroupGain;
             if (gain == target)
@@ -282,15 +282,15 @@ ZIRK_RESULT SystemI::measureStreams()
 void SystemI::waitForSeeks()
 {
     constexpr uint32_t kPatienceMs = 1000;
-    const auto isAnyHeldUp = [this]
+    const auto isAnyWaiting = [this]
     {
         const SystemCrit list(this, CRIT_STREAM_LIST);
         for (const ChannelStream *voice : mStreamVoiceList)
-            if (voice->isHeldUpBySeek())
+            if (voice->isWaitingForSeek())
                 return true;
         return false;
     };
-    for (const uint32_t start = nowMs(); isAnyHeldUp() && nowMs() - start < kPatienceMs;)
+    for (const uint32_t start = nowMs(); isAnyWaiting() && nowMs() - start < kPatienceMs;)
         waitForReader();
 }
 
@@ -311,7 +311,7 @@ ZIRK_RESULT SystemI::streamHelper(void *system)
 {
     SystemI *const self = static_cast<SystemI *>(system);
     self->mStreamsRunLow.wait(UINT32_MAX);
-    if (!self->mCloses)
+    if (!self->mIsClosing)
         return self->refillStreams(false);
     self->mStreamsRunLow.signal();
     return ZIRK_OK;
@@ -333,7 +333,7 @@ ZIRK_RESULT SystemI::refillStreams(bool waits)
         if (next == mStreamVoiceList.end())
             break;
         ChannelStream *const voice = *next;
-        StreamCrit update(this, voice->mUpdating.get(), false);
+        StreamCrit update(this, voice->mUpdateCrit.get(), false);
         const bool isFree = update.tryEnter();
         if (!isFree && waits)
         {
@@ -360,7 +360,7 @@ ZIRK_RESULT SystemI::refillStreams(bool waits)
     }
     mHasShortRings = hasShortRings;
     markFinishedStreams();
-    mHasStreams = mStreamSoundList.first() || mCloses;
+    mHasStreams = mStreamSoundList.first() || mIsClosing;
     return ZIRK_OK;
 }
 
@@ -370,10 +370,10 @@ void SystemI::markFinishedStreams()
     for (SoundI *sound : mStreamSoundList)
     {
         StreamVoice *const voice = static_cast<Stream *>(sound)->mVoice;
-        if (!voice || !voice->mFinished || voice->mIsLetGo)
+        if (!voice || !voice->mFinished || voice->mIsIdle)
             continue;
-        StreamCrit update(this, voice->mUpdating.get(), false);
+        StreamCrit update(this, voice->mUpdateCrit.get(), false);
         if (update.tryEnter())
-            voice->mIsLetGo = true;
+            voice->mIsIdle = true;
     }
 }

@@ -209,12 +209,12 @@ ZIRK_RESULT AsyncManager::update()
 
 AsyncManager::TimeStop::TimeStop(AsyncManager &manager) : mManager(manager)
 {
-    ++mManager.mRuntime.mEngine->mTimeStops;
+    ++mManager.mRuntime.mEngine->mWaitingCalls;
 }
 
 AsyncManager::TimeStop::~TimeStop()
 {
-    --mManager.mRuntime.mEngine->mTimeStops;
+    --mManager.mRuntime.mEngine->mWaitingCalls;
 }
 
 ZIRK_RESULT AsyncManager::flush(bool waitForSamples)

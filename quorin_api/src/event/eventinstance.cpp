@@ -620,5 +620,5 @@ ZIRK_RESULT EventInstance::connectOutput(bool connected)
     ZIRK_TRY(connected ? addBranch(tail, head, &mOutput) : tail->disconnectFrom(head, mOutput));
     mOutput = connected ? mOutput : nullptr;
     mIsConnected = connected;
-    return group->setMode(connected ? ZIRK_DEFAULT : kModeUnwatched);
+    return group->setMode(connected ? ZIRK_DEFAULT : kModeInaudible);
 }

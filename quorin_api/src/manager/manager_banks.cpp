@@ -94,7 +94,7 @@ ZIRK_RESULT Manager::updateBanks()
     for (BankLoadEntry entry; mPushLoader.popResult(&entry) == ZIRK_OK; mPushLoader.decrementPendingCount())
         finishLiveUpdateBank(Owned<RuntimeBankModel>(entry.bank), entry.result);
     // A host's call waits for the unload, and meanwhile the offline mixer stands still: a fade-out would never end.
-    if (mBanksWaitingForReaders > 0 && mEngine->mMixesInUpdate && mEngine->mTimeStops > 0)
+    if (mBanksWaitingForReaders > 0 && mEngine->mMixesInUpdate && mEngine->mWaitingCalls > 0)
         result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
     while (ShadowBank *shadow = findUnloadedBank())
         result.note(finishUnload(*shadow));

@@ -3,26 +3,26 @@
 #pragma once
 #include "dsp/dspi.h"
 
-class Presence
+class RunTracker
 {
 public:
     // Called by the mixer in each block in which the unit runs. Returns how many blocks the unit has missed since the
     // last call.
-    uint32_t note(const DSPI &unit)
+    uint32_t noteBlock(const DSPI &unit)
     {
         const uint32_t tick = unit.mJob.mTick, last = std::exchange(mTick, tick);
-        const bool isFirst = mSeen == 0;
-        mSeen = unit.mSystem->mMixerClock.load(std::memory_order_relaxed);
+        const bool isFirst = mLastRunClock == 0;
+        mLastRunClock = unit.mSystem->mMixerClock.load(std::memory_order_relaxed);
         return isFirst || tick == last ? 0 : tick - last - 1;
     }
     // Any thread: did the unit last run more than `frames` frames ago?
-    bool isOver(const DSPI &unit, uint32_t frames) const
+    bool hasNotRunFor(const DSPI &unit, uint32_t frames) const
     {
-        const uint64_t blocks = unit.mSystem->mMixerClock.load(std::memory_order_relaxed) - mSeen;
+        const uint64_t blocks = unit.mSystem->mMixerClock.load(std::memory_order_relaxed) - mLastRunClock;
         return blocks * unit.mSystem->mDSPBlockSize > frames;
     }
 
 private:
-    uint32_t mTick = 0;      // DSPClock::mTick of the unit's last block
-    Relaxed<uint64_t> mSeen; // SystemCore::mMixerClock in the unit's last block; 0 before the first
+    uint32_t mTick = 0;              // DSPClock::mTick of the unit's last block
+    Relaxed<uint64_t> mLastRunClock; // SystemCore::mMixerClock in the unit's last block; 0 before the first
 };

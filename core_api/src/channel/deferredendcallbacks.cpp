@@ -1,15 +1,15 @@
-#include "channel/lateends.h"
+#include "channel/deferredendcallbacks.h"
 
 #include "dsp/dspi.h"
 #include "sound/soundi.h"
 
 // What a host may ask about an ended channel in its end callback.
-struct LateEnds::End : ListNode<End>
+struct DeferredEndCallbacks::EndedChannel : ListNode<EndedChannel>
 {
-    explicit End(const ChannelI &channel)
+    explicit EndedChannel(const ChannelI &channel)
         : mHandle(channel.mHandle),
           mIndex(channel.mIndex),
-          mPlace(channel),
+          mSpatial(channel),
           mVolume(channel.mVolume),
           mPitch(channel.mPitch),
           mPriority(channel.mPriority),
@@ -21,12 +21,12 @@ struct LateEnds::End : ListNode<End>
     {
     }
 
-    void giveTo(ChannelI &channel) const
+    void restoreTo(ChannelI &channel) const
     {
         ChannelReal &voice = channel.mOwnVoice;
         channel.mHandle = mHandle;
         channel.mIndex = mIndex;
-        static_cast<Spatial &>(channel) = mPlace;
+        static_cast<Spatial &>(channel) = mSpatial;
         channel.mVolume = mVolume;
         channel.mPitch = mPitch;
         channel.mPriority = mPriority;
@@ -41,7 +41,7 @@ struct LateEnds::End : ListNode<End>
 
     const uint64_t mHandle;
     const uint32_t mIndex;
-    const Spatial mPlace;
+    const Spatial mSpatial;
     const float mVolume;
     const float mPitch;
     const int mPriority;
@@ -52,7 +52,7 @@ struct LateEnds::End : ListNode<End>
     void *const mUserData;
 };
 
-ZIRK_RESULT LateEnds::init(SystemCore *system)
+ZIRK_RESULT DeferredEndCallbacks::init(SystemCore *system)
 {
     mSystem = system;
     ZIRK_TRY(mStandIn.init(0, system));
@@ -60,33 +60,33 @@ ZIRK_RESULT LateEnds::init(SystemCore *system)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT LateEnds::close()
+ZIRK_RESULT DeferredEndCallbacks::close()
 {
-    while (End *end = mEnds.first())
-        Owned<End>{end};
+    while (EndedChannel *end = mEnded.first())
+        Owned<EndedChannel>{end};
     return mStandIn.close();
 }
 
-ZIRK_RESULT LateEnds::add(const ChannelI &ended)
+ZIRK_RESULT DeferredEndCallbacks::add(const ChannelI &ended)
 {
-    End *const end = make<End>(ended).release();
-    ZIRK_REQUIRE(end, ZIRK_ERR_NO_MEMORY);
-    return mEnds.pushBack(end);
+    EndedChannel *const copy = make<EndedChannel>(ended).release();
+    ZIRK_REQUIRE(copy, ZIRK_ERR_NO_MEMORY);
+    return mEnded.pushBack(copy);
 }
 
-void LateEnds::tell()
+void DeferredEndCallbacks::invokeAll()
 {
-    if (mTells || mEnds.isEmpty() || mSystem->isInUserCallback())
+    if (mIsInvoking || mEnded.isEmpty() || mSystem->isInUserCallback())
         return;
-    mTells = true;
-    for (int left = mEnds.count(); left > 0; --left)
+    mIsInvoking = true;
+    for (int left = mEnded.count(); left > 0; --left)
     {
-        const Owned<End> end{mEnds.first()};
-        IntrusiveList<End>::unlink(end.get());
-        end->giveTo(mStandIn);
-        mStandIn.tellEnd();
+        const Owned<EndedChannel> end{mEnded.first()};
+        IntrusiveList<EndedChannel>::unlink(end.get());
+        end->restoreTo(mStandIn);
+        mStandIn.invokeEndCallback();
         mStandIn.releaseVoice();
         mStandIn.mHandle = 0;
     }
-    mTells = false;
+    mIsInvoking = false;
 }

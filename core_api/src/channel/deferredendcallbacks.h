@@ -7,7 +7,7 @@
 #include "channel/channeli.h"
 #include "runtime/live_objects.h"
 
-class LateEnds
+class DeferredEndCallbacks
 {
 public:
     ZIRK_RESULT init(SystemCore *system);
@@ -16,15 +16,15 @@ public:
     ZIRK_RESULT add(const ChannelI &ended);
     // Invokes the end callbacks that wait now. Channels that end inside these wait for the next update: in a full
     // system, two sounds whose end callbacks restart them would steal each other's channel without end.
-    void tell();
+    void invokeAll();
     // The stand-in, if `handle` is the channel whose end callback is running; else null.
     ChannelI *find(uint64_t handle) { return mStandIn.mHandle == handle ? &mStandIn : nullptr; }
 
 private:
-    struct End;
+    struct EndedChannel;
 
     SystemCore *mSystem = nullptr;
     ChannelI mStandIn;
-    IntrusiveList<End> mEnds;
-    bool mTells = false;
+    IntrusiveList<EndedChannel> mEnded;
+    bool mIsInvoking = false;
 };
