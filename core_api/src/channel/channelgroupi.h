@@ -90,7 +90,7 @@ public:
     float sendLevel() const { return mSendLevel * mReverbPath; }
     bool is3D() const override { return mMode & ZIRK_3D; }
     // A group's occlusion acts at its fader.
-    bool isClosed() const override { return directPath() == 0 || ChannelControlI::isClosed(); }
+    bool isFaderSilent() const override { return directPath() == 0 || ChannelControlI::isFaderSilent(); }
     bool isNew() const override { return hasChannel(true) && !hasChannel(false); }
     // Paused, and a block has been mixed since: levels may jump unheard. Until that block the pause may be undone.
     bool isPausedInMixer() const { return mFlags & kGroupPaused && mPausedAt != mSystem->mMixerClock; }

@@ -151,7 +151,7 @@ ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime local, bool imme
     // Entries that were to make room for an entry behind the stop play out, as that one no longer begins.
     for (InstrumentInstance *child : mChildren.instances())
         if (child->state() == State::Cut)
-            child->forgetStop(std::max(local, mGroupClock));
+            child->cancelStop(std::max(local, mGroupClock));
     ZIRK_TRY(stopEntries(local, immediate));
     mIsFinished = true;
     return ZIRK_OK;
