@@ -1,5 +1,5 @@
-// All connections of one system's graph. As they are made and broken all the time, memory is taken for whole blocks of
-// them. Of the blocks that have no connection in use, only one is kept.
+// All connections of one system's graph. Connections are made and cut all the time, so the pool allocates memory for
+// many at once, as a block. Blocks without a connection in use are freed, except one.
 #pragma once
 #include "container/intrusivelist.h"
 
@@ -12,13 +12,13 @@ class ConnectionPool
 public:
     ~ConnectionPool() { close(); }
 
-    // The numbers of connections in the first block and in each later one.
+    // Sets the number of connections in the first block and in each later one.
     ZIRK_RESULT init(SystemCore *system, int firstBlockSize, int growSize);
     ZIRK_RESULT close();
 
-    // Guarded by CRIT_DSP_QUEUE; `lock` is false where the caller has the graph for itself.
+    // The call takes CRIT_DSP_QUEUE if `lock` is set. A caller that has the graph for itself passes false.
     ZIRK_RESULT alloc(DSPConnectionI **connection, bool lock);
-    // ZIRK_ERR_BAD_HANDLE for one that is not in use, or not of this pool.
+    // ZIRK_ERR_BAD_HANDLE for a connection that is not in use, or not from this pool.
     ZIRK_RESULT free(DSPConnectionI *connection, bool lock);
 
     ZIRK_RESULT getUsedCount(int *count) const;

@@ -1,5 +1,6 @@
-// A reference to one of the mixer's sample buffers. A unit's output travels through the graph as such a reference; the
-// buffer goes back to its pool with the last one. Only a thread that holds the graph may use them.
+// A reference to one of the mixer's sample buffers. A unit's output travels through the graph as such a reference. When
+// the last reference to a buffer is released, the buffer goes back to its pool. Only a thread that holds the graph may
+// use these handles.
 #pragma once
 #include "core/dspbufferpool.h"
 
@@ -26,7 +27,7 @@ public:
         mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
         mTick = 0;
     }
-    // Moves what `from` holds here.
+    // Takes over the buffer of `from`, which is empty afterwards.
     void take(DSPBufferHandle &from)
     {
         if (&from == this)
@@ -42,7 +43,7 @@ public:
     bool isEmpty() const { return !mData; }
     // Null when the handle is empty.
     float *get() const { return mData ? mData->mBuffer : nullptr; }
-    // Makes the buffer this handle's own, so that it may be written: others that refer to it keep their samples.
+    // Call before writing to the buffer: if other handles refer to it, this handle gets a copy of its own.
     ZIRK_RESULT unshare();
     // Converts `length` frames to another channel count with the default gains.
     ZIRK_RESULT convert(int channels, ZIRK_SPEAKERMODE mode, uint32_t length);

@@ -11,8 +11,8 @@ public:
     explicit DSPCodecPool(SystemCore *system) : mSystem(system) {}
     ~DSPCodecPool() { close(); }
 
-    // Creates `count` units, and some more as a reserve. Type 0 holds wavetable units and needs no description; the
-    // units of other types decode with the codec that it describes.
+    // Creates `count` units, and some more as a reserve. A pool of type 0 holds wavetable units and needs no
+    // description. Units of other types decode with the codec that `description` describes.
     ZIRK_RESULT init(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count, int maxChannels);
     ZIRK_RESULT close();
 
@@ -20,7 +20,7 @@ public:
     // still needs its unit to fade out, and gives it back soon.
     ZIRK_RESULT alloc(DSPSource **unit, bool fromReserve = false);
     void release(DSPSource *unit);
-    // Either may be null. The total is without the reserve.
+    // Either pointer may be null. `total` does not include the reserve.
     ZIRK_RESULT getUsage(int *inUse, int *total) const;
 
 private:
@@ -35,6 +35,6 @@ private:
     SystemCore *mSystem;
     OwnedArray<Slot> mSlots;
     int mNumUnits = 0;
-    int mReserve = 0; // how many of them are the reserve
+    int mReserve = 0; // how many of mNumUnits are the reserve
     int mNumInUse = 0;
 };

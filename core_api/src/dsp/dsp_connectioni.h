@@ -1,8 +1,8 @@
 // An edge of the graph: carries the output of one unit into another, at a level and through an optional matrix of
-// gains. Units that mix channels themselves (faders, panners) own one of their own.
+// gains. Units that mix channels themselves, such as faders and panners, each own a connection for that.
 //
-// Changes never click: the mixer moves level and matrix in a straight line to what was asked for. On top of that lies
-// the volume envelope of a fader, with a ramp of its own.
+// Changes never click: the mixer moves level and matrix in a straight line to their new values. The volume envelope of
+// a fader is applied as well, with a ramp of its own.
 #pragma once
 #include "container/intrusivelist.h"
 #include "dsp/dspi.h"
@@ -47,7 +47,7 @@ public:
     ZIRK_RESULT setMix(float volume, const MixChange &how);
     ZIRK_RESULT setMix(float volume);
     ZIRK_RESULT getMix(float &volume);
-    // Null goes back to the default gains of the channel counts.
+    // A null matrix restores the default gains for the channel counts.
     ZIRK_RESULT setMixMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp, bool queued);
     ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int hop)
     {
@@ -92,8 +92,8 @@ public:
     }
     // Called before the graph mixes a block through this connection. `unit` is the clock of the unit whose output is
     // carried, or of the fader that owns the connection. A sound that was not heard in the previous block (after a
-    // pause: in the last block before the pause) needs no ramp and starts at the target level. `isAfterSilence` says
-    // that this block starts with silence.
+    // pause: in the last block before the pause) needs no ramp and starts at the target level. The same holds with
+    // `isAfterSilence`: there is silence right before the sound of this block.
     void beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence = false);
     // Whether the unit resumes in this block after a pause, and was heard through this connection right before it.
     bool goesOn(const DSPClock &unit) const { return unit.goesOn() && mMixTick == unit.mTickBefore; }
@@ -106,19 +106,20 @@ public:
                mEnvelopeVolume == mEnvelopeTarget;
     }
     float steadyGain() const { return mVolume * mEnvelopeVolume; }
-    // Does the signal pass as it is?
+    // Does the signal pass unchanged?
     bool isUnity() const { return isSteady() && mVolume == 1.0f && mEnvelopeVolume == 1.0f; }
-    // The number of output channels, unless the caller of mix() wants another: the rows of the matrix, else `channels`.
+    // The number of output channels, unless the caller of mix() wants another: the rows of the matrix, or `channels` if
+    // there is no matrix.
     int outChannels(int channels) const
     {
         const MixMatrix &matrix = mMixMatrix.mData || !mHasNewMatrix ? mMixMatrix : mMixMatrixBefore;
         return matrix.mData ? matrix.numout() : channels;
     }
-    // Are the gains on their way from one matrix to another, or to the default ones?
+    // Is a ramp due or running from one matrix to another, or between a matrix and the default gains?
     bool isBetweenMatrices() const { return mHasNewMatrix; }
     bool hasMatrix() const { return mMixMatrix.mData; }
     // The source's last frames with this connection's gains applied, as the output unit hears them. `channels` is the
-    // channel count there; 0 stands for outChannels().
+    // channel count of that unit's input; 0 stands for outChannels().
     LastFrame heard(const LastFrame &given, int channels = 0) const;
     bool isSilent() const { return mVolume == 0.0f && mVolumePrevious == 0.0f && !mPendingRamp && !mRampCount; }
     void setEnvelope(float volume, float target, uint32_t ramp);
@@ -155,7 +156,7 @@ public:
     MixMatrix mMixMatrix;       // target, without the level; empty for the default gains
     MixMatrix mMixMatrixBefore; // start of the ramp, or of its rest, while mHasNewMatrix is set
 
-    // As last asked for: API lock.
+    // The values that the host has set last. Guarded by the API lock.
     float mVolumeUser = 1.0f;
     uint32_t mRampUser = 0;
     MixMatrix mMixMatrixUser;
@@ -178,7 +179,7 @@ private:
 
 // The unit that `unit` feeds in the tree of channels and groups; null at the top.
 const DSPI *nextInTree(const DSPI *unit);
-// The connection between these two; null at the top.
+// The connection between `unit` and nextInTree(unit); null at the top.
 const DSPConnectionI *outputInTree(const DSPI *unit);
 
 // Walks from a unit to the top of its tree. Hosts may connect units in a circle: the walk notices that and ends.
@@ -194,7 +195,7 @@ private:
     const DSPI *mUnit;
     // To find circles: a unit passed earlier. Meeting it again ends the walk. It is replaced after 1, 2, 4 ... steps.
     const DSPI *mPassed;
-    uint32_t mSteps = 0; // since then
+    uint32_t mSteps = 0; // steps since mPassed was set
     uint32_t mNextLook = 1;
 };
 

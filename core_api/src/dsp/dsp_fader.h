@@ -14,14 +14,14 @@ enum class FaderReset
 {
     Sound, // ramps and the envelope's volume
     Play,  // level, matrix, clocks and delays in the mixer
-    All    // the copies of these that getters return
+    All    // also the copies of these values that getters return
 };
 
 class DSPFader final : public DSPI
 {
 public:
     static const DSPRegistration *getDescription();
-    struct Callbacks; // of its description
+    struct Callbacks; // the callbacks in the unit's description
 
     // Host threads, under the API lock. The envelope's volume moves in a straight line from point to point.
     ZIRK_RESULT addFadePoint(uint64_t clock, float volume);
@@ -48,10 +48,10 @@ public:
     ZIRK_RESULT setQueuedValue(DSPClock *clockSource);
     ZIRK_RESULT setMix(float level, const MixChange &how = {});
     ZIRK_RESULT setMixMatrix(const float *matrix, int outChannels, int inChannels, int hop, uint32_t ramp, bool queued);
-    // Rises from silence to the level that was set last.
+    // Starts a ramp from silence to the level that was set last.
     ZIRK_RESULT refreshMix();
 
-    // Mixer.
+    // Called by the mixer.
     void resetInternal(FaderReset what);
     // The envelope's volume at a sample of the current block. The fader need not have run in this block yet.
     float envelopeAt(uint32_t sample) const;
@@ -60,15 +60,15 @@ public:
     DSPClock *mClockSource = nullptr;    // see setQueuedValue; null for the fader itself
     std::atomic<float> mFadeGain = 1.0f; // the envelope's volume at the end of the last block
 
-    // CRIT_FADEPOINTS.
+    // Guarded by CRIT_FADEPOINTS.
     struct
     {
         IntrusiveList<FadePoint> mList; // in order of clocks
         uint64_t mReached = 0;          // clock at the end of the last block
         bool mResetFadePending = false; // the next block starts at volume 1
         bool mKnowsLoudest = true;      // FadePoint::mLoudest is up to date in all points
-        // Another channel has taken the fader, but the mixer has not executed ResetFaderCmd yet: it may still be fading
-        // out the sound of the last one.
+        // Another channel has taken the fader, but the mixer has not executed ResetFaderCmd yet: the fader may still be
+        // fading out the sound of its old channel.
         std::atomic<bool> mHasNewOwner = false;
         // No points and no pending reset, so the mixer can skip the envelope. Read without the lock.
         std::atomic<bool> mSettled = true;
@@ -97,8 +97,8 @@ private:
     uint32_t followEnvelope(uint32_t at, uint32_t length);
     bool hasHeardSilence() const;
 
-    // Mixer.
-    bool mIsFading = false;               // this block follows fade points; those added meanwhile wait for the next one
+    // Only the mixer uses these two.
+    bool mIsFading = false;               // follows fade points in this block; points added meanwhile wait for the next
     uint32_t mHeardTick = UINT32_MAX - 1; // the last block that was heard up to its end
 
     Relaxed<float> mGainDB;

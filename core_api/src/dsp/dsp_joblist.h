@@ -20,8 +20,8 @@ struct DSPJobList
     // Room for `capacity` units; with `growBy` 0 that is all there will ever be.
     ZIRK_RESULT init(SystemCore *system, int capacity, int growBy);
 
-    // Builds the list again when the graph has changed, else moves the clocks of the same units on. Lists of other
-    // heads than the system's are built each time.
+    // Builds the list again when the graph has changed, else moves the clocks of the same units on. Only the system's
+    // own list is kept between blocks: lists with another head are built each time.
     void prepare(DSPI *head, uint32_t length, uint32_t tick);
     // Any thread.
     void markChanged() { mChanged.store(true, std::memory_order_release); }

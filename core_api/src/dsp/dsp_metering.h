@@ -31,7 +31,7 @@ struct BlockLevels
     void measure(const float *samples, int numChannels, uint32_t frames);
 };
 
-// In the system's list while at least one of the two is on.
+// The meters of one unit. They are in the system's list while at least one of the two is on.
 struct DSPMeteringContext : ListNode<DSPMeteringContext>
 {
     DSPMeter mInput;

@@ -18,7 +18,8 @@ struct DSPResamplerSetup
 class DSPResampler : public DSPSource
 {
 public:
-    // Fills up to `*frames` frames in the unit's format and says how many; ZIRK_ERR_FILE_EOF with the last ones.
+    // Writes up to `*frames` frames in the unit's format, and sets `*frames` to their number. Returns ZIRK_ERR_FILE_EOF
+    // with the last frames.
     using ReadCallback = ZIRK_RESULT (*)(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
     static const DSPRegistration *getDescription();
@@ -74,10 +75,10 @@ private:
     AlignedArray<uint8_t> mResampleBuffer; // history, then mResampleBufferLength frames
     uint64_t mResampleBufferBytes = 0;
     uint32_t mResampleBufferLength = 0; // frames per read from the source
-    int mResampleChannels = 0;          // that fit into the buffer
+    int mResampleChannels = 0;          // the number for which the buffer has room
     uint32_t mResampleFilled = 0;       // frames in the buffer, without the history
     bool mHasHistory = false;           // false: copies of the first frame will serve as history
-    int64_t mEndFrame = kNoEnd;         // buffer frame behind the source's last one; kNoEnd until the source has ended
+    int64_t mEndFrame = kNoEnd;         // buffer frame after the source's last one; kNoEnd until the source has ended
     ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_PCMFLOAT;
 
     DSPI *mInput = nullptr;

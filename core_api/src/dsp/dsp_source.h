@@ -1,6 +1,6 @@
-// A unit that makes its signal from a sound instead of from inputs. Here is what all of them share: the sound, the play
-// position, direction and loops, and the bookkeeping by which a channel takes a unit from a pool, plays and gives it
-// back without the mixer ever meeting a half-released one.
+// A unit that makes its signal from a sound instead of from inputs. This class holds what all source units share: the
+// sound, the play position, the direction and the loops. It also records whether the unit is in use. A channel takes a
+// source from a pool, plays it and gives it back, and the mixer must never find a half-released one.
 #pragma once
 #include "core/loop.h"
 #include "core/position.h"
@@ -28,13 +28,15 @@ struct SoundData
     const void *mData = nullptr;
     uint32_t mDataBytes = 0;
     std::atomic<uint32_t> mRefills = 0; // counts up after each write to samples that may be playing
-    // For the ring buffer of a stream: frames written so far, counted on from one round of the ring to the next. The
-    // voice plays silence when it gets there. UINT64_MAX for sounds that are complete.
+    // For the ring buffer of a stream: the number of frames written so far. It keeps growing when writing starts again
+    // at the front of the ring. A voice that has played all these frames plays silence. UINT64_MAX for sounds that are
+    // complete.
     std::atomic<uint64_t> mFilledTo = UINT64_MAX;
-    // True holds the play position there until more data has come; false moves it on in silence.
+    // What the play position does when it reaches mFilledTo: true stops it until more data has come, false moves it on
+    // in silence.
     Relaxed<bool> mWaitsForData;
     static constexpr uint32_t kNoEnd = UINT32_MAX;
-    Relaxed<uint32_t> mRingEnd = kNoEnd; // ring frame behind the stream's last one; kNoEnd until that has been read
+    Relaxed<uint32_t> mRingEnd = kNoEnd; // ring frame after the stream's last one; kNoEnd until that has been read
 
     Codec *mCodec = nullptr; // of a compressed sample
     int mSubSoundIndex = 0;  // within its codec
@@ -47,7 +49,7 @@ public:
     ZIRK_RESULT setPositionInternal(uint64_t position) override;
     ZIRK_RESULT getPositionInternal(uint64_t *position) override;
 
-    // What the pool does before it releases the unit.
+    // Called by the pool before it releases the unit.
     virtual void prepareRelease() {}
     // Stops the unit and binds it to the sound. The caller activates it again.
     virtual ZIRK_RESULT setSound(SoundData *sound);

@@ -29,10 +29,10 @@ private:
     uint64_t framesInRing(uint64_t step) const;
     void muteRest(float *out, uint32_t frames, uint32_t heard);
 
-    // All three are reset by a seek.
+    // A seek resets all three.
     bool mCameRound = false; // has looped: interpolation at the loop's start continues from its end
     bool mRanDry = false;    // the stream's ring ran out of data in the last block
-    // Backwards, the first frame is played until the position is one frame before the start. mPosition can't be
-    // negative: this is the part below 0, as 32.32 frames.
+    // A sound that plays backwards ends only when the position is one frame before its first frame. As mPosition can't
+    // be negative, this holds how far the position is below 0, as 32.32 frames.
     int64_t mBeforeStart = 0;
 };

@@ -4,7 +4,8 @@
 // from DSPI to keep its state.
 //
 // While a unit is in the running graph, a host thread changes only the copies that getters answer from (mWetDryUser and
-// the like) and posts a command, which the mixer applies before its next block. Outside, changes apply at once.
+// the like) and posts a command, which the mixer applies before its next block. Outside the graph, changes apply at
+// once.
 #pragma once
 #include "container/intrusivelist.h"
 #include "core/dspqueue.h"
@@ -36,25 +37,25 @@ struct OutputConnections; // a unit's outputs
 enum DSPFlag : uint32_t
 {
     DSP_BYPASS = 0x1,               // passes its input on
-    DSP_OWNS_DESCRIPTION = 0x2,     // the description is a copy that goes with the unit
-    DSP_FROM_PLUGIN = 0x4,          // counted by its plugin, which must outlive it
+    DSP_OWNS_DESCRIPTION = 0x2,     // the description is a copy, which is freed with the unit
+    DSP_FROM_PLUGIN = 0x4,          // made by a plugin, which can't be unloaded before its last unit is freed
     DSP_READS_SIDECHAIN = 0x8,      // has a sidechain parameter
     DSP_SYSTEM_OWNED = 0x20,        // the host may not release it
     DSP_IN_CHAIN = 0x40,            // in the chain of a channel or group: must be removed there before its release
     DSP_ACTIVE_USER = 0x80,         // DSP_ACTIVE as the host last set it
     DSP_OUTSIDE_GRAPH = 0x100,      // in no running graph: changes apply at once
     DSP_OWNER_FREES = 0x200,        // its memory belongs to a pool or port
-    DSP_RELEASING = 0x400,          // released by the host: its handle is invalid, the mixer has yet to let go
+    DSP_RELEASING = 0x400,          // released by the host: its handle is invalid, but the mixer may still use the unit
     DSP_POSITION_QUEUED = 0x800,    // a seek is queued: getPosition answers with its target
     DSP_DISCONNECT_QUEUED = 0x1000, // a command to disconnect the unit is queued
-    DSP_REPLACE_QUEUED = 0x2000,    // a command to put this source in another one's place is queued
+    DSP_REPLACE_QUEUED = 0x2000,    // a command to replace another source with this one is queued
     DSP_ACTIVE = 0x4000,            // the mixer runs only active units
     DSP_IDLE = 0x8000,              // had no output in the last block
     DSP_FROM_HOST = 0x10000,        // the host made it, and may release it
-    DSP_READS_INPUT = 0x20000,      // set while a resampler runs its input, which may lead back to it
-    DSP_BUS = 0x40000,              // first unit of a group's chain: mixes in a fixed format, whatever feeds it
+    DSP_READS_INPUT = 0x20000,      // set while a resampler runs the units that feed it: it may itself be one of them
+    DSP_BUS = 0x40000,              // last unit of a group's chain: mixes the sounds of the group in a fixed format
     DSP_IN_TREE = 0x80000,          // feeds another unit in the tree of channels and groups
-    DSP_FOLLOWED = 0x100000,        // its level or spectrum is read, also while no speaker plays it
+    DSP_FOLLOWED = 0x100000,        // its level or spectrum is being read, so its input counts as heard
     DSP_KEEPS_TIME = 0x200000       // its clock counts from the planned start, even if that lies between two samples
 };
 
@@ -71,17 +72,18 @@ enum InternalDSPType : int32_t
 enum DSPEvent : uint32_t
 {
     DSP_EVENT_CLOCK = 1,           // before each block, once the unit's window is known
-    DSP_EVENT_COMMAND = 2,         // a command that the unit itself has posted: data1
+    DSP_EVENT_COMMAND = 2,         // the unit's own command has reached the mixer: data1 points to it
     DSP_EVENT_DIALOG = 8,          // data1 is the window, data2 whether to show it
     DSP_EVENT_DISCONNECTED = 16,   // all inputs or all outputs of the unit were disconnected
     DSP_EVENT_CONFIG_SIZE = 32,    // data1 and data2 point to the dialog's width and height, two ints
     DSP_EVENT_PARAMETERS = 64,     // in each update while the unit is on the list of pending parameters
     DSP_EVENT_MIXER_RELEASE = 128, // the mixer has let go of the released unit, and the next update frees it
-    DSP_EVENT_LEVEL = 256          // data1 is a float: the gain of all faders behind the unit
+    DSP_EVENT_LEVEL = 256 // data1 points to a float: the product of all fader levels between the unit and the mix
 };
 using DSPEventCallback = ZIRK_RESULT (*)(ZIRK_DSP_STATE *state, uint32_t event, void *data1, void *data2);
 
-// What a unit is created from. Each built-in type has one, a plugin may bring its own; every unit keeps a copy.
+// What a unit is created from. Each built-in type has a registration, and a plugin may bring its own. Every unit keeps
+// a copy.
 struct DSPRegistration
 {
     const ZIRK_DSP_DESCRIPTION *mDescription;
@@ -95,11 +97,12 @@ struct DSPRegistration
     uint16_t mEventMask; // DSPEvent
     DSPEventCallback mEvent;
 
-    // Constructs the unit's object in mInstanceSize bytes; null for a plain DSPI. The record that a plugin library
-    // brings ends before this field.
+    // Constructs the unit's object in mInstanceSize bytes; null for a plain DSPI. The registrations that plugin
+    // libraries bring end before this field.
     DSPI *(*mConstruct)(void *memory);
 };
-// From this `sdkversion` on, plugins get 3D attributes in left-handed axes; older ones get them in those of the host.
+// Plugins with this `sdkversion` or a later one get 3D attributes in left-handed axes. Older plugins get them in the
+// host's axes.
 constexpr uint32_t kFirstLeftHandedVersion = 109;
 static_assert(offsetof(DSPRegistration, mSetup) == 32 && offsetof(DSPRegistration, mChannels) == 48 &&
               offsetof(DSPRegistration, mEvent) == 56 && offsetof(DSPRegistration, mConstruct) == 64);
@@ -125,37 +128,40 @@ struct DSPClock
             mFlags.fetch_and(~flags, std::memory_order_release);
     }
 
-    Relaxed<uint64_t> mClock;                   // at the start of the current block; any thread may read it
-    Relaxed<uint64_t> mClockNext;               // at the end of the current block; any thread may read it
-    Relaxed<DSPClock *> mParent;                // of the unit that this one feeds; any thread may read it
-    uint64_t mDelayStart = 0;                   // parent's clock at which the unit starts to be heard; 0 for no start
-    uint64_t mDelayEnd = 0;                     // parent's clock at which it ends; 0 for no end
-    uint32_t mRate = kUnity;                    // pitch of the unit alone, as fixed point
-    Relaxed<uint32_t> mClockIncrement = kUnity; // per sample of output, with all pitches above; any thread may read it
-    // When a delay ends the sound in this block, or less than one sample after it: the clock increment of the unit by
-    // whose clock that end was given. Otherwise 0.
+    Relaxed<uint64_t> mClock;     // at the start of the current block; any thread may read it
+    Relaxed<uint64_t> mClockNext; // at the end of the current block; any thread may read it
+    Relaxed<DSPClock *> mParent;  // of the unit that this one feeds; any thread may read it
+    uint64_t mDelayStart = 0;     // parent's clock at which the unit starts to be heard; 0 for no start
+    uint64_t mDelayEnd = 0;       // parent's clock at which it ends; 0 for no end
+    uint32_t mRate = kUnity;      // pitch of this unit alone, as fixed point
+    // Advance of the clock per output sample. It includes the pitches of all units above, those that this one feeds.
+    // Any thread may read it.
+    Relaxed<uint32_t> mClockIncrement = kUnity;
+    // Set if a delay ends the sound in this block, or less than one sample after it: the clock increment of the unit
+    // whose clock measures that delay. Otherwise 0.
     uint32_t mLastIncrement = 0;
     uint32_t mBlockOffset = 0; // first frame of the current block in which the unit is heard
     uint32_t mBlockLength = 0; // frames from there; 0 for none
     Relaxed<uint32_t> mTick;   // the last mixer block in which the unit ran
-    // The block in which the unit ran before mTick. When a group is held, or a unit has pitch 0, everything that feeds
-    // it stands still, effects included, and later resumes as if no time had passed: then more than one block may lie
-    // between the two. While the unit stands still, this equals mTick.
+    // The last block before mTick in which the unit ran, usually mTick - 1. While a group is held, or a unit has pitch
+    // 0, everything that feeds it stands still, effects included, and later resumes as if no time had passed. Then the
+    // gap may be longer. While the unit stands still, this equals mTick.
     uint32_t mTickBefore = UINT32_MAX;
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
-    // In the block in which the unit starts: how far its clock is past the planned start at the first sample, if that
-    // start lies between two samples. Otherwise 0.
+    // Set in the block in which the unit starts, if the planned start lies between two samples: the time from there to
+    // the first sample, by the unit's own clock. Otherwise 0.
     uint32_t mLate = 0;
     bool mStopAtEnd = false; // stop the channel at mDelayEnd
-    bool mEnded = false;     // mDelayEnd has been reached, here or above, and stops the channel
+    bool mEnded = false;     // mDelayEnd of this unit, or of one above, has been reached and stops the channel
 
-    bool mIsHeld = false;       // head of a group that is held: see DSPI::hold
-    bool mMayMissInput = false; // an input that was heard in the last block, or would join now, may not run in this one
-    bool mLeads = false;        // the unit was the head of its chain when the job list was last built
+    bool mIsHeld = false; // head of a group that is held: see DSPI::hold
+    // Set if an input that was heard in the last block, or joins now, perhaps doesn't run in this block.
+    bool mMayMissInput = false;
+    bool mLeads = false; // the unit was the head of its chain when the job list was last built
 
     // Scratch space of DSPI::runJobList, which walks the graph depth first.
     uint32_t mListedBy = 0;               // DSPJobList::mBuild of the list that contains the unit
-    uint32_t mSentBy = 0;                 // the same, of a list that has reached it through a send
+    uint32_t mSentBy = 0;                 // DSPJobList::mBuild of the list that has reached the unit through a send
     bool mBySend = false;                 // the current walk has reached the unit only through a send
     DSPClock *mWalkedFrom = nullptr;      // where the walk returns to
     DSPConnectionI *mNextInput = nullptr; // where the walk continues
@@ -179,7 +185,8 @@ struct DSPClock
     IntrusiveList<DSPConnectionI, InputConnections> mInputs;
     // Inputs from virtual voices at rest, which the mixer need not visit.
     IntrusiveList<DSPConnectionI, InputConnections> mRestingInputs;
-    std::atomic<DSPEmulated *> mRestsWith = nullptr; // source of its voice, if that rests; any thread may read it
+    // The source of the virtual voice that the unit belongs to, while that voice rests. Any thread may read it.
+    std::atomic<DSPEmulated *> mRestsWith = nullptr;
 
     // The delay as the host last set it. Guarded by the API lock.
     uint64_t mDelayStartUser = 0;
@@ -217,12 +224,13 @@ public:
 
     // Clears all state between two sounds, so that no tail of the first is heard in the second.
     ZIRK_RESULT reset();
-    // The same at any time: a sound that plays crossfades to the output of the unit in its new state.
+    // Clears the state while a sound may be playing: the sound crossfades to what the unit makes of it after the reset.
     ZIRK_RESULT resetByHost();
     ZIRK_RESULT resetInternal(bool byHost = false);
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT setActiveInternal(bool active);
-    // Stops or resumes time for the head of a group and all that feeds it, with a short fade. setActive cuts instead.
+    // Stops or resumes time for the head of a group and all that feeds it, with a short fade. setActive() does so
+    // without a fade.
     ZIRK_RESULT hold(bool held);
     void holdInternal(bool held);
     ZIRK_RESULT setBypass(bool bypass);
@@ -241,7 +249,7 @@ public:
     // The speed of the unit's clock, and so of everything that feeds the unit. 1 is normal, 0 stops it.
     ZIRK_RESULT setPitch(float pitch, bool queued = true);
 
-    // 0 channels follow the input. The mask is ignored.
+    // With 0 channels, the unit follows its input. The mask is ignored.
     ZIRK_RESULT setChannelFormat(uint32_t channelmask, int numchannels, ZIRK_SPEAKERMODE speakermode);
     ZIRK_RESULT getChannelFormat(uint32_t *channelmask, int *numchannels, ZIRK_SPEAKERMODE *speakermode);
     // The output format that the unit would have for such an input.
@@ -263,7 +271,8 @@ public:
     ZIRK_RESULT setParameterFloat(int index, float value);
     ZIRK_RESULT setParameterInt(int index, int value);
     ZIRK_RESULT setParameterBool(int index, bool value);
-    // The index may carry the bit kDataByReference: the callback that returns the data to its owner then gets it too.
+    // The index may have the bit kDataByReference set. The callback that returns the data to its owner gets the same
+    // index, with this bit.
     static constexpr int kDataByReference = INT32_MIN; // the top bit
     ZIRK_RESULT setParameterData(int index, void *data, uint32_t length);
     ZIRK_RESULT getParameterFloat(int index, float *value, char *valuestr = nullptr, int valuestrlen = 0);
@@ -280,7 +289,7 @@ public:
                                  DSPConnectionI *reuse = nullptr);
     // Connects units in the tree of channels and groups. Such a branch moves along when its chain gets another head or
     // bottom unit; a host's connection stays between the two units that the host named. A unit runs on the clock of the
-    // unit that its branch feeds, sends excepted.
+    // unit that its branch feeds, unless the branch is a send.
     ZIRK_RESULT addBranch(DSPI *input, DSPConnectionI **connection = nullptr,
                           ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
     // Connects a unit to one of the system's reverbs.
@@ -291,26 +300,27 @@ public:
     ZIRK_RESULT disconnectFromInternal(DSPI *input, DSPConnectionI *connection, bool free,
                                        ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
     ZIRK_RESULT disconnectAll(bool inputs, bool outputs) { return detach(inputs, outputs, true); }
-    // The same without a fade-out, for a sound that must stop on its sample.
+    // Disconnects like disconnectAll(), but without a fade-out, for a sound that must stop on an exact sample.
     ZIRK_RESULT cutOff(bool inputs, bool outputs) { return detach(inputs, outputs, false); }
     ZIRK_RESULT disconnectAllInternal(bool inputs, bool outputs, bool fades);
 
-    // Chains: each unit's first branch is the next unit. `this` is the head, index 0. Inserts the part that
-    // starts at `unit` and is `count` units long, or moves it from `oldIndex`, which is -1 for one that is not in yet.
+    // Inserts `count` units, starting with `unit`, into the chain whose head is `this`, or moves them within it. The
+    // head has index 0, and each next unit is the one at the first input branch. `oldIndex` is -1 for units that are
+    // not in the chain yet.
     ZIRK_RESULT addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int count = 1);
     ZIRK_RESULT addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex, int count);
-    // Takes the part from `this` down to `bottom` out and closes the gap in the tree.
+    // Removes the units from `this` down to `bottom` from their chain, and connects their neighbours to close the gap.
     ZIRK_RESULT removeToInclusive(DSPI *bottom);
     ZIRK_RESULT removeToInclusiveInternal(DSPI *bottom);
 
     // Adds (`change` is 1) or removes (-1) the connection at one of its ends.
     void attachInput(DSPConnectionI *connection, int change);
     void attachOutput(DSPConnectionI *connection, int change);
-    // What this unit last heard through the connection fades out. For a connection that is cut, or whose source does
+    // Fades out what this unit last heard through the connection. Called when the connection is cut, or its source does
     // not run in this block.
     void fadeOutInput(DSPConnectionI &connection) { fadeOutInput(connection, mJob.mTick); }
     void fadeOutInput(DSPConnectionI &connection, uint32_t last);
-    // The same for a connection that is cut while its source may go on elsewhere.
+    // Like fadeOutInput(), for a connection that is cut while its source may continue in another place of the graph.
     void fadeOutMovingInput(DSPConnectionI &connection);
     bool wasShutOff() const;
 
@@ -339,20 +349,21 @@ public:
     static void runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick);
     // Moves the clocks of the listed units on by one block.
     static void runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick);
-    // Call once the job list is ready, for each unit that has lost an input: if it does not run in this block, the
-    // first unit above it that does fades the input out.
+    // Call once the job list is ready, for each unit that has lost an input. If that unit does not run in this block,
+    // it can't fade the input out: the first running unit above it does so instead.
     ZIRK_RESULT passSeamOn(uint32_t tick);
-    // Runs the prepared jobs. `output` gets the head's output in the given channels. `ended` is set when a unit has
-    // reached the end of what it plays.
+    // Runs the prepared jobs. `output` gets the head's output, converted to `channels` channels. `ended` is set when a
+    // unit has reached the end of what it plays.
     static ZIRK_RESULT read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels,
                             uint32_t tick, DSPBufferHandle *output, bool *ended = nullptr);
-    // Runs one unit for a block and mixes its output into the units that it feeds, that of the head into `head` too.
-    // Fails only when the pool has no buffer left; `processed` gets the result of the unit's own callback.
+    // Runs one unit for a block and mixes its output into the units that it feeds. For the head of the graph, `head`
+    // gets the output, too; for all other units it is null. Fails only when the pool has no buffer left; `processed`
+    // gets the result of the unit's own callback.
     ZIRK_RESULT runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                        DSPBufferHandle *head, ZIRK_RESULT *processed);
     // Did the unit have an output in the last block in which it ran?
     bool hasSounded() const { return mLastOutput.mNumChannels && mLastOutput.mTick == mJob.mTick; }
-    // The same for an output that was audible at its end: a host's unit may output silence all the time.
+    // Did the unit have such an output, and was its end audible? A host's unit may output silence all the time.
     bool isInSound() const { return hasSounded() && !mLastOutput.isSilent(); }
     // Does the unit run again in this block, after it stood still?
     bool resumes() const { return mJob.goesOn(); }
@@ -380,11 +391,12 @@ public:
     bool isOwnersFader() const { return mDescription.mType == ZIRK_DSP_TYPE_FADER && mJob.is(DSP_SYSTEM_OWNED); }
     // Does the unit have no input, and create its signal itself?
     bool isGenerator() const { return mDescription.mDescription && mDescription.mDescription->numinputbuffers == 0; }
-    // The `processquery` of most effects: silent one block after the input.
+    // The `processquery` of most effects: they are silent one block after their input.
     static ZIRK_RESULT defaultProcessQuery(ZIRK_DSP_STATE *state, bool inputsidle, uint32_t length, uint32_t inmask,
                                            int inchannels, ZIRK_SPEAKERMODE speakermode);
 
-    // Call before any change of which units the mixer runs, or when: the job list is built again.
+    // Call before any change that decides which units the mixer runs, or when they run: it has the job list built
+    // again.
     void markGraphChanged();
 
     DSPClock mJob;
@@ -428,13 +440,14 @@ public:
         float mDry = 0.0f;
         bool operator==(const WetDry &) const = default;
     };
-    WetDry mWetDry;               // as set by the host
-    WetDry mWetDryCurrent;        // at the start of the next block: on a ramp to mWetDry, or to the levels of a bypass
-    uint32_t mWetDryRamp = 0;     // frames left of that ramp
-    bool mIsBypassed = false;     // the mixer's copy of DSP_BYPASS; the fade to or from it may still run
-    bool mStartsMidSound = false; // inserted, or back from a bypass, while a sound plays: its first block
-    bool mHasRun = false;         // since it was reset
-    bool mHasSeam = false;        // mSeam is to fade out in the next block
+    WetDry mWetDry;           // as set by the host
+    WetDry mWetDryCurrent;    // at the start of the next block: on a ramp to mWetDry, or to the levels of a bypass
+    uint32_t mWetDryRamp = 0; // frames left of that ramp
+    bool mIsBypassed = false; // the mixer's copy of DSP_BYPASS; the fade to or from it may still run
+    // The unit was inserted, or its bypass has ended, while a sound plays, and it has not processed a block since.
+    bool mStartsMidSound = false;
+    bool mHasRun = false;                      // since it was reset
+    bool mHasSeam = false;                     // mSeam is to fade out in the next block
     bool mInputEndedSilent = false;            // a host's unit: its last input ended in silence
     uint32_t mSilence = 0;                     // frames of silence that the unit has output without an input
     uint32_t mInputTick = LastFrame::kLongAgo; // last block with an input
@@ -463,25 +476,26 @@ public:
     uint32_t settlingFrames(uint32_t length) const;
 
 protected:
-    bool mBeginsAnew = false; // the next output does not continue the last one, and crossfades with it
+    bool mBeginsAnew = false; // the next output does not continue the last one, so the two are crossfaded
 
-    // The next sound starts as it is, and nothing of the last one fades out beside it.
+    // Forgets the last output, so that the next sound starts without a crossfade from it.
     void forgetSound()
     {
         mLastOutput.mTick = LastFrame::kLongAgo;
         mHasSeam = mBeginsAnew = false;
     }
 
-    // Sets the format of the bus that the unit's chain feeds.
+    // Sets the format of `out` to that of the bus that the unit's chain feeds.
     void askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
     int busChannels() const { return busFormat().channels; }
-    // The speaker mode of a matrix's output: DEFAULT, as its number of rows tells it, or RAW on the way to a raw mixer.
+    // The speaker mode of a signal that has passed through a mix matrix. It is RAW if both the mixer and the bus that
+    // the unit's chain feeds are raw, else DEFAULT: then the number of rows tells the mode.
     ZIRK_SPEAKERMODE modeBehindMatrix() const;
     bool feedsBus() const;
 
     // For units that only scale their input, and so answer a query with ZIRK_ERR_DSP_DONTPROCESS: the graph applies
-    // these gains as it mixes the input into the next unit, which saves a buffer. False when that is impossible and the
-    // unit must process: meters of the output can only follow a steady gain.
+    // these gains as it mixes the input into the next unit, which saves a buffer. Returns false if that is impossible,
+    // so that the unit must process. One reason: meters of the output can only follow a steady gain.
     bool deferLevels(DSPConnectionI *levels, bool isSteady)
     {
         const bool possible = mNumOutputs == 1 && (isSteady || !mMeters.load(std::memory_order_relaxed)) &&
@@ -500,10 +514,11 @@ private:
     };
 
     bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
-    // The block before `tick` in which the unit ran, if it runs in `tick`: a held unit resumes where it was. After a
-    // reset, or for other units, just `tick - 1`.
+    // The last block before `tick` in which the unit ran: after a hold, that is the last one before the hold. If the
+    // unit was reset, or does not run in `tick`, just the block before.
     uint32_t blockBefore(uint32_t tick) const { return mHasRun && mJob.mTick == tick ? mJob.mTickBefore : tick - 1; }
-    // All inputs, after voices at rest have been woken. For whoever changes them.
+    // Wakes the resting voices among the inputs, so that the list holds all inputs, and returns it. For code that
+    // changes the inputs.
     IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
 
     // The host may set the mode while the mixer reads it.
@@ -555,8 +570,8 @@ private:
         {
             DIRECT,             // as it is: the connection carried it in the last block too, or it starts now
             CROSSFADE,          // it was heard elsewhere in the last block, and fades out there
-            CROSSFADE_AND_RISE, // the same, but it was softer there: its level ramps up
-            FADE_IN             // from silence, since it fades out nowhere
+            CROSSFADE_AND_RISE, // like CROSSFADE, but it was softer there: its level ramps up
+            FADE_IN             // from silence, since it does not fade out anywhere else
         };
         bool isCrossfade() const { return kind == CROSSFADE || kind == CROSSFADE_AND_RISE; }
         void startRamp(DSPConnectionI &connection, uint32_t tick) const;
@@ -590,7 +605,7 @@ private:
     void forgetChain();
     ZIRK_RESULT inheritLastOutput(uint32_t last);
 
-    // The same where a sound continues in other channels.
+    // Smooth changes where a sound continues with another number of channels.
     bool changesLayout(int channels, uint32_t tick) const;
     bool continuesInOtherChannels(uint32_t tick) const;
     ZIRK_RESULT blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32_t length) const;
@@ -656,7 +671,7 @@ private:
     ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isSame); // instead of process
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
 
-    // Then the output is mixed into the units that it feeds.
+    // The last step: mixes the output into the units that this one feeds.
     ZIRK_RESULT push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                      DSPBufferHandle *head);
     ZIRK_RESULT applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick);
@@ -682,14 +697,16 @@ private:
         METERS_OUTPUT = 2
     };
     static constexpr uint8_t kMostSilentBlocks = 4;
-    Format mFormatAround;                      // of the 3D group around a bus, as of the last change of the graph
+    // For a bus: the format of the nearest 3D group that contains it, as of the last change of the graph. 0 channels if
+    // there is none.
+    Format mFormatAround;
     uint8_t mSilentBlocks = 0;                 // in a row, while the unit is metered; mixer only
     std::atomic<uint8_t> mMeters = 0;          // those that are on; written under CRIT_METERING
     DSPMeteringContext *mMetering = nullptr;   // guarded by CRIT_METERING
-    DSPConnectionI *mDeferredLevels = nullptr; // of deferLevels, from the query to the push of one block
+    DSPConnectionI *mDeferredLevels = nullptr; // the gains that deferLevels() has left to push(); null for none
     ZIRK_RESULT mLoggedFailure = ZIRK_OK;      // the last one of a callback, so that it is logged once; mixer only
     float mLevelBeforeMove = 0;   // how loud the unit was at the top of the tree when a connection from it was cut
-    uint32_t mTickBeforeMove = 0; // the block in which it was heard there last
+    uint32_t mTickBeforeMove = 0; // the last block in which it was heard through that connection
 
 public:
     // These stand last in the object, since most blocks read little of them.

@@ -1,4 +1,5 @@
-// The last frames of a sound. They are enough to fade it out after it was cut, when whatever made it may be gone.
+// The last frames of a sound. They are enough to fade the sound out after it was cut, when the unit that made it may be
+// gone.
 #pragma once
 #include "runtime/lanes.h"
 #include "zirk_dsp.h"
@@ -22,7 +23,7 @@ struct LastFrame
         return *this;
     }
 
-    // Keeps the last ones of `length` frames.
+    // Keeps the last few of these `length` frames.
     void set(const float *samples, int channels, uint32_t length)
     {
         mNumChannels = channels;
@@ -33,12 +34,12 @@ struct LastFrame
     }
     // Estimates the frames that may have preceded these.
     void extrapolateBackwards(const float *samples, int channels, uint32_t length);
-    // Call setNegated before a sound is mixed into a buffer, and addSamples after it: that leaves the last frames of
-    // this sound alone.
+    // These two find the last frames of a sound that is mixed into a buffer: call setNegated() before the mix, and
+    // addSamples() after it. That subtracts what was in the buffer before.
     void setNegated(const float *others, int channels, uint32_t length);
     void addSamples(const float *mixed, int channels, uint32_t length);
-    // Adds the last frames of another sound, or subtracts them (`sign` is -1). If this holds those of another block
-    // than `tick`, they are dropped first.
+    // Adds the last frames of another sound, or subtracts them (`sign` is -1). If this object holds frames of another
+    // block than `tick`, they are dropped first.
     ZIRK_RESULT add(const SystemCore &system, LastFrame other, uint32_t tick, float sign = 1);
     bool isSilent() const;   // is no frame audible?
     bool endsSilent() const; // is the very last frame inaudible?

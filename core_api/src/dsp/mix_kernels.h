@@ -43,6 +43,6 @@ ZIRK_RESULT convertPCM(void *destination, const void *source, ZIRK_SOUND_FORMAT 
                        ZIRK_SOUND_FORMAT sourceFormat, uint32_t count, int destinationStride, int sourceStride,
                        bool clip, float scale);
 
-// Brings frames of a sound from a ZIRK_CHANNELORDER, or one of those in core/speakers.h, into the engine's order. Those
-// of ZIRK_CHANNELORDER are their own inverse, and serve outputs, too. Other values change nothing.
+// Brings frames of a sound from a ZIRK_CHANNELORDER, or one of those in core/speakers.h, into the engine's order. The
+// same call also converts from the engine's order to a ZIRK_CHANNELORDER, for outputs. Other values change nothing.
 ZIRK_RESULT remapChannelOrder(float *buffer, int frames, int channels, uint32_t order);

@@ -43,12 +43,12 @@ struct MixMatrix
 // Checks a caller's matrix before it is used; rows lie `hop` gains apart, as in MixMatrix::set.
 bool hasFiniteGains(const float *matrix, int outChannels, int inChannels, int hop);
 
-// The gains between two channel counts where nobody set a matrix. Writes only what is not zero: clear the kernel matrix
-// first. `raw` maps channel n to channel n, whatever speakers they are.
+// The gains between two channel counts that are used when no matrix is set. Writes only what is not zero: clear the
+// kernel matrix first. `raw` maps channel n to channel n, whatever speakers they are.
 ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels, int inChannels, float gain);
 
-// For a matrix with `rows` outputs, gainOf(row, in), whose outputs are mixed to `outChannels` channels by the default
-// gains: adds the gains of both steps together to the kernel matrix.
+// Combines two steps of mixing. The first is a matrix with `rows` outputs, whose gains are gainOf(row, in). The second
+// mixes these outputs to `outChannels` channels, with the default gains. Adds the combined gains to the kernel matrix.
 template <class GainOf>
 void addOnward(float *kernelMatrix, bool raw, int outChannels, int rows, int inChannels, float gain, GainOf gainOf)
 {

@@ -1,6 +1,6 @@
 // A mono voice that an output may place in space by itself. The unit that makes the voice fills one slot in each mixer
-// block; the output reads the slots later, when the device takes that time. Outputs that cannot place voices, or no
-// more of them, mix the voice onto the speakers through its matrix.
+// block; the output reads the slots later, when the device needs that block. An output that cannot place voices, or has
+// placed as many as it can, mixes the voice onto the speakers through its matrix.
 #pragma once
 #include "dsp/dsp_connectioni.h"
 
@@ -18,7 +18,7 @@ struct Object3DPlace
 struct Object3DSlot : Object3DPlace
 {
     std::atomic<bool> mValid = false; // committed, and not read to its end yet
-    bool mIsEnd = false;              // a fade-out by the output, as the unit stopped without one
+    bool mIsEnd = false; // the slot is a fade-out that the output has made, since the unit stopped without one
     float *mBuffer = nullptr;
 };
 

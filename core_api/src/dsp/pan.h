@@ -16,7 +16,8 @@ public:
     // Keeps only the channels of `source` that the mask selects, from its ring or from the height ring above it.
     ZIRK_RESULT initFromLayout(const Pan &source, uint32_t channelMask, bool heightRing);
 
-    // The same for a sound with a position: stereo channels that are selected each play the whole sound.
+    // Like initFromLayout(), for a sound with a position: each selected stereo channel plays the whole sound, as a mono
+    // speaker does.
     ZIRK_RESULT initFromActive(const Pan &source, uint32_t channelMask);
 
     int channels() const { return mChannels; }
@@ -33,15 +34,15 @@ public:
 
     // Two source channels. `position` goes from -100, left, to 100; the right channel's gains start at `offset`.
     void sumStereo(int offset, float *gains, float position, float lfeGain, float level) const;
-    // Columns 0 and 1.
+    // The left and the right source channel, in columns 0 and 1 of the matrix.
     void sumStereoToSurround(int hop, float *matrix, float direction, float extent, float rotation, float lfeGain,
                              float level) const;
 
-    // The channels of `source`, one column each, onto `target`.
+    // Pans the channels of `source`, one column each, onto `target`.
     static constexpr int kKeepSpeakerAngles = 1; // rotate by the angle alone, not from speaker to speaker
     static void sumSurround(const Pan &source, const Pan &target, int hop, float *matrix, int flags, float direction,
                             float extent, float rotation, float lfeGain, float level);
-    // What a conversion between two layouts does when nobody pans.
+    // The gains that convert one layout into another when no panning is set.
     static void getDefaultMatrix(const Pan &source, const Pan &target, int hop, float *matrix, float gain);
 
     // How loud a source is at a distance.
@@ -94,7 +95,7 @@ private:
     ZIRK_RESULT sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers);
     ZIRK_RESULT createRing(List<Speaker> &speakers);
     static void panPair(bool normalised, const Pair &pair, float &first, float &second, float direction, float level);
-    // Each ring speaker of this layout, one column each, onto `target`.
+    // Pans each ring speaker of this layout, one column each, onto `target`.
     void sumRing(const Pan &target, int hop, float *matrix, int flags, float direction, float extent, float rotation,
                  float level) const;
     void panArc(bool normalised, int hop, float *column, float direction, float extent, float level) const;

@@ -7,7 +7,7 @@
 enum ResamplerMethod
 {
     kResampleNone = 1,
-    kResampleLinear = 2, // and every other value
+    kResampleLinear = 2, // also for every other value
     kResampleCubic = 3,
     kResampleSpline = 4
 };
@@ -25,7 +25,7 @@ struct Resampling
     int after;
 };
 
-// Where neither position nor step has a fraction, nothing is interpolated, whatever the method.
+// If neither position nor step has a fraction, no method interpolates.
 Resampling chooseResampling(int method, uint64_t position, uint64_t step);
 
 // How many samples the kernels make at a time: 1, 4 or 8, with results that are the same to the bit. Chosen for this
