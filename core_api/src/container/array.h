@@ -28,7 +28,8 @@ struct ArrayMemory
 {
     static ZIRK_RESULT checkedAlloc(void **buffer_out, int count, size_t elementSize, bool tracked);
     static void free(void *buffer, bool tracked);
-    // By half, but at least to `count`; the first buffer holds about 64 bytes.
+    // The next capacity of an array that must hold `count` elements: grows by half, or to `count` if that is more. The
+    // first buffer holds about 64 bytes.
     static int grownCapacity(int capacity, int count, size_t elementSize);
     // What an access outside an array gets: an element of zeros, shared by all threads.
     static void *outOfBounds(int index, int size, const void *data);
@@ -64,7 +65,8 @@ public:
 
     DynamicArray() = default;
     ~DynamicArray() { clear(); }
-    // Records that hold arrays move with them. A buffer that belongs to someone else, as in a LocalArray, stays there.
+    // Takes over the buffer, so that a record can be moved together with its arrays. A LocalArray can't be moved: its
+    // buffer is part of the object.
     DynamicArray(DynamicArray &&other) noexcept
     {
         if (!ZIRK_CHECK(other.mCapacity >= 0))
@@ -127,14 +129,14 @@ public:
         return ZIRK_OK;
     }
 
-    // Room for `n` elements and for some more to come.
+    // Makes room for `n` elements, and for some more that may follow.
     ZIRK_RESULT ensureCapacity(int n)
     {
         if (n > capacity())
             ZIRK_TRY(reallocate(ArrayMemory::grownCapacity(capacity(), n, sizeof(T))));
         return ZIRK_OK;
     }
-    // Room for exactly `n` elements.
+    // Makes room for exactly `n` elements.
     ZIRK_RESULT reserve(int n)
     {
         if (n > capacity())
@@ -205,13 +207,13 @@ public:
         return ZIRK_OK;
     }
 
-    // Keeps the order of `compare`(a, b), which is negative when a comes first.
+    // Inserts into an array that is sorted by `compare`(a, b), which is negative when a comes first.
     template <class Compare> ZIRK_RESULT insertSorted(const T &value, Compare compare)
     {
         int low = 0;
         for (int high = mSize - 1; low <= high;)
         {
-            if (compare(mData[high], value) < 0) // at once for a value behind all others
+            if (compare(mData[high], value) < 0) // a value that belongs at the end is placed at once
             {
                 low = high + 1;
                 break;
@@ -288,14 +290,14 @@ private:
         ++mSize;
         return ZIRK_OK;
     }
-    // The index of `value` when it is one of our own elements, which growth moves; else -1.
+    // The index of `value` if it refers to an element of this array, which moves when the array grows; else -1.
     int ownIndex(const T &value) const
     {
         const uintptr_t offset = uintptr_t(std::addressof(value)) - uintptr_t(mData);
         return offset < size_t(mSize) * sizeof(T) ? int(offset / sizeof(T)) : -1;
     }
 
-    // Moves elements to slots that hold none. The two ranges may overlap.
+    // Moves elements to places in memory that hold none. The two ranges may overlap.
     static void relocate(T *to, T *from, int count)
     {
         if (count <= 0)

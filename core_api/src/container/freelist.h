@@ -12,7 +12,7 @@ public:
     FreeList(const FreeList &) = delete;
     FreeList &operator=(const FreeList &) = delete;
 
-    // Room for `initial` objects now, and for `growth` more whenever it runs out.
+    // Makes room for `initial` objects now, and for `growth` more whenever all are in use.
     ZIRK_RESULT init(int initial, int growth)
     {
         mGrowth = growth;

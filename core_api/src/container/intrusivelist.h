@@ -65,7 +65,7 @@ public:
         }
         bool operator==(const Iterator &other) const { return mNode == other.mNode; }
 
-        // Takes the element out of the list and goes to the one behind it.
+        // Removes the element from the list and moves on to the next one.
         T *removeAndAdvance()
         {
             T *element = get();
@@ -107,7 +107,7 @@ public:
         ZIRK_ASSERT_TEXT(passed == index, "index == count()", ZIRK_ERR_BAD_ARGUMENT);
         return link(element, place);
     }
-    // Before the first element that is not smaller; an equal one is refused.
+    // Inserts before the first element that is not smaller. If an equal element is there, the new one is refused.
     ZIRK_RESULT insertSorted(T *element)
     {
         Node *current = mHead.mNext;
@@ -178,15 +178,15 @@ public:
         } while (merges > 1);
     }
 
-    // Calls `step` for each element. A step may remove or destroy any element, also its own: those that have gone are
-    // skipped, and those that are added meanwhile are not visited. During the walk, the list holds only elements that
-    // have been visited or added.
+    // Calls `step` for each element. A step may remove or destroy any element, also its own: removed elements are
+    // skipped, and elements that are added during the walk are not visited. During the walk, the list holds only
+    // elements that have been visited or added.
     template <class Step> void each(Step step)
     {
         if (isEmpty())
             return;
         IntrusiveList due;
-        due.mHead.linkBefore(head()); // takes over all of them
+        due.mHead.linkBefore(head()); // `due` takes over all elements
         mHead.unlinkNode();
         while (T *element = due.first())
         {
@@ -215,13 +215,13 @@ public:
     // Null when the list is empty.
     T *first() const { return isEmpty() ? nullptr : static_cast<T *>(mHead.mNext); }
     T *last() const { return isEmpty() ? nullptr : static_cast<T *>(mHead.mPrevious); }
-    // The element behind one of this list; null behind the last.
+    // The element after `element`; null after the last one.
     T *next(const T *element) const
     {
         Node *node = static_cast<const Node *>(element)->mNext;
         return node == head() ? nullptr : static_cast<T *>(node);
     }
-    // The one before it; null before the first.
+    // The element before `element`; null before the first one.
     T *previous(const T *element) const
     {
         Node *node = static_cast<const Node *>(element)->mPrevious;
@@ -241,5 +241,5 @@ private:
         return ZIRK_OK;
     }
 
-    Head mHead; // a sentinel: before the first and behind the last element
+    Head mHead; // a sentinel: it stands before the first and after the last element
 };

@@ -115,7 +115,7 @@ public:
         ZIRK_TRY(allocateNode(key, value, *link));
         return ZIRK_OK;
     }
-    // Replaces the value of a key that is present.
+    // Inserts the key, or replaces its value if the key is present.
     ZIRK_RESULT forceInsert(Key key, Value value)
     {
         ZIRK_TRY(ensureCapacity());
@@ -126,7 +126,8 @@ public:
             mNodes.data()[*link].value = value;
         return ZIRK_OK;
     }
-    // `existing` gets the value of a key that is present, which stays, or else zero.
+    // If the key is present, its value stays, and `existing` gets that value. Otherwise inserts `value`, and `existing`
+    // gets zero.
     ZIRK_RESULT findOrInsert(Key key, Value value, Value *existing)
     {
         ZIRK_ASSERT(existing, ZIRK_ERR_INTERNAL_FAULT);
@@ -150,7 +151,7 @@ public:
             removeNode(*link);
         return ZIRK_OK;
     }
-    // Hands an entry to another map.
+    // Moves an entry to another map.
     ZIRK_RESULT move(const Key &key, Map &target)
     {
         const int bucketCount = mBuckets.count();
@@ -183,7 +184,7 @@ public:
             ZIRK_TRY(clear());
         return ZIRK_OK;
     }
-    // Buckets for a map that has none yet. A power of two.
+    // Creates the buckets of a map that has none yet. `hashSize` is a power of two.
     ZIRK_RESULT reserve(int hashSize)
     {
         ZIRK_ASSERT(mBuckets.count() == 0, ZIRK_ERR_INTERNAL_FAULT);
@@ -191,7 +192,7 @@ public:
         return ZIRK_OK;
     }
 
-    // By bucket, and within one in the order in which the entries were linked.
+    // The order is by bucket, and within a bucket the order in which the entries were linked.
     Iterator begin()
     {
         Iterator first{this};

@@ -11,8 +11,8 @@ public:
         float *im;
     };
 
-    // Twiddle factors of a pass over groups of `length` values: three for each quarter, as rows of real and imaginary
-    // parts.
+    // The number of floats for the twiddle factors of a pass over groups of `length` values: three complex factors for
+    // each value of a quarter.
     static constexpr int tableSizeOfPass(int length) { return length / 4 * 6; }
     // Floats that the tables of a transform need.
     static constexpr int tableSize(int size)

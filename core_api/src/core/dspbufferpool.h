@@ -11,9 +11,9 @@ class MemPool;
 // The header in front of each buffer's samples.
 struct DSPBuffer
 {
-    DSPBuffer *mNext; // while it is free
+    DSPBuffer *mNext; // the next free buffer, while this one is free
     float *mBuffer;   // interleaved, aligned to 16 bytes
-    MemPool *mOwner;  // of a buffer that is too wide for the pool; null otherwise
+    MemPool *mOwner;  // the pool that a too wide buffer was allocated from; null otherwise
     int32_t mRefCount;
 };
 static_assert(sizeof(DSPBuffer) == 32);

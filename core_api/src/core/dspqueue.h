@@ -1,5 +1,5 @@
-// How host threads change the running graph. They never touch it themselves: they append a command to this queue, and
-// the mixer executes all commands, in their order, before its next block.
+// How host threads change the running graph. They never touch the graph themselves: they append a command to this
+// queue, and the mixer executes all commands, in their order, before its next block.
 //
 //     ZIRK_TRY(mSystem->post(SetActiveCmd{this, active}));
 //
@@ -49,7 +49,7 @@ struct DSPQueueCmd
     template <class Command> const Command &as() const { return *reinterpret_cast<const Command *>(this + 1); }
 };
 
-// Commands wait in one block of memory, packed. CRIT_DSP_QUEUE guards it.
+// The commands that wait, packed one after the other. Guarded by CRIT_DSP_QUEUE.
 struct DSPQueue
 {
     static constexpr uint32_t kSize = 65536;
@@ -89,8 +89,8 @@ struct DisconnectCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_DISCONNECT;
     DSPI *mUnit;
-    DSPI *mInput;                // null: all that the unit is connected to
-    DSPConnectionI *mConnection; // null: the first that fits
+    DSPI *mInput;                // null: everything that the unit is connected to
+    DSPConnectionI *mConnection; // null: the first connection that fits
     int mType;
 };
 
@@ -101,7 +101,7 @@ struct DisconnectAllCmd
     bool mInputs;
     bool mOutputs;
     bool mFades;
-    bool mRelease; // then the unit is handed to the update pass, which frees it
+    bool mRelease; // afterwards the update pass gets the unit and frees it
 };
 
 struct RemoveChainCmd
@@ -122,7 +122,7 @@ struct SetMatrixCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_SET_MATRIX;
     DSPConnectionI *mConnection;
-    float *mMatrix; // mOutChannels rows of mInChannels gains; the mixer takes it over
+    float *mMatrix; // mOutChannels rows of mInChannels gains; the mixer becomes their owner
     int16_t mInChannels;
     int16_t mOutChannels;
     uint32_t mRamp;

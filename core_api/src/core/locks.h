@@ -1,13 +1,14 @@
 // The locks of one engine system: what each guards, and in which order they nest.
 #pragma once
 
-// A thread that holds one may enter it again. SystemCore::enterCrit and leaveCrit take these numbers.
+// The numbers of the locks, for SystemCore::enterCrit and leaveCrit. A thread that holds a lock may enter it again.
 //
 // Order: API first, before anything else. Then DSP_USER, DSP_PREMIX, SOUND, STREAM_UPDATE, STREAM_CHANNEL, DSP_QUEUE,
 // DSP_GRAPH, DSP_RELEASE: a thread that holds one of them never enters an earlier one. The mixer holds DSP_USER and
 // DSP_GRAPH while it renders a block, so nothing that runs inside a block may post a command or take the API lock. The
 // update pass takes PENDING_PARAMETERS, METERING, RECORD, DSP_RELEASE and SOUNDGROUP one at a time. A host's callback
-// holds the API lock and may wait for the mixer or a background thread, so those call the host without it.
+// that holds the API lock may wait for the mixer or for a background thread. So these threads must call the host
+// without the API lock.
 //
 // Builds for debugging and with sanitizers stop at the first thread that breaks the order (locks.cpp).
 enum Crit : int
@@ -27,8 +28,8 @@ enum Crit : int
     CRIT_NET_METADATA = 11,
     CRIT_SOUND = 12,  // the sound lock
     CRIT_API = 13,    // the API lock
-    CRIT_CLOCKS = 14, // which units getDSPClock reads; inside all others
-    CRIT_RANDOM = 15, // the generator of seeds; inside all others
+    CRIT_CLOCKS = 14, // which units getDSPClock reads; may be entered while any other is held
+    CRIT_RANDOM = 15, // the generator of seeds; may be entered while any other is held
     CRIT_RECORD = 16, // record drivers and active recordings
     CRIT_OBJECT3D = 17,
     CRIT_SAMPLEBANK = 18,  // what sounds of one sample bank share
@@ -38,6 +39,6 @@ enum Crit : int
     CRIT_PORTS = 22,
     CRIT_SOUNDGROUP = 23,
     CRIT_STREAM_CALLBACK = 24, // the host makes or watches the data of one stream at a time; inside CRIT_STREAM_UPDATE
-    CRIT_SETTINGS = 25,        // settings that are written, and must be read, all together; inside all others
+    CRIT_SETTINGS = 25, // settings that must be written and read all together; may be entered while any other is held
     CRIT_MAX = 26
 };

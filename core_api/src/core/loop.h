@@ -11,13 +11,13 @@ struct LoopPoints
 
     uint64_t end() const { return uint64_t(start) + length; }
     uint32_t last() const { return length ? start + length - 1 : start; }
-    // Moves a frame behind the loop's end into the loop, where a sound that has looped would be.
+    // A frame after the loop's end becomes the one that a looping sound plays in its place. Other frames stay.
     uint64_t wrap(uint64_t frame) const { return length && frame >= end() ? start + (frame - start) % length : frame; }
     bool operator==(const LoopPoints &) const = default;
 };
 
-// The number of a frame after the sound has been stretched to `factor` times its length. UINT32_MAX, an unknown end,
-// stays.
+// The number of a frame after the sound has been stretched to `factor` times its length. UINT32_MAX, which stands for
+// an unknown end, stays as it is.
 inline uint32_t stretched(uint32_t frame, double factor)
 {
     return frame == UINT32_MAX ? frame : uint32_t(std::min(frame * factor + 0.5, double(UINT32_MAX - 1)));

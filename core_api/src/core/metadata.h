@@ -1,4 +1,4 @@
-// The tags of a sound: titles, artists, names of what a network stream plays. Its codec owns the list.
+// The tags of a sound: titles, artists, the name of what a network stream is playing. The sound's codec owns this list.
 #pragma once
 #include "container/map.h"
 #include "runtime/memory.h"
@@ -13,17 +13,18 @@ public:
     ~Metadata();
 
     // Text gets a terminator, which counts towards the tag's length. A `unique` tag replaces the one of its name and
-    // type. Tags beyond the limits on number and memory are dropped, as a radio station may send new ones for ever.
+    // type. Tags beyond the limits on number and memory are dropped, since a radio station may send new tags for ever.
     ZIRK_RESULT addTag(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
                        ZIRK_TAGDATATYPE dataType, bool unique);
-    // Moves all tags of `other` here. A unique tag replaces the one of its name.
+    // Moves all tags of `other` into this list. A unique tag replaces the tag of the same name.
     ZIRK_RESULT add(Metadata &other);
 
     bool has(ZIRK_TAGTYPE type) const;
-    // Either may be null. A tag counts as updated until it is read.
+    // Either pointer may be null. A tag counts as updated until it is read.
     void getNumTags(int *count, int *updated) const;
-    // The tag at `index` among those of `name`, or among all when it is null; below 0 the first updated one.
-    // The data stays valid until this tag is asked for again, even when a stream changes the tag meanwhile.
+    // Gets the tag at `index` among the tags called `name`, or among all tags when `name` is null. With an `index`
+    // below 0, gets the first updated tag. The data stays valid until this tag is asked for again, even when a stream
+    // changes the tag meanwhile.
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
     // Makes a tag count as updated again, as if it had not been read.
     void markUpdated(const ZIRK_TAG &tag);

@@ -1,6 +1,6 @@
 // The channels that play, known by their index in the system's pool: the most important first, as the last update has
-// sorted them, then those that have started since. Also keeps which of them the next update must visit: thousands may
-// be virtual, and nothing happens to most of them.
+// sorted them, then those that have started since. Also records which channels the next update must visit: thousands
+// may be virtual, and nothing happens to most of them.
 //
 // Guarded by the API lock.
 #pragma once
@@ -18,7 +18,7 @@ public:
     ZIRK_RESULT init(int numChannels);
     void add(int channel);
     void remove(int channel);
-    // By the current keys; -1 when nothing plays.
+    // The channel that ranks last by the current keys; -1 when nothing plays.
     int leastImportant() const;
 
     // The smaller the key, the more important the channel.
@@ -39,9 +39,9 @@ public:
     }
     bool isSilent(int channel) const { return mChannels[channel].mSilent; }
     bool isAnySilent() const { return mNumSilent > 0; }
-    // Visits the channels that are heard and at least as important as this one. `visit` gets the pool that each one's
-    // source unit comes from, and returns false to stop. That is usually soon, as the walk starts beside the channel's
-    // own place, where the latest ones stand.
+    // Visits the channels that are heard and at least as important as `channel`. `visit` gets the number of the pool
+    // from which the visited channel has its source unit, and returns false to stop. The walk starts at the neighbours
+    // of `channel`, which have mostly started last, and usually ends soon.
     template <class Visit> void visitRivals(int channel, Visit visit) const
     {
         const Channel &own = mChannels[channel];
@@ -58,8 +58,8 @@ public:
     }
     void setPool(int channel, int pool) { mChannels[channel].mPool = uint8_t(pool); }
 
-    // Whether a level has changed since the keys were set. Each update sets all keys anew. A channel that starts before
-    // the next update has those set that it competes with.
+    // Whether a level has changed since the keys were set. Each update sets all keys anew. If a channel starts before
+    // that, it first has the keys of its competitors set.
     void setOutdated(bool outdated) { mOutdated = outdated; }
     bool isOutdated() const { return mOutdated; }
 
@@ -70,7 +70,7 @@ public:
     void queueAll() { mAllQueued = true; }
     bool takeAllQueued() { return mAllQueued.exchange(false); }
 
-    // The channel is silent, and the host's settings say that it gets no real voice even when one is free.
+    // Whether the channel is silent, and the host's settings say that it gets no real voice even when one is free.
     void setInaudible(int channel, bool inaudible) { mChannels[channel].mInaudible = inaudible; }
     bool isInaudible(int channel) const { return mChannels[channel].mInaudible; }
 
@@ -78,7 +78,8 @@ public:
     void setHasVoice(int channel, bool hasVoice) { mChannels[channel].mHasVoice = hasVoice; }
     bool hasVoice(int channel) const { return mChannels[channel].mHasVoice; }
 
-    // The channel plays an uncompressed sample, and keeps its real voice as long as there are enough for all.
+    // Whether the channel plays an uncompressed sample: it then keeps its real voice as long as there are enough for
+    // all.
     void setKeepsVoice(int channel, bool keeps) { mChannels[channel].mKeepsVoice = keeps; }
     bool keepsVoice(int channel) const { return mChannels[channel].mKeepsVoice && !mChannels[channel].mInaudible; }
 

@@ -32,15 +32,15 @@ const SpeakerConfiguration &speakerConfiguration(ZIRK_SPEAKERMODE mode);
 // Two channels without a meaning, for units that mix music.
 constexpr auto ZIRK_SPEAKERMODE_PLAIN_STEREO = ZIRK_SPEAKERMODE(1000);
 
-// Channel orders of sounds beside those of ZIRK_CHANNELORDER.
+// Channel orders of sounds, in addition to those of ZIRK_CHANNELORDER.
 constexpr auto kOrderCentreSecond = ZIRK_CHANNELORDER(2); // FL C FR SL SR LFE
 constexpr auto kOrderAllMono = ZIRK_CHANNELORDER(3);      // each channel is a mono sound
 constexpr auto kOrderAllStereo = ZIRK_CHANNELORDER(4);    // each pair a stereo one
 constexpr auto kOrderBackCentre = ZIRK_CHANNELORDER(6);   // FL FR C LFE BC SL SR
 
-// 0 where the mode alone does not tell.
+// The number of channels; 0 for a mode that does not fix it.
 int speakerModeChannels(ZIRK_SPEAKERMODE mode);
-// The mode that has so many channels, else raw.
+// The mode that has this number of channels; raw if there is none.
 ZIRK_SPEAKERMODE speakerModeFromChannels(int channels);
 // From one bit for each speaker to one bit for each channel of the mode.
 uint32_t speakerMaskToChannelMask(uint32_t mask, ZIRK_SPEAKERMODE mode);

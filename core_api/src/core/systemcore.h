@@ -105,12 +105,13 @@ public:
     ZIRK_RESULT leaveCrit(int crit);
     // The API lock. ZIRK_ERR_NOT_INITIALISED while another thread takes the system down.
     ZIRK_RESULT enterMainUpdateLock();
-    // Enters the API lock, or that of the event runtime, for a call of the host. In a file callback this gives up after
-    // a while with ZIRK_ERR_WRONG_THREAD, since the lock's owner may be waiting for that callback.
+    // Enters the API lock, or that of the event runtime, for a call of the host. Inside a file callback, the call gives
+    // up after a while with ZIRK_ERR_WRONG_THREAD, since the thread that holds the lock may be waiting for that
+    // callback.
     ZIRK_RESULT enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const;
     ZIRK_RESULT leaveMainUpdateLock();
     // Called before and after each callback of the host. During the callback this thread holds the API lock. With
-    // `refuseBlocking` it doesn't, and calls that need the lock fail on this thread.
+    // `refuseBlocking` it does not hold the lock, and calls that need it fail on this thread.
     ZIRK_RESULT enterUserCallback(bool refuseBlocking);
     ZIRK_RESULT leaveUserCallback();
     bool isInUserCallback() const; // the calling thread
@@ -119,9 +120,9 @@ public:
     bool holdsAPILock() const; // the calling thread
     // Whether the calling thread holds a lock that keeps other threads from rendering, as the mixer does.
     bool isInMixerThread() const;
-    // Marks the calling thread as one that mixes for an output (null: no more), and returns the mark before. A call
-    // that stops the output holds the API lock and waits for all such threads. So their callbacks must not wait for the
-    // API lock then, and must not stop the output themselves.
+    // Marks the calling thread as one that mixes for an output, and returns the previous mark. Null removes the mark. A
+    // call that stops the output holds the API lock and waits for all such threads. So callbacks on these threads must
+    // not wait for the API lock meanwhile, and must not stop the output themselves.
     static const SystemCore *markMixing(const SystemCore *system);
     bool isMixing() const;
     // Keeps the mixer out of the graph.
@@ -136,7 +137,8 @@ public:
     bool isHostAskingFor(uint32_t type) const;
     ZIRK_RESULT setInternalCallback(int index, ZIRK_SYSTEM_CALLBACK callback, void *userdata);
     ZIRK_RESULT callInternalCallback(uint32_t type, void *data1, void *data2);
-    // Whether an event runtime plays on this system. The host must not close it then: events would go on in silence.
+    // Whether an event runtime plays on this system. Then the host must not close the system: its events would continue
+    // in silence.
     bool belongsToRuntime() const { return mInternalCallback; }
 
     // --- Commands for the mixer (core/dspqueue.h).
@@ -157,14 +159,15 @@ public:
     ZIRK_RESULT getDSPBufferSize(uint32_t *blockLength, int *blockCount);
     int getNumOutputChannels() const;
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
-    // The channel order to convert from or to. In raw mode 0, as channels have no meaning there and keep their places.
+    // The channel order to convert from or to. 0, for no conversion, if the mixer is in raw mode: its channels stand
+    // for no speakers.
     uint32_t channelOrder(uint32_t order) const;
     ZIRK_RESULT addFileBytesRead(int category, uint64_t bytes);
     // Any thread may ask.
     HostFileSystem hostFileSystem();
-    // Does the host, or a tool, want to know what units and events cost?
+    // Does the host, or a profiler, want to know the CPU usage of units and events?
     bool isProfiled() const { return mInitFlags & ZIRK_INIT_PROFILE_ENABLE; }
-    // A seed for what should sound random. Any thread may ask.
+    // A seed for a random generator. Any thread may call this.
     uint32_t drawRandom();
 
     // --- Metering: the caller holds CRIT_METERING.
@@ -178,15 +181,16 @@ public:
     ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES &properties);
 
     // --- Work that needs classes above this one, in SystemI.
-    // The layout of a mode; ZIRK_SPEAKERMODE_DEFAULT is the mixer's own. It stays as it is until close.
+    // The layout of a mode; ZIRK_SPEAKERMODE_DEFAULT means the mixer's own. The layout stays valid and unchanged until
+    // close.
     virtual ZIRK_RESULT getChannelLayout(ZIRK_SPEAKERMODE mode, const Pan **layout) = 0;
-    // A unit from a registration; `description` replaces the registration's own. Without `clear`, `*unit` is memory
-    // that holds a constructed unit already.
+    // Creates a unit from a registration; `description`, if given, replaces the registration's own. Without `clear`,
+    // `*unit` already points to a constructed unit.
     virtual ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description,
                                   DSPI **unit, bool clear = true) = 0;
     virtual ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **unit) = 0;
     virtual ZIRK_RESULT stopDSP(DSPI *unit) = 0;
-    // A unit of that plugin has been freed. The plugin may be unloaded when none is left.
+    // Call after a unit of that plugin has been freed. The plugin may be unloaded when it has no units left.
     virtual void forgetPluginDSP(uint32_t handle) = 0;
     virtual ZIRK_RESULT stopSound(SoundI *sound) = 0;
     virtual ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels) = 0;
@@ -207,10 +211,11 @@ public:
     virtual ZIRK_RESULT getHeadUnit(DSPI **unit) = 0;
     // Tells the registered units that want to know where in a block the mixer is: ZIRK_DSP_MIXSTAGE_*.
     virtual ZIRK_RESULT notifyMixStage(int stage) = 0;
-    // After each block, while the mixer holds the graph: tools may want to see it.
+    // Called after each block, while the mixer holds the graph, so that a profiler can read it.
     virtual void showGraph(DSPI *head) = 0;
 
-    // --- State. What stays as it is between init and close needs no lock; the rest says what guards it.
+    // --- State. Members that don't change between init and close need no lock. The comments at the others name their
+    // lock.
     std::atomic<bool> mInitialized = false;
     // The thread that opens or closes the system or changes its output. Callbacks on it find the system half built, and
     // are refused the API lock. 0 when there is none.
@@ -232,7 +237,7 @@ public:
     uint32_t mDSPBlockSize = 512;          // frames
     uint32_t mDSPBufferLength = 2048;      // frames: block length x block count
     uint32_t mBlocksAhead = 4;             // how far the mixer may be ahead of the device at most
-    int mDSPBufferChannels = 2;            // for which each pooled buffer has room
+    int mDSPBufferChannels = 2;            // the number for which each pooled buffer has room
     std::atomic<uint64_t> mMixerClock = 1; // counts the mixer's blocks; the lower 32 bits are the graph's tick
 
     // The output, and what lies between it and the mixer.
@@ -246,7 +251,7 @@ public:
     IntrusiveList<OutputPort> mPortList; // CRIT_PORTS
     Relaxed<bool> mIsOpeningPort;        // a port is being opened: the device may know it before mPortList does
     OwnedArray<char> mMixFileName;       // for outputs that write files, as the host gave it; null for the default
-    int mMixFiles = 0;                   // how many files were begun; none of them may be overwritten
+    int mMixFiles = 0;                   // number of files begun so far; none of them may be overwritten
     PluginFactory *mPluginFactory = nullptr;
 
     // The mixer's pools and lists.
@@ -331,7 +336,8 @@ public:
 protected:
     SystemCore() = default;
 
-    // They live as long as the system, so that a thread may wait for one while another closes it.
+    // Creates all locks. They live as long as the system object, so that a thread may wait for a lock while another
+    // thread closes the system.
     ZIRK_RESULT createLocks();
 
     ZIRK_OS_CRITICALSECTION *mCrit[CRIT_MAX] = {};
@@ -345,7 +351,8 @@ private:
     ZIRK_RESULT refuseLock() const;
     ZIRK_RESULT enterMainUpdateLockWhileMixing();
 
-    // Who renders: the owners of CRIT_DSP_USER, CRIT_DSP_PREMIX and CRIT_DSP_GRAPH, and how often they entered.
+    // Which threads hold CRIT_DSP_USER, CRIT_DSP_PREMIX and CRIT_DSP_GRAPH, the locks for rendering, and how often they
+    // have entered each.
     struct LockOwner
     {
         std::atomic<uint64_t> mThread = 0;
@@ -413,7 +420,7 @@ private:
 class FileCallbackScope
 {
 public:
-    explicit FileCallbackScope(const SystemCore *system); // null for a file that belongs to no system
+    explicit FileCallbackScope(const SystemCore *system); // pass null for a file that belongs to no system
     ~FileCallbackScope();
     FileCallbackScope(const FileCallbackScope &) = delete;
 
@@ -423,7 +430,7 @@ private:
     const SystemCore *const mSystem;
 };
 
-// One of a system's locks for the length of a scope.
+// Holds one of a system's locks until the end of a scope.
 class SystemCrit
 {
 public:
@@ -450,7 +457,8 @@ private:
     bool mHeld = false;
 };
 
-// The same for the lock of one stream. Threads that refill streams skip a stream that another thread has locked.
+// Holds the lock of one stream. Threads that refill streams use tryEnter(), and skip a stream that another thread has
+// locked.
 class StreamCrit
 {
 public:
@@ -469,6 +477,6 @@ public:
 
 private:
     SystemCore *mSystem;
-    ZIRK_OS_CRITICALSECTION *mCrit; // null is skipped
+    ZIRK_OS_CRITICALSECTION *mCrit; // null: nothing is locked
     bool mHeld = false;
 };

@@ -1,5 +1,6 @@
 // Registers the objects that a system may free while a host still uses their handles: an ending event frees its units,
-// for example. The system of an object is found without reading the object, and can be locked before that.
+// for example. The system of an object is found without reading the object, so it can be locked before the object is
+// touched.
 #pragma once
 #include "core/systemcore.h"
 #include "core/threadsafe.h"

@@ -24,7 +24,7 @@ private:
     SystemCore *mSystem = nullptr;
 };
 
-// The same for the sound lock.
+// Like SystemLockScope, but for the sound lock.
 class SoundLockScope
 {
 public:
