@@ -8,7 +8,8 @@
 #include <algorithm>
 #include <utility>
 
-// How many file callbacks the calling thread is inside of, by system. Each call of a host asks for it.
+// How many file callbacks the calling thread is inside of, for each system. Every call from the host reads this, so
+// access must be fast.
 [[gnu::tls_model("initial-exec")]] static constinit thread_local uint8_t gFileCallbacks[ZIRK_SYSTEMI_MAX] = {};
 
 // Follows which locks each thread holds and stops at the first one that breaks the order of core/locks.h, before a
@@ -59,7 +60,7 @@ enum UserCallback : uint8_t
 };
 [[gnu::tls_model("initial-exec")]] static constinit thread_local UserCallback gUserCallback[ZIRK_SYSTEMI_MAX] = {};
 
-// The mixer's own locks remember who holds them, which others may ask without a lock.
+// For the mixer's own locks, the system records which thread holds them. Other threads may read that without a lock.
 static bool isMixerLock(int crit)
 {
     return crit == CRIT_DSP_USER || crit == CRIT_DSP_PREMIX || crit == CRIT_DSP_GRAPH;
@@ -216,7 +217,8 @@ ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
 ZIRK_RESULT SystemCore::leaveMainUpdateLock()
 {
     ZIRK_TRY(leaveCrit(CRIT_API));
-    // A host that calls without a pause would never let file callbacks in.
+    // If the host makes one call after the other, a file callback that waits would never get the lock. So this thread
+    // pauses.
     constexpr uint32_t kFrameMs = 20;
     if (const uint32_t since = mFileWaitsSince; since && nowMs() - since > kFrameMs && !isMixing()) [[unlikely]]
         ZIRK_OS_Time_Sleep(kLetInMs);
@@ -283,7 +285,8 @@ static constinit thread_local uint8_t gOpening[ZIRK_SYSTEMI_MAX] = {}; // nested
 
 OpeningScope::OpeningScope(SystemCore *system) : mSystem(system)
 {
-    // Counted before mIsClosing is read. close() sets mIsClosing first, then reads mOpening: one sees the other.
+    // Counted before mIsClosing is read. close() sets mIsClosing first, then reads mOpening. So at least one of the two
+    // threads sees the other.
     ++mSystem->mOpening;
     const bool isInner = gOpening[mSystem->mSystemIndex]++;
     mRefused = !isInner && mSystem->mIsClosing;

@@ -12,7 +12,7 @@ struct Metadata::Tag
 {
     static uint64_t bytesFor(const char *name, uint32_t length) { return sizeof(Tag) + ZIRK_strlen(name) + length; }
     uint64_t bytes() const { return bytesFor(mName.get(), mLength); }
-    // Vorbis comments may be written in any case.
+    // The names of Vorbis comments may be in upper or lower case.
     bool isCalled(const char *name) const
     {
         return (mType == ZIRK_TAGTYPE_VORBISCOMMENT ? ZIRK_stricmp : ZIRK_strcmp)(mName.get(), name) == 0;
@@ -58,13 +58,14 @@ static uint32_t terminatorBytes(ZIRK_TAGDATATYPE type)
     }
 }
 
-// Much text that should be Latin-1, or of which nobody says what it is, is UTF-8: the titles of most radio stations.
+// Text that should be Latin-1, or has no declared encoding, is often UTF-8. The titles of most radio stations are.
 static bool isUTF8(const char *text)
 {
     return ZIRK_validate_utf8(text) && std::any_of(text, text + ZIRK_strlen(text), [](char c) { return c & 0x80; });
 }
 
-// A stream brings new data at any moment, also while the host copies the old.
+// A stream may bring new data at any moment, even while the host copies the old data. So the old data is kept for a
+// while.
 void Metadata::Tag::replaceData(OwnedArray<uint8_t> data)
 {
     if (mIsGiven)

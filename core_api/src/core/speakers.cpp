@@ -106,7 +106,7 @@ ZIRK_RESULT SpeakerPositions::setMode(ZIRK_SPEAKERMODE mode, int channelCount, b
     mMode = mode;
     mChannelCount = channelCount;
 
-    // They differ from the angles of the layouts: a stereo pair stands in front, not at the sides.
+    // These places differ from the angles of the layouts: a stereo pair stands in front, not at the sides.
     const SpeakerConfiguration &layout = speakerConfiguration(mode);
     for (int channel = 0; channel < layout.channels(); ++channel)
     {
@@ -221,7 +221,7 @@ void SpeakerPositions::preparePairs()
     {
         SpeakerPosition &a = *mSorted[i];
         const SpeakerPosition &b = *next(i);
-        // Two in the same place span no arc, as two opposites do not.
+        // Two speakers in the same place span no arc, and neither do two opposite ones.
         a.vectorPair =
             a.pseudoAngle != b.pseudoAngle && std::fabs(std::fabs(b.pseudoAngle - a.pseudoAngle) - 4) > 0.002f;
         if (a.vectorPair)

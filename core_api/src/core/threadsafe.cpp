@@ -3,7 +3,7 @@
 #include "core/systemcore.h"
 #include "runtime/live_objects.h"
 
-// The host may have released the system before an object that it made there.
+// The host may have released the system, and still use an object that belonged to it.
 static bool hasGone(const SystemCore *system)
 {
     return !gLiveObjects<SystemCore>.contains(system);

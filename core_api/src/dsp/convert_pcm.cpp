@@ -1,4 +1,4 @@
-// Samples of every PCM format from and to floats, and channels from one order to another.
+// Converts samples of every PCM format from and to floats, and channels from one order to another.
 #include "core/speakers.h"
 #include "dsp/mix_kernels.h"
 #include "dsp/sample_formats.h"
@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <type_traits>
 
-// Cuts the fraction off. The lowest 32-bit value is never written: -1.0 is the mirror image of 1.0 there.
+// Cuts the fraction off. The lowest 32-bit value is never written, so that -1.0 becomes the exact negative of 1.0.
 template <class Format> static int32_t toSample(float value)
 {
     if constexpr (std::is_same_v<Format, PCM32>)
@@ -67,7 +67,7 @@ ZIRK_RESULT convertPCM(void *__restrict destination, const void *__restrict sour
         for (float *frame = buffer; frame < buffer + ptrdiff_t(frames) * channels; frame += channels)
             remap(frame);
     };
-    const bool is7Point1 = channels == 8 || channels == 12; // the latter with heights behind it
+    const bool is7Point1 = channels == 8 || channels == 12; // 12 channels are 7.1 followed by heights
     if (order == ZIRK_CHANNELORDER_WAV && is7Point1)
         forEachFrame([](float *frame) { std::swap_ranges(frame + 4, frame + 6, frame + 6); });
     else if (order == ZIRK_CHANNELORDER_CENTER_LAST && (channels == 6 || is7Point1))

@@ -55,7 +55,7 @@ constexpr Gain k7To5[] = {{FL, FL, 1},     {FL, SL, 0.3673f}, {FR, FR, 1},     {
                           {C, C, 1},       {LFE, LFE, 1},     {SL, SL, 0.93f}, {SL, BL, 0.7f},
                           {SL, BR, 0.46f}, {SR, SR, 0.93f},   {SR, BL, 0.46f}, {SR, BR, 0.7f}};
 
-// Into more.
+// Into more speakers.
 constexpr Gain k4To5[] = {{FL, FL, 0.9616f}, {FR, FR, 0.9616f}, {SL, FL, 0.2746f}, {SL, SL, 0.9603f},
                           {SL, SR, 0.4226f}, {SR, FR, 0.2746f}, {SR, SL, 0.4226f}, {SR, SR, 0.9603f}};
 constexpr Gain k4To7[] = {{FL, FL, 0.9391f}, {FR, FR, 0.9391f}, {SL, FL, 0.3437f}, {SL, SL, 0.3437f},
@@ -74,7 +74,7 @@ constexpr Gains kDefaultGains[7][8] = {
     {kMono, kSame, kSame, k4To7, k5To7, k5To7, kSame, kSame}, // 8
 };
 
-// The channels above eight of 7.1 with heights, and those of the speakers below them.
+// The height channels of 7.1 with heights, and the channels of the speakers below them.
 constexpr struct
 {
     int height;
@@ -207,8 +207,8 @@ ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels
         return ZIRK_OK;
     }
 
-    // Twelve channels are 7.1 with heights, which the speakers below them play too. Other counts above eight are read
-    // as left and right in turn.
+    // Twelve channels are 7.1 with heights, which the speakers below them play too. With other counts above eight, left
+    // and right channels alternate.
     const bool pairs = inChannels > 8 && inChannels != 12;
     const int out = std::min(outChannels, 8);
     const int in = pairs ? 2 : std::min(inChannels, 8);

@@ -27,14 +27,14 @@ void DSPCodec::prepareRelease()
     mCodec = nullptr;
 }
 
-// Allocates memory for the decoder and for decoded frames: as much as the sound of `codec` needs, or the most that any
-// data with so many channels needs when that is null.
+// Allocates memory for the decoder and for decoded frames: as much as the sound of `codec` needs. If `codec` is null,
+// as much as any sound with `channels` channels can need.
 ZIRK_RESULT DSPCodec::makeRoom(Codec *codec, int channels)
 {
     CodecContextInfo info;
     ZIRK_TRY((codec ? codec : mCodec)->mDescription.getcontextinfo(codec, channels, &info));
-    // The sound's own codec is that of a container, which can't say what it needs. This unit's decoder still knows the
-    // block length of its last sound, so the new one comes from the wave format.
+    // The sound's own codec only reads a container and can't tell how much memory the decoder needs, so this unit's
+    // decoder was asked. But its block length is still that of its last sound. The new one is in the wave format.
     if (codec == mCodec)
         info.blockLength = mCodec->mWaveFormat.pcmblocksize;
     if (info.size > mContextSize)
@@ -46,7 +46,7 @@ ZIRK_RESULT DSPCodec::makeRoom(Codec *codec, int channels)
     const ZIRK_SOUND_FORMAT format = codec ? mCodec->mWaveFormat.format : info.format;
     const bool inBlocks = info.blockLength >= 2;
     mCodec->mWaveFormat.pcmblocksize = inBlocks ? info.blockLength : 0;
-    if (inBlocks) // for the rest of a decoded block, when a read ends within it at a loop point
+    if (inBlocks) // holds the rest of a decoded block, if a read ends within the block at a loop point
         ZIRK_TRY(mCodec->allocateStaging(info.blockLength, channels, format));
     return allocateBuffer(inBlocks ? info.blockLength : mSystem->mDSPBlockSize, channels, format);
 }
@@ -76,7 +76,7 @@ ZIRK_RESULT DSPCodec::setSound(SoundData *sound)
 ZIRK_RESULT DSPCodec::setPositionInternal(uint64_t position)
 {
     ZIRK_TRY(DSPResampler::setPositionInternal(position));
-    mLoop = {}; // makes followLoop() check the new position, which may lie behind the loop
+    mLoop = {}; // makes followLoop() check the new position, which may lie after the loop
     return decodeFrom(frameOf(position));
 }
 
@@ -118,7 +118,7 @@ ZIRK_RESULT DSPCodec::followLoop()
 
     uint64_t position = mPosition;
     const uint64_t start = positionOf(loop.start), end = positionOf(loop.end);
-    if (loops && position >= end) // a position behind the loop moves into it
+    if (loops && position >= end) // a position after the loop moves into it
     {
         position = start + (position - start) % (end - start);
         mLoopCount = mLoopCount - (mLoopCount > 0);

@@ -4,7 +4,8 @@
 #include "dsp/dsp_wavetable.h"
 #include "runtime/give.h"
 
-// How many voices can be stolen between two updates. Fewer of those with decoders, which take much memory.
+// The size of the reserve, which is how many voices can be stolen between two updates. It is smaller for units with
+// decoders, since these take much memory.
 static int reserveFor(int type, int count)
 {
     constexpr int kWaveTables = 128;

@@ -241,7 +241,7 @@ static bool isKept(const MixMatrix &kept, const float *matrix, int outchannels, 
     return true;
 }
 
-// Allocates its memory before it takes the lock, since the mixer may wait for that.
+// Allocates memory before it takes the lock, since the mixer may be waiting for the lock.
 ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp)
 {
     MixMatrix &user = mMixMatrixUser;
@@ -337,7 +337,7 @@ void DSPConnectionI::removeMatrixInternal(float volume, uint32_t ramp)
         snapToTarget();
 }
 
-// --- Life.
+// --- Reset and release.
 
 void DSPConnectionI::reset(bool levelAndMatrices, bool user)
 {
@@ -677,8 +677,8 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool ra
         mVolumePrevious = mVolume + (mVolumePrevious - mVolume) * float(mRampCount) / float(levelRamp);
 }
 
-// Called when a ramp between matrices outlasts the block: its rest starts at `gains`, which it has reached. So does the
-// next ramp if new gains are set before that.
+// Called when a ramp between matrices outlasts the block: saves `gains`, the gains that it has reached. The rest of the
+// ramp starts there in the next block, and so does a new ramp if other gains are set before.
 void DSPConnectionI::startRampAt(const float *gains, int outchannels, int inchannels)
 {
     MixMatrix &start = mMixMatrixBefore;

@@ -14,7 +14,8 @@ void DSPEmulated::moveOn(uint32_t frames, uint32_t clockIncrement)
     // Without a sound, the voice stands in for a unit that a host plays, which has no end.
     if (!mSound || (next < border && !mDirection)) [[likely]]
     {
-        mPosition.store(next, std::memory_order_relaxed); // no frames were read, so no order to keep with a refill
+        // Relaxed, since no frames were read: there are none that a refill could overwrite too early.
+        mPosition.store(next, std::memory_order_relaxed);
         return;
     }
     mJob.mClockIncrement = clockIncrement;
@@ -52,7 +53,7 @@ const DSPRegistration *DSPEmulated::getDescription()
     return &registration;
 }
 
-// --- Rest.
+// --- Resting voices.
 
 ZIRK_RESULT RestingVoices::init(int capacity)
 {
@@ -136,7 +137,7 @@ void RestingVoices::wake(DSPEmulated &source)
 
 void RestingVoices::moveOn(uint32_t tick)
 {
-    constexpr int kAhead = 24; // voices lie scattered in memory
+    constexpr int kAhead = 24; // how many voices ahead to prefetch, since they lie scattered in memory
     for (int i = mCount - 1; i >= 0; --i)
     {
         if (i >= kAhead)

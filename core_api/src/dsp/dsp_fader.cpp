@@ -10,7 +10,7 @@
 
 #include <algorithm>
 
-// --- Life.
+// --- Creation and reset.
 
 ZIRK_RESULT DSPFader::create()
 {
@@ -49,7 +49,7 @@ ZIRK_RESULT DSPFader::init()
 {
     ZIRK_TRY(forgetHostSettings(*this));
     mLastOutputChannels = 0;
-    // The envelope goes back to 1 only after the mixer has reset the fader: else the last owner's sound, which has
+    // The envelope goes back to 1 only after the mixer has reset the fader: otherwise the old owner's sound, which has
     // faded out, would be heard again.
     mFadePointData.mHasNewOwner = true;
     ZIRK_TRY(removeFadePoints(0, kLastWholeSample));
@@ -241,7 +241,7 @@ float DSPFader::loudestFrom(uint64_t clock)
         return now;
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
     const IntrusiveList<FadePoint> &list = mFadePointData.mList;
-    // Not kept up to date with each new point: a fade-in may consist of thousands, added one by one.
+    // mLoudest is not updated with each new point, since a fade-in may consist of thousands, added one by one.
     if (!std::exchange(mFadePointData.mKnowsLoudest, true))
     {
         float loudest = 0;
@@ -349,9 +349,10 @@ uint32_t DSPFader::followEnvelope(uint32_t at, uint32_t length)
     return frames;
 }
 
-// The number of channels that a matrix makes of `inputs` channels. When it changes, effects behind the fader lose the
-// state of the channels that go. So it stays the same while a pan moves, and also when the matrix has fewer outputs
-// than the signal has channels. kThoseOfBus stands for the format of the bus that the chain feeds.
+// The number of channels that the fader outputs with this matrix, for `inputs` input channels. When that number
+// changes, effects after the fader lose the state of the channels that vanish. So it stays the same while a pan moves,
+// and also when the matrix has fewer outputs than the signal has channels. kThoseOfBus stands for the format of the bus
+// that the chain feeds.
 constexpr int kThoseOfBus = 0;
 int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
 {
@@ -384,8 +385,8 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
         mConnection->forgetSound(); // the next sound starts without a ramp
     else if (length)
     {
-        // The fader is told to fade to silence, but a level above it was at 0 so far. If that one rises in the same
-        // block, the fade would be heard through it: so the fader jumps to 0.
+        // The fader has to fade to silence, but a fader above it was at 0 until now. If the upper fader rises in the
+        // same block, the fade-out would become audible. So this fader jumps to 0.
         const bool isUnheard = mConnection->mPendingRamp && mConnection->mVolume == 0 && wasShutOff();
         mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || isUnheard || hasHeardSilence());
     }
@@ -405,7 +406,7 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
         if (const int before = channelsBehind(mConnection->mMixMatrixBefore, inputsBefore); before != channels)
             channels = std::min(before, channels) == 1 && busChannels() > 1 ? std::max(before, channels) : kThoseOfBus;
     }
-    else if (length && !inputsIdle) // here, since a signal that passes unchanged is never mixed
+    else if (length && !inputsIdle) // set here, since mix() is not called for a signal that passes unchanged
         mConnection->mMixedInputs = int16_t(inputs);
     if (channels == kThoseOfBus)
         askForBusFormat(out);

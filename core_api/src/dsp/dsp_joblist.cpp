@@ -81,7 +81,9 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
     {
         unit.mClockIncrement = parent.incrementBelow(unit.mRate);
         if (!unit.mClockIncrement && unit.mRate)
-            jobs.markChanged(); // too slow for the clock: units below run again once a pitch above rises
+            // The pitch is so low that the clock increment is rounded to 0, and the units below stand still. The list
+            // must be built again for the next block: with a higher pitch in a unit above, they run again.
+            jobs.markChanged();
         const uint64_t end = clock + uint64_t(length) * increment;
         uint32_t skipped = 0;
         if (unit.mDelayStart > clock)
@@ -189,7 +191,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         {
             runClock(unit, from, jobs);
             unit.mUnit->runClockEvent();
-            if (unit.mIsHeld || !from.mClockIncrement) // paused during a block, not only between two
+            if (unit.mIsHeld || !from.mClockIncrement) // held for a whole block, not only between two blocks
                 unit.standStill();
             if (!unit.mBlockLength && !unit.mEnded)
                 return false;
@@ -222,7 +224,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
             continue;
         }
         if (at->mListedBy != jobs.mBuild)
-            jobs.addJob(at); // if the list is full, the unit is silent until the next rebuild
+            jobs.addJob(at); // if the list is full, the unit is silent until the list is rebuilt
         at = at == &root ? nullptr : at->mWalkedFrom;
     }
 

@@ -104,7 +104,7 @@ static void add(DSPMeter &meter, const BlockLevels &block, float gain, uint32_t 
     }
 }
 
-// Forgets what was heard so far.
+// Clears the measured levels.
 static void clear(DSPMeter &meter)
 {
     const DSPMeter old = std::exchange(meter, {});
@@ -128,8 +128,8 @@ void DSPI::meterInput(uint32_t frames, int meters, BlockLevels *input)
         measure(frames, input);
 }
 
-// `isSame` says that the output equals the input, apart from levels that are only applied while the output is pushed on
-// (mLevels). A unit that stays silent is skipped after a few blocks, since most units are silent.
+// `isSame` says that the output equals the input, apart from levels that are applied later, when push() mixes the
+// output (mDeferredLevels). A unit that stays silent is skipped after a few blocks, since most units are silent.
 void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isSame)
 {
     if (!mOutputBuffer.isEmpty())
@@ -162,7 +162,7 @@ void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)
     if (!meter.mSamples)
         return;
     ZIRK_DSP_METERING_INFO &info = meter.mInfo;
-    const int channels = std::max(info.numchannels, meter.mChannels); // channels that have gone get level 0
+    const int channels = std::max(info.numchannels, meter.mChannels); // channels that no longer exist get level 0
     info.numsamples = saturate<int32_t>(double(meter.mSamples));
     info.numchannels = meter.mChannels;
     for (int channel = 0; channel < channels; ++channel)

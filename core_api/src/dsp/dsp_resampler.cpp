@@ -10,9 +10,9 @@
 #include <cstring>
 
 constexpr int kHistory = 8;   // frames before the buffer's data, for interpolation
-constexpr int kLookAhead = 4; // frames that interpolation needs behind each one that is played
+constexpr int kLookAhead = 4; // frames that interpolation needs after the one that is played
 
-// --- Life.
+// --- Creation and buffer.
 
 ZIRK_RESULT DSPResampler::createInternal()
 {
@@ -57,7 +57,8 @@ void DSPResampler::emptyBuffer()
 void DSPResampler::forgetAhead()
 {
     const int64_t next = std::min<int64_t>(frameOf(mResamplePosition), mResampleFilled);
-    const int missing = int(std::max<int64_t>(-next, 0)); // frames of history lost when the next frame lies within it
+    // The number of history frames that are lost, if the next frame lies in the history.
+    const int missing = int(std::max<int64_t>(-next, 0));
     const size_t frameBytes = mResampleChannels * bytesPerSample(mFormat);
     uint8_t *const history = mResampleBuffer.get();
     std::memmove(history + missing * frameBytes, history + std::max<int64_t>(next, 0) * frameBytes,
@@ -166,7 +167,7 @@ ZIRK_RESULT DSPResampler::refill(int channels, uint64_t step)
         mResampleFilled = 0;
 
         uint32_t frames = mResampleBufferLength;
-        if (mEndFrame != kNoEnd) // as in a wavetable, the last frame is held behind the end
+        if (mEndFrame != kNoEnd) // as in a wavetable, the last frame is repeated after the end
             for (uint32_t i = 0; i < frames; ++i)
                 std::memcpy(data + i * frameBytes, data - frameBytes, frameBytes);
         else

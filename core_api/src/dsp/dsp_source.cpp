@@ -137,8 +137,8 @@ bool DSPSource::stopIfDue(uint32_t length)
     return true;
 }
 
-// Whether a host's unit lies between the source and the fader. It would hear the edge when the source is taken away and
-// comes back, which the fader smooths for all others.
+// Whether a unit that the host has made lies between the source and the fader. When the source is removed or comes
+// back, that unit would get a hard edge. All other units get the sound after the fader, which smooths the edge.
 static bool isHeardBeforeFader(const DSPI *unit)
 {
     WayUp above(unit);

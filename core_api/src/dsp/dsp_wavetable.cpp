@@ -9,7 +9,7 @@
 #include <cstring>
 #include <optional>
 
-constexpr uint32_t kEdgeFrames = 64; // length of the fades when a stream's ring runs out of data and when it goes on
+constexpr uint32_t kEdgeFrames = 64; // length of the fades where a stream's data runs out and comes again
 
 void DSPWaveTable::forgetTheWay()
 {
@@ -27,14 +27,15 @@ ZIRK_RESULT DSPWaveTable::setSound(SoundData *sound)
 {
     {
         std::optional<SystemCrit> queue;
-        if (mSystem) // its mixer may still be executing a seek that was meant for the unit's last sound
+        if (mSystem) // the mixer may still be executing a seek that was meant for the unit's last sound
             queue.emplace(mSystem, CRIT_DSP_QUEUE);
         forgetTheWay();
     }
     return DSPSource::setSound(sound);
 }
 
-// How the sound goes on from a position: where it ends or loops, and which frames interpolation reads there. In frames.
+// How the sound continues from a position: where it ends or loops, and which frames interpolation reads there. In
+// frames.
 struct DSPWaveTable::Track
 {
     int64_t length = 0;    // of the sound
@@ -46,18 +47,18 @@ struct DSPWaveTable::Track
     bool bidirectional = false;
     bool backwards = false;
     bool ringBefore = false; // before the loop's first frame, interpolation reads the other end of the loop
-    bool ringBehind = false; // the same behind the loop's last frame
-    // Limits for interpolation in the ring of a stream that has ended: sound and the silence behind it are kept apart,
-    // or splines would ring into the silence.
+    bool ringBehind = false; // after the loop's last frame, interpolation reads the other end, too
+    // Limits for interpolation in the ring of a stream that has ended: the sound and the silence after it are kept
+    // apart, since splines would ring into the silence.
     int64_t ringStart = INT64_MIN;
-    int64_t ringEnd = INT64_MAX; // behind the stream's last frame
+    int64_t ringEnd = INT64_MAX; // the frame after the stream's last one
     int64_t hold = 0;            // how much longer the last frame is held, as 32.32; see DSPSource::hold
 
-    // The first frame behind the sound. The last frame is held up to there, so that the next sound joins without a gap
+    // The first frame after the sound. The last frame is held up to there, so that the next sound joins without a gap
     // at every playback rate.
     int64_t silence() const { return std::min(ringBehind ? INT64_MAX : length, ringEnd); }
-    // The lowest position that is played, as 32.32. A sound that ends here backwards holds its first frame in the same
-    // way.
+    // The lowest position that is played, as 32.32. A sound that plays backwards and ends here holds its first frame in
+    // the same way.
     int64_t lowest() const { return loops || start ? start * kOneFrame : 1 - kOneFrame - hold; }
     // The position at which the sound ends or loops forwards, as 32.32; INT64_MAX while the length is unknown.
     int64_t highest() const
@@ -65,8 +66,8 @@ struct DSPWaveTable::Track
         const int64_t last = silence() >= INT32_MAX ? INT64_MAX : silence() * kOneFrame + hold;
         return loops ? std::min(end * kOneFrame, last) : last;
     }
-    // The frame that interpolation reads in place of `frame`. Before the start that is the first frame, behind the end
-    // the last one: next to silence, splines would ring where two sounds join.
+    // The frame that interpolation reads in place of `frame`. Before the start that is the first frame, after the end
+    // the last one. If silence were read there, splines would ring where two sounds join.
     int64_t heard(int64_t frame) const
     {
         frame = std::max(std::min(frame, silence() - 1), ringStart);
@@ -84,7 +85,7 @@ struct DSPWaveTable::Track
 [[gnu::hot]] DSPWaveTable::Track DSPWaveTable::track(int64_t position, int64_t hold) const
 {
     const bool backwards = mDirection;
-    const int64_t length = std::min<uint32_t>(mSound->mLength, INT32_MAX); // a stream's may be unknown
+    const int64_t length = std::min<uint32_t>(mSound->mLength, INT32_MAX); // the length of a stream may be unknown
     const LoopPoints loop = mLoopPoints;
     Track track = {.length = length, .end = length, .loopStart = loop.start, .backwards = backwards, .hold = hold};
     if (const uint32_t end = mSound->mRingEnd; end != SoundData::kNoEnd)
@@ -117,7 +118,7 @@ struct DSPWaveTable::Track
     return track;
 }
 
-// Plays up to the end of the track, or of the part of it that can be read in one go. Returns the frames of output made.
+// Plays up to the end of the track, or of the part that can be read at once. Returns the number of output frames.
 [[gnu::hot]] uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint64_t step,
                                          const Track &track) const
 {
@@ -144,7 +145,8 @@ struct DSPWaveTable::Track
     const void *source = mSound->mData;
     int64_t base = 0; // the frame at `source`
 
-    // At loop points and ends, the neighbours are first copied together.
+    // Near loop points and ends, the neighbours do not lie side by side in memory. They are copied to a small buffer
+    // first.
     constexpr int kGathered = 8;
     alignas(16) uint8_t gathered[kGathered * ZIRK_MAX_CHANNEL_WIDTH * sizeof(float)];
     if (at < first || at >= end)
@@ -201,13 +203,13 @@ int64_t DSPWaveTable::turnRound(const Track &track, int64_t position)
     return framesToCover((ahead - neighbours) * kOneFrame - int64_t(uint32_t(position)), step);
 }
 
-// A stream has delivered only the first `heard` frames of this block, or goes on after such a gap. Mutes the missing
-// frames and fades the edges.
+// Called when a stream has delivered only the first `heard` frames of this block, or continues after such a gap. Mutes
+// the missing frames and fades the edges.
 void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
 {
     const uint32_t channels = uint32_t(mSound->mChannels), edge = std::min(frames, kEdgeFrames);
     const bool wasDry = std::exchange(mRanDry, heard < frames);
-    const bool isBroken = heard < edge; // too few for a fade: it starts from the end of the last block instead
+    const bool isBroken = heard < edge; // too few for a fade-out: the end of the last block fades out instead
     if (isBroken)
         heard = 0;
     std::fill(out + heard * channels, out + frames * channels, 0.0f);
@@ -248,7 +250,7 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
     }
     if (!out)
         return ZIRK_OK;
-    if (mSystem) // the voices of music modules have none, and at most two channels
+    if (mSystem) // the voices of music modules have no system, and at most two channels
         ZIRK_TRY(remapChannelOrder(out, int(frames), mSound->mChannels,
                                    mSystem->channelOrder(uint32_t(mSound->mChannelOrder))));
     if (heard < frames || mRanDry)

@@ -83,7 +83,8 @@ ZIRK_RESULT DSPI::release()
         return ZIRK_OK;
     ZIRK_REQUIRE(!mJob.is(DSP_SYSTEM_OWNED), ZIRK_ERR_DSP_SYSTEM_OWNED);
     const WeakRef self(this);
-    // A pool may release its units on a thread that opens sounds, which must not touch the channels: none plays them.
+    // A pool may release its units on a thread that opens sounds, which must not touch the channels. No channel plays
+    // these units, so nothing must be stopped.
     if (!mJob.is(DSP_IN_CHAIN) && !mJob.is(DSP_OWNER_FREES))
         ZIRK_TRY(mSystem->stopDSP(this)); // a callback may release the unit, or put it into a chain
     ZIRK_REQUIRE(!self.isGone(), ZIRK_ERR_BAD_HANDLE);
@@ -168,8 +169,9 @@ ZIRK_RESULT DSPI::resetByHost()
     return inGraph() ? mSystem->post(ResetCmd{this, true}) : resetInternal(true);
 }
 
-// Does the unit's output reach the head of a graph, the mixer's or one that a host plays? It may stand still. The tree
-// knows the way through chains that have just changed, the clocks know it beyond the tree, as of their last pass.
+// Does the unit's output reach the head of a graph, either the mixer's or one that a host plays? That also counts while
+// the unit stands still. The way is first followed through the tree, which is up to date even if a chain has just
+// changed. Above the tree, it is followed through the parents of the clocks, as they were in the last block.
 static bool isMixed(const DSPI &unit)
 {
     WayUp above(&unit);
@@ -213,7 +215,7 @@ ZIRK_RESULT DSPI::resetMidSound()
     return ZIRK_OK;
 }
 
-// Forgets the last output of this unit and of those behind it in its chain: nothing of it fades out any more.
+// Forgets the last output of this unit and of the units after it in its chain, so that nothing fades out any more.
 void DSPI::forgetChain()
 {
     DSPI *end = this;
@@ -227,8 +229,8 @@ void DSPI::forgetChain()
                 next = output->mOutputUnit;
         unit = next;
     }
-    // If the chain was disconnected, its sound has faded out in whatever heard it, and must not do so again in the
-    // chain.
+    // If the chain was disconnected, its sound has already faded out in the units that the chain fed, and must not fade
+    // out again inside the chain.
     const bool isParted = !nextInTree(end) && !isMixed(*end);
     for (DSPI *unit = isParted ? end : nullptr; unit; unit = nextInOwnChain(unit))
     {
@@ -276,7 +278,7 @@ void DSPI::holdInternal(bool held)
 
 ZIRK_RESULT DSPI::setBypass(bool bypass)
 {
-    mJob.set(DSP_BYPASS, bypass); // the mixer sees it with the next block
+    mJob.set(DSP_BYPASS, bypass); // the mixer follows in its next block
     return ZIRK_OK;
 }
 
@@ -305,7 +307,7 @@ void DSPI::setWetDryMixInternal(float prewet, float postwet, float dry)
     const bool rests = mIsBypassed && !mWetDryRamp;
     mWetDry = {prewet, postwet, dry};
     mWetDryRamp = kRampSamples;
-    if (rests || !isHeard) // no ramp: the next sound starts with them
+    if (rests || !isHeard) // no ramp: the next sound starts with the new levels
         settleLevels();
 }
 

@@ -119,7 +119,7 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
     if (const bool isHeard = sends || mNumSidechainOutputs; isHeard != mIsHeardBeside)
     {
         mIsHeardBeside = isHeard;
-        if (mOwner) // virtual channels below may need a voice for it
+        if (mOwner) // virtual channels below may now need a real voice
             mSystem->mPlaying.queueAll();
     }
     connection->mInputUnit = change > 0 ? this : nullptr;
@@ -149,7 +149,7 @@ static ZIRK_RESULT changeOutput(DSPConnectionI *connection, DSPI *output)
     return ZIRK_OK;
 }
 
-// Another unit becomes the first of a group's chain, which the sounds in the group feed.
+// Makes another unit the bus of a group: the unit in the group's chain that all sounds of the group feed.
 static void passBusOn(DSPI *from, DSPI *to)
 {
     if (!from->mJob.is(DSP_BUS))
@@ -158,7 +158,7 @@ static void passBusOn(DSPI *from, DSPI *to)
     to->mJob.set(DSP_BUS);
 }
 
-// Another unit becomes the head of the chain, and is held in place of the old one.
+// Called when another unit becomes the head of a chain: if the old head is held, the new one is held instead.
 static void passStandstillOn(DSPClock &from, DSPClock &to)
 {
     to.mIsHeld |= std::exchange(from.mIsHeld, false);
@@ -269,13 +269,14 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 
 // --- Disconnecting.
 
-// The connection to cut. Only the tree of channels and groups names a type, and means its own connection: a host may
-// have put others beside it, or one in its place.
+// The connection to cut. Only the code for the tree of channels and groups passes a type, and it means the connection
+// of the tree. The host may have added other connections between the two units, which must stay. If the host has
+// replaced the connection of the tree, the replacement is cut.
 static DSPConnectionI *connectionMeant(const DSPI *unit, const DSPI *input, ZIRK_DSPCONNECTION_TYPE wanted)
 {
     const bool isAny = wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
     DSPConnectionI *inItsPlace = nullptr;
-    for (DSPConnectionI *each : input->mOutputs) // a bus may have thousands of inputs
+    for (DSPConnectionI *each : input->mOutputs) // not the inputs of `unit`: a bus may have thousands
     {
         if (each->mOutputUnit != unit || !(isAny || each->type() == wanted))
             continue;
@@ -390,7 +391,7 @@ ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int co
 ZIRK_RESULT DSPI::inheritLastOutput(uint32_t last)
 {
     forgetSound();
-    mJob.mLeads = false; // whatever it led had another output
+    mJob.mLeads = false; // the chain that it led had another output
     for (DSPConnectionI *input : mJob.mInputs)
         if (input->isBranch() && input->mInputUnit->mLastOutput.mTick == last)
             ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mLastOutput, input->mMixedOutputs), last));
@@ -456,7 +457,8 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     return ZIRK_OK;
 }
 
-// Inserts the part from `unit` to `bottom` between this unit, the head of a chain, and what that feeds.
+// Inserts the part from `unit` to `bottom` between this unit, which is the head of a chain, and the units that it
+// feeds.
 ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *joint)
 {
     while (DSPConnectionI *output = firstBranch(mOutputs))
@@ -465,7 +467,7 @@ ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *joint)
     return bottom->addInputInternal(this, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint);
 }
 
-// Inserts the part between this unit and what feeds it.
+// Inserts the part from `unit` to `bottom` between this unit and the units that feed it.
 ZIRK_RESULT DSPI::insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *joint)
 {
     while (DSPConnectionI *input = firstBranch(wakeInputs()))
@@ -485,7 +487,7 @@ ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
         hasSound |= !(input->mFlags & CONNECTION_SIDECHAIN) && source->isInSound() &&
                     (source->hasJustRun() || hasStoodStill(source));
     }
-    if (this == &bottom && (isNew || mStartsMidSound || passesOn())) // its output is its input so far
+    if (this == &bottom && (isNew || mStartsMidSound || passesOn())) // so far, its output would have been its input
         ZIRK_TRY(inheritLastOutput(head.mHasRun ? uint32_t(head.mJob.mTick) : 0));
     if (isNew && head.mHasRun)
     {
@@ -493,7 +495,7 @@ ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
         settleLevels();
         if (hasSound && !mIsBypassed)
             startMidSound(); // as after a bypass
-        // It counts as a unit that has run: another one may come into the chain before the next block.
+        // The unit counts as having run, since another unit may be inserted into the chain before the next block.
         mHasRun = true;
         mJob.mTick = head.mJob.mTick;
     }
@@ -502,8 +504,7 @@ ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
     return ZIRK_OK;
 }
 
-// The part from this unit to `bottom`, which is new in a chain or leads it now, continues with the clock of a
-// neighbour.
+// Gives the clock of a neighbour to all units from this one to `bottom`, which are new in a chain or at its head now.
 void DSPI::takeOverClock(const DSPClock &clock, const DSPI &bottom)
 {
     for (DSPI *each = this;; each = nextInChain(each))
@@ -550,8 +551,8 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     }
     if (mSystem->mDSPJobList->mHead == this)
         ZIRK_TRY(mSystem->mDSPJobList->setHead(nextInChain(bottom)));
-    // Whoever connected a channel or group keeps that connection: one that leads into a group, or out of a chain, must
-    // stay. Between the units of a chain any will do.
+    // The code that has connected a channel or group still uses that connection. So a connection that leads into a
+    // group, or out of a chain, must survive. Connections between the units of a chain may be replaced.
     const bool leadsIn = bottom->mJob.is(DSP_BUS) || inputs > 1 || outputs == 0;
     if (const DSPConnectionI *output = firstBranch(mOutputs))
         passBusOn(bottom, output->mOutputUnit);
@@ -567,7 +568,7 @@ void DSPI::cut(DSPConnectionI *connection)
     remove(connection, true);
 }
 
-// What feeds the part from this unit to `bottom` feeds the unit above it instead.
+// Removes the units from this one to `bottom` from their chain: their inputs now feed the unit above.
 ZIRK_RESULT DSPI::passInputsOn(DSPI *bottom)
 {
     DSPConnectionI *const output = firstBranch(mOutputs);
@@ -582,7 +583,8 @@ ZIRK_RESULT DSPI::passInputsOn(DSPI *bottom)
     return ZIRK_OK;
 }
 
-// What the part from this unit to `bottom` feeds is fed by the unit below it instead.
+// Removes the units from this one to `bottom` from their chain: the units that they fed now get the unit below as
+// input.
 void DSPI::passOutputsOn(DSPI *bottom)
 {
     DSPConnectionI *const input = firstBranch(bottom->wakeInputs());

@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <cmath>
 
-// Data of the host, which it gets back when the unit is released.
+// Data that the host has passed to the unit. The host gets it back when the unit is released.
 struct DSPI::ParameterData
 {
     ParameterData *mNext;
@@ -155,7 +155,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
             ZIRK_ASSERT(length == sizeof(ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI), ZIRK_ERR_BAD_ARGUMENT);
             ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes = mirrored.multi;
             attributes = *static_cast<ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI *>(data);
-            ZIRK_ASSERT(attributes.numlisteners >= 0, ZIRK_ERR_BAD_ARGUMENT); // none: nobody hears it
+            ZIRK_ASSERT(attributes.numlisteners >= 0, ZIRK_ERR_BAD_ARGUMENT); // 0: no listener hears the sound
             ZIRK_ASSERT(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
             mirror(attributes.absolute);
             std::for_each_n(attributes.relative, attributes.numlisteners, mirror);
@@ -168,7 +168,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
 
     const ZIRK_DSP_DATA_PARAMETER_INFO info = {data, length, givenIndex};
     if (mDescription.mType == ZIRK_DSP_TYPE_LOUDNESS_METER || mDescription.mType == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
-        return returnToHost(info); // these units have copied it
+        return returnToHost(info); // these units have copied the data
     Owned<ParameterData> node = make<ParameterData>(ParameterData{nullptr, info});
     ZIRK_ASSERT_TEXT(node, "_memory", ZIRK_ERR_NO_MEMORY);
     node->mNext = mParameterDataList.load(std::memory_order_relaxed);
@@ -215,7 +215,7 @@ ZIRK_RESULT DSPI::readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool su
     const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
     ZIRK_REQUIRE(findParameter(index, type, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
     char text[ZIRK_DSP_VALUESTR_LENGTH] = {};
-    ZIRK_TRY(get(valuestr || mDescription.mType == 0 ? text : nullptr)); // plugins rely on the text
+    ZIRK_TRY(get(valuestr || mDescription.mType == 0 ? text : nullptr)); // plugins expect a buffer for the text
     text[sizeof text - 1] = 0;
     if (valuestr)
         ZIRK_strcpy_safe(valuestr, text, valuestrlen);

@@ -68,9 +68,9 @@ static bool worksByChannel(const DSPRegistration &unit)
     return unit.mConstruct && unit.mType != ZIRK_DSP_TYPE_SFXREVERB && unit.mType != ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
 }
 
-// Drops an input that is two or more blocks old: its unit did not run in time. An input of the last block is valid, as
-// of a send to a unit that runs before the source. Inputs from another graph, whose block numbers may be higher, are
-// dropped as well.
+// Drops an input that is two or more blocks old: its unit did not run in time. An input from the last block is still
+// valid: a send may lead to a unit that runs before the source of the send. Inputs from another graph, whose block
+// numbers may be higher, are dropped as well.
 static void dropStale(DSPBufferHandle &buffer, uint32_t tick)
 {
     if (!buffer.isEmpty() && tick - buffer.mTick >= 2)
@@ -121,7 +121,7 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
     return ZIRK_OK;
 }
 
-// The last output of the old head fades out, that of the new one joins: both in what the caller of read gets.
+// In the output that read() returns, the old head's last output fades out while the new head's output takes its place.
 ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
 {
     const DSPI *const before = std::exchange(mHead, head);
@@ -137,8 +137,9 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
                                       DSPBufferHandle *head, ZIRK_RESULT *processed)
 {
     const auto charge = chargeMemory();
-    // Does the unit's last output end here? A reset during a hold ends it, so does the first block of a return's chain
-    // after a hold (see followsReturn), and the end of a delay while only the tail of an effect was left.
+    // Must the unit's last output fade out instead of continuing in this block? That is so if the unit was reset during
+    // a hold, in the first block after a hold if a return is in its chain (see followsReturn), and if a delay has ended
+    // while only the tail of an effect was left.
     const bool lastOutputEnds =
         (resumes() && (!mHasRun || followsReturn())) || (!mJob.mBlockLength && isOnlyTail(blockBefore(tick)));
     ZIRK_RESULT result = ZIRK_OK;
@@ -151,7 +152,7 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
             mForOtherGraphs.mOutput.release();
         result = runUnit(length, tick, processed);
     }
-    if (lastOutputEnds) [[unlikely]] // it fades out in whatever the chain feeds
+    if (lastOutputEnds) [[unlikely]] // it fades out in the units that the chain feeds
     {
         for (DSPConnectionI *output : mOutputs)
             if (DSPI *const unit = output->mOutputUnit; unit->mJob.mTick == tick && !output->isInChain())
@@ -206,7 +207,7 @@ ZIRK_RESULT DSPI::followChanges(uint32_t length, uint32_t tick)
     BlockLevels input;
     if (meters) [[unlikely]]
         meterInput(length, meters, &input);
-    bool isSame = rests; // is the output just the input? It is metered only once then
+    bool isSame = rests; // does the output equal the input? Then one measurement serves both meters
     if (query == ZIRK_OK)
     {
         ZIRK_TRY(process(length, tick, format, processed));
@@ -227,8 +228,9 @@ ZIRK_RESULT DSPI::followChanges(uint32_t length, uint32_t tick)
 
 // --- Bypass, wet and dry.
 
-// A unit that gets bypassed crossfades to its input, and then rests. When the bypass ends, it crossfades back, with its
-// state reset: that is from an older sound. For a sound that starts in this block, the change is immediate.
+// Follows a change of the bypass. A unit that gets bypassed crossfades to its input, and then rests. When the bypass
+// ends, the unit crossfades back. Its state is reset before, since it belongs to an older sound. For a sound that
+// starts in this block, the change is immediate.
 void DSPI::followBypass()
 {
     const bool rested = mIsBypassed && mWetDryCurrent.mPostWet == 0; // new levels may be set while it rests
@@ -236,7 +238,7 @@ void DSPI::followBypass()
     const bool begins =
         !mOutputBuffer.isEmpty() && mInputTick != last && (mLastOutput.mTick != last || mLastOutput.isSilent());
     mIsBypassed = mJob.is(DSP_BYPASS);
-    if (!std::exchange(mHasRun, true)) // no other levels have been heard
+    if (!std::exchange(mHasRun, true)) // nothing was heard with other levels
         return settleLevels();
     if (begins)
         settleLevels();
@@ -249,8 +251,8 @@ void DSPI::followBypass()
         description->reset(&mState);
 }
 
-// The unit starts while a sound plays: the dry signal fades out, and the unit's input fades in. An echo would repeat a
-// hard start.
+// The unit starts while a sound plays: the dry signal fades out, and the unit's input fades in. Without that fade, an
+// echo would repeat the hard start.
 void DSPI::startMidSound()
 {
     mWetDryCurrent = {0.0f, mWetDry.mPostWet, 1.0f};
@@ -270,7 +272,7 @@ void DSPI::settleLevels()
     mWetDryRamp = 0;
 }
 
-// Moves the levels on by so many frames, and returns their ramp.
+// Advances the ramp of the levels by `frames` frames, and returns that ramp.
 [[gnu::hot]] DSPI::LevelRamp DSPI::moveLevels(uint32_t frames)
 {
     const WetDry to = levelsToReach();
@@ -290,8 +292,9 @@ void DSPI::settleLevels()
 
 // --- The end of a sound.
 
-// A unit need not report that it is silent, and many never do. After ten silent seconds without an input, its output
-// counts as none. The unit keeps running, but whatever waits for all sound to end, as events do, need not wait for it.
+// A unit need not report that it is silent, and many never do. After ten silent seconds without an input, the unit
+// counts as having no output. It keeps running, but code that waits for the end of all sound, as events do, no longer
+// waits for this unit.
 [[gnu::hot]] void DSPI::dropLongSilence(uint32_t length, bool inputsIdle)
 {
     constexpr uint32_t kSeconds = 10;
@@ -310,8 +313,8 @@ void DSPI::settleLevels()
         mOutputBuffer.release();
 }
 
-// An effect may have an output before its delay starts and after it ends. The sound itself stops on its sample, but the
-// tail that follows fades out: in this block, or in the next one if the ramp does not fit.
+// Silences the output outside the unit's delay, where an effect may still produce one. The sound itself stops on the
+// exact sample, but the tail of an effect fades out: in this block, or in the next one if the ramp does not fit.
 ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
 {
     if (!mJob.mBlockLength)
@@ -331,8 +334,9 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
 
 // --- Formats.
 
-// The format of the 3D group around the unit, if there is one. Such a group pans a single signal, so that its effects
-// and the groups in it work in that format. Called for each bus as the job list is built, those above first.
+// The format of the nearest 3D group that contains the unit, if there is one. Such a group pans a single signal, so its
+// effects, and the groups inside it, must work in that format. Called for each bus while the job list is built, from
+// the top of the tree down.
 DSPI::Format DSPI::formatAround() const
 {
     for (WayUp unit(this); unit.goOn();)
@@ -345,7 +349,7 @@ DSPI::Format DSPI::formatAround() const
     return {};
 }
 
-// The format in which the unit works whatever feeds it. Most units have none: 0 channels.
+// The format in which the unit works, whatever its input is. Most units have no such format: then 0 channels.
 DSPI::Format DSPI::fixedFormat() const
 {
     const Format own = ownFormat();
@@ -359,7 +363,7 @@ DSPI::Format DSPI::fixedFormat() const
         return given;
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
-    if (inputs > 1 || mJob.is(DSP_BUS)) // or effects lost their state with each sound of another format
+    if (inputs > 1 || mJob.is(DSP_BUS)) // a fixed format: if it changed, effects would lose their state
     {
         const ZIRK_SPEAKERMODE mode = speakermode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : speakermode;
         const int channels = speakerModeChannels(mode);
@@ -369,7 +373,7 @@ DSPI::Format DSPI::fixedFormat() const
         return incoming;
     if (mLastOutputChannels)
         return {mLastOutputChannels, ZIRK_SPEAKERMODE_DEFAULT};
-    // There was no sound yet. A unit with a sidechain already follows it, in the channels that its group will bring.
+    // There was no sound yet. A unit with a sidechain runs already, in the format that its group's sounds will have.
     if (mJob.is(DSP_READS_SIDECHAIN))
         for (const DSPI *unit = nextInChain(this); unit && unit->mJob.is(DSP_IN_CHAIN); unit = nextInChain(unit))
             if (unit->mJob.is(DSP_BUS))
@@ -377,7 +381,7 @@ DSPI::Format DSPI::fixedFormat() const
     return {1, ZIRK_SPEAKERMODE_MONO};
 }
 
-// The format of the bus that the unit's chain feeds. In it, any mix matrix can ramp to any other.
+// The format of the bus that the unit's chain feeds. In that format, a ramp between any two mix matrices is possible.
 DSPI::Format DSPI::busFormat() const
 {
     for (WayUp unit(this); unit.goOn();)
@@ -405,7 +409,8 @@ void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     out->speakermode = format.mode;
 }
 
-// Asks the unit whether it will process the block, pass its input on, or be silent; `output` gets its format then.
+// Asks the unit whether it will process the block, pass its input on, or be silent. `output` gets the format of the
+// unit's output.
 [[gnu::hot]] ZIRK_RESULT DSPI::queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed,
                                            Format *output)
 {
@@ -430,7 +435,7 @@ void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
 
 // --- Processing.
 
-// Brings the sidechain to the channels of the input.
+// Converts the sidechain to the channel count of the input.
 [[gnu::hot]] ZIRK_RESULT DSPI::prepareSidechain(int channels, uint32_t length, uint32_t tick)
 {
     if (mJob.is(DSP_READS_SIDECHAIN))
@@ -445,12 +450,13 @@ void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     return ZIRK_OK;
 }
 
-// Has the unit process so many frames. A silent output is dropped, unless `isNeeded`.
+// Has the unit process `frames` frames. A silent output is dropped, unless `isNeeded`.
 [[gnu::hot]] ZIRK_RESULT DSPI::perform(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
                                        DSPBufferHandle *output, ZIRK_RESULT *processed)
 {
     // A read callback writes as many channels as it gets, which may be those from before the host changed the format.
-    // The read callback of a host may write any number, and tells it afterwards: it gets the widest buffer.
+    // The read callback of a host's unit may write any number of channels, and reports the number only afterwards. So
+    // it gets the widest buffer.
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     const bool reads = description && description->read;
     float *const widest = reads && !mDescription.mConstruct ? mSystem->mDSPBufferPool.widest() : nullptr;
@@ -506,7 +512,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     return std::all_of(end - buffer.mNumChannels, end, [](float sample) { return std::fabs(sample) < kSilentGain; });
 }
 
-// Runs a unit that processes, with its wet and dry levels.
+// Has the unit process its input, and applies the wet and dry levels.
 [[gnu::hot]] ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed)
 {
     const Window window = soundWindow(length);
@@ -549,9 +555,9 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     return ZIRK_OK;
 }
 
-// Follows an input that continues in other channels than in the last block. A unit whose output has the channels of its
-// input keeps a state for each: its input ramps from the old channels to the new ones, and `channelsBefore` gets the
-// number of the old ones. Any other unit crossfades its output.
+// Smooths the change when the input continues with another number of channels than in the last block. A unit whose
+// output has as many channels as its input keeps a state for each channel. So its input ramps from the old channel
+// layout to the new one, and `channelsBefore` gets the old number of channels. Any other unit crossfades its output.
 [[gnu::hot]] ZIRK_RESULT DSPI::followInputLayout(int channels, Format format, uint32_t length, uint32_t tick,
                                                  int *channelsBefore)
 {
@@ -575,7 +581,7 @@ ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBuf
 {
     ZIRK_TRY(blendLayouts(*output, channelsBefore, output->mNumChannels, length));
     ZIRK_TRY(mLastOutput.convert(output->mNumChannels, output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
-    for (DSPConnectionI *connection : mOutputs) // nothing is left for them to crossfade
+    for (DSPConnectionI *connection : mOutputs) // the output is smooth already, so they must not crossfade
         connection->mMixedOutputs = 0;
     return ZIRK_OK;
 }
@@ -589,7 +595,8 @@ void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandl
         std::memmove(samples, output.get(), uint64_t(window.frames) * channels * sizeof(float));
     if (!levels.isUnity(&WetDry::mPostWet))
         levels.apply(&WetDry::mPostWet, samples, channels, window.frames);
-    if (std::exchange(mStartsMidSound, false)) // starts from silence: it may have a sound of its own, as a return has
+    // The sound starts from silence, even if the unit has a sound of its own, as a return has.
+    if (std::exchange(mStartsMidSound, false))
     {
         LastFrame own;
         own.set(samples, channels, 1);
@@ -621,8 +628,8 @@ void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandl
 
 // --- Mixing the output into the units that it feeds.
 
-// Does the unit at the other end run in this block? A send may lead out of a graph that runs in step with the mixer's
-// into that one.
+// Does the unit at the other end run in this block? A send may also lead into the mixer's graph, from another graph
+// that runs in step with it.
 static bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, uint32_t tick)
 {
     const uint32_t other = connection.mOutputUnit->mJob.mTick;
@@ -630,7 +637,8 @@ static bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, ui
            (connection.mFlags & CONNECTION_SEND && jobs.mIsInStep && other == uint32_t(jobs.mSystem->mMixerClock - 1));
 }
 
-// Mixes the output into the inputs of all units that this one feeds, and hands that of the head to the caller.
+// Mixes the output into the inputs of all units that this one feeds. If the unit is the head, its output also goes to
+// `head`.
 [[gnu::hot]] ZIRK_RESULT DSPI::push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                                     DSPBufferHandle *head)
 {
@@ -659,7 +667,7 @@ static bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, ui
     return ZIRK_OK;
 }
 
-// Applies the gains of deferLevels in a buffer of their own.
+// Applies the gains that deferLevels() has deferred, and writes the result to a new buffer.
 [[gnu::hot]] ZIRK_RESULT DSPI::applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick)
 {
     const int channels = mOutputBuffer.mNumChannels;
@@ -672,8 +680,8 @@ static bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, ui
     return ZIRK_OK;
 }
 
-// May the gains be applied while the signal is added to the mix of the next unit, without that buffer? The mix must be
-// there already, and the connection to it must do nothing but carry on.
+// Can the deferred gains be applied while the signal is added to the input of the next unit? That saves the new buffer.
+// The next unit must have other input already, and the connection to it must not change the signal.
 [[gnu::hot]] bool DSPI::addsToMix(const DSPConnectionI &levels, uint32_t tick) const
 {
     const DSPConnectionI &connection = *mOutputs.first();
@@ -701,7 +709,8 @@ static bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, ui
     return ZIRK_OK;
 }
 
-// The unit at the other end does not run in this graph now, but perhaps in another one, before the mixer's next block.
+// Keeps the output for `unit`, which this unit feeds: it does not run in this graph now, but perhaps in another graph
+// before the mixer's next block.
 void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
 {
     if (!unit.mJob.is(DSP_ACTIVE) || !mForOtherGraphs.mOutput.isEmpty())
@@ -762,7 +771,7 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
         *mode = MixMode::SHARE;
         input->share(output);
         input->mTick = tick;
-        if (input->mSpeakerMode == ZIRK_SPEAKERMODE_DEFAULT) // further inputs are laid out by it
+        if (input->mSpeakerMode == ZIRK_SPEAKERMODE_DEFAULT) // further inputs are mixed to this layout
             input->mSpeakerMode = format.mode;
         return ZIRK_OK;
     }

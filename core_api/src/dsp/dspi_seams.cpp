@@ -1,20 +1,21 @@
 // Why a sound does not click when the graph changes.
 //
-// A sound that runs on through the same connections is smooth by itself, and a change of a level is a ramp. A step can
-// only arise between two blocks, where a unit hears other inputs than before: a connection was made or cut, a unit was
-// put into a chain or taken out, a group was held. So each unit remembers the last frames that it has output, and each
-// connection the block and the gains in which they were heard. The step with which a unit's next input would begin is
-// its seam:
+// A sound that continues through the same connections is smooth by itself, and a change of a level is a ramp. A step
+// can only arise between two blocks, where a unit hears other inputs than before: a connection was made or cut, a unit
+// was put into a chain or taken out, a group was held. So each unit remembers the last frames that it has output, and
+// each connection remembers in which block and with which gains these frames were heard. The step with which a unit's
+// next input would begin is its seam:
 //
 //     seam = last frames of the inputs that were cut - last frames of the inputs that join in mid-sound
 //
 // Before the unit runs, the seam is added to its input and fades out there over 64 samples. That crossfades from the
 // old inputs to the new ones. Where both frames are the same, as when a sound moves between two groups of equal level,
-// they cancel, and no sample changes. A sound that starts is no input that joins, and keeps its attack.
+// they cancel, and no sample changes. A sound that only starts now does not count as joining, and keeps its attack.
 //
-// A sound that is stopped, or reaches its end, does so on its sample: it leaves no frame behind. Only the tail that an
-// effect still makes of it is faded out when it is cut. So is the output of a unit that the host resets, and that of a
-// reverb that changes its channels: their new output then joins like another input.
+// A sound that is stopped, or reaches its end, stops on the exact sample, without a fade-out. Only the tail that an
+// effect still makes of that sound is faded out when the effect is cut off. The same happens to the last output of a
+// unit that the host resets, and of a reverb whose number of channels changes. Their new output then joins like another
+// input.
 //
 // A unit that was held resumes as if no time had passed: its last block is the one before the hold. The commands that
 // change the graph need not know any of this: they only call fadeOutInput for each connection that they cut.
@@ -41,7 +42,7 @@ void DSPI::fadeOutInput(DSPConnectionI &connection, uint32_t last)
         return;
     connection.forgetSound();
     const LastFrame &given = connection.mInputUnit->mLastOutput;
-    // If both units were reset, the sound has already faded out in whatever heard them.
+    // If both units were reset, the sound has already faded out in the units that they fed.
     if (mHasRun || given.mTick != LastFrame::kLongAgo)
         addToSeam(connection.heard(given, connection.mMixedOutputs), last);
 }
@@ -60,8 +61,8 @@ ZIRK_RESULT DSPI::fadeOutSeam(uint32_t length, uint32_t tick)
     return mSeam.fadeInto(mOutputBuffer, length);
 }
 
-// Makes room for a seam of so many channels. The input may be silent, or narrower than the seam: then it gets the
-// format of the bus now, as it would further on.
+// Makes sure that the input can take a seam of `channels` channels. A silent input gets a buffer. An input with fewer
+// channels is converted to the format of the bus, as would happen further up anyway.
 ZIRK_RESULT DSPI::widenForSeam(int channels, uint32_t length, uint32_t tick)
 {
     if (mOutputBuffer.isEmpty())
@@ -83,21 +84,21 @@ ZIRK_RESULT DSPI::widenForSeam(int channels, uint32_t length, uint32_t tick)
     return mLastOutput.mNumChannels && mLastOutput.mTick == blockBefore(tick) && !mLastOutput.isSilent();
 }
 
-// Does the unit's sound continue from its last block, but through a connection that did not carry it there?
+// Does the unit's sound continue from its last block, but through a connection that did not carry it in that block?
 [[gnu::hot]] bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
 {
     return !connection.wasHeardIn(connection.mOutputUnit->blockBefore(tick)) &&
            !(connection.mFlags & CONNECTION_SIDECHAIN) && soundedBefore(tick);
 }
 
-// Was this unit held, and did its sound fade out when that began? If `unit` was held too, and the sound moved to it
-// meanwhile, the fade-out is still to come there.
+// Was this unit held, and did its sound fade out when the hold began? If `unit` was held too, and the sound has moved
+// to it meanwhile, that fade-out is still to come in `unit`.
 bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
 {
     return resumes() && !(unit.resumes() && unit.hasSeam(unit.blockBefore(tick)));
 }
 
-// Decides how the unit's sound enters the connection in this block. The first line that applies counts.
+// Decides how the unit's sound enters the connection in this block. The first case that applies counts.
 [[gnu::hot]] DSPI::Entry DSPI::entryInto(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const
 {
     const bool resumes = this->resumes();             // after a hold
@@ -109,17 +110,18 @@ bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
     const float share = joins ? unit.shareBeforeMove(connection, *this, tick) : 1;
 
     // After a hold, the fade-in waits until ramps and fade-outs that were left over have finished.
-    if (resumes && !connection.isInChain() && followsReturn()) // whose first block is only for its own chain
+    if (resumes && !connection.isInChain() && followsReturn()) // a return's first block is only for its own chain
         return {.kind = Entry::FADE_IN, .delay = length + kRampSamples};
-    if (resumes && connection.mFlags & CONNECTION_SIDECHAIN) // it has no seam
+    if (resumes && connection.mFlags & CONNECTION_SIDECHAIN) // a sidechain has no seam
         return {.kind = Entry::FADE_IN, .delay = kRampSamples};
     if (!joins) // it resumes where it was
         return {.kind = Entry::DIRECT};
     if (resumes && (share < 1 || hasFadedOutBefore(unit, tick)))
         return {.kind = Entry::FADE_IN, .delay = kRampSamples};
 
-    // The host has added a connection, and cut none. A seam cancels only what it can predict, mostly the low notes:
-    // with no fade-out beside it, the treble would set in at once.
+    // The host has added a connection, and cut none. A seam cancels only what can be predicted from the last frames,
+    // which is mostly the bass. Usually an old input fades out at the same time. Without that, the treble would start
+    // abruptly.
     if (!connection.isBranch() && !somethingFadesOut)
         return {.kind = Entry::FADE_IN};
     if (share < 1)
@@ -149,10 +151,10 @@ void DSPI::Entry::startRamp(DSPConnectionI &connection, uint32_t tick) const
     }
 }
 
-// --- Sounds that move to another group. The level that they had there matters: a sound that was softer must not become
-// loud at once.
+// --- Sounds that move to another group. Their level in the old group matters: a sound that was softer there must not
+// become loud at once.
 
-// What a unit of the tree makes of a frame that enters it. Only faders change it.
+// The frame as it leaves the unit, when `frame` enters it. In the tree, only faders change a frame.
 static LastFrame through(const DSPI &unit, const LastFrame &frame)
 {
     if (unit.mDescription.mType != ZIRK_DSP_TYPE_FADER || unit.mIsBypassed) // a bypassed fader's owner may be gone
@@ -162,7 +164,7 @@ static LastFrame through(const DSPI &unit, const LastFrame &frame)
     return levels.heard(frame);
 }
 
-// The same, as it is heard at the other end of the unit's output.
+// The frame as it arrives at the other end of the unit's output connection, when `frame` enters the unit.
 static LastFrame behind(const DSPI &unit, const DSPConnectionI &output, const LastFrame &frame)
 {
     return output.heard(through(unit, frame), output.mMixedOutputs);
@@ -170,14 +172,16 @@ static LastFrame behind(const DSPI &unit, const DSPConnectionI &output, const La
 
 static float loudness(const LastFrame &frame)
 {
-    float energy = 0; // not a mean: one channel may have become several on the way
+    // The sum over all channels, not their mean: a unit may have spread one channel over several, and a mean would then
+    // be too low.
+    float energy = 0;
     for (int channel = 0; channel < frame.mNumChannels; ++channel)
         energy += frame.at(channel) * frame.at(channel);
     return std::sqrt(energy);
 }
 
-// How loud a frame that enters this unit is at the top of the tree. A group on the way that has just moved counts with
-// the level that it had where it was.
+// How loud a frame that enters this unit is when it arrives at the top of the tree. If a group on the way has just
+// moved, the level that it had at its old place counts.
 float DSPI::levelAtTop(LastFrame frame) const
 {
     WayUp unit(this);
@@ -193,7 +197,8 @@ float DSPI::levelAtTop(LastFrame frame) const
     return loudness(frame);
 }
 
-// If the source has just moved here, and was softer where it was: by which factor. Otherwise 1.
+// If the source has just moved here from a place where it was softer: its level there, relative to the level here.
+// Otherwise 1.
 float DSPI::shareBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
 {
     if (source.mTickBeforeMove != source.blockBefore(tick))
@@ -202,8 +207,8 @@ float DSPI::shareBeforeMove(const DSPConnectionI &connection, const DSPI &source
     return now > 1.01f * source.mLevelBeforeMove ? source.mLevelBeforeMove / now : 1;
 }
 
-// Was the unit inaudible at the end of its last block, because a fader above it was at 0, there or before a move?
-// Effects and sends may have heard it all the same.
+// Was the unit inaudible at the end of its last block, because a fader above it was at 0? That fader may also be one at
+// the place from which the unit has moved since. Effects and sends may still have received the sound.
 bool DSPI::wasShutOff() const
 {
     for (const DSPI *unit = this; unit && unit->isOwnersFader(); unit = nextInTree(unit))
@@ -222,7 +227,8 @@ bool DSPI::wasShutOff() const
 void DSPI::fadeOutMovingInput(DSPConnectionI &connection)
 {
     DSPI &source = *connection.mInputUnit;
-    // A host's connection beside the source's place in the tree says nothing about its level.
+    // If the source has a place in the tree, its level is measured there, not at an extra connection that the host has
+    // made.
     const bool wasItsPlace = connection.isBranch() || !source.mJob.is(DSP_IN_TREE);
     if (wasItsPlace && connection.wasHeardIn(mJob.mTick))
     {
@@ -251,8 +257,9 @@ ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
         if (!above.goOn() || unit->mJob.mIsHeld) // at the top of another graph, which has yet to run
             return ZIRK_OK;
         DSPI *const next = output->mOutputUnit;
-        // A group on the way that has moved itself leaves its whole last output where it was. Only if that is
-        // cancelled, since the group stops where it is now (see cancelFadeOut), the seam is still needed.
+        // If a group on the way has moved, too, its whole last output fades out at the old place, and the seam is not
+        // needed. There is one exception: if the group stops at its new place, that fade-out is cancelled (see
+        // cancelFadeOut).
         const bool hasMoved = !output->wasHeardIn(next->blockBefore(tick));
         if (hasMoved && (next->mJob.mTick != tick || !unit->joins(*output, tick) ||
                          next->wasSofterBeforeMove(*output, *unit, tick)))
@@ -279,8 +286,9 @@ bool DSPI::isOnlyTail(uint32_t last) const
     return unit && unit != this;
 }
 
-// The unit has no output: its sound has ended with the last block. If it has moved since, it is about to fade out where
-// it was. An end must stay on its sample, so the opposite is added here: both cancel where they meet.
+// Called when the unit has no output: its sound has ended with the last block. If the unit has moved since, its last
+// output is about to fade out at the old place. But a sound must end on its exact sample. So the same fade-out is
+// subtracted here, and the two cancel where both paths meet.
 ZIRK_RESULT DSPI::endOnSample(uint32_t tick)
 {
     for (DSPConnectionI *connection : mOutputs)
@@ -291,8 +299,9 @@ ZIRK_RESULT DSPI::endOnSample(uint32_t tick)
     return ZIRK_OK;
 }
 
-// The same for an input that has moved here and does not run any more. What fades out where it was is the output of the
-// unit that was the head of its chain then. A sound that was softer there just fades out.
+// Like endOnSample(), for an input that has moved here and does not run any more. At the old place, the output of the
+// unit that was the head of its chain at that time fades out. If the sound was softer there, the fade-out is not
+// cancelled.
 ZIRK_RESULT DSPI::cancelFadeOut(const DSPConnectionI &connection, uint32_t tick)
 {
     const DSPI *lead = connection.mInputUnit;
@@ -302,8 +311,8 @@ ZIRK_RESULT DSPI::cancelFadeOut(const DSPConnectionI &connection, uint32_t tick)
     return wasSofterBeforeMove(connection, source, tick) ? ZIRK_OK : fadeInInput(connection, source, tick);
 }
 
-// Follows the inputs that do not run in this block, although nobody has cut them. Those that are held, or only sent
-// here, fade out. Those that are paused, or whose time is over, stop on their sample.
+// Handles the inputs that do not run in this block although they are still connected. Inputs that are held, or that
+// come from a send, fade out. Inputs that are paused, or whose delay has ended, stop on the exact sample.
 ZIRK_RESULT DSPI::fadeOutMissingInputs(uint32_t tick)
 {
     mJob.mMayMissInput = false;
@@ -323,9 +332,9 @@ ZIRK_RESULT DSPI::fadeOutMissingInputs(uint32_t tick)
 
 // --- After a hold.
 
-// Is there a return in the unit's chain, up to the unit? In the first block after a hold, a return outputs what was
-// sent before, perhaps by sounds that are gone. Only the effects in its chain get that, and continue with it. Whatever
-// else the chain feeds leaves this block out.
+// Does the unit's signal come from a return in its chain, or is the unit itself a return? In the first block after a
+// hold, a return outputs what was sent to it before, perhaps by sounds that have ended. Only the effects in its chain
+// get this output, and continue with it. All other units that the chain feeds skip this block.
 bool DSPI::followsReturn() const
 {
     const DSPI *unit = this;
@@ -349,7 +358,7 @@ static bool smoothsLayoutChanges(int type)
     return std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
 }
 
-// Does the unit process a sound in other channels than in its last block?
+// Does the unit process a sound with another number of channels than in its last block?
 [[gnu::hot]] bool DSPI::changesLayout(int channels, uint32_t tick) const
 {
     return mLastOutput.mNumChannels && mLastOutput.mNumChannels != channels && mLastOutput.mTick == blockBefore(tick) &&
@@ -368,8 +377,9 @@ static bool isBehindFader(const DSPI *unit)
     return unit;
 }
 
-// Has the buffer begin with a mix of its first `from` channels to `to` channels, and ramps from that to the signal as
-// it is. Mono corresponds to the front pair; or to all channels equally, if a fader is below and the bus is mono.
+// Mixes the buffer's first `from` channels to `to` channels, and ramps from that mix to the unchanged signal, at the
+// start of the buffer. Mono corresponds to the front pair; or to all channels equally, if a fader is below and the bus
+// is mono.
 ZIRK_RESULT DSPI::blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32_t length) const
 {
     float gains[kKernelSize] = {};
@@ -403,9 +413,9 @@ ZIRK_RESULT DSPI::blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32
     return ZIRK_OK;
 }
 
-// The connection carries the sound on, but mixes between other numbers of channels than in its last block: crossfades
-// from the old downmix to the new one. Faders do that themselves in their own chain, but not in what they send to
-// reverbs.
+// Called when the connection still carries the sound, but the number of channels at one of its ends has changed:
+// crossfades from the old downmix to the new one. Faders do that themselves for their own chain, but not for their
+// sends to reverbs.
 ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBufferHandle &output, int channelsBefore,
                                    uint32_t length)
 {
@@ -423,8 +433,8 @@ ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBu
     return unit.addToSeam(connection.heard(begins, connection.mMixedOutputs), last, -1);
 }
 
-// Crossfades from the unit's last output to the one of this block, in all that it feeds. `listSeam` does the same for
-// the head, in what the caller gets.
+// Crossfades from the unit's last output to its output in this block, in all units that it feeds. If the unit is the
+// head, `listSeam` gets the same crossfade for the output that read() returns.
 ZIRK_RESULT DSPI::crossfadeOutput(uint32_t length, uint32_t tick, LastFrame *listSeam)
 {
     mBeginsAnew = false;

@@ -1,7 +1,7 @@
 // Every kernel is the same sum: an output channel gets each input channel times its gain. What differs is how much the
-// compiler knows. With fixed channel counts it keeps the gains in registers and finds the vector unit by itself; lanes
-// are written out only where that was measured to be faster. Sums go through the inputs in order everywhere, so that
-// all tables give the same bits.
+// compiler knows. With fixed channel counts, the compiler keeps the gains in registers and vectorises the loop by
+// itself. Explicit vector code stands only where measurements have shown it to be faster. All kernels add the inputs in
+// the same order, so that all tables give the same bits.
 #include "dsp/mix_kernels.h"
 
 #include "dsp/mixmatrix.h"
@@ -108,7 +108,7 @@ template <int Out, bool kOverwrite>
 void spreadToMany(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix)
 {
     static_assert(Out == 6 || Out == 8);
-    constexpr int kFrames = Out == 6 ? 2 : 1; // whose output fills whole vectors
+    constexpr int kFrames = Out == 6 ? 2 : 1; // number of frames whose output fills whole vectors
     constexpr int kVectors = kFrames * Out / 4;
     Float4 gains[kVectors];
     for (int i = 0; i < kVectors * 4; ++i)
@@ -215,7 +215,7 @@ void mixColumns(const float *__restrict in, float *__restrict out, uint32_t fram
         for (int row = 0; row < Vectors * 4; ++row)
             gains[c][row / 4][row % 4] = row < outChannels ? matrix[row * kKernelStride + c] : 0.0f;
 
-    constexpr int kLast = Vectors - 1; // may have lanes to spare
+    constexpr int kLast = Vectors - 1; // the last vector, which may have unused lanes
     for (; frames > 0; frames--, in += inChannels, out += outChannels)
     {
         Float4 sums[Vectors];
@@ -254,7 +254,7 @@ void mixAny(const float *in, float *out, uint32_t frames, const float *matrix, i
     kernel(in, out, frames, matrix, inChannels, outChannels, overwrite);
 }
 
-// The same code for wider vectors.
+// Compiles a kernel for wider vectors.
 template <MixKernel kKernel>
 [[gnu::hot]] ZIRK_WIDE void wide(const float *in, float *out, uint32_t frames, const float *matrix, int inChannels,
                                  int outChannels, bool overwrite)

@@ -8,7 +8,7 @@
 
 constexpr float kHalfPower = 0.70710677f;
 
-// From -180 up to 180.
+// Brings an angle into the range from -180 up to 180 degrees.
 static float normalise(float angle)
 {
     if (!std::isfinite(angle))
@@ -64,7 +64,7 @@ struct Overlap
     {
         const float turn = clockwiseWidth(start, otherStart);
         add(turn, std::min(width, turn + otherWidth));
-        add(0, std::min(width, turn - 360 + otherWidth)); // where the other one comes round again
+        add(0, std::min(width, turn - 360 + otherWidth)); // where the other arc wraps around the circle
     }
     void add(float from, float to)
     {
@@ -195,7 +195,7 @@ ZIRK_RESULT Pan::sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers)
     const auto keepCloser = [](const Speaker *&best, const Speaker &speaker, float angle)
     {
         const float distance = angularDistance(speaker.angle, angle);
-        if (!best || distance <= angularDistance(best->angle, angle)) // the ring ascends: on a tie the larger angle
+        if (!best || distance <= angularDistance(best->angle, angle)) // on a tie, the larger angle wins
             best = &speaker;
     };
     for (int i = 0; i < count; ++i)
@@ -511,7 +511,7 @@ void Pan::sumRing(const Pan &target, int hop, float *matrix, int flags, float di
             target.panToDirection(true, hop, column, direction + scale * angle, 0, level);
             continue;
         }
-        // Close to the back, a speaker is shared between both ends of the narrowed image and does not jump.
+        // Close to the back, a speaker is shared between both ends of the narrowed image, so that it does not jump.
         const float weight = (210 - std::fabs(angle)) / 60;
         const float otherEnd = angle < 0 ? angle + 360 : angle - 360;
         float gains[kMaxChannels] = {};

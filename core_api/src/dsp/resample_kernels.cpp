@@ -17,8 +17,8 @@ int gResampleLanes = 1;
 
 namespace
 {
-// y(k) is the sample of the same channel k frames further on, from -kBefore to kAfter; f is the way from frame 0 to
-// frame 1. All are single values or four in lanes.
+// y(k) is the sample of the same channel k frames further on, from -kBefore to kAfter; f is the position between frame
+// 0 and frame 1, from 0 to 1. All are single values, or four values in lanes.
 struct None
 {
     static constexpr int kBefore = 0, kAfter = 0;
@@ -61,8 +61,8 @@ int64_t indexOf(uint64_t position)
 {
     return frameOf(position);
 }
-// The fractional part of a position. Only 31 of its bits are used, which fit a signed integer: vector units convert no
-// others.
+// The fractional part of a position. Only 31 of its bits are used, so that they fit into a signed integer: vector units
+// can't convert unsigned ones.
 float fraction(uint64_t position)
 {
     return float(int32_t(uint32_t(position) >> 1)) * 0x1p-31f;
@@ -177,8 +177,8 @@ void walkMonoLinear(float *__restrict out, uint32_t frames, const void *source, 
 }
 
 // At a step of one sample or less, eight positions lie within nine samples in a row: each lane picks its two of them.
-// Returns the number of frames made. The last ones are left to the caller, since the loads here would read behind the
-// source.
+// Returns the number of frames made. The last frames are left to the caller, since the loads here would read past the
+// end of the source.
 template <class Format>
 ZIRK_WIDE uint32_t walkMonoInARow(float *__restrict out, uint32_t frames, const void *source, uint64_t *position,
                                   uint64_t step)
@@ -187,9 +187,11 @@ ZIRK_WIDE uint32_t walkMonoInARow(float *__restrict out, uint32_t frames, const 
     using Samples = Lanes<std::conditional_t<std::is_same_v<Format, PCMFloat>, float, int32_t>, 8>;
     constexpr float kScale = 1 / Format::kFullScale;
     uint64_t at = *position;
-    const int64_t last = indexOf(at + (frames - 1) * step) + 1 - 8; // from which nine samples may be read
+    const int64_t last = indexOf(at + (frames - 1) * step) + 1 - 8; // the last index to read nine samples from
     Lanes<uint32_t, 8> low = lowHalves<8>(at, step);
-    Lanes<int32_t, 8> carried; // whole samples from `at` to each position, if the fractions carry over to one more
+    // Whole samples from `at` to each position, if the sum of the fractions carries over. Where it does not, `index` is
+    // one less.
+    Lanes<int32_t, 8> carried;
     for (int i = 0; i < 8; ++i)
         carried[i] = int32_t(i * step >> 32) + 1;
 
