@@ -16,8 +16,8 @@
 
 template <class T, bool Tracked = true> class DynamicArray;
 
-// May an element go to another place bit by bit, without its constructor and destructor? True for plain data, and for
-// records that say so because all their members are plain data or arrays:
+// Can an element be moved by copying its bytes, without its constructor and destructor? True for plain data, and for
+// records that declare it because all their members are plain data or arrays:
 //     template <> inline constexpr bool isBitwiseMovable<Layer> = true;
 template <class T> inline constexpr bool isBitwiseMovable = std::is_trivially_copyable_v<T>;
 template <class T, bool Tracked> inline constexpr bool isBitwiseMovable<DynamicArray<T, Tracked>> = true;

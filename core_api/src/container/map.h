@@ -1,5 +1,5 @@
 // A chained hash map for identifiers and numbers. All entries stand in one array and are linked by index, so a lookup
-// touches one bucket and one short chain, and the map allocates only when it doubles.
+// touches one bucket and one short chain, and memory is allocated only when the map doubles in size.
 //
 //     Map<ZIRK_GUID, Model *> models;
 //     ZIRK_TRY(models.insert(model->mID, model));
@@ -243,7 +243,8 @@ private:
         return i;
     }
 
-    // The link that leads to the key's node, or the one at the end of its chain. The map must have buckets.
+    // The link that leads to the key's node, or the empty link at the end of the key's chain. The map must have
+    // buckets.
     int *findLink(const Key &key)
     {
         Node *nodes = mNodes.data();

@@ -1,5 +1,5 @@
-// The records behind runtime/memory_tracking.h: one for each allocation, found by its address, in the list of its
-// owner.
+// The records behind runtime/memory_tracking.h. There is one for each allocation: it is found by the allocation's
+// address, and stands in a list of the allocation's owner.
 #include "runtime/memory_tracking.h"
 
 #include "container/freelist.h"

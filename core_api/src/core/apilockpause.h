@@ -1,4 +1,5 @@
-// Lets other threads make their calls while this one waits for a sound device, which may take a second.
+// Releases the API lock while this thread waits for a sound device, which may take a second. Meanwhile other threads
+// can call the engine.
 //
 //     {
 //         const APILockPause pause(mSystem);
@@ -6,7 +7,7 @@
 //     }
 //     // From here on anything may have changed, but the system still is there.
 //
-// Only an outermost call lets go of the lock: inside a callback, or between lockDSP and unlockDSP, the thread keeps it.
+// Only an outermost call releases the lock: inside a callback, or between lockDSP and unlockDSP, the thread keeps it.
 #pragma once
 #include "core/systemcore.h"
 

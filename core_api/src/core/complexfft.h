@@ -1,5 +1,5 @@
 // The Fourier transform of complex signals, 8 to 32768 values long, for spectra and for decoders. Real and imaginary
-// parts stand in arrays of their own.
+// parts are in separate arrays.
 #pragma once
 
 class ComplexFFT

@@ -1,4 +1,4 @@
-// Complex numbers, one at a time, four or eight, with real and imaginary parts in arrays of their own.
+// Calculates with one, four or eight complex numbers at a time. Real and imaginary parts are in separate arrays.
 #pragma once
 #include "core/complexfft.h"
 #include "runtime/lanes.h"

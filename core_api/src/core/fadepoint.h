@@ -1,5 +1,5 @@
-// The points of volume envelopes, and the pool that they come from. CRIT_FADEPOINTS guards all of them. The pool is
-// there so that no thread allocates memory while it holds that lock, for which the mixer may wait.
+// The points of volume envelopes, and the pool that they come from. CRIT_FADEPOINTS guards all of them. The pool exists
+// so that no thread allocates memory while it holds that lock: the mixer may be waiting for the lock.
 #pragma once
 #include "container/intrusivelist.h"
 

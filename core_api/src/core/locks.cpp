@@ -27,7 +27,8 @@ static void checkOrder(uint32_t system, int crit)
     uint8_t *held = gHeld[system];
     if (held[crit]++)
         return;
-    // A file callback holds the lock of its stream. It may still enter the API lock, since it waits only for a while.
+    // A file callback holds the lock of its stream. It may still enter the API lock, since it gives up if that takes
+    // too long.
     if (crit == CRIT_API && gFileCallbacks[system])
         return;
     bool later = false;

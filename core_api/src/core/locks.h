@@ -13,7 +13,7 @@
 // Builds for debugging and with sanitizers stop at the first thread that breaks the order (locks.cpp).
 enum Crit : int
 {
-    CRIT_DSP_USER = 0,           // System::lockDSP: keeps the mixer from its next block
+    CRIT_DSP_USER = 0,           // System::lockDSP: keeps the mixer from starting its next block
     CRIT_DSP_QUEUE = 1,          // the command queue, the graph as callers see it, the pool of connections
     CRIT_DSP_PREMIX = 2,         // executing commands and preparing the job list, at the start of a block
     CRIT_DSP_GRAPH = 3,          // the graph while the mixer reads it

@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <cstdint>
 
-// In frames. Both are one value, so that no thread reads half of a change.
+// The start and length of a loop, in frames. Threads read and write both as one value, so that none sees half of a
+// change.
 struct LoopPoints
 {
     uint32_t start = 0;
@@ -11,7 +12,8 @@ struct LoopPoints
 
     uint64_t end() const { return uint64_t(start) + length; }
     uint32_t last() const { return length ? start + length - 1 : start; }
-    // A frame after the loop's end becomes the one that a looping sound plays in its place. Other frames stay.
+    // The frame that a looping sound plays in place of `frame`, if that lies after the loop's end. Otherwise just
+    // `frame`.
     uint64_t wrap(uint64_t frame) const { return length && frame >= end() ? start + (frame - start) % length : frame; }
     bool operator==(const LoopPoints &) const = default;
 };

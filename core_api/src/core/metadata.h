@@ -12,8 +12,9 @@ public:
 
     ~Metadata();
 
-    // Text gets a terminator, which counts towards the tag's length. A `unique` tag replaces the one of its name and
-    // type. Tags beyond the limits on number and memory are dropped, since a radio station may send new tags for ever.
+    // Text gets a terminator, which counts towards the tag's length. A `unique` tag replaces the tag of the same name
+    // and type. Tags beyond the limits on number and memory are dropped, since a radio station may send new tags for
+    // ever.
     ZIRK_RESULT addTag(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
                        ZIRK_TAGDATATYPE dataType, bool unique);
     // Moves all tags of `other` into this list. A unique tag replaces the tag of the same name.

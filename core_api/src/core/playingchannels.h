@@ -59,7 +59,7 @@ public:
     void setPool(int channel, int pool) { mChannels[channel].mPool = uint8_t(pool); }
 
     // Whether a level has changed since the keys were set. Each update sets all keys anew. If a channel starts before
-    // that, it first has the keys of its competitors set.
+    // the next update, the keys of its competitors must be set first.
     void setOutdated(bool outdated) { mOutdated = outdated; }
     bool isOutdated() const { return mOutdated; }
 

@@ -1,4 +1,4 @@
-// Places in a sound as 32.32 fixed point: a frame, and the part of the way from there to the next one.
+// Positions in a sound as 32.32 fixed point: the number of a frame, and the fraction of the way to the next frame.
 #pragma once
 #include <cstdint>
 

@@ -202,7 +202,8 @@ void SpeakerPositions::preparePairs()
 {
     const auto next = [this](int i) { return mSorted[(i + 1) % mSortedCount]; };
 
-    // The two speakers that border a gap wider than a half circle become opposites, along the line that joins them.
+    // The two speakers that border a gap wider than a half circle are moved to opposite directions, along the line that
+    // joins them.
     for (int i = 0; i < mSortedCount; ++i)
     {
         SpeakerPosition &a = *mSorted[i];

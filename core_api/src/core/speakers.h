@@ -35,14 +35,14 @@ constexpr auto ZIRK_SPEAKERMODE_PLAIN_STEREO = ZIRK_SPEAKERMODE(1000);
 // Channel orders of sounds, in addition to those of ZIRK_CHANNELORDER.
 constexpr auto kOrderCentreSecond = ZIRK_CHANNELORDER(2); // FL C FR SL SR LFE
 constexpr auto kOrderAllMono = ZIRK_CHANNELORDER(3);      // each channel is a mono sound
-constexpr auto kOrderAllStereo = ZIRK_CHANNELORDER(4);    // each pair a stereo one
+constexpr auto kOrderAllStereo = ZIRK_CHANNELORDER(4);    // each pair of channels is a stereo sound
 constexpr auto kOrderBackCentre = ZIRK_CHANNELORDER(6);   // FL FR C LFE BC SL SR
 
 // The number of channels; 0 for a mode that does not fix it.
 int speakerModeChannels(ZIRK_SPEAKERMODE mode);
 // The mode that has this number of channels; raw if there is none.
 ZIRK_SPEAKERMODE speakerModeFromChannels(int channels);
-// From one bit for each speaker to one bit for each channel of the mode.
+// Converts a mask with one bit for each speaker to a mask with one bit for each channel of the mode.
 uint32_t speakerMaskToChannelMask(uint32_t mask, ZIRK_SPEAKERMODE mode);
 
 // Places a direction in the horizontal plane on a scale that grows clockwise from 0 (45 degrees to the left) to 8;

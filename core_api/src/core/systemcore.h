@@ -217,8 +217,8 @@ public:
     // --- State. Members that don't change between init and close need no lock. The comments at the others name their
     // lock.
     std::atomic<bool> mInitialized = false;
-    // The thread that opens or closes the system or changes its output. Callbacks on it find the system half built, and
-    // are refused the API lock. 0 when there is none.
+    // The thread that opens or closes the system or changes its output. Callbacks on this thread find the system half
+    // built, and are refused the API lock. 0 when there is none.
     std::atomic<uint64_t> mRebuildThread = 0;
     std::atomic<bool> mStopsOutput = false; // a call is stopping the output, and waits for the threads that mix
     std::atomic<bool> mIsClosing = false;   // the system is closing and refuses calls; set under the API lock
@@ -263,7 +263,7 @@ public:
     MemPool mDSPLevelsPool;                    // sample buffers and matrices
     std::atomic<DSPCodecPool *> mDSPCodecPool[ZIRK_DSPCODECPOOL_MAX] = {};
     DSPJobList *mDSPJobList = nullptr;                            // the units that the mixer runs in each block
-    RestingVoices *mRestingVoices = nullptr;                      // virtual voices that it need not run
+    RestingVoices *mRestingVoices = nullptr;                      // virtual voices that the mixer need not run
     IntrusiveList<DSPI, HostUnits> mHostUnits;                    // CRIT_DSP_RELEASE; those that hosts have made
     IntrusiveList<DSPI, ReleaseList> mDSPReleaseList;             // CRIT_DSP_RELEASE
     IntrusiveList<DSPI, PendingParameters> mPendingParameterList; // CRIT_PENDING_PARAMETERS

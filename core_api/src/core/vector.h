@@ -6,7 +6,7 @@
 
 constexpr float kRadiansPerDegree = 0.017453292f;
 constexpr float kDegreesPerRadian = 57.295776f;
-constexpr float kFar = 1e18f;        // the longest distance that counts: its square is still a float
+constexpr float kFar = 1e18f;        // the longest distance that is used: its square still fits into a float
 constexpr float kSpeedOfSound = 340; // metres a second
 
 constexpr ZIRK_VECTOR operator+(const ZIRK_VECTOR &a, const ZIRK_VECTOR &b)
@@ -43,7 +43,8 @@ inline bool isFinite(const ZIRK_VECTOR &a)
     return std::isfinite(a.x) && std::isfinite(a.y) && std::isfinite(a.z);
 }
 
-// Can the two stand for a rotation? Near enough is enough: unit length to 5 %, perpendicular to half a degree.
+// Do the two vectors describe a rotation? Small errors are allowed: 5 % in the unit length, half a degree in the right
+// angle.
 inline ZIRK_RESULT checkOrientation(const ZIRK_VECTOR &forward, const ZIRK_VECTOR &up)
 {
     const auto isUnit = [](const ZIRK_VECTOR &a) { return dot(a, a) >= 0.9f && dot(a, a) <= 1.1f; };

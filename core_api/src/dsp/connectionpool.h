@@ -29,7 +29,7 @@ private:
 
     ZIRK_RESULT grow();
     void freeBlock(Block *block);
-    // The block that holds the connection; null when it is none of ours.
+    // The block that holds the connection; null if the connection is not from this pool.
     Block *find(const DSPConnectionI *connection) const;
 
     SystemCore *mSystem = nullptr;
@@ -37,7 +37,8 @@ private:
     int mGrowSize = 0;
 
     IntrusiveList<Block> mBlocks;
-    IntrusiveList<DSPConnectionI, InputConnections> mFree; // unused ones are in no unit's list
+    // An unused connection is in no list of a unit, so this list can use the same links.
+    IntrusiveList<DSPConnectionI, InputConnections> mFree;
     int mTotal = 0;
     int mUsed = 0;
 };

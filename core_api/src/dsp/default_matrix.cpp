@@ -30,7 +30,8 @@ struct Gain
 };
 using Gains = std::span<const Gain>;
 
-// The speakers that a number of channels stands for, one bit each; the n-th channel is the n-th set bit.
+// The speakers that each channel count stands for, as one bit per speaker. The n-th channel belongs to the n-th set
+// bit.
 constexpr uint8_t kSpeakerMasks[] = {0, 0x01, 0x03, 0x07, 0x33, 0x37, 0x3F, 0xF7, 0xFF};
 
 constexpr Gain kMono[] = {{FL, FL, 0.7071f}, {FR, FL, 0.7071f}};
@@ -103,8 +104,8 @@ void sumToMono(float *matrix, int inChannels, float gain)
             matrix[height] = matrix[below];
 }
 
-// One gain of the matrix that a host's eight speaker levels lead to. It also stands for its mirror image: FL <- SL
-// implies FR <- SR.
+// One gain of the matrix that is made from a host's eight speaker levels. Each entry also sets its mirror image: FL <-
+// SL implies FR <- SR.
 struct Route
 {
     Speaker out;
@@ -207,8 +208,8 @@ ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels
         return ZIRK_OK;
     }
 
-    // Twelve channels are 7.1 with heights, which the speakers below them play too. With other counts above eight, left
-    // and right channels alternate.
+    // Twelve channels are 7.1 with heights. The height channels are mixed like the channels of the speakers below them.
+    // With other counts above eight, left and right channels alternate.
     const bool pairs = inChannels > 8 && inChannels != 12;
     const int out = std::min(outChannels, 8);
     const int in = pairs ? 2 : std::min(inChannels, 8);

@@ -12,7 +12,7 @@
 enum DSPConnectionFlag : uint32_t
 {
     CONNECTION_SIDECHAIN = 0x1,    // into the sidechain buffer
-    CONNECTION_SEND = 0x4,         // does not keep its source running
+    CONNECTION_SEND = 0x4,         // a send: does not make its source run
     CONNECTION_PREALLOCATED = 0x8, // created by the host in advance; in no graph yet
     CONNECTION_TREE = 0x10,        // of the tree of channels and groups: see DSPI::addBranch
     CONNECTION_REVERB = 0x20       // the send of a channel or group to one of the system's reverbs
@@ -135,8 +135,8 @@ public:
     }
 
     SystemCore *mSystem;
-    DSPI *mInputUnit = nullptr;       // whose output is carried
-    DSPI *mOutputUnit = nullptr;      // that receives it
+    DSPI *mInputUnit = nullptr;       // the unit whose output is carried
+    DSPI *mOutputUnit = nullptr;      // the unit that receives the signal
     std::atomic<uint32_t> mFlags = 0; // DSPConnectionFlag; read by host threads while the mixer resets a fader
 
     float mVolume = 1.0f;         // target
@@ -201,5 +201,6 @@ private:
 
 // The next unit of a chain, towards its sources; null at its end.
 DSPI *nextInChain(const DSPI *unit);
-// The same, but null at the end of a group's chain, where nextInChain() goes on into a channel or group that feeds it.
+// Like nextInChain(), but null at the end of a group's chain. There, nextInChain() returns a unit of a channel or group
+// that feeds the group.
 DSPI *nextInOwnChain(const DSPI *unit);

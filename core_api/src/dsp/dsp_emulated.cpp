@@ -11,7 +11,7 @@ void DSPEmulated::moveOn(uint32_t frames, uint32_t clockIncrement)
     const uint64_t next = mPosition + step(clockIncrement) * frames;
     const LoopPoints loop = mLoopPoints;
     const uint64_t border = positionOf(uint32_t(std::min<uint64_t>(uint64_t(loop.start) + loop.length, mLength)));
-    // Without a sound, the voice stands in for a unit that a host plays, which has no end.
+    // A voice without a sound stands in for a unit that a host plays. Such a unit has no end.
     if (!mSound || (next < border && !mDirection)) [[likely]]
     {
         // Relaxed, since no frames were read: there are none that a refill could overwrite too early.
@@ -151,7 +151,7 @@ void RestingVoices::moveOn(uint32_t tick)
         voice.moveOn(parent.mBlockLength, increment);
         voice.mJob.mEnded = parent.mEnded;
         voice.stopIfDue(parent.mBlockLength);
-        if (voice.hasEnded()) // the host hears of the end with its next update
+        if (voice.hasEnded()) // the next update tells the host about the end
             remove(voice);
     }
 }

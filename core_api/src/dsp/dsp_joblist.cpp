@@ -60,8 +60,8 @@ ZIRK_RESULT DSPJobList::addJob(DSPClock *job)
 }
 
 // Advances a unit's clock and finds its window, the part of the block in which the unit is heard: the window of its
-// parent, the unit that it feeds, cut by its own delay. The head has no such unit and is its own parent. Its clock also
-// runs outside its window, or its delay would never be over.
+// parent, the unit that it feeds, cut by its own delay. The head feeds no unit and is its own parent. The head's clock
+// also runs outside its window, or its delay would never end.
 void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
 {
     const bool isHead = &unit == &parent;

@@ -120,8 +120,8 @@ public:
     std::atomic<uint32_t> mLoopCountSerial = 0;  // goes up with each posted count
     std::atomic<uint32_t> mLoopCountApplied = 0; // serial of the last one that the mixer has adopted
 
-    // Host threads may write these while the mixer plays. The mixer reads each on its own, so they need not fit
-    // together.
+    // Host threads may write these while the mixer plays. The mixer reads each value on its own, so for a moment the
+    // values may not match.
     std::atomic<uint32_t> mMode = 0;
     Relaxed<LoopPoints> mLoopPoints;
     Relaxed<uint32_t> mLength = UINT32_MAX;

@@ -32,7 +32,7 @@ private:
     // A seek resets all three.
     bool mCameRound = false; // has looped: interpolation at the loop's start continues from its end
     bool mRanDry = false;    // the stream's ring ran out of data in the last block
-    // A sound that plays backwards ends only when the position is one frame before its first frame. As mPosition can't
-    // be negative, this holds how far the position is below 0, as 32.32 frames.
+    // A sound that plays backwards ends only when the play position is one frame before the sound's first frame. As
+    // mPosition can't be negative, this holds how far the position is below 0, as 32.32 frames.
     int64_t mBeforeStart = 0;
 };

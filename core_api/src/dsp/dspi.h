@@ -175,7 +175,7 @@ struct DSPClock
         mTickBefore = resumes ? uint32_t(mTick) : tick - 1;
         mTick = tick;
     }
-    // The clock increment of a unit with that pitch that feeds this one.
+    // The clock increment of a unit that feeds this one and has the pitch `rate`.
     uint32_t incrementBelow(uint32_t rate) const
     {
         return uint32_t(std::min<uint64_t>(uint64_t(rate) * mClockIncrement >> 20, UINT32_MAX));
@@ -454,7 +454,7 @@ public:
     WetDry mWetDryUser;                        // as the host last set it; guarded by the API lock
 
     Relaxed<uint32_t> mCPUExclusive; // microseconds of the unit's last block; only while profiling
-    Relaxed<uint32_t> mCPUInclusive; // the same, with everything that feeds it
+    Relaxed<uint32_t> mCPUInclusive; // the same, for the unit and everything that feeds it
     uint32_t mCPUTick = 0;           // the block in which they were measured
     Relaxed<void *> mUserData;
     Relaxed<ZIRK_DSP_CALLBACK> mCallback;
@@ -577,7 +577,7 @@ private:
         void startRamp(DSPConnectionI &connection, uint32_t tick) const;
 
         Kind kind = DIRECT;
-        float share = 1;    // CROSSFADE_AND_RISE: the level at which it was heard, relative to the one here
+        float share = 1;    // CROSSFADE_AND_RISE: the level at which it was heard, relative to the level here
         uint32_t delay = 0; // FADE_IN: frames of silence before it
     };
     Entry entryInto(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const;
@@ -641,7 +641,7 @@ private:
     // Bypass, wet and dry.
     void followBypass();
     void startMidSound();
-    // Does the unit start in mid-sound, in other channels than it has inherited as its last output?
+    // Does the unit start in mid-sound, with another number of channels than the last output that it has inherited?
     bool startsInOtherChannels(int channels) const
     {
         return mStartsMidSound && mLastOutput.mNumChannels && channels && mLastOutput.mNumChannels != channels;
@@ -690,7 +690,7 @@ private:
     void meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isSame);
     void resetMetering();
 
-    std::atomic<ParameterData *> mParameterDataList = nullptr; // the host's data, which it gets back at the release
+    std::atomic<ParameterData *> mParameterDataList = nullptr; // data of the host, returned at the release
     enum : uint8_t
     {
         METERS_INPUT = 1,
@@ -701,7 +701,7 @@ private:
     // there is none.
     Format mFormatAround;
     uint8_t mSilentBlocks = 0;                 // in a row, while the unit is metered; mixer only
-    std::atomic<uint8_t> mMeters = 0;          // those that are on; written under CRIT_METERING
+    std::atomic<uint8_t> mMeters = 0;          // METERS_* bits of the meters that are on; written under CRIT_METERING
     DSPMeteringContext *mMetering = nullptr;   // guarded by CRIT_METERING
     DSPConnectionI *mDeferredLevels = nullptr; // the gains that deferLevels() has left to push(); null for none
     ZIRK_RESULT mLoggedFailure = ZIRK_OK;      // the last one of a callback, so that it is logged once; mixer only

@@ -1,5 +1,5 @@
-// How units are connected. Each public function that changes this posts a command, with which the mixer calls the
-// `Internal` function of the same name. Outside the running graph, the public function calls that itself.
+// How units are connected. Each public function that changes connections posts a command, with which the mixer calls
+// the `Internal` function of the same name. Outside the running graph, the public function calls that itself.
 #include "core/systemobjects.h"
 #include "dsp/dspi.h"
 
@@ -93,7 +93,7 @@ void DSPI::attachInput(DSPConnectionI *connection, int change)
     {
         input->markGraphChanged();
         input->mJob.mParent = nullptr;                                   // set by the next clock pass
-        if (change < 0 && connection->isBranch() && hasStoodStill(this)) // it will resume from there
+        if (change < 0 && connection->isBranch() && hasStoodStill(this)) // the input will resume from there
             input->mJob.standStill();
     }
     mNumInputs += change;
@@ -397,7 +397,7 @@ ZIRK_RESULT DSPI::inheritLastOutput(uint32_t last)
             ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mLastOutput, input->mMixedOutputs), last));
     if (mHasSeam)
         mLastOutput = mSeam;
-    for (const DSPConnectionI *input : mJob.mInputs) // the host's connections lead through it, too
+    for (const DSPConnectionI *input : mJob.mInputs) // the host's connections lead through this unit, too
         if (!input->isBranch() && !(input->mFlags & CONNECTION_SIDECHAIN) && input->wasHeardIn(last) &&
             input->mInputUnit->mLastOutput.mTick == last)
             ZIRK_TRY(

@@ -463,7 +463,7 @@ void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     const int room = std::max({format.channels, reads ? inputChannels : 0, mSystem->mDSPBufferChannels});
     if (!widest)
         ZIRK_TRY(output->alloc(mSystem, tick, room, format.mode, false));
-    if (!mDescription.mConstruct) // it may write into its input, which others share
+    if (!mDescription.mConstruct) // a host's unit may write into its input, which other units share
     {
         ZIRK_TRY(mOutputBuffer.unshare());
         ZIRK_TRY(mSidechainBuffer.unshare());
@@ -755,8 +755,8 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
                           output.mNumChannels, window.frames, mode == MixMode::OVERWRITE);
 }
 
-// Prepares the input buffer of the unit at the other end. The first output that comes in decides on its format, or is
-// shared as it is if the connection changes nothing.
+// Prepares the input buffer of the unit at the other end. The first output that arrives decides the buffer's format. If
+// the connection changes nothing, that output's buffer is shared instead.
 [[gnu::hot]] ZIRK_RESULT DSPI::prepareInput(const DSPConnectionI &connection, const DSPBufferHandle &output,
                                             ZIRK_SPEAKERMODE speakermode, bool isWholeBlock, DSPBufferHandle *input,
                                             MixMode *mode)

@@ -243,8 +243,8 @@ void DSPI::fadeOutMovingInput(DSPConnectionI &connection)
 }
 
 // A sound has left this unit's group, which does not run in this block. Its fade-out would be lost, while the sound
-// already fades in where it has moved to. So the first unit above that runs takes the seam over. If a group on the way
-// is held, its whole last output fades out there anyway.
+// already fades in where it has moved to. So the first running unit above takes over the seam. If a group on the way is
+// held, its whole last output fades out there anyway.
 ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
 {
     if (mJob.mTick == tick || !hasSeam(tick - 1))

@@ -1,5 +1,5 @@
 // Reading samples of any format at another rate. A position is 32.32 fixed point: the frame and its fraction; each
-// output frame moves it by `step`, and a step in two's complement plays backwards.
+// output frame moves it by `step`, and a negative step, in two's complement, plays backwards.
 #pragma once
 #include "core/position.h"
 #include "zirk_common.h"
