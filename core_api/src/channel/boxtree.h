@@ -33,14 +33,14 @@ struct Segment
 class BoxTree
 {
 public:
-    // Memory for a tree of so many boxes; update() needs no more.
+    // Allocates the memory that update() needs for this number of boxes.
     ZIRK_RESULT reserve(int boxes);
-    // Takes in boxes that have moved, or a new number of boxes.
+    // Call this after boxes have moved, or when their number has changed.
     void update(const Box *boxes, int count);
     Box bounds() const { return mNodes.isEmpty() ? Box{} : mNodes[0].box; }
 
-    // Calls hit(index) for each box that the segment may touch, and for some near by that it misses. Stops, and returns
-    // false, as soon as `hit` returns false.
+    // Calls hit(index) for all boxes that the segment touches, and also for some near by that it misses. When `hit`
+    // returns false, the walk stops and returns false, too.
     template <class Hit> bool walk(const Segment &segment, Hit hit) const
     {
         const Node *nodes = mNodes.data();
@@ -62,7 +62,7 @@ public:
 
 private:
     static constexpr int kLeafBoxes = 4;
-    // A tree whose size() has grown by this factor since it was built is built again.
+    // The tree is built again when its size() has grown by this factor since the last time.
     static constexpr float kRebuildGrowth = 2;
 
     struct Node

@@ -42,16 +42,16 @@ enum ControlFlag : uint32_t
     kControlAudibility = 0x400000,    // audibility must be computed again
 
     kGroupPaused = 0x10,       // the group or one above it is paused
-    kGroupAlwaysUpdate = 0x40, // a return bus: its return units need its audibility in each update
+    kGroupAlwaysUpdate = 0x40, // a return bus: each update tells its return units how audible the group is
     kGroupUpdate = 0x80,       // stays on the system's update list for one more pass
-    kGroupSuspended = 0x100,   // held or outside its delay window, as the group itself or one above it
+    kGroupSuspended = 0x100,   // the group, or one above it, is held or outside its delay window
     kGroupHeld = 0x200,        // see ChannelGroupI::hold
 
     kChannelStarting = 0x10000,            // from the start to the first unpause
     kChannelMadeReal = 0x80000,            // the virtual voice has become real in this update, and fades in
     kChannelUsesReserve = 0x100000,        // may take a source unit from the reserve of the pool
     kChannelOutsideDelayWindow = 0x200000, // was outside its delay window when its sort key was computed
-    kChannelIsNew = 0x800000               // until the first update after its start
+    kChannelIsNew = 0x800000               // from the start to the first update after it
 };
 
 // The 3D settings of a channel or group, and the gains that its last 3D update computed.
@@ -71,7 +71,8 @@ struct Spatial
     float mDopplerFactor = 1;
 
     Occlusion mOcclusion; // set by the host
-    // True if mOcclusion was set in 3D mode, and only counts there. Groups may set it in 2D, too.
+    // True if the host set mOcclusion in 3D mode: then it has no effect in 2D mode. For groups, the host may also set
+    // it in 2D mode.
     bool mIsOcclusionSetIn3D = false;
     Occlusion mGeometryOcclusion;
     Occlusion mGeometryTarget; // value that mGeometryOcclusion moves towards
@@ -81,7 +82,7 @@ struct Spatial
     int mNumRolloffPoints = 0;
     float mSpread = 0; // degrees
     float m3DLevel = 1;
-    int mPannedInputs = 0; // input channels of the panning matrix that the mixer has; 0 when it must be computed again
+    int mPannedInputs = 0; // input channels of the mixer's panning matrix; 0 when this matrix must be computed again
     int mPannedOutputs = 0;
     float mDopplerLevel = 1;
     float mDistanceFilterLevel = 1;
@@ -95,7 +96,8 @@ public:
     ChannelControlI(const ChannelControlI &) = delete;
     ChannelControlI &operator=(const ChannelControlI &) = delete;
 
-    // Resolves the handle of a channel (lowest bit set) or of a group. With a scope, the system's API lock is taken.
+    // Finds the channel (lowest bit of the handle set) or the group. If `scope` is given, it takes the system's API
+    // lock and holds it until the scope ends.
     static ZIRK_RESULT validate(const void *handle, ChannelControlI **control, SystemLockScope *scope);
 
     virtual ZIRK_CHANNELCONTROL_TYPE controlType() const { return ZIRK_CHANNELCONTROL_CHANNEL; }
@@ -161,8 +163,8 @@ public:
     virtual ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int count);
     virtual ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *count);
     virtual ZIRK_RESULT set3DOcclusion(float direct, float reverb) = 0;
-    // Sets the occlusion by geometry. With `setTarget` it keeps this value until the next line test; else it goes on
-    // moving to its target.
+    // Sets the occlusion by geometry. With `setTarget`, the occlusion keeps this value until the next line test;
+    // without, it continues to move towards its old target.
     virtual ZIRK_RESULT set3DOcclusionInternal(bool setTarget, float direct, float reverb) = 0;
     virtual ZIRK_RESULT get3DOcclusion(float *direct, float *reverb) = 0;
     virtual ZIRK_RESULT set3DSpread(float angle);
@@ -174,7 +176,7 @@ public:
     virtual ZIRK_RESULT set3DDistanceFilter(bool custom, float customLevel, float centerFreq);
     virtual ZIRK_RESULT get3DDistanceFilter(bool *custom, float *customLevel, float *centerFreq);
 
-    // The chain has a new first or last unit; null where it keeps the old one.
+    // Called when the chain gets a new first or last unit. Null means that this end of the chain has not changed.
     virtual ZIRK_RESULT setChainEnds(DSPI *head, DSPI *tail);
     virtual ZIRK_RESULT isVirtual(bool &isVirtual) = 0;
     virtual ZIRK_RESULT getSourceChannels(int &channels) = 0;
@@ -212,7 +214,7 @@ public:
         return blend3D(mConeGain) * blend3D(mRolloffGain) * blend3D(mGeometryOcclusion.directPath()) *
                blend3D(mOcclusion.directPath());
     }
-    // Is the fader's output silent? A channel's occlusion is left out: it acts behind the whole chain.
+    // Is the fader's output silent? A channel's occlusion doesn't count here: it is applied after the whole chain.
     virtual bool isFaderSilent() const
     {
         return mOverallGain == 0 || (is3D() && blend3D(mConeGain) * blend3D(mRolloffGain) == 0);
@@ -227,29 +229,30 @@ public:
     float reverbWet(int instance) const { return mReverbWet[instance]; }
     // The parent's clock at the start of the next block. Delays and fade points are given on this clock.
     uint64_t parentClock() const;
-    // Outside the window of setDelay: its end has passed, or its start is still more than kVoiceLeadMs away.
+    // True when the end set by setDelay has passed, or when the start is still more than kVoiceLeadMs away.
     bool isOutsideDelayWindow() const;
-    // Can isOutsideDelayWindow() still change by itself? A start or end lies ahead.
+    // True while a start or end set by setDelay lies ahead, so that isOutsideDelayWindow() will change by itself.
     bool hasPendingDelay() const;
-    // The end set by setDelay has passed, and was set to stop the channel, or all channels of the group.
+    // True when the end set by setDelay has passed, and the host wanted the channel, or all channels of the group, to
+    // stop there.
     bool hasPlannedEndPassed() const;
-    // Does a sidechain or a send take the signal, even if the speakers play nothing of it?
+    // Does a sidechain or a send use the signal? Then it is needed even if no speaker plays it.
     bool hasListeners() const;
 
     SystemCore *mSystem = nullptr;
     ChannelGroupI *mChannelGroupParent = nullptr;
-    Relaxed<uint64_t> mHandle; // that the host holds
+    Relaxed<uint64_t> mHandle; // the handle that the host holds
     void *mUserData = nullptr;
     uint32_t mFlags = 0;
 
     float mVolume = 1;
     float mPitch = 1;
     float mOverallGain = 1;
-    // Gain of what units of the chain send elsewhere (linear_gain_additive): units behind the fader, and units before
-    // it.
+    // Some units in the chain also send their signal elsewhere, and report a gain for it (linear_gain_additive). These
+    // are the gains for all such units after the fader, and for all before the fader.
     float mPostFaderSendGain = 0;
     float mPreFaderSendGain = 0;
-    float mFadeRatio = 1; // current volume of the fade points, relative to the loudest that is still to come
+    float mFadeRatio = 1; // current volume of the fade points, divided by the loudest volume that they still reach
 
     OcclusionRequest mOcclusionRequest;
 
@@ -270,7 +273,7 @@ protected:
     void setFlag(uint32_t flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
     ZIRK_RESULT setPitchInternal(float pitch);
     ZIRK_RESULT setReverbPropertiesInternal(int instance, float wet);
-    // Gives the number of channels that a pan has to fold; up to two need no folding.
+    // Returns the number of channels that a pan must first mix down to stereo. For 1 or 2, no such mix is needed.
     virtual ZIRK_RESULT preparePan(int *channels) = 0;
     ZIRK_RESULT setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store);
     ZIRK_RESULT updatePanning(unsigned int mode);

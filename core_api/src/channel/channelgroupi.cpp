@@ -128,7 +128,7 @@ ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
     if (result == ZIRK_OK)
     {
         mReleased = true;
-        mHandle = 0; // tells callers whose callback has released the group
+        mHandle = 0; // shows the callers that a callback has released the group
     }
     else
         gSystemObjects<ChannelGroupI>.add(this, mSystem);
@@ -343,7 +343,8 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
         return ZIRK_OK;
     const bool wasSilent = mAudibility == 0;
     ZIRK_TRY(updateOverallGain(force));
-    // No change of level tells the channels below that a sidechain may take their signal again.
+    // The group is still silent, so the channels below get no new level that would update them. But a sidechain may use
+    // their signal again.
     if (wasSilent && mAudibility == 0)
         mSystem->mPlaying.queueAll();
     return ZIRK_OK;
@@ -356,7 +357,8 @@ ZIRK_RESULT ChannelGroupI::getAudibility(float *audibility)
     return ZIRK_OK;
 }
 
-// Multiplies the group's levels with those of the tree above, and passes the products on to all below.
+// Multiplies the group's levels with those of the groups above, and updates all groups and channels below with the
+// products.
 ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
 {
     const ChannelGroupI *parent = mChannelGroupParent;
@@ -370,10 +372,10 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
         volume = finiteLevel(double(mVolume) * (parent ? parent->mEffectiveVolume : 1));
         audibility = finiteLevel(atFader * own + mPreFaderSendGain);
     }
-    if (!(mFlags & kControlMuted)) // a pause keeps the send levels: else the reverb would get a fade-in after it
+    if (!(mFlags & kControlMuted)) // a pause keeps the send levels: else the sends would fade in after it
     {
-        // Reverb sends have an occlusion of their own (mReverbPath). What units in the chain send elsewhere doesn't
-        // count.
+        // Reverb sends have an occlusion of their own (mReverbPath). Gains of units that send their signal elsewhere
+        // don't count here.
         const double place = mMode & ZIRK_3D ? double(blend3D(mConeGain)) * blend3D(mRolloffGain) : 1;
         sendLevel = finiteLevel(double(mOverallGain) * (parent ? parent->mSendLevel : 1) * place * mFadeRatio);
     }
@@ -392,7 +394,7 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
     return ZIRK_OK;
 }
 
-// Tells the return units in the chain how audible the group is: all that is sent to them is as audible.
+// Tells the return units in the chain how audible the group is: the signals that they receive are heard at this level.
 void ChannelGroupI::updateReturnGains()
 {
     for (int i = 0; i < mNumDSPs; ++i)
@@ -406,7 +408,7 @@ ZIRK_RESULT ChannelGroupI::setPitch(float pitch)
     return applyPitch();
 }
 
-// The pitch sets the speed of the clock of the chain's head, which everything below follows.
+// The pitch sets how fast the clock at the chain's head runs. All channels and groups below follow this clock.
 ZIRK_RESULT ChannelGroupI::applyPitch()
 {
     mHeadPitch = mPitch * (mMode & ZIRK_3D ? blend3D(mDopplerFactor) : 1);
@@ -518,7 +520,7 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
         send = nullptr; // the connection was freed with the reverb
         return ZIRK_OK;
     }
-    const bool isConnected = gSystemObjects<DSPConnectionI>.contains(send); // a host may have cut it
+    const bool isConnected = gSystemObjects<DSPConnectionI>.contains(send); // the host may have disconnected it
     if (mReverbWet[instance] == 0 && !isConnected)
         return ZIRK_OK;
     const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set
@@ -534,7 +536,7 @@ ZIRK_RESULT ChannelGroupI::updateReverbLevel(int instance)
     ZIRK_ASSERT(mChannelGroupParent, ZIRK_ERR_INTERNAL_FAULT);
     const ZIRK_RESULT result = mReverbConnection[instance]->setMix(
         finiteLevel(double(mReverbWet[instance]) * mChannelGroupParent->sendLevel()));
-    return result == ZIRK_ERR_BAD_HANDLE ? ZIRK_OK : result; // a host may have cut it
+    return result == ZIRK_ERR_BAD_HANDLE ? ZIRK_OK : result; // the host may have disconnected the send
 }
 
 ZIRK_RESULT ChannelGroupI::updateReverbConnectionRecursive(int instance)
@@ -581,8 +583,8 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
     return queueForUpdate();
 }
 
-// Sets the channels in which the fader gets its input: mono in a 3D group, the speaker layout when the host's matrix
-// has an input for each speaker (as after a pan), else whatever comes in.
+// Sets the channel format of the fader's input: mono in a 3D group, the speaker layout when the host's matrix has an
+// input for each speaker (as after a pan), else the format of the signal that arrives.
 ZIRK_RESULT ChannelGroupI::applyFormat()
 {
     if (!mFader)
@@ -682,7 +684,8 @@ ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
     return ZIRK_OK;
 }
 
-// The group stays on the update list for one pass after the last reason, so that no change by the host is missed.
+// When no reason for updates is left, the group stays on the update list for one more pass, so that no change by the
+// host is missed.
 void ChannelGroupI::leaveUpdateQueue()
 {
     if (mFlags & kGroupUpdate)

@@ -22,9 +22,10 @@ public:
 
     // Gives the group its fader, which is its whole chain at first.
     ZIRK_RESULT init(DSPFader *fader, const char *name);
-    // Makes `child` feed this group. With `propagateClock`, the clocks of its subtree start from this group's.
+    // Makes `child` feed this group. With `propagateClock`, the child and everything below it continue from this
+    // group's clock.
     ZIRK_RESULT addGroup(ChannelGroupI *child, bool propagateClock, DSPConnectionI **connection);
-    // Channels and child groups move to the master group.
+    // Moves the group's channels and child groups to the master group, and frees the group.
     ZIRK_RESULT release();
     // With `recursive`, the whole subtree is released, as when the system closes.
     ZIRK_RESULT releaseInternal(bool recursive);
@@ -84,7 +85,8 @@ public:
     // Products over this group and all above it.
     float mEffectiveVolume = 1;
     float mAudibility = 1;
-    float mSendLevel = 1;  // for reverb sends: like mAudibility, but with fades as of now, and kept in a pause
+    float mSendLevel =
+        1; // for reverb sends: like mAudibility, but with the present volume of fades, and not 0 in a pause
     float mDirectPath = 1; // gain after occlusion
     float mReverbPath = 1;
     float sendLevel() const { return mSendLevel * mReverbPath; }
@@ -92,7 +94,8 @@ public:
     // A group's occlusion acts at its fader.
     bool isFaderSilent() const override { return directPath() == 0 || ChannelControlI::isFaderSilent(); }
     bool isNew() const override { return hasChannel(true) && !hasChannel(false); }
-    // Paused, and a block has been mixed since: levels may jump unheard. Until that block the pause may be undone.
+    // True when a block has been mixed since the pause began: nobody hears it if levels jump now. Before that block,
+    // the host may still undo the pause.
     bool isPausedInMixer() const { return mFlags & kGroupPaused && mPausedAt != mSystem->mMixerClock; }
 
 private:
@@ -100,7 +103,8 @@ private:
     void markPaused(bool parentPaused);
     void markSuspended(bool parentSuspended);
     void leaveUpdateQueue();
-    // Is there, at any depth, a channel that is new, or (without `isNew`) one that is neither new nor paused?
+    // Looks for a channel in the group and all groups below: with `isNew` for a new one, without for one that is
+    // neither new nor paused.
     bool hasChannel(bool isNew) const;
     ZIRK_RESULT pauseChannels() const;
     ZIRK_RESULT updatePaths();
@@ -116,11 +120,12 @@ private:
     OwnedArray<char> mName; // null: none
     uint32_t mMode = ZIRK_2D;
     int mMatrixInputs = 0;  // input channels of the host's matrix; 0 without one
-    float mHeadPitch = 1;   // pitch of the chain's head, as the mixer has it
-    uint64_t mPausedAt = 0; // the mixer block that was next when the pause began
+    float mHeadPitch = 1;   // pitch of the chain's head, as last sent to the mixer
+    uint64_t mPausedAt = 0; // number of the first mixer block after the pause began
     DSPConnectionI *mReverbConnection[ZIRK_REVERB_MAXINSTANCES] = {};
 
-    // A callback may release the group whose method invoked it: this scope keeps the object until the method returns.
+    // A method of the group may invoke a callback in which the host releases the group. This scope keeps the object
+    // until the method returns.
     struct InUse
     {
         explicit InUse(ChannelGroupI *group) : group(group) { ++group->mInUse; }

@@ -22,8 +22,8 @@ constexpr uint32_t kAnyGeneration = 0xFFFF; // in a handle from System::getChann
 constexpr uint64_t kNumGenerations = kAnyGeneration - 1; // they count from 1
 constexpr uint32_t kMaxIndex = 0xFFF;
 
-// The last turn of each slot when its system closed, by the system's index in the process. The next system counts on
-// from there, so that an old handle never fits a new channel.
+// The turn (see turnOf) of each slot when its system closed. The first index is the system's index in the process. The
+// next system continues from there, so that an old handle never fits a new channel.
 static Relaxed<uint64_t> gLastTurn[ZIRK_SYSTEMI_MAX][kMaxIndex + 1];
 
 static uint32_t generationOf(uint64_t handle)
@@ -31,7 +31,7 @@ static uint32_t generationOf(uint64_t handle)
     return handle >> 1 & 0xFFFF;
 }
 
-// The turn counts the starts and ends of a slot.
+// A slot's turn is the number of its starts and ends so far. Each handle contains one.
 static uint64_t turnOf(uint64_t handle)
 {
     return (handle >> 32) * kNumGenerations + generationOf(handle);
@@ -60,8 +60,8 @@ ZIRK_RESULT ChannelI::validate(const void *handle, ChannelI **channel, SystemLoc
             return ZIRK_OK;
         }
         ZIRK_REQUIRE(given >> 32 <= slot.mHandle >> 32, ZIRK_ERR_BAD_HANDLE); // never given out
-        // One turn behind: the channel has ended, and the slot is free. Two or more: the slot plays something else,
-        // unless the handle is older than the present system.
+        // If the handle is one turn old, the channel has ended, and the slot is free. If it is older, the slot has been
+        // reused, unless the handle is from before the present system.
         const uint64_t turn = turnOf(given);
         return turnOf(slot.mHandle) - turn >= 2 && turn > slot.mFirstTurn ? ZIRK_ERR_CHANNEL_REUSED
                                                                           : ZIRK_ERR_BAD_HANDLE;
@@ -161,7 +161,7 @@ void ChannelI::clearChain()
 // The stream thread reads the voice's fields too, hence the lock.
 void ChannelI::releaseVoice()
 {
-    clearChain(); // an end callback may have set delays or added units in vain
+    clearChain(); // removes delays and units that an end callback may have added
     if (!mRealChannel)
         return;
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -528,7 +528,7 @@ ZIRK_RESULT ChannelI::setPitch(float pitch)
     return applyPitch();
 }
 
-// The pitch sets the speed of the clock of the chain's head, which source, delays and fades follow.
+// The pitch sets how fast the clock at the chain's head runs. Source, delays and fades follow this clock.
 ZIRK_RESULT ChannelI::applyPitch()
 {
     return mDSPHead->setPitch(mPitch);
@@ -674,15 +674,15 @@ ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, floa
                                              center, lfe, surroundLeft, surroundRight, backLeft, backRight));
     if (columns == 0) // speaker levels are not defined for so many channels
         return ZIRK_OK;
-    // A sound that only the front pair plays gets a stereo matrix. With more outputs, a 3D group would make it softer
-    // when it folds them to one channel.
+    // If only the front pair plays the sound, the matrix has only these two outputs. With more, a 3D group, which mixes
+    // its input to mono, would make the sound softer.
     const bool isPair = !(center || lfe || surroundLeft || surroundRight || backLeft || backRight);
     const bool stereo = mSpeakerMode == ZIRK_SPEAKERMODE_STEREO || mSpeakerMode == ZIRK_SPEAKERMODE_PLAIN_STEREO;
     const int speakers = mSystem->mSpeakerModeChannels;
     return setMixMatrix(matrix, stereo || (isPair && speakers > 2) ? 2 : speakers, inputs, columns, true);
 }
 
-// A sound with a channel order of its own is not folded to a pair: setMixLevelsOutput knows these orders.
+// A sound with its own channel order is not mixed down to stereo first, because setMixLevelsOutput knows these orders.
 ZIRK_RESULT ChannelI::preparePan(int *channels)
 {
     ZIRK_TRY(getSourceChannels(*channels));
@@ -691,8 +691,8 @@ ZIRK_RESULT ChannelI::preparePan(int *channels)
     return ZIRK_OK;
 }
 
-// Scales each source channel on its default route. When a matrix is stored, as after a pan, the new one has the same
-// outputs, the speakers, so that the levels can ramp from one to the other.
+// Scales the default matrix by one level for each source channel. If a matrix is stored already, for example after a
+// pan, its outputs are the speakers. Then the new matrix gets the same outputs, so that the levels can ramp.
 ZIRK_RESULT ChannelI::setMixLevelsInput(float *levels, int count)
 {
     ZIRK_REQUIRE(levels && count > 0, ZIRK_ERR_BAD_ARGUMENT);
@@ -715,8 +715,8 @@ ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannel
 {
     ZIRK_REQUIRE(mRealChannel && mFader, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, inChannelHop, store));
-    // A matrix for a mono sound also applies to units that the host connects to the fader: all inputs are mixed to
-    // mono.
+    // The matrix of a mono sound also applies to units that the host connects to the fader. For this, the fader mixes
+    // all its inputs to mono.
     int channels = 0;
     ZIRK_TRY(getSourceChannels(channels));
     if (channels == 1 && (store || !matrix || inChannels == 1))

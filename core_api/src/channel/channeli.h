@@ -36,7 +36,7 @@ class ChannelI final : public ChannelControlI,
                        public SoundGroupChannel
 {
 public:
-    // Finds the channel of a handle, which is a packed value and no pointer.
+    // Finds the channel of a handle. The handle is not a pointer but a packed value: see channeli.cpp.
     static ZIRK_RESULT validate(const void *handle, ChannelI **channel, SystemLockScope *scope);
 
     ZIRK_RESULT init(int index, SystemCore *system);
@@ -44,15 +44,15 @@ public:
     // Called before the pool is freed: saves the handle counter, so that a later system reuses no old handle.
     void retire() const;
 
-    // Start a sound or a unit on the slot that the system chose, paused. The first unpause may invoke callbacks, in
-    // which the host may stop the channel or reuse the slot.
+    // Start a sound or a unit on this slot, which the system has chosen. The channel is paused at first. Its first
+    // unpause may invoke callbacks, in which the host may stop the channel or reuse the slot.
     ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *group, bool startMuted);
     ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *group, bool startMuted);
     ZIRK_RESULT stopEx(uint32_t options);
     // Invokes the end callback of a channel that has stopped.
     void invokeEndCallback();
-    // Gives the slot its next handle, which makes the old one stale. A start passes `store`, and the host gets the new
-    // handle. Without `store`, further calls change nothing until the next start.
+    // Gives the slot its next handle, which makes the old one stale. At a start, `store` is true, and the host gets the
+    // new handle. At an end, `store` is false; then a second call changes nothing until the next start.
     ZIRK_RESULT advanceHandle(bool store);
 
     // The update pass: first `update` applies changes and invokes callbacks; then, with all channels sorted by
@@ -128,7 +128,7 @@ public:
     bool countsForLimit() const override;
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
 
-    // Sends level and mix matrix to the fader again, which gets neither while the channel is virtual.
+    // Sends level and mix matrix to the fader again: while the channel is virtual, the fader gets neither.
     ZIRK_RESULT refreshMix();
     // Length in samples of the ramp for a level change made now; 0 when the level must jump.
     uint32_t ramp() const;
@@ -151,7 +151,8 @@ public:
     int mPriority = 128; // 0 is the most important, 256 the least
     float mLowPassGain = 1;
     float mGroupAudibility = 1; // the group's mAudibility at the last update
-    float mGroupSendLevel = 1;  // the group's sendLevel(), likewise; NaN makes the next update set all sends again
+    float mGroupSendLevel =
+        1; // the group's sendLevel() at the last update; NaN makes the next update set all sends again
 
 private:
     friend class DeferredEndCallbacks; // copies the state of a channel that has ended
@@ -160,8 +161,8 @@ private:
     void resetToDefaults();
     void takeVoice(ChannelReal *voice);
     void clearChain();
-    // Moves the channel to the list of another group; null only takes it off the present one. The mixer's graph stays
-    // as it is.
+    // Moves the channel to the list of another group; null only removes the channel from its present group's list. The
+    // connections in the mixer's graph don't change.
     void joinGroup(ChannelGroupI *group);
     ZIRK_RESULT prepare(ChannelGroupI *group);
     ZIRK_RESULT connectTo(ChannelGroupI &group);
@@ -191,26 +192,27 @@ private:
     bool hasVoice() const { return !mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual); }
     ZIRK_RESULT reportVirtual(bool isVirtual);
     ZIRK_RESULT updateGroupLevels();
-    // The channel's own clock at the start of the next block. A resting virtual unit has a separate clock; the one of
-    // the last play may rest until the next block, which hasEnded() excludes.
+    // The channel's own clock at the start of the next block. While the virtual unit rests, the clock comes from this
+    // unit. But if hasEnded() is true, the unit still rests from the last play, and its clock doesn't count.
     uint64_t ownClock() const
     {
         const bool rests = mVirtualDSP.isResting() && !mVirtualDSP.hasEnded();
         return rests ? mVirtualDSP.restClock() : mDSPTail->mJob.mClockNext;
     }
     ZIRK_RESULT activate(bool paused, bool groupPaused);
-    // The gain with which the channel is heard. Of its sound group, only `soundGroupGain` counts.
+    // The gain with which the channel is heard, without the volume of its sound group. `soundGroupGain` is the group's
+    // mute fade for the channel, or 1 to ignore it.
     float audibility(float soundGroupGain) const;
     // Also true when the channel's sound group has muted it or has volume 0.
     bool isFaderSilent() const override;
-    // Paused, muted, or outside the time window of setDelay, by itself or by its group.
+    // True when the channel or its group is paused, muted, or outside the time window of setDelay.
     bool isHeldBack() const;
     bool isFullyOccluded() const;
     bool isHeardIndirectly() const;
     bool feedsReverb() const;
 
     uint32_t mIndex = 0;
-    uint64_t mFirstTurn = 0; // the slot's turn before its first play; no handle has it
+    uint64_t mFirstTurn = 0; // count of starts and ends (see turnOf) before the slot's first play; no handle has it
     uint64_t mHandleAtStart = 0;
     uint32_t mStarts = 0; // number of plays started on this slot
     float mFrequency = 0; // Hz

@@ -121,8 +121,8 @@ ZIRK_RESULT ChannelI::getLoopCount(int &count)
     return ZIRK_OK;
 }
 
-// Collects the sync points that playback has passed between two positions, on a way that turns or jumps at most twice
-// at an end of the loop. The caller holds CRIT_SOUND.
+// Collects the sync points that playback has passed between two positions. It assumes that playback has reached an end
+// of the loop, where it turns or jumps, at most twice. The caller holds CRIT_SOUND.
 void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const
 {
     const SoundI &sound = *mRealChannel->mSound;
@@ -143,7 +143,7 @@ void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &pas
     const LoopPoints loop = mRealChannel->mLoopPoints;
     const uint32_t start = loop.start, end = uint32_t(loop.end());
     const auto isAhead = [&] { return to.backwards ? to.sample <= from.sample : to.sample >= from.sample; };
-    // Playback that was behind the loop's end has jumped into the loop.
+    // Playback was after the loop's end, and has jumped into the loop.
     if (!from.backwards && from.sample >= end && (to.backwards || !isAhead()))
         from = turns ? Playhead{std::max(start, end - std::min(from.sample - end, end)), true}
                      : Playhead{uint32_t(loop.wrap(from.sample)), false};
@@ -202,8 +202,8 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
 
 bool ChannelI::canSkipUpdates() const
 {
-    if (!mOwnVoice.has(
-            kVoiceVirtual)) // the virtual unit of a real voice may still rest until the mixer has replaced it
+    // The virtual unit of a real voice may still rest until the mixer has replaced it.
+    if (!mOwnVoice.has(kVoiceVirtual))
         return false;
     if (!mVirtualDSP.isResting() || mVirtualDSP.hasEnded() || mFlags & (kControlAudibility | kControl3DChanged))
         return false;

@@ -1,5 +1,5 @@
-// More channels can play than the mixer can mix. Each update sorts them by importance; the first ones have real voices,
-// the others play on virtually.
+// More channels can play than the mixer can mix. Each update sorts them by importance: the most important ones get real
+// voices. The others are virtual: they keep counting their position, but are not mixed.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "dsp/dsp_codecpool.h"
@@ -13,7 +13,7 @@ constexpr int kPriorityStep = 10001; // more than the whole range of loudness
 static_assert(256 * kPriorityStep + 10000 < PlayingChannels::kLastKey);
 constexpr float kStealWarningAudibility = 0.1f; // audibility above which a warning is logged when a voice is stolen
 
-// The lower the key, the more important the channel. `scale` is how finely loudness counts.
+// The lower the key, the more important the channel. With a larger `scale`, smaller differences of loudness count.
 static uint32_t makeKey(int priority, float audibility, float scale)
 {
     const int64_t key = int64_t(priority) * kPriorityStep - toInt32(audibility * scale) + 10000;
@@ -41,8 +41,8 @@ ZIRK_RESULT ChannelI::getAudibility(float *audible)
     return ZIRK_OK;
 }
 
-// --- Who needs a voice. One rule: channels that nobody hears rank behind all that are heard, and take no voice from
-// them. A channel that is heard again, or is about to start, gets its rank back and claims a voice at once.
+// --- Who needs a voice. Channels that nobody hears are less important than all channels that are heard, and take no
+// voice from them. A channel that is heard again, or is about to start, gets its rank back and claims a voice at once.
 
 bool ChannelI::isHeldBack() const
 {
@@ -92,7 +92,7 @@ bool ChannelI::feedsReverb() const
     };
     if (hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath() != 0 && !isFaderSilent() && sends(*this))
         return true;
-    // The reverb send of a group carries what all occlusion up to this group lets through.
+    // The reverb send of a group only gets the signal that has passed all occlusion up to this group.
     for (const ChannelControlI *at = this; at->mChannelGroupParent; at = at->mChannelGroupParent)
     {
         if (at->directPath() == 0 || at->isFaderSilent() || at->mFlags & kControlMuted)
@@ -243,8 +243,8 @@ ZIRK_RESULT ChannelI::claimVoice()
     return result;
 }
 
-// A unit may report, by a data parameter, that its sound ends by itself. Such a unit is played out, and never made
-// virtual.
+// A unit may report, by a data parameter, that its sound ends by itself. Such a unit is never made virtual, but played
+// to its end.
 static bool mustStayReal(DSPI *dsp)
 {
     int index = 0;

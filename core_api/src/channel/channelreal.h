@@ -20,7 +20,7 @@ enum VoiceFlag : uint32_t
     kVoiceGoingVirtual = 0x80,      // fading out, before it gives back its source unit and becomes virtual
     kVoiceNeedsFadeIn = 0x400,      // starts in the middle of its sound: fades in
     kVoiceVirtual = 0x800,          // keeps counting its position, but makes no sound
-    kVoicePositionRestored = 0x8000 // stream: a seek failed and the position was restored, which passes no sync point
+    kVoicePositionRestored = 0x8000 // stream: a failed seek has moved the position back; this passes no sync points
 };
 
 class ChannelReal
@@ -64,7 +64,7 @@ public:
     SoundI *mSound = nullptr;
     DSPI *mDSP = nullptr; // the unit of System::playDSP
 
-    // Of a stream's voice, the stream thread reads and writes these too.
+    // In the voice of a stream, the stream thread reads and writes these fields, too.
     Relaxed<uint32_t> mMode;
     std::atomic<uint32_t> mFlags = kVoiceStopped;
     Relaxed<uint64_t> mPosition;

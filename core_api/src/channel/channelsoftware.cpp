@@ -46,8 +46,8 @@ ZIRK_RESULT ChannelSoftware::close()
 
 // --- Start and stop.
 
-// Takes a source unit for the sound from its pool. When none is free, this is the channel's virtual unit, and no
-// failure.
+// Takes a source unit for the sound from its pool. When none is free, returns the channel's virtual unit instead, and
+// does not fail.
 ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
 {
     DSPCodecPool *pool = nullptr;
@@ -60,8 +60,8 @@ ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
 }
 
 // May the mixer still run `unit` for the slot's previous sound? If that sound has started and stopped since the mixer
-// last executed commands, it never got there. The test saves time when many sounds start at once: each flush of the
-// command queue may wait for a mixer block.
+// last executed commands, it has never reached the mixer. The test saves time when many sounds start at once: each
+// flush of the command queue may wait for a mixer block.
 static bool mayBeMixed(const DSPSource &unit)
 {
     if (unit.isAvailable())
@@ -302,8 +302,8 @@ ZIRK_RESULT ChannelSoftware::updateResting()
     return mayRest ? mSystem->post(RestCmd{&source, fader}) : mSystem->post(WakeCmd{&source});
 }
 
-// Lets `next` continue at the position of the present source unit, or gives `next` back if it can't play the sound. The
-// mixer exchanges the two units between two blocks.
+// Lets `next` continue at the position of the present source unit. If `next` can't play the sound, it returns to its
+// pool. The mixer exchanges the two units between two blocks.
 ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
 {
     DSPSource *old = mSource;
@@ -370,7 +370,8 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
     return ZIRK_OK;
 }
 
-// This connection lies behind the reverb sends: a sound that walls hold back may still be heard through a reverb.
+// This connection comes after the reverb sends, so a sound that is blocked by walls may still be heard through a
+// reverb.
 ZIRK_RESULT ChannelSoftware::occludeOutput(uint32_t ramp)
 {
     return mChannel->mOutput->setMix(mDirectGain, {.ramp = ramp});
@@ -458,7 +459,8 @@ ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNew)
         return ZIRK_OK;
     ChannelI &channel = *mChannel;
     const float ofGroup = channel.mChannelGroupParent->sendLevel();
-    // The group may be back at its old level when the next update compares them, while this send has the new one.
+    // The next update compares the group's level with mGroupSendLevel. By then the group may be back at the old level,
+    // but this send has the new one. NaN makes sure that the update sets the send again.
     if (ofGroup != channel.mGroupSendLevel)
         channel.mGroupSendLevel = std::numeric_limits<float>::quiet_NaN();
     const double level = double(channel.reverbWet(instance)) * channel.hostOcclusion().reverbPath() *

@@ -46,15 +46,15 @@ public:
     uint32_t getTurns() const;
     // Playback may run backwards because of a negative frequency, or on the way back in a bidirectional loop.
     bool isBackwards() const;
-    // Makes a play that starts in the middle of its sound fade in, from its first sample on, whenever that is mixed.
-    // `position` counts in the sound, not in the ring buffer of a stream.
+    // Called when the position is set. If the channel has not begun to play, and will begin in the middle of its sound,
+    // it gets a fade-in from its first sample on. `position` counts in the sound, not in the ring buffer of a stream.
     ZIRK_RESULT startAt(uint64_t position);
     ZIRK_RESULT fadeInIfNeeded();
     // Applies the occlusion, as a gain, to the connection from the channel to its group.
     ZIRK_RESULT occludeOutput(uint32_t ramp);
     // Starts or stops the voice's units in the mixer. A stream does so during a seek, while its channel stays unpaused.
     ZIRK_RESULT setUnitsActive(bool active);
-    // Back to the first sample.
+    // Sets the position to the first sample.
     ZIRK_RESULT rewind();
     // Number of channels in which a unit of System::playDSP is played.
     int resamplerChannels() const;
@@ -78,5 +78,5 @@ private:
     DSPI *mHighPass = nullptr;
     DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {}; // from the channel's fader to the reverbs
     float mDirectGain = 1;                                // gain of the direct path after occlusion, as last set
-    uint32_t mFadeOutStartBlock = 0;                      // mixer block at which the voice was asked to go virtual
+    uint32_t mFadeOutStartBlock = 0;                      // mixer block at which the fade-out to virtual began
 };

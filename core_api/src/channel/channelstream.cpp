@@ -259,9 +259,9 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     return seek(stream, position, unit);
 }
 
-// Moves to a position that the ring holds already, without a seek. The ring holds all of a short stream, and the
-// beginning of one that has not played yet; there at least half of the ring must lie ahead, to last until the next
-// refill.
+// Moves without a seek if the ring already holds the new position. This is so for a short stream that fits into the
+// ring, and near the beginning of a stream that has not played yet. In the second case, at least half of the ring must
+// lie after the position, to last until the next refill.
 ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, bool *moved)
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -311,7 +311,7 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     ZIRK_REQUIRE(position && mSound, ZIRK_ERR_BAD_ARGUMENT);
     if (unit == ZIRK_TIMEUNIT_PCMFRACTION && mRingVoice)
         return mRingVoice->getPosition(position, unit);
-    // Of a song, these are the row and order that are heard now, not those that were decoded last.
+    // For a song, the host gets the row and order that are heard now, not those that were decoded last.
     if (mRingVoice && stream()->mCodec->mDescription.getmusicnumchannels)
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -319,15 +319,15 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
         uint64_t place = 0;
         ZIRK_TRY(measureRingPlace(stream, &place));
         uint64_t heard = place, read = stream.mRing->mFilledTo;
-        if (stream.hasFlag(SOUND_ENDED)) // behind the song's end the ring holds silence, which doesn't count
+        if (stream.hasFlag(SOUND_ENDED)) // after the song's end the ring holds silence, which doesn't count
             heard = positionAt(stream, place).frame, read = stream.mPosition;
         stream.mCodec->mFramesAhead = uint32_t(read - std::min(heard, read));
     }
     return stream()->getPosition(position, unit);
 }
 
-// The song continues at the same bar. What the ring holds was decoded at the old speed, so the new speed is heard
-// behind it. A song that has not begun is decoded again.
+// The song continues at the same bar. The samples in the ring were decoded at the old speed, so the new speed is only
+// heard after them. If the song has not begun to play, it is decoded again.
 ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double factor)
 {
     Stream &stream = static_cast<Stream &>(sound);
@@ -341,7 +341,7 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
             return stream.setSpeed(speed, factor);
         ZIRK_TRY(updatePosition(stream));
         const uint32_t before = frameOf(mPosition);
-        // Not 0 if decoding has looped.
+        // How far loops have moved the decoder back since `before`; 0 without loops.
         const double round = double(ringEndFrame(stream, before)) - double(stream.mPosition);
         ZIRK_TRY(stream.setSpeed(speed, factor));
         const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mRingPlace, filledTo);
@@ -377,7 +377,8 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     const uint32_t before = stream.mPosition;
     ZIRK_RESULT result = stream.setPosition(next.frame, unit);
     const uint32_t now = stream.mPosition;
-    // When a stream made by the host's callbacks refuses to go back as well, it has not moved.
+    // If the host's callbacks generate the stream, and refuse to seek back to the old position, too, then the stream
+    // has never left that position.
     const bool stays =
         result != ZIRK_OK && stream.mMode & ZIRK_OPENUSER && stream.setPosition(before, ZIRK_TIMEUNIT_PCM) != ZIRK_OK;
     if (result == ZIRK_OK)
@@ -463,9 +464,9 @@ ZIRK_RESULT ChannelStream::setPaused(bool paused)
     return mHold == Hold::Layers ? mRingVoice->setUnitsActive(false) : mRingVoice->setPaused(paused);
 }
 
-// Layers of a song, which must stay in sync, are streams that the host moves or unpauses in the same frame, or unpauses
-// while others of them seek. Their seeks end one after another, but all layers start again in the same block: when that
-// frame is over and the last seek has ended.
+// The layers of a song are streams that must stay in sync. Streams count as layers if the host moves or unpauses them
+// in the same frame of the game, or unpauses one of them while others seek. Their seeks end one after another, but all
+// layers start again in the same mixer block: when that frame is over and the last seek has ended.
 void ChannelStream::stampHostFrame()
 {
     mHostFrame = mChannel->hasPendingDelay() ? 0 : mSystem->mUpdateCount.load();

@@ -2,9 +2,9 @@
 // loop, and the stream thread keeps the ring filled. This class controls the ring voice, and turns the samples it has
 // consumed into a position in the stream.
 //
-// Places in the ring never wrap: they count on from turn to turn. The ring voice is at one place, and the ring is
-// filled up to another, which is at most one ring length ahead. On an underrun the voice plays silence, and its
-// position keeps moving.
+// Places in the ring never wrap: they keep counting up when playback returns to the ring's start. The ring voice is at
+// one place, and the ring is filled up to another, which is at most one ring length ahead. On an underrun the voice
+// plays silence, and its position keeps moving.
 //
 // Host threads hold the API lock. CRIT_STREAM_CHANNEL guards what the stream thread and the background threads use too;
 // CRIT_STREAM_UPDATE, which is taken first, guards the ring and the stream's codec.
@@ -50,8 +50,8 @@ public:
     ZIRK_RESULT updateStream();
     // Is the ring so short that it must be refilled after each block of the mixer?
     bool hasShortRing() const;
-    // Is the stream silent only because of a seek in the background? Data from servers or from the host doesn't count,
-    // as it may take any time.
+    // Is the stream silent only because of a seek in the background? False if the data comes from a server or from the
+    // host, as such a seek may take any time.
     bool isWaitingForSeek() const;
     // Called on a background thread.
     ZIRK_RESULT finishSeek() override;
@@ -61,7 +61,7 @@ public:
     void destroy() override;
 
     ChannelSoftware *mRingVoice = nullptr; // the channel's own voice; null while nothing plays
-    uint32_t mLastRound = 0; // SystemI::mRefillRound when the stream was last refilled in one: CRIT_STREAM_LIST
+    uint32_t mLastRound = 0; // last SystemI::mRefillRound in which the stream was refilled; under CRIT_STREAM_LIST
 
 private:
     // Why the stream waits, apart from a pause.
@@ -74,9 +74,9 @@ private:
     // What the ring holds, from good to bad.
     enum class RingState : uint8_t
     {
-        Valid,    // the samples that follow
-        Underrun, // the samples that follow, with a gap, as the file had no data in time
-        Stale,    // samples that no longer follow, as after a change of the loop
+        Valid,    // the samples that are played next
+        Underrun, // the same with a gap, because the file had no data in time
+        Stale,    // samples that must not be played any more, for example after a change of the loop
         Off       // nothing of use: the voice is virtual, and the stream is not decoded
     };
 
@@ -114,23 +114,24 @@ private:
     ZIRK_RESULT finish();
     ZIRK_RESULT giveUp(Stream &stream, ZIRK_RESULT result);
 
-    // From the start of a play on, these only change under CRIT_STREAM_CHANNEL.
+    // Once a play has started, these fields only change under CRIT_STREAM_CHANNEL.
     Hold mHold = Hold::None;
     Relaxed<RingState> mRingState = RingState::Valid;
     // The ring holds the whole stream and plays like a sample; may be read with the API lock alone.
     bool mFitsIntoRing = false;
     Loop mSoundLoop;         // loop of the stream's sound when last compared
-    uint32_t mPlayCount = 0; // counts plays, so that the stream thread notices a new one after it had no lock
+    uint32_t mPlayCount = 0; // counts plays: shows the stream thread whether a new one began while it held no lock
     // Place of the ring voice in the ring when last measured; mPosition is the position in the stream there.
     uint64_t mRingPlace = 0;
-    // mPosition stays at 0 until the voice reaches this place in the ring. That happens when a song is made faster near
-    // its beginning: the ring, filled at the old speed, is longer than the song up to there at the new one.
+    // mPosition stays at 0 until the voice reaches this place in the ring. This is needed when the host makes a song
+    // faster near its beginning: the ring still holds more samples, decoded at the old speed, than the same part of the
+    // song has at the new speed.
     uint64_t mZeroPositionUntil = 0;
     uint64_t mLastRefillPlace = 0;    // mRingPlace at the last refill
     uint64_t mPositionBeforeSeek = 0; // mPosition before the seek in the background
 
-    // When the host last moved the stream, or unpaused it while other layers of its song seek: the system's update
-    // count, which is 0 for a stream with a planned start or end, as it waits for no layers, and the time.
+    // When the host last moved the stream, or unpaused it while other layers of its song were seeking: as the system's
+    // update count, and as a time. The count is 0 for a stream with a planned start or end, which waits for no layers.
     uint32_t mHostFrame = 0;
     uint32_t mHostFrameMs = 0;
 };

@@ -1,5 +1,5 @@
-// How the ring buffer of a stream is kept filled. In normal playback the stream thread replaces, block by block, what
-// was played. mRingState says whether the ring still holds the samples that follow:
+// How the ring buffer of a stream is kept filled. In normal playback the stream thread replaces the samples that were
+// played, block by block. mRingState says whether the ring holds the samples that must be played next:
 //
 //     Valid           -> Underrun  the file had no data in time, and silence is heard
 //     Valid, Underrun -> Stale     the host sets another loop, or a seek fails and leaves the codec elsewhere
@@ -73,7 +73,7 @@ ZIRK_RESULT ChannelStream::updatePosition(const Stream &stream)
 }
 
 // Called before a change of the loop: updates the position with the old loop, in which the voice has played until now.
-// It may have reached its end there without the stream thread's notice.
+// The voice may have reached its end there, and the stream thread has not noticed yet.
 ZIRK_RESULT ChannelStream::updateProgress()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -100,8 +100,8 @@ void ChannelStream::restartRing(const Stream &stream, uint64_t place, uint32_t p
         mRingState = RingState::Valid;
 }
 
-// Only ever changes to a worse state: a refill of a stale ring, or of one that was off, makes up for the others, too.
-// The callers hold CRIT_STREAM_CHANNEL.
+// Only changes to a worse state, because the refill that a worse state needs also repairs the better ones. The callers
+// hold CRIT_STREAM_CHANNEL.
 void ChannelStream::degradeRing(RingState state)
 {
     if (state > mRingState)
@@ -121,7 +121,7 @@ uint64_t ChannelStream::ringEndFrame(const Stream &stream, uint32_t position) co
     return position + filledTo - std::min(std::max(mRingPlace, mZeroPositionUntil), filledTo);
 }
 
-// The number of frames in the ring that still follow on `position`; 0 if the stream loops or ends among them.
+// The number of frames in the ring that come after `position`; 0 if the stream loops or ends among them.
 uint32_t ChannelStream::framesAhead(const Stream &stream, uint32_t position) const
 {
     const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mRingPlace, filledTo);
@@ -275,7 +275,8 @@ ZIRK_RESULT ChannelStream::finishRefill()
 // Called when the loop has changed: the ring holds what would have followed with the old loop.
 ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
 {
-    // Decoded again when the voice is real again. With the new loop the stream may not end here.
+    // The stream is decoded again when the voice becomes real. If it had reached its end in the old loop, it may
+    // continue with the new one.
     if (mRingState == RingState::Off)
     {
         stream.setFlags(SOUND_RING_MOVED);
@@ -341,8 +342,8 @@ ZIRK_RESULT ChannelStream::updateStream()
     return replaceConsumed(stream, lock);
 }
 
-// Replaces what was played by what follows, block by block. `lock` is released while a block is decoded, so another
-// play may have begun when it is taken again.
+// Replaces the samples that were played by the next ones of the stream, block by block. `lock` is released while a
+// block is decoded, so another play may have begun when this function takes the lock again.
 ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
 {
     const uint32_t play = mPlayCount;
@@ -367,7 +368,7 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
         }
         if (waitsForData(stream)) // the stream stood still during the gap, and continues with the next data
             filledTo = std::max<uint64_t>(filledTo, mRingPlace);
-        // If the decoder is less than a ring length behind, to decode the gap is faster than a seek.
+        // If the decoder is less than a ring length late, it is faster to decode the gap than to seek.
         if (mRingState == RingState::Underrun || mRingPlace > filledTo + ringLength)
         {
             lock.leave();
@@ -438,7 +439,7 @@ bool ChannelStream::isOver(const Stream &stream) const
 {
     const bool ended = stream.hasFlag(SOUND_ENDED);
     const uint64_t filledTo = stream.mRing->mFilledTo;
-    if (ended && lastPosition().loop.willLoop()) // ended by the host's callback, perhaps a loop ahead of what is heard
+    if (ended && lastPosition().loop.willLoop()) // the host's callback has ended it, perhaps a loop ahead of playback
         return mRingPlace >= filledTo - (filledTo - stream.mRing->mRingEnd) % stream.mRing->mLength;
     const uint32_t end = ended ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
     const bool ranDry = mRingPlace >= filledTo && !stream.mIsLengthGuessed;

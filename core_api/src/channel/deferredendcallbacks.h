@@ -1,6 +1,6 @@
 // The end callbacks of channels that ended inside another callback of the host. Callbacks are never nested, so these
-// wait until the other one has returned. By then the slot may play something else: a stand-in channel answers the calls
-// that the host makes for the ended one.
+// wait until the other callback has returned. By then the slot may play something else. So when the host calls methods
+// of the ended channel, a stand-in answers them.
 //
 // All calls need the API lock.
 #pragma once

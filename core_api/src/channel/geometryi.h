@@ -15,7 +15,7 @@ class GeometryMgr;
 struct InGeometryList;
 struct ChangedGeometry;
 
-// The gains that are left of a sound after the walls found so far on its way.
+// How much of a sound is left, as gains, after the walls found so far on its way.
 struct Transmission
 {
     float direct = 1;
@@ -101,8 +101,9 @@ private:
     bool mActive = true;
     ZIRK_VECTOR mForward = {0, 0, 1};
     ZIRK_VECTOR mUp = {0, 1, 0};
-    // The directions of the object's x, y and z axes in the world. They are computed from mForward and mUp, which are
-    // only nearly of length 1 and at a right angle: that error would shift walls far from the object's origin.
+    // The directions of the object's x, y and z axes in the world. They are computed from mForward and mUp, but have
+    // exactly length 1 and right angles. The host's vectors have small errors there, which would shift walls that are
+    // far from the object's origin.
     ZIRK_VECTOR mAxes[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
     ZIRK_VECTOR mPosition = {0, 0, 0};
     ZIRK_VECTOR mScale = {1, 1, 1};

@@ -50,5 +50,5 @@ private:
 
     OwnedCrit mRequestCrit;
     IntrusiveList<OcclusionRequest> mRequests;
-    OcclusionRequest *mCurrentRequest = nullptr; // the one that the thread works on
+    OcclusionRequest *mCurrentRequest = nullptr; // the request that the thread is working on
 };

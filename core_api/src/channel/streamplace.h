@@ -4,13 +4,13 @@
 
 struct StreamPlace
 {
-    uint64_t inRing = 0; // in frames; never wraps, but counts on from turn to turn
+    uint64_t inRing = 0; // in frames; never wraps, but keeps counting up when playback returns to the ring's start
     uint32_t frame = 0;
     Loop loop; // with the count of loops still to play
 
-    // The position itself, or, if it lies behind the end of a new loop, the one inside this loop where playback
-    // continues. Samples do the same.
+    // Returns this position. But if it lies after the end of a new loop, returns the position inside the loop from
+    // which playback continues. Sounds in memory do the same.
     StreamPlace insideLoop() const;
-    // The position when playback has reached `place` in the ring. `length` is that of the stream.
+    // The position when playback has reached `place` in the ring. `length` is the length of the stream.
     StreamPlace at(uint64_t place, uint32_t length) const;
 };
