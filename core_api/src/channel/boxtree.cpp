@@ -31,7 +31,7 @@ bool Segment::touches(const Box &box) const
     float enter = 0, leave = 1;
     const auto clip = [&](float start, float inverse, float min, float max)
     {
-        if (std::isinf(inverse)) // parallel to these two faces: between them all the way, or never
+        if (std::isinf(inverse)) // parallel to these two faces: completely between them, or not at all
         {
             if (start < min || start > max)
                 leave = -1;
@@ -110,7 +110,7 @@ void BoxTree::refit(const Box *boxes)
         node.box = {};
         for (int box = node.first; box < node.end; ++box)
             node.box.add(boxes[mOrder[box]]);
-        if (node.first == node.end) // not a leaf: the next node is its first half, the second half follows behind that
+        if (node.first == node.end) // not a leaf: its first half is the next node, its second half comes after that
         {
             node.box.add(mNodes[i + 1].box);
             node.box.add(mNodes[mNodes[i + 1].next].box);
@@ -118,7 +118,8 @@ void BoxTree::refit(const Box *boxes)
     }
 }
 
-// The cost of a walk: the chance that a line hits a node grows with the node's surface, summed up here over all nodes.
+// The expected cost of a walk. The chance that a line hits a node grows with the node's surface, so this is the sum of
+// the surfaces of all nodes.
 float BoxTree::size() const
 {
     float sum = 0;

@@ -27,7 +27,7 @@ ZIRK_RESULT ChannelControlI::invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_TYPE ty
 {
     SystemCore *const system = mSystem;
     if (system->enterUserCallback(false) != ZIRK_OK)
-        return ZIRK_OK; // inside another callback this one is dropped, which is no failure
+        return ZIRK_OK; // callbacks are never nested: this one is dropped, without a failure
     const ZIRK_RESULT result =
         mCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(mHandle)), controlType(), type, data1, data2);
     ZIRK_TRY(system->leaveUserCallback());
@@ -115,7 +115,7 @@ ZIRK_RESULT ChannelControlI::setMixLevelsInput(float *, int)
     return ZIRK_OK;
 }
 
-// More than two channels are folded to a pair first, so that nothing of them is lost.
+// More than two channels are mixed down to stereo first, so that none of them is lost.
 ZIRK_RESULT ChannelControlI::setPan(float pan)
 {
     ZIRK_REQUIRE(areFinite(pan), ZIRK_ERR_BAD_FLOAT);
@@ -196,7 +196,7 @@ ZIRK_RESULT ChannelControlI::getFadePoints(unsigned int *count, uint64_t *clocks
 
 ZIRK_RESULT ChannelControlI::setDelay(uint64_t start, uint64_t end, bool stopChannels)
 {
-    // A refused window (start behind end) is still stored for getDelay. To set it again must fail again.
+    // A refused window (start after end) is still stored for getDelay. If the host sets it again, this must fail again.
     const bool isWindow = !start || !end || start <= end;
     if (isWindow && start == mDelayStart && end == mDelayEnd && stopChannels == mDelayStopChannels)
         return ZIRK_OK;
@@ -215,7 +215,7 @@ uint64_t ChannelControlI::parentClock() const
     return above->mDSPTail ? uint64_t(above->mDSPTail->mJob.mClockNext) : 0;
 }
 
-// How long before its start a channel needs its voice. Updates come more often than that.
+// A channel gets its voice this long before its start. Updates come more often than that.
 constexpr uint32_t kVoiceLeadMs = 100;
 
 bool ChannelControlI::isOutsideDelayWindow() const

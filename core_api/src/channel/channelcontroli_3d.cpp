@@ -82,7 +82,7 @@ void panInPlane(const SpeakerPositions &positions, const Direction &from, float 
     if (speakers.empty())
         return;
 
-    // Clockwise, the last speaker before the direction, and the next one after it.
+    // Finds the two speakers next to the direction: clockwise, the last one before it and the first one after it.
     constexpr float kRound = 8;
     const float angle = pseudoAngle(from.x, from.z);
     const auto turnFrom = [angle](const SpeakerPosition *speaker)
@@ -424,7 +424,8 @@ void ChannelControlI::cancelOcclusion()
 ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool moved)
 {
     const Occlusion before = mGeometryTarget;
-    const auto jumps = [&] { return force || isNew(); }; // only asked when needed: a group searches all its channels
+    const auto jumps = [&]
+    { return force || isNew(); }; // only called when needed, as a group searches all its channels
     bool answered = false;
     if (!mSystem->mHasGeometry)
         mGeometryTarget = {};
@@ -503,7 +504,7 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
         rolloff = mSystem->m3DRolloffCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(play)), mDistance);
         if (!inside)
             ZIRK_TRY(mSystem->leaveUserCallback());
-        ZIRK_REQUIRE(mHandle == play, ZIRK_ERR_BAD_HANDLE); // as above
+        ZIRK_REQUIRE(mHandle == play, ZIRK_ERR_BAD_HANDLE); // this callback may stop the channel, too
     }
     else if (mode & ZIRK_3D_ROLLOFF_CUSTOM)
         rolloff = customRolloff({mRolloffPoints, size_t(mNumRolloffPoints)}, mDistance);

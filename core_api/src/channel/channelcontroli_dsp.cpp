@@ -81,7 +81,7 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     ZIRK_REQUIRE(list, ZIRK_ERR_NO_MEMORY);
 
     SystemCrit premix(mSystem, CRIT_DSP_PREMIX);
-    SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // the mixer gets all of it in one block
+    SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // so that the mixer makes all changes in the same block
     ZIRK_TRY(resolveIndex(&index, mNumDSPs));
     if (dsp->mOwner) // a unit is in one chain at most
         ZIRK_TRY(dsp->mOwner->removeDSP(dsp));
@@ -162,7 +162,8 @@ ZIRK_RESULT ChannelControlI::setDSPIndex(DSPI *dsp, int index)
 
     int fader = 0;
     const bool pans = (is3D() || mMixMatrix.mData) && dsp != mFader && getDSPIndex(mFader, &fader) == ZIRK_OK;
-    // The fader pans, so the signal has other channels on its other side: addDSP resets a unit that crosses it.
+    // The fader pans, so the signal has different channels before and after it. When a unit moves to the other side,
+    // addDSP resets it.
     if (pans && (current < fader ? index >= fader : index <= fader))
     {
         SystemCrit premix(mSystem, CRIT_DSP_PREMIX);
@@ -209,7 +210,7 @@ ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
     ZIRK_TRY(oldHead->setPitch(1));
     ZIRK_TRY(applyPitch());
 
-    // A pause stops the head alone.
+    // A pause only stops the head.
     ZIRK_TRY(head->setActive(!(mFlags & kControlPaused)));
     if (oldHead->mOwner == this)
         ZIRK_TRY(oldHead->setActive(true));
@@ -218,7 +219,7 @@ ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
 
 bool ChannelControlI::hasListeners() const
 {
-    // Follows the signal from the tail to the head. Behind a closed fader there is nothing left to take.
+    // Follows the signal from the tail to the head. After a silent fader there is no signal left to use.
     for (int i = mNumDSPs - 1; i >= 0; --i)
     {
         if (unitAt(i) == mFader && isFaderSilent())
@@ -234,9 +235,9 @@ float ChannelControlI::faderLevel() const
     return mFader && mFader->mConnection ? mFader->mConnection->mVolumeUser : 1;
 }
 
-// An object panner sends its signal to a 3D object of the output. The faders behind the unit are missing there, so the
-// unit is told their level: on a group as its output gain, on a channel by an event, as that parameter is the host's
-// there.
+// An object panner sends its signal directly to a 3D object of the output, past the faders that come after the unit. So
+// the unit must know the level of these faders. In a group it gets the level by its parameter for the output gain; in a
+// channel by an event, because there the host uses this parameter.
 ZIRK_RESULT ChannelControlI::updateObjectPanLevel(DSPI &dsp)
 {
     double level = 1;
@@ -264,7 +265,8 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
         if (mFader && fade > 0)
             fadePart = mFader->volumeAt(clock) / fade;
         factor *= fade * mVolume;
-        behindFader = std::exchange(beforeFader, 0) * fade * mVolume; // the loop runs against the signal
+        // The loop runs from head to tail, against the signal: the units so far come after the fader.
+        behindFader = std::exchange(beforeFader, 0) * fade * mVolume;
     };
     if (mNumGainModifiers == 0)
         applyFader();

@@ -76,7 +76,8 @@ void GeometryMgr::remove(GeometryI *geometry)
         }
         mSystem->mGeometryEdited = true;
     }
-    // An update now, so that the change is heard at once. Threads that may not run one leave it to the next update.
+    // Runs an update now, so that the change is heard at once. On a thread that may not run updates, the change is
+    // heard after the next one.
     if (mSystem->enterMainUpdateLock() == ZIRK_OK)
     {
         mSystem->update();
