@@ -82,8 +82,8 @@ ZIRK_RESULT AsyncThread::start(int index, AsyncThread *opener)
     return ZIRK_OK;
 }
 
-// Joins the threads without holding the lock, as their work may need it. The second threads come first, as they use the
-// lock of the first ones.
+// Joins the threads without holding mAsyncCrit, as they may need this lock to finish their work. The second threads
+// come first, as each uses the lock of its first thread.
 ZIRK_RESULT shutDownAsyncThreads()
 {
     for (int i = kAsyncThreads - 1; i >= 0; --i)
@@ -182,7 +182,8 @@ ZIRK_RESULT AsyncThread::threadFunction()
     ASYNC_LOG("Starting Asynchronous operation on sound %p\n", static_cast<void *>(sound));
     gGlobal.mDebugIndent += kLogIndent;
     const MemoryTracking::ThreadOwnerScope charge(sound, true);
-    const bool hostWaits = sound->openState() != ZIRK_OPENSTATE_READY; // not for a refill, which no host asked for
+    const bool hostWaits =
+        sound->openState() != ZIRK_OPENSTATE_READY; // false for a refill, which the host has not asked for
     const ZIRK_RESULT result = work(*record);
     record->mResult = result;
     {

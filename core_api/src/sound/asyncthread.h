@@ -22,12 +22,12 @@ struct AsyncRecord : ListNode<AsyncRecord>
     AsyncThread *mThread = nullptr;
 
     OwnedArray<char> mName;        // of the file
-    const char *mMemory = nullptr; // or the host's block
+    const char *mMemory = nullptr; // the host's block, if the sound is not opened from a file
     uint32_t mStreamBufferSize = 0;
     ZIRK_TIMEUNIT mStreamBufferUnit = 0;
     bool mHasInfo = false;
     ZIRK_CREATESOUNDEXINFO mInfo = {};
-    OwnedArray<int> mInclusionList; // what mInfo points to
+    OwnedArray<int> mInclusionList; // this and the next two: copies of the data to which mInfo points
     OwnedArray<char> mDLSName;
     OwnedArray<char> mEncryptionKey;
 
@@ -46,8 +46,8 @@ public:
     // aborts the tasks in progress, and waits until they have ended.
     static void endWorkFor(const SystemCore *system);
 
-    // Queues a task, which is given as an open state and becomes that of the sound: load the sound, seek, or switch to
-    // another subsound. ZIRK_OPENSTATE_READY refills a stream whose voice has asked for it.
+    // Queues a task: load the sound, seek, or switch to another subsound. The task is given as an open state, and the
+    // sound is in this state from now on. ZIRK_OPENSTATE_READY refills a stream whose voice has asked for a refill.
     ZIRK_RESULT add(SoundI *sound, ZIRK_OPENSTATE task);
     // Removes the sound from the queue. False when it was not in there.
     bool remove(SoundI *sound);
@@ -64,6 +64,6 @@ private:
     OwnedCrit mOwnCrit;
     ZIRK_OS_CRITICALSECTION *mCrit = nullptr;     // shared with the second thread, as a sound may be in either queue
     IntrusiveList<AsyncRecord> mQueue;            // guarded by mCrit
-    SoundI *mCurrentSound = nullptr;              // the sound in work, or null: guarded by mCrit
+    SoundI *mCurrentSound = nullptr;              // the sound that the thread is working on, or null; guarded by mCrit
     std::atomic<AsyncThread *> mSeeker = nullptr; // the second thread, for all tasks but the opening
 };

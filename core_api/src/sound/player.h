@@ -22,9 +22,9 @@ public:
     // Computes the channel's importance again, before the update gives voices to the most important channels.
     virtual ZIRK_RESULT updateSortKey() = 0;
 
-    static constexpr uint32_t kNotStarted = UINT32_MAX; // the group leaves the gain of such a channel as it is
+    static constexpr uint32_t kNotStarted = UINT32_MAX; // not started yet: the group doesn't change the channel's gain
     uint32_t mAudibilityKey = kNotStarted;
-    float mSoundGroupGain = 1; // 0 while the group mutes the channel; the update pass fades it
+    float mSoundGroupGain = 1; // 0 while the group mutes the channel; the update pass fades between 0 and 1
 
 protected:
     ~SoundGroupChannel() = default;

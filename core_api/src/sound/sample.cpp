@@ -160,7 +160,8 @@ void Sample::storeAtomically(uint8_t *to, const uint8_t *from, uint32_t bytes) c
     (element == 4 ? store<uint32_t> : element == 2 ? store<uint16_t> : store<uint8_t>)(to, from, bytes);
 }
 
-// Decodes in small pieces through the stack: with a buffer for a whole ring, a lack of memory could end the stream.
+// Decodes in small pieces through a buffer on the stack. A buffer for the whole ring would have to be allocated, and a
+// lack of memory could end the stream.
 ZIRK_RESULT Sample::replace(uint32_t offset, uint32_t length, uint32_t *read)
 {
     *read = 0;

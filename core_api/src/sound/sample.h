@@ -6,7 +6,7 @@
 class Sample final : public SoundI
 {
 public:
-    // Frames of silence before and behind the data: interpolation reads a little past both ends.
+    // Frames of silence before and after the data: interpolation reads a little past both ends.
     static constexpr uint32_t kPaddingFrames = 8;
 
     // Allocates memory for the samples or, with ZIRK_CREATECOMPRESSEDSAMPLE, for the compressed bytes. With
@@ -26,14 +26,15 @@ public:
                      uint32_t *length2) override;
     ZIRK_RESULT unlock(void *part1, void *part2, uint32_t length1, uint32_t length2) override;
 
-    // Decodes into the data from `offset` on, or writes silence. In samples, or bytes of compressed data.
+    // read() decodes into the data from `offset` on, clear() writes silence there. Offset and length are in samples, or
+    // in bytes of compressed data.
     ZIRK_RESULT read(uint32_t offset, uint32_t length, uint32_t *read);
     void clear(uint32_t offset, uint32_t length);
     // For the ring of a stream: copies the `length` samples before `offset` to `offset`. The mixer may be playing the
     // ring.
     void repeat(uint32_t offset, uint32_t length);
-    // Like `read`, but safe while the mixer plays the data: each sample it reads is the old or the new one, never half
-    // decoded.
+    // Like `read`, but safe while the mixer plays the data: the mixer reads either the old or the new value of a
+    // sample, never a mix of both.
     ZIRK_RESULT replace(uint32_t offset, uint32_t length, uint32_t *read);
 
 protected:

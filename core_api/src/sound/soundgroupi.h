@@ -24,7 +24,8 @@ public:
     ZIRK_RESULT release();
     // Adds a channel that begins to play one of the sounds. The channel leaves the list when it stops.
     ZIRK_RESULT addChannel(SoundGroupChannel *channel);
-    // Moves the channels that play `sound` to another group, with their sound. The caller holds CRIT_SOUNDGROUP.
+    // Called when `sound` moves to another group: moves the channels that play it, too. The caller holds
+    // CRIT_SOUNDGROUP.
     ZIRK_RESULT passChannels(const SoundI &sound, SoundGroupI *group);
     // Frees the group when the system closes; its sounds have no group afterwards.
     ZIRK_RESULT releaseInternal();

@@ -414,7 +414,8 @@ ZIRK_OS_CRITICALSECTION *SoundI::streamLock()
     return voice ? voice->mUpdateCrit.get() : nullptr;
 }
 
-// The state of a sound that was played. ZIRK_OPENSTATE_READY means that it can be released without waiting.
+// The state of a sound that has been played. ZIRK_OPENSTATE_READY means that the host can release the sound without
+// waiting.
 ZIRK_OPENSTATE SoundI::playingState(const File *file)
 {
     if (isStream())
@@ -475,8 +476,8 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     return result;
 }
 
-// `length` is in samples, or in bytes of compressed data. The host's callback sees all data, and generates that of user
-// sounds.
+// `length` is in samples, or in bytes of compressed data. All data is passed to the host's callback, which also
+// generates the data of user sounds.
 ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
 {
     const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
@@ -511,8 +512,8 @@ ZIRK_RESULT SoundI::seekData(uint32_t position)
     return seek(position);
 }
 
-// Called before the codec moves for another reader: it no longer continues what the stream's ring holds, so the next
-// play must seek first.
+// Called before the codec's position is changed for another reader. After that, the codec's next data doesn't follow
+// the data in the stream's ring, so the next play must seek first.
 void SoundI::invalidateRing()
 {
     if (isStream() && (!mCodec->mFile || mCodec->mFile->has(File::SEEKABLE)))
@@ -623,14 +624,14 @@ ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char
     made->mSound = this;
     made->mOffset = offset;
     made->mSubSound = subsound < 0 ? mSubSoundIndex : subsound;
-    made->mIndex = mSyncPoints.count(); // until they are sorted
+    made->mIndex = mSyncPoints.count(); // until the points are sorted
     ZIRK_TRY(mSyncPoints.pushBack(made.get()));
     give(point, made.get());
     made.release();
     if (sort)
         sortSyncPoints();
     setFlags(SOUND_HAS_SYNCPOINTS);
-    mSystem->mPlaying.queueAll(); // updates may have skipped virtual channels, as there were no sync points
+    mSystem->mPlaying.queueAll(); // without sync points, updates may have skipped virtual channels
     return ZIRK_OK;
 }
 

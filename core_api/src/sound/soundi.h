@@ -124,7 +124,7 @@ public:
     // Decodes the codec's next samples, or reads the next bytes of compressed data.
     ZIRK_RESULT decode(void *buffer, uint32_t length, uint32_t *read);
     ZIRK_RESULT seek(uint32_t position);
-    // Tells the host's seek callback, if there is one.
+    // Invokes the host's seek callback, if there is one.
     ZIRK_RESULT callSeekCallback(uint32_t position, ZIRK_TIMEUNIT unit);
     // The lock for a StreamCrit; null for sounds that are no streams.
     ZIRK_OS_CRITICALSECTION *streamLock();
@@ -135,7 +135,7 @@ public:
     void giveUpFile();
     // Takes over name, format, frequency, length and loop.
     ZIRK_RESULT setFormat(const ZIRK_CODEC_WAVEFORMAT &format);
-    // In samples, both inside the sound.
+    // `start` and `end` are the first and the last sample of the loop, and must lie inside the sound.
     void setLoop(uint32_t start, uint32_t end);
     ZIRK_RESULT setName(const char *name); // null: none
     const char *name() const { return mName ? mName.get() : ""; }
@@ -160,7 +160,8 @@ public:
     void setFlags(uint32_t flags) { mFlags.fetch_or(flags); }
     void clearFlags(uint32_t flags) { mFlags.fetch_and(~flags); }
 
-    // Convert between samples and milliseconds, samples, or bytes of samples. False for all other units.
+    // Convert samples to a time unit and back. The unit may be samples, milliseconds or bytes of samples; all others
+    // return false.
     bool fromSamples(uint32_t samples, ZIRK_TIMEUNIT unit, uint32_t *value) const;
     bool toSamples(uint32_t value, ZIRK_TIMEUNIT unit, uint32_t *samples) const;
 
@@ -190,18 +191,19 @@ public:
     SoundI *mSubSoundParent = nullptr;
     bool mSharesCodec = false; // the parent owns the codec
 
-    DynamicArray<ZIRK_SYNCPOINT *> mSyncPoints; // by subsound, then by offset: CRIT_SOUND
+    DynamicArray<ZIRK_SYNCPOINT *> mSyncPoints; // sorted by subsound, then by offset; under CRIT_SOUND
 
     std::atomic<ZIRK_OPENSTATE> mOpenState = ZIRK_OPENSTATE_READY;
     std::atomic<int> mAsyncBusy = 0; // see countBusy
     // The host's memory from which the sound was opened, or the host's data for its file callbacks.
     std::atomic<const void *> mHostData = nullptr;
-    // True if the sound reads from mHostData as long as it exists. Others only need it while they are opened.
+    // True if the sound reads from mHostData as long as it exists. Other sounds only need this memory while they are
+    // being opened.
     bool playsInPlace() const { return mHostData && (mMode & ZIRK_OPENMEMORY_POINT || isStream()); }
     AsyncRecord *mAsyncData = nullptr;                // request and result of a non-blocking sound
-    std::atomic<ZIRK_RESULT> mStreamResult = ZIRK_OK; // result of a blocking one: see result()
+    std::atomic<ZIRK_RESULT> mStreamResult = ZIRK_OK; // result of a blocking sound: see result()
 
-    SoundGroupI *mSoundGroup = nullptr;    // CRIT_SOUNDGROUP, with the node in the group's list
+    SoundGroupI *mSoundGroup = nullptr;    // under CRIT_SOUNDGROUP, like the node in the group's list
     std::atomic<int> mNumPlaying = 0;      // channels that play the sound
     std::atomic<uint32_t> mLastPlayed = 0; // the system's update count when the last channel stopped
 

@@ -91,8 +91,8 @@ ZIRK_RESULT Stream::updateSubSound(int index)
     mSubSoundIndex = index;
     ZIRK_TRY(setFormat(format));
 
-    // The ring has room for the largest frames of all subsounds. A short subsound plays from it like a sample, so the
-    // ring gets its length.
+    // The ring has room for the largest frames of all subsounds. For a short subsound, the ring gets the length of the
+    // subsound, which then plays from the ring like a sample.
     mRing->setFrames(std::clamp(mLength, 1u, mRingLength), format.format, format.channels, format.channelorder);
     mRing->mRefills = 0; // the ring holds nothing of the new subsound yet
     return ZIRK_OK;
@@ -171,7 +171,8 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
         mIsLengthGuessed = mIsLengthGuessed || !mCodec->has(Codec::LENGTH_EXACT);
         const uint64_t loopEnd = loop.points.end();
         const bool loops = loop.isOn && loop.count != 0 && canSeek() && !fitsIntoRing();
-        // Where the length is a guess, the sound, and a loop up to its end, play to the end of the data.
+        // If the length is only a guess, the sound plays to the end of its data. So does a loop that ends with the
+        // sound.
         const bool loopsToEnd = loopEnd >= mLength, isGuess = mIsLengthGuessed && (!loops || loopsToEnd);
         const uint32_t end = isGuess ? kUnknownLength : loops ? uint32_t(loopEnd) : mLength;
         const uint32_t chunk = std::min({samples - done, ringLength - offset, end > mPosition ? end - mPosition : 0});
@@ -202,10 +203,10 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
         if (mPosition < end && !isOver)
         {
             if (!got || cancelled)
-                break; // more may come later
+                break; // more data may arrive later
             continue;
         }
-        // Streams of the host's own data do their loops in its callback, so their end is final.
+        // A callback of the host that generates the data also does the loops, so the end of its data is final.
         if (!loops || !inThisPass || (isOver && mMode & ZIRK_OPENUSER))
             markEnded(offset);
         else
@@ -329,8 +330,8 @@ ZIRK_RESULT Stream::flush(Loop &loop)
 
 // --- Position
 
-// The host's position may be too large for the current subsound, and wraps at its length. A position behind the loop's
-// end is moved into the loop.
+// The host's position may be too large for the current subsound; then it wraps at the subsound's length. A position
+// after the loop's end is moved into the loop.
 uint32_t Stream::startPosition() const
 {
     const uint32_t position = mLength ? mInitialPosition % mLength : 0;

@@ -16,13 +16,13 @@ public:
     ZIRK_RESULT setLoopCount(int count) override;
     ZIRK_RESULT keepData() override;
 
-    // Decodes into the ring; behind the end of the stream this writes silence. `offset` and `samples` count in frames.
-    // `loop` holds the loops that are left and is counted down; if its end was a guess, the real one is stored there.
-    // With `playing` the mixer may be reading these samples. ZIRK_ERR_MEDIA_EJECTED when the data is missing but may
-    // come back later.
+    // Decodes into the ring, and writes silence after the end of the stream. `offset` and `samples` count in frames.
+    // `loop` is updated: its count goes down with each loop, and an estimated end is replaced by the real one. With
+    // `playing`, the mixer may be reading these samples. Returns ZIRK_ERR_MEDIA_EJECTED when the data is missing but
+    // may come back later.
     ZIRK_RESULT fill(uint32_t offset, uint32_t samples, Loop &loop, bool playing = false);
     bool isMediumGone() const;
-    // Estimates how many bytes of the file must have arrived before so many samples can be decoded.
+    // Estimates how many bytes of the file must have arrived before this number of samples can be decoded.
     uint32_t fileBytesFor(uint32_t samples) const;
     // Fills the whole ring from the current position on; for a stream that fits into the ring, from the beginning.
     ZIRK_RESULT flush(Loop &loop);
@@ -51,11 +51,11 @@ public:
     bool hasNewLoop() const { return !(mFilledLoop == loop()); }
     // The position at which the last fill began.
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
-    // Switches the loop on or off: as the host wants, or, if the host has not said, as the file does.
+    // Switches the loop on or off: as the host has set it, else as the file says.
     void setLoopMode(uint32_t hostMode, uint32_t fileMode);
     // Gives the child the format, length and loop of another subsound.
     ZIRK_RESULT updateSubSound(int index);
-    // ... and seeks to the position where its plays begin.
+    // Like updateSubSound, but also seeks to the position where plays of the subsound begin.
     ZIRK_RESULT switchSubSound(int index);
 
     Sample *mRing = nullptr;
