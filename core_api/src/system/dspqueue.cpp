@@ -1,5 +1,5 @@
-// Posts and executes the commands of core/dspqueue.h. The file is in this folder because commands change objects of the
-// folders below.
+// Posts and executes the commands of core/dspqueue.h. The file is not in core, because the commands change objects from
+// other folders.
 #include "core/dspqueue.h"
 
 #include "core/systemcore.h"

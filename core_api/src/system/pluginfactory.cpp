@@ -6,7 +6,7 @@
 
 #include <cstring>
 
-constexpr uint32_t kLastShortSdkVersion = 105; // up to here, descriptions end before the system callbacks
+constexpr uint32_t kLastShortSdkVersion = 105; // up to this version, descriptions end before the system callbacks
 constexpr size_t kUnitAlignment = 16;
 constexpr char kLibraryEnding[] = ".dll";
 constexpr size_t kLongestName = 2044;
@@ -331,7 +331,7 @@ ZIRK_RESULT PluginFactory::unloadPlugin(uint32_t handle, bool force)
     return remove(plugin);
 }
 
-// Unloads all plugins of a library, or, without `force`, none of them while units of any of them exist.
+// Unloads all plugins of a library. Without `force`, unloads none of them if units of any of these plugins still exist.
 ZIRK_RESULT PluginFactory::unloadList(PluginList *list, bool force)
 {
     for (uint32_t handle : list->mHandles)

@@ -1,5 +1,5 @@
 // The codecs, units and outputs that one engine system can use: its own, the host's, and those of plugin libraries.
-// Each has a handle; handles count up from 1 and are never given twice.
+// Each has a handle; handles count up from 1 and are never used again.
 //
 // Host threads hold the API lock for all calls. Background threads look up codecs without it: see getCodecs.
 #pragma once
@@ -80,7 +80,7 @@ public:
 
     // Unregisters all plugins and frees the factory. Without `force`, this fails while units of plugins exist.
     ZIRK_RESULT release(bool force);
-    // Unregisters all plugins added after setBuiltIn, but for the plugin `except` and the others of its library.
+    // Unregisters all plugins added after setBuiltIn. Only the plugin `except` stays, with all others of its library.
     ZIRK_RESULT releaseHostPlugins(uint32_t except);
     void setBuiltIn() { mFirstHostHandle = mNextHandle; }
     ZIRK_RESULT setPluginPath(const char *path);
@@ -90,7 +90,7 @@ public:
     ZIRK_RESULT registerCodec(const ZIRK_CODEC_DESCRIPTION_EX *description, uint32_t *handle, uint32_t priority);
     ZIRK_RESULT registerOutput(const ZIRK_OUTPUT_DESCRIPTION *description, uint32_t *handle);
     ZIRK_RESULT registerOutput(const OutputDescription *description, uint32_t *handle);
-    // The description of a host is copied. The one in a registration is not, and must stay valid.
+    // A description from the host is copied. The description in a DSPRegistration is not copied, and must stay valid.
     ZIRK_RESULT registerDSP(const ZIRK_DSP_DESCRIPTION *description, uint32_t *handle, int type = 0);
     ZIRK_RESULT registerDSP(const DSPRegistration *registration, uint32_t *handle);
     ZIRK_RESULT loadPlugin(const char *filename, uint32_t *handle, uint32_t priority);

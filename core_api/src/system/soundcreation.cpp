@@ -72,7 +72,7 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
     if (mFillsObject)
     {
         mSound->releaseContents();
-        mSound->setName(fileName()); // tells a host that loads many sounds which one has failed
+        mSound->setName(fileName()); // by this name, a host that loads many sounds sees which one has failed
     }
     else if (mSound)
         mSound->destroy();
@@ -262,7 +262,7 @@ static ZIRK_SOUND_TYPE typeOfExtension(const char *name)
     return ZIRK_SOUND_TYPE_UNKNOWN;
 }
 
-// Tries the codec that the host or the file name suggests first, then all others by priority.
+// First tries the codec that the host or the file name suggests, then all others by priority.
 ZIRK_RESULT SoundCreation::findCodec()
 {
     DynamicArray<ZIRK_CODEC_DESCRIPTION_EX> codecs;
@@ -356,7 +356,7 @@ static int poolSize(const ZIRK_ADVANCEDSETTINGS &settings, CodecKind kind)
 
 // For compressed samples, creates the pool of source units that decode them while they play. For other sounds, prepares
 // the codec itself: the subsounds of a container need a decoder, and a codec that decodes in blocks needs a buffer for
-// one.
+// a block.
 ZIRK_RESULT SoundCreation::prepareDecoder()
 {
     mWidest = mWaveFormat;
@@ -388,8 +388,8 @@ bool SoundCreation::isTooLongForSample() const
            mWaveFormat.lengthpcm > kLongestSongSeconds * uint64_t(std::max(mWaveFormat.frequency, 0));
 }
 
-// Some formats become streams unless the host asks for a sample. That is too late for a sound that opens in the
-// background, whose object was already created as a sample.
+// Some formats become streams unless the host asks for a sample. A sound that opens in the background can't become a
+// stream here any more, because its object was already created as a sample.
 void SoundCreation::applyStreamDefault()
 {
     constexpr uint32_t kChosen = ZIRK_NONBLOCKING | ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE;
@@ -401,7 +401,7 @@ void SoundCreation::applyStreamDefault()
 
 // --- Tags
 
-// Reads the tags that may stand before and behind a sound of any format but that of banks.
+// Reads the tags that may come before and after the sound data. Files of any format but banks may have them.
 ZIRK_RESULT SoundCreation::readTags()
 {
     const bool isBank = mInfo.suggestedsoundtype == ZIRK_SOUND_TYPE_QPK;

@@ -9,7 +9,8 @@
 
 class SystemI;
 
-// The longest song that is decoded into a sample. A few bytes of notes, or a server, could bring a sound of any length.
+// The longest song that is decoded into a sample. Without a limit, a tiny file of notes or an endless stream from a
+// server could fill the memory.
 constexpr uint64_t kLongestSongSeconds = 20 * 60;
 
 class SoundCreation
@@ -18,8 +19,8 @@ public:
     SoundCreation(SystemI *system, const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO *exinfo);
     ~SoundCreation();
 
-    // Fills the object in `*sound`, or creates one. The stream buffer is that of a stream's file, not its ring of
-    // samples.
+    // Fills the object in `*sound`, or creates one. `streamBufferSize` is for the buffer of a stream's file, not for
+    // its ring of samples.
     ZIRK_RESULT run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBufferUnit, SoundI **sound);
 
 private:
@@ -73,7 +74,7 @@ private:
 
     Owned<File> mFile; // null once the codec owns the file
     uint8_t mFileBuffer[16384];
-    Owned<Metadata> mTags; // tags before or behind the sound, which don't depend on its format
+    Owned<Metadata> mTags; // tags before or after the sound data, which don't depend on the format
     Codec *mCodec = nullptr;
     bool mOwnsCodec = true;                 // false once a sound owns the codec
     ZIRK_CODEC_WAVEFORMAT mWaveFormat = {}; // of the initial subsound

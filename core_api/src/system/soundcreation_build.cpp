@@ -128,7 +128,7 @@ ZIRK_RESULT SoundCreation::allocateSubSounds(SoundI &parent)
     return ZIRK_OK;
 }
 
-// The subsound is put into the parent first, which frees it if a later step fails.
+// Puts the subsound into its parent first, so that the parent frees it if a later step fails.
 ZIRK_RESULT SoundCreation::buildSubSample(Sample &parent, int index)
 {
     Sample *const sample = make<Sample>().release();
@@ -225,7 +225,7 @@ ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool comp
     }
     if (got != length)
         sample.shortenTo(got);
-    return sample.mPCMSetPosCallback ? sample.seek(0) : ZIRK_OK; // the host's own source goes back to its start
+    return sample.mPCMSetPosCallback ? sample.seek(0) : ZIRK_OK; // the host's callback must start again from 0
 }
 
 // Closes the file of a sound whose data is in memory.
@@ -290,13 +290,13 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
     if (!length)
         length = uint64_t(mSystem->mAdvancedSettings.defaultDecodeBufferSize) *
                  uint32_t(std::min(mWidest.frequency, kHighestRate)) / 1000;
-    // A refill decodes one block. For the host's own data it has the length that the host has asked for. For other
-    // streams it is a multiple of the codec's block, and not too short, as each refill has a fixed cost.
+    // A refill decodes one block. For the host's own data, this block has the length that the host has asked for. For
+    // other streams, it is a multiple of the codec's block, and not too short, as each refill has a fixed cost.
     const bool isUser = mMode & ZIRK_OPENUSER;
     uint64_t block = std::max<uint64_t>(isUser ? length : format.pcmblocksize, 1);
     if (!isUser && block < kShortestBlock)
         block *= (kShortestBlock + block - 1) / block;
-    // The ring must last from one refill to the next, while the mixer takes whole blocks of its own.
+    // The ring must last from one refill to the next, although the mixer always reads whole blocks of its own size.
     const uint64_t rate = uint32_t(std::clamp(mWidest.frequency, 1, kHighestRate));
     const uint64_t mixed =
         (mSystem->mDSPBlockSize * rate + uint32_t(mSystem->mDSPSampleRate) - 1) / uint32_t(mSystem->mDSPSampleRate);

@@ -266,8 +266,8 @@ ZIRK_RESULT SystemI::requireNotSuspended(const char *function)
 ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
 {
     SystemCrit lock(this, CRIT_API);
-    if (!mIsClosing && mProfile) // while the system closes on another thread, that one frees the profile
-        mProfile->stop();        // background threads may be waiting for a file from a tool
+    if (!mIsClosing && mProfile) // if another thread is closing the system, that thread frees the profile
+        mProfile->stop();        // background threads may be waiting for a file from a profiler tool
     lock.leave();
     AsyncThread::endWorkFor(this);
 
@@ -466,7 +466,7 @@ ZIRK_RESULT SystemI::mixerSuspend()
 {
     if (!mInitialized || mMixerSuspended)
         return ZIRK_OK;
-    ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD); // it would wait for its own end
+    ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD); // this thread would wait for its own end
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerSuspend", "Suspending output.\n");
     const OutputDescription &output = mOutput->mDescription;
     mSearch.cancel();

@@ -35,7 +35,7 @@ struct RecordDriver
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
     uint32_t mState = 0; // ZIRK_RECORD_DRIVER_*
     ZIRK_GUID mGuid = {};
-    RecordInfo *mRecordInfo = nullptr; // while it records
+    RecordInfo *mRecordInfo = nullptr; // null while the device doesn't record
     RecordInfo *mStarting = nullptr;   // while its device is being opened; a stop during that time marks it as finished
     bool mIsLost = false;              // the last recording ended because the device was lost
 
@@ -79,16 +79,16 @@ public:
     // With `updateDevices`, also follows changes of drivers and recording devices.
     ZIRK_RESULT updateInternal(bool updateDevices);
     ZIRK_RESULT update3DReverbs() override;
-    // Refills the rings of all streams. With `waits`, this includes those that other threads are working on; else it
-    // skips them.
+    // Refills the rings of all streams. With `waits`, this function waits for streams that other threads are working
+    // on; without, it skips them.
     ZIRK_RESULT refillStreams(bool waits);
 
     // --- Channels: systemi_play.cpp
     ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel);
     ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel);
     ZIRK_RESULT getChannel(int channelid, ZIRK_CHANNEL *&channel);
-    // Frees the channel at `index` for a new play. With -1 any free channel will do, and only if there is none, the
-    // least important one is stopped.
+    // Makes the channel at `index` free for a new play. With -1, any free channel will do; if there is none, the least
+    // important channel is stopped.
     ZIRK_RESULT makeRoom(int index);
     ChannelI *getFreeChannel(int index);
     ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels) override;
@@ -138,7 +138,8 @@ public:
     ZIRK_RESULT getRecordDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels, unsigned int *state);
     ZIRK_RESULT getRecordPosition(int id, unsigned int &position);
-    // Records at the sound's default frequency, or, to continue a recording, at its old rate, which is then above 0.
+    // Starts a recording at the sound's default frequency. To continue an old recording, `rate` is the old rate in Hz;
+    // else it is 0.
     ZIRK_RESULT recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop, float rate);
     ZIRK_RESULT recordStop(int id);
     ZIRK_RESULT isRecording(int id, bool &recording);
@@ -163,7 +164,8 @@ public:
     ZIRK_RESULT getGeometrySettings(float &maxworldsize);
     ZIRK_RESULT getGeometryOcclusion(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, float *direct,
                                      float *reverb);
-    // Null removes the reverb of the instance. The blend of the 3D zones passes `force`.
+    // Null removes the reverb of the instance. `force` is true for the blend of the 3D reverb zones, which replaces the
+    // host's properties.
     ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force);
     ZIRK_RESULT updateReverbConnections(int instance);
     ZIRK_RESULT releaseReverb(int instance);
@@ -361,10 +363,10 @@ private:
     uint32_t mSearchPauseMs = 0;
     bool mDeviceCallbackPending = false; // tell the host of changed devices when the search has ended
     bool mNeedsRecordSearch = false;     // the next update must search for recording devices
-    bool mIsStoppingDriver = false;      // stopDriver is in its last update
+    bool mIsStoppingDriver = false;      // true while stopDriver runs its last update
 
     float mMaxWorldSize = 1000;
-    bool mBlendsReverbs = false; // the 3D zones set the reverb, and not the host
+    bool mBlendsReverbs = false; // the 3D reverb zones set the reverb, not the host
     struct FadingReverb
     {
         DSPI *unit = nullptr;

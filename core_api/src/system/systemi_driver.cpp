@@ -153,7 +153,7 @@ ZIRK_RESULT SystemI::findOutput(int type, uint32_t handle, const OutputDescripti
     return ZIRK_ERR_PLUGIN_UNAVAILABLE;
 }
 
-// Switches to the silent output. If that is the one that has failed, returns its failure.
+// Switches to the silent output. If the silent output itself has failed, returns `failure`.
 ZIRK_RESULT SystemI::fallBackToSilence(ZIRK_RESULT failure)
 {
     ZIRK_REQUIRE(mOutputType != ZIRK_OUTPUTTYPE_NOSOUND, failure);
@@ -338,9 +338,9 @@ ZIRK_RESULT SystemI::runDriver(int numBlocks, int additionalBlocks)
 ZIRK_RESULT SystemI::stopDriver()
 {
     ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD);
-    // A last update while the output is open. A callback in this update may change the output, and so come here again:
-    // then there is no further update. Nor is there one if the output is closed already, as callbacks might query its
-    // devices.
+    // Runs a last update while the output is still open. A callback in this update may change the output, which calls
+    // stopDriver again; the inner call runs no further update. If the output is already closed, no update runs, because
+    // callbacks might query the devices.
     if (mOutput->mInitialized && !std::exchange(mIsStoppingDriver, true))
     {
         updateInternal(false); // a failure is ignored: it must be possible to leave an output whose updates fail

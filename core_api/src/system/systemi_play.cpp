@@ -73,8 +73,8 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool
     return ZIRK_OK;
 }
 
-// The last step of a play: unpauses the channel, and frees the slot if the start has failed. The returned handle is
-// that of this play, even if a callback has already started something else on the slot.
+// The last step of a play: unpauses the channel, and frees the slot if the start has failed. The host gets the handle
+// of this play, even if a callback has already started something else on the slot.
 static ZIRK_RESULT finishStart(ChannelI *started, ZIRK_RESULT result, bool paused, ZIRK_CHANNEL **channel)
 {
     const uintptr_t handle = started->mHandle;

@@ -100,7 +100,7 @@ ZIRK_RESULT SystemI::loadPlugin(const char *filename, unsigned int *handle, unsi
 ZIRK_RESULT SystemI::unloadPlugin(unsigned int handle)
 {
     ZIRK_TRY(initPlugins());
-    if (mInitialized) // free the units that the host has released, which would wait for the next update
+    if (mInitialized) // free units that the host has released: else they would exist until the next update
     {
         ZIRK_TRY(flushDSPQueueCmd(true));
         ZIRK_TRY(flushDSPReleaseList());

@@ -11,7 +11,7 @@
 // Sets the level at which the group feeds its parent.
 static ZIRK_RESULT setLevelToParent(ChannelGroupI *group, float level)
 {
-    DSPConnectionI *feed = nullptr; // the connection of the group tree, or one by which the host has replaced it
+    DSPConnectionI *feed = nullptr; // the group's connection to its parent, or the host's own one that replaces it
     int count = 0;
     ZIRK_TRY(group->mDSPHead->getNumOutputs(count));
     for (int i = 0; i < count; ++i)
@@ -48,8 +48,8 @@ ZIRK_RESULT SystemI::openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **
     ZIRK_RESULT result = mMasterChannelGroup->mFader->addInput(created->head, &connection);
     if (result == ZIRK_OK)
         result = connection->setMix(0.0f);
-    // The device may take long to open, while the main mix plays on. Only if the device already asks for this port's
-    // signal, it waits until mIsOpeningPort is false.
+    // The device may take long to open, and the main mix keeps playing meanwhile. If the device already asks for this
+    // port's signal, that request waits until mIsOpeningPort is false.
     mIsOpeningPort = true;
     if (result == ZIRK_OK && mOutput->isStarted())
         result = mOutput->openport(created.get());

@@ -13,8 +13,8 @@
 
 namespace
 {
-// --- Memory. `source` is a text that names the caller. The memory is aligned for any type, as that of malloc, and so
-// for vectors of four floats, too.
+// --- Memory. `source` is a text that names the caller. Like the memory of malloc, this memory is aligned for any type,
+// and also for vectors of four floats.
 constexpr int kAlignment = alignof(std::max_align_t);
 
 void *allocMemory(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source)

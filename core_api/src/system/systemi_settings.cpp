@@ -237,9 +237,9 @@ ZIRK_RESULT SystemI::getNetworkTimeout(int *timeout)
 
 // ------------------------------------------------------------------------------------------------ the host
 
-// Waits until running calls of the old callback have returned, so that the host may free its data afterwards. There is
-// no wait inside another call, which may hold a lock that the callback needs. Nor is there one for a first callback,
-// which may already be running and waiting for the host.
+// Waits until running calls of the old callback have returned, so that the host may free its data afterwards. Does not
+// wait inside another call, which may hold a lock that the callback needs. Does not wait either when the host sets its
+// first callback: this may already be running, and waiting for the host.
 ZIRK_RESULT SystemI::setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask)
 {
     const bool isFirst = !gGlobal.mHostCallbacks.set(mSystemIndex, callback, callbackmask) && callback;

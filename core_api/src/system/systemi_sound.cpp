@@ -46,7 +46,7 @@ ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, cons
             return ZIRK_ERR_BAD_ARGUMENT;
         }
         std::memcpy(&info, exinfo, uint32_t(exinfo->cbsize));
-        // A single index may stand in the pointer itself, marked by its lowest bit.
+        // The host may pass a single index in the pointer itself. Then the lowest bit is set.
         const uintptr_t packed = uintptr_t(info.inclusionlist);
         if (!info.inclusionlistnum && packed & 1)
         {
@@ -205,7 +205,8 @@ static bool isPlaying(const ChannelReal *voice, const SoundI *sound)
            (static_cast<const Stream *>(played)->mRing == sound || sound->mSubSoundParent == played);
 }
 
-// Stops all that plays the sound or records into it. When this returns, the mixer no longer reads the sound's data.
+// Stops all channels that play the sound, and all recordings into it. When this returns, the mixer no longer reads the
+// sound's data.
 ZIRK_RESULT SystemI::stopSound(SoundI *sound)
 {
     ZIRK_TRY(stopRecordingsInto(sound));
@@ -216,8 +217,8 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
         return ZIRK_OK;
 
     // The end callback may stop and start other channels, so the search starts again after each stop. Only the first
-    // stop of a stream invokes this callback. If the host plays the stream again in there, that channel is stopped
-    // without a callback.
+    // stop of a stream invokes this callback. If the host plays the stream again in the callback, that channel is
+    // stopped without one.
     const WeakRef stopped(sound);
     uint32_t options = sound->isStream() ? STOP_ALL : STOP_CLOSE;
     for (bool found = true; found;)
@@ -228,7 +229,7 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
             {
                 ZIRK_TRY(mChannel[index].stopEx(std::exchange(options, STOP_CLOSE)));
                 if (stopped.isGone())
-                    return ZIRK_OK; // the host has released it
+                    return ZIRK_OK; // the host has released the sound in the callback
                 found = true;
                 break;
             }

@@ -74,7 +74,8 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     return result;
 }
 
-// In milliseconds. When updates mix, without a device that sets the pace, time is counted in mixed blocks.
+// Returns milliseconds. If the mixer runs in the updates, no device sets the pace: then time is counted in mixed
+// blocks.
 int SystemI::elapsedSinceLastUpdate()
 {
     const uint32_t now =
@@ -152,7 +153,8 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
             channel.stopEx(STOP_ALL);
     }
 
-    const ZIRK_RESULT result = updateSoundGroups(elapsedMs); // first, as channels that it unmutes need voices
+    const ZIRK_RESULT result =
+        updateSoundGroups(elapsedMs); // comes first, as channels that are unmuted here need voices
     mPlaying.sort();
     mPlaying.setOutdated(false);
     VoiceUse use;
@@ -178,8 +180,8 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
     return result;
 }
 
-// For sound groups that mute the channels above their limit: fades them in or out, so that the most important ones are
-// heard.
+// Some sound groups mute the channels above their limit. This fades their channels in or out, so that the most
+// important ones are heard.
 ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
 {
     SystemCrit lock(this, CRIT_SOUNDGROUP);
@@ -276,9 +278,9 @@ ZIRK_RESULT SystemI::measureStreams()
     return mStreamMeter.stampOut(kMeterSmoothing);
 }
 
-// When updates mix, they wait for the seeks of streams, so that each stream is heard from the right block on. The
-// background thread may first have to read a file through the host's callbacks, which may need the calling thread's
-// lock.
+// If the mixer runs in the updates, an update first waits for the seeks of streams, so that each stream is heard from
+// the right block on. For a seek, the background thread may call the host's file callbacks, and these may wait for the
+// API lock, which this thread holds: see waitForReader.
 void SystemI::waitForSeeks()
 {
     constexpr uint32_t kPatienceMs = 1000;
@@ -294,8 +296,8 @@ void SystemI::waitForSeeks()
         waitForReader();
 }
 
-// Sleeps for a moment while another thread reads a file. If a file callback waits for the API lock, it is released
-// meanwhile.
+// Sleeps for a moment while another thread reads a file. If a file callback waits for the API lock, this thread
+// releases the lock meanwhile.
 void SystemI::waitForReader()
 {
     const DiskLoan loan;

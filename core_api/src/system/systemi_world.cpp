@@ -24,8 +24,8 @@ ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERT
     return setReverbPropertiesInternal(instance, &mReverbProperties[instance], false);
 }
 
-// The reverb unit of an instance is created with its first properties, and released with null. While there are 3D
-// zones, their blend, which passes `force`, overrides the host's properties on one instance.
+// The reverb unit of an instance is created with its first properties, and released with null. While 3D reverb zones
+// exist, one instance gets the blend of these zones (with `force`) instead of the host's properties.
 ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force)
 {
     if (!mOutput)
@@ -54,7 +54,7 @@ ZIRK_RESULT SystemI::createReverb(int instance)
         int channels = 0;
         ZIRK_TRY(getSpeakerModeChannels(mSpeakerMode, &channels));
         ZIRK_TRY(unit->setChannelFormat(0, channels, mSpeakerMode));
-        // The reverb unit adds no dry signal, which reaches the mix directly.
+        // The reverb unit adds no dry signal, because the dry signal reaches the mix directly.
         ZIRK_TRY(unit->setParameterFloat(ZIRK_DSP_SFXREVERB_DRY_LEVEL, -80));
         return mMasterChannelGroup->mDSPTail->addBranch(unit);
     };
@@ -93,7 +93,7 @@ ZIRK_RESULT SystemI::updateReverbConnections(int instance)
 {
     for (const int index : mPlaying)
         ZIRK_TRY(mChannel[index].updateReverbConnection(instance));
-    if (!mMasterChannelGroup) // released before, when the system closes
+    if (!mMasterChannelGroup) // already released when the system closes
         return ZIRK_OK;
     for (ChannelGroupI *group : mMasterChannelGroup->mGroups)
         ZIRK_TRY(group->updateReverbConnectionRecursive(instance));
@@ -107,13 +107,13 @@ ZIRK_RESULT SystemI::createReverb3D(ReverbI **reverb)
     mReverb3DList.pushBack(zone.get());
     mBlendsReverbs = true;
     ReverbI *const created = zone.release();
-    if (reverb) // else it stays until the system closes
+    if (reverb) // else the zone stays until the system closes
         *reverb = created;
     return ZIRK_OK;
 }
 
-// Blends the 3D zones by their weight at the listener. The host's own properties fill the weight up to 1, and are all
-// that is left after the last zone was released.
+// Blends the 3D reverb zones by their weight at the listener. If the weights sum up to less than 1, the host's own
+// properties get the rest. After the release of the last zone, only the host's properties are left.
 ZIRK_RESULT SystemI::update3DReverbs()
 {
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)

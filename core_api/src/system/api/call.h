@@ -1,4 +1,4 @@
-// The frame of every exported method: check the handle, take the lock, call, trace and report a failure.
+// What every exported method does: check the handle, take the lock, call the inner method, trace and report a failure.
 //
 //     ZIRK_RESULT System::playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel)
 //     { return call<&SystemI::playSound>(this, sound, channelgroup, paused, channel); }

@@ -71,7 +71,8 @@ ZIRK_RESULT ChannelControl::setMixMatrix(float *matrix, int outchannels, int inc
 ZIRK_RESULT ChannelControl::getMixMatrix(float *matrix, int *outchannels, int *inchannels, int inchannel_hop)
 { return call<&ChannelControlI::getMixMatrix>(this, matrix, outchannels, inchannels, inchannel_hop); }
 
-// Takes no API lock, so the channel may stop during the call, which fails if the handle is no longer valid afterwards.
+// Takes no API lock, so the channel may stop during the call. If the handle is no longer valid at the end, the call
+// fails.
 ZIRK_RESULT ChannelControl::getDSPClock(uint64_t *dspclock, uint64_t *parentclock)
 {
     const ClockOut clock{dspclock};

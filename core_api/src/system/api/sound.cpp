@@ -74,8 +74,8 @@ static ZIRK_RESULT callLocked(CallSite site, Args... args)
     return ended(result, site, args...);
 }
 
-// Calls a method that may take long, without a lock. The busy count makes a release of the sound wait; no other call
-// does.
+// Calls a method that may take long, without a lock. The busy count makes a release of the sound wait until the method
+// returns; other calls don't wait.
 template <auto Method, class... Args> static ZIRK_RESULT callReader(CallSite site, Args... args)
 {
     SoundI *sound = nullptr;

@@ -114,7 +114,7 @@ ZIRK_RESULT System::getCPUUsage(ZIRK_CPU_USAGE *usage) { return callUnlocked<&Sy
 ZIRK_RESULT System::getFileUsage(int64_t *samplebytesread, int64_t *streambytesread, int64_t *otherbytesread)
 { return callUnlocked<&SystemI::getFileUsage>(this, samplebytesread, streambytesread, otherbytesread); }
 
-// The number of real channels must be counted, under the API lock; the number of all channels is known.
+// Real channels must be counted under the API lock. The number of all channels is known without a count.
 ZIRK_RESULT System::getChannelsPlaying(int *channels, int *realchannels)
 {
     return realchannels ? call<&SystemI::getChannelsPlaying>(this, channels, realchannels)
