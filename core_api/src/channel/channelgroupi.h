@@ -85,8 +85,7 @@ public:
     // Products over this group and all above it.
     float mEffectiveVolume = 1;
     float mAudibility = 1;
-    float mSendLevel =
-        1; // for reverb sends: like mAudibility, but with the present volume of fades, and not 0 in a pause
+    float mSendLevel = 1;  // for reverb sends: like mAudibility, but with fades as they are now, and not 0 in a pause
     float mDirectPath = 1; // gain after occlusion
     float mReverbPath = 1;
     float sendLevel() const { return mSendLevel * mReverbPath; }

@@ -150,9 +150,10 @@ public:
 
     int mPriority = 128; // 0 is the most important, 256 the least
     float mLowPassGain = 1;
-    float mGroupAudibility = 1; // the group's mAudibility at the last update
-    float mGroupSendLevel =
-        1; // the group's sendLevel() at the last update; NaN makes the next update set all sends again
+    // The group's mAudibility and sendLevel() at the last update. NaN as mGroupSendLevel makes the next update set all
+    // sends again.
+    float mGroupAudibility = 1;
+    float mGroupSendLevel = 1;
 
 private:
     friend class DeferredEndCallbacks; // copies the state of a channel that has ended

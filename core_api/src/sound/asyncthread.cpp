@@ -182,8 +182,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
     ASYNC_LOG("Starting Asynchronous operation on sound %p\n", static_cast<void *>(sound));
     gGlobal.mDebugIndent += kLogIndent;
     const MemoryTracking::ThreadOwnerScope charge(sound, true);
-    const bool hostWaits =
-        sound->openState() != ZIRK_OPENSTATE_READY; // false for a refill, which the host has not asked for
+    const bool hostWaits = sound->openState() != ZIRK_OPENSTATE_READY; // false for a refill, which no host asked for
     const ZIRK_RESULT result = work(*record);
     record->mResult = result;
     {

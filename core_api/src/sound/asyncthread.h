@@ -27,7 +27,8 @@ struct AsyncRecord : ListNode<AsyncRecord>
     ZIRK_TIMEUNIT mStreamBufferUnit = 0;
     bool mHasInfo = false;
     ZIRK_CREATESOUNDEXINFO mInfo = {};
-    OwnedArray<int> mInclusionList; // this and the next two: copies of the data to which mInfo points
+    // Copies of the data to which mInfo points.
+    OwnedArray<int> mInclusionList;
     OwnedArray<char> mDLSName;
     OwnedArray<char> mEncryptionKey;
 

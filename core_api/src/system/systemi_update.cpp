@@ -153,8 +153,8 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
             channel.stopEx(STOP_ALL);
     }
 
-    const ZIRK_RESULT result =
-        updateSoundGroups(elapsedMs); // comes first, as channels that are unmuted here need voices
+    // Before the voices are given out, as this may unmute channels, which then need voices.
+    const ZIRK_RESULT result = updateSoundGroups(elapsedMs);
     mPlaying.sort();
     mPlaying.setOutdated(false);
     VoiceUse use;

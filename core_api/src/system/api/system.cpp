@@ -29,7 +29,8 @@ struct NewUnit
     void finish() const { reinterpret_cast<DSPI *>(*unit)->giveToHost(); }
 };
 
-// Waits until calls on other threads have left the API lock, then runs without it, as the method frees the lock.
+// Waits until calls on other threads have released the API lock, then calls the method without it, as the method may
+// destroy the lock.
 template <auto Method> static ZIRK_RESULT callAfterLock(CallSite site)
 {
     SystemI *system = nullptr;
