@@ -1,6 +1,6 @@
 // A double buffer that carries sound from one place of the graph to another, as from a send to its return: what is
-// written in one block is read in the next, whichever side the mixer runs first. Blocks in which neither side runs,
-// because both are paused, don't count; the others are called turns. Once it is laid out, only the mixer uses it.
+// written in one block is read in the next, whichever side the mixer runs first. A "turn" is a block in which at least
+// one side runs; blocks in which both sides are paused are not counted. After layOut(), only the mixer uses the buffer.
 #pragma once
 #include "container/intrusivelist.h"
 #include "dsp/dsp_connectioni.h"
@@ -12,24 +12,27 @@
 
 class CarryBuffer;
 
-// The writing end of a CarryBuffer, as in a send unit: mixes the unit's signal into the buffer at a level. Where the
-// signal breaks off, because of a pause or a bypass, or because the unit is removed or gets another target, its last
-// frames fade out. Where it starts in the middle of a sound, the level ramps up from 0.
+// The writing end of a CarryBuffer, as in a send unit: mixes the unit's signal into the buffer at a level. When the
+// signal is cut off, because of a pause or a bypass, or because the unit is removed or gets another target, the carrier
+// adds a fade-out that continues its last frames. When the signal starts in the middle of a sound, the level ramps up
+// from 0.
 class Carrier : public ListNode<Carrier>
 {
 public:
     ZIRK_RESULT prepare(SystemCore *system);
 
     // --- Called by the mixer. `to` is null for a unit without a target.
-    // Call this before each block of the unit, with 0 frames for a silent one. Returns whether there is anything to
-    // mix().
+    // Call this before each block of the unit, with 0 frames if the block is silent. Returns whether there is anything
+    // to mix().
     bool begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames);
     ZIRK_RESULT mix(CarryBuffer &to, const DSPClock &unit, const float *in, int channels, uint32_t frames);
-    void leave(CarryBuffer *from); // the sound fades out, within a block whose turn() has begun
-    void clear(CarryBuffer *to);   // the same between two blocks
-    // Has the unit written in this turn of the buffer, or in the one before it?
+    // Both end the sound with a fade-out: leave() within a block, after the buffer's turn(); clear() between two
+    // blocks.
+    void leave(CarryBuffer *from);
+    void clear(CarryBuffer *to);
+    // Has the unit written to the buffer in this turn, or in the turn before?
     bool hasWritten(uint32_t turn) const { return mLastFrame.mTick + 1 >= turn; }
-    void fadeOut(CarryBuffer *to); // fades out from the last frame, if the turn after it has not been read yet
+    void fadeOut(CarryBuffer *to); // adds a fade-out after the last frame, unless that turn has already been read
     void forget();                 // forgets the last frame: the next sound ramps up from 0
 
     DSPConnectionI &level() { return *mLevel; } // moves to a new level in a ramp
@@ -37,7 +40,8 @@ public:
 private:
     void endWithin(float *samples, uint32_t frames);
 
-    LastFrame mLastFrame; // the last frame written; mTick is the buffer's turn, or 0 once the sound has ended
+    LastFrame
+        mLastFrame; // the last frames written; its mTick is the turn in which that was, or 0 after the sound's end
     Owned<DSPConnectionI> mLevel;
 };
 
@@ -63,8 +67,8 @@ public:
     }
     int channels() const { return mChannels; }
 
-    // The turn of a mixer block. The first call in a new block swaps the halves, so that nothing piles up while only
-    // one side runs. A call between two blocks passes the next block, and false for `runs`.
+    // Returns the turn of a mixer block. The first call in a new block swaps the halves, even if only one side runs:
+    // otherwise its sound would pile up. Between two blocks, pass the number of the next block, and false for `runs`.
     uint32_t turn(uint32_t block, bool runs = true)
     {
         if (block != mBlock && std::exchange(mHasRun, false))
@@ -92,7 +96,7 @@ public:
         mHasRun = before.mHasRun;
     }
 
-    // The samples written in the last turn; null for silence.
+    // The samples that were written in the previous turn; null for silence.
     const float *read(uint32_t block)
     {
         const uint32_t now = turn(block);
@@ -103,10 +107,10 @@ public:
                 carrier.removeAndAdvance()->fadeOut(this);
         return mRead.hasData ? mRead.samples : nullptr;
     }
-    // Was there sound in the turn before, too, so that this one is not its beginning?
+    // Is there sound to read that was already playing in the previous turn? False if it begins now.
     bool continuesSound() const { return mLastTurnHadSound && mRead.hasData; }
-    // The samples that were written in a turn, this one or the one before it, for a late fade-out to be added; null
-    // when they have been read.
+    // The samples that were written in the turn `gathered`, so that a late fade-out can be added to them. Null if that
+    // turn is older than the previous one: its samples have been read.
     float *samplesOfTurn(uint32_t gathered)
     {
         Half *const half = gathered == mTurn ? &mWrite : gathered + 1 == mTurn ? &mRead : nullptr;
@@ -133,7 +137,7 @@ private:
         float *samples = nullptr;
         bool hasData = false;
     };
-    IntrusiveList<Carrier> mRecentWriters; // writers that have written in this turn or the last
+    IntrusiveList<Carrier> mRecentWriters; // writers that have written in this turn or the previous one
     OwnedArray<float> mMemory;
     Half mRead;
     Half mWrite;
@@ -141,6 +145,6 @@ private:
     int mChannels = 0;
     uint32_t mTurn = 2; // starts at 2, so that turn 0 is long ago
     uint32_t mBlock = 0;
-    bool mHasRun = false;           // one of the sides has run in this turn
-    bool mLastTurnHadSound = false; // there was something to read in the last turn
+    bool mHasRun = false;           // at least one side has run in this turn
+    bool mLastTurnHadSound = false; // there was something to read in the previous turn
 };

@@ -1,7 +1,7 @@
-// Partitioned convolution with long impulse responses, by FFT. The response is cut into parts whose blocks grow: the
-// first part works on the mixer's own blocks, without latency. Later parts work on longer blocks, which cost less per
-// sample; their latency is just as long as the parts before them. In each part the spectra of its blocks are multiplied
-// with those of the input, and summed up.
+// Partitioned convolution with long impulse responses, by FFT. The response is cut into parts. The first part works on
+// the mixer's own blocks, without latency. Each later part works on longer blocks, which cost less per sample. That
+// causes a latency, but not a late sound: the latency is as long as the parts of the response before this one. In each
+// part the spectra of the response's blocks are multiplied with those of the input, and summed up.
 #pragma once
 #include "container/intrusivelist.h"
 #include "effect/fft.h"
@@ -20,7 +20,7 @@ public:
     struct Plan
     {
         int blockLength;           // a power of two
-        int blocks;                // of the response
+        int blocks;                // how many blocks of the response this part has
         ConvolutionWorker *worker; // null: the mixer convolves at once. A worker's output is a block late.
     };
 
@@ -31,13 +31,13 @@ public:
     // Sets block `block` of a channel's response, blockLength samples.
     ZIRK_RESULT setResponse(int channel, int block, const float *samples);
 
-    // The mixer: takes `frames` new samples, either of one signal for all channels or of one for each, and adds the
-    // convolved sound to `out`. The block length is a multiple of `frames`.
+    // Called by the mixer. Takes `frames` new samples of each input, and adds the convolved sound to `out`. `inputs` is
+    // 1 if all channels share one signal, else the number of channels. The block length is a multiple of `frames`.
     ZIRK_RESULT process(const float *const *in, int inputs, float *const *out, int frames);
-    // Clears the sound so far.
+    // Forgets all earlier input, so that no tail of it is heard.
     void clear();
 
-    // The worker: convolves the blocks that are queued.
+    // Called by the worker. Convolves the blocks that are queued.
     ZIRK_RESULT work();
 
 private:
@@ -75,19 +75,20 @@ private:
     bool mIsFirstBlock = true;
     bool mMustWake = false; // the worker has a new job, but has not been woken yet
 
-    // Numbers of jobs queued and finished so far. Who reads a number may read the data of all jobs up to there.
+    // How many jobs were queued and finished so far. A thread that has read such a count may read the data of all jobs
+    // before it.
     std::atomic<uint32_t> mQueued = 0;
     std::atomic<uint32_t> mDone = 0;
     Job mJob[kJobs];
     OwnedArray<float> mInput;  // kJobs blocks for each channel
     OwnedArray<float> mOutput; // two blocks for each channel
 
-    void (*mMultiplyAdd)(const float *, const float *, float *, int, int) = nullptr; // for this processor
+    void (*mMultiplyAdd)(const float *, const float *, float *, int, int) = nullptr; // the version for this processor
 
     // Used by the worker. A spectrum has the real parts of a block's bins, then the imaginary ones.
     int mNewest = 0;             // index of the newest block in the history; older ones follow
     int mFilledBlocks = 0;       // blocks of the history that are filled
-    OwnedArray<bool> mIsShared;  // for each block of the history: one input for all channels
+    OwnedArray<bool> mIsShared;  // for each block of the history: do all channels share one input?
     OwnedArray<float> mHistory;  // spectra of the last input blocks: by block, then channel
     OwnedArray<float> mResponse; // spectra of the impulse response: by channel, then block
     OwnedArray<float> mTail;     // second half of the last result, to be added to the next block: by channel

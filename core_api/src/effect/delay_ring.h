@@ -51,8 +51,8 @@ public:
         const Owned<Room> last(mRoom);
     }
 
-    // Host threads: makes room for at least `frames` frames of `channels` channels. The mixer has it from its next
-    // block on.
+    // Called by host threads. Makes room for at least `frames` frames of `channels` channels, which the mixer uses from
+    // its next block on.
     ZIRK_RESULT reserve(uint32_t frames, int channels)
     {
         const uint32_t length = std::bit_ceil(frames);
@@ -71,8 +71,8 @@ public:
         return ZIRK_OK;
     }
 
-    // The mixer calls this before each block. Frames in another channel count are converted; `fresh` is set if the
-    // count has changed while the ring was empty.
+    // The mixer calls this before each block. When the channel count has changed, the frames in the ring are converted.
+    // If the ring was empty, there is nothing to convert, and `fresh` is set.
     ZIRK_RESULT begin(int channels, bool *fresh)
     {
         if (Room *made = mRooms.take())
@@ -116,11 +116,11 @@ public:
 private:
     struct Room
     {
-        Room *mNext = nullptr; // the buffer before this one, while the ring still reads there
+        Room *mNext = nullptr; // the older buffer that this one has replaced, while the ring still reads from it
         OwnedArray<Sample> samples;
         uint32_t length = 0;        // frames, a power of two
         int width = 0;              // channels at most
-        uint32_t writtenFrames = 0; // frames that had been written here when the ring moved on
+        uint32_t writtenFrames = 0; // frames written to this buffer before the ring moved to the next one
     };
 
     static Owned<Room> makeRoom(uint32_t length, int width)
@@ -160,8 +160,8 @@ private:
         mMask = room->length - 1;
         mWrittenFrames = 0;
     }
-    // Fades in the oldest frames of a full ring: those before them are lost, and a longer delay will play across that
-    // gap.
+    // Fades in the oldest frames of a full ring. The frames before them are lost, and a longer delay will read from
+    // there: the sound then begins with a fade-in, not with a click.
     void fadeEnd()
     {
         constexpr uint32_t kFadeFrames = 128;

@@ -1,5 +1,5 @@
-// Return: plays what sends mix into it from anywhere in the graph. Sends name it by its ID. What they send in one block
-// comes out in the next, in whatever order the mixer runs the units.
+// Return: plays what sends mix into it from anywhere in the graph. A send chooses its return by the return's ID. What
+// is sent in one block comes out in the next, in whatever order the mixer runs the units.
 #pragma once
 #include "effect/carry_buffer.h"
 #include "effect/effect.h"
@@ -28,7 +28,8 @@ public:
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
                         ZIRK_DSP_PROCESS_OPERATION operation);
 
-    // The gain of the return's own group, on which the audibility of the sends depends.
+    // The audibility of the return's own channel group, as a gain. A sound may only be heard through its send; the send
+    // then multiplies its level by this gain to tell how audible the sound is.
     void setGain(float gain) { mGain = gain; }
     float gain() const { return mGain; }
 
@@ -48,6 +49,6 @@ private:
 
     Handover<Buffer> mMade;
     Owned<Buffer> mCarried;
-    LastFrame mLastFrame; // the last frames that the return has played; mTick is the turn of mCarried
+    LastFrame mLastFrame; // the last frames that the return has played; its mTick is mCarried's turn() in that block
     Relaxed<float> mGain = 1.0f;
 };

@@ -33,8 +33,8 @@
 //                                       it idle. Needed only if neither the default nor EffectInfo::ringsOut fits
 //     ZIRK_RESULT event(uint32_t event, void *data1, void *data2)
 //                                       receives the events in kInfo.events
-//     T limit(int index, T value)       returns the value to store, where the range in the table is not enough; T is
-//                                       float or int
+//     T limit(int index, T value)       returns the value to store, for limits that the range in the table can't
+//                                       express; T is float or int
 //     ZIRK_RESULT refuse(int index, T value)
 //                                       returns ZIRK_ERR_NOT_SUPPORTED for a read-only parameter
 //     ZIRK_RESULT makeRoom(int index, T value)
@@ -337,7 +337,7 @@ template <class Unit> struct EffectCallbacks
     }
 };
 
-// The parameters of a description are an array of pointers.
+// ZIRK_DSP_DESCRIPTION takes its parameters as an array of pointers.
 template <class Unit>
 constexpr auto kParameterPointers = []
 {
@@ -400,7 +400,7 @@ constexpr ZIRK_DSP_DESCRIPTION kEffectDescription = []
     if constexpr (requires { &Unit::getData; })
         description.getparameterdata = Callbacks::getData;
 
-    // For what all units of one system share.
+    // These callbacks create and free what all units of this type share in one system.
     if constexpr (requires { &Unit::systemRegister; })
         description.systemregister = Unit::systemRegister;
     if constexpr (requires { &Unit::systemDeregister; })

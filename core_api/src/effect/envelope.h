@@ -2,18 +2,19 @@
 #pragma once
 #include <cmath>
 
-// `T` is a float, or a vector of several signals' energies.
+// `T` is a float, or a vector with the energies of several signals.
 template <class T> struct Envelope
 {
     T first = {}, second = {}; // squared amplitudes after one and two stages
 
-    // `rate` is the smoothing coefficient: the part of the difference that each sample makes up.
+    // `rate` is the smoothing coefficient: how much of the way to the new energy each sample goes, from 0 to 1.
     void follow(T energy, T rate)
     {
         first += (energy - first) * rate;
         second += (first - second) * rate;
     }
-    // Skips `samples` samples of silence at once. `decay` is (1 - rate)^samples, to which the first stage falls.
+    // Skips `samples` samples of silence at once. `decay` is (1 - rate)^samples, the factor by which the first stage
+    // falls.
     void skipSilence(T rate, float samples, T decay)
     {
         second = second * decay + first * samples * rate * decay;

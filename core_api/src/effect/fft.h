@@ -1,6 +1,6 @@
 // Fourier transforms of real signals, 16 to 65536 samples long. An FFT object doesn't change after init(), so any
-// number of threads may use it at once. A transform needs 8 bytes of scratch memory per sample: pass it as `work`, or
-// null to take it from the stack, for up to kLargestOnStack samples.
+// number of threads may use it at once. A transform needs 8 bytes of scratch memory per sample. The caller passes this
+// memory as `work`. Up to kLargestOnStack samples, `work` may be null: then the memory is taken from the stack.
 #pragma once
 #include "container/intrusivelist.h"
 #include "core/complexfft.h"
@@ -23,13 +23,15 @@ public:
     // between two samples of the signal. `window` has a factor for each sample, or is null.
     ZIRK_RESULT realForward(const float *signal, ZIRK_COMPLEX *spectrum, const float *window, int hop,
                             float *work = nullptr) const;
-    // The inverse, from spectrum[0] to spectrum[size / 2]. The result is not scaled: it is `size` times too loud.
+    // The inverse transform. It only reads spectrum[0] to spectrum[size / 2]. The result is not scaled: it is `size`
+    // times too loud.
     ZIRK_RESULT realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const float *window, int hop,
                             float *work = nullptr) const;
 
     using Buffers = ComplexFFT::Buffers;
-    // The same without the half of the spectrum that mirrors the other: `size` / 2 values, with real and imaginary
-    // parts in two arrays. im[0] would always be 0, and holds the real value at half the sample rate instead.
+    // Like realForward() and realInverse(), but only with the first half of the spectrum, since the second half mirrors
+    // it: `size` / 2 values, with real and imaginary parts in two arrays. The imaginary part at 0 Hz is always 0, so
+    // im[0] holds the real value at half the sample rate instead.
     ZIRK_RESULT halfForward(const float *signal, const Buffers &spectrum, float *work = nullptr) const;
     ZIRK_RESULT halfInverse(const Buffers &spectrum, float *signal, float *work = nullptr) const;
 

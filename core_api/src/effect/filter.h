@@ -28,8 +28,9 @@ inline float approach(float current, float target, float step)
     return current < target ? std::min(current + step, target) : std::max(current - step, target);
 }
 
-// How much of its last output a one-pole highpass keeps; a lowpass moves towards its input by the rest. The usual
-// formula never reaches 0: above rate / pi the factor falls in a straight line instead, to 0 at 22 kHz.
+// The factor by which a one-pole highpass keeps its last output. The matching lowpass moves towards its input by 1
+// minus this factor. The usual formula never reaches 0, so above rate / pi the factor falls in a straight line, to 0 at
+// 22 kHz.
 inline float onePoleHighpassFactor(float cutoff, float rate)
 {
     constexpr float kTop = 22000;
@@ -42,7 +43,7 @@ inline float onePoleHighpassFactor(float cutoff, float rate)
     return time / (time + 1 / rate);
 }
 
-// How far this factor moves per frame when the cutoff changes.
+// How far onePoleHighpassFactor() may move per frame when the cutoff changes.
 inline float onePoleGlide(int rate)
 {
     constexpr float kSeconds = 0.01f; // from 0 to 1
@@ -61,7 +62,7 @@ template <class Next> void filterFrames(const float *in, float *out, uint32_t fr
                 });
 }
 
-// The same, with a denormal guard added to the input of the filter.
+// Like the function above, but adds a denormal guard to the input of the filter.
 template <class Next>
 void filterFrames(const float *in, float *out, uint32_t frames, int channels, DenormalGuard &guard, Next next)
 {
@@ -178,7 +179,7 @@ private:
     template <int kCount>
     void filterLanes(History &stored, const float *in, float *out, uint32_t frames, int channels) const
     {
-        const Sections sections = mSections; // copies: the compiler sees that nobody else changes them
+        const Sections sections = mSections; // copies, so that the compiler knows that nobody else changes them
         History history = stored;
         DenormalGuard guard;
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
@@ -198,7 +199,8 @@ private:
         stored = history;
     }
 
-    // Passes the signal at the gain kAtHighest. The filters are left as if the last frame had come in for a long time.
+    // Passes the signal on with the gain kAtHighest, without filtering. The filters get the state that they would have
+    // if the last frame had been their input for a long time, so that filtering can continue from there.
     void stayOpen(const float *in, float *out, uint32_t frames, int channels)
     {
         for (int channel = 0; channel < channels; ++channel)

@@ -101,7 +101,7 @@ private:
     static Float4 *lanes(Values &values) { return reinterpret_cast<Float4 *>(&values); }
 };
 
-// While filters glide, their coefficients are updated every so many frames: often enough to sound like a smooth ramp.
+// While filters glide, their coefficients are updated once in this number of frames: often enough to sound smooth.
 constexpr uint32_t kGlideFrames = 4;
 
 // Filters in series, with their state for four signals.
@@ -116,7 +116,7 @@ template <int kCount> struct LaneFilters
             x = filter[i].next(history[i], x);
         return x;
     }
-    // The same, but only the chosen lanes update their state.
+    // Like next(), but only the chosen lanes update their state.
     Float4 nextOnly(Int4 lanes, Float4 x)
     {
         const LaneFilters before = *this;

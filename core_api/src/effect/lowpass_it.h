@@ -42,14 +42,14 @@ struct ITLowpassHistory
     void run(const ITLowpass &filter, float *samples, uint32_t count, int stride)
     {
         constexpr float kNoDenormals = 1e-20f;
-        const ITLowpass own = filter; // so that the compiler sees that nobody changes them
+        const ITLowpass own = filter; // a copy, so that the compiler knows that nobody else changes it
         ITLowpassHistory history = *this;
         for (uint32_t i = 0; i < count; ++i, samples += stride)
             *samples = history.next(own, *samples + kNoDenormals);
         *this = history;
     }
-    // Scales the slope in the state when the cutoff falls: what was gentle for a high cutoff is far too steep for a low
-    // one.
+    // When the cutoff falls, scales down the difference between the last two outputs: a slope that is normal for a high
+    // cutoff is far too steep for a low one.
     void moveCutoff(float from, float to)
     {
         if (to < from)

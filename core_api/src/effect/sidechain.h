@@ -1,5 +1,5 @@
-// The parameter by which a dynamics unit follows its sidechain in place of its input. Hosts set and read the record
-// while the mixer looks at it.
+// The parameter that makes a dynamics unit follow its sidechain instead of its input. Hosts may set and read it while
+// the mixer uses it.
 #pragma once
 #include "runtime/debug.h"
 #include "runtime/relaxed.h"
@@ -31,5 +31,5 @@ public:
 
 private:
     Relaxed<int> mEnabled;
-    static_assert(sizeof mEnabled == sizeof(ZIRK_DSP_PARAMETER_SIDECHAIN)); // hosts read it as that
+    static_assert(sizeof mEnabled == sizeof(ZIRK_DSP_PARAMETER_SIDECHAIN)); // hosts read mEnabled as this record
 };

@@ -22,12 +22,12 @@ inline float horizontalLengthOf(const ZIRK_VECTOR &vector)
 
 enum ExtentMode
 {
-    EXTENT_AUTO, // twice as wide as its minimum distance
-    EXTENT_USER, // as wide as the host says
-    EXTENT_OFF   // a point
+    EXTENT_AUTO, // the source is twice as wide as its minimum distance
+    EXTENT_USER, // the source is as wide as the host says
+    EXTENT_OFF   // the source is a point
 };
 
-// The arc that a source covers, in degrees: 360 at its centre, 0 from five times its size away.
+// The arc that a source covers, in degrees: 360 at its centre, 0 at a distance of five times its size or more.
 inline float extentAt(float horizontalDistance, int mode, float minDistance, float soundSize, float minExtent)
 {
     if (mode == EXTENT_OFF)
@@ -70,8 +70,8 @@ inline int hearSource(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes, H
     return count;
 }
 
-// The gain of the source by distance: the sum over the listeners by weight, the nearest first, until the weights add up
-// to 1.
+// The distance gain of the source: the sum of the gains for the listeners, times their weights. The nearest listeners
+// come first; once the weights add up to 1, the others don't count.
 template <class GainAt> float sharedGain(std::span<const HeardSource> heard, GainAt gainAt)
 {
     float gain = 0;
@@ -107,8 +107,8 @@ private:
     Pan mOwn;
 };
 
-// The distances between which a source is attenuated: those that the host has set on the unit, if they override the
-// range, or those of the event that plays the source.
+// The distances between which a source gets quieter. If the host has overridden the range, the distances set on the
+// unit apply, else those of the event that plays the source.
 struct FadeRange
 {
     float min;

@@ -2,8 +2,8 @@
 // about as large as the signal at any cutoff, so that the cutoff may move or jump. A direct form keeps its last outputs
 // instead: after a jump to a much lower cutoff their slope is far too steep, and causes a burst.
 //
-// With s = i tan(w / 2) / g, band = s / (s^2 + damping s + 1), low = 1 / (the same); w is the frequency in radians per
-// sample.
+// With s = i tan(w / 2) / g, band = s / (s^2 + damping s + 1), low = 1 / (s^2 + damping s + 1); w is the frequency in
+// radians per sample.
 #pragma once
 #include "runtime/lanes.h"
 
@@ -28,8 +28,8 @@ template <class Number> struct StateFilter
 // The state of the filter for one signal, or for one in each lane if `Value` is a vector.
 template <class Value> struct StateHistory
 {
-    Value band1 = {}, low1 = {}; // the outputs, half a frame ago
-    Value band2 = {}, low2 = {}; // and half a frame on
+    Value band1 = {}, low1 = {}; // the outputs half a frame before the current frame
+    Value band2 = {}, low2 = {}; // the outputs half a frame after it
 
     Value band() const { return (band1 + band2) * 0.5f; }
     Value low() const { return (low1 + low2) * 0.5f; }
@@ -42,8 +42,8 @@ template <class Value> struct StateHistory
         band2 = filter.keep * band1 + filter.pass * rest;
         low2 = low1 + filter.pass * band1 + filter.follow * rest;
     }
-    // Adapts the state to a new cutoff. The step between the two halves grows with the cutoff: what is left from a high
-    // one would cause a burst at a low one.
+    // Adapts the state to a new cutoff. The step between the two halves of a frame grows with the cutoff, so it is
+    // scaled: the large step of a high cutoff would cause a burst at a low cutoff.
     template <class Number> void move(const StateFilter<Number> &from, const StateFilter<Number> &to)
     {
         const Number half = 0.5f * to.g / from.g;

@@ -98,7 +98,8 @@ public:
         }
     }
 
-    // The reading position, `offset` cycles ahead in the sweep: up to mDepth frames behind the writing position.
+    // The reading position at the sweep's phase plus `offset` cycles. It is up to mDepth frames behind the writing
+    // position.
     float position(float offset) const
     {
         const float swing = (mCosine(mPhase + offset) * 0.5f - 0.5f) * mDepth;
@@ -133,7 +134,7 @@ private:
     int mChannels = 0;
     uint32_t mFrames = 0;
     uint32_t mWrite = 0;
-    float mWrap = 0; // the last reading position
+    float mWrap = 0; // the highest reading position
     float mPhase = 0;
     const CosineTable &mCosine = CosineTable::get();
 };
@@ -143,7 +144,7 @@ template <class Unit, const auto &kTable, int kLongestMs> class SweptEffect : pu
 {
 public:
     ZIRK_RESULT start() { return mDelay.reserve(*this->mSystem, this->usualChannels(), kLongestMs); }
-    // The sweep has its full depth at once, and keeps its phase.
+    // The sweep starts with its full depth, and continues from its old phase.
     void begin()
     {
         mDelay.clear();
@@ -183,5 +184,5 @@ protected:
 
     SweptDelay mDelay;
     GainRamp mMix;
-    uint32_t mIdleFrames = 0; // since the input has ended, up to mDepth
+    uint32_t mIdleFrames = 0; // frames since the input has ended; not counted further than mDepth
 };
