@@ -16,14 +16,14 @@ bool Carrier::begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t
     if (to && unit.mUnit->mIsBypassed) // while the unit fades into its bypass it still runs, and the send fades with it
         level = 0;
     const bool hasMissed = to && !hasWritten(to->turn(mLevel->mSystem->mMixerClock));
-    if (hasMissed || !unit.mBlockLength) // ... or the unit's end time has passed
+    if (hasMissed || !unit.mBlockLength) // a turn was missed, or the unit's end time has passed
         fadeOut(to);
     else if (!frames) // the sound has ended by itself: no fade-out
         mLastFrame.mTick = 0;
     if (frames > 0) // at level 0, too: the level ramps up from there if it rises during the sound
     {
-        // After a pause the level ramps up from 0, if other units have written to the buffer meanwhile, or while the
-        // return still plays what was sent before.
+        // After a pause the level ramps up from 0 in two cases: other units have written to the buffer meanwhile, or
+        // this unit follows a return, which first plays what was sent to it before the pause.
         const uint32_t settling = unit.mUnit->settlingFrames(frames);
         const bool comesIn = (mLevel->goesOn(unit) && hasMissed) || settling > kRampSamples;
         mLevel->setMixInternal(kRampSamples, comesIn, level);

@@ -40,8 +40,7 @@ public:
 private:
     void endWithin(float *samples, uint32_t frames);
 
-    LastFrame
-        mLastFrame; // the last frames written; its mTick is the turn in which that was, or 0 after the sound's end
+    LastFrame mLastFrame; // the last frames written; its mTick is the buffer's turn then, or 0 after the sound's end
     Owned<DSPConnectionI> mLevel;
 };
 

@@ -88,7 +88,7 @@ ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputs, float *
         mFilled = 0;
         ZIRK_TRY(handOver());
     }
-    // Each worker is woken in another block of the mixer, since waking a thread takes time.
+    // The workers are woken in different blocks of the mixer, since waking a thread takes time.
     if (mMustWake && mFilled == mWorker->index() * frames)
     {
         mMustWake = false;
@@ -104,7 +104,7 @@ ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputs, float *
     return ZIRK_OK;
 }
 
-// The input may change between one signal for all channels and one for each in the middle of a block.
+// In the middle of a block, the input may change from one signal for all channels to one for each channel, or back.
 void ConvolutionPart::collect(const float *const *in, int inputs, int frames)
 {
     const uint32_t job = mQueued.load(std::memory_order_relaxed);
@@ -147,7 +147,7 @@ ZIRK_RESULT ConvolutionPart::handOver()
     return ZIRK_OK;
 }
 
-// Replaces the samples that are collected by silence, but keeps their number, so that all parts stay in step.
+// Replaces the samples collected so far by silence, but keeps their number, so that all parts stay in step.
 void ConvolutionPart::clear()
 {
     const uint32_t job = mQueued.load(std::memory_order_relaxed);
@@ -203,8 +203,8 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
     return ZIRK_OK;
 }
 
-// Computes the spectrum of each channel's output: the sum of each block of the response times the input of as many
-// blocks ago. The bins are done in pieces that are small enough to stay in the cache.
+// Computes the spectrum of each channel's output: block k of the response is multiplied with the input of k blocks ago,
+// and the products are added up. The bins are done in pieces that are small enough to stay in the cache.
 void ConvolutionPart::multiply()
 {
     constexpr int kPiece = 512;

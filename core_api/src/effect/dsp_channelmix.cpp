@@ -7,7 +7,7 @@
 struct Layout
 {
     const char *name;
-    int channels; // 0: those of the input
+    int channels; // 0: as many as the input has
     ZIRK_SPEAKERMODE speakermode;
 };
 
@@ -92,7 +92,7 @@ private:
 
     Owned<DSPConnectionI> mMix; // ramps to new gains
     std::atomic<bool> mChanged = true;
-    int mInChannels = 0; // that the matrix was made for
+    int mInChannels = 0; // the channel counts for which the matrix was made
     int mOutChannels = 0;
 };
 

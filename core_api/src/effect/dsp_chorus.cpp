@@ -1,5 +1,6 @@
-// Chorus: adds to each channel a copy of itself with a slowly modulated delay. Neighbouring channels use different ones
-// of three voices, which are a quarter of a cycle apart; Mix fades these voices in one after another.
+// Chorus: adds to each channel a copy of itself with a slowly modulated delay. There are three such voices, a quarter
+// of a modulation cycle apart, and neighbouring channels use different voices. The Mix parameter fades the voices in
+// one after another.
 #include "effect/swept_delay.h"
 #include "effect/units.h"
 

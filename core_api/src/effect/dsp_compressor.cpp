@@ -1,5 +1,5 @@
-// Compressor: above the threshold the level rises by only 1 / ratio dB per dB. It follows the energy of the input or of
-// a sidechain, for all channels together or for each by itself.
+// Compressor: above the threshold, the output rises by only 1 / ratio dB for each dB of the input. The unit follows the
+// energy of the input or of a sidechain, for all channels together or for each channel by itself.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/envelope.h"
@@ -35,7 +35,7 @@ public:
     ZIRK_RESULT setData(int, const void *data, uint32_t length) { return mSidechain.set(data, length); }
     ZIRK_RESULT getData(int, void **data, uint32_t *length, char *text) { return mSidechain.get(data, length, text); }
 
-    // While the unit was idle, the envelopes have gone on falling.
+    // Lets the envelopes fall as far as they would have fallen while the unit was idle.
     void begin()
     {
         const float release = envelopeRate(value<float>(ZIRK_DSP_COMPRESSOR_RELEASE), mSystem->mDSPSampleRate),

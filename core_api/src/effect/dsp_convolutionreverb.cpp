@@ -37,7 +37,7 @@ struct PartPlan
 };
 constexpr int kParts = 3;
 constexpr PartPlan kMixerPlan[kParts] = {{1, 3}, {4, 3}, {16, INT32_MAX}};
-// With workers, the later parts answer one of their own blocks later.
+// With worker threads, the output of the later parts comes one of their own blocks later.
 constexpr PartPlan kWorkerPlan[kParts] = {{1, 7}, {4, 6}, {16, INT32_MAX}};
 
 // The data that the host sets: 16-bit values, first the channel count, then the interleaved samples.
@@ -59,7 +59,7 @@ public:
     }
     int channels() const { return mChannels; }
     uint32_t frames() const { return mFrames; }
-    // 0 past the end. The data may have any alignment.
+    // Returns 0 past the end. The data may have any alignment.
     float sample(uint32_t frame, int channel) const
     {
         int16_t sample = 0;
@@ -244,7 +244,8 @@ private:
 
     ZIRK_RESULT mix(const float *in, int inChannels, float *out, int outChannels, uint32_t frames)
     {
-        // Still stale after begin(): this is the middle of a sound, whose input fades in.
+        // begin() has emptied a stale room before a new sound. If the room is stale here, a sound is already playing:
+        // its input fades in.
         if (std::exchange(mIsStale, false))
         {
             emptyRoom();
@@ -299,8 +300,8 @@ private:
         for (int i = 0; i < kParts && first < response.frames(); ++i)
         {
             const int length = plan[i].blockLength * block;
-            // With long blocks the later parts would need longer transforms than FFT has: then the part before takes
-            // the rest.
+            // If the mixer's blocks are long, the later parts would need longer transforms than FFT supports. Then the
+            // part before them takes the rest of the response.
             const bool isLast = i + 1 == kParts || int64_t(plan[i + 1].blockLength) * block * 2 > FFT::kLargest;
             const int left = (response.frames() - first + length - 1) / length;
             const int blocks = isLast ? left : std::min(plan[i].blocks, left);

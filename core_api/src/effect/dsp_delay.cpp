@@ -3,7 +3,7 @@
 #include "effect/effect.h"
 #include "effect/units.h"
 
-// Each of these channels has a parameter for its delay; the maximum delay follows them.
+// Each of these channels has a parameter for its delay. The next parameter is the maximum delay.
 constexpr int kDelayChannels = ZIRK_DSP_DELAY_MAX_DELAY;
 
 #define CHANNEL(number)                                                                                                \

@@ -1,4 +1,5 @@
-// Distortion: every sample goes through a curve that keeps 0 and full scale and lifts what lies between.
+// Distortion: every sample goes through a curve that leaves 0 and full scale as they are, and amplifies all levels
+// between them.
 #include "effect/effect.h"
 #include "effect/gain_ramp.h"
 #include "effect/units.h"

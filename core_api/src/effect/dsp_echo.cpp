@@ -143,7 +143,7 @@ private:
     uint32_t mFadeLeft = 0; // frames until the old delay has faded out
     float mGlide = 0;       // the delay while it glides, or the old one while it fades out
     float mGlideStep = 0;   // per frame; 0 while the delay stays the same
-    bool mRestart = true;   // the next block takes its delay at once
+    bool mRestart = true;   // the next block uses the new delay at once, without a fade
     GainRamp mDry, mWet, mFeedback;
     EchoTail mTail;
 };

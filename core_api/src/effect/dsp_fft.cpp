@@ -37,15 +37,15 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_FFT_NUM_PARAMETERS>(
                  "Downmix applied before FFT. 0 = no downmix, 1 = downmix to mono. Default = 0."),
     intParameter(ZIRK_DSP_FFT_CHANNEL, "Channel", "", -1, 32, -1, "Channel to analyze. Default = -1."));
 
-// The window shapes: a constant, and the factors of cos(2 pi x), cos(4 pi x) and cos(6 pi x). The triangle is computed
-// by itself.
+// The window shapes: a constant, and the factors of cos(2 pi x), cos(4 pi x) and cos(6 pi x). The triangle has no such
+// factors: Analysis::init() computes it.
 constexpr int kTriangle = 1;
 constexpr double kWindows[][4] = {
     {1}, {}, {0.54, -0.46}, {0.5, -0.5}, {0.42, -0.5, 0.08}, {0.35875, -0.48829, 0.14128, -0.01168}};
 
 namespace
 {
-// What depends on the size and shape of the window, and the samples that it covers.
+// All data that depend on the size and shape of the window, and the samples that the window covers.
 struct Analysis
 {
     ZIRK_RESULT init(SystemCore *system, int windowSize, int shape, int channelCount)
@@ -169,7 +169,7 @@ public:
     // The unit is idle as soon as its inputs are, so that no event has to wait for it.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
-        if (frames == 0) // a query without a block to follow
+        if (frames == 0) // no block follows this query
             return ZIRK_OK;
         mHasPaused |= mRunTracker.noteBlock(*this) > 0;
         if (inputsIdle && mAnalysis && std::exchange(mHasPaused, false))
@@ -195,13 +195,14 @@ public:
     }
 
 private:
-    // How many frames after its end a sound still shows: until it has left the window, and the empty window was
-    // measured.
+    // For how many frames after its end a sound still shows in the results: until it has left the window, and the empty
+    // window was measured.
     uint32_t tailFrames(uint32_t blockSize) const { return value<int>(ZIRK_DSP_FFT_SIZE) + 2 * blockSize; }
     bool isStale() const { return mRunTracker.hasNotRunFor(*this, tailFrames(mSystem->mDSPBlockSize)); }
 
-    // The first blocks after a pause. The window still holds the sound from before. That is right if this sound
-    // continues, but not if it has ended meanwhile, which is known once the units before this one have settled.
+    // Handles the first blocks after a pause. The window still holds the sound from before the pause. That is right if
+    // this sound continues, but wrong if it ended in the pause. Only when the units before this one have settled, their
+    // output tells which is the case.
     ZIRK_RESULT resume(const float *in, uint32_t frames, int channels)
     {
         const uint32_t settling = settlingFrames(frames);
@@ -323,7 +324,7 @@ private:
         return ZIRK_OK;
     }
 
-    // A window of the same size but another shape takes the history over.
+    // Changes to a new Analysis. If only the shape of the window differs, but not its size, the history is kept.
     void moveTo(Analysis *made)
     {
         if (mAnalysis && made->size == mAnalysis->size && made->width == mAnalysis->width)
@@ -362,7 +363,7 @@ private:
     bool mIsReady = false; // all parameters have their defaults
 
     Owned<Analysis> mAnalysis;
-    int mChannels = 0;       // that are measured
+    int mChannels = 0;       // how many channels are measured
     uint32_t mWritten = 0;   // where the next sample goes in each ring
     bool mCaptured = false;  // a block waits to be measured
     bool mHasPaused = false; // the window still holds the sound from before a pause

@@ -24,7 +24,7 @@ public:
         if (mCutoff != value<float>(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ))
             updateCoefficient();
 
-        if (mJob.is(DSP_FROM_HOST)) // a channel's own filter glides, since distance changes it all the time
+        if (mJob.is(DSP_FROM_HOST)) // only a channel's own filter glides: distance changes it all the time
             mAlpha = mTarget;
         const float step = onePoleGlide(mSystem->mDSPSampleRate);
         if (mAlpha == 0 && mTarget == 0) // lets nothing through

@@ -26,8 +26,9 @@ public:
 
     const char *word(int, bool value) const { return value ? "Linked" : "Independent"; }
 
-    // While the unit was idle, the envelope has gone on decaying. After a reset in the middle of a sound the envelope
-    // is held at first: the old sound fades out while the new one begins, and their sum must not exceed the ceiling.
+    // Lets the envelope decay as far as it would have decayed while the unit was idle. After a reset in the middle of a
+    // sound, the envelope is held at first: the old sound fades out while the new one begins, and their sum must not
+    // exceed the ceiling.
     void begin()
     {
         mHeldFrames = mBeginsAnew ? kRampSamples : 0;

@@ -19,8 +19,8 @@
 #include <numbers>
 #include <numeric>
 
-// Values of ZIRK_DSP_LOUDNESS_METER_STATE besides 0, paused, and 1, measuring. They are requests, and don't change the
-// state.
+// ZIRK_DSP_LOUDNESS_METER_STATE is 0 (paused) or 1 (measuring). Hosts may also set these values: they are requests, and
+// don't change the state.
 enum
 {
     RESET_INTEGRATION = -3,
@@ -55,8 +55,8 @@ float powerOf(float loudness)
     return std::pow(10.0f, 0.1f * loudness + 0.0691f);
 }
 
-// The second-order filters of the standard, which has coefficients for 48 kHz only. These have the same response at any
-// rate.
+// The second-order filters of the standard. The standard has coefficients for 48 kHz only; these filters have the same
+// response at any sample rate.
 struct KWeighting
 {
     double b0, b1, b2, a1, a2;
@@ -99,7 +99,7 @@ struct Memory
     }
 };
 
-// The interpolator of BS.1770-4, Annex 2: each lane makes one of the four samples between two of the input.
+// The interpolator of BS.1770-4, Annex 2: computes four samples for each input sample, one in each lane.
 constexpr int kTaps = 12;
 constexpr float kPhases[2][kTaps] = {{14, 90, -161, 272, -487, 1125, 7964, -838, 390, -218, 122, -68},
                                      {-239, 240, -424, 730, -1364, 3810, 6388, -1641, 832, -477, 271, -155}};
@@ -135,9 +135,9 @@ public:
         return true;
     }
 
-    // The mean of all powers down to 10 LU below the overall mean.
+    // The mean of all powers above the relative gate, which is 10 LU below the overall mean.
     float mean() const { return passing(0.1f).mean(); }
-    // A percentile of all powers down to 20 LU below the overall mean.
+    // A percentile of all powers above a gate 20 LU below the overall mean.
     float percentile(float part) const
     {
         const Powers *first = mSteps;
@@ -172,10 +172,11 @@ private:
         }
         float mean() const { return count ? float(sum / double(count)) : 0; }
     };
-    static constexpr int kStepsOfALU = 100, kSteps = 100 * kStepsOfALU; // the last one has all that is louder
+    static constexpr int kStepsOfALU = 100, kSteps = 100 * kStepsOfALU; // the last step also has all louder powers
 
     static int stepOf(float power) { return std::clamp(int((loudness(power) - kGate) * kStepsOfALU), 0, kSteps - 1); }
-    // The sum of all powers from `ofMean` times the overall mean; `first` gets the step with the lowest of them.
+    // The sum of all powers that are at least `ofMean` times the overall mean. `first` gets the histogram step where
+    // they begin.
     Powers passing(float ofMean, const Powers **first = nullptr) const
     {
         const Powers *step = mSteps + stepOf(mAll.mean() * ofMean);
@@ -416,7 +417,8 @@ private:
         mBlocks = std::min(mBlocks + 1, kShortTermBlocks);
     }
 
-    // Each bin is 1 LU wide; the first one holds what is quieter too, and what is louder than the last is left out.
+    // Counts a value in the histogram that hosts read. Each bin is 1 LU wide. The first bin also counts all quieter
+    // values; values above the last bin are left out.
     void count(float momentary)
     {
         const int bin = std::max(int(std::floor(loudness(momentary))) + 1 - kFirstBin, 0);

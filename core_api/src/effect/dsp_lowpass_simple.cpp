@@ -66,8 +66,8 @@ private:
 
     bool isOfChannel() const { return !mJob.is(DSP_FROM_HOST); }
 
-    // Occlusion and distance move a channel's filter all the time, so its coefficient glides. If the filter opened at
-    // once, its output would jump to the signal, behind which it lags.
+    // Occlusion and distance move a channel's filter all the time, so its coefficient glides. The output of a lowpass
+    // lags behind the input: if the filter opened at once, the output would jump.
     void glide(const float *in, float *out, uint32_t frames, int channels)
     {
         const float step = onePoleGlide(mSystem->mDSPSampleRate);

@@ -107,7 +107,7 @@ struct Values
 struct Curve
 {
     Float4 exponent = {}, threshold = {}, thresholdLog = {};
-    Int4 above = {}; // bands whose gain changes above the threshold; for the others it does below
+    Int4 above = {}; // bands whose gain changes above the threshold; in other bands it changes below
     Int4 works = {}; // bands that are enabled and not empty
 
     Float4 at(Float4 energy) const
@@ -170,7 +170,7 @@ public:
         return ZIRK_OK;
     }
 
-    // While the unit was idle, the envelopes have gone on falling.
+    // Lets the envelopes fall as far as they would have fallen while the unit was idle.
     void begin()
     {
         std::fill_n(mSignal, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
@@ -260,7 +260,7 @@ public:
 
 private:
     static constexpr float kLoudest = 2;
-    static constexpr uint32_t kMoveFrames = 1024; // for the way to new settings
+    static constexpr uint32_t kMoveFrames = 1024; // length of the glide to new settings
 
     void advanceValues(int channels)
     {
@@ -282,7 +282,8 @@ private:
             all += bands[channel];
         return all;
     }
-    // The bands of the sidechain for linked channels, as loud as if each channel had the sum of the whole sidechain.
+    // The bands of the sidechain for linked channels. They are as loud as if each channel carried the sum of all
+    // sidechain channels.
     Float4 linkedKey(const float *key, int channels)
     {
         float all = 0;
@@ -313,8 +314,8 @@ private:
         mResponse.publish();
     }
 
-    // Bands with upward compression begin at their threshold, where the gain is 1. After silence they would begin with
-    // up to 80 dB.
+    // Lets the envelopes of bands with upward compression begin at the threshold, where the gain is 1. Otherwise a
+    // sound after silence would begin with a gain of up to 80 dB.
     void beginAtThresholds()
     {
         for (Envelope<Float4> &envelope : mEnergy)

@@ -1,6 +1,6 @@
-// Object panner: takes its input out of the mix and makes it a mono voice with a position in space. An output that can
-// do so renders the voice as an object of its own; other outputs mix it into the speakers. Several listeners hear the
-// voice from one position between those that they would each hear; the nearest listener counts most.
+// Object panner: takes its input out of the mix and makes it a mono voice with a position in space. An output for 3D
+// objects renders the voice as an object of its own; other outputs mix the voice into the speakers. If there are
+// several listeners, the voice gets one position for all of them: a mean in which the nearest listener counts most.
 #include "dsp/dsp_fader.h"
 #include "dsp/object3d.h"
 #include "effect/effect.h"

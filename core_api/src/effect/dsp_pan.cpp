@@ -1,6 +1,6 @@
 // The pan unit: places its input among the speakers, by a stereo balance, by a direction around the listener, or in 3D
-// seen from up to eight listeners, and blends the last two. All of it comes down to one matrix of gains, which a
-// connection mixes through.
+// as heard by up to eight listeners. The last two can be blended. The result is always one matrix of gains, which a
+// connection applies to the input.
 //
 // Host threads only store parameters. Each update sends a copy of all of them to the mixer, which computes the matrix
 // and moves to it in a short ramp. A sound that begins doesn't wait for the update: it gets the newest parameters.
@@ -178,7 +178,7 @@ private:
     int mListeners = 1;
     HeardSource mHeard[ZIRK_MAX_LISTENERS] = {{.weight = 1}};
     PanParameters mSent = {};      // the parameters that the mixer was sent last; used by the update thread
-    Latest<PanParameters> mNewest; // for a sound that begins; one that plays gets all changes of an update together
+    Latest<PanParameters> mNewest; // for sounds that begin; playing sounds get all changes of an update together
     std::atomic<bool> mTookNewest = false; // set by the mixer when it applies mNewest, since mSent is out of date then
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 
@@ -187,7 +187,7 @@ private:
     uint32_t mHeardTick = kNever; // the last mixer block with input
     PanParameters mParam = {};
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
-    int mInputChannels = 0; // if the speaker mode has another number, these are first mixed to that
+    int mInputChannels = 0; // if the speaker mode has another channel count, the input is first mixed to that
     int mMatrixOutputs = 0;
     bool mReset = false; // the next block starts with the new matrix, without a ramp
     const Pan *mInput = nullptr;
@@ -390,8 +390,9 @@ void DSPPanner::place(const Pan &target, Matrix &matrix, const Placement &at) co
     }
 }
 
-// Each listener hears the source from another side, so their matrices are added up. Then each input channel is scaled
-// to the level that the listeners hear by weight; weights beyond a sum of 1 don't count.
+// Each listener hears the source from another side, so the matrices of all listeners are added up. Then each input
+// channel is scaled to the mean of the levels that the listeners hear, by their weights. The nearest listeners come
+// first; once the weights add up to 1, the others don't count.
 void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 {
     constexpr int kHop = Matrix::kHop;
@@ -445,8 +446,8 @@ void DSPPanner::placeHeights(const Pan &target, Matrix &matrix, const Placement 
 void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
 {
     const bool heightOut = mSurroundHeight.ringCount() != 0;
-    // The share of the input's ring that goes to the height speakers, and that of its height channels which goes to the
-    // ring.
+    // How much of the input's ear-level ring goes to the height speakers, and how much of its height channels goes to
+    // the ear-level speakers.
     const float up = heightOut ? std::max(mParam.heightBlend, 0.0f) : 0;
     const float down = heightOut ? std::max(-mParam.heightBlend, 0.0f) : 1.0f;
     const auto at = [&](float share)

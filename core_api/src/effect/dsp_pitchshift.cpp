@@ -36,14 +36,14 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_PITCHSHIFT_NUM_PARAM
 
 namespace
 {
-// The same angle between -0.5 and 0.5.
+// Returns the same angle in the range from -0.5 to 0.5 turns.
 template <class T> inline T wrapped(T turns)
 {
     constexpr float kWhole = 3 << 22; // floats of this size have no fraction
     return turns - (turns + kWhole - kWhole);
 }
 
-// Both polynomials are right to a millionth of a turn.
+// Both polynomials are accurate to a millionth of a turn.
 inline Float4 cosine(Float4 turns)
 {
     const Float4 x = wrapped(turns), s = x * x;
@@ -149,8 +149,8 @@ public:
     }
 
 private:
-    // How long the unit runs after its input: a sample waits for up to a step, stays in the window for its length, and
-    // in the sum of the output for as long.
+    // How many frames the unit runs after its input has ended: a sample waits for up to one step, stays in the window
+    // for one window length, and in the sum of the output for another.
     static constexpr uint32_t tail(int size) { return 2 * size + size / kOverlap; }
 
     ZIRK_RESULT makeChannels()
@@ -285,8 +285,8 @@ private:
     void synthesize(Channel &channel, int step)
     {
         // A tone takes the phase of the channel where it is loudest. But noise in that channel may have the same
-        // frequency by chance, again and again: so only a tone that begins jumps to that phase, and others move there
-        // slowly.
+        // frequency by chance, again and again. So only a tone that has just begun jumps to that phase; older tones
+        // move there slowly.
         constexpr float kSameTone = 0.25f; // bins
         constexpr float kOnset = 4;        // times as much power as in the last window
         constexpr float kNearer = 0.05f;   // part of the way per window
@@ -335,7 +335,7 @@ private:
     FFT *mFFT = nullptr; // owned by the system
     std::atomic<FFT *> mWantedFFT = nullptr;
     float mWindow[kLargest];
-    Relaxed<int> mChannels; // size of mChannel: both change under the graph lock, but host threads read it without
+    Relaxed<int> mChannels; // size of mChannel; changes under the graph lock, but host threads read it without the lock
     OwnedArray<Channel> mChannel;
     int mRunning = 0;      // channels of the last block
     int mFilled = 0;       // samples since the last window

@@ -80,8 +80,8 @@ void DSPReturn::clear()
     mLastFrame.mNumChannels = 0;
 }
 
-// If the return was paused while its sends went on, it is in the middle of another sound now: the old one fades out,
-// and the new one fades in.
+// If the return was paused while its sends kept writing, it now continues in the middle of another sound: the old sound
+// fades out, and the new one fades in.
 void DSPReturn::joinOn(uint32_t turn)
 {
     if (std::exchange(mLastFrame.mTick, turn) + 1 >= turn)

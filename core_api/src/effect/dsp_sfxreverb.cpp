@@ -3,8 +3,8 @@
 //     in -> sum -> high cut -> low shelf -> pre-delay +-> 2 allpasses -> 7 early taps ----------------+-> out
 //                                                     +-> 8 late lines -> damping -> rotation -> back +
 //
-// The rotation spreads the sound of each line over all of them without making it louder. All ring buffers share one
-// write position, which falls by one for each sample: older samples lie above it.
+// The rotation spreads the sound of each line over all lines without making it louder. All ring buffers are written
+// backwards: they share one write position, which falls by one for each sample, so older samples lie above it.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/gain_ramp.h"
@@ -40,7 +40,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_SFXREVERB_NUM_PARAME
 
 namespace
 {
-constexpr int kRoomParameters = ZIRK_DSP_SFXREVERB_DRY_LEVEL; // all before that one
+constexpr int kRoomParameters = ZIRK_DSP_SFXREVERB_DRY_LEVEL; // all parameters before the dry level
 constexpr int kLines = 8;
 constexpr int kEarlyTaps = 8; // the first has no delay
 constexpr float kPi = 3.1415927f;
@@ -63,7 +63,8 @@ struct Ring
     uint32_t mask;
 
     float &operator[](uint32_t place) { return data[place & mask]; }
-    // What was written `length` - 1 samples before `now`.
+    // The sample that was written `length` - 1 samples before `now`. The ring is written backwards, so older samples
+    // have higher positions.
     float behind(uint32_t now, uint32_t length) const { return data[(now + length - 1) & mask]; }
     void clear(uint32_t place, uint32_t count)
     {
@@ -311,7 +312,8 @@ private:
         }
     }
 
-    // Empties the room. The taps jump to their targets, as nothing was heard at other places.
+    // Empties the room. The taps jump to their targets without a crossfade, since an empty room has no sound at their
+    // old places.
     void emptyRoom()
     {
         mWritten = 0;

@@ -4,8 +4,8 @@
 //     in -> low crossover's highpass -> high crossover's lowpass -------> x mid gain  -+-> out
 //     in -> high crossover's highpass ----------------------------------> x high gain -+
 //
-// The four filters run side by side in the four lanes of a vector. The second half of the middle band needs the first
-// half's output, so its lane works one frame behind.
+// The four filters run side by side in the four lanes of a vector. The second filter of the middle band needs the
+// output of the first one, so its lane works one frame later.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/lane_filter.h"

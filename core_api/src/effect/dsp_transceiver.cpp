@@ -55,7 +55,7 @@ struct SharedChannels
         }
         return ZIRK_OK;
     }
-    // Null while nobody transmits there.
+    // Null if nobody has transmitted on this channel so far.
     CarryBuffer *find(int channel, int format) const
     {
         return mCarried[channel][format].load(std::memory_order_acquire);
@@ -128,7 +128,7 @@ public:
                     continues |= shared().find(mPlace, format)->continuesSound();
                 }
             const float level = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL));
-            // Joins in the middle of a sound: ramps up.
+            // A receiver that joins in the middle of a sound ramps up its level.
             if (frames > 0 && continues && mLastReceived.mTick != mJob.mTickBefore)
                 mCarrier.level().setMixInternal(kRampSamples, true, level);
             mCarrier.begin(mTarget, mJob, level, mTransmits && inputsIdle ? 0 : frames);
@@ -189,7 +189,7 @@ private:
         mPlace = place;
     }
 
-    // Channels that were received in the last block, and are not in this one.
+    // The number of channels that must fade out, because they were received in the last block, but are not in this one.
     int channelsToFadeOut() const
     {
         return mMustFadeOut && mLastReceived.mTick == mJob.mTickBefore ? mLastReceived.mNumChannels : 0;

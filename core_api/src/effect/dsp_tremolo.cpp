@@ -25,7 +25,7 @@ class DSPTremolo final : public Effect<DSPTremolo, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Tremolo", ZIRK_DSP_TYPE_TREMOLO};
 
-    // A phase that is set takes effect once; 0 lets the cycle run on.
+    // A phase above 0 takes effect once, when it is set; 0 lets the cycle continue.
     ZIRK_RESULT changed(int index)
     {
         if (index == ZIRK_DSP_TREMOLO_PHASE)
