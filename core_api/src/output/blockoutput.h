@@ -1,5 +1,5 @@
 // The base of outputs without a device: no sound, and WAV files. Each takes whole blocks from the mixer, either in real
-// time, or one in each update, as fast as the host wants.
+// time, or one block in each update of the system, as fast as the host calls it.
 #pragma once
 #include "output/output_description.h"
 
@@ -12,11 +12,12 @@ public:
     ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, const int *outputRate, ZIRK_SPEAKERMODE *speakerMode,
                      int *speakerModeChannels, const ZIRK_SOUND_FORMAT *outputFormat, int blockLength);
 
-    // In real time: is the next block due? After a stall the lost time is not made up.
+    // For real-time outputs. isBlockDue() tells whether it is time for the next block. After a stall, the lost time is
+    // not made up.
     void startClock(uint32_t nowMs) { mLastMs = nowMs; }
     bool isBlockDue(uint32_t nowMs);
 
-    // Makes the description of such an output. Only a real-time output has a thread.
+    // Makes the description of an output that derives from this class. Only a real-time output has a thread.
     static constexpr OutputDescription describe(const char *name, ZIRK_OUTPUTTYPE type, bool realTime,
                                                 ZIRK_OUTPUT_GETNUMDRIVERS_CALLBACK getnumdrivers,
                                                 ZIRK_OUTPUT_GETDRIVERINFO_CALLBACK getdriverinfo,
@@ -55,7 +56,7 @@ private:
     uint32_t mBlockLength = 0; // frames
     uint32_t mSleepMs = 0;
     uint32_t mLastMs = 0;
-    uint32_t mFramesMixed = 0; // totals that wrap
+    uint32_t mFramesMixed = 0; // like mFramesDue, a total that wraps around
     uint32_t mFramesDue = 0;
-    uint32_t mDueRest = 0; // of mFramesDue, in thousandths of a frame
+    uint32_t mDueRest = 0; // the fraction that mFramesDue lacks, in thousandths of a frame
 };

@@ -93,9 +93,9 @@ public:
 protected:
     // Opens a device for playing. If the request has no channel count, the device's own is used.
     ZIRK_RESULT open(int driver, AudioRequest request);
-    // Waits until there is room for one block, at most `ms` milliseconds. The caller should then play only one: so its
-    // thread can be stopped even if the device takes frames faster than the mixer renders them. If the device has gone,
-    // this asks for a restart of the output.
+    // Waits until there is room for one block, at most `ms` milliseconds. The caller should then play only one block
+    // and return: so its thread can be stopped even if the device takes frames faster than the mixer renders them. If
+    // the device has gone, this asks for a restart of the output.
     ZIRK_RESULT waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t ms);
     bool hasRoom() const { return mStream->queued() + mBlockFrames <= mTotalFrames; }
     void play(const float *frames);

@@ -9,8 +9,8 @@
 #include <utility>
 
 // Mixes all speakers down to one, for a mono port, and keeps their total power: a sound on one speaker keeps its level,
-// and so does a sound on all of them. A plain sum would be right for the first only, and a sum with lower gains for the
-// second only.
+// and so does a sound on all of them. A plain sum would only be right for the first sound, and a sum with lower gains
+// only for the second.
 class SingleSpeaker
 {
 public:
@@ -57,7 +57,7 @@ struct PortHead
 {
     OutputRingBuffer ring;
     SingleSpeaker single;
-    bool hasRun = false; // since the ring was reset
+    bool hasRun = false; // the unit has run since the ring was reset
     bool fadesIn = false;
 };
 
@@ -128,8 +128,8 @@ static ZIRK_RESULT setParameterInt(ZIRK_DSP_STATE *state, int, int channels)
     OutputRingBuffer &ring = *ringOf(state);
     const uint32_t frameBytes = uint32_t(channels) * uint32_t(sizeof(float));
     const OutputRingBuffer *const main = system.mOutputRingBuffer;
-    // As long as the main ring buffer, since they share positions. Without one, this ring must hold what the device
-    // reads at once, at the device's rate, and what is left of the three blocks before.
+    // The ring is as long as the main ring buffer, since the two share positions. Without a main ring buffer, it must
+    // hold what the device reads at once, at the device's rate, and what is left of the three blocks before.
     const uint32_t blocks =
         main ? system.mBlocksAhead : 5 + uint32_t(system.mDSPSampleRate / system.mOutput->mSampleRate);
     headOf(state)->hasRun = false;

@@ -6,7 +6,7 @@
 class OutputRingBuffer;
 
 const DSPRegistration *ZIRK_PortHead_GetDescription();
-// Empties the unit's ring buffer, then writes that many blocks of silence.
+// Empties the unit's ring buffer, then writes `silentBlocks` blocks of silence.
 void ZIRK_PortHead_ResetBuffer(DSPI *unit, int silentBlocks);
 // Reads `frames` frames into the buffer; missing ones are silent.
 ZIRK_RESULT ZIRK_PortHead_Read(DSPI *unit, void *buffer, uint32_t frames);

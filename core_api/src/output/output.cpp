@@ -16,7 +16,7 @@
 #include <utility>
 
 // A device that has gone fails at once in each call, until an update has replaced it. The device thread pauses between
-// these calls, so that the update gets a processor.
+// these calls, so that the update gets processor time.
 constexpr uint32_t kFailurePauseMs = 5;
 
 // ---- Functions for the description's callbacks. ----
@@ -100,7 +100,7 @@ ZIRK_RESULT Output::start()
     {
         SystemCrit ports{mSystem, CRIT_PORTS};
         for (OutputPort *port : mSystem->mPortList)
-            openport(port); // one that this device does not have stays closed, and the rest plays
+            openport(port); // a port that this device lacks stays closed; the others play
     }
     {
         SystemCrit objects{mSystem, CRIT_OBJECT3D};
@@ -367,7 +367,7 @@ ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t length)
     return ZIRK_OK;
 }
 
-// For units and recordings that fail: this is logged, and the block is played all the same.
+// Logs the failure of a unit or a recording. The block is played all the same.
 static void report(ZIRK_RESULT result)
 {
     if (result != ZIRK_OK)
@@ -380,7 +380,7 @@ ZIRK_RESULT Output::mixBlock(float *buffer, uint32_t length)
     SystemCrit premix{mSystem, CRIT_DSP_PREMIX};
     DSPI *head = nullptr;
     {
-        // Both under one lock: a new head may only be used when the command that connects it has run.
+        // Both calls share one lock: a new head unit may only be used after the command that connects it has run.
         SystemCrit queue{mSystem, CRIT_DSP_QUEUE};
         ZIRK_TRY(mSystem->flushDSPQueueCmd(false));
         ZIRK_TRY(mSystem->getHeadUnit(&head));

@@ -48,10 +48,11 @@ public:
     Output(const Output &) = delete;
     Output &operator=(const Output &) = delete;
 
-    // The number of drivers; 1 for an output that doesn't tell.
+    // The number of drivers; 1 if the output has no callback for it.
     ZIRK_RESULT countDrivers(int *count);
     ZIRK_GUID driverGuid(int driver);
-    // The driver with that GUID, or, without a GUID, with that number; else the first.
+    // Finds the driver with this GUID, or, if the GUID is null, with this number. If there is none, returns 0, the
+    // first driver.
     int findDriver(const ZIRK_GUID &guid, int number, int count);
 
     // Opens a driver, asking for the mixer's format, and stores the format that the device really has. The block counts
@@ -62,7 +63,8 @@ public:
     ZIRK_RESULT close();
     ZIRK_RESULT update();
 
-    // Renders `frames` frames in the device's format. Without ring buffer or resampler that must be one block.
+    // Renders `frames` frames in the device's format. Without a ring buffer and a resampler, `frames` must be the
+    // length of one block.
     ZIRK_RESULT mix(void *buffer, uint32_t frames);
 
     // Creates a unit that reads frames at `sourceRate` through the callback and resamples them to `outputRate`.
@@ -158,7 +160,7 @@ private:
 
     State mState = {};
     bool mOpened = false;                    // `init` was called, whether it succeeded or not: `close` must follow
-    bool mStarted = false;                   // the same for `start` and `stop`
+    bool mStarted = false;                   // `start` was called: `stop` must follow
     Thread mRingThread;                      // fills the ring buffer, if there is one
     Thread mDeviceThread;                    // drives the device, and mixes where there is no ring
     RecordInfo *mRecordInProgress = nullptr; // the recording for which the resampler reads

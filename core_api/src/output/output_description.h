@@ -43,7 +43,7 @@ struct RecordInfo
 // Plugin libraries may export this record, so its layout must not change.
 struct RecordingOutputDescription : ZIRK_OUTPUT_DESCRIPTION
 {
-    int type = 0;                  // ZIRK_OUTPUTTYPE; 1 for those of hosts and plugin libraries
+    int type = 0;                  // ZIRK_OUTPUTTYPE; 1 for outputs of hosts and plugin libraries
     void *library = nullptr;       // the plugin's library, which is unloaded with the output
     uint32_t handle = 0;           // given by the plugin factory
     bool restartOnSuspend = false; // suspending the mixer stops the driver
@@ -66,7 +66,7 @@ struct RecordingOutputDescription : ZIRK_OUTPUT_DESCRIPTION
 };
 static_assert(sizeof(RecordingOutputDescription) == 248);
 
-// What only the engine's own outputs have.
+// Adds the callbacks that only the engine's own outputs have.
 struct OutputDescription : RecordingOutputDescription
 {
     // For outputs whose devices are searched while they play: by OutputSearch, or in a host's call. searchdevices asks

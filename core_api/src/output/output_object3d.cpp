@@ -6,9 +6,10 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr float kNoData = 10.0f; // for voices without data: comes before all priorities in the list
+constexpr float kNoData = 10.0f; // rank of voices without data: sorts them before all others
 
-// Calls visit(slot, offset, length, done) for each piece of a slot that the next `frames` frames take.
+// Cuts the next `frames` frames into pieces, none of which crosses the end of a slot, and calls
+// visit(slot, offset, length, done) for each piece. `done` is the number of frames before the piece.
 template <class Visit>
 static void walkSlots(uint32_t slot, uint32_t offset, uint32_t frames, const SystemCore &system, Visit visit)
 {
@@ -26,7 +27,7 @@ static void walkSlots(uint32_t slot, uint32_t offset, uint32_t frames, const Sys
     }
 }
 
-// Sorts the voices by priority, the most important last: those get the device's objects.
+// Sorts the voices by priority. The most important voices come last: they get the device's objects.
 void Output::rankObjects3D(uint32_t frames)
 {
     for (Object3DVoice *voice : mSystem->mObject3DList)
@@ -43,7 +44,7 @@ void Output::rankObjects3D(uint32_t frames)
     mSystem->mObject3DList.sort([](const Object3DVoice &a, const Object3DVoice &b) { return a.mRank > b.mRank; });
 }
 
-// A voice that breaks off because its unit has left the graph fades out in the slot after its last one.
+// If a voice breaks off because its unit has left the graph, writes a fade-out into the slot after its last one.
 void Output::endObject3D(Object3DVoice &voice, uint32_t frames) const
 {
     walkSlots(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
@@ -101,7 +102,7 @@ static uint32_t crossingLength(uint32_t frames)
     return std::min(frames, kRampSamples);
 }
 
-// The object's side of that crossfade.
+// Fades the object in or out, as its part of the crossfade with the speakers.
 void Output::fadeObject3D(float *samples, uint32_t frames, Crossing crossing)
 {
     if (crossing == Crossing::None)
@@ -149,8 +150,8 @@ ZIRK_RESULT Output::passObject3D(Object3DVoice &voice, const float *samples, uin
     return result;
 }
 
-// A voice that gets an object, or loses it, while it is heard crossfades: for one read it plays both as an object and
-// on the speakers. So its object is free for another voice one read later.
+// If a voice gets an object or loses it while the voice is heard, it crossfades: for one read of the device it plays
+// both as an object and on the speakers. So another voice can get this object only one read later.
 ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length, uint32_t frames)
 {
     SystemCrit lock{mSystem, CRIT_OBJECT3D};

@@ -24,7 +24,7 @@ ZIRK_RESULT Output::openport(OutputPort *info)
     const ZIRK_RESULT opened =
         mDescription.openport(&mState, info->portType, info->portIndex, &id, &rate, &info->channels, &info->format);
     if (opened != ZIRK_OK)
-        disconnectPort(info); // the main mix goes on without it
+        disconnectPort(info); // the main mix plays without the port
     ZIRK_TRY(opened);
     info->portId = id;
     FirstFailure result;
@@ -118,9 +118,9 @@ void Output::beginPorts()
     }
 }
 
-// Stores what each port plays at the same time as the frames that the device has just read, until the device asks for
-// the port. If the device doesn't fetch them in time, the oldest frames are dropped. Where the main mix had an
-// underrun, the port is silent, too, and stays in step.
+// The device has just read `frames` frames of the main mix. Stores the frames that each port plays at the same time,
+// until the device asks for them. If the device doesn't fetch them in time, the oldest frames are dropped. Where the
+// main mix had an underrun, the port is silent, too, and stays in step.
 void Output::stagePorts(uint32_t frames, uint32_t obtained)
 {
     SystemCrit lock{mSystem, CRIT_PORTS};

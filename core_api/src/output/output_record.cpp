@@ -1,4 +1,5 @@
-// Recording: what the device has captured goes, in the sound's own rate, channels and format, into the sound.
+// Recording: converts what the device has captured to the sound's rate, channels and format, and writes it to the
+// sound.
 #include "core/systemcore.h"
 #include "dsp/downmix.h"
 #include "dsp/dsp_resampler.h"

@@ -1,5 +1,5 @@
-// The outputs that write the mix into a WAV file. Each driver is a sample format. When a host chooses such an output
-// again, that one writes a file of its own: after "mix.wav" comes "mix2.wav".
+// The outputs that write the mix into a WAV file. Each driver stands for a sample format. Each time that a host chooses
+// such an output anew, the output writes a file of its own: after "mix.wav" comes "mix2.wav".
 #include "core/systemcore.h"
 #include "output/blockoutput.h"
 #include "output/output.h"
@@ -65,7 +65,7 @@ private:
         return ZIRK_OK;
     }
 
-    // Only now the length of the data is known.
+    // Writes the header again, since the length of the data is known only now.
     ZIRK_RESULT finish() override { return writeHeader(); }
 
     const char *threadName() const override { return "WavWriter_MixerThread"; }

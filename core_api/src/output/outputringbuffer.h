@@ -32,7 +32,7 @@ public:
     uint32_t read(void *ptr, uint32_t bytes, bool advance);
     void advanceRead(uint32_t frames);
 
-    // The next block to write, and the step that hands it to the reader.
+    // writePtr() is the next block to write. writeAdvance() then hands this block to the reader.
     void *writePtr();
     void writeAdvance();
     // Are as many blocks buffered as the writer should keep ahead?

@@ -30,9 +30,9 @@ public:
                       int driver);
     // Call this once, when isDone() is true.
     Found take();
-    // Drops the result, also that of a search that is still running. Until that has ended, no other search can begin.
+    // Drops the result, even if the search is still running. No other search can begin until this one has ended.
     void cancel();
-    // The same, and ends the thread, which takes two seconds at most.
+    // Like cancel(), but also ends the thread. That takes two seconds at most.
     void end();
 
 private:

@@ -28,8 +28,8 @@ SpatialRenderer::Object *SpatialRenderer::activate()
     return free;
 }
 
-// By its height, an object is panned between the ring of speakers around the listener and the ring above. Without
-// height speakers the object becomes wider instead, until it surrounds the listener.
+// The higher an object is, the more of it moves from the ring of speakers around the listener to the ring above.
+// Without height speakers the object becomes wider instead, until it surrounds the listener.
 void SpatialRenderer::findGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *gains) const
 {
     const float distance = length(info.position);

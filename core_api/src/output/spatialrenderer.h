@@ -22,7 +22,7 @@ public:
     // `blockFrames` is the length of every block.
     ZIRK_RESULT init(const SpeakerConfiguration &speakers, uint32_t blockFrames);
 
-    // Null when all are in use.
+    // Returns a free object; null when all objects are in use.
     Object *activate();
     // Adds one block of an object's sound to the mix. Its gains glide from those of the last block.
     void play(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &info);
@@ -38,6 +38,6 @@ private:
     uint32_t mBlockFrames = 0;
     float mBedMatrix[kKernelSize] = {};
     Object mObjects[kMaxObjects] = {};
-    OwnedArray<float> mMix; // of the objects, until the bed joins them
+    OwnedArray<float> mMix; // the sum of the objects; finish() adds the bed
     OwnedArray<float> mFinished;
 };

@@ -17,7 +17,7 @@ constexpr uint32_t kHeightsMask = 0x2D63F; // of 7.1.4
 
 namespace
 {
-// The header as it grows; everything fits.
+// Collects the bytes of the header. The array is large enough for every format.
 class Bytes
 {
 public:
@@ -78,7 +78,7 @@ ZIRK_RESULT WriteWavHeader(ZIRK_OS_FILE *file, ZIRK_SOUND_FORMAT format, int cha
     header.u32(uint64_t(frameBytes) * uint32_t(rate));
     header.u16(frameBytes);
     header.u16(sampleBytes * 8);
-    header.u16(extensible ? 22 : 0); // bytes of the format that follow
+    header.u16(extensible ? 22 : 0); // size of the extension that follows
     if (extensible)
     {
         constexpr uint8_t subFormatTail[12] = {0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};

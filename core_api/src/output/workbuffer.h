@@ -6,7 +6,7 @@
 class WorkBuffer
 {
 public:
-    // Aligned to 16 bytes; null when there is no room. What was in it is lost.
+    // Returns memory aligned to 16 bytes; null when there is not enough. The samples from earlier calls are lost.
     float *get(uint64_t samples)
     {
         if (samples > mSize)
