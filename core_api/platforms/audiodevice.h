@@ -11,7 +11,7 @@
 #include <bit>
 
 // Channels stand in the order of WAV files: the front pair, centre, low frequencies, the back pair, the side pair, and
-// the four above.
+// the four height channels.
 struct AudioFormat
 {
     int rate = 0; // Hz
@@ -45,7 +45,7 @@ public:
     void wait(uint32_t ms)
     {
         ZIRK_OS_Semaphore_WaitFor(mSemaphore, ms);
-        mSignalled.exchange(false); // an exchange: so this thread sees what the other one did before its signal
+        mSignalled.exchange(false); // not a store: so this thread sees what the other one did before signal()
     }
 
 private:

@@ -26,8 +26,9 @@ inline void logAlsaError(const char *, int, const char *, int, const char *forma
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "ALSA", "", "%s\n", text);
 }
 
-// A job with a thread of its own, which its owner may abandon. The last of the two frees the job, so this must be the
-// first base of the class that is allocated.
+// A job that runs on a thread of its own. If the thread doesn't end in time, the owner abandons it. The job is freed by
+// the last user, which is either the owner or the thread. For this, Worker must be the first base of the class that is
+// allocated.
 class Worker
 {
 public:

@@ -66,7 +66,7 @@ private:
         snd_ctl_close(control);
     }
 
-    // Leaves out what can't be opened, but not what another program uses just now.
+    // Adds a device to the list, unless it can't be opened. A device that another program is using is added, too.
     void add(const char *id, const char *name)
     {
         if (mCount == kMaxEndpoints)
@@ -95,8 +95,8 @@ private:
 
 // ---- streams ----
 
-// How the requested frames are shared out between the ring and the device, at the device's rate. One block waits in the
-// ring, unless there are no more than two.
+// How the requested frames are divided between the ring and the device, at the device's rate. One block waits in the
+// ring, unless no more than two blocks are requested.
 struct Shares
 {
     Shares(const AudioRequest &request, int rate)
@@ -111,7 +111,7 @@ struct Shares
     uint32_t block, total, device;
 };
 
-// Tells a stream to end, and until when it may still play what it has.
+// Tells a stream to end, and until when it may still play its remaining frames.
 struct CloseRequest
 {
     uint32_t leftMs() const { return uint32_t(std::max(int32_t(latestMs - nowMs()), 0)); }
@@ -333,7 +333,7 @@ public:
 
     uint32_t share = 0; // the most frames that the sink should hold
     uint32_t chunk = 0; // frames in one write
-    uint32_t room = 0;  // frames that are missing to the share, as of the last updateRoom() and the writes since
+    uint32_t room = 0;  // frames until the share is full, as of the last updateRoom() and the writes since
     bool hasStarved = false;
 };
 
@@ -354,12 +354,12 @@ public:
         return mServer.open(request.format, share, chunk, mWakeEvent.file(), mCloseRequest.isWanted);
     }
 
-    // If not, ALSA must try.
+    // False if the server can't be used: then ALSA must try.
     bool isConnected() const { return mServer.isConnected(); }
 
 private:
-    // For some devices, such as wireless ones, the server takes more at once than the share. Then the share counts as
-    // empty.
+    // For some devices, such as wireless ones, the server has room for more frames than the share. Then the whole share
+    // counts as room.
     int updateRoom(uint32_t) override
     {
         const int frames = mServer.available();
@@ -415,8 +415,8 @@ public:
     }
 
 private:
-    // Calls to a sound server through ALSA are expensive, so there is only one look and one write for each block. Room
-    // that was there at the last look is still there.
+    // Calls to a sound server through ALSA are expensive. So the device is asked for its room only if the room known
+    // from the last time is not enough: that makes one such call and one write for each block.
     int updateRoom(uint32_t wanted) override
     {
         if (room >= wanted)
@@ -498,8 +498,8 @@ private:
     const CloseRequest &mCloseRequest;
     AudioFormat mFormat;
     snd_pcm_t *mPcm = nullptr;
-    snd_pcm_uframes_t mDeviceFrames = 0; // size of its buffer
-    bool mRuns = false;                  // has been started, by itself or by us
+    snd_pcm_uframes_t mDeviceFrames = 0; // size of the device's buffer
+    bool mRuns = false;                  // run() was called since the last underrun
     bool mIsTooFast = false;
     uint32_t mLookedMs = nowMs();
     uint64_t mAhead = 0; // frames that the device has taken ahead of the clock
@@ -603,7 +603,7 @@ private:
         mSink->wait(hasRoom, 2 * blockMs());
     }
 
-    // Plays to its end what the engine has mixed, since the engine continues after that.
+    // Plays all frames that the engine has mixed so far: when the engine continues, it does so after these.
     void end() override
     {
         if (result == ZIRK_OK)

@@ -15,7 +15,7 @@ constexpr uint32_t kDeviceQuietMs = 1000;
 struct DeviceFolder
 {
     char path[256];
-    std::atomic<int> watch; // -1: not watched. Several systems may look at the same time
+    std::atomic<int> watch; // -1: not watched. Atomic, since several systems may check at the same time
 };
 static DeviceFolder gDeviceFolders[2] = {{"/dev/snd", -1}, {"", -1}};
 static int gDeviceNews = -1;                      // inotify's descriptor, for both folders

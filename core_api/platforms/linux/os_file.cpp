@@ -44,7 +44,7 @@ static ZIRK_RESULT checkName(const char *name)
     return ZIRK_ERR_INTERNAL_FAULT;
 }
 
-// A handle is the descriptor plus 1, so that null is none.
+// A handle is the descriptor plus 1, so that a null handle means no file.
 static int descriptor(const ZIRK_OS_FILE *handle)
 {
     return int(reinterpret_cast<intptr_t>(handle)) - 1;
@@ -133,8 +133,8 @@ ZIRK_RESULT ZIRK_OS_File_Write(ZIRK_OS_FILE *handle, const void *buffer, unsigne
     return ZIRK_OK;
 }
 
-// A name without a folder means a file in the current one, as for every other file, before it means one of the
-// system's.
+// A name without a folder means a file in the current folder, as for every other file. Only if there is no such file,
+// the system's libraries are searched.
 static void *openLibrary(const char *name)
 {
     char path[PATH_MAX];
@@ -167,8 +167,8 @@ ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library)
         return ZIRK_OK;
     }
 
-    // The loader only returns a text, in the user's language. The same in all languages are the name of the file in
-    // question, before a colon, the system's own error text, and the name of the file format.
+    // The loader reports errors only as a text in the user's language. These parts can be found in any language: the
+    // name of the file in question, before a colon; the system's own error text; and the name of the file format.
     const char *reason = dlerror();
     const int error = reason && strstr(reason, strerror(ENOENT)) ? ENOENT : ELIBBAD;
     if (error == ENOENT && access(tried, F_OK) != 0 && strncmp(reason, tried, strlen(tried)) == 0)

@@ -46,8 +46,8 @@ static bool take(ZIRK_OS_CRITICALSECTION *crit, uint32_t owner)
     return crit->owner.compare_exchange_strong(free, owner, std::memory_order_acquire, std::memory_order_relaxed);
 }
 
-// Waits for half a microsecond. Each look at the lock takes its memory from the owner's processor, which then has to
-// fetch it back.
+// Waits for half a microsecond between two looks at the lock. Each look takes the lock's memory away from the owner's
+// processor, which then has to fetch it back.
 static void relax()
 {
     for (int i = 0; i < 10; ++i)
@@ -135,7 +135,7 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_Leave(ZIRK_OS_CRITICALSECTION *crit)
     uint32_t owner = currentThreadId();
     if (crit->owner.compare_exchange_strong(owner, 0, std::memory_order_release, std::memory_order_relaxed))
         return ZIRK_OK;
-    // Is set already; this is for the memory order, for the next owner.
+    // The flag is set already. This only makes sure that the next owner sees what this thread has written.
     crit->owner.fetch_or(kSleepers, std::memory_order_release);
     syscall(SYS_futex, &crit->owner, FUTEX_UNLOCK_PI_PRIVATE);
     return ZIRK_OK;

@@ -1,4 +1,4 @@
-// Debug text and the log file. Any thread writes, and may while the file is opened or closed.
+// Debug text and the log file. Any thread may write, even while another thread opens or closes the file.
 #include "runtime/debug.h"
 #include "runtime/os.h"
 #include "runtime/strings.h"
@@ -41,7 +41,8 @@ bool ZIRK_OS_LogFile_Open(const char *name)
     int none = -1;
     if (gLogFile.compare_exchange_strong(none, file))
         return true;
-    // Threads may be writing: the new file takes the descriptor over.
+    // Other threads may be writing to the old file. So the new file takes over its descriptor number, which stays valid
+    // for them.
     dup3(file, none, O_CLOEXEC);
     close(file);
     return true;

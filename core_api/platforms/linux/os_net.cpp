@@ -1,4 +1,4 @@
-// TCP sockets. All that may have to wait does so in short steps, so that it can be cancelled.
+// TCP sockets. Connecting waits in short steps, so that it can be cancelled.
 #include "runtime/debug.h"
 #include "runtime/os.h"
 #include "runtime/strings.h"
@@ -15,7 +15,7 @@
 #include <unistd.h>
 
 constexpr int kStepMs = 10;
-constexpr int kKeepAliveSeconds = 1; // until the first probe of a silent peer, and between two
+constexpr int kKeepAliveSeconds = 1; // until the first probe of a silent peer, and between two probes
 constexpr int kBacklog = 3;
 
 #define NET_LOG(level, ...) ZIRK_LOG(level, nullptr, __func__, __VA_ARGS__)
@@ -71,8 +71,8 @@ static ZIRK_RESULT setOptions(int socket, bool blocking)
 
 namespace
 {
-// A name that the resolver looks up on a thread of its own. That can't be cancelled, so caller and thread share the
-// lookup, and the last of them frees it.
+// A host name that the resolver looks up on a thread of its own. The resolver can't be cancelled, but its caller may
+// stop waiting. So caller and thread share the lookup, and the last of them frees it.
 struct Lookup
 {
     char host[256];
@@ -206,7 +206,7 @@ ZIRK_RESULT ZIRK_OS_Net_Connect(const char *host, unsigned short port, bool nonB
     ZIRK_ASSERT(handle, ZIRK_ERR_BAD_ARGUMENT);
     *handle = ZIRK_OS_NO_SOCKET;
     ZIRK_REQUIRE(ZIRK_strlen(host) < sizeof(Lookup::host), ZIRK_ERR_NET_UNRESOLVED);
-    // Outside the memory pool, which the resolver's thread may outlive.
+    // Allocated outside the memory pool, since the resolver's thread may live longer than the pool.
     Lookup *const lookup = new (std::nothrow) Lookup;
     ZIRK_REQUIRE(lookup, ZIRK_ERR_NO_MEMORY);
     ZIRK_strcpy_safe(lookup->host, host, sizeof lookup->host);
@@ -292,7 +292,7 @@ ZIRK_RESULT ZIRK_OS_Net_Accept(ZIRK_OS_SOCKET listening, bool nonBlocking, ZIRK_
     while (client < 0 && errno == EINTR);
     if (client < 0)
     {
-        // A client that has gone again counts as none.
+        // A client that has already disconnected counts as no client.
         ZIRK_REQUIRE(errno != EAGAIN && errno != ECONNABORTED, ZIRK_ERR_NET_PENDING);
         NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "accept failed %d\n", errno);
         return ZIRK_ERR_NET_SOCKET_FAULT;

@@ -6,7 +6,7 @@
 bool ZIRK_OS_CpuHasFeature(int feature)
 {
 #if defined(__x86_64__)
-    __builtin_cpu_init(); // the library asks while it is loaded
+    __builtin_cpu_init(); // needed, since the engine may ask while its library is still being loaded
     if (feature == kCpuFeatureWideVector)
         return __builtin_cpu_supports("avx2");
 #endif

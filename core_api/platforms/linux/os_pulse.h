@@ -132,8 +132,8 @@ public:
     // clang-format on
 };
 
-// A connection to the server with one stream. `wakeFile` is an eventfd that ends each wait, also the one for the
-// server's answers when `stop` is set.
+// A connection to the server with one stream. `wakeFile` is an eventfd that ends each wait. To end a wait for the
+// server's answer, set `stop` first.
 class PulseStream
 {
 public:
@@ -153,13 +153,13 @@ public:
     PulseStream(const PulseStream &) = delete;
     PulseStream &operator=(const PulseStream &) = delete;
 
-    // If not, ALSA must try.
+    // False if the server can't be used: then ALSA must try.
     bool isConnected() const { return mStream; }
     // Frames that can be moved; -ENODEV when the server or the device has gone.
     virtual int available() const = 0;
 
     // Sends what was written, and sleeps until more frames can be moved, the server has gone, `wakeFile` is signalled,
-    // or the time has run out. Other events only concern the library.
+    // or the time has run out. Other events are only for the library, and don't end the wait.
     void wait(int ms)
     {
         const int stateBefore = state();
@@ -298,7 +298,7 @@ private:
     static void onDeviceEvent(pa_context *, int event, uint32_t, void *)
     {
         const bool isChange = (event & PulseLibrary::kEventTypeMask) == PulseLibrary::kEventChange;
-        // Ignores changes of an input, as of its volume.
+        // Ignores changes of an input, such as a new volume.
         if (!isChange || (event & PulseLibrary::kEventSourceMask) != PulseLibrary::kEventFromInput)
             ZIRK_OS_DeviceListChanged();
     }
@@ -399,7 +399,7 @@ private:
     }
 
     bool mFromSpeakers = false;
-    char mSpeakers[256] = "";   // name of the input that records them
-    char mMicrophone[256] = ""; // may record other speakers itself: programs that change a voice play it there
+    char mSpeakers[256] = "";   // name of the input that records the default speakers
+    char mMicrophone[256] = ""; // name of the microphone; may be a monitor, too: voice changers offer theirs
     size_t mBytesRead = 0;      // read so far from the current block
 };

@@ -21,7 +21,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
-constexpr int kAnswerMs = 250; // the bus has this long for each step
+constexpr int kAnswerMs = 250; // the longest wait for the bus in each step
 constexpr uint32_t kHeadSize = 16;
 
 namespace
@@ -95,7 +95,7 @@ private:
 
     char mBytes[512];
     uint32_t mSize = 0;
-    uint32_t mBody = 0; // where it begins
+    uint32_t mBody = 0; // where the body begins; 0 while the head is written
 };
 
 class Bus

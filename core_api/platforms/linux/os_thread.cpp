@@ -16,7 +16,7 @@
 #include <unistd.h>
 
 constexpr size_t kMinimumStack = 1 << 20; // smaller sizes are meant for systems whose stacks grow
-constexpr int kNameSize = 16;             // what the kernel keeps of a name
+constexpr int kNameSize = 16;             // longest thread name that the kernel keeps, with the final 0
 
 namespace
 {
@@ -71,9 +71,9 @@ static bool setNice(int nice)
     return setpriority(PRIO_PROCESS, id_t(gettid()), nice) == 0;
 }
 
-// Real-time scheduling for threads that must never be late, a nice value for the others, both as far as the account may
-// use them. A thread inherits the policy of its creator. A real-time policy must be left first, as it makes the nice
-// value meaningless.
+// Threads that must never be late get real-time scheduling, the others a nice value, as far as the account may use
+// them. A thread inherits the scheduling policy of its creator. If that is a real-time policy, the thread must leave it
+// first: under such a policy a nice value has no effect.
 static bool setPriority(ZIRK_THREAD_PRIORITY priority)
 {
     int nice = priority;

@@ -3,8 +3,8 @@
 #pragma once
 #include <cstdint>
 
-// How many things others may be waiting for until this thread has done them: mixer blocks that it renders, locks that
-// it holds.
+// How many things this thread is doing for which other threads may be waiting: it counts the mixer blocks that the
+// thread renders, and the locks that it holds.
 extern constinit thread_local int gBlockingWork [[gnu::tls_model("initial-exec")]];
 
 extern constinit thread_local uint32_t gThreadId [[gnu::tls_model("initial-exec")]];
