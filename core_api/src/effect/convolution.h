@@ -61,7 +61,7 @@ private:
     SystemCore *mSystem = nullptr;
     ConvolutionWorker *mWorker = nullptr;
     int mLength = 0; // samples in a block
-    int mBins = 0;   // values in its spectrum: mLength, or more where a block is too short for a transform
+    int mBins = 0;   // values in a block's spectrum: mLength, or more if that is too short for a transform
     int mBlocks = 0;
     int mChannels = 0;
     FFT *mFFT = nullptr; // belongs to the system; transforms two blocks at a time, one of them zeros
@@ -69,7 +69,7 @@ private:
     // Used by the mixer.
     int mFilled = 0;             // samples of the block that is being collected
     bool mWasLastQueued = false; // mLastJob was queued, not dropped
-    uint32_t mLastJob = 0;       // the last whole block: its output plays during the next
+    uint32_t mLastJob = 0;       // the last whole block: its output plays during the next block
     bool mIsPlaying = false;     // mPlayingJob is finished, and plays in the current block
     uint32_t mPlayingJob = 0;    // the job whose output plays in the current block
     bool mIsFirstBlock = true;
@@ -92,7 +92,7 @@ private:
     OwnedArray<float> mHistory;  // spectra of the last input blocks: by block, then channel
     OwnedArray<float> mResponse; // spectra of the impulse response: by channel, then block
     OwnedArray<float> mTail;     // second half of the last result, to be added to the next block: by channel
-    OwnedArray<float> mSum;      // a spectrum for each channel
-    OwnedArray<float> mSamples;  // two blocks
-    OwnedArray<float> mWork;     // for long transforms
+    OwnedArray<float> mSum;      // spectrum of each channel's output
+    OwnedArray<float> mSamples;  // scratch memory for two blocks
+    OwnedArray<float> mWork;     // scratch memory for long transforms
 };

@@ -197,7 +197,7 @@ private:
 
     // Used by the mixer.
     Room *mRoom = nullptr;
-    Sample *mSamples = nullptr; // those of mRoom
+    Sample *mSamples = nullptr; // the samples of mRoom
     uint32_t mMask = 0;
     int mChannels = 0;
     uint32_t mNow = 0;

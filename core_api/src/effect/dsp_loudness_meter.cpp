@@ -255,7 +255,7 @@ public:
     // The unit is idle as soon as its inputs are, so that no event has to wait for it.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
-        if (frames == 0) // a query without a block to follow
+        if (frames == 0) // no block follows this query
             return ZIRK_OK;
         followRequests();
         const uint32_t missed = std::min(mRunTracker.noteBlock(*this), kShortTermBlocks * mBlockSamples / frames + 1);

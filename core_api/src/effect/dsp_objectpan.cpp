@@ -142,7 +142,7 @@ ZIRK_RESULT DSPObjectPan::setData(int index, void *data, uint32_t length)
 }
 
 // Finds one position for all listeners: the mean of the positions from which they hear the source. The nearest listener
-// counts fully, and those too far away to hear it not at all.
+// counts fully. Listeners that are too far away to hear the source don't count.
 void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
     // If the host gives no weights, all listeners count alike.
@@ -218,7 +218,7 @@ void DSPObjectPan::fillIn(Object3DSlot &slot, const ObjectParameters &at) const
     else // raw channels: mono goes to the first
         slot.mMatrix[0] = 1;
 
-    // Sounds from above have priority, as speakers around the listener can't play them, then loud ones.
+    // Sounds from above come first, since the speakers around the listener can't play them. Loud sounds come next.
     constexpr float kRightAngle = 1.5707964f;
     const float elevation = at.position.y > 0 ? std::atan2(at.position.y, at.horizontalDistance) / kRightAngle : 0;
     slot.mPriority = elevation > 0 ? (1 - elevation * slot.mGain) / 2 : (2 - slot.mGain) / 2;

@@ -28,7 +28,7 @@ public:
     ZIRK_RESULT setData(int, const void *, uint32_t) { return ZIRK_OK; } // the gain is read-only
     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text);
 
-    // The mixer: connects to another return; null for none.
+    // Called by the mixer. Connects to another return, or to none if `to` is null.
     void connect(DSPReturn *to);
     DSPReturn *getReturn() const { return mReturn; }
 

@@ -226,7 +226,7 @@ public:
         {
             emptyRoom();
             mInputGain.restart();
-            mInputGain.moveTo(begins); // 0 if a sound is under way: it fades in
+            mInputGain.moveTo(begins); // 0 if a sound is already playing: its input fades in
         }
         mInputGain.moveTo(1);
         beginBlock();

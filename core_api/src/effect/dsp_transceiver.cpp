@@ -164,8 +164,8 @@ public:
 private:
     SharedChannels &shared() const { return *gSharedChannels[mSystem->mSystemIndex]; }
 
-    // Changes between transmitting and receiving, or to another of the 32 channels; the sound so far fades out on the
-    // old one. `channels` is the channel count of the input, or 0 for silence, which doesn't change the buffer in use.
+    // Changes between transmitting and receiving, or to another of the 32 channels. The sound so far fades out on the
+    // old channel. `channels` is the channel count of the input, or 0 for silence, which keeps the current buffer.
     void moveTo(bool transmits, int place, int channels)
     {
         const bool isSame = transmits == mTransmits && place == mPlace;

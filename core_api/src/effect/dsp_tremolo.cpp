@@ -84,7 +84,7 @@ private:
             mEdge[i] = shape * (1 - std::cos(line * 3.1415927f)) / 2 + (1 - shape) * line;
         }
         const float rise = (1 - duty) * skew, fall = (1 - skew) * duty + skew;
-        // Neither edge reaches past the middle between them, or the end of the cycle.
+        // Neither edge reaches past the middle between the two edges, or past the end of the cycle.
         const float riseHalf = std::min(rise, skew - rise) * slant;
         const float fallHalf = std::min(1 - fall, fall - skew) * slant;
         mRiseStart = rise - riseHalf;

@@ -75,7 +75,7 @@ struct EffectInfo
     int inputs = 1;        // 0 for a generator
     uint16_t events = 0;   // DSPEvent bits that the unit handles
     bool texts = true;     // parameter values can be read as text
-    bool ringsOut = false; // its tail has no fixed length, as a filter's: the unit runs until its output is silent
+    bool ringsOut = false; // the tail has no fixed length, as in a filter: the unit runs until its output is silent
 };
 
 // False if any sample is NaN, infinite, or a million times as loud as full scale. Such samples come from feedback loops

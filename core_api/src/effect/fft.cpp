@@ -1,4 +1,5 @@
-// A real signal of N samples is packed into N / 2 complex ones, whose spectrum is then taken apart.
+// A real signal of N samples is packed into N / 2 complex samples. The spectrum of the real signal is then computed
+// from the spectrum of these.
 #include "effect/fft.h"
 
 #include "core/complexlanes.h"

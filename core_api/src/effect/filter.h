@@ -46,7 +46,7 @@ inline float onePoleHighpassFactor(float cutoff, float rate)
 // How far onePoleHighpassFactor() may move per frame when the cutoff changes.
 inline float onePoleGlide(int rate)
 {
-    constexpr float kSeconds = 0.01f; // from 0 to 1
+    constexpr float kSeconds = 0.01f; // for the whole way from 0 to 1
     return 1 / (kSeconds * float(rate));
 }
 

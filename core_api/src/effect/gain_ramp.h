@@ -29,7 +29,7 @@ public:
 
     bool isMoving() const { return mLeft > 0; }
     float now() const { return mNow; }
-    // Moves on by one frame and returns its gain.
+    // Moves on by one frame, and returns the gain for that frame.
     float next()
     {
         if (mLeft > 0)

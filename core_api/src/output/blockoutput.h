@@ -1,5 +1,5 @@
 // The base of outputs without a device: no sound, and WAV files. Each takes whole blocks from the mixer, either in real
-// time, or one block in each update of the system, as fast as the host calls it.
+// time, or one block in each update of the system, so that the host sets the pace.
 #pragma once
 #include "output/output_description.h"
 
@@ -58,5 +58,5 @@ private:
     uint32_t mLastMs = 0;
     uint32_t mFramesMixed = 0; // like mFramesDue, a total that wraps around
     uint32_t mFramesDue = 0;
-    uint32_t mDueRest = 0; // the fraction that mFramesDue lacks, in thousandths of a frame
+    uint32_t mDueRest = 0; // the fraction of a frame that mFramesDue leaves out, in thousandths
 };

@@ -179,7 +179,7 @@ ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer,
     SystemCrit lock{output->mSystem, CRIT_PORTS};
     OutputPort *info = output->findPort(portId);
     // The device may ask for a port that is still being opened, and not listed yet. This waits only until that port is
-    // found, not until no other is being opened: the device may hold up the next one until this call returns.
+    // found. It must not wait until all ports are open: the next port may only open after this call has returned.
     while (!info && output->mSystem->mIsOpeningPort)
     {
         lock.leave();

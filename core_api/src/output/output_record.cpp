@@ -84,7 +84,7 @@ ZIRK_RESULT Output::recordUpdate(RecordInfo *recordinfo)
     if (available > recordinfo->length)
         available = 0;
     if (const uint32_t block = recordinfo->resamplerBlock)
-        // One block stays in reserve: the resampler reads whole ones, and a little ahead.
+        // One block stays in reserve: the resampler reads whole blocks, and a little ahead.
         available = available < 3 * block ? 0 : (available / block - 1) * block;
     if (available > 0 && recordFill(recordinfo, uint32_t(available)) != ZIRK_OK)
         recordinfo->finished = true;

@@ -28,7 +28,7 @@ public:
     }
     void reset();
 
-    // Fills all of `ptr`, with silence where data is missing, and returns the bytes that are data.
+    // Fills all of `ptr`, with silence where data is missing. Returns how many bytes are data.
     uint32_t read(void *ptr, uint32_t bytes, bool advance);
     void advanceRead(uint32_t frames);
 

@@ -1,5 +1,5 @@
-// Searches the devices of an output, and may open one of them, on a thread of its own: so a sound server that answers
-// late or never holds up neither the host nor the sound. The output that was opened can then replace the current one.
+// Searches the devices of an output on a thread of its own, and may open one of them. So neither the host nor the sound
+// has to wait for a sound server that answers late, or not at all. The opened output can then replace the current one.
 #pragma once
 #include "output/output.h"
 
@@ -18,7 +18,7 @@ public:
         Owned<Output> output; // knows all devices that there are
         int driver = -1;      // the chosen one, else the first; -1 when there is none
         bool isOpen = false;
-        int blockCount = 0; // of the ring buffer, when it is open
+        int blockCount = 0; // of the ring buffer, if the output is open
         int additionalBlocks = 0;
     };
 
