@@ -6,7 +6,7 @@
 #include <optional>
 
 constexpr int kMaxEndpoints = 32;
-constexpr int kMaxListings = 8;           // device lists for which the server still owes an answer
+constexpr int kMaxListings = 8;           // most device lists that may wait for an answer at the same time
 constexpr uint32_t kCaptureFrames = 512;  // most frames in one read
 constexpr uint32_t kEdgeFadeFrames = 128; // length of the fades from silence and to silence
 constexpr uint32_t kCloseExtraMs = 50;    // how much longer than the length of its buffers a player may take to end

@@ -4,10 +4,10 @@
 // nothing more. A thread that finds it taken tries again for a moment, since most owners are quick.
 //
 // After that, the mixer waits in the kernel's queue, and so does a thread that holds another lock which the mixer may
-// want. The queue lends their priority to the owner: otherwise the mixer would wait until the machine has time for the
-// host. The lock has the layout that the kernel needs for this. But the queue hands the lock from one sleeping thread
-// to the next, and each takes as long to wake as a hundred calls. So all other threads sleep briefly between their
-// tries, and join the queue only when that has not helped.
+// want. While they wait, the lock's owner runs with their priority: otherwise the mixer would wait until the machine
+// has time for the host's thread. The lock has the layout that the kernel needs for this. But the queue hands the lock
+// from one sleeping thread to the next, and each takes as long to wake as a hundred calls. So all other threads sleep
+// briefly between their tries, and join the queue only when that has not helped.
 #include "linux/os_threadid.h"
 #include "runtime/debug.h"
 #include "runtime/memory.h"

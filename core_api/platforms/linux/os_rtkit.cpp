@@ -5,8 +5,8 @@
 //     'l', type 8, flags 8, version 8, body length 32, serial 32, length of the fields 32,
 //     fields: code 8, signature of the value, value; each begins at a multiple of 8
 //
-// The service also gives real-time scheduling, but only to processes that let the kernel kill them when a thread runs
-// on for 200 ms. No busy moment of a mixer is worth that.
+// The service also offers real-time scheduling, but only to processes that let the kernel kill them when a thread runs
+// for 200 ms without a pause. A mixer may be that busy for a moment, and the game must not die of it.
 #include "linux/os_rtkit.h"
 
 #include "runtime/strings.h"
