@@ -47,8 +47,8 @@ uint32_t ByteCount::current() const
     return total;
 }
 
-// The total at the moment when the line's thread had most bytes, as if the other threads' counts had been the same as
-// now.
+// Estimates the total at the moment when the line's thread had the most bytes. Assumes that the other threads had as
+// many bytes then as they have now.
 uint32_t ByteCount::atHighest(const Line &line, uint32_t total)
 {
     return total - (get(line.bytes) - get(line.settled)) + uint32_t(get(line.highest));

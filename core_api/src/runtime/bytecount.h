@@ -1,6 +1,6 @@
 // Counts the bytes in use and their peak. Many threads allocate at once, so each has a counter on a cache line of its
-// own: one shared counter would cost more than the allocation. The present sum is exact. The peak is exact while only
-// one thread allocates, otherwise it is off by at most kStep for each thread.
+// own: one shared counter would cost more than the allocation. The number of bytes in use is exact. The peak is exact
+// while only one thread allocates, otherwise it is off by at most kStep for each thread.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -8,7 +8,8 @@
 class ByteCount
 {
 public:
-    // `byThread` gives each thread a counter of its own. Only one object in the process may have that.
+    // With `byThread` each thread has a counter of its own. Only one object in the process may use this, because the
+    // counters are static.
     constexpr explicit ByteCount(bool byThread = false) : mByThread(byThread) {}
 
     void add(uint32_t bytes)
@@ -55,7 +56,7 @@ private:
         // Allocated minus freed by the thread. Wraps below 0 when the thread frees blocks of other threads.
         std::atomic<uint32_t> bytes;
         std::atomic<uint32_t> settled; // `bytes` when the peak was last updated
-        std::atomic<int32_t> highest;  // largest growth since then
+        std::atomic<int32_t> highest;  // largest growth of `bytes` since then
         std::atomic<bool> taken;
     };
     struct ThreadEnd;

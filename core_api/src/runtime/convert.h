@@ -5,7 +5,7 @@
 
 template <class Integer> inline Integer saturate(double value)
 {
-    // `end` is one more than the largest value, which itself may not be exact as a double.
+    // `end` is the largest value + 1. The largest value itself may have no exact double.
     constexpr double lowest = double(std::numeric_limits<Integer>::min());
     constexpr double end = double(std::numeric_limits<Integer>::max() / 2 + 1) * 2.0;
     if (value != value)

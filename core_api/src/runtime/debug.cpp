@@ -1,4 +1,4 @@
-// The log. Each line is built in buffers of the calling thread and written at once. This code takes no lock and
+// The log. Each line is built on the calling thread's stack and written in one piece. This code takes no lock and
 // allocates nothing, since the memory pool itself logs.
 #include "runtime/debug.h"
 #include "runtime/global.h"
@@ -19,7 +19,7 @@ static const char *sourceName(char (&name)[128], const char *file)
     return name;
 }
 
-// Ends a line that was cut behind its last whole character, with a line break like any other.
+// Repairs the end of a line that was cut: removes an incomplete character, and adds the line break.
 static void endLine(char *text, int size, int length)
 {
     if (length < size)

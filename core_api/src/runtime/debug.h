@@ -1,7 +1,7 @@
 // The log, the result trace and the checks that every function uses.
 //
 //     ZIRK_REQUIRE(count >= -1, ZIRK_ERR_BAD_ARGUMENT);   returns without a log line
-//     ZIRK_REQUIRE_OK(readAt(position, tag, 128));        returns a failing result without a log line: bad outside data
+//     ZIRK_REQUIRE_OK(readAt(position, tag, 128));        returns a failure without a log line, as for damaged files
 //     ZIRK_ASSERT(mCodec, ZIRK_ERR_INTERNAL_FAULT);       an error in the engine: logs the condition, returns
 //     ZIRK_TRY(mCodec->prepareLoop(count));               traces file and line, returns the failing result
 #pragma once
@@ -9,25 +9,26 @@
 
 #include <cstdarg>
 
-// One line of the log. `file` may be a path: only the name without folder and ending is shown.
+// Writes one line to the log. `file` may be a path: only the name without folder and ending is shown.
 void Debug_Log(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *className, const char *function,
                const char *format, ...) __attribute__((format(printf, 6, 7)));
 void Debug_LogV(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *className, const char *function,
                 const char *format, va_list arguments);
 
-// One line for a result that is passed on. Does not change the result.
+// Logs one line for a failing result that a function returns to its caller.
 void trace(ZIRK_RESULT result, const char *file, int line);
 
 // Logs "assertion: '%s' failed\n" with the text, and calls breakEnabled(). Never stops the program.
 [[gnu::cold, gnu::noinline]] void assertionFailed(const char *text, const char *file, int line, const char *function);
-// The same without the call, for checks that only log. Always returns false, so that it can stand in a condition.
+// Logs like assertionFailed(), but doesn't call breakEnabled(). Always returns false, so that it can be used in a
+// condition.
 [[gnu::cold, gnu::noinline]] bool checkFailed(const char *text, const char *file, int line, const char *function);
 
 // The text for a result code; never null.
 const char *resultMessage(ZIRK_RESULT result);
 
-// For companion libraries: at a failed assertion of their own they may stop the program if breakEnabled() is true. Each
-// disableAssert() needs an enableAssert() to undo it. The engine itself never stops.
+// For companion libraries: when one of their own assertions fails, they may stop the program if breakEnabled() is true.
+// Each disableAssert() needs an enableAssert() to undo it. The engine itself never stops.
 namespace ZIRK
 {
 ZIRK_EXPORT bool breakEnabled();

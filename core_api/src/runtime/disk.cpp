@@ -52,8 +52,8 @@ bool isDiskWithheld()
     return gGlobal.mDiskBusy && !gLoans;
 }
 
-// Raises the count first and checks mDiskBusy then, while the host sets mDiskBusy first and checks the count then. So
-// at least one of them sees the other.
+// This thread raises gReads before it checks mDiskBusy; the host's thread sets mDiskBusy before it checks gReads. So at
+// least one of the two sees the other, and waits.
 bool DiskRead::begin()
 {
     ++gReads;

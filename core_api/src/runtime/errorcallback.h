@@ -1,4 +1,4 @@
-// Tells the host of a failed call, with the call's name and arguments, when it asked for that.
+// Reports a failed call to the host, with the call's name and arguments, if the host has asked for such reports.
 #pragma once
 #include "runtime/global.h"
 
@@ -8,7 +8,7 @@ inline bool errorCallbackArmed()
     return gGlobal.mHostCallbacks.isWanted(ZIRK_SYSTEM_CALLBACK_ERROR);
 }
 
-// `functionname` is class and method: "System::playSound". A call that the host makes from inside the callback and
-// that fails is not reported.
+// `functionname` is class and method: "System::playSound". Calls that fail while the host's error callback is running
+// are not reported.
 ZIRK_RESULT invokeErrorCallback(ZIRK_RESULT result, uint32_t instanceType, void *instance, const char *functionname,
                                 const char *functionparams);

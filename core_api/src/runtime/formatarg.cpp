@@ -84,7 +84,7 @@ int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR &value)
     return ZIRK_FormatArg(buffer, capacity, parts, 3);
 }
 
-// Appends to the text that is there: `used` is its length, or the capacity once it was cut.
+// Appends `value` to the text in `buffer`. `used` is the length of the text, or `capacity` once the text was cut.
 template <class T> static void append(char *buffer, int capacity, int &used, const T &value)
 {
     used += ZIRK_FormatArg(buffer + used, capacity - used, value);

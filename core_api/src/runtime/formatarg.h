@@ -1,6 +1,6 @@
-// Arguments of calls as text, for error reports and for the capture of commands. Each writer puts the text of one value
-// at the start of `buffer`, at most `capacity` bytes with the terminator, and returns the number of characters, or
-// `capacity` when the text was cut.
+// Turns the arguments of a call into text, for error reports and for the command capture. Each writer puts the text of
+// one value at the start of `buffer`, at most `capacity` bytes with the terminator, and returns the number of
+// characters, or `capacity` when the text was cut.
 #pragma once
 #include "zirk_common.h"
 
@@ -15,7 +15,7 @@ int ZIRK_FormatArg(char *buffer, int capacity, const void *value);
 int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_GUID &value);
 int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR &value);
 
-// Out-parameters: the address, and behind a colon the value that is there.
+// Out-parameters: the address, a colon, and the value at this address.
 int ZIRK_FormatArg(char *buffer, int capacity, const int32_t *value);
 int ZIRK_FormatArg(char *buffer, int capacity, const uint32_t *value);
 int ZIRK_FormatArg(char *buffer, int capacity, const float *value);

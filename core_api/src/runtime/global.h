@@ -39,7 +39,7 @@ struct Global
     ZIRK_OS_CRITICALSECTION *mAsyncCrit = nullptr;
     char mWatermark[256] = {}; // identifies the build in a memory dump
 
-    // The log reads these without a lock; the mode is written last.
+    // The log reads these without a lock. So the mode is written last, when the callback or the file is ready.
     std::atomic<ZIRK_DEBUG_FLAGS> mDebugFlags = 0x7;
     std::atomic<int> mDebugMode = ZIRK_DEBUG_MODE_TTY;
     std::atomic<ZIRK_DEBUG_CALLBACK> mDebugCallback = nullptr;
@@ -48,15 +48,15 @@ struct Global
     std::atomic<uint32_t> mDebugLastTime = 0;
 
     std::atomic<SystemI *> mSystem[ZIRK_SYSTEMI_MAX] = {};
-    std::atomic<bool> mIsTaken[ZIRK_SYSTEMI_MAX] = {};    // reserved from before a system exists until it has gone
+    std::atomic<bool> mIsTaken[ZIRK_SYSTEMI_MAX] = {}; // true from before a system is created until after it is freed
     std::atomic<int> mSystemUsers[ZIRK_SYSTEMI_MAX] = {}; // threads inside a SystemUseScope
     MemPool *mMemPool = nullptr;
 };
 
 extern Global gGlobal;
 
-// Keeps a system alive for the length of a scope. For code that reaches a system on its own account, while the host may
-// release it. The scope must begin before the code reads mSystem[slot].
+// Keeps a system alive until the end of a scope, for code that uses the system while the host may be releasing it. The
+// scope must begin before the code reads mSystem[slot].
 class SystemUseScope
 {
 public:

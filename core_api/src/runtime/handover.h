@@ -1,6 +1,6 @@
-// Passes objects from host threads to the mixer, which must not allocate them itself. The mixer takes the newest object
-// when it is ready for it, and gives back the one that it used before. That one is freed with the next offer. Neither
-// side waits.
+// Passes objects from host threads to the mixer, which must not allocate them itself. When the mixer is ready, it takes
+// the newest object and gives back the object that it used before. The next call of offer() frees the returned objects.
+// Neither side waits.
 #pragma once
 #include "runtime/memory.h"
 

@@ -1,5 +1,5 @@
 // Jenkins' lookup3 hash, which identifies parameters and sounds in bank files. It gives two 32-bit results, in `c` and
-// `b`. Their old values are the seed, so that one call can continue where another has ended.
+// `b`. The values of `c` and `b` before the call are the seed, so that a call can continue the hash of an earlier one.
 #pragma once
 #include <cstdint>
 #include <cstring>
@@ -11,7 +11,7 @@ inline void hashlittle2(const void *key, uint32_t length, uint32_t *c, uint32_t 
     const uint8_t *from = static_cast<const uint8_t *>(key);
     const auto take = [&](uint32_t bytes)
     {
-        uint32_t words[3] = {}; // the library runs on little-endian processors alone
+        uint32_t words[3] = {}; // the library only runs on little-endian processors
         std::memcpy(words, from, bytes);
         x += words[0];
         y += words[1];

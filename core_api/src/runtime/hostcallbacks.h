@@ -1,6 +1,6 @@
-// The host's system callbacks. Each system has its own, with its own user data, until it is released. Some events
-// belong to no system or to all of them: failed calls, failed allocations, threads that all systems share. They go to
-// the callback that was set last among those that want such events.
+// The host's system callbacks. Each system has its own callback with its own user data, until the system is released.
+// Some events belong to no system or to all of them: failed calls, failed allocations, threads that all systems share.
+// They go to the callback that was set last among those that want such events.
 #pragma once
 #include "zirk_common.h"
 
@@ -15,14 +15,14 @@ public:
     ZIRK_SYSTEM_CALLBACK set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask);
     void setUserData(uint32_t system, void *userData) { mEntry[system].userData = userData; }
     void *userData(uint32_t system) const { return mEntry[system].userData; }
-    // Waits until no other thread is inside the system's callback. Returns at once when the calling thread is inside a
-    // callback, which would have to wait for itself.
+    // Waits until no other thread is inside the system's callback. Returns at once when the calling thread itself is
+    // inside a callback: the thread would wait for itself.
     void waitForCalls(uint32_t system) const;
     void remove(uint32_t system);
 
     bool isWanted(ZIRK_SYSTEM_CALLBACK_TYPE type) const { return find(type) >= 0; }
     bool isWanted(uint32_t system, ZIRK_SYSTEM_CALLBACK_TYPE type) const { return mEntry[system].mask & type; }
-    // The callback's answer, or ZIRK_OK without one.
+    // Both return the callback's result, or ZIRK_OK when no callback wants this type.
     ZIRK_RESULT call(ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1, void *data2);
     ZIRK_RESULT call(uint32_t system, ZIRK_SYSTEM *handle, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1, void *data2);
 

@@ -30,7 +30,7 @@ template <class Vector> void storeLanes(float *to, const Vector &lanes)
     std::memcpy(to, &lanes, sizeof lanes);
 }
 
-// For eight lanes each half has an address of its own; four lanes only use the first.
+// Eight lanes are loaded from two addresses, four from each. Four lanes only use the first address.
 template <class Vector> Vector loadHalves(const float *first, const float *second)
 {
     if constexpr (sizeof(Vector) == sizeof(Float4))
@@ -60,7 +60,7 @@ inline void transposeLanes(Float4 *four)
     four[2] = __builtin_shufflevector(c, d, 0, 1, 4, 5);
     four[3] = __builtin_shufflevector(c, d, 2, 3, 6, 7);
 }
-// The same for each half by itself.
+// Transposes the lower four lanes of the vectors and the upper four separately.
 inline void transposeLanes(Float8 *four)
 {
     const Float8 a = __builtin_shufflevector(four[0], four[1], 0, 8, 1, 9, 4, 12, 5, 13);

@@ -1,5 +1,5 @@
-// Frees large blocks at the end of a scope, after a lock is left: returning their pages to the system takes a while,
-// and no lock should be held during that.
+// Frees large blocks at the end of a scope, after a lock is released: returning their pages to the system takes a
+// while, and no lock should be held during that.
 //
 //     LateFree memory;
 //     const CritScope lock(mCrit);

@@ -1,5 +1,6 @@
 // A record that host threads write and the mixer reads, without waiting on either side. While a new record is being
-// written, read() fails, and the mixer keeps the one that it has. Writers must hold a lock of the record's owner.
+// written, read() fails, and the mixer continues with the record that it read last. Only one thread may write at a
+// time: writers must hold a lock of the record's owner.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -23,7 +24,8 @@ public:
         mVersion.store(version + 2, std::memory_order_release);
     }
 
-    // False when there is nothing newer than `version`, which then stays as it is.
+    // Returns false when there is no complete record that is newer than `version`. Then `value` and `version` stay
+    // unchanged.
     bool read(T &value, uint32_t &version) const
     {
         const uint32_t before = mVersion.load(std::memory_order_acquire);

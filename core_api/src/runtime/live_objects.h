@@ -38,7 +38,7 @@ private:
     struct Node
     {
         std::atomic<void *> next[1024];
-    }; // an entry covers 64 KB or 64 MB of addresses
+    }; // an entry covers 64 KB of addresses in a lower node, 64 MB in a middle one
 
     static uint64_t bit(const void *object) { return uint64_t(1) << (uintptr_t(object) >> 3 & 63); }
 
@@ -82,15 +82,16 @@ private:
     std::atomic<void *> mRoot[4096] = {}; // an entry covers 64 GB; most are never used
 };
 
-// The process has one set for each class, because the memory of a freed object may be used for one of another class.
+// The process has one set for each class, because the memory of a freed object may be used again for an object of
+// another class.
 template <class Object> constinit inline LiveObjects gLiveObjects;
 
 // Serial number of the newest object that a host can release inside a callback. Each such object keeps its own in
 // mSerial.
 inline std::atomic<uint64_t> gLastSerial;
 
-// Remembers an object during a callback, in which the host may release it. Notices that even when a new object has
-// taken the same address.
+// Remembers an object during a callback, in which the host may release the object. Detects the release even when a new
+// object has the same address.
 template <class Object> class WeakRef
 {
 public:

@@ -21,7 +21,7 @@ private:
     ZIRK_OS_CRITICALSECTION *mCrit = nullptr;
 };
 
-// A null lock is ignored: the part that it belongs to was never created.
+// Ignores a null lock: some objects have no lock yet, or need none.
 class CritScope
 {
 public:

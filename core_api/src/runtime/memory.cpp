@@ -12,14 +12,14 @@
 #include <cstdlib>
 #include <cstring>
 
-// In front of every block that comes from the C heap or the host.
+// Stored in front of every block that comes from the C heap or the host.
 struct BlockHeader
 {
     uint32_t size; // with this header
     uint32_t type;
 };
 
-// In front of every block that a sub-pool took from the global pool.
+// Stored at the start of every block that a sub-pool took from the global pool.
 struct MemPool::Block
 {
     Block *next;
@@ -222,7 +222,7 @@ void *MemPool::realloc(void *block, uint64_t size, uint32_t type, const char *fi
     return resized;
 }
 
-// Leaves `lock` before it calls the host.
+// Releases `lock` before it calls the host.
 void MemPool::reportFailure(const char *function, uint64_t wanted, const char *file, int line, CritScope &lock)
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_MEMORY, "MemPool", function,

@@ -73,17 +73,17 @@ public:
     {
         return allocateAligned(size, alignment, file, line, type, true);
     }
-    // `block` has that alignment already, or is null.
+    // `block` is null or was allocated with the same alignment.
     void *reallocAligned(void *block, uint64_t size, int alignment, uint32_t type = 0,
                          const char *file = __builtin_FILE(), int line = __builtin_LINE());
     void freeAligned(void *block, const char *file = __builtin_FILE(), int line = __builtin_LINE());
 
-    // Lets the pool serve from `block` alone. When `block` is null, the pool takes blocks from the global one, the
-    // first of `length` bytes.
+    // Makes `block` the pool's only memory, with `length` bytes. When `block` is null, the pool takes large blocks from
+    // the global pool; the first has `length` bytes.
     ZIRK_RESULT init(void *block, uint32_t length, uint32_t flags, uint32_t type);
     ZIRK_RESULT close();
-    // Lets the pool use the host's own heap. Without `realloc`, blocks are copied by hand. Only while nothing is
-    // allocated.
+    // Makes the pool use the host's own heap. When `realloc` is null, the pool resizes a block by allocating a new one
+    // and copying the data. Call this only while nothing is allocated.
     void setCallbacks(ZIRK_MEMORY_ALLOC_CALLBACK alloc, ZIRK_MEMORY_REALLOC_CALLBACK realloc,
                       ZIRK_MEMORY_FREE_CALLBACK free);
 
@@ -116,15 +116,15 @@ private:
     ByteCount mBytes;
     std::atomic<uint32_t> mCallCount = 0; // numbers the allocations in the log
     void *mNewestBlockEnd = nullptr;
-    // Null while the C heap or mSpace serves.
+    // The host's callbacks; null while the memory comes from the C heap or from mSpace.
     ZIRK_MEMORY_ALLOC_CALLBACK mAlloc = nullptr;
     ZIRK_MEMORY_REALLOC_CALLBACK mRealloc = nullptr;
     ZIRK_MEMORY_FREE_CALLBACK mFree = nullptr;
     mspace mSpace = nullptr;
-    ZIRK_OS_CRITICALSECTION *mCrit = nullptr; // null while the C heap serves, which has locks of its own
+    ZIRK_OS_CRITICALSECTION *mCrit = nullptr; // null while the memory comes from the C heap, which has its own locks
 };
 
-// A union, so that the pool is never destroyed: objects that end after it can still free their memory.
+// A union, so that the pool is never destroyed: static objects that are destroyed late can still free their memory.
 union GlobalPool
 {
     constexpr GlobalPool() : pool(true) {}
@@ -138,8 +138,7 @@ inline MemPool &MemPool::global()
     return gGlobalPool.pool;
 }
 
-// What a block is for. The host's allocator gets this as the memory type, and may keep such blocks in a heap of their
-// own.
+// What a block is for. The host's allocator gets this as the memory type, and may keep such blocks in a separate heap.
 enum MemoryUse : uint32_t
 {
     MEMORY_ANY = 0,
@@ -170,7 +169,7 @@ struct PoolFreeAligned
 template <class T> using Owned = std::unique_ptr<T, PoolDelete>;
 // Plain data: nothing is constructed or destroyed.
 template <class T> using OwnedArray = std::unique_ptr<T[], PoolFree>;
-// The same for samples and decoders, aligned to 16 bytes for vector instructions.
+// Like OwnedArray, but aligned to 16 bytes for vector instructions. For samples and decoders.
 template <class T> using AlignedArray = std::unique_ptr<T[], PoolFreeAligned>;
 
 template <class T, class... Args> Owned<T> make(Args &&...args)

@@ -1,5 +1,5 @@
-// Tells how much memory each object has. While tracking is on, each allocation of a tracked pool is charged to an
-// owner, which the allocating thread has named before: an object or an engine system. When an object is freed, what it
+// Counts how much memory each object owns. While tracking is on, each allocation of a tracked pool is charged to an
+// owner: the object or the engine system that the allocating thread has named before. When an object is freed, what it
 // still owns passes to the owner that the freeing thread works for.
 //
 // The code is in container/memory_tracking.cpp, because it needs containers.
@@ -65,7 +65,7 @@ private:
     const bool mLocked;
 };
 
-// Charges what the calling thread allocates to an owner, for the length of a scope.
+// Until the end of a scope, charges the calling thread's allocations to `owner`.
 class ThreadOwnerScope
 {
 public:
@@ -81,7 +81,7 @@ private:
     const ThreadState mBefore;
 };
 
-// Names the engine that the calling thread works for, for the length of a scope.
+// Until the end of a scope, states for which engine system the calling thread works.
 class ThreadSystemScope
 {
 public:
@@ -97,7 +97,8 @@ private:
     const Owner mBefore;
 };
 
-// Charges nobody. For memory that the whole process shares, whichever system needs it first.
+// Until the end of a scope, charges the calling thread's allocations to nobody. For memory that the whole process
+// shares, whichever system needs it first.
 class SharedScope
 {
 public:

@@ -1,7 +1,8 @@
-// A segment is a row of chunks without gaps. In front of each chunk stands one word: its size, and whether it and the
-// chunk before it are in use. A free chunk repeats its size in its last word, so that the one behind it finds it and
-// the two become one. Free chunks are listed by size; the last stretch of the newest segment, `top`, is listed nowhere
-// and serves what no free chunk can.
+// The space consists of segments, the blocks of memory that it was given. A segment is a row of chunks without gaps.
+// Each chunk begins with one word: its size, and two flags that tell whether this chunk and the previous one are in
+// use. A free chunk repeats its size in its last word: when the next chunk is freed too, it finds the start of the free
+// one there, and the two are joined. Free chunks are kept in lists by size. The last part of the newest segment, `top`,
+// is in no list; it serves the requests for which no free chunk is large enough.
 //
 //     | word, memory ... | word, memory ... | word, next, previous ... size | word of top ...  | fence, Segment |
 #include "runtime/mspace.h"
@@ -25,7 +26,7 @@ constexpr size_t kPreviousInUse = 1;
 constexpr size_t kInUse = 2;
 constexpr size_t kFlags = kAlign - 1;
 
-// Sizes below 256 have a list each; above, each power of two has four.
+// Each chunk size below 256 has its own list (bin). From there on, there are four lists between two powers of two.
 constexpr size_t kSmallSizes = 256;
 constexpr int kSmallBins = (kSmallSizes - kSmallestChunk) / kAlign;
 constexpr int kBins = kSmallBins + (32 - 8) * 4;
@@ -41,7 +42,7 @@ int binOf(size_t size)
 struct Chunk
 {
     size_t head; // size and flags
-    Chunk *next; // from here on the memory of a chunk in use
+    Chunk *next; // in a chunk in use, its memory begins here
     Chunk *previous;
 
     size_t size() const { return head & ~kFlags; }
@@ -49,7 +50,8 @@ struct Chunk
     bool previousInUse() const { return head & kPreviousInUse; }
     char *at(size_t offset) { return reinterpret_cast<char *>(this) + offset; }
     Chunk *after() { return reinterpret_cast<Chunk *>(at(size())); }
-    size_t &sizeBefore() { return reinterpret_cast<size_t *>(at(0))[-1]; } // while the previous chunk is free
+    // Only valid while the previous chunk is free.
+    size_t &sizeBefore() { return reinterpret_cast<size_t *>(at(0))[-1]; }
     Chunk *before() { return reinterpret_cast<Chunk *>(at(0) - sizeBefore()); }
     void *memory() { return at(kWord); }
     static Chunk *of(const void *memory)
@@ -58,7 +60,8 @@ struct Chunk
     }
 };
 
-// The record of a segment. It lies at the segment's end, behind the fence: a word that looks like a chunk in use.
+// The record of a segment. It lies at the segment's end, after the fence, which is a word that looks like a chunk in
+// use.
 struct Segment
 {
     char *start;
@@ -136,7 +139,7 @@ public:
     void free(Chunk *chunk)
     {
         size_t size = chunk->size();
-        chunk->head &= ~kInUse; // so that a second free is seen
+        chunk->head &= ~kInUse; // so that isAllocated() detects a second free
         if (!chunk->previousInUse())
         {
             chunk = chunk->before();

@@ -1,5 +1,5 @@
-// An allocator inside a block of memory, with all its bookkeeping in that block. It takes no lock: the memory pool that
-// owns the space does.
+// An allocator inside a block of memory, with all its bookkeeping in that block. These functions take no lock: the
+// memory pool that owns the space has one.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -7,20 +7,21 @@
 typedef void *mspace;
 
 // Provides more memory. For a positive size it returns the start of a new block, aligned to 16 bytes; for 0 the end of
-// the last block. kNoMoreCore when there is no memory.
+// the last block. Returns kNoMoreCore when there is no memory.
 typedef void *(*MoreCore)(intptr_t size, void *argument);
 inline void *const kNoMoreCore = reinterpret_cast<void *>(intptr_t(-1));
 
-// Null when the block is too small. Without `moreCore` the space never grows; with it, by `capacity` at least.
+// Returns null when the block is too small. With `moreCore` the space can grow, by at least `capacity` bytes each time;
+// without it, the space never grows.
 mspace create_mspace_with_base(void *base, size_t capacity, MoreCore moreCore, void *argument);
 void *mspace_malloc(mspace space, size_t bytes);
-// An address that the space did not hand out, or that is free already, is ignored as far as that can be seen.
+// Ignores addresses that did not come from the space or are already free, as far as it can detect them.
 void mspace_free(mspace space, void *memory);
 // On failure the old memory stays valid.
 void *mspace_realloc(mspace space, void *memory, size_t bytes);
 // The bytes that the memory takes up, with its header.
 size_t mspace_chunksize(const void *memory);
 
-// For tests: walks everything. True when every chunk has its place, no two free ones are neighbours, and all free ones
-// can be found.
+// For tests: checks the whole space. True when its chunks lie side by side without gaps, no two neighbours are both
+// free, and the free lists contain every free chunk.
 bool mspace_check(mspace space);

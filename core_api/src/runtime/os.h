@@ -7,7 +7,7 @@
 #include <cstdarg>
 #include <cstddef>
 
-// A counting semaphore. It starts at 0 and counts up to 65535. A time-out of WaitFor is no failure.
+// A counting semaphore. It starts at 0 and counts up to 65535. WaitFor returns ZIRK_OK after a time-out, too.
 struct ZIRK_OS_SEMAPHORE;
 ZIRK_RESULT ZIRK_OS_Semaphore_Create(ZIRK_OS_SEMAPHORE **semaphore);
 ZIRK_RESULT ZIRK_OS_Semaphore_Free(ZIRK_OS_SEMAPHORE *semaphore);
@@ -41,17 +41,18 @@ ZIRK_RESULT ZIRK_OS_Library_Free(ZIRK_OS_LIBRARY *library);
 // Waits until the thread has ended, and frees the handle. To free it without waiting, use ZIRK_OS_Thread_Destroy.
 ZIRK_RESULT ZIRK_OS_Thread_Join(ZIRK_OS_THREAD *handle);
 
-// TCP connections. A call on a non-blocking socket answers ZIRK_ERR_NET_PENDING where it would have to wait, and counts
-// what it has done; ZIRK_ERR_FILE_EOF says that the peer has closed.
+// TCP connections. A call on a non-blocking socket returns ZIRK_ERR_NET_PENDING when it would have to wait; `bytesRead`
+// and `bytesWritten` tell how much was done until then. ZIRK_ERR_FILE_EOF means that the peer has closed the
+// connection.
 typedef int ZIRK_OS_SOCKET;
 constexpr ZIRK_OS_SOCKET ZIRK_OS_NO_SOCKET = -1;
 ZIRK_RESULT ZIRK_OS_Net_Init();
 ZIRK_RESULT ZIRK_OS_Net_Shutdown();
-// Looking up the name may take `timeoutMs`, and so may each of its addresses. Another thread may call it off through
-// `cancelled`: then ZIRK_ERR_FILE_EOF.
+// A host name can have several addresses, which are tried in turn. `timeoutMs` limits the name lookup, and then each
+// attempt. Another thread can cancel the call by setting `cancelled`; the result is then ZIRK_ERR_FILE_EOF.
 ZIRK_RESULT ZIRK_OS_Net_Connect(const char *host, unsigned short port, bool nonBlocking, unsigned int timeoutMs,
                                 const std::atomic<bool> *cancelled, ZIRK_OS_SOCKET *handle);
-// Listens on all addresses of this machine, or only for programs that run on it.
+// With `allAddresses` other machines can connect; without it, only programs on this machine can.
 ZIRK_RESULT ZIRK_OS_Net_Listen(unsigned short port, bool nonBlocking, bool allAddresses, ZIRK_OS_SOCKET *handle);
 ZIRK_RESULT ZIRK_OS_Net_Accept(ZIRK_OS_SOCKET listening, bool nonBlocking, ZIRK_OS_SOCKET *clientHandle);
 ZIRK_RESULT ZIRK_OS_Net_Read(ZIRK_OS_SOCKET socket, void *buff, unsigned int size, unsigned int *bytesRead);
@@ -78,8 +79,8 @@ bool ZIRK_OS_CpuHasFeature(int feature);
 // Started with the first engine system of the process, ended after the last.
 ZIRK_RESULT ZIRK_OS_Init();
 ZIRK_RESULT ZIRK_OS_Release();
-// True once, when devices came or went and the list has been quiet for a second.
+// Reports each change of the device list once: `changed` becomes true when no device has come or gone for a second.
 ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed);
-// Called by a device back end whenever a device comes, goes or becomes the default. `msAgo` is for tests, which can
-// state that this was earlier.
+// Called by a device back end whenever a device comes, goes or becomes the default. `msAgo` is for tests: it dates the
+// change back.
 void ZIRK_OS_DeviceListChanged(uint32_t msAgo = 0);

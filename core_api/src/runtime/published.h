@@ -7,7 +7,8 @@
 template <class T> class Published
 {
 public:
-    // For the mixer: next() is the copy to fill, with old contents; publish() states that it is complete.
+    // For the mixer: next() returns the copy to fill, which still has old contents; publish() marks this copy as
+    // complete.
     T &next() { return mCopies[mNext]; }
     void publish() { mNext = mWaiting.exchange(mNext | kIsNew, std::memory_order_acq_rel) & kCopy; }
 

@@ -1,5 +1,5 @@
-// The state that the whole process shares, and what happens when the library is loaded, when its first engine system
-// comes, when the last one goes, and when it is unloaded.
+// The state that the whole process shares. Here is also the code that runs when the library is loaded or unloaded, when
+// the first engine system is created, and when the last one is released.
 #include "runtime/startup.h"
 #include "runtime/debug.h"
 #include "runtime/global.h"
@@ -63,7 +63,8 @@ static ZIRK_RESULT startUp(Global &global)
     return ZIRK_OS_Init();
 }
 
-// Lets one thread at a time start or end what all systems share, as systems may be created and released on any thread.
+// Guards the start and the end of what all systems share: several threads may create and release systems at the same
+// time.
 class StartStopLock
 {
 public:

@@ -1,5 +1,5 @@
-// What the folders above this one do when the library is loaded and when its last system is released. Each of them
-// defines its own functions.
+// Functions of other folders that run when the library is loaded or when its last system is released. They are declared
+// here, so that this folder includes no headers of those that build on it.
 #pragma once
 #include "zirk_common.h"
 

@@ -122,7 +122,8 @@ static int8_t folded(char character)
     return int8_t(ZIRK_tolower(character));
 }
 
-// The difference of the first characters that differ within `n`, as signed numbers.
+// Compares at most `n` characters, as signed numbers. Returns the difference of the first two that differ; 0 when all
+// are equal.
 template <auto Value> static int compare(const char *a, const char *b, int64_t n)
 {
     for (; n > 0; --n, ++a, ++b)

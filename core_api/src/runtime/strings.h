@@ -1,5 +1,5 @@
-// Text is UTF-8. Bounded copies never cut a character in half, and everything that formats ends in a terminator.
-// Sizes count the terminator.
+// Text is UTF-8. Copies with a size limit never cut a character in half, and formatted text always ends in a
+// terminator. Sizes count the terminator.
 #pragma once
 #include "zirk_common.h"
 

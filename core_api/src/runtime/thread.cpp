@@ -17,7 +17,7 @@ struct Attributes
 } // namespace
 
 // Default affinities, one for each group of threads: mixer, event runtime and others. A platform that reserves
-// processors for certain uses may map them.
+// processors for certain uses may map these groups to its processors.
 constexpr ZIRK_THREAD_AFFINITY kMixerGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 1;
 constexpr ZIRK_THREAD_AFFINITY kUpdateGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 2;
 constexpr ZIRK_THREAD_AFFINITY kOtherGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 3;
@@ -106,8 +106,8 @@ void Thread::run()
     ZIRK_OS_Thread_GetCurrentID(&id);
     mId = id;
     MemoryTracking::setThreadSystem(mOwner);
-    // The update thread of the event runtime counts as a host thread: it makes the calls of a host, and must not wait
-    // for files either.
+    // The update thread of the event runtime counts as a host thread: like a host, it calls the engine's API, and it
+    // must not wait for files.
     const bool countsAsHost = mType < 0 || mType == ZIRK_THREAD_TYPE_QUORIN_UPDATE;
     gCurrentOwner = countsAsHost ? nullptr : mOwner;
     mRunning = true;
@@ -157,7 +157,7 @@ ZIRK_RESULT Thread::wakeupThread()
     return mWake ? ZIRK_OS_Semaphore_Signal(mWake) : ZIRK_OK;
 }
 
-// Calls the callback of the owner's system; for a thread that all systems share, the one that was set last.
+// Calls the callback of the owner's system. For a thread that all systems share, calls the callback that was set last.
 void Thread::notifyHost(ZIRK_SYSTEM_CALLBACK_TYPE type)
 {
     if (mOwner)

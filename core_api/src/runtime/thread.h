@@ -21,11 +21,12 @@ public:
     Thread(const Thread &) = delete;
     Thread &operator=(const Thread &) = delete;
 
-    // Starts the thread, and returns when it runs. Without an `entry` it calls threadFunction(). With `type` -1 it has
-    // fixed attributes.
+    // Starts the thread, and returns when the thread is running. The thread calls `entry`, or threadFunction() when
+    // `entry` is null. With `type` -1 the thread gets fixed attributes, which the host can't change.
     ZIRK_RESULT initThread(const char *name, Entry entry, void *argument, ZIRK_THREAD_TYPE type, bool semaphore,
                            uint32_t sleepMs, ThreadOwner *owner, bool looping);
-    // Waits for the end of the thread. A looping thread is asked to stop, a one-shot thread finishes its one call.
+    // Waits until the thread has ended. A looping thread stops after its present call; a thread that isn't looping
+    // finishes its only call.
     ZIRK_RESULT closeThread();
     // Makes a thread with a semaphore call its function once more.
     ZIRK_RESULT wakeupThread();

@@ -1,4 +1,4 @@
-// How much of the time a repeating piece of work takes, as a smoothed percentage.
+// Measures how much of the time a repeated task takes, such as mixing a block, as a smoothed percentage.
 #pragma once
 #include "zirk_common.h"
 
@@ -15,7 +15,7 @@ public:
     ZIRK_RESULT stampIn(uint32_t now = clock());
     // `percent` is the weight of the earlier measurements.
     ZIRK_RESULT stampOut(int percent, uint32_t now = clock());
-    // Leaves a stretch out of the measurement. Calls nest.
+    // Leaves out the time between a call with true and the matching call with false. Calls nest.
     ZIRK_RESULT setPaused(bool paused, uint32_t now = clock());
     ZIRK_RESULT getCPUUsage(float *usage) const;
 
