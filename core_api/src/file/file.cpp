@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint64_t kUnknownPosition = UINT64_MAX; // mFilePosition when a failure has left the source's position unknown
+constexpr uint64_t kUnknownPosition = UINT64_MAX; // value of mFilePosition after a failure
 constexpr uint32_t kLargestBlock = 0x40000000;
 constexpr uint32_t kLongestRead = 0x100000;
 constexpr int kPollMs = 1;
@@ -68,7 +68,7 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
     }
     if (!has(SEEKABLE))
     {
-        // An unseekable source can only be read forwards, in blocks.
+        // A source that can't seek is only read forwards, in blocks.
         setBlocks(mBlockSize ? mBlockSize : kMinimumBlock, 2);
         if (mBufferMemory)
         {
@@ -189,7 +189,7 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
         mCurrentPosition = mCurrentPosition + got;
     }
 
-    // The caller repeats the whole read when the medium is back.
+    // When the medium is back, the caller repeats the whole read. So the position must not move now.
     if (result == ZIRK_ERR_MEDIA_EJECTED && has(SEEKABLE))
     {
         mCurrentPosition = begin;
@@ -245,14 +245,15 @@ ZIRK_RESULT File::readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read)
     return ZIRK_OK;
 }
 
-// Makes sure that the buffer holds the byte at the reader's position, and requests a fill of the block behind it.
+// Makes sure that the buffer holds the byte at the reader's position, and requests a fill of the next block.
 ZIRK_RESULT File::checkBufferedStatus()
 {
     const uint64_t position = mCurrentPosition;
     if (!canContinue(mFillResult))
         return mFillResult;
     // Data from the network arrives piece by piece: the byte at `position` may be there long before its block is full.
-    // A fill that started in the same block or the one before is left to reach `position`; any other is cancelled.
+    // A fill that started in the same block or in the one before will reach `position`, so it continues; any other fill
+    // is cancelled.
     const bool comesInPieces = isDoubleBuffered() && isFromNetwork();
     const auto waitForPiece = [&]
     {
@@ -288,8 +289,8 @@ ZIRK_RESULT File::checkBufferedStatus()
 
     if (isDoubleBuffered() && !mPendingFills.load(std::memory_order_acquire))
     {
-        // `next` is the first byte missing in this block and the next one: an earlier fill may have been cancelled
-        // halfway.
+        // `next` is the first byte that is missing in this block or in the next one. It may lie inside a block, because
+        // an earlier fill may have been cancelled halfway.
         uint64_t next = position + bufferedFrom(position);
         if (next % mBlockSize == 0)
             next += bufferedFrom(next);
@@ -315,7 +316,7 @@ void File::requestFill(uint64_t position)
 
 bool File::isStarving(uint32_t bytes)
 {
-    // Without a device that sets the pace, the mixer can afford to wait for local files.
+    // When the host's updates drive the mixer and no device does, the mixer may wait for local files.
     if (!isDoubleBuffered() || (mKind != FILE_KIND_NET && mSystem->mMixesInUpdate))
         return false;
     if (!mPendingFills.load(std::memory_order_acquire) || hasBuffered(bytes))
@@ -370,8 +371,8 @@ bool File::withdrawFill()
     return true;
 }
 
-// Fills the rest of the block at the source's position. The reader calls this with `blocking`. The file thread calls it
-// without, for a pending fill, and again later after ZIRK_ERR_NOT_YET_READY.
+// Fills the rest of the block at the source's position. The reader calls this with `blocking`. The file thread calls
+// this without `blocking` for a pending fill, and repeats the call later when the result is ZIRK_ERR_NOT_YET_READY.
 ZIRK_RESULT File::flip(bool blocking)
 {
     set(BUSY);
@@ -403,11 +404,11 @@ ZIRK_RESULT File::flip(bool blocking)
     unset(URGENT);
     unset(BUSY);
     if (!blocking)
-        mPendingFills.store(0, std::memory_order_release); // comes last: from now on the file may be destroyed
+        mPendingFills.store(0, std::memory_order_release); // must come last: from now on the file may be destroyed
     return result;
 }
 
-// Reads from the source at its position, or collects the result of a read that the host had not completed.
+// Reads from the source at its position, or gets the result of an earlier read that the host had not completed in time.
 ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blocking)
 {
     *read = 0;
@@ -490,7 +491,8 @@ ZIRK_RESULT File::seek(int64_t offset, int origin)
 
     if (!has(SEEKABLE) && !isDoubleBuffered())
     {
-        // An unseekable source can go to what the buffer holds, and up to one block ahead of its position.
+        // Without seeking, only two kinds of targets can be reached: bytes in the buffer, and bytes up to one block
+        // ahead of the source's position.
         const bool reachable =
             slotOf(target).holds(target) || (target >= mFilePosition && target - mFilePosition < mBlockSize);
         ZIRK_REQUIRE(reachable, ZIRK_ERR_SEEK_FAILED);
@@ -602,5 +604,5 @@ int File::percentBuffered() const
 {
     const int64_t ahead = int64_t(mFilePosition) - mCurrentPosition;
     const int64_t size = mBufferSize;
-    return ahead > 0 && ahead <= size ? int(ahead * 100 / size) : 0; // 0: the source was moved elsewhere
+    return ahead > 0 && ahead <= size ? int(ahead * 100 / size) : 0; // 0 after a seek of the source
 }

@@ -1,6 +1,6 @@
 // Every byte that the engine reads from a source comes through a File: a window onto a disk file, a block of memory, a
-// network stream or a host's callbacks. It reads through a buffer of one block. A stream's file has a buffer of two
-// blocks: while one is read, a background thread fills the other.
+// network stream or a host's callbacks. A File reads through a buffer of one block. The file of a stream has a buffer
+// of two blocks: while the stream reads one, a background thread fills the other.
 //
 //     File *file = ...;                              // a subclass, after init
 //     ZIRK_TRY(file->open(name, 0, 0, nullptr));     // the whole file
@@ -32,7 +32,7 @@ enum FileKind : uint32_t
     FILE_KIND_REMOTE = 5 // read through the profiler's connection
 };
 
-// Which counter of System::getFileUsage the file's reads go to.
+// The counter of System::getFileUsage that includes the file's reads.
 enum FileCategory : int
 {
     FILE_CATEGORY_SAMPLE = 0,
@@ -84,8 +84,8 @@ public:
     void refuseReads() { mGivenUp = true; }
     // Log level for faults in the file's data: not an error when the data only ended because the file was given up.
     ZIRK_DEBUG_FLAGS failureLevel() const { return mGivenUp ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR; }
-    // Called before each decoding step. An unseekable source could send unplayable data forever: reads fail once it has
-    // sent kMostWithoutSound more bytes without another call.
+    // Called before each decoding step. A source that can't seek could send unplayable data forever. So reads fail
+    // after kMostWithoutSound more bytes, unless expectSound() was called again.
     void expectSound() { mSoundExpectedBefore = mCurrentPosition + kMostWithoutSound; }
     // Reads from the network are slow, and each seek may cost a new request.
     bool isFromNetwork() const { return mKind == FILE_KIND_NET; }
@@ -94,12 +94,13 @@ public:
     // True when the last read or seek was cancelled. Its ZIRK_ERR_FILE_EOF is then not the real end of the file.
     bool isCancelled() const { return mCancelled; }
 
-    // Reads `count` elements of `size` bytes. Returns ZIRK_ERR_FILE_EOF when only `countRead` of them came.
+    // Reads `count` elements of `size` bytes. Returns ZIRK_ERR_FILE_EOF when the data end too early; `countRead` gets
+    // the number of elements that were read.
     ZIRK_RESULT read(void *buffer, uint32_t size, uint32_t count, uint32_t *countRead);
     ZIRK_RESULT seek(int64_t offset, int origin);
     // Seeks to a position in the window. Where the source can't seek, the bytes up to there are read and dropped.
     ZIRK_RESULT goTo(uint64_t position);
-    // The reader's position in the window. It stops at kLastPosition, which an endless stream may pass.
+    // The reader's position in the window, at most kLastPosition. In an endless stream the true position may be higher.
     ZIRK_RESULT tell(uint32_t *position);
 
     // Reads one number of the type Stored: little-endian, or big-endian with BYTE_SWAP. A null `value` skips the
@@ -134,11 +135,11 @@ public:
 
     // Gives the file two blocks of about `size` bytes, which a file thread fills ahead of the reader.
     ZIRK_RESULT enableDoubleBuffer(uint32_t size);
-    // True while a stream's buffer lacks some of the next `bytes`. A thread that serves other streams too should not
-    // wait for them.
+    // True while a stream's buffer lacks some of the next `bytes`. A thread that serves several streams should then
+    // serve another one instead of waiting.
     bool isStarving(uint32_t bytes);
-    // Waits a few milliseconds for the next `bytes`; true when they have come. A file that was too slow once is not
-    // waited for again until its data is there.
+    // Waits a few milliseconds for the next `bytes`; true when they have come. After a wait that was too short, later
+    // calls return false at once until the data have come.
     bool waitBriefly(uint32_t bytes);
     // Lends the file a buffer that holds two blocks, until allocateBuffer() gives it one of its own.
     void useTemporaryBuffer(void *buffer);
@@ -165,8 +166,8 @@ protected:
     virtual ZIRK_RESULT reallyRead(void *buffer, uint32_t size, uint32_t *read) = 0;
     virtual ZIRK_RESULT reallySeek(uint32_t position) = 0;
     virtual ZIRK_RESULT reallyCancel(ZIRK_ASYNCREADINFO *) { return ZIRK_OK; }
-    // May return ZIRK_ERR_NOT_YET_READY when not `blocking`: the read is under way, and mRequestResult has the same
-    // value until it is complete.
+    // Without `blocking`, the result may be ZIRK_ERR_NOT_YET_READY: the read is still under way, and mRequestResult
+    // keeps this value until the read is complete.
     virtual ZIRK_RESULT reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *read, bool blocking);
 
     bool isEnciphered() const { return mKeyLength; }
@@ -194,7 +195,7 @@ private:
     // of slots.
     struct Slot
     {
-        uint64_t begin = 0; // positions in the source; empty when equal
+        uint64_t begin = 0; // `begin` and `end` are positions in the source; equal in an empty slot
         uint64_t end = 0;
         bool holds(uint64_t position) const { return begin <= position && position < end; }
     };
@@ -261,8 +262,8 @@ private:
     Relaxed<uint32_t> mBufferSize = 0;
     Slot mSlot[2];
 
-    // A background fill owns these and the slot that it fills while mPendingFills is not 0.
-    Relaxed<uint64_t> mFilePosition = 0; // the source's own position: the next read begins there
+    // While mPendingFills is not 0, only the background fill may use these fields and the slot that it fills.
+    Relaxed<uint64_t> mFilePosition = 0; // where the next read from the source begins
     uint32_t mFillSlot = 0;
     uint64_t mFillBegin = 0;            // during a fill the slot holds the source from here
     std::atomic<uint64_t> mFillEnd = 0; // ... to here
@@ -273,6 +274,6 @@ private:
     std::atomic<uint32_t> mFlags = SEEKABLE | KEEP_NAME;
     bool mOpened = false;
     FileThread *mFileThread = nullptr;          // fills the buffer ahead of the reader; null without a double buffer
-    uint64_t mPass = 0;                         // the file thread's last pass in which it filled this file
+    uint64_t mPass = 0;                         // the last pass of the file thread in which this file was filled
     uint64_t mSoundExpectedBefore = UINT64_MAX; // position in the source: see expectSound()
 };

@@ -20,7 +20,8 @@ FileNet::FileNet() : File(FILE_KIND_NET)
 
 // --- Opening
 
-// An "https" address promises encryption, which the engine does not have: the password must not be sent in the open.
+// An "https" address promises encryption, but the engine has none. So the password is removed: it would be sent in
+// plain text.
 static void withholdLogin(URL &url)
 {
     if (!url.encrypted)
@@ -144,7 +145,7 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
             break;
         }
         case 403:
-            // Some stations serve only the players that they know.
+            // Some radio stations refuse players that they don't know: try again with a well-known name.
             if (userAgent != usualAgent)
                 return refuse(head.status);
             userAgent = "Winamp";
@@ -168,7 +169,7 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     char server[sizeof mTarget.host + 8];
     ZIRK_snprintf(server, sizeof server, mTarget.port == 80 ? "%s" : "%s:%d", mTarget.host, mTarget.port);
     add("GET %s%s", usesProxy ? "http://" : "", usesProxy ? server : "");
-    for (const char *c = mTarget.path; *c; ++c) // playlists leave spaces, letters of all languages and "100%" in it
+    for (const char *c = mTarget.path; *c; ++c) // paths from playlists may contain spaces, non-ASCII letters and "100%"
     {
         const bool isPlain = *c == '%' ? std::isxdigit(uint8_t(c[1])) && std::isxdigit(uint8_t(c[2]))
                                        : uint8_t(*c) > ' ' && uint8_t(*c) < 127;
@@ -194,7 +195,7 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     return ZIRK_OS_Net_Write(mSocket, request.get(), uint32_t(length), &written);
 }
 
-// The whole head must arrive within one time-out, so that a server can't stall the reader line by line.
+// One time-out covers the whole head. Otherwise a slow server could use up a new time-out with each line.
 ZIRK_RESULT FileNet::readHead(HttpHead &head)
 {
     OwnedArray<char> line = makeArray<char>(kLineSize);
@@ -268,12 +269,12 @@ ZIRK_RESULT FileNet::download(void *buffer, uint32_t size, uint32_t *read)
         return result;
     mCancelled = true; // this is not the end of the stream
     if (mHasRanges && mSize != kUnknownLength)
-        disconnect(); // the read may have stopped inside a title: the next one sends a new request
+        disconnect(); // the read may have stopped inside a title, so the next read must send a new request
     return result;
 }
 
-// Reconnects at the present position, because the server has closed the connection before the length that it stated,
-// perhaps after a long pause.
+// Called when the server has closed the connection before the end of the file, perhaps after a long pause. Connects
+// again and continues at the present position.
 ZIRK_RESULT FileNet::reconnect(void *buffer, uint32_t size, uint32_t *read)
 {
     ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
@@ -326,7 +327,7 @@ ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
         *read += got;
         mChunkLeft -= got;
         if (result == ZIRK_OK && !mChunkLeft)
-            result = ZIRK_Net_ReadLine(mSocket, line, sizeof line, wait); // the line end behind each chunk
+            result = ZIRK_Net_ReadLine(mSocket, line, sizeof line, wait); // the line end after each chunk
         ZIRK_REQUIRE(result == ZIRK_OK, result);
     }
     return ZIRK_OK;
@@ -364,7 +365,7 @@ ZIRK_RESULT FileNet::reallySeek(uint32_t position)
     mKeptPosition = position;
     if (mKeepsAll)
         return ZIRK_OK;
-    HttpHead head; // ignored: it repeats what the first answer said, tags included
+    HttpHead head; // ignored: the head of the first answer had the same contents and tags
     return openAsHTTP(position, head);
 }
 

@@ -2,7 +2,7 @@
 // ranges, a seek sends a new request that starts at the wanted position.
 //
 // Nothing here waits longer than the network time-out for a silent peer, and any wait can be cancelled. There is no
-// encryption: "https" addresses are fetched in the open too, and never get a password.
+// encryption: "https" addresses are fetched without encryption too, and no password is sent to them.
 #pragma once
 #include "container/array.h"
 #include "file/file.h"

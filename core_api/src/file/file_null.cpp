@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-// The size stays the one that the host stated.
+// Leaves the size unchanged: the host has stated it.
 ZIRK_RESULT NullFile::reallyOpen(const char *, uint32_t *)
 {
     mPosition = 0;

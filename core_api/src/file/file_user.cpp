@@ -17,7 +17,7 @@ UserFile::UserFile(const FileCallbacks &own, const FileCallbacks &systems, void 
 {
 }
 
-// Stands in for a callback that the host has not set: succeeds, without data.
+// Used in place of a callback that the host has not set. Succeeds, but gives no data.
 static ZIRK_RESULT logMissing(const char *operation)
 {
     ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "UserFile", operation, "FAILED\n");
@@ -89,8 +89,8 @@ void UserFile::releaseRequest()
     mRequestResult.notify_all();
 }
 
-// Only a request that the host has received can be cancelled. Before that, the thread that passes it to the host sees
-// the cancel next, and calls this function again.
+// Only a request that the host has received can be cancelled. While another thread is still passing the request to the
+// host, this call does nothing: that thread checks for the cancel afterwards, and calls this function again.
 ZIRK_RESULT UserFile::reallyCancel(ZIRK_ASYNCREADINFO *request)
 {
     int theHost = 1;
@@ -98,7 +98,7 @@ ZIRK_RESULT UserFile::reallyCancel(ZIRK_ASYNCREADINFO *request)
         return ZIRK_OK;
     const ZIRK_RESULT result =
         mCallbacks.asynccancel ? callHost(mCallbacks.asynccancel, request) : logMissing(__func__);
-    mCancelled = true; // again, as the reader may have reset it in the meantime
+    mCancelled = true; // set again, as the reader may have reset it in the meantime
     completeRequest(ZIRK_ERR_FILE_EOF);
     releaseRequest();
     return result;

@@ -1,5 +1,5 @@
-// A file that is read through the host's callbacks: those given for one sound, and the system's where that sound has
-// none.
+// A file that is read through the host's callbacks. The callbacks that were given for one sound come first; where the
+// sound has none, the system's callback is used.
 #pragma once
 #include "core/filecallbacks.h"
 #include "file/file.h"
@@ -26,8 +26,8 @@ private:
 
     FileCallbacks mCallbacks;
     bool mAsynchronous;
-    // How many still use mRequest: the host until it has completed the request, the thread that passes it to the host,
-    // and a thread that cancels it. The reader waits for 0, because the next read reuses the record.
+    // The number of users of mRequest: the host until it has completed the request, the thread that passes the request
+    // to the host, and a thread that cancels it. The reader waits for 0, because the next read reuses the record.
     std::atomic<int> mRequestHolders = 0;
     std::atomic<ZIRK_RESULT> mAnswer = ZIRK_OK;
     void *mUserHandle = nullptr;

@@ -4,7 +4,7 @@
 #include "runtime/memory_tracking.h"
 #include "runtime/startup.h"
 
-constexpr uint32_t kRetryMs = 10; // before a file is tried again whose host has not answered or keeps the disk busy
+constexpr uint32_t kRetryMs = 10; // pause before the next try when the host has not answered or has reserved the disk
 constexpr uint32_t kStalledMs = 20;
 
 // Serves all local files. Guarded by gGlobal.mAsyncCrit.
@@ -99,8 +99,8 @@ ZIRK_RESULT FileThread::wakeHelper()
     return ZIRK_OK;
 }
 
-// Finds a file that has requested a fill and got none in this `pass` or a later one. Sets `mustRetry` when a file has
-// to wait because the host keeps the disk to itself. The caller holds mCrit.
+// Finds a file that has requested a fill and was not filled in this `pass` or a later one. Sets `mustRetry` when a file
+// has to wait because the host has reserved the disk. The caller holds mCrit.
 File *FileThread::nextToFill(uint64_t pass, bool *mustRetry)
 {
     for (File *file : mFiles)
@@ -118,8 +118,8 @@ File *FileThread::nextToFill(uint64_t pass, bool *mustRetry)
     return nullptr;
 }
 
-// Does one fill for each file that has requested one, outside the lock. A file that closes waits for its fill and then
-// leaves the list, so the search starts anew after each fill.
+// Does one fill for each file that has requested one. The lock is not held during a fill, so files may leave the list
+// meanwhile, and the search starts again from the first file after each fill.
 ZIRK_RESULT FileThread::threadFunction()
 {
     FileThread &owner = *mServed;

@@ -10,14 +10,14 @@
 class FileThread final : public Thread
 {
 public:
-    // Assigns a file thread to the file, and takes the file away from its thread again.
+    // addFile() assigns a file to a file thread, removeFile() takes the file away from this thread.
     static ZIRK_RESULT addFile(File *file);
     static void removeFile(File *file);
 
-    // True when the present fill has taken unusually long already.
+    // True when the thread's present fill takes unusually long.
     bool isStalled() const;
-    // Wakes a helper thread if this thread is busy with a fill. For readers that wait for another file; they may call
-    // it repeatedly.
+    // Wakes a helper thread if this thread is busy with a fill. Called by readers that wait for another file of this
+    // thread; repeated calls do no harm.
     ZIRK_RESULT wakeHelper();
 
 private:

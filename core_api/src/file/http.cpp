@@ -80,7 +80,8 @@ ZIRK_RESULT HttpHead::readHeader(const char *line)
     return ZIRK_OK;
 }
 
-// The text of one field. A title may hold quotes and semicolons of its own: only both together end it.
+// Reads the text of one field. A title may contain quotes and semicolons; only a quote followed by a semicolon ends the
+// field.
 static bool readField(const char *text, const char *name, char *value, uint32_t size)
 {
     const char *const found = ZIRK_strstr(text, name);

@@ -1,7 +1,8 @@
-// Parses what an HTTP or ICY server sends beside the audio data: the head of its answer, and the titles in between.
+// Parses what an HTTP or ICY server sends besides the audio data: the head of its answer, and song titles between the
+// audio data.
 //
 //     HTTP/1.0 200 OK           or "ICY 200 OK"
-//     icy-name: A station       one header a line; those below become tags, some steer the reading
+//     icy-name: A station       one header a line; some become tags, others control how the data are read
 //     icy-metaint: 16000        after this many bytes of audio come titles: their length / 16 in one byte, then text
 //                               an empty line ends the head
 #pragma once
@@ -23,7 +24,7 @@ struct HttpHead
     Owned<Metadata> tags;     // null when the server sent none
 };
 
-// Turns "StreamTitle='Artist - Title';StreamUrl='...';" into tags, which replace those of the last title.
+// Turns "StreamTitle='Artist - Title';StreamUrl='...';" into tags, which replace the tags of the last title.
 ZIRK_RESULT readStreamTitles(const char *text, Metadata &tags);
 
 // The length in bytes of the next chunk of a chunked body. False when the line has none.

@@ -83,7 +83,8 @@ NetWait::NetWait(const std::atomic<bool> *cancelled)
 {
 }
 
-// The limit covers the whole wait: a server that sends a byte now and then gets no more time than a silent one.
+// The time limit counts from the constructor, so a server that sends single bytes slowly gets no more time than a
+// silent one.
 ZIRK_RESULT NetWait::forData(ZIRK_OS_SOCKET socket) const
 {
     for (;;)

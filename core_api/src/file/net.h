@@ -5,7 +5,8 @@
 
 struct NetServer;
 
-// Every user of sockets calls Init before the first one and Shutdown after the last. The calls are counted.
+// Call Init before you use sockets, and Shutdown afterwards. The calls are counted, so several users can share the
+// network.
 ZIRK_RESULT ZIRK_Net_Init();
 ZIRK_RESULT ZIRK_Net_Shutdown();
 

@@ -16,7 +16,7 @@ bool isURL(const char *name)
     return false;
 }
 
-// The text behind the last '@': a password may contain others.
+// Returns the text after the last '@'. A password may contain an '@' too.
 static const char *behindCredentials(const char *text, const char *end)
 {
     const char *host = text;
@@ -49,7 +49,7 @@ ZIRK_RESULT ZIRK_Net_EncodeBase64(const char *text, uint32_t length, char *outpu
     return ZIRK_OK;
 }
 
-// Requests to servers are lines of text: a line end inside an address could smuggle in a header of its own.
+// Requests to servers are lines of text: a line end inside an address could add a forged header.
 static bool hasControls(const char *text, uint32_t length)
 {
     return std::any_of(text, text + length, [](char c) { return uint8_t(c) < ' ' || c == 127; });
@@ -103,7 +103,7 @@ static void resolveDots(char *path)
 {
     char *const end = path + std::strcspn(path, "?");
     char *out = path;
-    for (char *name = path; name < end;) // each with the slash before it
+    for (char *name = path; name < end;) // each `name` includes the slash before it
     {
         char *const next = std::find(name + 1, end, '/');
         const bool here = next - name == 2 && name[1] == '.';
@@ -119,13 +119,13 @@ static void resolveDots(char *path)
     std::memmove(out, end, std::strlen(end) + 1);
 }
 
-// As RFC 3986 resolves references, in section 5.2.
+// Resolves `location` like a reference in RFC 3986, section 5.2.
 ZIRK_RESULT URL::follow(const char *location)
 {
     constexpr char kScheme[] = "http:";
     char target[sizeof kScheme + sizeof path + sizeof host];
     const bool namesServer = location[0] == '/' && location[1] == '/';
-    const uint32_t length = uint32_t(std::strcspn(location, "#")); // the fragment behind "#" is never sent
+    const uint32_t length = uint32_t(std::strcspn(location, "#")); // the fragment after "#" is never sent
     const uint32_t start = namesServer ? sizeof kScheme - 1 : 0;
     ZIRK_REQUIRE(location[0] && start + length < sizeof target && !hasControls(location, length),
                  ZIRK_ERR_BAD_ARGUMENT);

@@ -1,10 +1,10 @@
-// Network addresses: tells them from file names, and takes them apart.
+// Network addresses: distinguishes them from file names, and splits them into their parts.
 #pragma once
 #include "zirk_common.h"
 
 // True for the schemes http, https and mms, with slashes or backslashes.
 bool isURL(const char *name);
-// The part of a URL that begins with the host name, behind user name and password.
+// The part of a URL from the host name on, without user name and password.
 const char *hostInURL(const char *url);
 
 // "user:password@host:port": the credentials and the port may be left out.
