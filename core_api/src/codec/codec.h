@@ -25,7 +25,7 @@ enum CodecKind : uint32_t
 };
 
 // What a decoder needs to play compressed samples. getcontextinfo fills this in for the data of `codec`; when `codec`
-// is null, for the most demanding data that its kind has.
+// is null, for the most demanding data of this kind.
 struct CodecContextInfo
 {
     uint32_t size = 0;        // bytes of memory for each decoder
@@ -79,7 +79,7 @@ public:
         BANK_DATA = 0x2,              // the data come from a sample bank
         MPEG_VERIFY_NEXT_FRAME = 0x4, // the next MPEG frame counts only if another one follows it
         IN_MEMORY = 0x8,              // open() has loaded all data: a stream no longer needs the file
-        POOLED = 0x100,               // plays compressed samples from memory, where 8-bit samples are signed already
+        POOLED = 0x100,               // plays compressed samples from memory, where 8-bit samples are already signed
         BOUND = 0x200                 // bind was called
     };
 
@@ -104,7 +104,7 @@ public:
     // Attaches this decoder to a subsound of `source`, and detaches it.
     ZIRK_RESULT bind(Codec *source, int channels, int frequency, int subsound);
     ZIRK_RESULT unbind();
-    // Frees the decoder and the buffers, which only reading needs. Tags and formats stay.
+    // Frees the decoder and the buffers, which are only needed for reading. Tags and formats stay.
     void releaseBuffers();
     // Copies the data of the current subsound, because the host is about to free the memory that the codec reads from.
     ZIRK_RESULT keepMemory();
@@ -132,13 +132,13 @@ public:
     bool has(Flag flag) const { return mFlags & flag; }
 
     ZIRK_CODEC_DESCRIPTION_EX mDescription = {};
-    ZIRK_CODEC_WAVEFORMAT mWaveFormat = {}; // memory for `waveformat` of a codec with one sound, or of a decoder
+    ZIRK_CODEC_WAVEFORMAT mWaveFormat = {}; // `waveformat` points here in codecs with one sound and in decoders
     SystemCore *mSystem = nullptr;
     ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN; // written by open
     uint32_t mFlags = 0;
     uint32_t mDataOffset = 0;       // position of the first audio byte in the file
     int mSubSoundIndex = 0;         // the current subsound; -1 while a container's decoder is bound to none
-    Relaxed<uint32_t> mFramesAhead; // frames that a stream has decoded and not played yet
+    Relaxed<uint32_t> mFramesAhead; // frames that a stream has decoded but not played yet
     File *mFile = nullptr;
     Codec *mDecoder = nullptr; // decodes the data of a container
     Owned<Metadata> mTags;
@@ -148,7 +148,7 @@ private:
     bool mIsRead = false;           // true once reading has begun
     AlignedArray<uint8_t> mStaging; // one decoded block
     uint64_t mStagingBytes = 0;
-    uint32_t mStagingLength = 0; // capacity of mStaging in frames, as the next two
+    uint32_t mStagingLength = 0; // capacity of mStaging; in frames, like the next two
     uint32_t mStagingRead = 0;
     uint32_t mStagingValid = 0;
 };
@@ -243,7 +243,7 @@ inline uint64_t bytesPerFrame(const ZIRK_CODEC_WAVEFORMAT &format)
     return uint64_t(bytesPerSample(format.format)) * uint32_t(format.channels > 0 ? format.channels : 0);
 }
 
-// The number of whole frames in `bytes`; 0 for compressed formats, 0xFFFFFFFF (unknown) when `bytes` is that.
+// The number of whole frames in `bytes`; 0 for compressed formats, 0xFFFFFFFF (unknown) when `bytes` is 0xFFFFFFFF.
 inline uint32_t samplesInBytes(const ZIRK_CODEC_WAVEFORMAT &format, uint32_t bytes)
 {
     constexpr uint32_t kUnknown = 0xFFFFFFFF;

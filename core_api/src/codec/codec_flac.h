@@ -24,7 +24,7 @@ private:
 
     FLAC__StreamDecoder *mStreamDecoder = nullptr;
     OwnedArray<uint8_t> mBlock;
-    uint32_t mBlockCapacity = 0; // frames, as the next two
+    uint32_t mBlockCapacity = 0; // in frames, like the next two
     uint32_t mBlockRead = 0;
     uint32_t mBlockValid = 0;
     ZIRK_RESULT mFileResult = ZIRK_OK; // result of the last read from the file

@@ -1,10 +1,10 @@
-// MPEG audio files, layers II and III: a row of frames, bare or in a RIFF/WAVE file. The codec also decodes the MPEG
-// data of sample banks, and compressed samples while they play.
+// MPEG audio files, layers II and III: a sequence of frames, alone or inside a RIFF/WAVE file. The codec also decodes
+// the MPEG data of sample banks, and compressed samples while they play.
 //
 // Such a file need not state how many frames it has or where they begin. If it is loaded completely, its frames are
 // counted when it is opened, and the positions of some are kept for seeks. If it is a stream without this information,
-// its length is an estimate, and a seek computes the position from the bit rate, which is exact while that is constant.
-// A seek starts some frames before its target, because frames continue what the ones before have begun.
+// its length is an estimate, and a seek computes the position from the bit rate. That is exact as long as the bit rate
+// is constant. A seek starts some frames before its target, because decoding a frame needs data of earlier frames.
 #pragma once
 #include "codec/codec.h"
 #include "codec/mpeg_frame.h"
@@ -45,7 +45,7 @@ private:
     bool isFrameFollowed(const MPEGHeader &header, uint32_t stored);
     uint32_t storedBytes(const MPEGHeader &header, uint32_t previous) const;
 
-    // Walks along the frames and reads only their headers. A step takes one frame for each pair of channels.
+    // Moves along the frames and reads only their headers. Each step passes one frame for each pair of channels.
     struct Walk
     {
         uint32_t frame = 0;     // index of the next frame
@@ -64,11 +64,11 @@ private:
     uint32_t numPairs() const { return uint32_t(waveformat->channels + 1) / 2; }
     int pairChannels(uint32_t pair) const { return std::min(waveformat->channels - 2 * int(pair), 2); }
 
-    Pair *mPairs = nullptr;   // one decoder for each pair of channels, whose frames take turns
+    Pair *mPairs = nullptr;   // one decoder for each pair of channels; the pairs' frames alternate in the file
     uint32_t mNumPairs = 0;   // pairs that mPairs has memory for
     MPEGHeader mFirst;        // header of the first frame
     uint8_t mLayer = 0;       // layer of all frames; 0 until the first one was read
-    bool mIsVariable = false; // the bit rate is variable: a frame had another one than the first
+    bool mIsVariable = false; // the bit rate is variable: a frame had another bit rate than the first
     bool mHasTableOfContents = false;
     uint8_t mTableOfContents[100] = {}; // where each percent of the time begins, in 256ths of the data
     // The seek table. It has an entry for every 16th frame but the first: the frame's position, the bytes that the 16

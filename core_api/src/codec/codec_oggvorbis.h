@@ -1,4 +1,5 @@
-// Ogg Vorbis files, also in a WAV file. libvorbisfile decodes them.
+// Ogg Vorbis files, also inside a WAV file. libvorbisfile decodes them. A file can be a chain of several streams,
+// called links, with different sample rates.
 #pragma once
 #include "codec/codec.h"
 #include "codec/rate_converter.h"
@@ -30,15 +31,15 @@ private:
     ZIRK_RESULT findLength();
     ZIRK_RESULT addComments(bool opening);
     ZIRK_RESULT decode(uint32_t samples, uint32_t *decoded, float ***in);
-    // Frames of a link, at the rate of the sound.
+    // Converts a number of frames of a link to the sample rate of the sound, which is that of the first link.
     uint64_t atSoundRate(int link, uint64_t frames);
     int seekToSample(uint64_t position);
 
     RiffWave mWave;
-    RateConverter mConverter; // for links whose sample rate differs from the first one's, which is that of the sound
+    RateConverter mConverter; // for links whose sample rate differs from that of the sound
     OggVorbis_File mVorbis = {};
     uint32_t mStart = 0;                // where the Ogg pages begin in the file
     uint32_t mEnd = 0;                  // where they end; kUnknownLength for an endless stream
-    VorbisFloorProbe *mProbe = nullptr; // null except while the headers are read
+    VorbisFloorProbe *mProbe = nullptr; // only set while the headers are read
     bool mIsBroken = false;             // an unseekable stream has reached a link that can't be decoded
 };

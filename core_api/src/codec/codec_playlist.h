@@ -8,7 +8,7 @@
 //
 //     <?xml version="1.0"?> <entry playstring="file:song.mp3"> <name>Song</name>
 //
-// Other files are read as a list of names, one a line, if their own name ends like that of a playlist.
+// Other files are read as a list of names, one in each line, if the file's own name ends like that of a playlist.
 #pragma once
 #include "codec/codec.h"
 

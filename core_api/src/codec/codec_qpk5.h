@@ -1,5 +1,6 @@
 // Sample banks: many sounds in one file, all in the same format. This codec reads the bank's headers. A decoder for the
-// format reads the sounds: mDecoder while the bank is streamed or loaded, one from a pool for compressed samples.
+// bank's format reads the sounds: mDecoder when they are streamed or decoded into memory, a decoder from a pool when
+// they play as compressed samples.
 #pragma once
 #include "codec/qpk5_cache.h"
 

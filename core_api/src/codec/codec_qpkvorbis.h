@@ -1,4 +1,4 @@
-// Vorbis in sample banks: a row of packets, each with its length in front (u16). A Vorbis stream would begin with three
+// Vorbis in sample banks: a sequence of packets, each after its length (u16). A Vorbis stream would begin with three
 // header packets; here a sound only names its setup by a hash, and the setups themselves are built in
 // (PackedCodecSetup).
 //

@@ -1,5 +1,6 @@
-// Reads the ID3 tags before and behind the sound, whatever its format. The engine opens this codec first. It moves the
-// start of the file's window behind the tags, so that the sound's own codec finds its data at position 0.
+// Reads the ID3 tags before and after the sound, whatever its format. The engine opens this codec first. The codec
+// moves the start of the file's window to the end of the first tags, so that the sound's own codec finds its data at
+// position 0.
 //
 //     ID3v1, 128 bytes: "TAG", title (30), artist (30), album (30), year (4), comment (30), genre (1). A comment whose
 //         last byte but one is 0 ends in the track number.

@@ -6,6 +6,6 @@
 const ZIRK_CODEC_DESCRIPTION_EX *getDecoderDescription(CodecKind kind);
 
 // Prepares an open codec for reading and seeking. A container gets a decoder for its subsounds, and a codec that
-// decodes in blocks gets its staging buffer. `widest` comes as the format of the first sound, and gets the most
-// channels, the highest frequency and the longest samples that any subsound has.
+// decodes in blocks gets its staging buffer. Before the call, `widest` must hold the format of the first sound. The
+// call raises its channels, frequency and sample size to the highest values of all subsounds.
 ZIRK_RESULT prepareDecoding(Codec &codec, ZIRK_CODEC_WAVEFORMAT *widest);

@@ -7,16 +7,16 @@
 //         samples = decoder.decode(header, out, header.channels);
 //     }
 //
-// A frame becomes 36 or 18 spectra of 32 subbands. Layer II holds them as they are. Layer III holds 576 frequency
-// lines, Huffman coded, which an inverse transform turns into 18 values for each subband; its frames may begin in the
-// bytes of those before (the bit reservoir).
+// A frame is decoded into 36 or 18 spectra of 32 subbands. Layer II stores these values directly. Layer III stores 576
+// frequency lines, Huffman coded, which an inverse transform turns into 18 values for each subband. The data of a layer
+// III frame may begin inside earlier frames (the bit reservoir).
 #pragma once
 #include "codec/mpeg_frame.h"
 #include "codec/mpeg_tables.h"
 #include "runtime/os.h"
 
-// 18 samples of each subband, first those of the left channel, then those of the right one. Four values are processed
-// at once, hence the alignment.
+// 18 samples of each subband, first those of the left channel, then those of the right one. Aligned, because four
+// values are processed at once.
 struct alignas(16) SubbandBlock
 {
     static constexpr int kStride = 2 * kLinesPerSubband;
@@ -28,7 +28,7 @@ struct Layer3Granule;
 class MPEGDecoder
 {
 public:
-    static constexpr uint32_t kReservoir = 511; // bytes: the most main data that a frame may have in earlier frames
+    static constexpr uint32_t kReservoir = 511; // bytes of main data that a frame may have in earlier frames, at most
 
     // Empties the bit reservoir after a seek: the next frame must not read from the frames before.
     void clearReservoir() { mReservoirBytes = 0; }
@@ -37,7 +37,7 @@ public:
     // Writes the samples of each channel `stride` apart; `out` may be null. Returns the number of samples in each
     // channel. Damaged parts of a frame become silence.
     uint32_t decode(const MPEGHeader &header, int16_t *out, int stride);
-    // Skips a frame: only keeps its data in the bit reservoir, which later frames may need.
+    // Skips a frame without decoding it, but keeps its data in the bit reservoir: later frames may need them.
     void skip(const MPEGHeader &header);
 
 private:

@@ -1,4 +1,4 @@
-// The header of an MPEG audio frame, and the bits behind it.
+// Reads the header of an MPEG audio frame, and the bits after it.
 //
 //     sync 11, version 2, layer 2, no CRC 1, bit rate 4, sampling rate 2, padding 1, private 1, mode 2, mode extension
 //     2, copyright 1, original 1, emphasis 2
@@ -58,7 +58,8 @@ public:
 
     BitReader(const uint8_t *data, uint32_t bytes) : mData(data), mEnd(bytes * 8) {}
 
-    // The next bits, at least 57, from the highest bit of the result on. Behind the end they are meaningless.
+    // Returns the next bits, at least 57, starting with the highest bit of the result. Bits after the end of the data
+    // are meaningless.
     uint64_t peek() const
     {
         uint64_t word;
@@ -83,8 +84,8 @@ private:
     uint32_t mPosition = 0;
 };
 
-// A faster reader for long rows of short codes: it loads the next bits before they are needed. Must not be asked for
-// codes that begin behind the end.
+// A faster reader for long rows of short codes: it loads the next bits before they are needed. Don't read codes that
+// begin after the end of the data.
 class CodeReader
 {
 public:
@@ -93,7 +94,7 @@ public:
         refill();
         skip(from.position() % 8);
     }
-    // Loads bits until at least 56 are there.
+    // Loads more bits, so that mWord holds at least 56.
     void refill()
     {
         uint64_t word;
@@ -114,5 +115,5 @@ private:
     const uint8_t *mData;
     const uint8_t *mNext;
     uint64_t mWord = 0;
-    uint32_t mCount = 0; // valid bits in mWord; the bits below are already right too
+    uint32_t mCount = 0; // bits of mWord that count; the lower bits may already hold the next data
 };

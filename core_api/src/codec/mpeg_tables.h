@@ -11,7 +11,7 @@ constexpr int kSpectrumLines = kSubbands * kLinesPerSubband;
 
 struct Layer2Band
 {
-    uint8_t end;            // the entry holds for the subbands below this one
+    uint8_t end;            // the entry applies to the subbands below this number
     uint8_t codeBits;       // length of the code that selects an entry of `levels`
     const uint16_t *levels; // numbers of quantisation levels; 0: no samples
 };
@@ -24,8 +24,8 @@ const Layer2Allocation &layer2Allocation(int rateIndex, int kbpsPerChannel);
 
 // --- Layer III
 
-// The bands of lines that share a scale factor, in the order of a frame. Short blocks have three in place of each band,
-// one for each window. Mixed blocks begin with long bands.
+// The bands of lines that share a scale factor, in the order of a frame. Short blocks have three windows, so each of
+// their bands occurs three times, once for each window. Mixed blocks begin with long bands.
 struct ScaleFactorBands
 {
     uint8_t count;
@@ -62,7 +62,7 @@ struct MPEGTables
 
     float intensityLeft[7]; // gain of the left channel, by position; the right one gets the rest
 
-    ScaleFactorBands longBands[9]; // by rate index, as the next two
+    ScaleFactorBands longBands[9]; // by rate index, like the next two
     ScaleFactorBands shortBands[9];
     ScaleFactorBands mixedBands[9];
 
@@ -84,9 +84,9 @@ private:
     void buildPairs();
     void buildTransforms();
 
-    uint16_t mPairEntries[9792]; // the entries of all pair codes, one table behind the other
+    uint16_t mPairEntries[9792]; // the entries of all pair codes, one table after the other
 };
 
 extern const uint16_t kLongBands[9][23]; // by rate index: the first line of each band, and the end
-extern const uint8_t kShortBands[9][14]; // the same within one of the three windows of a short block
+extern const uint8_t kShortBands[9][14]; // like kLongBands, but for one window of a short block
 extern const uint8_t kHighBandEmphasis[22];

@@ -1,5 +1,5 @@
-// Plain samples in a file, as the WAV, AIFF and raw codecs and PCM sample banks have them: from the codec's data offset
-// on, in the format of its `waveformat`.
+// Reads uncompressed samples for the WAV, AIFF and raw codecs and for PCM sample banks. The samples begin at the
+// codec's data offset, in the format of its `waveformat`.
 #pragma once
 #include "codec/codec.h"
 
@@ -10,5 +10,6 @@ ZIRK_RESULT readPCM(Codec &codec, bool unsigned8, void *buffer, uint32_t samples
 ZIRK_RESULT seekPCM(Codec &codec, uint32_t position, ZIRK_TIMEUNIT unit);
 
 // Makes the float samples of damaged files harmless: NaN becomes 0, and all others are limited to 8 times full scale. A
-// NaN would silence everything that passes through the same units, and huge values would drown it at any volume.
+// NaN would silence every sound that passes through the same DSP units, and huge values would drown out all other
+// sounds.
 void sanitiseSamples(float *samples, size_t count);

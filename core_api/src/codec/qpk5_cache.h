@@ -48,7 +48,7 @@ enum QPK5Format : uint32_t
 class QPK5CacheEntry : public ListNode<QPK5CacheEntry>
 {
 public:
-    // Reads all headers after the first. The file's position is just behind that one.
+    // Reads all headers that follow `header`. The file's position must be right after `header`.
     ZIRK_RESULT read(File *file, const QPK5Header &header, bool withNames);
     ~QPK5CacheEntry();
 
@@ -75,8 +75,8 @@ private:
     uint64_t subSoundHeader(uint32_t offset) const;
 
     uint32_t mDataChunkSize = 0;
-    uint32_t mDataInFile = 0;              // bytes of data that the file has: fewer than stated when it is cut off
-    OwnedArray<uint32_t> mSubSoundOffsets; // where each sample header begins in mSubSoundChunk
+    uint32_t mDataInFile = 0;              // bytes of data in the file; fewer than stated when the file is cut off
+    OwnedArray<uint32_t> mSubSoundOffsets; // position of each sample header in mSubSoundChunk
     OwnedArray<uint8_t> mSubSoundChunk; // the sample headers. Their lengths are checked, so no reader leaves the chunk
     OwnedArray<char> mNamesChunk;       // null without names
     int mNumCodecSetups = 0;            // sounds whose Vorbis setup was added

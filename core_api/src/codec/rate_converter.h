@@ -1,5 +1,5 @@
-// Converts the parts of a sound that have another sample rate than the whole, by cubic interpolation between four
-// frames.
+// Resamples the parts of a sound whose sample rate differs from that of the sound. Interpolates between four frames
+// with cubic curves.
 #pragma once
 #include "core/position.h"
 #include "runtime/memory.h"
@@ -19,7 +19,8 @@ public:
     // 0 while there is nothing to convert.
     int fromRate() const { return mFromRate; }
 
-    // Adds up to kMostFrames frames, once take() gives no more. `fill(channel, to)` writes them.
+    // Adds up to kMostFrames frames, which `fill(channel, to)` writes. Call this only after take() has used up the
+    // earlier frames.
     template <class Fill> void put(uint32_t frames, Fill fill)
     {
         for (int channel = 0; channel < mChannels; ++channel)
@@ -31,7 +32,8 @@ public:
         mPosition -= positionOf(mNumNew);
         mNumNew = frames;
     }
-    // Gives up to `frames` converted frames, with values from -1 to 1. `out(channel, index, value)` stores them.
+    // Converts up to `frames` frames, and returns their number. `out(channel, index, value)` stores the values, from -1
+    // to 1.
     template <class Store> uint32_t take(uint32_t frames, Store out)
     {
         uint32_t done = 0;
@@ -49,8 +51,8 @@ private:
     static constexpr uint32_t kHistory = 3;
     static constexpr uint32_t kRoom = kHistory + kMostFrames;
 
-    // The value between the second and the third of four frames, at the fraction `part`. The slope at each is that
-    // between its neighbours.
+    // The value between the second and the third of four frames, at the fraction `part`. At each of the two frames, the
+    // curve is as steep as the line between the frame's neighbours.
     static float interpolate(const float *y, float part)
     {
         const float slope = 0.5f * (y[2] - y[0]), nextSlope = 0.5f * (y[3] - y[1]), rise = y[2] - y[1];

@@ -43,7 +43,7 @@ struct WaveFormat
     uint16_t bits;
     uint16_t extraSize;
     uint16_t samplesPerBlock; // of a compressed block
-    uint32_t channelMask;     // a bit for each speaker; only in extensible formats, as the next
+    uint32_t channelMask;     // a bit for each speaker; only in extensible formats, like the next field
     ZIRK_GUID subFormat;      // its first two bytes hold the format's tag
 };
 static_assert(sizeof(WaveFormat) == 40);
@@ -55,7 +55,7 @@ class RiffWave
 {
 public:
     // Reads all chunks from the start of the file's window. ZIRK_ERR_FORMAT when it is no RIFF/WAVE file. A file that
-    // is cut off is no error.
+    // is cut off is accepted.
     ZIRK_RESULT read(File *file);
     // Sets the loop of the sampler chunk, if it lies inside the sound. `format` must have its length already.
     void applyLoop(ZIRK_CODEC_WAVEFORMAT *format) const;

@@ -1,4 +1,5 @@
-// A named position in a sound. The host holds it as a ZIRK_SYNCPOINT; codecs add those of their file to the sound.
+// A named position in a sound. The host gets a sync point as a ZIRK_SYNCPOINT handle. Codecs add the sync points of
+// their file to the sound.
 #pragma once
 #include "runtime/memory.h"
 #include "zirk_common.h"
@@ -11,7 +12,7 @@ struct ZIRK_SYNCPOINT
     OwnedArray<char> mName; // null without a name
     uint32_t mOffset = 0;   // frames
     int mSubSound = 0;
-    int mIndex = 0; // its place among the sync points of the subsound, in the order of their offsets
+    int mIndex = 0; // index among the subsound's sync points, which are sorted by offset
 };
 
 // The part of a sound that codecs use: the ZIRK_SOUND passed to soundcreate is a SyncPointOwner.

@@ -1,4 +1,4 @@
-// Reads the bits of a Vorbis packet, the lowest of each byte first. Behind the end all bits are 0, and isPastEnd() is
+// Reads the bits of a Vorbis packet, the lowest of each byte first. After the end all bits are 0, and isPastEnd() is
 // true.
 #pragma once
 #include <cstdint>

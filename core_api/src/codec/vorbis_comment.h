@@ -4,6 +4,6 @@
 
 #include <string_view>
 
-// Adds a comment to the codec's tags. A comment without a name is left out. `comment` must have a terminator behind its
-// end.
+// Adds a comment to the codec's tags. A comment without a name is left out. A terminating 0 must follow the last
+// character of `comment`.
 ZIRK_RESULT addVorbisComment(Codec &codec, std::string_view comment, bool unique);

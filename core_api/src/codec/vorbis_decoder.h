@@ -23,10 +23,11 @@ public:
 
     // False when the packet holds no audio.
     bool decode(const void *packet, uint32_t length);
-    // Skips a packet whose block has this size, without decoding it. The samples that it gives, and those of the next
-    // packet, must not be used.
+    // Skips a packet whose block has this size, without decoding it. The caller must drop the samples that come for
+    // this packet and for the next one: they are not valid.
     void skip(uint32_t blockSize);
-    // The number of samples in the packet's block; 0 when it holds no audio. Its first 4 bytes are enough.
+    // The number of samples in the packet's block; 0 when it holds no audio. The first 4 bytes of the packet are
+    // enough.
     static uint32_t blockSize(const VorbisSetup &setup, const void *packet, uint32_t length);
 
     // Decoded frames that were not taken yet.
@@ -47,11 +48,11 @@ private:
     static int valuesIn(bool longBlock) { return longBlock ? 1024 : 128; }
 
     const VorbisSetup *mSetup;
-    float *mOverlap; // for each channel the half of the last block that the next one overlaps
+    float *mOverlap; // for each channel the half of the last block that the next block overlaps
     float *mWork;
     int mChannels;
     bool mStarted;      // true once a packet was decoded or skipped
-    bool mPreviousLong; // whether the block before was a long one, and the current one
+    bool mPreviousLong; // true when the previous block was long; mCurrentLong: the current one
     bool mCurrentLong;
     uint32_t mAvailable;
     uint32_t mTaken;

@@ -1,5 +1,5 @@
-// Reads the first pages of an Ogg file along with the library, and tells whether the Vorbis stream uses "floor 0", the
-// old form of the spectral envelope. Only the first encoders wrote it.
+// Gets the same first pages of an Ogg file as libvorbisfile, and finds out whether the Vorbis stream uses "floor 0",
+// the old form of the spectral envelope. Only the first encoders wrote it.
 #pragma once
 #include <cstddef>
 #include <ogg/ogg.h>

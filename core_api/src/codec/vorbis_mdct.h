@@ -1,5 +1,5 @@
-// The inverse MDCT of Vorbis blocks. A block of 2 n samples comes from n values. It is symmetric, so n results are
-// enough for all of it:
+// The inverse MDCT of Vorbis blocks. A block of 2 n samples is computed from n values. Both halves of the block are
+// symmetric, so n results are enough to build all samples:
 //
 //     result[j] = -sum of value[k] * cos(pi / n * (j + 1/2) * (k + 1/2))
 //
@@ -11,5 +11,5 @@
 // Transforms `values` in place; `count` is 128 or 1024.
 void vorbisInverseTransform(float *values, int count);
 
-// The rising slope of the window, over the 128 or 1024 samples in which a block overlaps the one before.
+// The rising slope of the window, over the 128 or 1024 samples in which a block overlaps the previous one.
 const float *vorbisWindow(int count);

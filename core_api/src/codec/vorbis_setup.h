@@ -90,7 +90,7 @@ struct VorbisFloor1
     uint8_t posts;
     uint16_t x[kVorbisLargestPosts];
     uint8_t sorted[kVorbisLargestPosts]; // indices of the posts, sorted by x
-    uint8_t low[kVorbisLargestPosts];    // for each post from the third on its neighbours among the posts before it
+    uint8_t low[kVorbisLargestPosts];    // for each post from the third on: its neighbours among the earlier posts
     uint8_t high[kVorbisLargestPosts];
 };
 

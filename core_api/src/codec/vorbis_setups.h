@@ -5,7 +5,7 @@
 
 struct PackedCodecSetup
 {
-    const void *data; // the whole setup, or only what differs from `base`
+    const void *data; // the whole setup, or only the part that differs from `base`
     uint32_t length;  // bytes of the whole setup
     uint32_t hash;
     const void *base; // null for a whole setup
