@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kSmallestObject = 384; // bytes: the least that a plugin may rely on
+constexpr uint32_t kSmallestObject = 384; // minimum in bytes, on which plugins may rely
 
 #define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "Codec", __func__, __VA_ARGS__)
 
@@ -128,8 +128,8 @@ ZIRK_RESULT Codec::allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FO
     return ZIRK_OK;
 }
 
-// A codec that decodes in blocks does so into the staging buffer, from which any number of frames can be taken. Only
-// whole blocks go straight to the caller.
+// A codec that decodes in blocks writes them to the staging buffer, from which callers can take any number of frames.
+// Only whole blocks go straight to the caller.
 ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
 {
     ZIRK_CODEC_WAVEFORMAT format;
@@ -220,7 +220,7 @@ static ZIRK_RESULT convertPosition(const ZIRK_CODEC_WAVEFORMAT &format, ZIRK_TIM
 ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(!numsubsounds || subsound < numsubsounds, ZIRK_ERR_BAD_POSITION);
-    if (!mDescription.setposition) // such a codec is at its start until the first read
+    if (!mDescription.setposition) // the codec can't seek, and is at the start only until the first read
         return subsound <= 0 && !position && !mIsRead ? ZIRK_OK : ZIRK_ERR_NOT_SUPPORTED;
     if (subsound < 0)
         subsound = std::max(mSubSoundIndex, 0);
@@ -228,8 +228,8 @@ ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT un
     ZIRK_TRY(getWaveFormat(numsubsounds ? subsound : 0, &format));
     if (mDecoder && subsound != mSubSoundIndex)
     {
-        // There is no current subsound until the decoder is bound again: if that fails, codec and decoder would have
-        // different formats.
+        // There is no current subsound until the decoder is bound again. Otherwise codec and decoder could have
+        // different formats after a failure.
         mSubSoundIndex = -1;
         ZIRK_TRY(mDecoder->unbind());
         *mDecoder->waveformat = format;
@@ -237,7 +237,9 @@ ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT un
         mSubSoundIndex = subsound;
     }
 
-    uint32_t skip = 0; // frames from the start of the ms or the block that holds the target
+    // Frames to skip after the seek: the codec only seeks to the start of a millisecond or block, and the target may
+    // lie inside it.
+    uint32_t skip = 0;
     ZIRK_TRY(convertPosition(format, mDescription.timeunits, &position, &unit, &skip));
     if (unit == ZIRK_TIMEUNIT_PCM && mStaging && format.pcmblocksize)
     {

@@ -28,7 +28,7 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecAIFF::getDescription()
 static int wholeRate(const uint8_t *bytes)
 {
     const uint32_t exponent = uint32_t(bigEndian<2>(bytes));
-    const uint32_t fraction = 16383 + 63 - exponent; // bits of the mantissa behind the point
+    const uint32_t fraction = 16383 + 63 - exponent; // bits of the mantissa after the point
     return fraction > 32 && fraction < 64 ? int(bigEndian<8>(bytes + 2) >> fraction) : 0;
 }
 
@@ -67,8 +67,8 @@ ZIRK_RESULT CodecAIFF::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     return setPositionInternal(0, 0, ZIRK_TIMEUNIT_PCM);
 }
 
-// Reads the chunks of the file, which ends at `end`. ZIRK_ERR_FILE_EOF when it is cut off; the chunks before that are
-// used.
+// Reads the chunks of the file, which ends at `end`. Returns ZIRK_ERR_FILE_EOF when the file is cut off; the chunks
+// before the cut are used.
 ZIRK_RESULT CodecAIFF::readChunks(uint32_t end)
 {
     uint64_t position = kFormHeader;
@@ -128,7 +128,7 @@ ZIRK_RESULT CodecAIFF::readSoundStart(uint32_t size)
     return ZIRK_OK;
 }
 
-// The file itself swaps the bytes of 16-bit and 32-bit samples (BYTE_SWAP). Those of 24-bit samples are swapped here.
+// File::read() swaps the bytes of 16-bit and 32-bit samples (BYTE_SWAP). The bytes of 24-bit samples are swapped here.
 ZIRK_RESULT CodecAIFF::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
 {
     const ZIRK_RESULT result = readPCM(*this, false, buffer, samples, samplesRead);

@@ -134,8 +134,8 @@ ZIRK_RESULT CodecFLAC::createDecoder()
     return status == FLAC__STREAM_DECODER_INIT_STATUS_OK ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
 }
 
-// Bit depths that the engine has no sample format for leave the format unset, and the engine refuses the sound. Once
-// the file is open, further records of this kind are ignored.
+// If the engine has no sample format for this bit depth, the format stays unset, and the engine refuses the sound. Once
+// the file is open, further StreamInfo records are ignored.
 void CodecFLAC::setFormat(const FLAC__StreamMetadata_StreamInfo &info)
 {
     const uint32_t bits = info.bits_per_sample;
@@ -151,7 +151,7 @@ void CodecFLAC::setFormat(const FLAC__StreamMetadata_StreamInfo &info)
     mWaveFormat.lengthpcm = info.total_samples
                                 ? uint32_t(std::min({uint64_t(info.total_samples), most, uint64_t(kUnknownLength - 1)}))
                                 : kUnknownLength;
-    if (!info.total_samples) // the encoder wrote to a pipe and could not fill it in
+    if (!info.total_samples) // the encoder wrote to a pipe and could not add the length
         mFlags &= ~LENGTH_EXACT;
 }
 
@@ -175,7 +175,8 @@ static void interleave(const FLAC__int32 *const channels[], uint32_t numChannels
             std::memcpy(out, &channels[channel][i], bytes); // the low bytes
 }
 
-// Keeps a decoded block. A damaged one, whose format may differ from that of the file, becomes silence.
+// Stores a decoded block for later reads. A block whose format differs from that of the file is damaged, and becomes
+// silence.
 void CodecFLAC::storeBlock(const FLAC__FrameHeader &header, const FLAC__int32 *const channels[])
 {
     if (!mBlock)
@@ -221,8 +222,8 @@ ZIRK_RESULT CodecFLAC::readInternal(void *buffer, unsigned int samples, unsigned
     return ZIRK_OK;
 }
 
-// libFLAC delivers the rest of the target's block, from the target on. When the data there is damaged, the seek ends
-// behind the damage, where normal playback would continue too.
+// After a seek, libFLAC delivers the target's block from the target on. When the data there are damaged, the seek ends
+// after the damage, where normal playback would continue too.
 ZIRK_RESULT CodecFLAC::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
     ZIRK_REQUIRE(mStreamDecoder, ZIRK_ERR_BAD_ARGUMENT);

@@ -7,14 +7,15 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kBlockSamples = 1152;    // of the longest frame, in each channel
+constexpr uint32_t kBlockSamples = 1152;    // samples of the longest frame, in each channel
 constexpr uint32_t kProbeCandidates = 4096; // how many positions are tried for the first frame
 constexpr uint32_t kLeadIn = 2;             // frames that a seek decodes before its target
-// Frames that a seek reads before the kLeadIn ones to fill the bit reservoir, when it doesn't know their sizes.
+// When a seek doesn't know the sizes of the frames, it reads this many frames before the kLeadIn frames, to fill the
+// bit reservoir.
 constexpr uint32_t kMinReservoirFrames = 7;
 constexpr uint32_t kMaxReservoirFrames = 128;
 constexpr uint32_t kFramesPerSeekEntry = 16;
-constexpr uint32_t kShortBytes = 32768;     // streams of up to so many bytes are counted when they are opened
+constexpr uint32_t kShortBytes = 32768;     // in streams of up to this many bytes, all frames are counted at opening
 constexpr uint32_t kMaxSearchBytes = 10000; // bytes that the mixer thread may search for the next frame
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecMPEG", __func__, __VA_ARGS__)
@@ -107,7 +108,7 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
 // Reads the "Xing" record, which the first frame may hold in place of sound. It states how many frames follow, and
 // where:
 //
-//     "Xing", flags 32, then what they say is there: number of frames 32, of bytes 32, table of contents 100 bytes
+//     "Xing", flags 32, then the parts that the flags announce: frames 32, bytes 32, table of contents 100 bytes
 ZIRK_RESULT CodecMPEG::readXingRecord(uint32_t *numFrames)
 {
     const uint32_t tag = mFirst.isLowRate() ? (mFirst.channels == 1 ? 13 : 21) : (mFirst.channels == 1 ? 21 : 36);
@@ -137,9 +138,9 @@ ZIRK_RESULT CodecMPEG::readXingRecord(uint32_t *numFrames)
     return ZIRK_OK;
 }
 
-// Decides whether opening counts all frames. Samples are read completely anyway, and compressed ones have no time to
-// search for frames while they play. A stream that loops needs its exact end, unless the whole file had to be
-// downloaded for that. Other streams simply end with their data.
+// Decides whether opening counts all frames. Samples are read completely anyway, and compressed samples have no time to
+// search for frames while they play. A stream that loops needs its exact end, but the engine doesn't download a whole
+// file only to find it. Other streams simply end with their data.
 bool CodecMPEG::shouldCountFrames(ZIRK_MODE mode, uint32_t numFrames)
 {
     const void *memory = nullptr;
@@ -211,8 +212,8 @@ ZIRK_RESULT CodecMPEG::bindInternal(int channels, int, int, void *memory, Codec 
     if (mSeekTable || (isFile && !has(POOLED)))
         return ZIRK_OK;
 
-    // Builds a seek table. That of a bank's stream grows with its seeks; a decoder of compressed samples needs all of
-    // it now, as it seeks in the mixer thread.
+    // Builds a seek table. The table of a bank's stream grows with each seek. A decoder of compressed samples seeks in
+    // the mixer thread, so it needs the whole table now.
     ZIRK_TRY(mOwnSeekTable.removeAll());
     mSeekTable = &mOwnSeekTable;
     if (!has(POOLED))
@@ -304,8 +305,8 @@ uint32_t CodecMPEG::storedBytes(const MPEGHeader &header, uint32_t previous) con
     return header.layer == 3 ? (bytes + 3) & ~3u : bytes;
 }
 
-// Tells a frame header from other data that looks like one: another frame must follow. The file's position is just
-// behind the header, and is the same afterwards.
+// Distinguishes a frame header from other data that look like one: another frame must follow. The file's position must
+// be right after the header, and the call restores it.
 bool CodecMPEG::isFrameFollowed(const MPEGHeader &header, uint32_t stored)
 {
     uint32_t before = 0, after = 0;
@@ -322,8 +323,8 @@ bool CodecMPEG::isFrameFollowed(const MPEGHeader &header, uint32_t stored)
 }
 
 // Finds the next frame and skips everything else. Once something was skipped, a header counts only if another frame
-// follows it. If that was more than a tag, data is missing: the frame then begins in lost bytes, not in the reservoir
-// of the frames before the gap.
+// follows it. If the skipped bytes were more than a tag, data are missing. Then the bit reservoir is cleared: it holds
+// bytes from before the gap, which don't belong to this frame.
 ZIRK_RESULT CodecMPEG::nextFrame(Pair &pair, int channels, MPEGHeader *header)
 {
     const uint32_t most = has(POOLED) ? kMaxSearchBytes : UINT32_MAX;
@@ -410,9 +411,9 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     const uint32_t frame = position / mFirst.samples();
     const uint32_t firstDecoded = frame - std::min(frame, kLeadIn);
     uint32_t next = frame, offset = 0;
-    // The table of contents is off by up to a second, which is audible next to other music. Without one, and with a
-    // variable bit rate, a seek back may even end further ahead. So the codec reads the frame headers to find the
-    // position, unless the whole file had to be downloaded for that.
+    // The table of contents is off by up to a second, which is audible next to other music. Without a table of
+    // contents, and with a variable bit rate, a seek backwards may even end at a later position. So the codec reads the
+    // frame headers to find the position, unless the whole file had to be downloaded for that.
     if (!mSeekTable && frame && (mHasTableOfContents || mIsVariable) && mFile->has(File::SEEKABLE) &&
         !mFile->isFromNetwork())
         mSeekTable = &mOwnSeekTable;
@@ -434,7 +435,7 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
         offset = first ? estimateOffset(first) : 0;
         if (offset < waveformat->lengthbytes)
             next = first;
-        else // the estimate lies behind the end of the data
+        else // the estimate lies after the end of the data
             offset = 0;
         if (offset)
             mFlags |= MPEG_VERIFY_NEXT_FRAME;
@@ -510,7 +511,8 @@ ZIRK_RESULT CodecMPEG::extendSeekTable(uint32_t frame, uint32_t *numFrames)
     return ZIRK_OK;
 }
 
-// The last entry of the seek table from which the frames up to `frame` fill the bit reservoir.
+// Returns the last entry of the seek table that is early enough: the frames from there up to `frame` fill the bit
+// reservoir.
 CodecMPEG::Walk CodecMPEG::findStart(uint32_t frame)
 {
     uint32_t entry = std::min(frame / kFramesPerSeekEntry, uint32_t(mSeekTable->count()) / seekEntrySize());

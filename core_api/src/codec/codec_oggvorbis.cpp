@@ -201,7 +201,7 @@ static void storeChannel(const float *in, uint32_t frames, uint32_t stride, int1
 }
 
 // The samples of one channel of the sound; null for silence. The links of a chained file may have different numbers of
-// channels: surplus ones are dropped, and mono plays on both sides.
+// channels: surplus channels are dropped, and a mono link plays on both sides.
 static const float *channelOf(float **in, int linkChannels, int channel)
 {
     const int source = linkChannels == 1 && channel < 2 ? 0 : channel;
@@ -258,7 +258,7 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
 
 // libvorbisfile's own seek to a sample is wrong by up to a block in two cases: when the file was cut out of a longer
 // one, so that its positions don't begin at 0, and when a later link has other block lengths than the first. Its seek
-// to a page is right in both, so this decodes from the page up to the sample.
+// to a page is right in both cases. So this function seeks to the page, and decodes up to the sample.
 int CodecOggVorbis::seekToSample(uint64_t position)
 {
     mConverter.stop();
@@ -293,7 +293,7 @@ int CodecOggVorbis::seekToSample(uint64_t position)
     return status;
 }
 
-// An unseekable stream accepts a seek to its start while it is still there.
+// A stream that can't seek accepts a seek to its start as long as nothing was read.
 ZIRK_RESULT CodecOggVorbis::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
     const bool isAtStart = position == 0 && ov_pcm_tell(&mVorbis) == 0;
@@ -304,8 +304,8 @@ ZIRK_RESULT CodecOggVorbis::setPositionInternal(int, unsigned int position, ZIRK
     return ZIRK_ERR_SEEK_FAILED;
 }
 
-// Turns the comments of the present link into tags. Each link of a chained file has its own: radio streams send their
-// titles like that. Comments without a name are not added on opening, but with the first read.
+// Turns the comments of the present link into tags. Each link of a chained file has its own comments: radio streams
+// send their titles in this way. Comments without a name are not added on opening, but with the first read.
 ZIRK_RESULT CodecOggVorbis::addComments(bool opening)
 {
     const vorbis_comment &comments = *ov_comment(&mVorbis, -1);

@@ -234,7 +234,7 @@ ZIRK_RESULT CodecPlaylist::addLength(const char *number)
 
 // --- Lines
 
-// "#EXTINF:seconds,title" describes the name that follows. Many stations leave it out.
+// "#EXTINF:seconds,title" describes the name that follows. Many radio stations leave this line out.
 ZIRK_RESULT CodecPlaylist::readM3U(PlaylistText &text)
 {
     char line[kLineSize];

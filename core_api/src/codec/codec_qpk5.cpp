@@ -108,8 +108,8 @@ ZIRK_RESULT CodecQPK5::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exin
     return ZIRK_OK;
 }
 
-// Reads the bank's headers, unless another sound has done that. They serve all its sounds, so memory tracking charges
-// none of them.
+// Reads the bank's headers, unless another sound has already read them. All sounds of the bank share the headers, so
+// memory tracking charges them to no sound.
 ZIRK_RESULT CodecQPK5::readBank(bool withNames)
 {
     const MemoryTracking::ThreadOwnerScope shared(nullptr);

@@ -202,7 +202,7 @@ ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigne
 // --- Seeking
 
 // Seeks to the last packet from which decoding reaches `position`. `reached` gets the position of the first sample that
-// this packet gives. Of the packets before, only the block sizes are read.
+// this packet gives. Only reads the block sizes of the packets before it.
 ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *reached)
 {
     SeekEntry from = {0, 0};

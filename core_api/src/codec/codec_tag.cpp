@@ -26,7 +26,7 @@ static uint32_t syncSafe(const uint8_t *bytes)
     return (bytes[0] & 127u) << 21 | (bytes[1] & 127u) << 14 | (bytes[2] & 127u) << 7 | (bytes[3] & 127u);
 }
 
-// When a tag is damaged, the sound begins where the file does.
+// When a tag is damaged, the sound is taken to begin at the start of the file.
 ZIRK_RESULT CodecTag::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
 {
     mType = ZIRK_SOUND_TYPE_TAGS;
@@ -145,8 +145,8 @@ ZIRK_RESULT CodecTag::skipExtendedHeader(uint8_t version, uint32_t *at, uint32_t
     return ZIRK_OK;
 }
 
-// An unsynchronised tag has a 0 inserted behind each 0xFF, so that no player takes it for sound. This removes them and
-// returns how many bytes are left. `isBehindFF` keeps the state between two parts of the tag.
+// In an unsynchronised tag a 0 is inserted after each 0xFF, so that no player takes the tag for sound. Removes these
+// zeros, and returns how many bytes are left. `isBehindFF` is true when the last byte of the previous part was 0xFF.
 static uint32_t resynchronise(uint8_t *bytes, uint32_t count, bool *isBehindFF)
 {
     uint32_t left = 0;
@@ -160,8 +160,9 @@ static uint32_t resynchronise(uint8_t *bytes, uint32_t count, bool *isBehindFF)
     return left;
 }
 
-// Reads the next bytes of the frames, without inserted zeros. Behind the last frame `buffer` is filled with zeros, as
-// in padding: some writers set the flag without inserting any, and then too many bytes are removed.
+// Reads the next bytes of the frames, without inserted zeros. After the last frame, `buffer` is filled with zeros, like
+// padding. Some programs set the flag without inserting zeros; then this removes too many bytes, and the frames end too
+// early.
 ZIRK_RESULT CodecTag::readFrames(Frames &frames, uint8_t *buffer, uint32_t size)
 {
     while (uint32_t count = std::min(size, frames.end - frames.at))

@@ -126,7 +126,8 @@ ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t samples, uint32_t *sam
     return ZIRK_OK;
 }
 
-// In ADPCM this goes to the start of the block that holds the target: Codec::setPosition skips the rest.
+// In ADPCM, seeks to the start of the block that holds the target. Codec::setPosition then skips the frames up to the
+// target.
 ZIRK_RESULT CodecWav::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
     const bool inBytes = unit == ZIRK_TIMEUNIT_RAWBYTES;

@@ -35,7 +35,7 @@ struct History
 static void decodeGroup(const uint8_t *data, int16_t *output, uint32_t predictor, uint32_t shift, History *history,
                         int channelCount)
 {
-    // Weights of the last sample and of the one before, which is subtracted, in 64ths.
+    // Weights of the last sample and of the one before it, in 64ths. The weighted older sample is subtracted.
     static constexpr uint8_t kLastWeights[] = {0, 60, 122, 115, 98, 0, 0, 0};
     static constexpr uint8_t kBeforeWeights[] = {0, 0, 60, 52, 55, 0, 0, 0};
     const int32_t lastWeight = kLastWeights[predictor];

@@ -1,4 +1,5 @@
-// Decodes a layer II frame into samples of its 32 subbands. A frame has behind its header, with the numbers of bits:
+// Decodes a layer II frame into samples of its 32 subbands. After its header, a frame contains (with the numbers of
+// bits):
 //
 //     CRC 16, only if the header says so
 //     for each subband and channel: the code of its number of quantisation levels

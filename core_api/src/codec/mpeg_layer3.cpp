@@ -1,5 +1,5 @@
-// Decodes a layer III frame into the frequency lines of both channels. A frame has behind its header, with the numbers
-// of bits:
+// Decodes a layer III frame into the frequency lines of both channels. After its header, a frame contains (with the
+// numbers of bits):
 //
 //     CRC 16, only if the header says so
 //     how many bytes before this place the main data begin 9, or 8 at low sampling rates
@@ -96,7 +96,7 @@ static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, boo
 {
     struct Row
     {
-        uint16_t end; // the row holds for codes below this one
+        uint16_t end; // the row applies to codes below this one
         uint8_t radix[4];
         uint8_t count[3][4]; // scale factors in each group, for long, short and mixed blocks
     };
@@ -236,9 +236,9 @@ bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &h
 
 // --- Stereo
 
-// Turns mid and side into left and right. With intensity stereo, the left channel's lines above the last one that the
-// right channel has of its own play on both sides. How loud on each is a position between the speakers, stored as the
-// right channel's scale factor.
+// Turns mid and side into left and right. With intensity stereo, the right channel has no lines of its own above a
+// certain frequency: there the left channel's lines play on both sides. In place of scale factors, the right channel
+// then stores positions between the speakers, which give the volume on each side.
 void MPEGDecoder::joinStereo(const MPEGHeader &header, Layer3Granule *granules, float (*lines)[kSpectrumLines])
 {
     float *const left = lines[0], *const right = lines[1];

@@ -1,6 +1,6 @@
 // The synthesis filter: turns 32 subbands into samples. Each spectrum, one value of every subband, gives 64 cosine
 // sums. 32 samples are the sums of this spectrum and of the 15 before it, weighted by a window. Four or eight spectra
-// are transformed at a time, one in each vector lane; for the window each lane holds a sample.
+// are transformed at a time, one in each vector lane; when the window is applied, each lane holds one sample.
 #include "codec/mpeg_decoder.h"
 #include "runtime/lanes.h"
 #include "wide.h"

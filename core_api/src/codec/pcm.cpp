@@ -15,7 +15,7 @@ ZIRK_RESULT readPCM(Codec &codec, bool unsigned8, void *buffer, uint32_t samples
     const uint32_t wanted = uint32_t(std::min<uint64_t>(samples, position < end ? (end - position) / frame : 0));
     ZIRK_REQUIRE(wanted, ZIRK_ERR_FILE_EOF);
 
-    // The file brings elements of 2 and 4 bytes into the processor's byte order. 24-bit samples are read as single
+    // File::read() converts elements of 2 and 4 bytes to the processor's byte order. 24-bit samples are read as single
     // bytes.
     const uint32_t sampleBytes = bytesPerSample(codec.waveformat->format);
     const uint32_t element = sampleBytes == 3 ? 1 : sampleBytes;

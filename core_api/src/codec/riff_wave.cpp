@@ -8,7 +8,7 @@ constexpr int kDeepestList = 8;
 constexpr uint32_t kCueBytes = 24;
 constexpr uint32_t kNameSize = 256;
 
-// The format's tag. An extensible format has it in its subtype, in front of a fixed rest.
+// Returns the format's tag. In an extensible format, the subtype begins with the tag; its other bytes are fixed.
 static uint16_t plainTag(const WaveFormat &format)
 {
     constexpr ZIRK_GUID tail = {0, 0, 0x0010, {0x80, 0, 0, 0xaa, 0, 0x38, 0x9b, 0x71}};
@@ -72,8 +72,8 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
                  chunk.id[2], chunk.id[3], int(chunk.size));
 
         const uint64_t body = position + kChunkHeader;
-        // As much of the chunk as fits into the list around it, or into the file: the size in the RIFF header may be
-        // too small.
+        // The part of the chunk that fits into the list around it, or into the file. The size in the RIFF header is no
+        // limit, because it may be too small.
         const uint64_t most = depth ? end : fileSize;
         const uint32_t size = uint32_t(std::min<uint64_t>(chunk.size, most - std::min(body, most)));
         position = body + chunk.size + (chunk.size & 1);
@@ -165,7 +165,7 @@ ZIRK_RESULT RiffWave::readLoop(File *file, uint32_t size)
     return ZIRK_OK;
 }
 
-// Some programs store the end as the sample behind the last one.
+// Some programs store the position after the last sample as the loop's end. So an end that equals the length is valid.
 void RiffWave::applyLoop(ZIRK_CODEC_WAVEFORMAT *format) const
 {
     if (mLoopEnd <= mLoopStart || mLoopEnd > format->lengthpcm)

@@ -332,8 +332,9 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
 
 // --- From blocks to samples
 
-// Crossfades the end of the block before into the start of this one. Of both only half is stored, as the other half
-// mirrors it: so two values make two samples. The result replaces them, with the last sample first.
+// Crossfades the end of the previous block into the start of this one. Only half of each is stored, because the other
+// half mirrors it. So one value of each block gives two samples, which replace the two values. The samples are in
+// reverse order.
 void VorbisDecoder::overlap(int channel)
 {
     const int count = std::min(valuesIn(mPreviousLong), valuesIn(mCurrentLong));

@@ -78,8 +78,8 @@ static bool skipCodebook(oggpack_buffer &bits)
     return true;
 }
 
-// Looks at the first floor, behind the codebooks and time transforms. All floors have the same type, as encoders use
-// only one.
+// Looks at the first floor, which comes after the codebooks and time transforms. All floors have the same type, as
+// encoders use only one.
 static bool usesFloor0(const ogg_packet &setup)
 {
     oggpack_buffer bits;

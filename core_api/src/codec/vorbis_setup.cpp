@@ -236,7 +236,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
         lengthOf[rank] = lengths[entry];
         payload[rank] = lookup ? packValues(book, entry, multiplicands.get(), steps) : uint16_t(entry);
     }
-    // The index into the table has the first bit read lowest, codewords have it highest.
+    // In an index into the table, the first bit read is the lowest bit; in a codeword it is the highest.
     uint32_t rank = 0;
     for (uint32_t i = 0; i < 1u << fastBits; ++i)
     {
