@@ -6,7 +6,7 @@
 class RemoteFile final : public File, private RemoteFileEntry
 {
 public:
-    // Without a link (null) no file can be opened.
+    // When `profile` is null, there is no link, and no file can be opened.
     explicit RemoteFile(Profile *profile);
     ~RemoteFile() override;
 

@@ -2,7 +2,7 @@
 #include "file/net.h"
 #include "profile/profile_client.h"
 
-constexpr uint32_t kListenPauseMs = 5000; // before listening is tried again after a failure
+constexpr uint32_t kListenPauseMs = 5000; // pause after a failure, before the next try to listen
 
 // A failure in the link to a tool is only logged: it must not stop the game.
 static void logFailure(ZIRK_RESULT result, int line = __builtin_LINE())
@@ -203,7 +203,7 @@ bool Profile::isDue(ProfileDataType type)
     return isWanted;
 }
 
-// Packets that arrive during this call wait for the next update, so that no peer can keep this one busy.
+// Packets that arrive during this call wait for the next update, so that no peer can keep one update busy forever.
 void Profile::readPackets(ProfileClient &client)
 {
     for (int left = client.receivedPackets(); left > 0 && !client.isDead(); --left)

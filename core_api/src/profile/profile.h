@@ -1,11 +1,12 @@
 // The link to tools: an editor or a profiler connects over TCP while the game runs. Packets go both ways. Each kind of
 // data belongs to a module, which sends or serves it.
 //
-//     struct Levels final : ProfileModule { ... };                 // what it is for and its type
+//     struct Levels final : ProfileModule { ... };                 // overrides getDataType() and writePackets()
 //     ZIRK_TRY(system->mProfile->registerModule(&levels));         // before the first update
 //
-// Packets are sent and handled in Profile::update, at the end of each System::update. That never waits for a tool: a
-// packet that a slow tool can't take yet stays with its module. Only the connections' own threads wait for the network.
+// Packets are sent and handled in Profile::update, at the end of each System::update. Profile::update never waits for a
+// tool: a packet that a slow tool can't take yet stays with its module. Only the connections' own threads wait for the
+// network.
 #pragma once
 #include "container/intrusivelist.h"
 #include "runtime/lock.h"
@@ -28,7 +29,7 @@ enum ZIRK_PROFILE_DATATYPE : uint8_t
 };
 
 constexpr uint8_t kAnySubtype = 255;
-constexpr uint32_t kNoInterval = 0xFFFFFFFF; // an interval: as often as the peer has room for packets
+constexpr uint32_t kNoInterval = 0xFFFFFFFF; // in place of an interval: as often as the peer has room for packets
 constexpr uint32_t MAX_ALLOWED_PACKET_SIZE = 0x6400000;
 constexpr uint16_t kDefaultPort = 9264;
 
@@ -57,7 +58,7 @@ struct ProfileDataType
     bool operator==(const ProfileDataType &) const = default;
 };
 
-// With this a module sends its packets.
+// A module uses this to send its packets.
 class ProfilePacketWriter
 {
 public:
@@ -74,9 +75,9 @@ private:
     Profile *const mProfile;
 };
 
-// Sends and receives one kind of data. The methods are called in Profile::update, without a lock of the link. Those
-// whose names end in Async are called on any thread, and must not wait unless it says so below. Failures are only
-// logged. Whoever creates a module frees it, after release().
+// Sends and receives one kind of data. The methods are called in Profile::update, without a lock of the link. Methods
+// whose names end in Async are called on any thread, and must not wait unless their comment allows that. Failures are
+// only logged. Whoever creates a module frees it, after release().
 class ProfileModule : public ListNode<ProfileModule>
 {
 public:
@@ -86,8 +87,8 @@ public:
     // Called when the link has ended.
     virtual ZIRK_RESULT release() { return ZIRK_OK; }
 
-    // The type of the next packet; ZIRK_PROFILE_DATATYPE_NONE when there is none. Most modules always have one, and
-    // send one in each update. Those with a queue are asked again after each packet.
+    // The type of the next packet; ZIRK_PROFILE_DATATYPE_NONE when there is none. Most modules always have a packet,
+    // and send one in each update. Modules with a queue can send several: they are asked again after each packet.
     virtual ProfileDataType getPendingDataType() { return {getDataType(), 0}; }
     virtual bool hasQueue() const { return false; }
     // Sends one packet at most. Called only when a peer wants the next packet, and the interval of every such peer has
@@ -106,7 +107,8 @@ public:
     virtual ZIRK_RESULT clientConnected(ProfileClient *) { return ZIRK_OK; }
     // The last call for this client.
     virtual ZIRK_RESULT clientDisconnected(ProfileClient *) { return ZIRK_OK; }
-    // Called for each type of this module's data that a peer requests, and again when its connection ends.
+    // The first method is called for each type of this module's data that a peer requests, the second when the peer's
+    // connection ends.
     virtual ZIRK_RESULT clientStartRequestingDataAsync(ProfileClient *, ProfileDataType) { return ZIRK_OK; }
     virtual ZIRK_RESULT clientStopRequestingDataAsync(ProfileClient *, ProfileDataType) { return ZIRK_OK; }
 };
@@ -114,8 +116,8 @@ public:
 class Profile
 {
 public:
-    // With `listen` the link waits for tools on `port`; 0 is kDefaultPort. Without it, connect() connects to them.
-    // `allAddresses` lets in tools on other machines.
+    // With `listen` the link waits for tools on `port`; 0 is kDefaultPort. Without `listen`, connect() connects to a
+    // tool. With `allAddresses`, tools on other machines can connect too.
     static ZIRK_RESULT create(Profile **profile, bool listen, uint16_t port, bool allAddresses = false);
     Profile(bool listen, uint16_t port, bool allAddresses)
         : mListen(listen), mAllAddresses(allAddresses), mPort(port ? port : kDefaultPort)
@@ -130,8 +132,8 @@ public:
     // Disconnects all peers and accepts no new ones. Any thread may call this. Threads that wait for a peer's file get
     // a failure.
     void stop();
-    // The same, and waits until the modules know that their peers have gone: then the modules may be freed. The caller
-    // holds the API lock.
+    // Like stop(), but also waits until the modules know that their peers have gone. After that, the modules may be
+    // freed. The caller holds the API lock.
     void close();
 
     // Must be called before any peer connects.

@@ -285,11 +285,11 @@ ZIRK_RESULT ProfileClient::receiveNext()
     return ZIRK_OK;
 }
 
-// A request for data, behind the header:
+// A request for data, after the header:
 //
 //   12  u8   data type
 //   13  u8   subtype, 255 for all
-//   14  u32  milliseconds between two packets at least
+//   14  u32  shortest time between two packets, in milliseconds
 ZIRK_RESULT ProfileClient::receiveRequest(const ProfilePacketHeader &header)
 {
     uint8_t bytes[6];

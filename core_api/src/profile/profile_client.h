@@ -74,7 +74,7 @@ public:
     explicit ProfileClient(Profile *profile) : mProfile(profile) {}
     // Ends the connection and waits for its threads.
     ~ProfileClient();
-    // Takes over the socket, even when it fails.
+    // Takes over the socket, even when the call fails.
     ZIRK_RESULT init(ZIRK_OS_SOCKET socket);
 
     // --- The data that the peer wants. Only the first request for a type counts.
@@ -85,8 +85,8 @@ public:
 
     // --- Packets.
     bool hasRoomFor(const ProfilePacketHeader &packet) const { return mSendQueue.hasRoom(packet.size); }
-    // Sends a copy, or the packet itself. `wait` waits for room in the queue; only the connection's own thread may do
-    // that.
+    // The first function sends a copy, the second the packet itself. With `wait` the call waits for room in the queue,
+    // which only the connection's own thread may do.
     ZIRK_RESULT writePacket(const ProfilePacketHeader *packet, bool wait = false);
     ZIRK_RESULT writePacket(OwnedPacket packet, bool wait);
     int receivedPackets() const { return mReceiveQueue.count(); }

@@ -111,8 +111,8 @@ void ProfileDsp::prepareGraph(DSPI *head)
     mState.store(isWhole ? READY : TOO_SMALL, std::memory_order_release);
 }
 
-// Walks from the head of the graph down to the sources, and follows the first input first. A unit that feeds several
-// others is listed under each of them, but its own inputs only once. So the walk also ends in a graph with loops.
+// Visits the graph depth first, from the head down to the sources. A unit that feeds several others is listed under
+// each of them, but its inputs are listed only once. So the walk also ends when the graph has loops.
 bool ProfileDsp::walk(DSPI *head)
 {
     const uint32_t tick = head->mJob.mTick;

@@ -1,5 +1,5 @@
-// Shows the graph of DSP units to tools. After a mixer block it takes a picture of the graph, as soon as the last
-// picture was sent. Tools can also activate and bypass units.
+// Shows the graph of DSP units to tools. After a mixer block, the module takes a picture of the graph: a snapshot for
+// the tools. The next picture is taken once the last one was sent. Tools can also activate and bypass units.
 #pragma once
 #include "container/intrusivelist.h"
 #include "profile/profile.h"

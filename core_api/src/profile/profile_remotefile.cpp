@@ -199,7 +199,8 @@ ZIRK_RESULT ProfileRemoteFile::fileOpen(const char *name, RemoteFileEntry &entry
     return ZIRK_ERR_FILE_MISSING;
 }
 
-// Handles the answer to a request to open a file. Several peers may have the file: all but the first have to close it.
+// Handles the answer to a request to open a file. Several peers may have the file: all but the first are told to close
+// it.
 void ProfileRemoteFile::opened(const RemoteOpenResponse &response, ProfileClient *client)
 {
     const bool isOpen = response.result == ZIRK_PROFILE_REMOTEFILE_RESULT_OK;

@@ -75,6 +75,6 @@ private:
 
     OwnedCrit mLock; // taken after all other locks
     uint32_t mNextIndex = 1;
-    DynamicArray<ProfileClient *> mPeers; // peers that want requests for files
+    DynamicArray<ProfileClient *> mPeers; // peers that can be asked for files: they have requested such packets
     IntrusiveList<RemoteFileEntry> mFiles;
 };
