@@ -4,7 +4,7 @@
 #include <cstring>
 
 constexpr uint32_t kID3v1Bytes = 128; // a tag at the end of a file, which begins with "TAG"
-constexpr uint32_t kChunkHeader = 8;  // of RIFF, AIFF and their like: an id of 4 characters, then the size behind it
+constexpr uint32_t kChunkHeader = 8;  // of RIFF, AIFF and their like: an id of 4 characters, then the size
 
 // True when the data begins with `id`, such as "RIFF", "OggS" or "ID3".
 inline bool hasId(const void *bytes, const char *id)

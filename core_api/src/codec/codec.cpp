@@ -282,7 +282,8 @@ ZIRK_RESULT Codec::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     if (unit == ZIRK_TIMEUNIT_RAWBYTES && mFile)
     {
         ZIRK_TRY(mFile->tell(position));
-        // Counts from the start of the sound's data: in a container, from that of the current subsound.
+        // Positions count from the start of the sound's data; in a container, from the start of the current subsound's
+        // data.
         *position -= std::min(*position, mDecoder ? mDecoder->mDataOffset : mDataOffset);
         return ZIRK_OK;
     }

@@ -1,4 +1,5 @@
-// AIFF files, and those of its variant AIFF-C that hold plain samples, big-endian or little-endian.
+// AIFF files. Files of the variant AIFF-C can be read if their samples are not compressed; these may be big-endian or
+// little-endian.
 #pragma once
 #include "codec/codec.h"
 

@@ -264,7 +264,7 @@ int CodecOggVorbis::seekToSample(uint64_t position)
     mConverter.stop();
     if (!ov_seekable(&mVorbis))
         return ov_pcm_seek(&mVorbis, ogg_int64_t(position));
-    // Converts the position from the sound's rate to that of the link.
+    // Converts the position from the sound's sample rate to the link's rate.
     uint64_t target = 0;
     for (int i = 0; i < int(ov_streams(&mVorbis)); ++i)
     {

@@ -273,7 +273,7 @@ void MPEGDecoder::joinStereo(const MPEGHeader &header, Layer3Granule *granules, 
     for (int band = 0; band < bands.count && line < active && intensity; ++band)
     {
         const int end = line + bands.width[band];
-        // The last band has no position of its own: it takes that of the band below.
+        // The last band has no position of its own: it takes the position of the band below.
         const int below = band - (bands.numLong == bands.count ? 1 : kShortWindows);
         const int position = mScaleFactors[1][band < numScaleFactors(bands) ? band : below];
         if (!hasOwn[band] && position != kNoPosition && (header.isLowRate() || position < kNoPosition))

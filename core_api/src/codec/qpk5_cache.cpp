@@ -263,7 +263,7 @@ ZIRK_CODEC_WAVEFORMAT QPK5CacheEntry::getWaveFormat(int index) const
     };
     const uint32_t next = forEachChunk(index, apply);
 
-    // The data ends where that of the next sound begins.
+    // The sound's data end where the next sound's data begin.
     const uint64_t begin = dataOffset(header);
     const uint64_t end = std::min<uint64_t>(
         index + 1 < mNumSubSounds ? dataOffset(subSoundHeader(next)) : mDataChunkSize, mDataChunkSize);

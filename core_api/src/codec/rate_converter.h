@@ -1,5 +1,5 @@
-// Resamples the parts of a sound whose sample rate differs from that of the sound. Interpolates between four frames
-// with cubic curves.
+// For sounds whose parts have different sample rates: resamples each part to the rate of the sound. Interpolates
+// between four frames with cubic curves.
 #pragma once
 #include "core/position.h"
 #include "runtime/memory.h"

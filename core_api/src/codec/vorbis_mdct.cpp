@@ -59,8 +59,8 @@ template <int count> void Transform<count>::run(float *values) const
         storeParts(packed, k, pair * turn(k));
     }
     const ComplexFFT::Buffers sums = fft.transform(packed, {work[2], work[3]});
-    // The results go back in the same way: real parts to every other place from the front on, imaginary parts to those
-    // between, from the back.
+    // The results go back in the same way: real parts to every other place from the front on, imaginary parts to the
+    // places between them, from the back.
     for (int k = 0; k < kHalf / 2; k += 4)
     {
         const int mirror = kHalf - 4 - k;

@@ -150,7 +150,7 @@ ProfileClient::~ProfileClient()
 }
 
 // Disconnects the socket, but leaves it open until the threads have ended: otherwise they might use a new connection
-// that has got the same number.
+// whose socket has the same number.
 void ProfileClient::markDead()
 {
     {

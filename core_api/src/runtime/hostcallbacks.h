@@ -1,6 +1,6 @@
 // The host's system callbacks. Each system has its own callback with its own user data, until the system is released.
 // Some events belong to no system or to all of them: failed calls, failed allocations, threads that all systems share.
-// They go to the callback that was set last among those that want such events.
+// Of all callbacks that want such events, only the one that was set last gets them.
 #pragma once
 #include "zirk_common.h"
 

@@ -36,5 +36,5 @@ uint16_t *ZIRK_strdupW(const uint16_t *string);
 void ZIRK_strncpyW(uint16_t *destination, const uint16_t *source, int n);
 void ZIRK_narrowInPlace(void *buffer);
 
-// The same name gives the same identifier, always: a 128-bit FNV-1a hash of its 16-bit units.
+// Makes an identifier from a name, always the same for the same name: a 128-bit FNV-1a hash of its 16-bit units.
 void ZIRK_GUID_FROM_NAME(const void *name, ZIRK_GUID *guid);
