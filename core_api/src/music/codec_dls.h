@@ -1,4 +1,4 @@
-// DLS banks: waves, and instruments, which say what wave each key plays. A bank opens as a sound whose subsounds are
+// DLS banks: waves, and instruments, which say which wave each key plays. A bank opens as a sound whose subsounds are
 // its waves. MIDI songs take their instruments from it.
 //
 //     "RIFF" size "DLS ", then chunks: id (4 characters), size (32 bits), data, a pad byte when the size is odd
@@ -6,7 +6,7 @@
 //     "LIST" "lins", in it for each instrument
 //         "LIST" "ins "   "insh", names, articulation, "LIST" "lrgn" with its regions
 //         "LIST" "rgn "   "rgnh", "wsmp", "wlnk", articulation
-//     "ptbl"   bytes of this header, links; then for each link where in the pool its wave starts
+//     "ptbl"   size of this header, number of links; then for each link the offset of its wave in the pool
 //     "LIST" "wvpl", in it for each wave
 //         "LIST" "wave"   "fmt ", "data", "wsmp", names
 //
@@ -35,7 +35,7 @@ struct DLSSampleInfo
     int32_t attenuation; // 1/655360 dB; positive is louder
     uint32_t options;
     uint32_t numLoops;
-    uint32_t loopSize; // of the record
+    uint32_t loopSize; // size of the loop's record in the file
     uint32_t loopType;
     uint32_t loopStart; // samples
     uint32_t loopLength;
@@ -50,7 +50,7 @@ struct DLSRegionHeader
     uint16_t velocityLow;
     uint16_t velocityHigh;
     uint16_t options;
-    uint16_t keyGroup; // a note stops the others of its group; 0: none
+    uint16_t keyGroup; // a new note stops the other notes of its group; 0: no group
 };
 static_assert(sizeof(DLSRegionHeader) == 12);
 
@@ -75,7 +75,7 @@ struct DLSInstrument
     uint32_t bank = 0; // kDrums, or the values of the two bank controllers: high << 8 | low
     uint32_t program = 0;
     DynamicArray<DLSRegion> regions;
-    DynamicArray<DLSConnection> articulation; // replaces those of the regions, unless it is empty
+    DynamicArray<DLSConnection> articulation; // replaces the regions' own articulation, unless it is empty
 };
 template <> inline constexpr bool isBitwiseMovable<DLSInstrument> = true;
 
@@ -87,7 +87,7 @@ struct DLSWave
     bool isPlayable() const;
 
     OwnedArray<char> name;
-    uint32_t poolOffset = 0; // of its chunk, from that of the first wave on
+    uint32_t poolOffset = 0; // from the first wave's chunk to this wave's chunk, in bytes
     WaveFormat format = {};
     uint32_t dataOffset = 0; // in the file
     uint32_t dataBytes = 0;
@@ -110,7 +110,7 @@ public:
     DynamicArray<DLSWave> mWaves;
 
 private:
-    // What the current chunks belong to; null: to none.
+    // The records to which the current chunks belong; null if there is none of that kind.
     struct Owner
     {
         DLSInstrument *instrument = nullptr;

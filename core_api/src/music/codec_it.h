@@ -76,7 +76,8 @@ private:
     void playNote(ITChannel &channel);
     void endDuplicates(ITChannel &channel, const ITInstrument &instrument);
     ITVoice &takeVoice(ITChannel &channel);
-    // Steals the quietest background voice; of equally quiet ones the oldest, as most samples fade with time.
+    // Steals the quietest background voice. If several are equally quiet, steals the oldest, as most samples fade with
+    // time.
     void freeBackgroundVoice();
     void end(ITVoice &voice, ITNoteEnd how);
     void releaseNote(ITVoice &voice);
@@ -99,14 +100,14 @@ private:
     };
     Output &outputOf(const ITVoice &voice);
 
-    // What the file says.
+    // Data and settings from the file.
     DynamicArray<ITInstrument> mInstruments;
     DynamicArray<Owned<ITSample>> mSamples;
     ITPitch mPitch;
-    bool mHasInstruments = false; // else cells name samples
+    bool mHasInstruments = false; // if false, cells name samples
     bool mHasOldEffects = false;
-    bool mHasOwnTonePortamento = false; // G does not share its last parameter with E and F
-    bool mHasWideFilter = false;        // cutoffs reach higher
+    bool mHasOwnTonePortamento = false; // command G does not share its last parameter with E and F
+    bool mHasWideFilter = false;        // filter cutoffs reach higher frequencies
     int mMixingVolume = 128;
     int mFirstOrder = -1;                     // the first order that names a pattern; -1: none does
     int mChannelSlot[kMaxMusicChannels] = {}; // effect slot of each channel, from 1 on; 0: none

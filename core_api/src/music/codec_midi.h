@@ -1,5 +1,5 @@
-// Plays MIDI files with the instruments of a DLS bank. The song advances in steps of mGranularity samples, or of a tick
-// where that is longer. Events are carried out and envelopes move only between two steps.
+// Plays MIDI files with the instruments of a DLS bank. The song advances in steps of mGranularity samples, or of one
+// tick if a tick is longer. Events are carried out and envelopes are updated only between two steps.
 //
 //     "MThd" size, then big-endian: format, tracks, ticks per quarter note (16 bits each)
 //     "MTrk" size, then events: ticks since the one before, status, data
@@ -30,7 +30,7 @@ public:
 
     // --- For the tracks.
     CodecMIDIChannel &channel(int index) { return mChannels[index]; }
-    // `tempo` is in microseconds per quarter note, and counts from `tick` on.
+    // `tempo` is in microseconds per quarter note, and applies from `tick` on.
     void setTempo(uint32_t tempo, double tick);
     void addText(const char *name, std::span<const uint8_t> text, bool withTime);
 
@@ -39,7 +39,8 @@ public:
     // Null if the bank has no such instrument.
     const DLSInstrument *findInstrument(uint32_t bank, uint32_t program) const;
     void needWave(uint32_t index) { mNeededWaves[index] = true; }
-    // Returns a free voice, or else steals the quietest one, released notes before held ones.
+    // Returns a free voice. If all are in use, steals the quietest released note, or the quietest held note if none is
+    // released.
     CodecMIDIVoice *takeVoice();
     void freeVoice(CodecMIDIVoice *voice);
 
@@ -61,7 +62,7 @@ private:
     void update(MIDIPass pass);
     // The tick of the next event; infinite at the end of the song.
     double nextTick() const { return mNextTracks.first()->nextTick(); }
-    // Carries out what the track with the next event has at nextTick().
+    // Takes the track with the next event, and carries out its events at nextTick().
     void processNextTrack(MIDIPass pass);
     void renderTail();
     // Renders up to `samples` frames. With a null `out` the song only advances.
@@ -76,7 +77,7 @@ private:
     DynamicArray<Owned<CodecMIDIVoice>> mVoices;
     IntrusiveList<CodecMIDIVoice> mFreeVoices; // the most recently freed first
     DLSBank *mBank = nullptr;
-    OwnedArray<bool> mNeededWaves; // for each wave of the bank; only while the song is opened
+    OwnedArray<bool> mNeededWaves; // a flag for each wave of the bank; only exists while the song is being opened
     double mScannedMs = 0;         // time that the scan has reached
     double mEndTick = 0;           // tick of the last event
 
@@ -86,12 +87,12 @@ private:
     uint32_t mGranularity = 512;  // minimum length of a step, in samples
     uint32_t mTempo = 0;          // microseconds per quarter note
     Relaxed<float> mSpeed = 1.0f; // as the host has set it; 1: the speed of the file
-    float mAppliedSpeed = 1;      // the speed with which the next two and mPosition are calculated
+    float mAppliedSpeed = 1;      // the speed used for mMsPerTick, mSamplesPerTick and mPosition
     double mMsPerTick = 0;
     double mSamplesPerTick = 1;
 
     double mTimingStartTick = 0;      // position in ticks at the last change of tempo or speed
-    uint64_t mSamplesSinceTiming = 0; // since that change
+    uint64_t mSamplesSinceTiming = 0; // samples since that change
     uint32_t mSamplesOfStep = 0;      // length of the current step
     uint32_t mSamplesLeft = 0;        // of the current step
     uint32_t mPosition = 0;           // in samples, as if the whole song had played at mAppliedSpeed

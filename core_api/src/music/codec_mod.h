@@ -4,7 +4,7 @@
 //     20    31 samples of 30 bytes: name (22), length, finetune (8 bits), volume (8 bits), loop start, loop length.
 //           Lengths are 16 bits and count pairs of bytes
 //     950   number of orders, an unused byte, 128 orders
-//     1080  signature, which tells the number of channels
+//     1080  signature, which depends on the number of channels
 //     1084  patterns: 64 rows of cells of 4 bytes; then the samples, signed bytes
 #pragma once
 #include "music/tracker.h"

@@ -2,7 +2,7 @@
 // count in units of 16 bytes.
 //
 //     0     title (28), a byte
-//     32    numbers of orders, instruments and patterns, flags, version; 16 bits each, like all that have no size here
+//     32    numbers of orders, instruments and patterns, flags, version; 16 bits if no size is given
 //     44    "SCRM", global volume, speed, tempo, master volume, a byte, whether there are pans; 8 bits each
 //     64    channels (32 bytes): 0 to 7 left, 8 to 15 right, others are off
 //     96    orders (8 bits each), pointers to the instruments, pointers to the patterns, pans (32 bytes)
@@ -33,7 +33,7 @@ private:
 
     static constexpr int kSettings = 32;
     int mChannelOfSetting[kSettings] = {};          // the channel for each of the 32 bytes in the file; -1: off
-    uint8_t mOrderOfPosition[kMaxMusicOrders] = {}; // from the file's list, which has marks too, to mOrders
+    uint8_t mOrderOfPosition[kMaxMusicOrders] = {}; // index in mOrders for each entry of the file's list with marks
     int mNumPositions = 0;                          // length of that list
     bool mFastSlides = false;                       // volume slides act on the first tick, too
 };

@@ -29,7 +29,7 @@ struct XMEnvelope
         uint16_t value;
     };
 
-    // Moves the envelope on by one tick. It stops at the sustain point until the key is off.
+    // Moves the envelope on by one tick. The envelope stops at the sustain point until the key is released.
     void step(MusicEnvelope &state, bool keyOff) const;
     void goTo(MusicEnvelope &state, int tick) const;
 
@@ -56,10 +56,10 @@ struct XMInstrument
     XMEnvelope volumeEnvelope;
     XMEnvelope panEnvelope;
     uint8_t vibratoType = 0;
-    uint8_t vibratoSweep = 0; // ticks until its full depth
+    uint8_t vibratoSweep = 0; // ticks until the vibrato has its full depth
     uint8_t vibratoDepth = 0;
     uint8_t vibratoRate = 0;
-    int fadeout = 0; // loss of volume per tick once the key is off, of kFullFadeout
+    int fadeout = 0; // loss of volume per tick after key-off; full volume is kFullFadeout
 };
 
 struct XMChannel : TrackerChannel
@@ -104,7 +104,7 @@ private:
     void reset(bool newSeed) override;
     void startCell(TrackerChannel &channel, const MusicCell &cell, bool heard) override;
     void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
-    // A cell with all that it may change.
+    // A cell, and everything that its effects may change.
     struct Note
     {
         XMChannel &channel;

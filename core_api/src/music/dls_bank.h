@@ -10,14 +10,14 @@ struct MusicSample;
 class DLSBank : public ListNode<DLSBank>
 {
 public:
-    // Returns the bank of that name. The first caller opens it, and others wait for that.
+    // Returns the bank of that name. The first caller opens the bank, and other callers wait until it is open.
     // ZIRK_ERR_PLUGIN_NEEDS_RESOURCE when there is no such file.
     static ZIRK_RESULT acquire(SystemCore *system, const char *name, bool ignoreFileSystem, DLSBank **bank);
     void release();
 
     const DynamicArray<DLSInstrument> &instruments() const { return mCodec->mInstruments; }
     const DynamicArray<DLSWave> &waves() const { return mCodec->mWaves; }
-    // Loads the waves that `needed` marks. A wave that can't be loaded stays silent.
+    // Loads the waves whose flag in `needed` is set. A wave that can't be loaded stays silent.
     void loadWaves(const bool *needed);
     // Null unless the wave is loaded. Any thread may call this.
     MusicSample *wave(uint32_t index) const;
@@ -38,7 +38,7 @@ private:
     int mUsers = 0;      // guarded by CRIT_SAMPLEBANK, like the system's list
     OwnedCrit mLoadLock; // guards the codec, its file, and the loading of waves
     bool mTriedToOpen = false;
-    ZIRK_RESULT mResult = ZIRK_OK; // of open
+    ZIRK_RESULT mResult = ZIRK_OK; // result of open()
     CodecDLS *mCodec = nullptr;
     OwnedArray<std::atomic<MusicSample *>> mSamples;
 };

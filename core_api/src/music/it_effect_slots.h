@@ -44,7 +44,7 @@ private:
     int stepsToMix(int slot) const;
 
     Slot mSlots[kCount];
-    int8_t mOrder[kCount] = {}; // used slots as they are processed: each after those that feed it, master effects last
+    int8_t mOrder[kCount] = {}; // used slots in processing order: each after its inputs, master effects last
     int mNumUsed = 0;
     OwnedArray<float> mOutput;
 };

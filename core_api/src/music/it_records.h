@@ -19,7 +19,7 @@ enum class ITNoteEnd : uint8_t
     FADE
 };
 
-enum class ITDuplicate : uint8_t // what makes two notes the same
+enum class ITDuplicate : uint8_t // when a new note counts as a duplicate of one that still plays
 {
     OFF,
     NOTE,
@@ -38,13 +38,13 @@ struct ITEnvelope
     };
     struct Node
     {
-        uint16_t tick = 0; // not less than that of the node before
+        uint16_t tick = 0; // not less than the previous node's tick
         int8_t value = 0;
     };
 
     bool isOn = false;
     bool isCarried = false; // a new note continues the envelope of the note before
-    bool isFilter = false;  // of the pitch envelope: it moves the filter's cutoff instead
+    bool isFilter = false;  // only in pitch envelopes: it changes the filter's cutoff, not the pitch
     Loop loop;
     Loop sustain; // only until the note is released
     int nodeCount = 0;
@@ -62,7 +62,7 @@ struct ITInstrument
     ITNoteEnd newNoteAction = ITNoteEnd::CUT;
     ITDuplicate duplicate = ITDuplicate::OFF;
     ITNoteEnd duplicateAction = ITNoteEnd::CUT;
-    int fadeout = 0;       // loss of volume per tick while a note fades, of 1024
+    int fadeout = 0;       // loss of volume per tick while a note fades; full volume is 1024
     int panSeparation = 0; // change of pan from one note to the next, in eighths
     int panCentre = 0;     // the note whose pan stays as it is
     int globalVolume = 128;
@@ -111,7 +111,7 @@ struct ITVoice : MusicVoice
     int instrument = -1; // from 0 on
     int note = 0;
     int sampleIndex = -1;
-    bool isBackground = false; // the channel has started a newer note; most effects don't reach this one any more
+    bool isBackground = false; // the channel has started a newer note; most effects no longer change this voice
     ITNoteEnd newNoteAction = ITNoteEnd::CUT;
     bool hasVolumeEnvelope = false;
     int panDelta = 0;
@@ -120,7 +120,7 @@ struct ITVoice : MusicVoice
     bool isReleased = false;
     bool isFading = false;
     int vibratoPosition = 0; // of the sample's own vibrato
-    int vibratoSweep = 0;    // how far its depth has grown, of 65536
+    int vibratoSweep = 0;    // how far that vibrato's depth has grown; full depth is 65536
     float level = 0;         // volume in the last tick, without the host's channel volume
     int ticks = 0;           // since the note began
 };
@@ -149,7 +149,7 @@ struct ITChannel : MusicChannel
     int pan = 0;         // 0 to 64
     int channelVolume = 0;
 
-    // The last parameter of each command that was not 0. The command repeats it when its parameter is 0.
+    // The last nonzero parameter of each command. A command with parameter 0 uses that parameter again.
     uint8_t portamento = 0;
     uint8_t tonePortamento = 0;
     uint8_t volumeSlide = 0;

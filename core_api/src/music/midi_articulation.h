@@ -5,7 +5,7 @@
 
 #include <span>
 
-// What can scale a connection. All are MIDI values, 0 to 127.
+// The MIDI values, 0 to 127, that can scale a connection.
 struct MIDIControls
 {
     uint8_t velocity = 0;
@@ -16,8 +16,9 @@ struct MIDIControls
     uint8_t expression = 127;
 };
 
-// The volume envelope of a note. The attack is a straight line. The decay falls by so many decibels a second to the
-// sustain level, which lasts until the note is released; then the volume falls to the end in the same way.
+// The volume envelope of a note. The attack is a straight line. In the decay the level falls by a constant number of
+// decibels per second, down to the sustain level. After the note is released, the level falls to silence in the same
+// way.
 class MIDIEnvelope
 {
 public:
@@ -31,7 +32,7 @@ public:
     bool isRising() const { return !mReleased && mTime < double(attackMs); }
     float gain() const;
 
-    // Decay and release are the times of a fall by 96 dB.
+    // decayMs and releaseMs say how long a fall by 96 dB takes.
     float attackMs = 0;
     float decayMs = 0;
     float releaseMs = 50;
@@ -40,20 +41,20 @@ public:
 private:
     float decibels() const;
 
-    double mTime = 0; // ms since the start; once released, the time into a fall from full volume
+    double mTime = 0; // in ms since the start; after the release since a fall from full volume would have begun
     bool mReleased = false;
 };
 
 struct MIDIArticulation
 {
-    // `controls` are those of the moment at which the note starts.
+    // `controls` are the values at the moment at which the note starts.
     void set(std::span<const DLSConnection> connections, const MIDIControls &controls);
 
     // The change of pitch in cents, `ms` after the start of a note that is still held.
     float pitchEnvelope(double ms) const;
     // The low-frequency oscillator of vibrato and tremolo: -1 to 1, `ms` after the start of the note.
     float lfo(double ms) const;
-    // The depth of that oscillator with the present controls: for the volume as a fraction of it, for the pitch in
+    // The depth of tremolo and vibrato with the present controls: of tremolo as a fraction of the volume, of vibrato in
     // cents.
     float tremoloDepth(const MIDIControls &controls) const;
     float vibratoDepth(const MIDIControls &controls) const;

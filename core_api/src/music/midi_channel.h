@@ -28,10 +28,10 @@ public:
 
     bool isDrums() const { return mNumber == 10; }
     bool isInUse() const { return mInUse; }
-    // Cents.
+    // In cents.
     float pitchBend() const;
 
-    MIDIControls mControls; // without velocity and key, which each note has
+    MIDIControls mControls; // velocity and key are not used: each note has its own
     bool mPedal = false;
     IntrusiveList<CodecMIDIVoice> mVoices; // the newest first
     Relaxed<float> mVolume = 1;            // as the host has set it

@@ -44,5 +44,5 @@ private:
     uint32_t mPosition = 0;
     double mNextTick = 0;
     bool mFinished = true;
-    uint8_t mStatus = 0; // running status: that of the last message, for those that have none of their own
+    uint8_t mStatus = 0; // running status: the last status byte, used for messages that have none
 };

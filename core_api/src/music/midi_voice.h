@@ -1,5 +1,5 @@
 // Plays a note of a MIDI song: a wave of the bank whose volume, pitch and pan follow its articulation and the
-// controllers of its channel. They are updated once in each step of the song.
+// controllers of its channel. All three are updated once in each step of the song.
 #pragma once
 #include "music/midi_channel.h"
 #include "music/music_source.h"
@@ -40,7 +40,8 @@ public:
     bool holdsKey(uint8_t key) const { return !mReleased && mNote.key == key; }
     uint16_t keyGroup() const { return mNote.keyGroup; }
     bool isFading() const { return mArticulation.volume.isReleased(); }
-    // The level by which voices are stolen. A note in its attack counts with its full level.
+    // The level that decides which voice is stolen: the quietest one goes first. A note in its attack counts as if it
+    // had already reached its full level.
     float importance() const
     {
         const MIDIEnvelope &envelope = mArticulation.volume;

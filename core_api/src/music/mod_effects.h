@@ -1,4 +1,5 @@
-// Effect numbers and helpers that MOD and XM modules have in common. Only for the files that carry out these effects.
+// Effect numbers and helpers that MOD and XM modules have in common. Include this only in the files that carry out
+// these effects.
 #pragma once
 #include "music/tracker.h"
 

@@ -19,16 +19,16 @@ constexpr int kMaxMusicChannels = 64;
 constexpr int kMaxMusicOrders = 256;
 constexpr int kMaxMusicRows = 256;         // per pattern
 constexpr int kMusicNotes = 132;           // 11 octaves
-constexpr uint32_t kMusicClock = 14317056; // Hz; divided by a period: frames per second
+constexpr uint32_t kMusicClock = 14317056; // Hz; the playback rate of a note is kMusicClock / period
 
-// Period of each note, from the lowest note on. Four times as fine as the periods in MOD files.
+// The period of each note, the lowest note first. One unit is a quarter of the unit in MOD files.
 extern const int kMusicPeriods[kMusicNotes];
 // The first half of a sine wave in 32 steps: 0 to 255.
 extern const uint8_t kMusicSine[32];
 // A whole sine wave in 256 steps: -64 to 64.
 int musicWave(int position);
 
-// A sample that notes play. It owns its frames; without any it is silent.
+// A sample that notes play. The record owns the frames; a sample without frames is silent.
 struct MusicSample : SoundData
 {
     // Allocates zeroed frames, which the reader of the file fills, and switches the loop off.
@@ -57,9 +57,9 @@ struct MusicPattern
     OwnedArray<uint8_t> cells; // in the format's own layout
 };
 template <> inline constexpr bool isBitwiseMovable<MusicPattern> = true;
-template <> inline constexpr bool isBitwiseMovable<MusicSample> = true; // while nothing plays it
+template <> inline constexpr bool isBitwiseMovable<MusicSample> = true; // only while no voice plays the sample
 
-// Where a voice is in an envelope of its instrument.
+// The position of a voice in one of its instrument's envelopes.
 struct MusicEnvelope
 {
     int tick = 0;
@@ -70,7 +70,7 @@ struct MusicEnvelope
     bool finished = false;
 };
 
-// Flags for what a tick has changed in a voice; the voice's source is told at the end of the tick.
+// Flags for what a tick has changed in a voice. At the end of the tick the changes are passed to the voice's source.
 enum MusicUpdate : uint8_t
 {
     MUSIC_FREQUENCY = 0x1,
@@ -80,8 +80,8 @@ enum MusicUpdate : uint8_t
     MUSIC_STOP = 0x20
 };
 
-// Plays one note of a channel. A voice stays with its channel when the sample has ended, as an effect may start the
-// note again. Formats may derive records with more in them.
+// Plays one note of a channel. In most formats a voice stays with its channel after the sample has ended, because an
+// effect may start the note again. Formats may derive from this record to add fields.
 struct MusicVoice
 {
     int index = 0;                 // in MusicSong::mVoices
@@ -100,10 +100,10 @@ struct MusicVoice
     MusicEnvelope panEnvelope;
     MusicEnvelope pitchEnvelope;
     int fadeout = 0;
-    bool isSilenced = false; // silenced by a seek backwards until the next start
+    bool isSilenced = false; // a seek backwards has silenced the voice; false again at its next start
 };
 
-// A column of the patterns. Formats derive records that also hold the last parameters of their effects.
+// One column of the patterns. Formats derive from this record to store the last parameters of their effects, too.
 struct MusicChannel
 {
     int index = 0;
@@ -111,10 +111,10 @@ struct MusicChannel
     int initialPan = 0;
     int initialVolume = 0;
     int loopRow = 0;   // first row of the channel's pattern loop
-    int loopsLeft = 0; // repetitions left of that loop; 0 while none runs
+    int loopsLeft = 0; // repetitions left of that loop; 0 while no loop runs
 };
 
-// An array of T, or of one type that a format derives from it.
+// An array of records: all are of type T, or all are of one type that a format derives from T.
 template <class T> class MusicRecords
 {
 public:
@@ -171,14 +171,15 @@ public:
 
     // The rate of middle C, in Hz, for a finetune of 0 to 15; 8363 Hz for any other value.
     static ZIRK_RESULT finetuneToRate(uint8_t finetune, uint32_t *rate);
-    // The volume after a retrigger effect: one of 16 actions (`action`) changes it when the note starts again.
+    // Returns the new volume of a note that a retrigger effect starts again. `action`, 0 to 15, says how the volume
+    // changes.
     static int retriggeredVolume(int volume, int action);
 
 protected:
     // --- For the reader of a file.
     template <class Channel> ZIRK_RESULT createChannels(int count) { return mChannels.create<Channel>(count); }
     // Creates `count` voices and the idle voice. Channels without a voice use the idle voice, so that effects always
-    // have one to change; it is never heard.
+    // have a voice to change. The idle voice is never heard.
     template <class Voice> ZIRK_RESULT createVoices(int count)
     {
         ZIRK_TRY(mVoices.create<Voice>(count + 1));
@@ -189,22 +190,22 @@ protected:
     // The last step of openInternal: measures the song's length if it is needed, and rewinds.
     ZIRK_RESULT openSong(ZIRK_MODE mode, const ZIRK_CREATESOUNDEXINFO *exinfo);
 
-    // --- What a format implements. `heard` is false while the song is only measured: no voice has to play then.
-    // Carries out the first tick of a row. May set mNextRow and mNextOrder, to go on elsewhere.
+    // --- What a format implements. `heard` is false while only the song's length is measured: no voice plays then.
+    // Carries out the first tick of a row. Effects may set mNextRow and mNextOrder to jump to another row.
     virtual void updateRow(bool heard) = 0;
     // Carries out a later tick of the row.
     virtual void updateEffects() = 0;
-    // Moves mOrder on from a mark in the list of orders to the next entry that names a pattern, in formats with such
-    // marks.
+    // For formats whose list of orders also contains marks: if mOrder is at a mark, moves it to the next entry that
+    // names a pattern.
     virtual void skipMarks() {}
     // Carries out one tick.
     virtual void update(bool heard);
     // Rewinds to the start of the song. `newSeed` is true when the song is opened: random effects get a new seed, and
     // the host's channel volumes go back to 1. Seeks and loops keep both.
     virtual void reset(bool newSeed);
-    // Seeks to an order. If the song was measured and reaches the order by itself, it plays silently up to there, so
-    // that tempo, volumes and sounding notes are right. Otherwise it starts there with the initial tempo and without
-    // notes.
+    // Seeks to an order. If the song was measured and reaches the order by itself, the song plays silently up to that
+    // order, so that tempo, volumes and sounding notes are right. Otherwise playback starts at the order with the
+    // initial tempo and without notes.
     virtual ZIRK_RESULT seekOrder(int order);
     // Adds the next frames of all voices to the stereo `mix`, which the caller has cleared. With a null `mix` the
     // voices only advance.
@@ -217,14 +218,15 @@ protected:
     // Marks the current row as played. Returns false, and finishes the song, if the row was played before. Only a song
     // that detectsRepeats() has these marks; for others the result is always true.
     bool enterRow();
-    // Pattern loop: repeats the rows from the channel's loop mark to the current one `count` times. 0 sets the mark at
-    // the current row.
+    // Pattern loop: repeats the rows from the channel's loop mark to the current row `count` times. If `count` is 0,
+    // sets the mark at the current row instead.
     void loopPattern(MusicChannel &channel, int count);
-    // Chooses the row that follows, unless an effect of the current row has done so.
+    // Chooses the next row, unless an effect in the current row has already chosen it.
     void advanceRow();
-    // Called when the list of orders starts again. That ends a song which the host has started in the middle.
+    // Called when playback jumps back from the end of the list of orders. A song that the host has started at a later
+    // order ends then.
     void wrap() { mHasWrapped = mStartedAtOrder; }
-    // Ends the tick: sets its length in frames, and counts it. A new row begins after `ticksOfRow` ticks.
+    // Ends the tick: calculates its length in frames, and increments mTick. A new row begins after `ticksOfRow` ticks.
     void endTick(int ticksOfRow);
     // Plays one tick silently.
     void skipTick();
@@ -257,9 +259,9 @@ protected:
     int mInitialSpeed = 6;
     int mInitialTempo = 125;
     int mInitialGlobalVolume = 64;
-    uint8_t mInitialPan[kMaxMusicChannels] = {};    // 0 left to 255 right; of IT modules the byte in the file
-    uint8_t mInitialVolume[kMaxMusicChannels] = {}; // for formats that have one
-    bool mLoopsAtEnd = false;                       // plays on when mFinished is set, where other formats stop
+    uint8_t mInitialPan[kMaxMusicChannels] = {};    // 0 (left) to 255 (right); for IT modules the byte in the file
+    uint8_t mInitialVolume[kMaxMusicChannels] = {}; // only for formats that store it
+    bool mLoopsAtEnd = false;                       // the song plays on when mFinished is set; else it stops
     bool mMovesLoopMarks = false;                   // when a pattern loop ends, its mark moves to the next row
     bool mResetsLoopMarks = false;                  // loop marks return to row 0 when a new order begins
     MusicRecords<MusicChannel> mChannels;
@@ -267,13 +269,13 @@ protected:
 
     // --- Playback state.
     bool mPlaying = false;
-    bool mFinished = false; // a row has repeated, or the song has ended itself
+    bool mFinished = false; // a row was played again, or the song has ended by itself
     int mTick = 0;          // within the row
     int mSpeed = 6;         // ticks per row
-    int mDelayRows = 0;     // pattern delay: rows for which this one lasts longer
-    int mTempo = 125;       // beats per minute: 2.5 times that many ticks per second
-    int mNextRow = -1;      // to which an effect has jumped; -1: the row that follows
-    int mNextOrder = -1;    // -1: the order stays
+    int mDelayRows = 0;     // pattern delay: by how many rows the current row is longer
+    int mTempo = 125;       // beats per minute; the song has 0.4 * mTempo ticks per second
+    int mNextRow = -1;      // -1 until an effect or advanceRow() chooses the next row
+    int mNextOrder = -1;    // -1: the next row belongs to the same order
     int mGlobalVolume = 0;
     // Relaxed, as the host may ask for the position while another thread decodes.
     Relaxed<int> mOrder;
@@ -288,17 +290,17 @@ private:
     ZIRK_RESULT createSources(int count);
     void measure();
     void beginTick();
-    // Takes over a speed that the host has changed: mPosition is converted, as if the song had always played at it.
+    // Applies a new speed that the host has set. Converts mPosition, as if the song had always played at this speed.
     void applySpeed();
     uint32_t positionAt(uint64_t time) const;
-    // Has a song of unknown length ended? The length is unknown once the host has changed the speed or started the song
-    // at an order. Otherwise whoever reads the song stops at the exact length.
+    // Has a song without an exact length ended? The length is no longer exact once the host has changed the speed or
+    // started the song at a later order. While it is exact, the caller stops reading at that length.
     bool isAtEnd() const { return detectsRepeats() && !has(LENGTH_EXACT) && (mRepeats || !mPlaying); }
     void loopFromOrder();
     void renderTail();
 
-    // A history of the rows that were played. A stream decodes ahead of what is heard, and the host asks for the row
-    // that is heard.
+    // A history of the rows that were played. The host asks for the row that is heard, but a stream has already decoded
+    // later rows.
     struct PlayedRow
     {
         uint64_t frame : 48 = 0; // mFramesRead when the row began
@@ -312,7 +314,7 @@ private:
     Relaxed<uint32_t> mNumPlayedRows;
     Relaxed<uint64_t> mFramesRead;
 
-    OwnedArray<uint8_t> mVisited; // played rows: kMaxMusicRows flags per order; null: not remembered
+    OwnedArray<uint8_t> mVisited; // which rows were played: kMaxMusicRows flags per order; null: not recorded
     // The tick at which each order begins, counted from 1. 0 if the song never reaches the order, or was not measured.
     uint32_t mFirstTick[kMaxMusicOrders] = {};
     bool mRepeats = false;  // the current row was played before
@@ -322,7 +324,7 @@ private:
     Relaxed<uint32_t> mPosition;  // frames from the start of the song to the end of this tick
     uint64_t mTime = 0;           // like mPosition, but at the file's own speed
     bool mStartedAtOrder = false; // the song was started at a later order, from which mPosition counts
-    bool mHasWrapped = false;     // such a song has come to the end of the list of orders
+    bool mHasWrapped = false;     // a song started at a later order has passed the end of the list
     MusicTail mTail;
     Relaxed<float> mSpeedFactor = 1.0f; // as the host has set it; 1: the speed of the file
     float mAppliedSpeed = 1;            // the speed factor with which mPosition is calculated

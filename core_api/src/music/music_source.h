@@ -1,5 +1,5 @@
-// Plays one sample at any pitch into a song's own stereo mix. A source is no part of the DSP graph, takes no lock, and
-// allocates no memory once it has been created.
+// Plays one sample at any pitch into a song's own stereo mix. A source is not part of the DSP graph. It takes no lock
+// and allocates no memory once it has been created.
 //
 //     source.start(sound, 0);
 //     source.setFrequency(8363);       // Hz of the sound's frames; negative plays backwards
@@ -36,14 +36,14 @@ public:
     bool isFadingOut() const { return mFadesOut; }
 
     // Pan goes from -1, left, to 1, right, at equal power: a mono sound in the middle has 0.71 of the volume on each
-    // side. Of a stereo sound, pan only changes the levels of the two sides.
+    // side. For a stereo sound, pan only changes the levels of the two sides.
     void setLevel(float volume, float pan);
 
     // Adds the next frames to a stereo mix. `scratch` has room for `frames` stereo frames.
     void mix(float *sum, float *scratch, uint32_t frames);
     // The two halves of mix(), for callers that filter the sound in between. play() writes the next frames with the
-    // sound's own channels and without the level; with a null `out` the source only advances. add() adds them to the
-    // mix.
+    // sound's own channels and without the level; with a null `out` the source only advances. add() applies the level
+    // to these frames and adds them to the mix.
     void play(float *out, uint32_t frames);
     void add(const float *played, float *sum, uint32_t frames);
 
@@ -64,7 +64,8 @@ private:
     bool mFadesOut = false;
 };
 
-// The fade-out of all notes that still sound when a song loops. It is mixed into the beginning of the next round.
+// The fade-out of all notes that still sound when a song loops. The fade-out is mixed into the beginning of the next
+// repetition.
 class MusicTail
 {
 public:

@@ -1,5 +1,5 @@
 // The player that MOD, S3M and XM modules share. In all three a channel plays one note at a time, cells have five
-// bytes, and most effects are the same under different numbers. The codec of each format carries out its cells in
+// bytes, and most effects are the same, though their numbers differ. The codec of each format carries out its cells in
 // startCell and continueCell, with the help of the effects here.
 #pragma once
 #include "music/music.h"
@@ -51,7 +51,7 @@ struct MusicOscillator
     uint8_t control = 0; // the waveform, plus 4 if new notes do not restart it
 };
 
-// The tremor effect switches a note on and off in turn.
+// The tremor effect switches a note on and off alternately.
 struct MusicTremor
 {
     void set(const MusicCell &cell)
@@ -69,8 +69,8 @@ struct MusicTremor
 
 struct TrackerChannel : MusicChannel
 {
-    // Stores `value` and returns it. A `value` of 0 stands for the stored one: effects repeat their parameters that
-    // way.
+    // Stores the parameter of an effect and returns it. If `value` is 0, returns the stored parameter instead: a cell
+    // with parameter 0 repeats the last one.
     static uint8_t remember(uint8_t *memory, int value) { return *memory = value ? uint8_t(value) : *memory; }
 
     void setRetrigger(const MusicCell &cell)
@@ -88,7 +88,7 @@ struct TrackerChannel : MusicChannel
     uint8_t slideSpeed = 0;
     uint8_t lastEffect = 0;
     uint8_t volumeSlide = 0;
-    uint8_t portamento = 0; // speed of slides down, and up in formats where the two share it
+    uint8_t portamento = 0; // speed of slides down; in some formats of slides up, too
     uint8_t arpeggio = 0;
     uint8_t offset = 0;
     uint8_t retriggerAction = 0;
@@ -130,15 +130,15 @@ protected:
     MusicVoice &voiceForNote(TrackerChannel &channel);
     // Does the channel have a note from which a slide to another pitch can start?
     static bool hasNote(const TrackerChannel &channel) { return channel.voice && !channel.voice->isSilenced; }
-    // Passes what MusicVoice::update marks on to the voice's source. `volume` includes everything but the channel
-    // volume that the host has set.
+    // Tells the voice's source about the changes that are flagged in MusicVoice::update. `volume` includes all volumes
+    // except the channel volume that the host has set.
     void updateSource(TrackerChannel &channel, MusicSample &sample, float volume, float hz);
 
     // The frequency of a period in Hz, rounded down as in the first trackers; 0 for a period of 0.
     static float frequencyOf(int period) { return period ? float(kMusicClock / uint32_t(std::max(period, 1))) : 0.0f; }
 
     // --- Effects
-    // The high half of an extended effect's parameter. S3M modules have other numbers for some.
+    // The high half of an extended effect's parameter. S3M modules use other numbers for some of these effects.
     struct Extended
     {
         enum
@@ -158,12 +158,12 @@ protected:
             DELAY_PATTERN = 0xE
         };
     };
-    // Carries out an extended effect on the first tick of its row, where all formats agree.
+    // Carries out an extended effect on the first tick of its row. Only for effects that work alike in all formats.
     void startExtended(int kind, int value, TrackerChannel &channel, MusicVoice &voice);
     // Note cut, called on each later tick: silences the voice when `tick` is reached.
     void cutAt(int tick, MusicVoice &voice) const;
-    // Called at each new cell: ends the vibrato and tremolo of the last one. The volume to which a tremolo has come
-    // stays if another effect follows.
+    // Called at each new cell: ends the vibrato and tremolo of the previous cell. If another effect follows a tremolo,
+    // the note keeps the volume that the tremolo has reached.
     static void leaveLastCell(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo);
     // A parameter below 32 sets the ticks per row, any other one the tempo in beats per minute.
     void setSpeedOrTempo(int parameter);
@@ -174,7 +174,8 @@ protected:
     void breakToRow(const MusicCell &cell);
     static void changeVolume(MusicVoice &voice, int change);
     static void slideToNote(const TrackerChannel &channel, MusicVoice &voice);
-    // What the wave adds to a period. Unless `fine` is set, in whole steps of the periods in MOD files.
+    // Returns what the wave adds to a period. Unless `fine` is set, this is a multiple of kSlideStep: whole units of
+    // the periods in MOD files.
     int vibratoDelta(const MusicOscillator &wave, bool fine);
     void vibrato(TrackerChannel &channel, MusicVoice &voice, bool fine = false);
     void tremolo(TrackerChannel &channel, MusicVoice &voice, MusicOscillator::Waveform waveform);
@@ -182,6 +183,6 @@ protected:
 
     DynamicArray<MusicSample> mSamples;
     MusicSample mNoSample;        // silent; for instruments that the file does not have
-    float mPanScale = 0.8f / 128; // from the pan of voices, 0 to 255, to that of sources
+    float mPanScale = 0.8f / 128; // converts the pan of voices, 0 to 255, to that of sources
     bool mHasJumped = false;      // a cell of this row has jumped to an order
 };
