@@ -36,7 +36,8 @@ ZIRK_RESULT CodecDLS::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     return ZIRK_OK;
 }
 
-// --- Chunks. The numbers of instruments, regions and waves that a file states are ignored: those in it are counted.
+// --- Chunks. The file states how many instruments, regions and waves it has. These numbers are ignored: the lists
+// themselves are counted.
 
 template <class T> static ZIRK_RESULT readRecord(File *file, uint32_t size, T *record)
 {
@@ -44,8 +45,8 @@ template <class T> static ZIRK_RESULT readRecord(File *file, uint32_t size, T *r
     return file->read(record, 1, std::min<uint32_t>(size, sizeof(T)), nullptr);
 }
 
-// Reads a table: a header with its own size and the number of elements, then the elements. Only the first table of a
-// kind counts.
+// Reads a table: a header with its own size and the number of elements, then the elements. Later tables of the same
+// kind are ignored.
 template <class T> static ZIRK_RESULT readTable(File *file, uint32_t size, DynamicArray<T> *table)
 {
     struct
@@ -90,8 +91,8 @@ ZIRK_RESULT CodecDLS::parseList(const Owner &owner, uint64_t position, uint64_t 
     return ZIRK_OK;
 }
 
-// Begins an instrument, a region or a wave with each list of that kind, but not with one that lies in another of its
-// kind.
+// Adds an instrument, a region or a wave for each list of that kind. A list inside another list of the same kind adds
+// nothing.
 ZIRK_RESULT CodecDLS::enterList(const char *type, uint64_t position, Owner *owner)
 {
     if (hasId(type, "ins ") && !owner->instrument)
@@ -161,8 +162,9 @@ ZIRK_RESULT CodecDLS::readName(uint32_t size, OwnedArray<char> *name)
     return mFile->read(name->get(), 1, size, nullptr);
 }
 
-// A region names its wave by a link, and the link says where the wave lies in the pool. If one link leads nowhere, all
-// are ignored, and the regions' numbers count as indices of waves: most banks link their waves in order.
+// A region names its wave by the number of a link, and the link says where the wave lies in the pool. If any link leads
+// nowhere, all links are ignored, and the numbers are used as indices of waves. That usually works, because most banks
+// link their waves in order.
 void CodecDLS::resolveLinks()
 {
     for (uint32_t &link : mLinks)
@@ -221,7 +223,7 @@ ZIRK_RESULT CodecDLS::getWaveFormatInternal(int subsound, ZIRK_CODEC_WAVEFORMAT 
     return ZIRK_OK;
 }
 
-// mDecoder reads plain samples from the wave's data, to which the last seek has set it.
+// Reads plain samples with mDecoder. The last seek has moved mDecoder to the wave's data.
 ZIRK_RESULT CodecDLS::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
 {
     ZIRK_ASSERT(mDecoder && mSubSoundIndex >= 0, ZIRK_ERR_INTERNAL_FAULT);

@@ -8,7 +8,7 @@
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecIT", __func__, __VA_ARGS__)
 
-constexpr int kMaxRecords = 256; // of instruments, of samples and of patterns: one byte names each
+constexpr int kMaxRecords = 256; // the most instruments, samples or patterns: their numbers have one byte
 constexpr int kVoices = 64;
 constexpr int kMostVoices = 4096;
 
@@ -49,8 +49,8 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecIT::getDescription()
     return &description;
 }
 
-// --- The file: a header, the orders, tables with the offsets of instruments, samples and patterns, and what editors
-// have added behind that.
+// --- The file: a header, the orders, tables with the offsets of instruments, samples and patterns, and then data that
+// editors have added.
 
 struct CodecIT::Header
 {
@@ -451,8 +451,8 @@ ZIRK_RESULT CodecIT::readPattern(ModuleReader &file, uint32_t offset, MusicPatte
         pattern->rows = std::clamp<int>(file.get<uint16_t>(), 1, kMaxMusicRows);
         file.skip(4);
     }
-    // A 0 ends a row. Enough zeros behind the data keep unpackRow from reading beyond them, wherever the data is cut
-    // off.
+    // A 0 ends a row. The data is followed by enough zeros, so that unpackRow never reads past the array, even if the
+    // data ends in the middle of a cell.
     constexpr uint32_t kLongestCell = 7;
     const std::span<const uint8_t> packed = file.take(length);
     pattern->cells = makeArray<uint8_t>(packed.size() + kLongestCell + uint32_t(pattern->rows));

@@ -149,7 +149,7 @@ ZIRK_RESULT CodecMIDI::scan()
     mWaveFormat.lengthpcm = uint32_t(std::clamp(samples, 1.0, double(kUnknownLength - 1)));
     mBank->loadWaves(mNeededWaves.get());
     mNeededWaves.reset();
-    int index = 0; // the log lists what the bank has: notes for other instruments are silent
+    int index = 0; // log all instruments of the bank: notes for any other instrument are silent
     for (const DLSInstrument &each : mBank->instruments())
         CODEC_LOG(ZIRK_DEBUG_LEVEL_LOG, "%3d: %-20s: Bank %08x Program %4d\n", index++, each.getName(), each.bank,
                   int(each.program));
@@ -188,7 +188,7 @@ ZIRK_RESULT CodecMIDI::closeInternal()
 
 // --- Time
 
-// The last step was counted at the old tempo. Its ticks behind `tick` are converted to the new one.
+// The last step was calculated at the old tempo. The part of the step after `tick` is converted to the new tempo.
 void CodecMIDI::setTempo(uint32_t tempo, double tick)
 {
     if (!tempo)
@@ -281,7 +281,7 @@ void CodecMIDI::update(MIDIPass pass)
     if (mAppliedSpeed != mSpeed)
         calculateTiming();
     // An event may come up to half a sample early, as steps end on whole samples. Each event may change the tempo, and
-    // so the time of those behind it.
+    // with it the time of the events after it.
     const auto nearestTick = [this] { return tick() + 0.5 / mSamplesPerTick; };
     while (nextTick() <= nearestTick())
         processNextTrack(pass);
@@ -332,7 +332,7 @@ void CodecMIDI::renderTail()
         voice->mix(tail, mScratch, MusicTail::kFrames);
 }
 
-// Whoever reads the song stops at its length, if that is exact. Otherwise the end is reported here.
+// If the length of the song is exact, the caller stops reading there. Otherwise this function reports the end.
 ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass, uint32_t *done)
 {
     for (*done = 0; samples;)

@@ -70,7 +70,7 @@ ZIRK_RESULT CodecMOD::load(ModuleReader &file, int channels)
     file.skip(1);
     file.copy(mOrders, kMaxOrders);
     file.skip(4);
-    // The file also has the patterns that no order plays.
+    // The file also contains the patterns of the unused entries in the list of orders.
     ZIRK_TRY(createPatterns(1 + *std::max_element(mOrders, mOrders + kMaxOrders)));
     const int lastPlayed = *std::max_element(mOrders, mOrders + mNumOrders);
     for (int i = 0; i < mPatterns.count(); ++i)
@@ -90,7 +90,7 @@ ZIRK_RESULT CodecMOD::readSampleHeader(ModuleReader &file, MusicSample &sample)
     const uint8_t volume = file.get<uint8_t>();
     uint32_t loopStart = file.getBig<uint16_t>();
     const uint32_t loopLength = 2 * file.getBig<uint16_t>();
-    if (2 * loopStart < length) // else the loop start counts bytes, as some trackers have written it
+    if (2 * loopStart < length) // else the loop start is in bytes: some trackers write it so
         loopStart *= 2;
 
     if (length)
@@ -101,8 +101,8 @@ ZIRK_RESULT CodecMOD::readSampleHeader(ModuleReader &file, MusicSample &sample)
     return ZIRK_OK;
 }
 
-// Cells of a file have a period in place of a note. Returns the first note whose period is not longer, counted from 1,
-// or 0.
+// In the file, cells have a period instead of a note. Returns the first note with this period or a shorter one, counted
+// from 1; 0 if there is none.
 static uint8_t noteOfPeriod(int period)
 {
     const int *const first = kMusicPeriods + kFirstFileNote;
@@ -127,8 +127,8 @@ ZIRK_RESULT CodecMOD::readPattern(ModuleReader &file, MusicPattern &pattern)
     return ZIRK_OK;
 }
 
-// The samples follow the patterns. If the rest of the file is too short for them, it has fewer patterns than the orders
-// suggest: the samples are then its last bytes.
+// The samples follow the patterns. If the rest of the file is too short for the samples, the file has fewer patterns
+// than the orders suggest. The samples are then the last bytes of the file.
 void CodecMOD::readSamples(ModuleReader &file)
 {
     uint32_t total = 0;

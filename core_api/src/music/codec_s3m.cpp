@@ -252,8 +252,8 @@ static bool isNote(const MusicCell &cell)
     return cell.note && cell.note != kNoteOff;
 }
 
-// Steps of a volume slide, on the first tick and on the later ones. x0 slides up and 0y down on each later tick; xF and
-// Fy only once, on the first.
+// Change of volume by a slide, on the first tick of a row and on the later ticks. The parameters x0 (up) and 0y (down)
+// act on each later tick. xF (up) and Fy (down) act only on the first tick.
 static int firstTickSlide(int parameter)
 {
     const int up = parameter >> 4, down = parameter & 15;
@@ -278,7 +278,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
         channel.instrument = cell.instrument - 1;
     if (isNote(cell))
         channel.note = cell.note - 1;
-    // A slide needs a note that still sounds; else the new one begins at its pitch.
+    // A slide starts from a note that still sounds. Without such a note, the new note begins at its own pitch.
     const bool isSounding = hasNote(channel) && channel.voice->source && channel.voice->source->isPlaying();
     const bool slides = slidesToNote(cell) && (isSounding || !isNote(cell));
     MusicSample &sample = sampleOf(channel);

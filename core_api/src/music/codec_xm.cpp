@@ -17,7 +17,7 @@ enum
     FORWARD_LOOP = 0x1,
     PING_PONG_LOOP = 0x2,
     BITS_16 = 0x10,
-    STEREO = 0x20 // the left half comes first, and is all that is played
+    STEREO = 0x20 // the left channel comes first, and only this channel is played
 };
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecXM::getDescription()
@@ -89,8 +89,8 @@ ZIRK_RESULT CodecXM::load(ModuleReader &file)
 }
 
 // A header of 9 bytes: its size (32 bits), a byte, rows and packed size (16 bits each). Then the packed cells. If the
-// top bit of a cell's first byte is set, its lower bits say which of the five values follow; otherwise all five do, and
-// it is the first of them.
+// top bit of a cell's first byte is set, its lower bits say which of the five values follow; otherwise all five values
+// are there, and the first byte is already one of them.
 ZIRK_RESULT CodecXM::readPattern(ModuleReader &file, int index, bool isPlayed)
 {
     file.skip(5);
@@ -140,9 +140,9 @@ static void readEnvelope(XMEnvelope &envelope, int count, const uint8_t *marks, 
     envelope.loopEnd = envelope.loopStart < 0 ? -1 : point(marks[2], LOOP);
 }
 
-// An instrument: size of all this but the samples (32 bits), name (22), type (8 bits), number of samples (16 bits).
-// With samples: size of their headers (32 bits), the sample of each key (96 bytes), two envelopes of 12 points (tick
-// and value, 16 bits each), then the values that are read below.
+// An instrument: its size without the samples (32 bits), name (22), type (8 bits), number of samples (16 bits). With
+// samples: size of their headers (32 bits), the sample of each key (96 bytes), two envelopes of 12 points (tick and
+// value, 16 bits each), then the values that are read below.
 ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
 {
     constexpr uint32_t kSampleHeader = 40;
@@ -161,7 +161,7 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
     file.copy(instrument.volumeEnvelope.points, sizeof(instrument.volumeEnvelope.points));
     file.copy(instrument.panEnvelope.points, sizeof(instrument.panEnvelope.points));
     const int volumePoints = file.get<uint8_t>(), panPoints = file.get<uint8_t>();
-    uint8_t marks[6]; // sustain, loop start and end of both
+    uint8_t marks[6]; // for each envelope: sustain point, loop start, loop end
     file.copy(marks, sizeof(marks));
     readEnvelope(instrument.volumeEnvelope, volumePoints, marks, file.get<uint8_t>());
     readEnvelope(instrument.panEnvelope, panPoints, marks + 3, file.get<uint8_t>());
@@ -205,7 +205,7 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
     return ZIRK_OK;
 }
 
-// Decodes values that are stored as differences from the one before.
+// Decodes values that are stored as differences from the previous value.
 template <class Value> static void sumUp(uint8_t *to, std::span<const uint8_t> data)
 {
     Value sum = 0;

@@ -34,7 +34,7 @@ ZIRK_RESULT DLSBank::findOrCreate(SystemCore *system, const char *name, DLSBank 
 
 ZIRK_RESULT DLSBank::acquire(SystemCore *system, const char *name, bool ignoreFileSystem, DLSBank **bank)
 {
-    const MemoryTracking::ThreadOwnerScope shared(nullptr); // the memory counts for none of the songs
+    const MemoryTracking::ThreadOwnerScope shared(nullptr); // the songs share this memory: count it for none of them
     DLSBank *found = nullptr;
     ZIRK_TRY(findOrCreate(system, name, &found));
     const ZIRK_RESULT result = found->openOnce(ignoreFileSystem);
@@ -73,7 +73,7 @@ DLSBank::~DLSBank()
 
 ZIRK_RESULT DLSBank::openOnce(bool ignoreFileSystem)
 {
-    const DiskLoan loan; // another thread may hold the lock while it reads
+    const DiskLoan loan; // another thread may hold the lock while it reads the file
     const CritScope loading(mLoadLock);
     if (!std::exchange(mTriedToOpen, true))
         mResult = open(ignoreFileSystem);

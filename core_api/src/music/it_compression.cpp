@@ -48,7 +48,7 @@ template <> struct Coding<int16_t>
 };
 } // namespace
 
-// A block is its size in bytes, 16 bits, and then the data.
+// A block begins with the size of its data in bytes (16 bits). Then comes the data.
 static std::span<const uint8_t> readCompressedBlock(std::span<const uint8_t> *packed)
 {
     if (packed->size() < sizeof(uint16_t))
@@ -60,8 +60,9 @@ static std::span<const uint8_t> readCompressedBlock(std::span<const uint8_t> *pa
     return block;
 }
 
-// A code is a difference, or sets the width of the codes behind it. Codes of up to 6 bits have one value for that,
-// those up to the width of a sample a range of values, and the widest ones their top bit.
+// A code is either a difference, or it sets the width of the codes after it. Which codes set the width depends on the
+// present width: up to 6 bits a single value, up to the width of a sample a range of values, and beyond that all values
+// whose top bit is set.
 template <class Sample>
 static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint32_t frames, bool twice, int stride)
 {
@@ -96,7 +97,7 @@ static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint
             newWidth = int(bits.get(Coding<Sample>::kEscapeBits)) + 1;
         if (newWidth)
         {
-            width = newWidth < width ? newWidth : newWidth + 1; // the present width is left out of the count
+            width = newWidth < width ? newWidth : newWidth + 1; // the numbers of the widths skip the present one
             continue;
         }
 

@@ -14,7 +14,7 @@ constexpr size_t kLibraryName = 64;
 constexpr size_t kDataSize = 128;
 constexpr size_t kData = 132;
 
-// An effect of the engine that stands for a plug-in of this name and number of parameters.
+// An effect of the engine that replaces a plug-in with this name and this number of parameters.
 struct KnownEffect
 {
     const char *name;
@@ -83,8 +83,8 @@ ZIRK_RESULT ITEffectSlots::create(SystemCore *system, int number, std::span<cons
     return ZIRK_OK;
 }
 
-// How many slots the sound passes on its way to the mix. More than kCount means that the slots feed each other in a
-// circle.
+// Returns how many slots the sound passes through on its way to the mix. More than kCount means that the slots feed
+// each other in a circle.
 int ITEffectSlots::stepsToMix(int slot) const
 {
     int steps = 0;

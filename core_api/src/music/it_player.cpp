@@ -53,8 +53,8 @@ void CodecIT::skipMarks()
         wrap();
 }
 
-// Unlike in MusicSong::update, the song does not stop when a row repeats. The first tick of such a row is left out, and
-// the voices play on.
+// Unlike in MusicSong::update, the song does not stop when a row repeats. The first tick of the repeated row is
+// skipped, and the voices play on.
 void CodecIT::update(bool heard)
 {
     if (!mPlaying)
@@ -168,7 +168,7 @@ static uint8_t recall(uint8_t *memory, uint8_t parameter)
     return *memory;
 }
 
-// Carries out the commands that set speed and tempo, or the row that follows.
+// Carries out the commands that set speed and tempo, or choose the next row.
 void CodecIT::processFlowCommands(ITChannel &channel, bool *jumped)
 {
     const ITCell &cell = channel.cell;
@@ -209,8 +209,8 @@ void CodecIT::processFlowCommands(ITChannel &channel, bool *jumped)
     }
 }
 
-// Pattern break: goes on at `row` of the next order. A list of orders may hold several songs, each with an end mark
-// behind it: after the last order of a song comes its first one.
+// Pattern break: playback continues at `row` of the next order. The list of orders may contain several songs, each
+// followed by an end mark. After the last order of a song, playback returns to the first order of the same song.
 void CodecIT::breakPattern(int row, bool jumped)
 {
     mNextRow = row < rowsOfPattern(mOrder) ? row : 0;
@@ -274,8 +274,8 @@ void CodecIT::processChannel(ITChannel &channel)
         processCommand(channel, voice);
 }
 
-// Step of a slide: up by the high digit or down by the low one, on each later tick. If the other digit is 15, the slide
-// only acts once, on the first tick.
+// Returns the change that a slide makes in this tick: up by the high digit of `parameter`, or down by the low digit.
+// Slides act on all ticks but the first. If the other digit is 15, the slide acts only on the first tick.
 static int slide(uint8_t parameter, bool isFirst)
 {
     const int up = parameter >> 4, down = parameter & 15, other = isFirst ? 15 : 0;
@@ -298,7 +298,8 @@ static void moveVolume(int *volume, int change, int full = kFullVolume)
 void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFirst)
 {
     const int value = channel.cell.volume - 1;
-    // Each effect of the volume column has a range of ten values. Some ranges follow the volumes, others the pans.
+    // Values 0 to 64 set the volume, and 128 to 192 the pan. After each of these two groups come effects, with ten
+    // values each.
     const int range = (value - 65) / 10, amount = (value - 65) % 10;
     const int upperRange = (value - 193) / 10, upperAmount = (value - 193) % 10;
     if (value <= 64)
@@ -351,7 +352,8 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
     }
 }
 
-// Stores the parameter of a command for later ones that repeat it, even if no voice can use it now.
+// Stores the parameter of a command, as later commands may repeat it. Called even if the command has no voice to act
+// on.
 void CodecIT::remember(ITChannel &channel)
 {
     const ITCell &cell = channel.cell;
@@ -549,7 +551,8 @@ void CodecIT::setPan(ITChannel &channel, ITVoice &voice, int pan)
         voice.pan = pan;
 }
 
-// Sample offset: only a note that starts in this row begins there.
+// Sample offset: a note that starts in this row begins at this frame of its sample. Notes that already play are not
+// changed.
 void CodecIT::setOffset(ITChannel &channel, ITVoice &voice)
 {
     if (!voice.sample)

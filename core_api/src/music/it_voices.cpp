@@ -54,7 +54,7 @@ void CodecIT::playNote(ITChannel &channel)
     if (instrument && channel.voice)
         endDuplicates(channel, *instrument);
 
-    // A tone portamento keeps the voice that plays.
+    // A tone portamento keeps the voice that already plays.
     const ITCell &cell = channel.cell;
     const bool slides = cell.command == 'G' || cell.command == 'L' || (cell.volume > 193 && cell.volume <= 203);
     const bool hadVoice = channel.voice, keepsVoice = slides && hadVoice;
@@ -164,7 +164,7 @@ void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument 
     channel.vibrato.position = channel.tremolo.position = channel.panbrello.position = 0;
     channel.tremorCount = channel.retriggerCount = 0;
     voice.period = channel.notePeriod;
-    voice.periodDelta = voice.panDelta = 0; // a reused voice still has those of its last note
+    voice.periodDelta = voice.panDelta = 0; // a reused voice still has the values of its last note
     voice.isBackwards = false;
     voice.ticks = 0;
     voice.update = MUSIC_START;
@@ -183,7 +183,8 @@ void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument 
     }
 }
 
-// Starts the envelopes at their beginning, or, if the instrument carries them over, where those of the note before are.
+// Starts the envelopes. If the instrument carries an envelope over, it continues where the envelope of the previous
+// note is.
 void CodecIT::startEnvelopes(ITVoice &voice, const ITVoice *before, const ITInstrument *instrument)
 {
     voice.isReleased = voice.isFading = false;

@@ -9,7 +9,7 @@ constexpr float kSilentDb = -96;
 constexpr float kShortestReleaseMs = 50; // a shorter release clicks
 constexpr double kUnit = 65536;          // scales have 16 bits of fraction
 
-enum Source : uint16_t // of a connection, or what scales it
+enum Source : uint16_t // the source of a connection, or the control that scales it
 {
     SOURCE_NONE = 0,
     SOURCE_LFO = 1,
@@ -38,7 +38,7 @@ enum Destination : uint16_t
     TO_PITCH_SUSTAIN = 0x30E
 };
 
-constexpr uint16_t kConcave = 1; // a transform: such a connection only marks its destination as set
+constexpr uint16_t kConcave = 1; // a transform; a connection with it counts as present, but adds nothing
 
 // --- The envelope
 
@@ -90,8 +90,8 @@ static float factorOf(uint16_t source, const MIDIControls &controls)
     }
 }
 
-// Adds up what the connections to a destination contribute. Only those count whose source `takes` accepts; without any
-// the result is empty.
+// Adds up the contributions of the connections to a destination. Only connections whose source `takes` accepts are
+// counted. The result is empty if there are none.
 template <class Takes>
 static std::optional<int32_t> sum(std::span<const DLSConnection> connections, Destination destination,
                                   const MIDIControls &controls, Takes takes)
@@ -136,7 +136,8 @@ void MIDIArticulation::set(std::span<const DLSConnection> blocks, const MIDICont
     *this = {};
     connections = blocks;
     const auto value = [&](Destination destination) { return sum(blocks, destination, controls, isFixed); };
-    // A time is only set if a connection without a source gives it. Others can change it, but not replace it.
+    // A time is only set if there is a connection without a source. Connections with a source can only change this
+    // time.
     const auto setTime = [&](Destination destination, float *ms, auto takes)
     {
         if (sum(blocks, destination, controls, isSource<SOURCE_NONE>))

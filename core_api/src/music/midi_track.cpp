@@ -40,7 +40,7 @@ ZIRK_RESULT CodecMIDITrack::readByte(uint8_t *value)
     return ZIRK_OK;
 }
 
-// Seven bits in each byte, the highest first. All but the last have the top bit.
+// A number has seven bits in each byte, the highest bits first. The top bit is set in all bytes but the last.
 ZIRK_RESULT CodecMIDITrack::readNumber(uint32_t *value)
 {
     *value = 0;

@@ -6,7 +6,7 @@
 
 constexpr float kInaudible = 1.0f / 1024;
 constexpr double kHighestHz = 1e9;
-constexpr float kAttenuationPerDecade = 200 * 65536; // of a wave's attenuation, for a factor of 10
+constexpr float kAttenuationPerDecade = 200 * 65536; // the attenuation that changes a wave's level by a factor of 10
 
 void CodecMIDIVoice::start(const CodecMIDIChannel &channel, const MIDINote &note)
 {
@@ -24,7 +24,7 @@ void CodecMIDIVoice::start(const CodecMIDIChannel &channel, const MIDINote &note
     source().setFrequency(note.wave->mDefaultFrequency);
     mPitch = 0;
     const DLSSampleInfo &info = note.sampleInfo;
-    if (!info.numLoops) // another region may loop the same wave
+    if (!info.numLoops) // the wave may have a loop that this region doesn't use
         source().mMode = 0;
     else if (info.loopLength > 1 && uint64_t(info.loopStart) + info.loopLength <= note.wave->mLength)
     {
@@ -82,7 +82,7 @@ void CodecMIDIVoice::mix(float *sum, float *scratch, uint32_t frames)
             each.mix(sum, scratch, frames);
 }
 
-// The MIDI values act by the square of their product.
+// The level is proportional to the square of the product of the MIDI values.
 float CodecMIDIVoice::level(float envelope) const
 {
     const float controls = mControls.velocity / 127.0f * (mControls.volume / 127.0f) * (mControls.expression / 127.0f);

@@ -5,12 +5,12 @@
 
 #include <algorithm>
 
-constexpr uint32_t kBlockFrames = 256;               // as many as a stream asks for at a time
+constexpr uint32_t kBlockFrames = 256;               // frames; a stream asks for this many at a time
 constexpr uint64_t kLongestSong = uint64_t(1) << 28; // frames: a sample of floats can't be longer
 constexpr int kVoiceFadeout = 1024;
 
-// A line for each octave. The periods of an octave are half those of the one below. Some were rounded up in the first
-// trackers, and modules rely on that.
+// One line for each octave. Its periods are half those of the octave below. The first trackers rounded some of them up,
+// and modules rely on these values.
 constexpr int kMusicPeriods[kMusicNotes] = {
     27392, 25856, 24384, 23040, 21696, 20480, 19328, 18240, 17216, 16256, 15360, 14496, //
     13696, 12928, 12192, 11520, 10848, 10240, 9664,  9120,  8608,  8128,  7680,  7248,  //
@@ -362,8 +362,9 @@ void MusicSong::applySpeed()
     mSamplesLeft = std::min<uint32_t>(mSamplesLeft, mPosition);
 }
 
-// Loop points are rounded again each time that the speed changes. Ticks therefore begin a little late from the second
-// change on: a loop from one row to another then still contains the first notes, and none of the row behind it.
+// Each change of speed rounds the loop points of the sound again. From the second change on, ticks therefore begin a
+// little late: a loop from one row to another then still contains its first notes, and no note of the row after the
+// loop.
 uint32_t MusicSong::positionAt(uint64_t time) const
 {
     return time ? uint32_t(uint64_t(double(time) / double(mAppliedSpeed) + 0.5)) + mTickDelay : 0;
@@ -434,7 +435,7 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
             *samplesRead = wanted - samples;
             return ZIRK_ERR_FILE_EOF;
         }
-        if (!mPlaying) // the song has ended itself: silence follows
+        if (!mPlaying) // the song has ended by itself: fill the rest with silence
         {
             if (out)
                 std::fill_n(out, uint64_t(samples) * frameBytes, uint8_t(0));
@@ -495,8 +496,8 @@ void MusicSong::renderTail()
     render(mTail.begin(), MusicTail::kFrames);
 }
 
-// Loops a song that the host has started at an order. A file may hold several songs: this one goes on at the row to
-// which its own loop has led.
+// Loops a song that the host has started at a later order. A file may contain several songs, so playback does not
+// return to the start of the file. It continues at the row to which the song itself has looped.
 void MusicSong::loopFromOrder()
 {
     std::fill_n(mVisited.get(), kMaxMusicOrders * kMaxMusicRows, uint8_t(0));
@@ -515,7 +516,7 @@ ZIRK_RESULT MusicSong::resetInternal()
 }
 
 // A seek forwards plays the song silently up to the target. A seek backwards does the same from the start of the song;
-// notes that began before the target are not heard then.
+// after that, notes that began before the target are not heard.
 ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
     const bool isLoop = mTail.endAtSeek();

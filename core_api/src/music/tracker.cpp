@@ -193,8 +193,9 @@ void TrackerSong::jumpToOrder(int order)
     mHasJumped = true;
 }
 
-// Pattern break: goes on at a row of the next order, or of the order to which the same row has already jumped. The two
-// halves of the parameter are decimal digits.
+// Pattern break: playback continues at the given row of the next order. If an effect in the same row has already jumped
+// to another order, playback continues in that order. The two halves of the parameter are the decimal digits of the
+// row.
 void TrackerSong::breakToRow(const MusicCell &cell)
 {
     const int row = 10 * cell.high() + cell.low();

@@ -105,7 +105,7 @@ int CodecXM::periodOf(int note, int finetune) const
 {
     if (mIsLinear)
         return (120 - note) * 64 - finetune / 2;
-    // Finetune goes towards the period of a neighbouring note, in 128 steps.
+    // Finetune moves the period towards that of a neighbouring note, in 128 steps.
     note = std::clamp(note, 0, kMusicNotes - 1);
     const bool isBelow = (finetune < 0 && note) || note == kMusicNotes - 1;
     const int *const next = &kMusicPeriods[isBelow ? note : note + 1];
@@ -259,7 +259,7 @@ void CodecXM::continueCell(TrackerChannel &channel, const MusicCell &cell)
     stepEnvelopes(note);
     continueVolumeColumn(note);
     continueEffect(note);
-    const Note sounding = noteOf(static_cast<XMChannel &>(channel), cell); // a delayed note may have taken a free voice
+    const Note sounding = noteOf(static_cast<XMChannel &>(channel), cell); // a delayed note may have got a new voice
     instrumentVibrato(sounding);
     updateVoice(sounding);
 }
