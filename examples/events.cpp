@@ -2,8 +2,8 @@
 //
 //     zirk_events [EVENT [PARAMETER VALUE]...]
 //
-// Without an event it lists those in the bank. The bank is Master.bank, which the build writes beside this program.
-// Without an audio device the sound goes to zirkoutput.wav.
+// Without an argument, lists the events in the bank. The bank is Master.bank, which the build writes beside this
+// program. Without an audio device the sound goes to zirkoutput.wav.
 #include <zirk_quorin.hpp>
 #include <zirk_result.h>
 

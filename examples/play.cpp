@@ -1,12 +1,12 @@
-// Plays files and URLs one after the other, or a short piece of its own when none is given.
+// Plays files and URLs one after the other. Without arguments, plays a short piece of its own.
 //
 //     zirk_play [FILE or URL ...]
 //     zirk_play SONG.mid BANK.dls
 //
-// MIDI files need a bank of instruments (DLS): the first one among the names serves them all.
+// MIDI files need a bank of instruments (DLS): the first bank among the arguments is used for all of them.
 //
 // Without an audio device the sound goes to zirkoutput.wav, as fast as it can be computed. Streams from the network
-// come at their own pace, so with them the file is written in real time.
+// arrive in real time, so then the file is written in real time, too.
 #include <zirk.hpp>
 #include <zirk_result.h>
 
@@ -17,7 +17,7 @@
 #include <ctime>
 #include <vector>
 
-// Most hosts treat a failed call as the end of the feature that needed it; this one just ends.
+// Most hosts only lose the feature that needed the failed call; this example just ends.
 static void check(ZIRK_RESULT result, const char *what)
 {
     if (result == ZIRK_OK)
@@ -75,7 +75,7 @@ public:
             peak = std::fmax(peak, level.peaklevel[channel]);
         const int bars = peak > 0 ? int(std::fmax(0, 20 + std::log10(peak) * 10)) : 0; // 2 dB each
         char length[16] = "--:--";
-        if (lengthMs != ~0u) // else unknown, as for radio stations
+        if (lengthMs != ~0u) // unknown for radio stations, for example
             std::snprintf(length, sizeof length, "%2u:%02u", lengthMs / 60000, lengthMs / 1000 % 60);
         std::printf("\r%-40.40s %2u:%02u / %s  %-20.*s", title, ms / 60000, ms / 1000 % 60, length, bars,
                     "####################");

@@ -62,7 +62,7 @@ Samples step(int seed)
     return sound;
 }
 
-// A soft chord that beats slowly. It loops without a click, as it has whole periods of each tone.
+// A soft chord that beats slowly. The chord loops without a click, as it contains whole periods of each tone.
 Signal chord()
 {
     constexpr int kLength = 4 * kRate;
@@ -189,8 +189,8 @@ void addBird(EventBank &bank, uint32_t bus)
     bank.names["event:/Bird"] = bird.number;
 }
 
-// Music with calls of birds at random intervals. At "Danger" 0.5 and above it changes to its second part on the next
-// beat, and below that back to the first.
+// Music with calls of birds at random intervals. When "Danger" reaches 0.5, the music changes to its second part on the
+// next beat; below 0.5 it returns to the first part.
 void addJourney(EventBank &bank, uint32_t bus)
 {
     EventItem journey{.number = 800, .inputBus = bus};
@@ -235,7 +235,7 @@ void addJourney(EventBank &bank, uint32_t bus)
     bank.names["event:/Journey"] = journey.number;
 }
 
-// A footstep. Each start plays another one.
+// A footstep. Each start of the event plays a different sound.
 void addStep(EventBank &bank, uint32_t bus)
 {
     EventItem walk{.number = 300, .inputBus = bus};

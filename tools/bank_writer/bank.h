@@ -12,7 +12,7 @@
 
 struct BankBytes
 {
-    // In the order of the file, each with the first version that has it.
+    // The lists in the order of the file, each with the first version of the format that has the list.
     static constexpr std::pair<const char *, uint32_t> kLists[] = {
         {"IBSS", 0},   {"GBSS", 0},   {"RBSS", 0},  {"PRTS", 140}, {"MBSS", 0}, {"BEFX", 0}, {"PEFX", 0}, {"SEFX", 0},
         {"SCFX", 0},   {"SSFX", 145}, {"VCAS", 0},  {"EVTS", 0},   {"TLNS", 0}, {"PMLS", 0}, {"PRMS", 0}, {"CTRS", 0},
@@ -43,7 +43,7 @@ struct BankBytes
             (version >= 98 ? chunk("REFI", updated(refreshed)) : "") + (version >= 120 ? chunk("PLAT") : "");
         const size_t offsetsSize = sampleBanks.empty() ? 0 : 4 + 8 * sampleBanks.size();
         const size_t bodySize = 4 + body.size() + 8 + offsetsSize + tail.size();
-        size_t at = 12 + 16 + 8 + bodySize + 8; // behind the headers of the file, the version and the body
+        size_t at = 12 + 16 + 8 + bodySize + 8; // after the headers of the file, the version and the body
         std::vector<std::string> places;
         std::string data;
         for (const std::string &bank : sampleBanks)
@@ -64,7 +64,7 @@ struct BankBytes
     std::map<std::string, std::vector<std::string>> lists = {};
     std::vector<std::string> sampleBanks = {};
     std::string paths = ""; // bytes of the tree of paths
-    Paths names = {};       // or the paths from which that tree is written
+    Paths names = {};       // if not empty, that tree is written from these paths instead
     std::string soundTable = "";
     // Chunks for live updates, as bytes. `hashes` needs the flag kHasHashes, the others need kHasLiveUpdate.
     static constexpr uint32_t kHasHashes = 0x4, kHasLiveUpdate = 0x8;

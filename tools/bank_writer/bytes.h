@@ -46,8 +46,8 @@ template <class... T> std::string element(const T &...each)
     const std::string data = bytes(each...);
     return bytesOf(uint16_t(data.size())) + data;
 }
-// An array states the size of its elements once, in front, if all have the same (`isShared`). Otherwise each element
-// states its own.
+// If all elements have the same size (`isShared`), the array states this size once, before the elements. Otherwise each
+// element begins with its own size.
 inline std::string array(const std::vector<std::string> &elements, bool isShared = true)
 {
     std::string all = bytesOf(uint16_t(elements.size() * 2 + (isShared && !elements.empty())));

@@ -27,13 +27,13 @@ struct EventBank : BankBytes
         names["bus:/"] = kMasterBus;
     }
 
-    // Starts a section of model numbers. Banks share a model if it has the same number in all of them. Shared models
-    // are added in the same order to sections of the same name; models of a single bank go to a section that no other
-    // bank has.
+    // Starts a section of model numbers, which depend on its name. Banks share a model if it has the same number in all
+    // of them. So add shared models to sections of the same name in the same order in each bank, and models of a single
+    // bank to a section whose name no other bank uses.
     void section(const std::string &name) { mNext = (1 + uint32_t(keyOf(name) % 0xFFFE)) << 16; }
 
     // --- Sounds.
-    // `mode`: 0 stays compressed, 1 is decoded when it loads, 2 streams.
+    // `mode`: 0 keeps the sound compressed in memory, 1 decodes the sound while it is loaded, 2 streams it.
     uint32_t waveform(const Signal &signal, uint32_t mode = 1, int rate = 48000)
     {
         const uint32_t number = next();
@@ -42,7 +42,7 @@ struct EventBank : BankBytes
         return number;
     }
     uint32_t waveform(const Samples &samples, uint32_t mode = 1) { return waveform(mono(samples), mode); }
-    // A waveform in a file of its own, beside the bank.
+    // Adds a waveform whose sound is in a file of its own, not in the bank.
     uint32_t looseWaveform(const std::string &path, uint32_t mode = 1)
     {
         const uint32_t number = next();
@@ -50,7 +50,7 @@ struct EventBank : BankBytes
         lists["LWVS"].push_back(chunk("LWAV", id(number), text(path), mode, 0u));
         return number;
     }
-    // A sound that the host finds by its key, for programmer instruments.
+    // Adds a sound that the host finds by its key, for programmer instruments.
     void sound(const std::string &key, const Signal &signal, int rate = 48000)
     {
         mKeys[keyOf(key)] = addSound(signal, rate);
@@ -95,7 +95,7 @@ struct EventBank : BankBytes
         return add(
             "PRIS", "PRIT", [&](uint32_t number) { return chunk("PRIB", id(number), text(name)); }, event, item);
     }
-    // `values` are parameters of the inner event, which become properties 1000 and on of the instrument.
+    // `values` are parameters of the inner event, which become the instrument's properties from 1000 on.
     uint32_t nested(uint32_t inner, const EventItem &event, const InstrumentItem &item = {}, float intensity = 100,
                     const std::vector<std::pair<uint32_t, float>> &values = {})
     {
@@ -178,7 +178,7 @@ struct EventBank : BankBytes
         lists["CTRS"].push_back(chunk("CTRL", id(controller), id(target), before(90, id(0)), id(curve), property));
         return controller;
     }
-    // A curve alone, for transitions.
+    // Adds a curve without a controller, for transitions.
     uint32_t shape(const std::vector<CurvePointItem> &points, bool isTimeline = false)
     {
         std::vector<std::string> stored;
@@ -189,7 +189,7 @@ struct EventBank : BankBytes
         lists["CRVS"].push_back(chunk("CURV", id(number), id(0), array(stored)));
         return number;
     }
-    // A mapping from stored values to those that the sound designer saw.
+    // Adds a mapping from stored values to the values that the sound designer saw.
     uint32_t mapping(const std::vector<std::pair<float, float>> &points)
     {
         std::vector<std::string> stored;
@@ -200,8 +200,8 @@ struct EventBank : BankBytes
         return number;
     }
 
-    // Amounts and levels are in units of the property; times are milliseconds, before version 117 seconds. `own` has
-    // the bytes for this kind of modulator, as the file's version lays them out.
+    // Amounts and levels are in units of the property; times are in milliseconds, before version 117 in seconds. `own`
+    // contains the fields that only this kind of modulator has, in the layout of the file's version.
     uint32_t modulator(uint32_t target, uint32_t property, uint32_t kind, const std::string &own,
                        const ModulatorItem &item = {})
     {
@@ -283,7 +283,7 @@ struct EventBank : BankBytes
         lists["PRTS"].push_back(busItem("PORT", "PRTB", number, item, true, type));
         return number;
     }
-    // One more track of an event, which leads to its master track.
+    // Adds a track to an event. Its output is the event's master track.
     uint32_t track(EventItem &event, BusItem item)
     {
         const uint32_t number = numberOf(item);
@@ -304,7 +304,7 @@ struct EventBank : BankBytes
         return number;
     }
 
-    // `type` is the number that banks have for the effect. Each parameter is its kind and its value: bytes(0u, 0.5f).
+    // `type` is the number of the effect in bank files. Each parameter is its kind and its value: bytes(0u, 0.5f).
     // Parameters that are missing at the end keep the unit's defaults.
     uint32_t effect(uint32_t type, const std::vector<std::string> &parameters, const EffectItem &item = {})
     {
@@ -315,8 +315,8 @@ struct EventBank : BankBytes
                  unitParameters(parameters, item), effectEnd(item)));
         return number;
     }
-    // Places an event in the 3D world. For the master track of an event, whose sound the panner gets in mono. Up to the
-    // distance `minimum` the event has its full volume; from `maximum` on it is silent.
+    // Places an event in the 3D world. Add the panner to the event's master track, whose sound it gets in mono. Up to
+    // the distance `minimum` the event has its full volume; from `maximum` on it is silent.
     uint32_t panner(float minimum = 1, float maximum = 20, const EffectItem &item = {.speakerMode = 2})
     {
         constexpr uint32_t kType = 27;
@@ -350,7 +350,7 @@ struct EventBank : BankBytes
             effectEnd(item)));
         return number;
     }
-    // Feeds the side chains of other effects, and the modulators that follow this one.
+    // Feeds the side chains of other effects, and the modulators that follow this side chain.
     uint32_t sideChain(const std::vector<uint32_t> &effects, const std::vector<uint32_t> &modulators, float level = 0,
                        const EffectItem &item = {})
     {
@@ -372,8 +372,8 @@ struct EventBank : BankBytes
         return number;
     }
 
-    // A snapshot only changes properties that its targets list, even if nothing else changes them. For the volume of a
-    // bus that is {.index = 0, .type = 1}. An event holds its snapshot while it plays:
+    // A snapshot only changes properties that are listed in the `properties` of its target, even if nothing else
+    // changes them. For the volume of a bus, list {.index = 0, .type = 1}. An event holds its snapshot while it plays:
     //
     //     {.flags = 3, .inputBus = 0, .snapshot = bank.snapshot(...)}
     uint32_t snapshot(const SnapshotItem &item)
@@ -421,7 +421,7 @@ struct EventBank : BankBytes
         addTimeline(event);
     }
 
-    // The bank with its VCAs. They are written last, when all that they control is known.
+    // Returns the bank with its VCAs. The VCAs are written last, when it is known what they control.
     BankBytes complete() const
     {
         BankBytes bank = *this;
@@ -440,9 +440,9 @@ struct EventBank : BankBytes
     static std::string publicId(uint32_t number);
 
 private:
-    static constexpr uint32_t kBypassed = 1; // of effects
+    static constexpr uint32_t kBypassed = 1; // a flag of effects
 
-    // Bytes that files only have from version `first` on, or only before it.
+    // since() returns bytes that files have from version `first` on, before() bytes that only older files have.
     template <class... T> std::string since(uint32_t first, const T &...each) const
     {
         return version >= first ? ::bytes(each...) : "";

@@ -1,6 +1,6 @@
-// The settings of all models in a bank with events. Models are named by their numbers. 0 stands for none; as `number`
-// it stands for the next free one. Positions and lengths are in ticks of 48 kHz, volumes in decibels, pitches in
-// semitones.
+// The settings of all models in a bank with events. Models are named by their numbers. 0 stands for no model; in a
+// field `number`, 0 stands for the next free number. Positions and lengths are in ticks of 48 kHz, volumes in decibels,
+// pitches in semitones.
 #pragma once
 #include "bank_writer/bytes.h"
 
@@ -72,8 +72,8 @@ struct SustainItem
     std::string conditions;
 };
 
-// What plays between a transition and its destination. The pairs of fades are a track and a curve. Those of automations
-// are a controller and the curve that replaces its own.
+// What plays between a transition and its destination. Each pair in a fade is a track and its curve. Each pair in an
+// automation is a controller and the curve that replaces the controller's own.
 struct TransitionTimelineItem
 {
     using Pairs = std::vector<std::pair<uint32_t, uint32_t>>;
@@ -122,19 +122,19 @@ struct EventItem
     std::vector<TransitionItem> transitions = {};
     std::vector<MarkerItem> markers = {};
     std::vector<TempoItem> tempos = {};
-    std::vector<uint32_t> curves = {};     // that the timeline controls
+    std::vector<uint32_t> curves = {};     // controlled by the timeline
     std::vector<uint32_t> parameters = {}; // see EventBank::parameter
     std::vector<PropertyItem> trackProperties = {};
     float trackVolume = 0, trackPitch = 0;
     std::vector<uint32_t> effects = {};
     int maxInstances = 32;
-    uint32_t stealingMode = 1; // 1: the least audible ones become virtual
+    uint32_t stealingMode = 1; // 1: the least audible instances become virtual
     uint32_t flags = 1;        // 1: the host may start the event
     float cooldown = 0;
     uint32_t inputBus = 3;
     uint32_t snapshot = 0;
     std::vector<uint32_t> tracks = {};      // see EventBank::track
-    std::vector<uint32_t> instruments = {}; // that start with the event, wherever its timeline is
+    std::vector<uint32_t> instruments = {}; // these start with the event, at any position of its timeline
     std::vector<std::pair<std::string, float>> userNumbers = {};
     std::vector<std::pair<std::string, std::string>> userTexts = {};
     uint32_t priority = 128;
@@ -213,7 +213,7 @@ struct RangeItem
 
 struct CurvePointItem
 {
-    float position; // of a parameter; a timeline's is whole ticks
+    float position; // value of a parameter, or whole ticks of a timeline
     float value;
     float shape = 0;
     uint32_t kind = 0;

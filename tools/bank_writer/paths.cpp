@@ -48,7 +48,7 @@ std::string pathTree(const Paths &paths)
     std::sort(byNumber.begin(), byNumber.end(), [](const Entry &a, const Entry &b) { return a.number < b.number; });
     std::sort(entries.begin(), entries.end(), [](const Entry &a, const Entry &b) { return a.lower < b.lower; });
 
-    // Siblings are stored side by side, and behind their parents.
+    // Siblings are stored next to each other, and after their parents.
     std::vector<Node> nodes = {{0, entries.size(), 0, kNone, ""}};
     std::vector<uint32_t> leaves(entries.size());
     for (size_t at = 0; at < nodes.size(); ++at)

@@ -1,5 +1,5 @@
-// Writes the paths of a bank, which the file stores as a tree: each node has a part of a path, and each leaf ends a
-// whole one.
+// Writes the paths of a bank, which the file stores as a tree: each node is a part of a path, and each path ends at a
+// leaf.
 #pragma once
 #include <cstdint>
 #include <map>

@@ -45,7 +45,7 @@ struct SampleBank
     uint32_t flags = 0; // 1: big-endian data
 };
 
-// In the machine's order of bytes.
+// Returns the bytes of a value, in the machine's byte order.
 template <class T> std::string bytesOf(T value)
 {
     return {reinterpret_cast<const char *>(&value), sizeof(value)};

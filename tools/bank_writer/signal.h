@@ -48,7 +48,7 @@ inline int periods(const Samples &samples)
     return rises;
 }
 
-// A ramp whose values tell the number of their frame, divided by 2^18. Exact for up to 2^18 frames.
+// A ramp: each value is the number of its frame, divided by 2^18. Exact for up to 2^18 frames.
 inline Samples count(int frames)
 {
     Samples out;

@@ -23,7 +23,7 @@ struct Encoder
         vorbis_info_init(&info);
         if (vorbis_encode_init_vbr(&info, channels, rate, quality) != 0 || vorbis_info_blocksize(&info, 0) != 256 ||
             vorbis_info_blocksize(&info, 1) != 2048)
-            abort(); // the engine decodes no other blocks
+            abort(); // the engine only decodes these block sizes
         vorbis_analysis_init(&state, &info);
         vorbis_block_init(&state, &block);
         vorbis_comment_init(&comment);

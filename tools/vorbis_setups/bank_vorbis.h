@@ -1,5 +1,6 @@
 // Encodes Vorbis as sample banks hold it, with libvorbisenc, and decodes it again with libvorbis for comparison. The
-// table of setups that is built into the engine comes from here too, so that it has those that this encoder uses.
+// table of setups that is built into the engine is made with this encoder, too, so that it contains all setups that the
+// encoder uses.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -14,11 +15,11 @@ struct BankVorbis
         uint32_t offset;   // bytes in `data`
     };
 
-    std::string headers[3]; // of a stream; the last one is the setup
+    std::string headers[3]; // the header packets of a stream; the last is the setup
     std::vector<std::string> packets;
 
     uint32_t setupHash() const;
-    std::string data() const; // the packets, each behind its length
+    std::string data() const; // the packets, each with its length before it
     // The codec data of a sound: the hash of its setup, an unused word, and a SeekEntry for each second after the
     // first.
     std::string codecData(int frequency, int length) const;
@@ -26,8 +27,8 @@ struct BankVorbis
 
 uint32_t hashOfSetup(const std::string &setup);
 
-// The setup header of a stream with this quality, 0 to 1. `channels` and `rate` are the encoder's: below 32000 Hz it
-// would use other block sizes, so take 44100 there and give the sound its own frequency.
+// The setup header of a stream with this quality, 0 to 1. `channels` and `rate` are settings of the encoder. Below
+// 32000 Hz the encoder would use other block sizes: then pass 44100 here, and give the sound its own frequency.
 std::string vorbisSetup(int channels, int rate, float quality);
 
 // `samples` are interleaved.

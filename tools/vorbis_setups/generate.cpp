@@ -1,6 +1,6 @@
 // Writes core_api/src/codec/vorbis_setups.cpp: every setup that libvorbisenc makes for sample banks.
-// tools/vorbis_setups/run builds and runs it. Most setups differ from another one in a few neighbouring bytes; only
-// those are kept.
+// tools/vorbis_setups/run builds and runs it. Most setups differ from another setup in only a few neighbouring bytes,
+// so only these bytes are stored.
 #include "bank_vorbis.h"
 
 #include <algorithm>
@@ -18,7 +18,7 @@ struct Record
     size_t patchLength = 0;
 };
 
-// Finds where two setups of the same length differ. False if that is too much for a patch.
+// Finds where two setups of the same length differ. False if the difference is too long for a patch.
 bool findPatch(const std::string &base, const std::string &setup, Record &record)
 {
     if (base.size() != setup.size())
