@@ -1,5 +1,5 @@
-// Sample banks: the time to decode Vorbis, as a `ratio` to that of libvorbis, and what it costs to open one sound of a
-// bank that is open already. The smallest times are compared.
+// Sample banks: the time to decode Vorbis, as a `ratio` to that of libvorbis, and the time to open one sound of a bank
+// that is already open. The smallest times are compared.
 #include "bank_writer/sample_bank.h"
 #include "codec/codec_qpk5.h"
 #include "codec/codec_test_support.h"

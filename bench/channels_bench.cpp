@@ -1,4 +1,4 @@
-// The cost of playing channels when all but 64 are virtual: in each update, which passes over all of them, and in each
+// The cost of playing channels when all but 64 are virtual: in each update, which visits all channels, and in each
 // block of the mixer. Blocks have 1,024 frames at 48 kHz: 21.3 ms.
 #include "mixing_output.h"
 
@@ -49,12 +49,12 @@ struct Scene
                 check(channel->set3DAttributes(&position, nullptr));
             check(channel->setPaused(false));
         }
-        for (int i = 0; i < 8; ++i) // until the loudest are real
+        for (int i = 0; i < 8; ++i) // until the loudest channels are real
             check(system->update());
         output.seconds = 0;
     }
 
-    // Reports the time of an update without mixing, and that of a block.
+    // Reports the time of an update without mixing, and the time of mixing a block.
     void measure(benchmark::State &state, auto beforeUpdate)
     {
         double updating = 0;

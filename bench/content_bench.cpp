@@ -1,5 +1,5 @@
-// The cost of sounds in events: of 500 that play in 100 events, and of each one that starts. `allocated` counts blocks
-// of memory.
+// The cost of sounds in events: of 500 sounds that play in 100 events, and of each sound that starts. `allocated`
+// counts blocks of memory.
 #include "cpu_time.h"
 #include "support/event_runtime.h"
 
@@ -9,7 +9,7 @@ namespace
 {
 std::atomic<long> gAllocated;
 
-// Counts allocations as long as it exists. Constructed before the runtime, and destroyed after it.
+// Counts allocations as long as the object exists. Construct it before the runtime, and destroy it after the runtime.
 struct CountingMemory
 {
     CountingMemory()
@@ -77,7 +77,7 @@ void playingEvents(benchmark::State &state)
 }
 BENCHMARK(playingEvents)->ArgName("moving")->Arg(false)->Arg(true)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// A timeline that starts one sound after the other.
+// Measures a timeline that starts one sound after the other.
 void startedSounds(benchmark::State &state)
 {
     const CountingMemory memory;

@@ -1,5 +1,5 @@
-// Convolution with a stereo response of five seconds: the total cost, on all threads, against zita-convolver, and how
-// evenly the mixer's share is spread over its blocks.
+// Convolution with a stereo response of five seconds: compares the total cost, on all threads, with that of
+// zita-convolver, and shows how evenly the mixer's share is spread over its blocks.
 #include "cpu_time.h"
 #include "unit_rig.h"
 #include "zirk_units.h"
@@ -43,7 +43,7 @@ int main()
     check(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, response.data(),
                                 (unsigned int)(response.size() * 2)));
 
-    // Both run in turn. The smallest times count, as other work of the machine only adds to them.
+    // Both run alternately. The smallest times count, as other work of the machine can only make them longer.
     double ours = 1e9, theirs = 1e9;
     for (int attempt = 0; attempt < 20; ++attempt)
     {

@@ -1,8 +1,8 @@
-// Measures processor time, on which other work of the machine has the least effect.
+// Measures processor time, because other work of the machine affects it less than real time.
 #pragma once
 #include <ctime>
 
-// Of the calling thread, or of the whole process.
+// Returns the processor time of the calling thread, or of the whole process.
 inline double cpuSeconds(clockid_t clock = CLOCK_THREAD_CPUTIME_ID)
 {
     timespec time;

@@ -1,5 +1,5 @@
-// The cost of events for a host: a call that waits for the next update, an update, and one more event among many.
-// `allocated` counts blocks of memory, which calls and updates don't need during play.
+// The cost of events for a host: a call that waits for the next update, an update, and starting one more event among
+// many. `allocated` counts blocks of memory, which calls and updates must not need during play.
 #include "host/event_host.h"
 #include "mixing_output.h"
 
@@ -76,8 +76,8 @@ void queuedCall(benchmark::State &state)
 }
 BENCHMARK(queuedCall);
 
-// The engine's update alone, and that of the event runtime, which includes it. Both mix a block, so the difference is
-// the event runtime's own. Its update should stay below 2 us.
+// Measures the engine's update alone, and the update of the event runtime, which includes the engine's. Both mix a
+// block, so the difference is the event runtime's own time. It should stay below 2 us.
 void idleUpdate(benchmark::State &state)
 {
     Runtime runtime;
@@ -171,7 +171,7 @@ struct Crowd
         for (int i = 0; i < 16; ++i)
             check(ZIRK_Quorin_System_Update(system));
     }
-    // The times of one update without mixing, and of its block.
+    // Returns the time of one update without mixing, and the time of mixing its block.
     std::pair<double, double> update()
     {
         const double mixedBefore = output.seconds, begin = cpuSeconds();
@@ -186,7 +186,7 @@ struct Crowd
     ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
 };
 
-// The smallest time of all updates counts, as other work of the machine only adds to it.
+// The smallest time of all updates counts, as other work of the machine can only make it longer.
 void pass(benchmark::State &state)
 {
     Crowd crowd(int(state.range(0)));
@@ -206,7 +206,7 @@ BENCHMARK(pass)
     ->Args({0, 10000})
     ->Iterations(1000);
 
-// The mixer's time for the same sounds as events, and as channels with a group each.
+// Compares the mixer's time for the same sounds, once as events, and once as channels with a group each.
 void mixerOfEvents(benchmark::State &state)
 {
     const int voices = int(state.range(0));
@@ -248,7 +248,7 @@ BENCHMARK(mixerOfEvents)->Arg(500)->Iterations(1000);
 
 const std::string kCapture = "/tmp/zirk_bench_" + std::to_string(getpid()) + ".txt";
 
-// An update in which 500 instances move. The difference between the two runs is the cost of the capture.
+// Measures an update in which 500 instances move. The difference between the two runs is the cost of the capture.
 void moveInstances(benchmark::State &state)
 {
     Runtime runtime;

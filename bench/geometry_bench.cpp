@@ -1,5 +1,5 @@
-// Tests a line for occlusion in a world of walls. The time must grow far slower than the number of walls, also while
-// some of them move.
+// Tests a line for occlusion in a world of walls. The time must grow far more slowly than the number of walls, even
+// while some walls move.
 #include "zirk.hpp"
 
 #include <benchmark/benchmark.h>

@@ -1,4 +1,5 @@
-// The overhead of a call of the host: handle check, lock and call frame, around next to no work.
+// The overhead of a call of the host: the check of the handle, the lock and the call itself. The called functions do
+// almost nothing.
 #include "zirk.h"
 #include "zirk.hpp"
 

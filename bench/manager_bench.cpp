@@ -1,6 +1,6 @@
-// How long loading and unloading a bank holds up the game: the longest update while a bank with 20,000 models comes,
-// and while it goes. Another thread reads the file; the rest has to happen between two blocks of sound, in less than 5
-// ms.
+// How long loading and unloading a bank holds up the game: the longest update while a bank with 20,000 models is
+// loaded, and while it is unloaded. Another thread reads the file; the rest has to happen between two blocks of sound,
+// in less than 5 ms.
 #include "host/event_host.h"
 
 #include <benchmark/benchmark.h>
@@ -27,8 +27,8 @@ std::string bankOf(uint32_t number, uint32_t shared)
     return bank.bytes();
 }
 
-// The longest updates in milliseconds. The smallest values of all rounds count, as other work of the machine only adds
-// to them.
+// The longest updates in milliseconds. The smallest values of all rounds count, as other work of the machine can only
+// make them longer.
 struct Longest
 {
     double come = 1e9, go = 1e9;
@@ -36,7 +36,7 @@ struct Longest
 
 double longestUpdate(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_BANK *bank, bool comes)
 {
-    using Clock = std::chrono::steady_clock; // real time, as waits for other threads count, too
+    using Clock = std::chrono::steady_clock; // real time, because waiting for other threads counts, too
     std::chrono::duration<double, std::milli> longest = {};
     ZIRK_QUORIN_LOADING_STATE state = ZIRK_QUORIN_LOADING_STATE_LOADING;
     while (comes ? state == ZIRK_QUORIN_LOADING_STATE_LOADING : ZIRK_Quorin_Bank_IsValid(bank))

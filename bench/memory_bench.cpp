@@ -1,4 +1,4 @@
-// The memory pool against malloc and free, and maps against std::unordered_map.
+// Compares the memory pool with malloc and free, and maps with std::unordered_map.
 #include "container/map.h"
 #include "runtime/memory.h"
 

@@ -1,5 +1,5 @@
-// An output that mixes a block within each update and measures the time of that, so that a benchmark can tell mixing
-// and updating apart.
+// An output that mixes a block within each update and measures how long the mixing takes, so that a benchmark can
+// separate the time of mixing from that of updating.
 #pragma once
 #include "cpu_time.h"
 #include "zirk.hpp"

@@ -13,7 +13,7 @@ namespace
 {
 constexpr uint32_t kModels = 20000;
 
-// Half of them instruments, half curves, in any order.
+// A bank with instruments and curves, half of each, in random order.
 std::string bigBank()
 {
     std::mt19937 random(1);

@@ -1,5 +1,5 @@
-// The time to decode MPEG audio, as a `ratio` to that of libmpg123. Both decode the same file in turn, to 16 bits, and
-// the smallest times are compared.
+// The time to decode MPEG audio, as a `ratio` to that of libmpg123. Both decode the same file alternately, to 16 bits,
+// and the smallest times are compared.
 #include "codec/codec_mpeg.h"
 #include "codec/codec_test_support.h"
 #include "codec/mpeg_files.h"
@@ -26,7 +26,7 @@ void decode(benchmark::State &state, Encoder encode, const char *options, int ch
             codec->read(samples, 1152, &got);
         ours = std::min(ours, cpuSeconds() - start);
 
-        mpg123_handle *const decoder = mpg123_new(nullptr, nullptr); // the fastest for this processor
+        mpg123_handle *const decoder = mpg123_new(nullptr, nullptr); // null: the fastest decoder for this processor
         mpg123_param(decoder, MPG123_ADD_FLAGS, MPG123_QUIET, 0);
         mpg123_open_feed(decoder);
         start = cpuSeconds();

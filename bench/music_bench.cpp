@@ -1,5 +1,5 @@
 // The time to play modules and MIDI songs, as a `ratio` to that of libopenmpt for a module with as many voices. All use
-// linear interpolation. They play in turn, in blocks of the size that streams ask for, and the smallest times are
+// linear interpolation. They play alternately, in blocks of the size that streams ask for, and the smallest times are
 // compared.
 #include "codec/codec_test_support.h"
 #include "cpu_time.h"
@@ -50,7 +50,7 @@ template <class Read> double secondsOfPlaying(Read read)
     return cpuSeconds() - start;
 }
 
-// Compares a song with a module in libopenmpt. `read` plays what `open` returns.
+// Compares a song with a module that libopenmpt plays. `open` opens the song, and `read` plays it.
 template <class Open, class Read> void besideAModule(benchmark::State &state, Open open, Read read)
 {
     const std::string file = chord(1);
@@ -120,7 +120,8 @@ void playMidi(benchmark::State &state)
 }
 BENCHMARK(playMidi)->Name("music/64_midi_voices");
 
-// Seeks forwards, which moves all voices on, or backwards, which does so from the start of the song.
+// Seeks forwards, which advances all voices up to the target, or backwards, which does the same from the start of the
+// song.
 void seek(benchmark::State &state, bool back)
 {
     constexpr uint32_t kTarget = 600 * kRate;

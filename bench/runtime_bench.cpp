@@ -1,4 +1,4 @@
-// The cost of the lowest layer: log calls below the log level, locks that no other thread wants, and clocks.
+// The cost of the lowest layer: log calls below the log level, locks, and clocks.
 #include "runtime/debug.h"
 #include "runtime/lock.h"
 #include "runtime/timestamp.h"
@@ -39,7 +39,7 @@ static ZIRK_OS_CRITICALSECTION *theLock()
     return crit;
 }
 
-// On one thread, and with others that want the same lock.
+// Runs on one thread, and on several threads that use the same lock.
 static void lockAndUnlock(benchmark::State &state)
 {
     for (auto _ : state)

@@ -54,7 +54,8 @@ public:
         return mWork;
     }
     ZIRK::DSP *operator->() const { return mUnit; }
-    // Lets the engine apply changes: the first update queues them, and the block of the second takes them over.
+    // Lets the engine apply changes: the first update queues them, and the block that the second update mixes applies
+    // them.
     void update()
     {
         check(mSystem->update());
@@ -90,7 +91,7 @@ struct BlockTimes
 };
 
 // Measures work that repeats itself after `period` blocks. For each block of the period the fastest round counts, as
-// other work of the machine only adds to the time. `between` runs outside of the measurement.
+// other work of the machine can only make it slower. `between` is called between two blocks and is not measured.
 template <class Process, class Between>
 BlockTimes measureBlocks(int period, int rounds, Process process, Between between)
 {

@@ -21,7 +21,7 @@ static void check(ZIRK_RESULT result)
     }
 }
 
-// An output that takes a block from the mixer in each update of the system.
+// An output that asks the mixer for a block in each update of the system.
 static float block[kBlock * 2];
 static ZIRK_RESULT init(ZIRK_OUTPUT_STATE *, int, ZIRK_INITFLAGS, int *, ZIRK_SPEAKERMODE *, int *,
                         ZIRK_SOUND_FORMAT *format, int, int *, int *, void *)

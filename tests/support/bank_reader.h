@@ -31,5 +31,5 @@ struct BankReader
 
     const std::string bytes;
     MemoryFile file;
-    BankStream stream; // also for reading what isn't a model
+    BankStream stream; // public, so that tests can also read data that isn't a model
 };

@@ -7,7 +7,8 @@
 
 namespace
 {
-// A group of 32 samples, encoded with one predictor and one shift. `decoded` is what the decoder must get from it.
+// A group of 32 samples, encoded with one predictor and one shift. `decoded` is what the decoder must return for the
+// group.
 struct Group
 {
     Group(const int16_t *wanted, int first, int second, int shift, int last, int before)

@@ -19,13 +19,13 @@ public:
 
     ZIRK::Quorin::Bank *load(const EventBank &bank, ZIRK_RESULT expected = ZIRK_OK);
     ZIRK::Quorin::EventDescription *event(uint32_t number);
-    // A new instance of an event, by the number of the event.
+    // Creates an instance of the event with this number.
     ZIRK::Quorin::EventInstance *create(uint32_t event);
 
     // Calls System::update once for each block, and returns what was mixed.
     Signal renderBlocks(int count);
-    // All that was mixed since the last renderBlocks, but for the first `without` samples. May be called while a thread
-    // of the runtime mixes more.
+    // Returns everything that was mixed since the last renderBlocks(), without the first `without` samples. May be
+    // called while another thread is mixing.
     Samples rendered(size_t without = 0);
 
 private:

@@ -1,5 +1,5 @@
-// The exported methods that random tests call with any values, as CALL(class, method), for a table or a switch. Left
-// out are methods whose arguments only a careful host can get right.
+// The exported methods that random tests call with any values, as CALL(class, method), for a table or a switch. Methods
+// whose arguments only a careful host can get right are left out.
 // clang-format off
 CALL(System, update), CALL(System, getVersion), CALL(System, getOutput), CALL(System, getOutputByPlugin),
 CALL(System, getOutputHandle), CALL(System, getNumDrivers), CALL(System, getDriverInfo), CALL(System, getDriver),

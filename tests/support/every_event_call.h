@@ -1,5 +1,5 @@
-// The functions of the event runtime that random tests call with any values, as CALL(name), for a table. Left out are
-// functions whose arguments only a careful host can get right, and those that begin and end a runtime.
+// The functions of the event runtime that random tests call with any values, as CALL(name), for a table. Functions
+// whose arguments only a careful host can get right are left out, and so are functions that begin or end a runtime.
 // clang-format off
 CALL(Bank_GetBusCount), CALL(Bank_GetBusList), CALL(Bank_GetEventCount), CALL(Bank_GetEventList), CALL(Bank_GetID),
 CALL(Bank_GetLoadingState), CALL(Bank_GetPath), CALL(Bank_GetSampleLoadingState), CALL(Bank_GetStringCount),

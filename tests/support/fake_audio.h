@@ -23,11 +23,11 @@ struct FakeDevice
     std::string id;
     AudioFormat format;
     bool input = false;
-    Signal signal; // what the device has played; of an input what it records, in a loop
+    Signal signal; // what an output has played, or what an input records in a loop
     ZIRK_RESULT openResult = ZIRK_OK;
-    AudioRequest request = {};     // with which the device was last opened
+    AudioRequest request = {};     // the request with which the device was last opened
     AudioStream *stream = nullptr; // null unless the device is open
-    int position = 0;              // of an input, in `signal`
+    int position = 0;              // next frame in `signal` that an input records
 };
 
 class FakeAudio final : public AudioDevices
@@ -36,7 +36,7 @@ public:
     FakeAudio() { sReplacement = this; }
     ~FakeAudio() { sReplacement = nullptr; }
 
-    // The first one of each direction is the default device.
+    // The first output and the first input are the default devices.
     FakeDevice &plug(const FakeDevice &device)
     {
         mAll.push_back(device);
@@ -72,7 +72,7 @@ public:
                 play(*device, frames);
     }
 
-    // Does the same without waiting for the engine. For a thread that serves as the clock of the devices.
+    // Like run(), but does not wait for the engine. For a thread that serves as the clock of the devices.
     void runFreely(int frames)
     {
         std::lock_guard lock(mMutex);
@@ -88,14 +88,14 @@ public:
             }
     }
 
-    // Calls `change` between two steps of that clock.
+    // Calls `change` while no runFreely() is under way.
     template <class Change> void change(Change change)
     {
         std::lock_guard lock(mMutex);
         change();
     }
 
-    ZIRK::System *engine = nullptr;          // the one that plays on these devices
+    ZIRK::System *engine = nullptr;          // the engine that plays on these devices
     std::atomic<bool> listsDevices = true;   // false: the list of devices is empty
     std::atomic<bool> listingBlocks = false; // asking for the list of devices blocks
     std::atomic<bool> inputsTimeOut = false; // asking for the list of inputs times out
@@ -151,7 +151,7 @@ private:
             device->request = request;
             if (device->openResult != ZIRK_OK)
                 return device->openResult;
-            if (device->stream) // as hardware without a sound server
+            if (device->stream) // like hardware without a sound server
                 return ZIRK_ERR_DEVICE_IN_USE;
             auto *stream = make<Stream>(this, device).release();
             stream->format = device->format;
@@ -199,5 +199,5 @@ private:
 
     std::mutex mMutex;
     std::list<FakeDevice> mAll;
-    std::vector<FakeDevice *> mDevices; // those that are plugged in
+    std::vector<FakeDevice *> mDevices; // the devices that are plugged in
 };

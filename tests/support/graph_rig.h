@@ -91,7 +91,7 @@ public:
         return description;
     }
 
-    // Does what the mixer thread does for each block. `use` gets the samples.
+    // Does what the mixer thread does for each block. Passes the samples to `use`.
     template <class Use> void renderBlock(DSPI *head, Use use)
     {
         SystemCrit user(this, CRIT_DSP_USER), premix(this, CRIT_DSP_PREMIX);

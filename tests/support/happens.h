@@ -1,4 +1,5 @@
-// Waits for an event, up to a minute, so that a busy machine makes no test fail. False if it did not happen.
+// Waits until `event` returns true, for up to a minute, so that no test fails because the machine is busy. Returns
+// false if this never happens.
 #pragma once
 #include "runtime/os.h"
 

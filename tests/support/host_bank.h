@@ -56,7 +56,7 @@ struct HostFile
     }
 };
 
-// Has to outlive the runtimes that load the bank.
+// A HostBank has to outlive the runtimes that load the bank.
 class HostBank
 {
 public:

@@ -43,8 +43,8 @@ void HttpConnection::fallSilent()
 HttpServer::HttpServer(std::vector<HttpAnswer> answers) : mAnswers(std::move(answers))
 {
     mListener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    // Packets of the size that real networks have. On the loopback address they would have 64 KB, and each would wait
-    // until a slow reader has room for all of it, for which the kernel looks at longer and longer intervals.
+    // Packets of the size that real networks have. On the loopback address packets would have 64 KB. The kernel would
+    // only send one when a slow reader has room for all of it, and would check that at longer and longer intervals.
     const int bytes = 1460;
     EXPECT_EQ(setsockopt(mListener, IPPROTO_TCP, TCP_MAXSEG, &bytes, sizeof bytes), 0);
     sockaddr_in address = {};

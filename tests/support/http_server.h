@@ -34,7 +34,7 @@ using HttpAnswer = std::function<void(HttpConnection &)>;
 class HttpServer
 {
 public:
-    // One answer for each connection; the last serves all that follow.
+    // One answer for each connection. The last answer is also used for all later connections.
     explicit HttpServer(std::vector<HttpAnswer> answers);
     explicit HttpServer(HttpAnswer answer) : HttpServer(std::vector{std::move(answer)}) {}
     ~HttpServer();
@@ -62,9 +62,9 @@ private:
 
 // Sends a whole response. Each header must end in "\r\n"; the length of the body is not added.
 HttpAnswer respond(const std::string &status, const std::string &headers = "", const std::string &body = "");
-// Serves a file as a good server does, with ranges.
+// Serves a file as a good server does: the client can ask for a range of bytes.
 HttpAnswer serveFile(const std::string &bytes);
 
-// Inserts a title behind each `interval` bytes of audio, as radio stations do. An empty title means that the last one
-// still holds; so do all behind the last of `titles`.
+// Inserts a title after every `interval` bytes of audio, as radio stations do. An empty title means that the previous
+// title is still valid. After the last of `titles`, all titles are empty.
 std::string withTitles(const std::string &audio, size_t interval, const std::vector<std::string> &titles);

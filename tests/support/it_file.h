@@ -18,22 +18,22 @@ struct ITFile
     {
         std::vector<int16_t> frames; // channel by channel
         int channels = 1;
-        int bits = 16; // or 8, which stores the upper half
+        int bits = 16; // 16, or 8: then only the upper half of each sample is stored
         int loopBegin = 0, loopEnd = 0;
-        int flags = 0; // added to those that follow from the other fields
+        int flags = 0; // added to the flags that follow from the other fields
         int rate = 8363;
         int volume = 64;
         int globalVolume = 64;
         int pan = 0;             // plus 128 if the sample has its own
         int vibrato[4] = {};     // speed, depth, rate, wave
-        std::string packed = {}; // instead of plain frames
+        std::string packed = {}; // compressed data, which replaces `frames`
         int convert = 1;
     };
     struct Envelope
     {
         int flags = 0;                               // 1 on, 2 loop, 4 sustain, 8 carry, 128 filter
         std::vector<std::pair<int, int>> nodes = {}; // tick and value
-        int loop[4] = {};                            // begin and end, and those of the sustain loop
+        int loop[4] = {};                            // begin and end of the loop, then of the sustain loop
     };
     struct Instrument
     {
@@ -58,10 +58,10 @@ struct ITFile
     std::vector<Sample> samples;
     std::vector<Instrument> instruments = {};
     std::vector<Pattern> patterns;
-    std::string extensions = {}; // bytes behind the tables of offsets
+    std::string extensions = {}; // bytes after the tables of offsets
     std::string message = {};
-    std::vector<std::pair<int, int>> pans = {}; // of some channels; the others are in the middle
-    int emptySamples = 0;                       // number of empty samples behind the others
+    std::vector<std::pair<int, int>> pans = {}; // channel and pan; other channels are in the middle
+    int emptySamples = 0;                       // number of empty samples after the others
 
     std::string bytes() const
     {

@@ -1,4 +1,5 @@
-// Collects all log messages as long as the object exists, as "function: message". They don't go to standard error then.
+// Collects all log messages as long as the object exists, as "function: message". Meanwhile they are not written to
+// standard error.
 #pragma once
 #include "runtime/debug.h"
 #include "runtime/global.h"

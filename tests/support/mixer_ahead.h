@@ -1,12 +1,12 @@
-// For some outputs a thread of its own mixes ahead into a buffer. A fake device, whose time a test controls, must wait
-// for that thread.
+// For some outputs a separate thread mixes ahead into a ring buffer. A test that controls the time of a fake device
+// must wait for that thread.
 #pragma once
 #include "output/outputringbuffer.h"
 #include "system/systemi.h"
 
 #include <gtest/gtest.h>
 
-// Has the mixer filled that buffer?
+// Has the mixer filled the ring buffer of the output?
 inline bool isMixerAhead(ZIRK::System *system)
 {
     SystemI *inside = nullptr;

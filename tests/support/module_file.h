@@ -39,7 +39,7 @@ struct ModuleSample
 struct ModuleFile
 {
     int channels = 4;
-    int speed = 6; // MOD has none: always 6
+    int speed = 6; // MOD files do not store it: always 6
     int rows = 64; // of XM patterns
     std::vector<int> orders = {0};
     std::vector<std::vector<ModuleCell>> patterns = {{}};

@@ -16,7 +16,7 @@ struct EngineSetup
     int rate = 48000;
     ZIRK_SPEAKERMODE speakermode = ZIRK_SPEAKERMODE_STEREO;
     int rawSpeakers = 0; // number of channels with ZIRK_SPEAKERMODE_RAW
-    int deviceRate = 0;  // of the output; 0: the mixer's
+    int deviceRate = 0;  // sample rate of the output; 0: the mixer's rate
     ZIRK_SPEAKERMODE deviceMode = ZIRK_SPEAKERMODE_DEFAULT;
     unsigned int blockLength = 512;
     int maxChannels = 32;
@@ -24,11 +24,11 @@ struct EngineSetup
     int resamplerMethod = 2;    // of ZIRK_ADVANCEDSETTINGS
     int convolutionThreads = 0; // 0: the default
     int profilePort = 0;        // 0: the default
-    bool isRealTime = false;    // as with a device, the mixer does not wait for its helper threads
+    bool isRealTime = false;    // true: the mixer does not wait for its helper threads, as with a real device
     ZIRK_INITFLAGS flags = ZIRK_INIT_STREAM_FROM_UPDATE; // so that nothing depends on the speed of other threads
 };
 
-// Bytes that the library has allocated, without those that only wait to be freed.
+// Returns how many bytes the library has allocated, without memory that is only waiting to be freed.
 int memoryInUse();
 
 // The output plugin that collects what the engine mixes.

@@ -53,7 +53,7 @@ inline std::string makeOgg(const Signal &signal, int rate, const std::vector<std
     const int frames = signal.frames();
     for (int at = 0, count = 1; count; at += count)
     {
-        count = std::min(4096, frames - at); // 0 is the end
+        count = std::min(4096, frames - at); // a count of 0 ends the stream
         float **const buffer = count ? vorbis_analysis_buffer(&state, count) : nullptr;
         for (int i = 0; i < count * signal.channels; ++i)
             buffer[i % signal.channels][i / signal.channels] = signal.samples[size_t(at * signal.channels + i)];

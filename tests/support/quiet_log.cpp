@@ -1,4 +1,4 @@
-// Test programs only log warnings and errors: other messages of the engine would hide those of failed tests.
+// Test programs only log warnings and errors: the engine's other messages would hide the messages of failed tests.
 #include "support/log_capture.h"
 
 #include <gtest/gtest.h>

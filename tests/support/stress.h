@@ -11,7 +11,7 @@ inline std::chrono::seconds stressTime(int usualSeconds)
     return std::chrono::seconds(wanted ? atoi(wanted) : usualSeconds);
 }
 
-// The first `usual` seeds, and then new ones until the time is up or a test has failed:
+// Returns the first `usual` seeds, and then new seeds until the time is up or a test has failed:
 //
 //     for (const int seed : Seeds(10))
 class Seeds

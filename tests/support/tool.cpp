@@ -125,7 +125,7 @@ std::deque<ToolPacket>::iterator Tool::find(uint8_t type, uint8_t subtype)
 
 bool Tool::has(uint8_t type, uint8_t subtype)
 {
-    const auto found = find(type, subtype); // may add packets, and so move the end
+    const auto found = find(type, subtype); // find() may add packets, and so move the end
     return found != mPackets.end();
 }
 

@@ -52,7 +52,7 @@ EngineSetup withLink(ZIRK_INITFLAGS flags = 0);
 class Tool
 {
 public:
-    // While the tool waits, it calls `update`, so that the game goes on.
+    // While the tool waits, it calls `update`, so that the game keeps running.
     Tool(int port, std::function<void()> update);
     explicit Tool(ZIRK::System *system);
     ~Tool() { disconnect(); }
@@ -63,7 +63,7 @@ public:
     void sendBytes(const std::string &bytes);
     // Waits for a packet of this kind and returns it. Packets of other kinds are kept. The test fails if none comes.
     ToolPacket next(uint8_t type, uint8_t subtype = 255);
-    // Has a packet of this kind come by now?
+    // Has a packet of this kind already arrived?
     bool has(uint8_t type, uint8_t subtype = 255);
     void dropAll(); // discards all packets that have come
     // Waits until the game has closed the connection.
