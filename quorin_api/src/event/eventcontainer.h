@@ -3,8 +3,8 @@
 #include "container/sparsearray.h"
 #include "event/eventlimit.h"
 
-// When an instance is heard, in mixer samples from now. Stored, because samplesToStart and samplesToEnd walk through
-// all groups around the event.
+// The time span in which an instance is heard, in mixer samples from now. The values are kept here, because
+// samplesToStart and samplesToEnd are slow: they walk through all parent groups of the event.
 struct EventSpan
 {
     EventInstance *event;
@@ -20,14 +20,15 @@ public:
     ~EventContainer();
 
     bool isFull() const;
-    // Whether the instance limit admits the event. `makesRoomOnBus`: the instance that has to stop for it plays through
-    // the same bus.
+    // Whether the instance limit lets the event start. `makesRoomOnBus` is set to true if another instance has to stop
+    // for that, and plays through the same bus.
     bool mayStart(EventInstance &event, bool *makesRoomOnBus);
     ZIRK_RESULT onStarted(EventInstance &event); // stops instances that must make room
     void onStopped(EventInstance &event);
     ZIRK_RESULT update();
     ZIRK_RESULT cacheClocks();
-    // If the limit makes events virtual: the least audible ones above it become virtual, all others real.
+    // For a limit that makes events virtual: makes the least audible instances beyond the limit virtual, and all others
+    // real.
     ZIRK_RESULT refreshVirtualEvents();
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // the limit may have changed
 
@@ -36,7 +37,7 @@ public:
     int mInstanceCount = 0;
     SparseArray<EventInstance> mPlaying; // in the order of their starts
     ClockTime mLastStartClock = kNeverStarted;
-    bool mIsUnloading = false; // with its model: no new instances
+    bool mIsUnloading = false; // the event's model is being unloaded, so no new instances are created
 
 private:
     static bool countsForLimit(EventInstance &event);

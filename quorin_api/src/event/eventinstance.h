@@ -11,8 +11,8 @@
 //     eventinstance_usage.cpp       CPU time and memory
 //     eventinstance_hotswap.cpp     an author changes the event while it plays
 //
-// An event is destroyed in an update pass, never under one of its callbacks: whatever the host calls there, the event
-// still exists when the callback returns.
+// An event is destroyed in an update pass, never during one of its callbacks. So the event still exists when a callback
+// returns, whatever the host has called in it.
 #pragma once
 #include "container/sparsearray.h"
 #include "event/eventowner.h"
@@ -62,7 +62,7 @@ public:
     EventShadow *shadow() const { return mShadow; }
     ZIRK_RESULT fireCreatedCallback();
 
-    // --- Life.
+    // --- Start, update and stop.
     enum class State : uint8_t
     {
         Stopped,
@@ -76,26 +76,27 @@ public:
         StopPending     // stops in the next update
     };
     ZIRK_RESULT start();
-    ZIRK_RESULT startForHost(); // together with all other host calls of this frame
+    ZIRK_RESULT startForHost(); // waits until all host calls of this frame have been made
     ZIRK_RESULT stop(StopMode mode);
-    // Stops the event for another one that a limit prefers, and that is heard in so many mixer samples. A restart that
-    // is pending in this frame stays pending: the limit judges the event again when it comes.
+    // Stops this event because a limit prefers another event, which will be heard in `samples` mixer samples. If the
+    // host has also asked for a restart of this event in this frame, the event still restarts, and the limit then
+    // decides anew.
     ZIRK_RESULT stopForRival(double samples);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
-    // The next two wait until the host has set all parameters of this frame.
+    // The next two functions wait until the host has set all parameters of this frame.
     ZIRK_RESULT keyOffForHost();
     ZIRK_RESULT seekForHost(Ticks position);
     ZIRK_RESULT applyDeferredMoves();
     ZIRK_RESULT update();
-    // The event is destroyed once it has stopped, at the end of a pass.
+    // Once the event has stopped, it is destroyed at the end of a pass.
     void release();
     bool isReleased() const { return mIsReleased; }
     bool isFadingAfterStop() const;
     bool hasFadedOut(ClockTime mixerClock) const { return mixerClock > mFadedOutClock; }
     ZIRK_RESULT endSound();
     void detachFromHost();
-    ZIRK_RESULT returnSounds(); // programmer sounds that the mixer no longer reads
+    ZIRK_RESULT returnSounds(); // gives back those programmer sounds that the mixer no longer reads
     State state() const { return mState; }
     uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
     ZIRK_RESULT cacheClocks();
@@ -113,16 +114,17 @@ public:
     bool isAboutToEnd() const; // the event or a parent of it gives way to another event, or is in its last fade
     bool hasBeenCut() const;   // the event or a parent of it is cut off by now, and its successor plays
     bool hasSuccessorBegun() const;
-    // On the parent's clock: from then on the event may end by itself, even if its model says that it never ends; 0 if
-    // not set.
+    // The clock of the parent from which on this event may end by itself, even if its model says that it never ends. 0
+    // if not set.
     ClockTime stopDelayClock() const { return mStopDelayClock; }
-    // The event or a parent of it has a clock at which it is cut off.
+    // Whether the event, or a parent of it, will be cut off at a clock that is known already.
     bool hasPlannedCut() const { return mFadeStopClock || (mParent && mParent->hasPlannedCut()); }
-    // In mixer samples from now. Nested events are planned ahead, so their start may lie in the future. An end that is
-    // not known yet is infinitely far.
+    // Start and end of the event, in mixer samples from now. Nested events are planned ahead, so their start may lie in
+    // the future. An unknown end counts as infinitely far away.
     double samplesToStart() const;
     double samplesToEnd();
-    // Lays out a nested event so far ahead that an end within these mixer samples is known. May call the host.
+    // Schedules a nested event far enough ahead to know whether it ends within `samples` mixer samples. May call the
+    // host.
     ZIRK_RESULT planFor(double samples);
 
     // --- Settings.
@@ -134,9 +136,9 @@ public:
     ZIRK_RESULT setReverbLevel(int instance, float level);
     void set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setListenerMask(uint32_t mask);
-    // Start and end of a nested event, on the clock of its parent group. With `fade` the event is cut off at the end,
-    // else it may end by itself from there on. `overlap`: how many clocks the end lies behind the start of the
-    // successor.
+    // Sets the start and the end of a nested event, on the clock of its parent group. With `fade`, the event is cut off
+    // at `end`. Without, it plays on, but may end by itself from that clock on. `overlap`: by how many clocks the end
+    // lies after the start of the event's successor.
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade, ClockTime overlap = 0);
     ZIRK_RESULT fadeOutAtStop();      // sets the final fade anew after the volume has changed
     bool cancelStop(ClockTime clock); // see InstrumentInstance
@@ -180,12 +182,13 @@ public:
     void forgetSnapshot(const SnapshotModel &model);
     // Reconnects the input bus and global parameters that were missing, after a bank has been loaded.
     ZIRK_RESULT reconnectParts();
-    // Ends instruments whose programmer sound reads from `memory`, that of a bank which is being unloaded, and gives
-    // these sounds back to the host.
+    // A bank that was loaded from `memory` is being unloaded: ends instruments whose programmer sound reads from that
+    // memory, and gives these sounds back to the host.
     ZIRK_RESULT returnSoundsFrom(const void *memory);
 
     ClockTime clock() const override;
-    double clockAt(ClockTime parentClock); // own clock at a clock of the parent group, if the pitch stays
+    // Converts a clock of the parent group to the event's own clock. Correct as long as the pitch stays the same.
+    double clockAt(ClockTime parentClock);
     ClockTime scheduleDelay(Change change = Change::Start) const override { return mTimeline.scheduleDelay(change); }
     bool isStarted() const override { return mIsStarted; }
     bool isTimelineActive() const override { return mState >= State::Playing; }
@@ -208,8 +211,8 @@ public:
     float getMinimumDistance() const override;
     float getMaximumDistance() const override;
     uint32_t startCounter() const override { return mStartCounter; }
-    // The level that the last update has estimated. Comparisons of events read this one, as they must have no side
-    // effects.
+    // The level that the last update has estimated. Comparisons of events use this value and don't update it, because a
+    // comparison must have no side effects.
     float audibility() const { return mAudibility; }
     bool isAudibilityCurrent();
     ZIRK_RESULT updateAudibility(); // may call the host
@@ -415,20 +418,21 @@ private:
         Ticks position;
         bool isForNextStart = false; // the event was about to end, so the seek applies to its next start
     };
-    std::optional<SeekInPass> mLastSeek; // since the last start
+    std::optional<SeekInPass> mLastSeek; // the last seek since the last start, if there was one
     // Seek and key-offs that the host has asked for while they could not be carried out; see applyDeferredMoves.
     std::optional<Ticks> mDeferredSeek;
     int mDeferredKeyOffs = 0;
-    // The host has called start, and the start is still to come: a stop before that answers with STARTREFUSED.
+    // The host has called start, but the event has not started yet. If the host stops the event before that, it gets
+    // the callback STARTREFUSED.
     bool mIsHostStartPending = false;
     bool mIsReleased = false;
     bool mIsStarted = false;
     bool mIsStopping = false; // its conditions are ending the event; see beginStopping
-    bool mIsPaused = false;   // by the host: in any state, and beyond the end of the event
+    bool mIsPaused = false;   // by the host; possible in any state, and kept when the event ends
     bool mIsVirtual = false;
-    bool mIsConnected = true; // to the mixer; stopped events are not, and cost no time there
+    bool mIsConnected = true; // to the mixer; stopped events are disconnected, so that they cost no CPU time
     bool mHoldsSampleData = false;
-    bool mWasFadedOut = false; // the last update found the final fade over
+    bool mWasFadedOut = false; // the last update found that the final fade was over
     bool mIsIdleReported = false;
     bool mHasOldTracks = false; // a live update has removed tracks that are still heard
 
@@ -440,8 +444,8 @@ private:
     ClockTime mStartClock = 0;
     ClockTime mFadedOutClock = 0;                      // mixer clock at which the fade-out is over
     ClockTime mFadeStopClock = 0, mStopDelayClock = 0; // on the parent's clock; see setDelay
-    ClockTime mHandoverClock = 0; // mixer clock at which another event is heard that this one gives way to; 0: none
-    ClockTime mOverlap = 0;       // clocks by which mFadeStopClock lies behind the start of the successor
+    ClockTime mHandoverClock = 0; // mixer clock at which the event that replaces this one is heard; 0: none
+    ClockTime mOverlap = 0;       // by how many clocks mFadeStopClock lies after the start of the successor
 
     TimeUsage mTimeUsage;
     uint32_t mMixerTimeInclusive = 0;

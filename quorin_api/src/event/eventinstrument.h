@@ -1,4 +1,4 @@
-// An instrument that plays another event inside its own one: a nested event.
+// An instrument that plays another event inside the event that it belongs to: a nested event.
 #pragma once
 #include "event/eventinstance.h"
 #include "instrument/soundinstrument.h"
@@ -67,5 +67,5 @@ private:
     EventInstance &mEvent;
     Owned<EventInstance> mInner;
     ClockTime mInnerClock = 0;
-    double mClocksPastEnd = 0; // clocks by which the start offset lies behind the inner event's end; see EndTime
+    double mClocksPastEnd = 0; // by how many clocks the start offset lies after the inner event's end; see EndTime
 };

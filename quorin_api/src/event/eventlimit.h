@@ -1,18 +1,19 @@
-// A limit on how many event instances play: those of one event, or all that play through a bus. They are counted when
-// another one begins.
+// A limit on how many event instances play: the instances of one event, or all that play through a bus. They are
+// counted each time another event is about to start.
 #pragma once
 #include "event/eventinstance.h"
 #include "model/bus.h"
 
-// Whether `a` is more important than `b` in a stealing mode. Among equals the one that started last is.
+// Whether `a` is more important than `b`, judged by the stealing mode. If both are equal, the event that started later
+// is more important.
 bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b);
 
 class EventLimit
 {
 public:
     EventLimit() = default;
-    // `eachRival` calls a step with each event that counts. The step may start and end other events; nested ones may be
-    // destroyed at once.
+    // `eachRival` takes a function, and calls it with each event that counts. The function may start and end other
+    // events, and nested events may be destroyed at once.
     template <class Rivals> static EventLimit measure(int32_t maximum, uint32_t stealingMode, Rivals eachRival);
 
     bool isReached() const { return mCount >= mMaximum; }
@@ -39,15 +40,16 @@ private:
     EventInstance *mLeastImportant = nullptr;
 };
 
-// The first bus on the way of a starting event to the master bus where others would have to stop for it.
+// On the way from a starting event to the master bus: the first bus whose limit is reached.
 struct FullBus
 {
     const BusInstance *bus = nullptr;
     EventLimit limit;
 };
 
-// Before the quietest event is chosen, the level of those that have moved in this frame is estimated anew. That may
-// call the host, who may start, stop and move events, so they are counted again afterwards.
+// To find the quietest event, the levels must be up to date. So the levels of events that have moved in this frame are
+// estimated first. This may call the host, which may start, stop and move events. So all events are counted again
+// afterwards.
 template <class Rivals> EventLimit EventLimit::measure(int32_t maximum, uint32_t stealingMode, Rivals eachRival)
 {
     const auto countAll = [&]
@@ -69,8 +71,8 @@ template <class Rivals> EventLimit EventLimit::measure(int32_t maximum, uint32_t
     return hasChanged ? countAll() : limit;
 }
 
-// Stops as many events as the limit requires before `coming` others start, which are heard in so many mixer samples.
-// Each stop calls the host, so `measure` counts anew.
+// Stops events until the limit has room for `coming` new ones, which will be heard in `samples` mixer samples. Each
+// stop calls the host, which may start or stop other events, so `measure` counts again.
 template <class Measure> ZIRK_RESULT makeRoom(int coming, EventLimit limit, Measure measure, double samples = 0)
 {
     for (int left = limit.excess(coming); left > 0 && limit.victim(); --left)

@@ -25,7 +25,7 @@ protected:
     ~EventOwner() = default;
 };
 
-// The host's view of an event instance. His threads may read its figures at any time.
+// The host's view of an event instance. The host's threads may read mFigures at any time.
 class EventShadow : public EventOwner
 {
 public:
@@ -36,7 +36,7 @@ public:
     virtual void unlink() = 0;
     virtual void onDestroyed() = 0;
 
-    // Written by each pass.
+    // Values of the event, written in each update pass.
     struct Figures
     {
         Relaxed<int> position = 0; // ms

@@ -32,8 +32,8 @@ public:
     // `timer` is paused while the engine's own update runs. It may be null.
     ZIRK_RESULT update(TimeStamp *timer);
 
-    // --- Events. An instance belongs to its container. Once it is released and has stopped, the end of a pass destroys
-    // it.
+    // --- Events. An instance belongs to its container. An instance that is released and has stopped is destroyed at
+    // the end of a pass.
     ZIRK_RESULT createEventInstance(const Ref<EventModel> &id, EventInstance **instance);
     EventContainer *findContainer(const ZIRK_GUID &event) const { return mContainers.get(event); }
     template <class Step> void eachContainer(Step step)
@@ -47,8 +47,8 @@ public:
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
     IntrusiveList<EventInstance, InFading> mFadingEvents;       // stopped at once; their last block still fades out
     IntrusiveList<EventInstance, InBorrowing> mBorrowingEvents; // have programmer sounds to give back to the host
-    // Calls the step with each event that plays through the bus or through its inputs. The step must start and stop
-    // none.
+    // Calls `step` with each event that plays through the bus or through its inputs. `step` must not start or stop
+    // events.
     template <class Step> static void eachEventThrough(const BusInstance &bus, const Step &step)
     {
         for (PlayingEvent *event : bus.mPlayingEvents)
@@ -56,7 +56,8 @@ public:
         for (const BusInstance *input : bus.inputs())
             eachEventThrough(*input, step);
     }
-    // The newcomer doesn't count yet; may be null.
+    // Measures the limit of a bus. `newcomer` is an event that is about to start, and doesn't count yet. It may be
+    // null.
     EventLimit limitOf(const BusInstance &bus, const EventInstance *newcomer);
     // Lists the events that play through the bus, or are about to start.
     ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
@@ -69,7 +70,7 @@ public:
     static BankTag bankTagOf(const EventModel &model);
 
     // Starts an event once the host's calls are done, or, in an update, when all events have been updated. If the host
-    // calls start again, the last call decides the order.
+    // calls start several times, the last call decides the event's place in the order.
     void deferStart(EventInstance &event)
     {
         removeDeferredStart(event);
@@ -103,12 +104,12 @@ public:
     {
         return mParameterIndex.find(key);
     }
-    // Reconnects a parameter that was unloaded with its bank. Returns false if none is missing, or if it is still not
-    // there.
+    // Reconnects a parameter that was unloaded with its bank. Returns false if the layout still has its parameter, or
+    // if the parameter has not been loaded again.
     bool reconnectParameter(ParameterLayoutInstance &layout);
 
-    // --- Unloading a bank. First, events that only this bank has are destroyed, so that nothing is loaded for them any
-    // more, and programmer sounds that read from its memory go back to the host.
+    // --- Unloading a bank. This is called first. It destroys events that are only in this bank, so that nothing more
+    // is loaded for them, and gives programmer sounds that read from the bank's memory back to the host.
     void onBankLeaving(const RuntimeBankModel &bank);
     // Then this is called for each model. Events are destroyed with their model. Everything else plays on without the
     // part that the model described.
@@ -138,7 +139,8 @@ private:
     ZIRK_RESULT returnSounds();
     ZIRK_RESULT endFadedSounds();
     template <class Step> void eachRootEvent(Step step); // events that are not nested in another one
-    // A list for loops that call the host: he may create events meanwhile, and end nested ones.
+    // Fills a list of these events, for loops that call the host: the host may create events meanwhile, and end nested
+    // ones.
     void listRootEvents(DynamicArray<EventInstance *> &events);
     void destroyAllEvents();
     static void endInstances(EventContainer &container);
