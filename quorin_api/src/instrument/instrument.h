@@ -30,12 +30,13 @@ struct EndTime
     };
     State state = Known;
     ClockTime clock = 0; // if it is known
-    // Fraction of a clock by which the end lies behind `clock`. The successor takes it over, so that rounding errors
-    // don't add up. Below 0 if the start offset lay behind the end: the successor is then so many clocks further on.
+    // How much later than `clock` the exact end is, as a fraction of a clock. The successor starts with this remainder,
+    // so that rounding errors don't add up. Negative if the start offset lies after the end: the successor then starts
+    // so many clocks further into its sound.
     double remainder = 0;
 
     static EndTime at(double time);
-    // Whether the end is known and not later than `other`, but for what is rounded between the clocks of nested
+    // Whether the end is known and not later than `other`. Allows for rounding errors between the clocks of nested
     // playlists.
     bool isBy(ClockTime other) const
     {
@@ -54,7 +55,7 @@ struct InstrumentStart
     float percent = 0; // further offset, in percent of the sound's length
     int32_t loopCount = 0;
     bool keepsTime = false;      // a late start skips to where the instrument would be by then
-    double remainder = 0;        // fraction of a clock by which the exact start lies behind `start`
+    double remainder = 0;        // how much later than `start` the exact start is, as a fraction of a clock
     uint32_t placeRemainder = 0; // the same for the start of the place on a timeline, as TimelineAnchor::remainder
 };
 
@@ -62,8 +63,8 @@ struct InstrumentStop
 {
     ClockTime clock = 0;      // 0: now
     bool immediate = false;   // cut off, instead of playing out
-    bool mayRelease = false;  // an instrument with a release plays that first
-    bool forceCancel = false; // an instrument that has not begun by then never will
+    bool mayRelease = false;  // an instrument with a release plays its release first
+    bool forceCancel = false; // cancels the instrument if it has not begun by `clock`
 };
 
 class InstrumentInstance : public PlaybackPropertyOwner,
@@ -97,7 +98,8 @@ public:
     ZIRK_RESULT stop(const InstrumentStop &how, bool *isOver);
     ZIRK_RESULT stopEntry(ClockTime clock, bool immediate); // for entries of a playlist that stops
     void cancel();
-    // --- The event ends: instruments with a release play it, all others fade out within a block, at any pitch.
+    // --- Called when the event ends. Instruments with a release play their release. All others fade out within a
+    // block, whatever their pitch is.
     virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
     virtual ZIRK_RESULT releaseAtEnd();
     bool haveModulatorsFinished() const { return mModulators.allModulatorsFinished(); }
@@ -109,24 +111,27 @@ public:
 
     virtual ClockTime getStopTime() const = 0;
     virtual ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) = 0;
-    // Takes a stop behind that clock back: the instrument plays on until it is stopped again. Returns false if it
-    // can't.
+    // Cancels a stop that is planned after that clock: the instrument plays on until it is stopped again. Returns false
+    // if this isn't possible.
     virtual bool cancelStop(ClockTime) { return false; }
-    bool cancelRelease(ClockTime clock); // the same for a release that was to begin behind that clock
-    // Called when this instrument is cut off and `next` continues the same sound at that clock, so far from its
-    // beginning. `next` fades in there, so this instrument fades out behind its stop, not before it. A loop that has
-    // just come round goes over to its own beginning without a fade. Null: the sound may continue later, or at another
-    // level.
+    bool cancelRelease(ClockTime clock); // the same for a release that is planned after that clock
+    // Called when this instrument is cut off, and the instrument `next` continues the same sound at that clock,
+    // `offset` ticks from the sound's beginning. `next` fades in there, so this instrument fades out after its stop,
+    // not before it. There is no fade if a loop is cut off at the end of a round and begins again. `next` is null if
+    // the sound may continue later, or at another level.
     virtual ZIRK_RESULT overlapSuccessor(const InstrumentModel *, Ticks) { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
-    // Playlists and events know their end once they have planned all that they play.
+    // Plans ahead up to that clock. Playlists and events know their end only once they have planned everything that
+    // they play.
     virtual ZIRK_RESULT planUpTo(ClockTime) { return ZIRK_OK; }
     // Another instrument begins at that clock, where this one ends by itself.
     virtual ZIRK_RESULT endAtSuccessor(ClockTime) { return ZIRK_OK; }
-    // Whether the instrument counts for a limit at that clock. One that will have ended by itself by then leaves room.
+    // Whether the instrument counts for a limit at that clock. An instrument that ends by itself before then doesn't
+    // count.
     bool isActiveAt(ClockTime clock) { return isActive() && (planUpTo(clock) != ZIRK_OK || !getEndTime().isBy(clock)); }
     virtual float getPitch() const { return 1; }
-    virtual float pace() const { return getPitch(); } // speed of what the instrument plays, against the clock around it
+    // Speed of the content that the instrument plays, relative to the clock of the group that it plays in.
+    virtual float pace() const { return getPitch(); }
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // the fade of a transition
     virtual ZIRK_RESULT savePlaylistPlaces(ClockTime, PlaylistPlaces &) { return ZIRK_OK; }
     virtual PlaylistInstrumentInstance *asPlaylist() { return nullptr; }
@@ -137,7 +142,8 @@ public:
     virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // sample data that are in use now
     virtual bool playsFrom(const void *) const { return false; }               // see PlayedResource
 
-    // A transition fades the instruments that it finds playing in one way, and those that start in it in another.
+    // A transition has one set of fades for instruments that are already playing when it begins, and another set for
+    // those that start during the transition. This puts the instrument into the first set.
     void enterTransition(ClockTime clock);
     // Forgets a transition that was to begin at that clock or later.
     void cancelTransition(ClockTime clock) { mIsInTransition &= mTransitionClock < clock; }
@@ -167,15 +173,16 @@ protected:
     virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }
     virtual bool cancelOwnRelease(ClockTime) { return true; }
     virtual bool isReleaseFinished() const { return true; }
-    // For a late instrument that keeps its time: moves the start to the first clock that can be heard for certain, and
-    // the offset to where the instrument would be by then.
+    // For a late instrument that keeps its time: moves the start to the first clock at which the instrument can
+    // certainly be heard, and the offset to where the instrument would be by then.
     InstrumentStart catchUp(const InstrumentStart &start);
     bool isHeard() const { return mNow > mHeardFrom; } // some of the instrument has been mixed
-    // The first clock at which the instrument can be heard. Either the instrument or its sound may have come late.
+    // The first clock at which the instrument can be heard. This is later than planned if the instrument was created
+    // late, or if its sound was loaded late.
     ClockTime firstHeard() const { return std::max(mStart, mHeardFrom); }
-    // The clock at which a cut can really happen. What is heard needs time to fade out, also when the pass has come too
-    // late for the wanted clock. But the fade must not last beyond the delay after which a successor may begin: the
-    // host may have set a short one.
+    // The clock at which the instrument can really be cut off. An audible sound needs time to fade out, even if this
+    // pass comes too late for the wanted clock. But the fade must be over when a successor may begin, and the host may
+    // have set a short delay for that.
     ClockTime feasibleCutClock(ClockTime clock) const
     {
         const ClockTime earliest = mNow + kFadeClocks;
@@ -202,7 +209,7 @@ private:
     bool mHasBegun = false;
 };
 
-// Stands for an instrument that can't play, so that the event goes on.
+// Takes the place of an instrument that can't play, so that the event continues.
 class EmptyInstrumentInstance final : public InstrumentInstance
 {
 public:
@@ -238,8 +245,8 @@ public:
     ~InstrumentInstanceManager() { clear(); }
 
     const IntrusiveList<InstrumentInstance> &instances() const { return mInstances; }
-    // The manager of an event takes and gives the event's clocks. This converts one to the clock of the instrument's
-    // track, which differs if that track has a pitch.
+    // The manager of an event uses the event's clock in its arguments and results. This function converts such a clock
+    // to that of the instrument's track, which differs if the track has a pitch.
     ClockTime clockFor(const InstrumentInstance &instance, ClockTime clock) const;
     ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
     void setClock(ClockTime clock) { mNow = clock; }
@@ -248,7 +255,7 @@ public:
 
     ZIRK_RESULT scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,
                                    InstrumentInstance **instance);
-    // Stops the instances of a trigger, on one slot of the timeline, that are not ending yet.
+    // Stops the active instances of a trigger on one slot of the timeline.
     ZIRK_RESULT stopInstrument(const TriggerState &trigger, TimelineSlot slot, const InstrumentStop &how);
     // Counts instances of one trigger, or of all if it is null.
     int countActiveAt(ClockTime clock, const TriggerState *trigger);
@@ -258,26 +265,26 @@ public:
     bool hasRelease() const;
     ZIRK_RESULT release();
     bool isReleasing() const;
-    bool isPlayingOut() const; // one of them plays on behind its place, to its own end
+    bool isPlayingOut() const; // an instrument plays on after the end of its place, to its own end
     ZIRK_RESULT fadeOut(bool sparesReleases);
-    // Cancels instances that begin at that clock or later, and ends others there that were to end later.
+    // Cancels instances that begin at that clock or later. Instances that were to end later now end at that clock.
     ZIRK_RESULT truncateAt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasCancelled);
-    // Takes stops back; see InstrumentInstance.
+    // Cancels planned stops; see InstrumentInstance::cancelStop.
     bool cancelStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
-    bool cancelHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock); // takes back a cut at just that clock
+    bool cancelHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock); // cancels a cut at exactly that clock
     // Cancels instances that begin between these clocks.
     void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
                                   ClockTime to = UINT64_MAX);
     void enterTransition(const TriggerState &trigger, ClockTime clock);
     void enterTransitionAll(ClockTime clock);
 
-    // The first failure is the result; an instrument that fails ends alone.
+    // Returns the first failure. An instrument that fails is ended, and all others play on.
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
     EndTime getEndTime();
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setPositioned(bool positioned) { mIsPositioned = positioned; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
-    void cancelAll();                                           // the next update destroys them, or clear
+    void cancelAll();                                           // they are destroyed by the next update, or by clear()
     void cancelFrom(ClockTime clock);                           // instances that begin then or later
     ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // as soon as they can fade out
     bool playsOn(const BusInstance &track) const;

@@ -1,5 +1,6 @@
-// Instruments that play others: their entries. These play in a channel group of the playlist's own, whose clock runs
-// with the playlist's pitch, and stands still until the playlist starts. "Local" clocks are those of that group.
+// Instruments that play other instruments, which are called their entries. The entries play in the playlist's own
+// channel group. The clock of this group runs at the playlist's pitch, and stands still until the playlist starts.
+// "Local" clocks are clocks of this group.
 #pragma once
 #include "instrument/playlistorder.h"
 #include "instrument/soundinstrument.h"
@@ -46,7 +47,7 @@ protected:
     ZIRK_RESULT scheduleEntry(int entry, const InstrumentStart &start);
     ZIRK_RESULT stopEntries(ClockTime local, bool immediate);
     void cancelFrom(ClockTime local); // entries that were to begin then or later
-    // The first local clock of which nothing is heard yet.
+    // The first local clock that has not been heard yet.
     ClockTime firstUnheardClock() const { return isHeard() ? mGroupClock + 1 : 0; }
     ClockTime toLocal(ClockTime parent) const;
     ClockTime toParent(ClockTime local) const { return ClockTime(toParentTime(double(local)) + 0.5); }
@@ -80,7 +81,7 @@ private:
     void resolvePendingStop();
 
     // On the parent's clock.
-    ClockTime mPendingStop = 0;   // requested stop, until it is known how long the entries last
+    ClockTime mPendingStop = 0;   // requested stop; kept until it is known how long the entries last
     ClockTime mEffectiveStop = 0; // clock at which the whole playlist is over
     bool mIsCut = false;
     bool mFadesAtStop = false; // the whole group fades out, not each entry
@@ -143,8 +144,8 @@ private:
 
     ClockTime mSpawnedUpTo = 0;     // up to here all spawns are decided; on the parent's clock
     ClockTime mGridSpawnedUpTo = 0; // the same for a grid, on the event's clock
-    double mSecondsToNext = 0;      // seconds at a rate of 100 %, from there to the next spawn
-    double mSpawnFraction = 0;      // on a grid: left over from its last point
+    double mSecondsToNext = 0;      // from mSpawnedUpTo to the next spawn, in seconds at a rate of 100 %
+    double mSpawnFraction = 0;      // on a grid: fraction of a spawn that is left over from the last grid point
     float mSpawnRate = 100;
     int32_t mSpawnCount = 0;
     int32_t mSpawned = 0;

@@ -1,5 +1,5 @@
-// Which entry of a playlist comes next: in order, by chance, or shuffled. By its play mode a playlist has one order for
-// the whole runtime, or one for each event instance.
+// Which entry of a playlist comes next: in order, at random, or shuffled. The play mode decides whether a playlist has
+// one order for the whole runtime, or one for each event instance.
 #pragma once
 #include "model/instrument.h"
 
@@ -26,8 +26,8 @@ public:
     // -1 when the playlist is empty, or broken.
     int getNextEntry();
     void recordSelection(int index);
-    // Takes back entries that were chosen after `previous`, if `last` is the latest of them, as they are not heard. A
-    // playlist that plays in order continues there.
+    // Undoes the selection of entries that will not be heard: those chosen after `previous`, up to `last`. A playlist
+    // that plays in order then continues after `previous`. Does nothing if another entry has been chosen since.
     void undoSelections(int previous, int last);
     int previousEntry() const { return mPrevious; }
     void onEventStopped()
@@ -37,7 +37,8 @@ public:
     }
 
 private:
-    // In each round a shuffle plays an entry as often as its weight contains the smallest weight.
+    // For shuffled playlists. In each round, an entry is played as many times as the smallest weight fits into the
+    // entry's weight.
     struct Card
     {
         float weight;   // left in this round

@@ -1,5 +1,6 @@
-// Turns the trigger of an instrument into an instance that starts, and maybe stops, on an exact sample. Here the
-// trigger probability and the instrument's limit decide whether it plays at all. A Scheduler is filled in for one use.
+// Turns the trigger of an instrument into an instance that starts, and maybe stops, on an exact sample. The trigger
+// probability and the instance limit decide here whether the instrument plays at all. Each Scheduler is set up for a
+// single use.
 #pragma once
 #include "instrument/timelineanchor.h"
 #include "instrument/trigger.h"
@@ -12,7 +13,7 @@ public:
 
     // Starts an instance, unless probability or limit prevent it.
     ZIRK_RESULT schedule(TriggerState &trigger, TimelineSlot slot) const;
-    // Moves an instance that still waits for its start to the grid as it is now.
+    // The grid has changed: moves an instance that has not started yet to the new grid.
     ZIRK_RESULT reschedule(TriggerState &trigger) const;
     // Starts instances on this grid instead of the model's, and never in the past.
     void setQuantizationOverride(const Quantization &grid)
@@ -21,13 +22,13 @@ public:
         mHasOverride = true;
     }
 
-    Ticks mStart = 0;        // where the place begins, or where the cursor enters it
+    Ticks mStart = 0;        // where the instrument's place begins, or where the cursor enters the place
     Ticks mEnd = 0;          // end of the place; scheduled now if it lies in the window
     int64_t mPlaceStart = 0; // see TriggerState::Visit
     TimelineAnchor mAnchor;
     TickWindow mWindow;
-    bool mContinuesAfterHalt = false; // behind a halt: the instrument plays without a new draw of its probability
-    ClockTime mRemainingDelay = 0;    // then: the rest of its start delay
+    bool mContinuesAfterHalt = false; // after a halt: the instrument plays on, whatever its probability is
+    ClockTime mRemainingDelay = 0;    // after a halt: the rest of the instrument's start delay
 
 private:
     InstrumentInstanceManager &managerOf(const TriggerState &trigger) const;

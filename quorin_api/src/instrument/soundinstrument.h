@@ -32,7 +32,7 @@ protected:
     virtual ZIRK_RESULT onPositionedChanged() { return ZIRK_OK; }
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) = 0;
     virtual ZIRK_SPEAKERMODE sourceSpeakerMode() = 0;
-    // Null: the engine's own panning.
+    // If `matrix` is null, the engine uses its own panning.
     virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) = 0;
     virtual ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) = 0; // to another track
     ZIRK_SPEAKERMODE parentSpeakerMode() const;
@@ -62,12 +62,13 @@ private:
 
     float mVolume = 1, mGain = 1, mFadeVolume = 1;
     ClockTime mLastVolumeClock = 0;
-    bool mHasFadeIn = false; // the gain has been something else than 1
+    bool mHasFadeIn = false; // the gain has differed from 1 at some time
     float mPropertyPitch = 1, mAutoPitchMultiplier = 1;
     float mStartOffsetMs = 0, mStartOffsetPercent = 0;
 };
 
-// A channel that is over, or plays something else by now, is no failure: instruments outlive their channels.
+// Ignores the error that a channel has ended or plays another sound by now. This is normal, because instruments outlive
+// their channels.
 inline ZIRK_RESULT ignoreIfEnded(ZIRK_RESULT result)
 {
     return result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_CHANNEL_REUSED ? ZIRK_OK : result;

@@ -39,10 +39,10 @@ private:
         Stopped,
         Loading,
         Playing,
-        Waiting, // an endless loop without a channel waits for its return
-        Missed   // over before its data were loaded; its playlist goes on from there
+        Waiting, // an endless loop has lost its channel, and waits until it can play again
+        Missed   // ended before its data were loaded; its playlist continues from that end
     };
-    struct VolumePoint // a volume from before there is a channel
+    struct VolumePoint // a volume that was set before the sound had a channel
     {
         ClockTime clock;
         float volume;
@@ -99,10 +99,10 @@ private:
     bool mHasWaited = false;  // the clock has moved on while the data were loaded
     ClockTime mSeekClock = 0; // clock at which the channel was sent to its start offset; 0: not yet
     SoundEnd mEnd;
-    double mClocksPastEnd = 0;     // clocks by which the start offset lies behind the end; see EndTime
+    double mClocksPastEnd = 0;     // by how many clocks the start offset lies after the end; see EndTime
     ClockTime mSuccessorClock = 0; // clock at which another sound follows the end of this one; 0: none
     // For an endless loop that has lost its channel, or found no memory. On the master clock.
-    ClockTime mRetryClock = 0;    // when the loop tries to return; 0: it has always played
+    ClockTime mRetryClock = 0;    // when the loop tries to play again; 0: it has never stopped
     ClockTime mRetryInterval = 0; // from one attempt to the next
     bool mIsHostTold = false;     // the host got SOUNDPLAYED, so SOUNDSTOPPED must follow
     ZIRK_VECTOR mPosition3D = {};

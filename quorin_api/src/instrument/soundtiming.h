@@ -5,21 +5,22 @@
 
 #include <limits>
 
-// How far a sound is when it begins somewhere in the middle, and how long it still lasts. Positions and lengths count
-// in samples of the sound, unless something else is said.
+// The position at which a sound begins, if it begins somewhere in the middle, and how long the sound still lasts.
+// Positions and lengths are in samples of the sound, unless stated otherwise.
 struct SoundTiming
 {
     uint32_t position = 0;
     int32_t loopCount = 0; // repetitions of the loop that are left, or InstrumentModel::kEndless
 
-    // The position after so many samples have played, with the loop repeated as often as it has to be.
+    // The position after `offset` samples have been played, including repetitions of the loop.
     static SoundTiming from(const ResourceInfo &info, uint64_t offset, int32_t loopCount);
     // To the natural end. An endless loop counts as if it were not repeated any more.
     uint64_t samplesLeft(const ResourceInfo &info) const;
 };
 
-// When a sound ends: by itself, or because it is asked to. If it is asked to, it is either cut off, or it plays out to
-// its own end, and an endless loop ends with its present round. Clocks are those of the group that the sound plays in.
+// When a sound ends: by itself, or because an end was requested. At a requested end, the sound is either cut off, or it
+// plays out to its own end. An endless loop then plays its present round to the end. Clocks are those of the group that
+// the sound plays in.
 class SoundEnd
 {
 public:
@@ -32,24 +33,24 @@ public:
     ClockTime requested() const { return mRequested; } // 0: nobody has asked for an end
     bool isCut() const { return mRequested && mIsCut; }
 
-    // Computes the sound's own end from its position at a clock. `pace`: clocks for each sample of the sound, 0 when it
-    // stands still. Positions are whole samples, so only a measurement at the start is exact. It holds as long as the
-    // pace does.
+    // Computes the sound's own end from its position at a clock. `pace`: clocks for each sample of the sound, 0 when
+    // the sound stands still. Positions are whole samples, so only a measurement at the start is exact. The result is
+    // valid until the pace changes.
     void measure(double clock, const SoundTiming &timing, const ResourceInfo &info, double pace);
     void invalidate() { mIsMeasured = false; }
     void onPaceChanged(double pace) { mIsMeasured &= pace == mPace; }
     bool isMeasured() const { return mIsMeasured; }
 
-    // Whether the sound's own end is where it is asked to end, but for rounding. What is left over belongs to the next
-    // sound.
+    // Whether the sound's own end is at the requested end, apart from rounding. If the sound is a sample or two longer,
+    // these samples are dropped, as the next sound plays there.
     bool isPunctual() const;
     // The clock at which the channel stops; 0: not yet known, or never.
     ClockTime stopClock() const;
     bool isCutEarly() const;                // before the sound's own end
-    bool isAtLoopEnd() const;               // the sound is asked to end where a round of its endless loop ends
+    bool isAtLoopEnd() const;               // the requested end is also the end of a round of the endless loop
     void skipFade() { mIsSeamless = true; } // the next sound continues this one without a fade
     bool needsFade() const { return isCutEarly() && !mIsSeamless; }
-    // When the next sound may follow. `Unknown` also for what never ends.
+    // When the next sound may follow. Also `Unknown` for a sound that never ends.
     EndTime endTime() const;
 
 private:

@@ -1,5 +1,5 @@
-// What timelines and instruments may ask of the event that they play in, beyond PlayingEvent. EventInstance stands
-// above them and implements it.
+// What timelines and instruments may ask of the event that they play in, beyond PlayingEvent. EventInstance implements
+// this interface.
 #pragma once
 #include "container/map.h"
 #include "playback/playingevent.h"
@@ -86,19 +86,20 @@ public:
     // The timeline jumps at that clock: instruments that were to begin later are cancelled, and those that were to end
     // later end there.
     virtual ZIRK_RESULT truncateTriggers(ClockTime clock) = 0;
-    // Called before that by a seek, which may stay in the places of some instruments: their planned ends behind the
-    // clock are taken back, so that they play on.
+    // Called by a seek, before truncateTriggers. If the new position is in the place of an instrument that plays now,
+    // this instrument plays on: its end that was planned after the clock is cancelled.
     virtual void cancelPlannedEnds(ClockTime clock) = 0;
     // The outermost timeline has jumped: instruments that wait for a point of its grid, also in nested events, wait for
     // a new one.
     virtual ZIRK_RESULT rescheduleWaitingTriggers() = 0;
     // Stops all time-locked instruments, as the timeline jumps or halts.
     virtual ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock, bool isHalt) = 0;
-    // The timeline won't halt at that clock. Instruments that were to be cut there play on, if it isn't too late for
-    // that.
+    // Cancels a planned halt at that clock. Instruments that were to be cut off there play on, unless it is too late
+    // for that.
     virtual void cancelHalt(ClockTime clock) = 0;
     virtual bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) = 0;
-    // A transition begins: instruments that play move to kLeavingSlot, and ring out there.
+    // Called when a transition begins. Instruments that are playing are moved to kLeavingSlot, and play to their end
+    // there.
     virtual ZIRK_RESULT moveTriggersToTransition(ClockTime clock) = 0;
 
     // --- The host. `parameter` is the record that belongs to the callback type.

@@ -2,7 +2,7 @@
 // while the instruments are scheduled some way ahead of what is heard. Each jump and each halt that is scheduled
 // becomes a CursorRecord, which the cursor follows when its clock comes.
 //
-//     timeline.cpp              start, cursor, questions
+//     timeline.cpp              start, cursor, queries
 //     timeline_schedule.cpp     scheduling: instruments, jumps
 //     timeline_transition.cpp   timelines that play between two sections
 //     timeline_sustain.cpp      halts, key-offs, seeks
@@ -43,7 +43,7 @@ public:
     PlaybackCore &core() const { return mCore; }
     ZIRK_RESULT addController(const Ref<ControllerModel> &id);
 
-    // --- Life. `horizon`: all that begins before this clock is scheduled now.
+    // --- Start and update. `horizon`: everything that begins before this clock is scheduled now.
     ZIRK_RESULT start(ClockTime clock);
     ZIRK_RESULT scheduleImmediate(ClockTime horizon) { return performScheduling(State::Started, horizon); }
     ZIRK_RESULT planAhead(ClockTime horizon) { return performScheduling(mState, horizon); }
@@ -56,12 +56,13 @@ public:
     ZIRK_RESULT keyOff(ClockTime horizon);
     void clearKeyOffs() { mKeyOffs = 0; }
     ZIRK_RESULT seekTo(Ticks position, ClockTime horizon);
-    // The position that the timeline reaches when it has played so long from its start, with its loops and halts.
+    // The position that the timeline reaches after it has played for `passed` ticks from its start, with its loops and
+    // halts.
     Ticks positionAfter(Ticks passed);
     // After a live update. The event must know all instruments of the new timeline by then.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, ClockTime horizon);
 
-    // --- Questions.
+    // --- Queries.
     Ticks currentPosition() const { return mPublishedPosition; } // from any thread
     bool isStopPending() const;                                  // the cursor has passed the end
     bool isSustaining() const { return mRecords.isEmpty() && mCurrentRecord.kind == CursorRecord::Sustain; }
@@ -77,7 +78,7 @@ public:
     ClockTime playedUpTo() const; // the timeline has played all that lies before this clock
     ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
     ClockTime lengthClock() const { return latestRecord().clockAt(mLength, mCore.mRate); }
-    // Fraction of a clock by which the end lies behind lengthClock.
+    // How much later than lengthClock the exact end is, as a fraction of a clock.
     double lengthRemainder() const
     {
         return double(latestRecord().movedTo(mLength, mCore.mRate).remainder) / kTicksPerSecond;
@@ -90,9 +91,10 @@ public:
     int32_t mScheduleDelayOverride = -1; // samples
     int32_t mLookaheadOverride = -1;     // ticks
 
-    // Of a nested event, as TimelineAnchor::remainder: so that the event ends on the sample where its place does.
+    // Remainder of a nested event's start, as in TimelineAnchor. With it, the event ends on the same sample as its
+    // place on the parent's timeline.
     uint32_t mStartRemainder = 0;
-    PlaylistPlaces mSustainedPlaylists; // where playlists stood at the halt, until the timeline goes on
+    PlaylistPlaces mSustainedPlaylists; // where playlists stood at the halt; kept until the timeline continues
     ClockTime mCutClock = kNeverCut;    // clock at which the event is cut off: no callbacks or commands from there on
     static constexpr ClockTime kNeverCut = UINT64_MAX;
 
@@ -104,7 +106,7 @@ private:
         Sought,
         Continuous,
         Jumped,
-        Arrived, // at the end of a lead-out, where the next jump may stand
+        Arrived, // at the end of a lead-out; the next jump may be at this very position
         Released // from a halt
     };
     // Whether the timeline has reached the position without a jump, so that instruments around it play already.
@@ -122,7 +124,7 @@ private:
         Ticks position = kLastTick;
         const SustainPoint *sustain = nullptr;
         const TransitionRegion *region = nullptr;
-        const TransitionRegion *second = nullptr; // jump that the source takes while a transition leads away from it
+        const TransitionRegion *second = nullptr; // a jump that the source makes during the transition
         bool isFound() const { return position != kLastTick; }
     };
     struct Pass;
@@ -149,7 +151,7 @@ private:
     struct JumpSearch
     {
         bool inTransition = false;  // only regions that may fire while a transition plays
-        bool isUnderWay = false;    // in a transition: no longer at the beginning of its lead
+        bool isUnderWay = false;    // in a transition: a part of the lead-in or lead-out has already been scheduled
         bool includesStart = false; // also jumps at the very start of the window
         bool remembersRolls = true; // a failed roll counts until the cursor has left the region
     };
@@ -164,7 +166,7 @@ private:
         Failed // not to be tried again while the cursor is in the region
     };
     Roll rollTransition(const TransitionRegion &region, const TickWindow &window, bool wasRolled, Ticks *position);
-    bool hasJumpAt(Ticks position) const; // a region without a length
+    bool hasJumpAt(Ticks position) const; // whether there is a region without a length
     bool mayFire(const TransitionRegion &region) const;
     Ticks destinationOf(const TransitionRegion &region, Ticks from) const; // `from` if the region leads nowhere
     Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination, Ticks from) const;
@@ -182,7 +184,7 @@ private:
     {
         ZIRK_GUID content;
         ClockTime clock;
-        Ticks offset; // from the beginning of the piece
+        Ticks offset; // from the beginning of the sound or event
         const InstrumentModel *next;
         bool operator==(const Splice &) const = default;
     };
@@ -193,7 +195,7 @@ private:
     ZIRK_RESULT stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot);
 
     // --- Transitions.
-    struct Lead // the source or destination, as far as it plays along with a transition
+    struct Lead // the part of the source or destination that is heard during a transition
     {
         Ticks base = 0;   // where it begins, or where its last jump has led
         Ticks offset = 0; // scheduled so far, counted from `base`
@@ -279,7 +281,7 @@ private:
     bool mHasNewGrid = false;            // instruments that wait for a grid point have not been moved yet
     DynamicArray<MarkerRecord> mMarkers; // to come
     Map<ZIRK_GUID, bool> mFailedRolls;   // regions that the cursor is still in
-    int mTempoMarker = -1;               // the next beats are those of this one
+    int mTempoMarker = -1;               // index of the marker that the next beats belong to; -1: to be found
     int mKeyOffs = 0;                    // key-offs that no halt has used up
     TransitionPlan mPlan;                // the transition that is being scheduled
 };

@@ -7,7 +7,7 @@ struct TimelineInstance::Pass
     TimelineAnchor anchor; // of the stretch that is being scheduled
     Ticks start = 0;       // position that the pass has reached
     Ticks left = 0;        // ticks to the horizon
-    // Limits, so that no timeline, however it is made, can block the update thread, nor can thousands of them together.
+    // Limits, so that neither one badly made timeline nor thousands of timelines together can block the update thread.
     int &allJumps;        // by all timelines in this update
     int instantJumps = 0; // jumps that took no time
     int jumps = 0;

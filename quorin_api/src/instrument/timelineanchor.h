@@ -8,7 +8,7 @@ struct TimelineAnchor
 {
     ClockTime clock = 0; // at which `position` is heard
     Ticks position = 0;
-    uint32_t remainder = 0; // fraction of a sample by which it is heard later, in 1 / kTicksPerSecond
+    uint32_t remainder = 0; // how much later the exact time is, in 1 / kTicksPerSecond of a sample
 
     // The clock of another position, if the timeline doesn't jump on the way. Below 0 if that was before the mixer
     // began.
@@ -35,7 +35,7 @@ struct TimelineAnchor
         const uint64_t parts = uint64_t(std::max<int64_t>(partsTo(other, rate), 0));
         return {clock + parts / kParts, other, uint32_t(parts % kParts)};
     }
-    // The anchor behind a jump: the same moment, another position.
+    // The anchor after a jump: the same moment, another position.
     TimelineAnchor jumpedTo(Ticks other) const { return {clock, other, remainder}; }
 
 private:
@@ -46,7 +46,7 @@ private:
     }
 };
 
-struct TickWindow // `end` is the first tick behind it
+struct TickWindow // `end` is the first tick after the window
 {
     Ticks start = 0;
     Ticks end = 0;

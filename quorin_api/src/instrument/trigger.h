@@ -25,15 +25,19 @@ struct TriggerState : ListNode<TriggerState>
     bool areConditionsMet = false;
     bool mayPlay() const { return !hasConditions || areConditionsMet; }
 
-    // One stay of the timeline at the instrument's place.
+    // The time from when the timeline enters the instrument's place until it leaves that place.
     struct Visit
     {
         static constexpr ClockTime kOpen = UINT64_MAX; // the end is not known yet
         ClockTime begin = 0, end = 0;
-        int64_t placeStart = 0;       // clock at which the place begins; below 0 if that was before the mixer began
-        bool hadEnded = false;        // when the timeline halted here, so it doesn't start again behind the halt
-        bool hadInstance = false;     // at the halt; it continues without a new draw of its probability
-        ClockTime remainingDelay = 0; // what was left of its start delay at the halt
+        int64_t placeStart = 0; // clock at which the place begins; below 0 if that was before the mixer began
+        // Whether the instrument was already over when the timeline halted here. Then it doesn't start again after the
+        // halt.
+        bool hadEnded = false;
+        // Whether the instrument had an instance at the halt. Then it plays on after the halt, whatever its probability
+        // is.
+        bool hadInstance = false;
+        ClockTime remainingDelay = 0; // what was left of the instrument's start delay at the halt
     };
     struct Slot
     {
