@@ -1,5 +1,5 @@
-// Automation: curves on properties. All curves for one property of one model meet in a distributor, which all playing
-// instances of that model in one event share. So a parameter that moves changes them all in one walk.
+// Automation: curves on properties. All curves for one property of one model meet in a distributor. All playing
+// instances of that model in one event share this distributor, so a change of a parameter reaches all of them at once.
 #pragma once
 #include "playback/property.h"
 
@@ -26,7 +26,7 @@ public:
     ZIRK_RESULT removeController(AutomationInput &controller);
     ZIRK_RESULT addProperty(PlaybackProperty &property) { return mProperties.pushBack(&property); }
     void removeProperty(PlaybackProperty &property);
-    // The first failure is the result; all properties are updated.
+    // Updates all properties, and returns the first failure.
     ZIRK_RESULT updateProperties(ClockTime time);
     bool releaseIfEmpty();
 
@@ -36,6 +36,6 @@ public:
     IntrusiveList<PlaybackProperty, InDistributor> mProperties;
 };
 
-// Combines the values of all curves on a property into one, in the way that the property's model names.
+// Combines the values of all curves on a property into one, by the method that the property's model sets.
 ZIRK_RESULT resolveAutomation(const AutomationDistributor &distributor, const PropertyModel &model,
                               const MappingModel *mapping, const TimelinePoint *context, float base, float *value);

@@ -1,5 +1,5 @@
 // Buses while they play. Each has a channel group, with the bus's effects in its DSP chain. Buses of the mixer exist
-// once, and are counted by references. Tracks of an event exist for each instance, and are destroyed with it.
+// once, and are reference-counted. Tracks of an event exist for each instance, and are destroyed with it.
 #pragma once
 #include "model/bus.h"
 #include "playback/effect.h"
@@ -11,7 +11,8 @@ class SendEffectInstance;
 class VCAInstance;
 struct InReturnBus;
 
-// The host's view of a mixer bus. It is told of mutes and pauses that the bus inherits from those that it leads to.
+// The host's view of a mixer bus. The shadow is told when the bus inherits a mute or a pause from the buses that it
+// plays into.
 class BusShadow : public ModelShadow
 {
 public:
@@ -46,7 +47,7 @@ public:
     void removeEffect(const EffectModel &model); // the model is being unloaded
     // Connects what was missing until a bank was loaded: the output, VCAs, effects, and the returns of sends.
     ZIRK_RESULT reconnectParts();
-    // This bus or one of those that lead to it; null if none has that ID.
+    // Searches this bus and all buses that lead to it. Null if none of them has that ID.
     BusInstance *findTrack(const ZIRK_GUID &id);
     template <class Step> void eachEffect(Step step) const
     {
@@ -57,8 +58,8 @@ public:
     const DynamicArray<Owned<EffectInstance>> &preFaderEffects() const { return mPreFaderEffects; }
     const DynamicArray<Owned<EffectInstance>> &postFaderEffects() const { return mPostFaderEffects; }
 
-    // --- Volume and pitch. Each is a product of the host's value, the author's with its automation, and that of the
-    // event; the volume also of VCAs.
+    // --- Volume and pitch. Each is the product of the host's value, the author's value with its automation, and the
+    // event's value. The volume is also multiplied by the volumes of the VCAs.
     ZIRK_RESULT setVolume(float level);
     ZIRK_RESULT setAutomationVolumeFromEvent(float level);
     ZIRK_RESULT setPitch(float pitch);
@@ -68,7 +69,7 @@ public:
     float getFinalVolume() const { return mFinalVolume; }
     float getFinalPitch() const { return mFinalPitch; }
 
-    // --- The host's settings are kept in the model. These apply them.
+    // --- The host's settings are kept in the model. These functions apply them.
     ZIRK_RESULT applyMute();
     void applyPaused();
     ZIRK_RESULT attachToOutputPort();
@@ -77,13 +78,14 @@ public:
     bool isMuted() const;
     bool isPaused() const;
 
-    // --- Pauses. A bus stands still with all that leads to it; so does an event, by its master track. `hold` takes
-    // effect once all host calls of the frame are known, `holdNow` at once. The mixer adds the fades.
+    // --- Pauses. When a bus is paused, everything that leads to it stands still, too. An event is paused by its master
+    // track. `hold` takes effect once all host calls of the frame are known, `holdNow` at once. The mixer adds the
+    // fades.
     void hold(bool held);
     ZIRK_RESULT holdNow(bool held);
     bool isHeld() const { return mIsHeld; } // this bus itself, not one that it leads to
-    // Whether the bus's clock stands still, by a pause or a pitch of 0 of this bus or of one that it leads to. Then
-    // nothing is heard.
+    // Whether the bus's clock stands still, so that nothing is heard: this bus, or one that it leads to, is paused or
+    // has a pitch of 0.
     bool isFrozen() const;
     // Whether the mixer holds this bus, or one that it leads to. Pauses reach the mixer only at the end of a pass, and
     // so do their ends.
@@ -101,13 +103,13 @@ public:
     ZIRK_RESULT resetDSPs();       // clears all units, so that no tail is heard again
     ZIRK_RESULT resetPausedDSPs(); // the same for those buses that stand still
     ZIRK_RESULT isIdle(bool *idle) const;
-    void disconnectSends(); // all that lead here
+    void disconnectSends(); // all sends that lead to this bus
     ZIRK_RESULT setMeteringEnabled(bool enabled);
     // Either may be null.
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output) const;
 
-    // --- CPU time and memory. Events add theirs; then the sum of all that leads here is taken, from the master bus
-    // down.
+    // --- CPU time and memory. Events first add their own usage to their input bus. Then each bus sums up everything
+    // that leads to it, beginning with the master bus.
     TimeUsage &timeUsage();
     MemoryUsage &memoryUsage();
     void sumTimeUsage();
@@ -127,7 +129,7 @@ public:
     IntrusiveList<PlayingEvent, InInputBus> mPlayingEvents;
     IntrusiveList<SendEffectInstance, InReturnBus> mConnectedSends;
     int mReferences = 1;
-    // Mixer clock at which the last reference went while the bus stood still; 0 if the bus went on.
+    // If the bus was paused when its last reference was removed: the mixer clock at that time. Else 0.
     ClockTime mPausedReleaseClock = 0;
 
 private:
@@ -170,7 +172,7 @@ private:
 
     float mVolume = 1, mAutomationVolume = 1, mEventVolume = 1, mFinalVolume = 1;
     float mPitch = 1, mAutomationPitch = 1, mEventPitch = 1, mFinalPitch = 1;
-    bool mHasOwnClock = false; // since the pitch was something else than 1
+    bool mHasOwnClock = false; // the pitch has differed from 1 at some time
     bool mVirtualMute = false;
     bool mIsMetered = false;
     bool mIsOnPort = false;

@@ -6,7 +6,7 @@
 using ClockTime = uint64_t; // samples; 0 means "not set", or "at once" for the time of a change
 using Ticks = uint64_t;     // banks store 32 bits, but an event may play for longer than that
 
-// About eleven years: sums end there, and it can still be multiplied by any sample rate.
+// About eleven years. Sums of ticks are limited to this value, so that they can still be multiplied by any sample rate.
 constexpr Ticks kLastTick = Ticks(1) << 44;
 constexpr uint32_t kTicksPerSecond = 48000;
 constexpr uint32_t kTicksPerMs = 48;
@@ -19,7 +19,7 @@ inline Ticks addTicks(Ticks start, Ticks length)
     return std::min(std::min(start, kLastTick) + std::min(length, kLastTick), kLastTick);
 }
 
-// Both are counts of the same clock. 0 if `to` has been passed.
+// `from` and `to` are on the same clock. Returns 0 if `to` lies before `from`.
 inline ClockTime clocksBetween(ClockTime from, ClockTime to)
 {
     return to > from ? to - from : 0;

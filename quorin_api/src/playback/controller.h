@@ -42,7 +42,7 @@ private:
         {
             None,
             Entering, // from the source's value to the transition's own curve
-            Leaving,  // from there to the destination's value
+            Leaving,  // from the transition's own curve to the destination's value
             Direct,   // the transition has no curve for it
             Absolute  // the transition's curve alone
         };

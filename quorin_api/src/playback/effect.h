@@ -31,9 +31,10 @@ public:
 
     // The bus of the effect was muted, or is heard again.
     virtual ZIRK_RESULT setMuted(bool muted);
-    // The effect gives no signal to those that listen to it.
+    // Muted or bypassed: listeners, such as side chains, get no signal from the effect.
     bool isOff() const { return mIsMuted || mModel.mFlags & EffectModel::Bypassed; }
-    virtual bool hasListeners() const { return false; }    // a side chain listens here, or behind the send
+    // Whether a side chain listens to this effect, or to the return that this send leads to.
+    virtual bool hasListeners() const { return false; }
     virtual void fireCreatedCallback(bool) {}              // with false: the effect is about to be destroyed
     virtual ZIRK_RESULT reconnectBus() { return ZIRK_OK; } // connects a return bus that was missing
 
@@ -72,7 +73,7 @@ protected:
     virtual ZIRK_RESULT createDSP() = 0;
     // Called when the effect is complete.
     virtual ZIRK_RESULT connect() { return ZIRK_OK; }
-    // A live update has changed the model, which has been `before`.
+    // A live update has changed the model. `before` is the old one.
     virtual ZIRK_RESULT followModel(const EffectModel &before) = 0;
     // A property that only this kind has.
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) = 0;

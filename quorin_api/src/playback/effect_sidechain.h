@@ -1,6 +1,6 @@
 // Side chains let something listen to the signal of their bus: another effect, such as a compressor, or modulators,
-// which follow its level or its spectrum. They find each other by their models, among the effects of one event or of
-// the mixer.
+// which follow the level or the spectrum of the signal. A side chain and its listeners find each other by their models,
+// among the effects of one event or of the mixer.
 #pragma once
 #include "playback/effect.h"
 
@@ -68,6 +68,7 @@ private:
     float mLevel;
 };
 
-// Connects an effect to the side chains that name it as a target, now and later.
+// Connects an effect to the side chains that name it as a target. Side chains that are created later connect to it,
+// too.
 ZIRK_RESULT joinSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects);
 void leaveSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects);

@@ -48,9 +48,10 @@ public:
     bool haveChanged() const;
     void clearChanges();
 
-    // How much each listener counts for an event: the closest ones first, until nothing is left to share out.
+    // How much each listener counts for an event. The closest listeners count first, until the sum of their weights is
+    // 1.
     ListenerShares getClosestListenerInfo(const Event3DState &event) const;
-    // The distance of all listeners, weighted by these shares.
+    // The distance to the listeners: a mean of their distances, weighted by these shares.
     float calculateListenerDistance(const Event3DState &event) const;
 
 private:
@@ -63,13 +64,13 @@ private:
 ZIRK_3D_ATTRIBUTES sanitizeAttributes(const ZIRK_3D_ATTRIBUTES &given, const ZIRK_VECTOR &lastUp);
 ZIRK_VECTOR sanitizePosition(const ZIRK_VECTOR &place);
 
-// Seen from `frame`: x to its right, y up, z ahead. `rightHanded` systems count z backwards.
+// The position of `point` as seen from `frame`: x to the right, y up, z ahead. `rightHanded` systems count z backwards.
 ZIRK_VECTOR calculateRelativePosition(const ZIRK_3D_ATTRIBUTES &frame, const ZIRK_VECTOR &point, bool rightHanded);
-// The same for position, velocity and directions, relative to a listener.
+// The same for the position, velocity and directions of `source`, relative to a listener.
 ZIRK_3D_ATTRIBUTES calculateRelativeAttributes(const PlaybackListener &listener, const ZIRK_3D_ATTRIBUTES &source,
                                                bool rightHanded);
-// In the direction from the listener, but as far away as from the listener's attenuation position.
+// Like calculateRelativeAttributes, but the distance is that from the listener's attenuation position.
 ZIRK_3D_ATTRIBUTES calculateListenerRelativeAttributes(const PlaybackListener &listener,
                                                        const ZIRK_3D_ATTRIBUTES &source, bool rightHanded);
-// The way back: from coordinates relative to `frame` to those of the world.
+// The inverse of calculateRelativePosition: converts coordinates relative to `frame` to world coordinates.
 ZIRK_VECTOR transformPoint(const ZIRK_3D_ATTRIBUTES &frame, const ZIRK_VECTOR &point, bool rightHanded);

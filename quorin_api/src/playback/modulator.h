@@ -8,7 +8,8 @@ class ModulatorInstance;
 class PlayingEvent;
 
 // Each event and each instrument has a manager for its modulators. The runtime has one for objects that belong to no
-// event. Its clock is the global one: modulators may run by that, to go on evenly wherever they play.
+// event. The clock of that manager is the global clock. Modulators may use the global clock, so that the pitch of an
+// event or instrument doesn't change their speed.
 class ModulatorManager
 {
 public:
@@ -24,11 +25,11 @@ public:
 
     // With `deliver` the owner gets all values at once. Else it has to ask for them.
     ZIRK_RESULT start(ClockTime time, bool deliver);
-    // The sound begins only then; until that time modulators keep their first values.
+    // The sound begins only at `time`. Until then, modulators keep their first values.
     void postpone(ClockTime time);
     ZIRK_RESULT triggerRelease(ClockTime time); // modulators without a release go on
     ZIRK_RESULT stop(ClockTime time);
-    bool cancelStop(ClockTime time); // takes a stop behind that clock back; false if there is none
+    bool cancelStop(ClockTime time); // cancels a stop that is planned after that clock; false if there is none
     // Called once in each pass, for the global clock first.
     void advance(ClockTime time);
 

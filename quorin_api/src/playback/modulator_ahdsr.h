@@ -58,7 +58,7 @@ private:
     ZIRK_RESULT createProperties() override;
     ZIRK_RESULT basicUpdate() override;
     ZIRK_RESULT refresh();
-    // The level at that time. Moves `segment` on to the one that plays then.
+    // Returns the level at that time, and moves `segment` on to the segment that plays then.
     float levelAt(double time, Segment &segment) const;
     const AHDSRModulatorModel &shape() const { return modulatorAs<AHDSRModulatorModel>(mModel); }
 

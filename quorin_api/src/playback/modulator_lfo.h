@@ -27,7 +27,7 @@ private:
     float mDirection = 0;    // percent
     bool mIsRunning = false;
     double mLastTime = 0;
-    double mPhase = 0; // in cycles, below 1: a float would lose the steps of a wave that takes hours
+    double mPhase = 0; // in cycles, below 1; a float would lose the small steps of a wave that takes hours
     double mHalfCycle = 0;
     float mPreviousNoise = 0, mNextNoise = 0;
 };

@@ -1,4 +1,4 @@
-// A number that is drawn when the owner starts, and holds until it starts again.
+// A random number that is chosen when the owner starts, and kept until the owner starts again.
 #pragma once
 #include "playback/modulator.h"
 

@@ -1,4 +1,4 @@
-// Lets a property follow its value at a limited speed.
+// Lets a property move to a new value at a limited speed.
 #pragma once
 #include "playback/modulator.h"
 
@@ -22,10 +22,10 @@ private:
     ZIRK_RESULT basicUpdate() override { return ZIRK_OK; }
     ZIRK_RESULT moveTowards(float target);
 
-    float mUpSpeed = 0, mDownSpeed = 0; // a second; 0: at once
+    float mUpSpeed = 0, mDownSpeed = 0; // per second; 0: at once
     double mLastUpdate = kNever;
-    // Present position, in the units of the mapping's input. Kept apart, as the value may be too coarse for the step of
-    // one pass.
+    // Present position, in the units of the mapping's input. Kept apart from the value, because the value may be too
+    // coarse for the small step of one pass.
     double mPosition = 0;
     bool mIsSeeking = false;
 };

@@ -1,5 +1,5 @@
-// Modulators that follow the level or the spectrum of side chains. The model of a side chain lists its modulators. They
-// look it up among the effects of the event or the mixer each time, as effects come and go.
+// Modulators that follow the level or the spectrum of side chains. The model of a side chain lists its modulators. The
+// modulators search for their side chain in each pass, because the effects of the event or the mixer come and go.
 #pragma once
 #include "playback/modulator.h"
 
@@ -16,8 +16,8 @@ public:
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
 
 protected:
-    // Measures the signal: 0 at the model's minimum, 1 at its maximum. `position` comes with the present output, and
-    // keeps that if there is no signal.
+    // Measures the signal: 0 at the model's minimum, 1 at its maximum. On entry, `position` holds the present output,
+    // which is kept where there is nothing to measure.
     virtual ZIRK_RESULT measure(float &position) = 0;
     const DynamicArray<EffectInstance *> &effects() const;
 
@@ -32,7 +32,7 @@ private:
     bool mIsRunning = false;
     float mBase = 0, mTarget = 0; // outputs at 0 and 1
     float mPosition = 0;
-    float mReleaseStart = 0; // the position from which it falls
+    float mReleaseStart = 0; // the position at which the release began
 };
 
 class SideChainModulatorInstance final : public LevelFollower
@@ -55,7 +55,7 @@ public:
 private:
     ZIRK_RESULT measure(float &position) override;
     ZIRK_RESULT measureLevel(float &decibels);
-    ZIRK_RESULT measureCentroid(float &hertz); // stays when all is silent
+    ZIRK_RESULT measureCentroid(float &hertz); // unchanged when all is silent
     float attackTime() const override { return analyser().mAttackTime; }
     float releaseTime() const override { return analyser().mReleaseTime; }
     const SpectralSideChainModulatorModel &analyser() const

@@ -43,8 +43,8 @@ public:
 
     // `resetSeek`: the value jumps, even if its speed is limited.
     ZIRK_RESULT setValue(bool resetSeek, float value);
-    // Called before the event begins. Undoes what the value has moved by itself, and applies what was set while it was
-    // held.
+    // Called before the event begins. Returns to the value that was set last: undoes what the value has moved by itself
+    // since, and applies a value that was set while the parameter was held.
     ZIRK_RESULT returnToSetValue() { return mModel.isBuiltInKind() ? ZIRK_OK : setValue(true, mSetValue); }
     ZIRK_RESULT setState(State state);
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
@@ -109,8 +109,8 @@ public:
     ZIRK_RESULT addController(Owned<ControllerInstance> controller);
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory);
 
-    // In this order when an event starts: the curves get the value, then the instruments begin whose conditions are
-    // met.
+    // Called in this order when an event starts: the curves get the value first, then those instruments begin whose
+    // conditions are met.
     ZIRK_RESULT refreshControllers();
     ZIRK_RESULT updateControllers();
     ZIRK_RESULT start(bool reevaluate);

@@ -1,4 +1,4 @@
-// Finds global parameters by their ID or name, in a time that hardly grows with their number.
+// Finds global parameters by their ID or name, quickly even if there are thousands.
 #pragma once
 #include "container/map.h"
 #include "playback/parameter.h"

@@ -1,6 +1,6 @@
-// What all that plays needs of its runtime: the engine, the models, the time, and the objects that all events share.
-// PlaybackSystem, which plays events, derives from PlaybackCore. Buses, instruments and other parts of an event hold a
-// `PlaybackCore &`.
+// What everything that plays needs from its runtime: the engine, the models, the time, and the objects that all events
+// share. PlaybackSystem, which plays events, derives from PlaybackCore. Buses, instruments and other parts of an event
+// hold a `PlaybackCore &`.
 //
 // Only the update thread may use this class, except for members that are Relaxed.
 #pragma once
@@ -86,7 +86,7 @@ public:
     };
     Phase mPhase = HostCalls;
 
-    // In [minimum, maximum). The order of the calls decides which number each one gets.
+    // A random number in [minimum, maximum). The order of the calls decides which number each caller gets.
     float random(float minimum, float maximum);
     Random mRandom{0xF55EED01};
 
@@ -101,7 +101,7 @@ public:
     IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties;
     // Limits, as playlists and events may contain each other many times over. Instruments beyond these are left out.
     static constexpr int kMostInstruments = 4096;
-    // On top, for each event that the host has made: he decides how many play.
+    // Added to kMostInstruments for each event that the host has created: the host decides how many events play.
     static constexpr int kMostPerHostEvent = 16;
     static constexpr int kMostStarts = 1024; // by one event at a time, with all that its instruments start
     bool hasRoomForInstrument()
@@ -135,10 +135,10 @@ public:
     void onBusLeaving(const BusModel &bus);
     void onVCALeaving(const VCAModel &vca);
     void onEffectLeaving(const EffectModel &effect);
-    ZIRK_RESULT reconnectParts(); // those that were missing until a bank was loaded
+    ZIRK_RESULT reconnectParts(); // connects parts that were missing until a bank was loaded
     void destroyBusInstance(BusInstance *instance);
     BusInstance *findSharedBus(const ZIRK_GUID &bus) const { return mBuses.get({bus, kSharedIndex}); }
-    // Buses that are to stand still or to go on. They all do so in one block, so that sounds in step stay in step.
+    // Buses that are to be paused or resumed. All of them change in the same block, so that synchronous sounds stay so.
     IntrusiveList<BusInstance, InPauses> mPauses;
     ZIRK_RESULT applyPauses();
 

@@ -1,5 +1,5 @@
 // What buses, effects, parameters, modulators and sample data may ask of the event that they play in. EventInstance
-// stands above them and implements it.
+// implements this interface.
 #pragma once
 #include "container/intrusivelist.h"
 #include "model/evaluatorprogram.h"
@@ -43,7 +43,7 @@ class PlayingEvent : public EvaluatorInput, public ListNode<PlayingEvent, InInpu
 {
 public:
     virtual const EventModel &eventModel() const = 0;
-    // The event's number among all instances of the runtime. Objects that belong to the event alone have the same one.
+    // Unique number of this event instance in the runtime. Objects that belong only to this event have the same number.
     virtual uint32_t serial() const = 0;
     virtual InstanceFactory &eventInstanceFactory() = 0;
     virtual ModulatorManager &eventModulators() = 0;

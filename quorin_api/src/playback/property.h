@@ -2,8 +2,8 @@
 //
 //     authored value -> curves -> modulators -> snapshots -> onPropertyChangedFloat
 //
-// An owner has a PlaybackProperty only for those properties that its model lets something move. All others keep their
-// authored value, which `resetProperty` delivers.
+// An owner has a PlaybackProperty only for those properties that curves, modulators or snapshots can change. All others
+// keep their authored value, which `resetProperty` delivers.
 #pragma once
 #include "container/array.h"
 #include "container/intrusivelist.h"
@@ -86,7 +86,7 @@ class PropertyModulator : public ListNode<PropertyModulator, InProperty>
 public:
     virtual ~PropertyModulator() = default;
     virtual const ModulatorModel &modulatorModel() const = 0;
-    // Takes the next value at once, as it has been set by hand.
+    // The property was set directly: the next value is taken at once, not at a limited speed.
     virtual void reset() {}
     // The property was at rest, and will be updated in each pass from now on.
     virtual void prepare() {}
@@ -101,7 +101,7 @@ class ModulationAccumulator
 {
 public:
     ModulationAccumulator(const PropertyModel &model, const MappingModel *mapping, float value);
-    // An envelope scales the property where curves scale it, too.
+    // Adds the value of a modulator. But an envelope multiplies the property if curves multiply it, too.
     void add(bool isEnvelope, float value);
     float result() const;
     void restart(float value); // discards what was added before
@@ -149,9 +149,9 @@ public:
     ZIRK_RESULT addModulator(Owned<PropertyModulator> modulator);
     void setAutomationDistributor(AutomationDistributor *distributor);
     ZIRK_RESULT updateAutomation(ClockTime time);
-    // The value that the curves have at some position of the timeline; null: where that is now.
+    // The value that the curves have at a position of the timeline. Null: at the timeline's present position.
     ZIRK_RESULT automationAt(const TimelinePoint *place, float *value) const;
-    // Called once in each pass while modulators move the property. `stillActive`: whether they go on.
+    // Called once in each pass while modulators move the property. `stillActive`: whether they are still moving it.
     ZIRK_RESULT applyModulators(ClockTime time, bool *stillActive);
     ZIRK_RESULT scheduleModulationUpdate();
     ZIRK_RESULT refresh();            // all steps, at once

@@ -50,7 +50,7 @@ public:
     // Starts a paused channel.
     virtual ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority,
                              ZIRK::Channel **channel) = 0;
-    // Whether the sound ends by itself. An effect seldom does, and nobody knows before when it will.
+    // Whether the sound ends by itself. An effect seldom does, and the time of its end isn't known in advance.
     virtual bool isFinite() const { return true; }
     virtual bool hasEnded() const { return false; } // for effects, whose channels play on
     // Whether this is a programmer sound that still reads from that memory, which belongs to a bank.

@@ -1,5 +1,5 @@
-// Snapshots: events that hold values for properties of the mixer and blend them in while they play. Those of higher
-// priority have the last word; those of one priority may be averaged.
+// Snapshots: events that hold values for properties of the mixer and blend them in while they play. Snapshots of higher
+// priority are applied last. Snapshots of the same priority may be averaged.
 #pragma once
 #include "container/map.h"
 #include "model/snapshot.h"

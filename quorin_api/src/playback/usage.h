@@ -1,5 +1,5 @@
-// CPU time and memory of events and buses. Each pass gathers them anew, but only while somebody measures: events add
-// theirs to the buses that they play into, then the buses are summed from the master bus down.
+// CPU time and memory of events and buses. Each pass measures them anew, but only while somebody wants to know: events
+// add their usage to the buses that they play into, then the buses are summed from the master bus down.
 #pragma once
 #include "container/map.h"
 #include "runtime/memory_tracking.h"
