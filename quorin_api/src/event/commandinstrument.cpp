@@ -37,7 +37,7 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
 
 ZIRK_RESULT CommandInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
-    // The clock of a playlist may wait at mStart.
+    // A playlist's clock may stand still at mStart before the playlist begins. So the event's clock is checked, too.
     if (mIsDone || now < mStart || mEventStart >= mEvent.timeline().playedUpTo())
         return ZIRK_OK;
     mIsDone = true;
@@ -65,7 +65,7 @@ ZIRK_RESULT CommandInstrumentInstance::execute()
 ZIRK_RESULT CommandInstrumentInstance::stopEvents(StopMode mode)
 {
     EventContainer *container = mSystem.findContainer(command().mTarget);
-    LocalArray<EventInstance *, 64> events; // a list, as the host may start others in callbacks
+    LocalArray<EventInstance *, 64> events; // copied, because the host may start other events in callbacks
     if (container)
         for (EventInstance *event : container->mInstances)
             if (!event->isStopped() && !event->parentStage())

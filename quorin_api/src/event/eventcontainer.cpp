@@ -16,8 +16,8 @@ bool EventContainer::countsForLimit(EventInstance &event)
 }
 
 // The limit for an instance that plays between these two times, in mixer samples from now: only instances that play in
-// the same span count. All of them are planned that far before any is counted, as planning may call the host, who may
-// end some.
+// the same span count. All instances are planned up to `start` first, and counted afterwards, because planning may call
+// the host, which may end some of them.
 EventLimit EventContainer::limitFor(double start, double end)
 {
     mPlaying.each(
@@ -38,7 +38,8 @@ EventLimit EventContainer::limitFor(double start, double end)
     return EventLimit::measure(mModel.mMaxInstances, mModel.mStealingMode, eachRival);
 }
 
-// Counts all instances, also those that are about to end. A limit that makes events virtual admits all.
+// Counts all instances, also those that are about to end. A limit that makes events virtual is never full, because all
+// events may start.
 bool EventContainer::isFull() const
 {
     return mModel.mStealingMode != StealingMode_Virtualize && mPlaying.count() >= mModel.mMaxInstances;
@@ -75,7 +76,8 @@ void EventContainer::onStopped(EventInstance &event)
         mSystem.mActiveContainers.remove(this);
 }
 
-// Whether fewer instances than the limit allows are more important at the time when this one starts.
+// Whether the instance will be heard when it starts: the number of more important instances must then be below the
+// limit.
 bool EventContainer::willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const
 {
     const auto comesBefore = [&](const EventSpan &other)
@@ -86,8 +88,8 @@ bool EventContainer::willBeHeard(const EventSpan &span, std::span<const EventSpa
     return std::ranges::count_if(others, comesBefore) < mModel.mMaxInstances;
 }
 
-// Instances that fade out, or of which only effect tails are heard, stay as they are. An instance that still waits for
-// its start takes no place from those that play before it.
+// Instances that fade out, or of which only effect tails are heard, are not changed. An instance that has not started
+// yet makes no other instance virtual before its start.
 ZIRK_RESULT EventContainer::refreshVirtualEvents()
 {
     if (mModel.mStealingMode != StealingMode_Virtualize)

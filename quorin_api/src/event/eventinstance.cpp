@@ -65,7 +65,7 @@ ClockTime EventInstance::horizon()
     const ClockTime until = clock() + mTimeline.scheduleDelay() + mSystem.mRate.clocks(ahead);
     if (!hasPlannedCut() || !(speed > 0))
         return until;
-    // Nothing is planned behind the cut: it would never be heard, but take the place of other sounds.
+    // Sounds after the cut are not planned: they would never be heard, but could take the place of other sounds.
     const double left = (samplesToEnd() - samplesToStart()) * speed;
     return std::min(until, saturate<ClockTime>(double(clock()) + left));
 }
@@ -175,7 +175,7 @@ ZIRK_RESULT EventInstance::startNow()
     if (mState != State::Stopped)
     {
         isRestart = mState >= State::Playing;
-        const int keyOffs = mDeferredKeyOffs; // since the host has called for this start
+        const int keyOffs = mDeferredKeyOffs; // key-offs that the host has made since it called start
         ZIRK_TRY(resetToStopped(true));
         mDeferredKeyOffs = keyOffs;
         isPlaceNew |= place && place->pass == mSystem.mUpdateCounter;
@@ -267,7 +267,9 @@ bool EventInstance::mayStart(FullBus &full)
     if (!mContainer->mayStart(*this, &makesRoomOnBus))
         return false;
     const bool mayStart = makesRoomOnBus || mayStartOnBuses(full);
-    if (mContainer->isFull()) // instances that stop first change what the buses play: measure anew
+    // When this event starts, other instances stop first. That changes what the buses play, so the bus is measured
+    // again then.
+    if (mContainer->isFull())
         full = {};
     return mayStart;
 }
@@ -314,7 +316,8 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
 {
     if (isWaitingForSampleData())
         return ZIRK_OK;
-    ZIRK_TRY(mTimeline.start(clock())); // now, as the host may have sought or changed the pitch since the call
+    // Only now, because the host may have changed the position or the pitch since it called start.
+    ZIRK_TRY(mTimeline.start(clock()));
     mModulators.postpone(mTimeline.startClock());
     setState(State::Playing);
     // From now on seek speeds apply; until now values were taken at once.
@@ -450,7 +453,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     if (mFadeStopClock)
     {
         bool isHeard = mParentClock < mFadeStopClock;
-        // The parent's clock may stop a little before the cut.
+        // The parent's clock may stop a little before the cut. So the group is asked whether it has ended.
         if (isHeard && isAboutToEnd() && !mSnapshot && !isFrozen())
             mMasterTrack->channelGroup()->isPlaying(&isHeard);
         if (!isHeard && std::exchange(mWasFadedOut, true))
@@ -579,8 +582,8 @@ void EventInstance::forgetSnapshot(const SnapshotModel &model)
         mSnapshot.reset();
 }
 
-// Connects as ChannelGroup::addGroup does: the signal passes the units that the host puts into the group, and the group
-// has a clock of its own.
+// Connects the event's group as ChannelGroup::addGroup does. So the signal passes through units that the host has added
+// to the group, and the group has its own clock.
 static ZIRK_RESULT addBranch(ZIRK::DSP *tail, ZIRK::DSP *head, ZIRK::DSPConnection **connection)
 {
     SystemLockScope scope;

@@ -219,7 +219,7 @@ uint32_t EventInstance::bankTag() const
     return mSystem.bankTagOf(mModel);
 }
 
-// --- Its instruments.
+// --- The event's instruments.
 
 ZIRK_RESULT EventInstance::getOrCreateSequentialPlaylistOrder(const PlaylistInstrumentModel &model,
                                                               SequentialPlaylistOrder **order)

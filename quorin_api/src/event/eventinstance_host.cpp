@@ -1,7 +1,7 @@
 // Programmer sounds, which the host lends to an event, and the callbacks that tell him what happens.
 //
 // All calls to the host go through `callOwner`. During such a call the event and its parents are busy: what the host
-// asks of them waits, so they still exist when he returns.
+// asks of them in the call is postponed, so they still exist when the call returns.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
@@ -13,7 +13,7 @@ template <class Call> ZIRK_RESULT EventInstance::callOwner(Call call)
     if (!mOwner)
         return ZIRK_OK;
     const BusyScope busy(*this);
-    // The host's own starts don't count for this event's limit.
+    // Events that the host starts in the call don't count for this event's limit on instrument starts.
     const PlaybackCore::Work work = std::exchange(mSystem.mWork, {});
     const ZIRK_RESULT result = call(*mOwner);
     mSystem.mWork = work;
@@ -58,7 +58,8 @@ bool EventInstance::canReleaseSound(const ReleaseEntry &entry, ClockTime now) co
     entry.sound->getOpenState(&state, nullptr, nullptr, nullptr);
     if (state != ZIRK_OPENSTATE_READY && state != ZIRK_OPENSTATE_PLAYING)
         return state == ZIRK_OPENSTATE_ERROR;
-    // Not before: a sound that still opens would refuse, and the host's error callback would report it.
+    // getMode must not be called earlier: it fails while the sound is being opened, and the host's error callback would
+    // report that.
     ZIRK_MODE mode = 0;
     entry.sound->getMode(&mode);
     return mode & ZIRK_CREATESTREAM ? state == ZIRK_OPENSTATE_READY : entry.clock && now >= entry.clock;
@@ -101,7 +102,7 @@ ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
     return callOwner([&](EventOwner &owner) { return owner.onEventCallback(type, parameter); });
 }
 
-// Callbacks of nested events: the host gets only those types whose news he can't learn in another way.
+// Receives the callbacks of nested events. The host gets only those types whose news it can't learn in another way.
 ZIRK_RESULT EventInstance::onEventCallback(uint32_t type, void *parameter)
 {
     constexpr uint32_t kPassedOn = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |

@@ -67,7 +67,8 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
         const Placement now = findPlacement(id, mModel, timeline);
         if (was == Placement::None || now == Placement::None || was == now)
             continue;
-        // The instrument begins anew in its new way, and must not be heard twice.
+        // The instrument starts again in its new placement. Its old instances are cut off, so that it isn't heard
+        // twice.
         result.note(mTriggeredInstruments.cutInstrumentsForModel(id));
         result.note(mTimeLockedInstruments.cutInstrumentsForModel(id));
         trigger->slots[kMainSlot] = trigger->slots[kLeavingSlot] = {};
@@ -100,7 +101,8 @@ ZIRK_RESULT EventInstance::changeInputBus()
     BusInstance *const before = std::exchange(mInputBus, bus);
     joinInputBus();
     const ZIRK_RESULT result = moveTo(*mInputBus->channelGroup());
-    mSystem.relinquishBusInstance(before); // only now: a group that is destroyed changes the clocks of those in it
+    // Only now, because the destruction of a group changes the clocks of the groups in it.
+    mSystem.relinquishBusInstance(before);
     return result;
 }
 

@@ -49,8 +49,8 @@ ZIRK_RESULT EventInstance::setVirtual(bool isVirtual)
     return fireCallback(isVirtual ? ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL : ZIRK_QUORIN_EVENT_CALLBACK_TOREAL, nullptr);
 }
 
-// Estimates how loud the event is behind its master track: the product of the fader and of all effects that report
-// their gain, from the last one to the first.
+// Estimates how loud the event is after its master track: the product of the fader and of all effects that report their
+// gain, from the last one to the first.
 void EventInstance::refreshEstimatedAudibility()
 {
     mIsAudibilityKnown = true;
@@ -72,8 +72,8 @@ bool EventInstance::hasMoved()
     return mState3D.hasChanged || (mSystem.mListeners.haveChanged() && listenerDistance() != mLastListenerDistance);
 }
 
-// In the frame of its start an event keeps the level with which the limits admitted it: nothing of it is heard yet, and
-// a fade-in would make it seem quiet.
+// In the frame in which it starts, an event keeps the level with which the limits admitted it. The event isn't heard
+// yet, and with a fade-in it would seem too quiet.
 bool EventInstance::isAudibilityCurrent()
 {
     return mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !hasMoved());
@@ -97,7 +97,7 @@ ZIRK_RESULT EventInstance::updateAudibility()
 ZIRK_RESULT EventInstance::setPaused(bool paused)
 {
     mIsPaused = paused;
-    // The start decides whether the group stands still.
+    // The coming start of the event applies mIsPaused to the group.
     const bool isYetToStart = mState != State::Stopped && mState < State::Playing;
     if (isYetToStart || isFadingAfterStop())
         return ZIRK_OK;
@@ -346,8 +346,8 @@ ZIRK_RESULT EventInstance::sendPosition(std::span<EffectInstance *const> effects
     if (all.numlisteners == 0)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventInstance", "update3DAttributes",
                  "Event has a listener mask with no active listeners.\n");
-    // A unit that supports only one listener gets the event straight ahead when there are several, as far away as from
-    // the closest.
+    // If there are several listeners, a unit that supports only one gets a position straight ahead, at the distance of
+    // the closest listener.
     ZIRK_DSP_PARAMETER_3DATTRIBUTES one = {all.relative[0], place};
     if (all.numlisteners != 1)
         one.relative = {{0, 0, std::sqrt(closest)}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};

@@ -58,8 +58,8 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
         return ZIRK_OK;
     if (mode != StopMode_AtNextUpdate)
     {
-        // An event that has not begun or that stands still is inaudible, so it needs no fade. What is stopped in a
-        // pause must not be heard again after the pause, so it has no release.
+        // An event that has not begun or that stands still is inaudible, so it needs no fade. An event that is stopped
+        // during a pause must not be heard again after the pause, so it has no release.
         if (!hasBegun() || isFrozen())
             mode = StopMode_Immediate;
         else if (isPausing() && mode == StopMode_AllowFadeOut)
@@ -108,7 +108,7 @@ bool EventInstance::hasRelease() const
            mTriggeredInstruments.hasRelease();
 }
 
-// Instruments without a release of their own end with that of the event. The others play theirs to the end.
+// The event's own release is over. Instruments that are still in their release play it to the end. All others fade out.
 ZIRK_RESULT EventInstance::endRelease()
 {
     if (!mTimeLockedInstruments.isReleasing() && !mTriggeredInstruments.isReleasing())
@@ -152,7 +152,7 @@ ZIRK_RESULT EventInstance::fadeAfterStop()
 {
     ZIRK_TRY(fadeOut());
     if (mOutput)
-        mOutput->setMix(0); // with the tails of the event's effects
+        mOutput->setMix(0); // also silences the tails of the event's effects
     return mSystem.mFadingEvents.pushBack(this);
 }
 
@@ -168,8 +168,8 @@ ZIRK_RESULT EventInstance::endSound()
     return refreshOutputRouting();
 }
 
-// Ends the event by its conditions: instruments that ask whether the event is stopping begin or end, and release
-// envelopes start.
+// Ends the event by its conditions. Instruments whose conditions ask whether the event is stopping begin or end now,
+// and release envelopes start.
 ZIRK_RESULT EventInstance::beginStopping(ClockTime clock)
 {
     if (std::exchange(mIsStopping, true))

@@ -65,7 +65,7 @@ ZIRK_RESULT EventInstance::keyOffForHost()
 
 ZIRK_RESULT EventInstance::seekForHost(Ticks position)
 {
-    // The key-offs were meant for the place before the seek.
+    // Key-offs that were made before the seek were meant for the old position.
     if (mDeferredKeyOffs > 0 && mSystem.removeDeferredMoves(*this))
         ZIRK_TRY(applyDeferredMoves());
     if (!tryDeferMoves())
@@ -124,8 +124,9 @@ bool EventInstance::hasBeenCut() const
            (mParent && mParent->hasBeenCut());
 }
 
-// Whether a later nested event of the same instrument plays already. An event that was cut late may outlast the whole
-// next round of a short loop. That round is left out then, and the one after it begins before this event has ended.
+// Whether a later nested event of the same instrument is already playing. This happens in short loops: an event that is
+// cut off late may last longer than the whole next round. That round is then left out, and the round after it begins
+// before this event has ended.
 bool EventInstance::hasSuccessorBegun() const
 {
     bool isLater = false;
@@ -139,8 +140,8 @@ bool EventInstance::hasSuccessorBegun() const
     return false;
 }
 
-// A group starts and ends by the clock of the group around it. This converts that clock to mixer samples and back.
-// Groups further out may still wait for their own start.
+// The start and the end of a group are given on the clock of its parent group. This converts that clock to mixer
+// samples and back. The parent groups may still be waiting for their own start, too.
 struct ParentClock
 {
     explicit ParentClock(ZIRK::ChannelGroup *group)

@@ -83,8 +83,8 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
         return ZIRK_OK;
     trigger->isTimeLocked = timeLocked;
     const ClockTime begin = scheduler.mAnchor.clockAt(scheduler.mStart, mSystem.mRate);
-    // An instrument that was over when the timeline halted stays over behind the halt. A jump, however, may lead back
-    // to a place where the instrument is heard.
+    // An instrument that had ended when the timeline halted doesn't play again after the halt. But a jump may lead back
+    // to a position where the instrument is heard.
     constexpr int64_t kRounding = 1;
     const int64_t passed = int64_t(begin) - scheduler.mPlaceStart;
     const bool isBehindHalt = passed + kRounding >= int64_t(state.visit.end) - state.visit.placeStart;
@@ -129,8 +129,8 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
     for (TriggerState *trigger : mTriggers)
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.isActive())
         {
-            // An instrument that plays now may go on behind the halt. A command has been carried out by then, and must
-            // not be repeated.
+            // An instrument that plays now may continue after the halt. But a command has been carried out already, and
+            // must not be repeated.
             const bool isDone = trigger->model->mType == ModelType::CommandInstrument &&
                                 mTimeLockedInstruments.countActiveAt(clock, trigger) == 0;
             const bool isOver = trigger->mayPlay() && (trigger->instanceCount == 0 || isDone);
@@ -141,8 +141,8 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
             slot = isHalt ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.placeStart, isOver, hasInstance,
                                                 remainingDelay}}
                           : TriggerState::Slot{};
-            // An instrument that begins in the last tick before a halt may share its sample with the halt. It has to
-            // begin, so its stop comes a sample later.
+            // An instrument may begin in the last tick before the halt, and so on the same sample as the halt. It has
+            // to begin all the same, so it is stopped a sample later.
             result.note(stopInstruments(*trigger, clock + (isHalt && slot.visit.begin == clock), kMainSlot, true));
         }
     return result;
@@ -181,8 +181,8 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
     {
         TriggerState::Slot &slot = trigger->slots[kMainSlot], &leaving = trigger->slots[kLeavingSlot];
         TriggerState::Visit &visit = slot.visit;
-        // A planned transition was to leave the instrument behind, or the timeline was to come to it again. Neither
-        // will happen.
+        // Something was planned that won't happen any more: a transition that moves the instrument to kLeavingSlot, or
+        // a second visit of the timeline to the instrument's place.
         const bool wasToLeave = leaving.movedAt && leaving.movedAt >= clock;
         const bool wasToReturn = visit.begin >= clock && slot.previous.end > clock;
         if (wasToLeave || wasToReturn)
@@ -194,7 +194,7 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
             instance->cancelTransition(clock);
         if (!trigger->isOnTimeline || slot.isActive())
             continue;
-        // Over, as it was heard to its end.
+        // The instrument is over, because it has played to its own end.
         const bool isOver = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end;
         const bool playsOn = trigger->mayPlay() && managerOf(*trigger).cancelStops(*trigger, kMainSlot, clock);
         if (playsOn || isOver)
@@ -269,8 +269,8 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     {
         for (const TimelineSlot slot : {kMainSlot, kLeavingSlot})
         {
-            // The timeline is laid out ahead: the end of the instrument is planned, maybe its start, too, or whole
-            // rounds of a short loop.
+            // The timeline is planned ahead. So the end of the instrument may be planned already, and also its start,
+            // or whole rounds of a short loop.
             if (bool wasCancelled; trigger->slots[slot].isWantedAt(when))
                 ZIRK_TRY(managerOf(*trigger).truncateAt(*trigger, slot, when, &wasCancelled));
             if (trigger->slots[slot].isActive() || (slot == kMainSlot && isOffTimeline))

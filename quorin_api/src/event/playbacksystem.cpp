@@ -27,7 +27,8 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     ZIRK_TRY(master->getDSPClock(&mLastUpdateClock, nullptr));
     mMasterClock = mLastUpdateClock;
 
-    // Up to the end of the next block, which may be long at a low rate, and of a fade that begins in it.
+    // The lookahead must reach the end of the next block, which may be long at a low sample rate, and the end of a fade
+    // that begins in that block.
     const Ticks synchronousLookahead = std::max<Ticks>(4800, mRate.ticks(mDSPBufferLength + kFadeClocks) + 1);
     mAsynchronous = !(settings.runtimeFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
     mMemoryTracking = settings.runtimeFlags & ZIRK_QUORIN_INIT_MEMORY_TRACKING;
@@ -209,7 +210,7 @@ ZIRK_RESULT PlaybackSystem::endFadedSounds()
     FirstFailure result;
     while (EventInstance *event = mFadingEvents.first())
     {
-        if (!event->hasFadedOut(mMasterClock)) // the events behind it end later
+        if (!event->hasFadedOut(mMasterClock)) // later events in the list end later
             break;
         result.note(event->endSound());
     }
@@ -314,7 +315,7 @@ void PlaybackSystem::destroyAllEvents()
             EventInstance *next = container->value->mInstances.next(event);
             if (!isNested)
                 PoolDelete()(event);
-            event = isNested ? next : container->value->mInstances.first(); // others may have gone with it
+            event = isNested ? next : container->value->mInstances.first(); // others may have been destroyed with it
         }
 }
 

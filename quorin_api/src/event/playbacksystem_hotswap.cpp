@@ -52,7 +52,7 @@ ZIRK_RESULT PlaybackSystem::hotswapGlobalParameters(const HotSwapLookup &lookup)
 
 ZIRK_RESULT EventContainer::hotswapModels(const HotSwapLookup &lookup)
 {
-    // For virtual events the next update decides.
+    // If the limit makes events virtual, the next update applies it.
     if (!lookup.contains(mModel) || mModel.mStealingMode == StealingMode_Virtualize)
         return ZIRK_OK;
     FirstFailure result;
