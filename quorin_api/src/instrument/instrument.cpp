@@ -15,7 +15,7 @@ InstrumentInstance::InstrumentInstance(PlaybackCore &core, Stage &stage, const I
     ++mCore.mInstrumentCount;
 }
 
-// Rounds a time that lies a trifle before a clock up to that clock.
+// If a time lies only a tiny fraction before the next clock, it is rounded up to that clock.
 EndTime EndTime::at(double time)
 {
     constexpr double kNothing = 1e-3;
@@ -59,7 +59,7 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     scaled.offset = addTicks(scaled.offset, toUInt32(std::max(startOffsetMs(), 0.0f) * kTicksPerMs));
     scaled.offset = addTicks(scaled.offset, mModel.mStartOffset);
     scaled.percent += startOffsetPercent();
-    // The end of its place begins the release, and must not cut the sound, however near it is.
+    // An instrument with a release begins its release at the end of its place. So that end must not cut off the sound.
     if (track() && mModulators.anyModulatorHasRelease())
         scaled.stop = 0;
     return startHook(scaled);
@@ -133,7 +133,7 @@ void InstrumentInstance::cancel()
 
 ZIRK_RESULT InstrumentInstance::releaseAtEnd()
 {
-    if (mState == State::Cut && hasReleaseAtEnd()) // cut by a planned jump that won't come any more
+    if (mState == State::Cut && hasReleaseAtEnd()) // the cut belongs to a planned jump that won't happen any more
         cancelStop(mNow + mStage.scheduleDelay(Change::Seek) + kFadeClocks);
     if (mState > State::Releasing || mStart > mNow || !mModulators.anyModulatorHasRelease())
         return ZIRK_OK;
@@ -265,7 +265,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     return ZIRK_OK;
 }
 
-// Tells the event, which counts its instruments, of each end once.
+// The event counts its instruments. This tells the event once when an instrument has ended.
 void InstrumentInstanceManager::onEnded(InstrumentInstance &instance)
 {
     if (!mPlaylist.playlist)
@@ -338,7 +338,7 @@ ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const TriggerState *
                  });
     if (active < limit)
         return ZIRK_OK;
-    // `stop` keeps an earlier end that it has already.
+    // If an earlier end is planned already, `stop` keeps it.
     return stopInstance(*oldest, {.clock = clock, .immediate = true});
 }
 
@@ -394,7 +394,7 @@ ZIRK_RESULT InstrumentInstanceManager::truncateAt(const TriggerState &trigger, T
                                                   bool *wasCancelled)
 {
     FirstFailure first;
-    // From the last one back, so that playlists can return the entries that they have chosen in vain.
+    // From the last instance to the first, so that playlists can undo the selection of entries that won't be played.
     for (InstrumentInstance *instance = trigger.instances.last(); instance;
          instance = trigger.instances.previous(instance))
     {
@@ -438,7 +438,7 @@ bool InstrumentInstanceManager::cancelHalt(TriggerState &trigger, TimelineSlot s
         if (!(isCut ? instance->cancelStop(stop - 1) : instance->cancelRelease(stop - 1)))
             continue;
         playsOn = true;
-        trigger.instanceCount += isCut; // a cut instance counts again; one in its release has never ceased to
+        trigger.instanceCount += isCut; // an instance in its release has never been subtracted
     }
     return playsOn;
 }
@@ -494,7 +494,7 @@ void InstrumentInstanceManager::destroyPlayingFrom(const void *memory)
             cancelInstance(*instance);
             destroy(instance);
         }
-        instance = isFrom ? mInstances.first() : mInstances.next(instance); // others may have gone with it
+        instance = isFrom ? mInstances.first() : mInstances.next(instance); // others may have been destroyed with it
     }
 }
 
@@ -505,7 +505,7 @@ void InstrumentInstanceManager::destroyIdle()
         const bool isIdle = instance->state() == InstrumentInstance::State::Idle;
         if (isIdle)
             destroy(instance);
-        instance = isIdle ? mInstances.first() : mInstances.next(instance); // others may have gone with it
+        instance = isIdle ? mInstances.first() : mInstances.next(instance); // others may have been destroyed with it
     }
 }
 

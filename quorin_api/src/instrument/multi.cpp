@@ -22,7 +22,7 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     const PlaylistPlace place = places.get(mModel.mID);
     if (place.entry >= 0 && place.entry < playlist().mEntries.count())
     {
-        // After a halt of the timeline the same entry goes on where it stood. Its next turn begins anew.
+        // After a halt of the timeline, the same entry continues where it stood. The saved place is used only once.
         ZIRK_TRY(places.remove(mModel.mID));
         mEntry = place.entry;
         mEntriesLeft = place.entriesLeft;
@@ -50,8 +50,8 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleUpTo(ClockTime local, ClockTime)
     return scheduleSequence(local);
 }
 
-// Asks the latest entry for its end again, which moves with its pitch. A playlist among the entries is not asked again,
-// as the end of a scatterer moves with every sound that it starts.
+// Asks the latest entry again when it ends, because its end moves with its pitch. An entry that is a playlist isn't
+// asked again, because the end of a scatterer moves with every sound that it starts.
 void MultiInstrumentInstance::refreshEntryEnd()
 {
     if (InstrumentInstance *latest = mChildren.instances().last())
@@ -72,7 +72,7 @@ void MultiInstrumentInstance::refreshEntryEnd()
 ZIRK_RESULT MultiInstrumentInstance::planEntry(ClockTime limit)
 {
     InstrumentInstance *latest = mChildren.instances().last();
-    // A playlist has planned all only after the first time.
+    // The first call may plan only a part of a playlist, so there may be a second one.
     for (int i = 0; i < 2 && latest && mChildrenEnd.state == EndTime::Unknown; ++i)
     {
         ZIRK_TRY(latest->planUpTo(limit));
@@ -166,7 +166,7 @@ ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime local, bool immediat
 
 ZIRK_RESULT MultiInstrumentInstance::savePlaylistPlaces(ClockTime clock, PlaylistPlaces &places)
 {
-    ZIRK_TRY(planUpTo(clock + 1)); // the halt may lie behind all that is planned, or where the next entry begins
+    ZIRK_TRY(planUpTo(clock + 1)); // the halt may lie after everything that is planned, or where the next entry begins
     if (mEntry < 0)
         return ZIRK_OK;
     PlaylistPlace place = {.entry = mEntry, .entriesLeft = mEntriesLeft};

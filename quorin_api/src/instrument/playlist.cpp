@@ -54,7 +54,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleEntry(int entry, const Instrumen
     const InstrumentModel *model = mCore.mLookup->get(playlist().mEntries[entry].instrument);
     ZIRK_ASSERT_TEXT(model, "instrument", ZIRK_ERR_INTERNAL_FAULT);
     if (mIsLast && model->mLoopCount == InstrumentModel::kEndless)
-        return ZIRK_OK; // an endless loop would never end
+        return ZIRK_OK; // the playlist is stopping, so no endless loop may begin
     InstrumentInstance *child;
     InstrumentStart all = start;
     all.keepsTime = mKeepsTime;
@@ -97,8 +97,8 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
     if (entry < 0)
         return;
     const int count = playlist().mEntries.count();
-    // If nothing of the playlist was heard, the order also returns over the entries that were skipped before the first
-    // one.
+    // If nothing of the playlist was heard, the order returns to its state before the playlist began. So entries that
+    // were skipped before the first one are chosen again, too.
     mOrder.undoSelections(local == 0 ? mEntryBefore : (entry + count - 1) % count,
                           playlist().findEntry(last->instrumentModel().mID));
 }
@@ -135,7 +135,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     const auto planAhead = [&]
     {
         if (!mIsFinished)
-            // Without memory the next pass tries again.
+            // If memory is short, the next pass tries again.
             if (const ZIRK_RESULT result = scheduleUpTo(localEnd, end); result != ZIRK_ERR_NO_MEMORY)
                 first.note(result);
     };
@@ -183,7 +183,7 @@ bool PlaylistInstrumentInstance::isPlaying()
 void PlaylistInstrumentInstance::stopNow()
 {
     cancelFrom(firstUnheardClock());
-    mChildren.cancelAll(); // one of them may be on the stack, in a callback
+    mChildren.cancelAll(); // not destroyed yet, because one of them may be in the middle of a callback
     mIsFinished = true;
 }
 
@@ -198,7 +198,8 @@ EndTime PlaylistInstrumentInstance::getEndTime()
     return result;
 }
 
-// With a pitch of its own, the playlist's samples are not those of its parent. So the whole group ends at that clock.
+// If the playlist has a pitch of its own, its clock differs from its parent's, so the last entry can't end on the exact
+// sample. The whole group ends at that clock instead.
 ZIRK_RESULT PlaylistInstrumentInstance::endAtSuccessor(ClockTime clock)
 {
     if (getPitch() != 1)
@@ -231,7 +232,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     if (!mIsCut && childrenEnd().state != EndTime::Never)
         return ZIRK_OK;
     mEffectiveStop = feasibleCutClock(clock);
-    // Otherwise each entry fades out where it has to. In a slow playlist there may be no time left for that.
+    // Usually each entry fades out by itself. In a slow playlist there may be no time left for that, so the whole group
+    // fades out.
     mFadesAtStop = !mIsCut || (isHeard() && toLocal(mEffectiveStop) < mGroupClock + kFadeClocks);
     ZIRK_TRY(fadeOutAtStop());
     return mGroup->setDelay(mStart, std::max(mEffectiveStop, mStart), true);
@@ -259,15 +261,15 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOutAtStop()
     return mFadesAtStop ? mGroup->setFadePointRamp(mEffectiveStop, 0) : ZIRK_OK;
 }
 
-// New volume points remove a fade that was planned behind them, so the fade is set again.
+// New volume points remove a fade that was planned after them, so the fade is set again.
 ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
 {
     ZIRK_TRY(addVolumePoint(*mGroup, mVolumeTime, volume()));
     return fadeOutAtStop();
 }
 
-// Entries that are to fade out at a coming stop would miss it, as their clock has another speed now. So the group
-// fades.
+// Entries may already have a planned fade-out at a coming stop. With the new pitch their clock has another speed, so
+// they would miss the stop. Therefore the whole group fades out.
 ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
 {
     ZIRK_TRY(mGroup->setPitch(getPitch()));

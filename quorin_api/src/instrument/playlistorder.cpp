@@ -81,7 +81,7 @@ template <class Entries> int SequentialPlaylistOrder::drawByWeight(const Entries
     for (int i = 0; i < entries.count(); ++i)
         if (entries[i].weight > 0)
         {
-            chosen = i; // rounding may leave something at the end
+            chosen = i; // if rounding leaves a remainder, the last entry is taken
             remainder -= entries[i].weight;
             if (remainder <= 0)
                 break;
@@ -89,9 +89,9 @@ template <class Entries> int SequentialPlaylistOrder::drawByWeight(const Entries
     return chosen;
 }
 
-// The entry that has just played doesn't open the new round. With equal weights it waits for the round after that. With
-// different ones entries keep the turns that they could not take, up to a limit, as none can have more than half of all
-// turns.
+// No entry plays twice in a row, so the entry that has just played can't begin the new round. If all weights are equal,
+// this entry is left out of the new round. If the weights differ, an entry keeps the plays that it has missed, up to a
+// limit: no entry can have more than half of all plays.
 void SequentialPlaylistOrder::beginRound()
 {
     constexpr float kMostRoundsKept = 4;

@@ -36,14 +36,14 @@ ZIRK_RESULT ScattererInstrumentInstance::onOwnPropertyChanged(uint32_t index, Cl
 
 // --- When entries begin.
 
-// `add` takes each moment, on the parent's clock.
+// Calls `add` with the time of each new entry, on the parent's clock.
 template <class Add> void ScattererInstrumentInstance::findByInterval(ClockTime until, Add add)
 {
     constexpr double kUsual = 0.005; // seconds; for intervals without a length
     const auto [least, most] = std::minmax(scatterer().mMinimumInterval, scatterer().mMaximumInterval);
     const double hz = mCore.mRate.hz, rate = mSpawnRate * 0.01;
     const double elapsed = double(until - mSpawnedUpTo) / hz * rate;
-    // Entries too far in the past to be heard need not be drawn.
+    // Entries that are too old to be heard are skipped: they need no random interval.
     double at = std::max(mSecondsToNext, elapsed - kMostSpawns * std::max<double>(most, kUsual));
     while (at < elapsed)
     {
@@ -64,7 +64,8 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findOnGrid(ClockTi
     ZIRK_TRY(mChildren.toEventClock(mPlace.group, until, &end));
     ZIRK_TRY(mChildren.toEventClock(mPlace.group, until + second, &later));
     const double pace = double(second) / double(std::max<ClockTime>(clocksBetween(end, later), 1));
-    // Grid points that are closer to each other are not told apart; older ones are not heard.
+    // Grid points that are closer together than `shortest` count as one. Points that are older than `longest` are
+    // ignored, because their entries would not be heard.
     const ClockTime shortest = second / 1000, longest = 10 * second;
     ClockTime from = std::max(std::exchange(mGridSpawnedUpTo, end), end - std::min(end, longest));
     for (;;)
@@ -73,7 +74,7 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findOnGrid(ClockTi
         if (point >= end || point < from)
             return ZIRK_OK;
         if (timeline.quantizeTime(point + 1, grid) == point + 1)
-            return ZIRK_OK; // a grid whose points have no distance
+            return ZIRK_OK; // each clock is a grid point, so the grid is useless
         for (mSpawnFraction += std::min(mSpawnRate * 0.01, double(kMostAtOnce)); mSpawnFraction >= 1;
              mSpawnFraction -= 1)
             add(until - std::min(until, ClockTime(double(end - point) * pace + 0.5)));
@@ -85,7 +86,8 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
 {
     if (!(getPitch() > 0))
     {
-        // The group stands still. Entries that began now would wait, and all be heard at once when it goes on.
+        // The group stands still. Entries that began now would wait, and would all be heard at once when the group
+        // continues.
         mSpawnedUpTo = std::max(mSpawnedUpTo, parent);
         return ZIRK_OK;
     }
@@ -148,7 +150,8 @@ ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime local, bool imme
 {
     if (!mIsFinished)
         ZIRK_TRY(scheduleUpTo(local, toParent(local)));
-    // Entries that were to make room for an entry behind the stop play out, as that one no longer begins.
+    // Some entries were to be cut off, to make room for an entry after the stop. That entry no longer begins, so these
+    // entries play to their end.
     for (InstrumentInstance *child : mChildren.instances())
         if (child->state() == State::Cut)
             child->cancelStop(std::max(local, mGroupClock));

@@ -15,7 +15,7 @@ InstrumentInstanceManager &Scheduler::managerOf(const TriggerState &trigger) con
     return trigger.isTimeLocked ? mStage.timeLockedInstruments() : mStage.triggeredInstruments();
 }
 
-// Refused by the limit: when the instrument would begin, as many instances as it allows are already playing.
+// Refused by the instance limit: when the instrument would begin, the maximum number of instances is already playing.
 bool Scheduler::isRefused(const TriggerState &trigger, ClockTime start) const
 {
     const InstrumentModel &model = *trigger.model;

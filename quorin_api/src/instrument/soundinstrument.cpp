@@ -125,7 +125,8 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
         ZIRK_TRY(ignoreIfEnded(target.addFadePoint(when + sinceLast, volume)));
         return ignoreIfEnded(target.removeFadePoints(soon, soon));
     }
-    // Nothing has been heard yet. The first volume stands early, so that a fade to a near end can begin there.
+    // Nothing has been heard yet. The first volume point lies before the start, so that a fade-out can begin there if
+    // the end is near.
     const ClockTime early = when - std::min(when, kFadeClocks);
     const float level = mHasFadeIn ? 0 : volume;
     // Removes later points, as setFadePointRamp does.
@@ -178,8 +179,8 @@ ZIRK_RESULT SoundInstrumentInstance::applyUpcomingFade()
     return applyVolume();
 }
 
-// Lays out the volume where curves of the timeline fade the instrument. As a short fade may be over before the next
-// pass, this reaches beyond that pass, which then lays the rest out anew.
+// Plans the volume ahead where curves of the timeline fade the instrument. A short fade may be over before the next
+// pass. So the plan reaches beyond that pass, which then plans the rest again.
 ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, ClockTime from, bool *isScheduled)
 {
     *isScheduled = false;
@@ -207,7 +208,8 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     float volumes[9]; // where stretches meet
     for (ClockTime i = 0; i < std::size(volumes); ++i)
         volumes[i] = volumeAfter(i * kStretch);
-    const bool hasJumped = hasBegun && volumes[0] != volume(); // the timeline jumps between now and `from`
+    // If the volume at `from` differs from the present volume, the timeline jumps between now and `from`.
+    const bool hasJumped = hasBegun && volumes[0] != volume();
     *isScheduled = hasJumped || std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
     if (!*isScheduled)
         return result;

@@ -68,7 +68,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::beginLoad()
     return ZIRK_OK;
 }
 
-// Where no device sets the pace, the update mixes: then it waits for sounds that are being opened or sought.
+// Without an audio device that sets the pace, the mixer runs in the update. The update then waits for sounds that are
+// being opened or that are seeking.
 void SoundSourceInstrumentInstance::waitIfOffline()
 {
     if (mCore.mEngine->mMixesInUpdate)
@@ -148,8 +149,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::placeChannel()
     return ZIRK_OK;
 }
 
-// Clocks from the end of the sound to a place behind it; 0 if the place lies before the end. Only offsets from the
-// timeline count: the instrument's own ones take no time.
+// If `place` lies after the end of the sound: by how many clocks. Else 0. Only offsets that come from the timeline
+// count, because the instrument's own start offsets take no time on the timeline.
 double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t place) const
 {
     const uint64_t all = SoundTiming{0, mActualStart.loopCount}.samplesLeft(mInfo);
@@ -168,16 +169,16 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
     mClocksPastEnd = clocksPastEnd(offset);
     const SoundTiming start = SoundTiming::from(mInfo, offset, mActualStart.loopCount);
     ZIRK_TRY(ignoreIfEnded(mChannel->setLoopCount(start.loopCount)));
-    // A stream that has played before still seeks back to its start. It would refuse to seek elsewhere, and the host's
-    // error callback would report that.
+    // A stream that has played before may still be seeking back to its start. It would refuse another seek now, and the
+    // host's error callback would report that.
     bool ready = false;
     ZIRK_REQUIRE(mResource->isReady(&ready) == ZIRK_OK && ready, ZIRK_ERR_NOT_YET_READY);
     return ignoreIfEnded(mChannel->setPosition(start.position, ZIRK_TIMEUNIT_PCM));
 }
 
-// --- Late sounds and lost channels. Layers of music must stay together, so a late sound that belongs to others starts
-// at the place where it would be by then. An endless loop plays as long as its event: if it loses its channel or its
-// bank, or finds no memory, it returns in the same way.
+// --- Late sounds and lost channels. Layers of music must stay in sync. So a late sound that belongs to other sounds
+// starts at the position that it would have reached by then. An endless loop plays as long as its event. If it loses
+// its channel or its bank, or if there is no memory, it starts again later in the same way.
 
 // Whether another sound of the event starts on the same clock.
 bool SoundSourceInstrumentInstance::startsWithOthers() const
@@ -219,8 +220,8 @@ bool SoundSourceInstrumentInstance::overlapsNext() const
            std::any_of(timeline.mTransitionRegions.begin(), timeline.mTransitionRegions.end(), leadsToOne);
 }
 
-// How far the mixer may get before a command of this pass reaches it. 0 for a sound that hasn't waited for its data: it
-// begins as soon as the host wants.
+// How many clocks the mixer may run on before a command of this pass reaches it. 0 for a sound that hasn't waited for
+// its data: the sound begins as soon as the host wants.
 ClockTime SoundSourceInstrumentInstance::mixerLead() const
 {
     return mHasWaited && !mCore.mEngine->mMixesInUpdate ? mStage.scheduleDelay(Change::Cut) : 0;
@@ -272,8 +273,8 @@ bool SoundSourceInstrumentInstance::isEndless() const
 
 void SoundSourceInstrumentInstance::retryLater()
 {
-    // The next pass, which knows what is audible, lets the loop return. But if all loops are audible, and there are too
-    // few channels, they steal from each other. So the pause between two attempts grows.
+    // The next pass knows which loops are audible, and starts them again. But if all loops are audible, and there are
+    // too few channels, the loops steal channels from each other. So the pause between two attempts grows.
     const ClockTime second = mCore.mRate.hz, now = mCore.mMasterClock;
     const bool hasPlayedOn = !mRetryClock || now > mRetryClock + std::max(2 * mRetryInterval, second / 4);
     mRetryInterval = hasPlayedOn ? 0 : std::clamp(2 * mRetryInterval, second, 64 * second);
@@ -284,8 +285,8 @@ void SoundSourceInstrumentInstance::retryLater()
     mEnd.invalidate();
 }
 
-// Whether there is a channel for a loop that returns. It may take a free one at once. It steals one only after its
-// pause, and not from a sound of higher priority.
+// Whether there is a channel for a loop that has lost its own. The loop may take a free channel at once. It may steal a
+// channel only after a pause, and not from a sound of higher priority.
 bool SoundSourceInstrumentInstance::findsChannel() const
 {
     const SystemCore &engine = *mCore.mEngine;
@@ -302,7 +303,7 @@ bool SoundSourceInstrumentInstance::findsChannel() const
     return isTime && least >= 0 && engine.mChannel[least].mPriority >= int(mStage.channelPriority());
 }
 
-// An inaudible loop leaves the channels to other sounds, and returns as soon as it is audible.
+// An inaudible loop leaves the channels to other sounds, and starts again as soon as it is audible.
 ZIRK_RESULT SoundSourceInstrumentInstance::resumeIfAudible()
 {
     float audibility = 0;
@@ -329,7 +330,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
     const bool isGone = !mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK;
     if (isGone && std::exchange(mIsHostTold, false))
         ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
-    if (!mIsPlaying && isEndless()) // its channel was stolen, or its data went with one of several banks
+    if (!mIsPlaying && isEndless()) // its channel was stolen, or one of several banks with its data was unloaded
     {
         mCore.mLostLoops += mResource->isDataAvailable();
         retryLater();
@@ -380,7 +381,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
     return ignoreIfEnded(mChannel->setPitch(getPitch()));
 }
 
-// With another pitch, the sound may still play at the clock where it is cut off, or where the next sound was to follow.
+// After a change of pitch, the sound may last longer than planned. So it may still play at the clock where it is cut
+// off, or where the next sound was to follow.
 ZIRK_RESULT SoundSourceInstrumentInstance::moveEnd()
 {
     if (mSuccessorClock > mNow)
@@ -572,8 +574,8 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
     return mEnd.endTime();
 }
 
-// The sound may end between two samples of the mixer; the second one belongs to the next sound. A sound that a
-// scatterer has started may be longer, and plays on.
+// The sound may end between two samples of the mixer. The second sample then belongs to the next sound, so the channel
+// stops before it. A sound that a scatterer has started may be longer, and plays on.
 ZIRK_RESULT SoundSourceInstrumentInstance::endAtSuccessor(ClockTime clock)
 {
     if (!getEndTime().isBy(clock))

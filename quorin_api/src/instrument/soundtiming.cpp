@@ -12,7 +12,7 @@ SoundTiming SoundTiming::from(const ResourceInfo &info, uint64_t offset, int32_t
     if (offset <= info.loopStart || loopCount == 0)
         return {uint32_t(std::min(offset, last)), loopCount};
     const uint64_t loop = info.loopLength(), inside = offset - info.loopStart;
-    if (loopCount != InstrumentModel::kEndless && inside >= (uint64_t(loopCount) + 1) * loop) // behind all repetitions
+    if (loopCount != InstrumentModel::kEndless && inside >= (uint64_t(loopCount) + 1) * loop) // after all repetitions
         return {uint32_t(std::min(inside - (uint64_t(loopCount) + 1) * loop + info.loopEnd + 1, last)), 0};
     return {uint32_t(info.loopStart + inside % loop),
             loopCount == InstrumentModel::kEndless ? InstrumentModel::kEndless : loopCount - int32_t(inside / loop)};
@@ -46,14 +46,15 @@ double SoundEnd::naturalEnd() const
 
 constexpr double kNegligible = 1e-3; // of a sample
 
-// The first clock behind the end of a sound.
+// The first clock after the end of a sound.
 static ClockTime clockAfter(double end)
 {
     return saturate<uint64_t>(std::ceil(end - kNegligible));
 }
 
-// A place on a timeline ends on a whole tick, up to half a tick beside the end of the sound that fills it, and its end
-// is rounded down to a clock. If a sample is missing then, the channel fills it.
+// The place of an instrument on a timeline ends on a whole tick. So even if a sound fills its place exactly, the two
+// ends may differ by half a tick. The end of the place is also rounded down to a clock. If a sample is missing then,
+// the channel fills it.
 constexpr ClockTime kRounding = 2;
 
 bool SoundEnd::isPunctual() const

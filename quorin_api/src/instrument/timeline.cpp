@@ -32,7 +32,7 @@ ZIRK_RESULT TimelineInstance::addController(const Ref<ControllerModel> &id)
     return ZIRK_OK;
 }
 
-// --- Life.
+// --- Start and update.
 
 ZIRK_RESULT TimelineInstance::start(ClockTime clock)
 {
@@ -239,7 +239,7 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
     return ZIRK_OK;
 }
 
-// --- Questions.
+// --- Queries.
 
 bool TimelineInstance::isStopPending() const
 {
@@ -298,7 +298,7 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
     return ClockTime(std::max(blocks * speed * float(mCore.mDSPBufferLength), 0.0f));
 }
 
-// A grid point behind the end of a section never comes, so the next section is asked.
+// A grid point after the end of a section is never reached, so the grid of the next section is used.
 ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &grid) const
 {
     ClockTime point = clock;

@@ -53,7 +53,7 @@ ZIRK_RESULT TimelineInstance::hotswapHalt(ClockTime horizon)
     return cancelSustain(horizon);
 }
 
-// A transition goes on if the new model still allows it. Else the timeline seeks back to where the transition left it.
+// A transition continues if the new model still allows it. Else the timeline seeks back to where the transition began.
 ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
 {
     if (!mPlan.region)
@@ -78,7 +78,7 @@ ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
     return seekToImpl(record.position, horizon, false);
 }
 
-// A region that now ends before the cursor would never fire: the cursor goes back into it.
+// If a region now ends before the cursor, it would never fire. So the cursor goes back into the region.
 ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &before, ClockTime horizon)
 {
     for (const TransitionRegion &region : mModel.mTransitionRegions)

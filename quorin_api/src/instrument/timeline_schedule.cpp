@@ -1,5 +1,5 @@
-// Scheduling. Each pass takes the timeline from where the last pass ended to the horizon, stretch by stretch: up to the
-// next jump or halt it gives the instruments there their clocks, then it continues behind the jump.
+// Scheduling. Each pass takes the timeline from where the last pass ended to the horizon, stretch by stretch: it
+// schedules the instruments up to the next jump or halt, then continues after the jump.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "runtime/firstfailure.h"
@@ -48,7 +48,7 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
 ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
 {
     TickWindow window = pass.window();
-    if (hasJumpAt(window.end)) // the jump is judged together with regions that begin there, wherever passes end
+    if (hasJumpAt(window.end)) // a jump at the end of the window is decided now, together with regions that begin there
         window.end = addTicks(window.end, 1);
     const Jump next = getNextLogicMarker(window, mState == State::Released || mState == State::Arrived);
     const Ticks end = std::min(window.end, next.position);
@@ -135,7 +135,7 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
                 failed.removeAndAdvance();
         }
     }
-    // A halt in the same place comes first.
+    // A halt at the same position comes before the jump.
     const Ticks end = next.isFound() ? addTicks(next.position, 1) : window.end;
     if (const SustainPoint *point = nextSustainPoint({window.start, end}))
         return {point->position, point};
@@ -144,7 +144,7 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
 
 Ticks TimelineInstance::positionAfter(Ticks passed)
 {
-    constexpr int kMostJumps = 100; // positions behind them are not worth the search
+    constexpr int kMostJumps = 100; // positions after so many jumps are not worth the search
     Ticks place = 0, leftBefore = 0;
     const TransitionRegion *before = nullptr;
     for (int i = 0; i < kMostJumps && passed > 0; ++i)
@@ -157,7 +157,7 @@ Ticks TimelineInstance::positionAfter(Ticks passed)
         const TransitionTimeline &transition = next.region->mTimeline;
         passed -= std::min(passed, next.position - place + transition.mLength);
         place = addTicks(destinationOf(*next.region, next.position), transition.mLeadOut);
-        // A loop: skip the rounds that are alike.
+        // This is a loop: skip the rounds that are alike.
         if (std::exchange(before, next.region) == next.region && leftBefore > passed)
             passed %= leftBefore - passed;
         leftBefore = passed;
@@ -177,8 +177,9 @@ bool TimelineInstance::mayFire(const TransitionRegion &region) const
     return region.mDestination != ZIRK_GUID{} && region.mConditions.evaluateParameters(mStage);
 }
 
-// Finds the parts of a window in which the region may fire, and returns how many there are. A region that is measured
-// by the span of its destination marker may fire before and behind that span.
+// Finds the parts of a window in which the region may fire, and returns how many there are. A region with the flag
+// MarkerExtent fires everywhere except inside its destination marker, so there may be a part before and a part after
+// the marker.
 int TimelineInstance::findFiringWindows(const TransitionRegion &region, const TickWindow &window, bool includesStart,
                                         TickWindow (&firing)[2]) const
 {
@@ -233,7 +234,7 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
             mFailedRolls.insert(region.mID, true);
         if (roll != Roll::Taken)
             continue;
-        // Regions around the position where a lead begins have just fired, or are over.
+        // At the beginning of a lead-in or lead-out, the regions around that position have just fired, or are over.
         const bool isNew = region.mQuantization || (region.mStart == window.start && region.mStart != region.mEnd);
         if (search.inTransition && position <= window.start && !(search.isUnderWay && isNew))
             continue;
@@ -293,8 +294,8 @@ Ticks TimelineInstance::destinationOf(const TransitionRegion &region, Ticks from
     return addTicks(marker->position, region.relativeOffset() ? calculateDestinationOffset(region, *marker, from) : 0);
 }
 
-// The cursor keeps its distance from the start of the region: in the destination it goes on as far from the marker,
-// measured in ticks or, where there is a tempo, in bars.
+// A relative jump keeps its distance: the cursor lands as far after the destination marker as it was after the start of
+// the region. The distance is measured in bars if there is a tempo, else in ticks.
 Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination,
                                                    Ticks from) const
 {
@@ -357,8 +358,8 @@ Scheduler TimelineInstance::schedulerFor(const TriggerRecord &place, Ticks at, c
     return scheduler;
 }
 
-// An instrument that begins in the last tick before the end may share its sample with the end. It has to begin, so its
-// end comes a sample later.
+// An instrument may begin in the last tick before `end`, and so on the same sample as `end`. It has to begin all the
+// same, so its end comes a sample later.
 static ClockTime clockOfEnd(const TriggerRecord &place, Ticks end, const TimelineAnchor &anchor, MixerRate rate)
 {
     const ClockTime clock = anchor.clockAt(end, rate);
@@ -374,7 +375,8 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
     {
         const Ticks end = place.end();
         const bool begins = window.contains(place.start);
-        // A relative jump may lead to the last tick before a loop, which lets a triggered one begin anew.
+        // A relative jump may lead to the last tick before a loop. A triggered instrument isn't started for this one
+        // tick, because the loop starts it again.
         const Ticks last = timeLocked ? 0 : 1;
         if (begins || (spanning && place.start <= window.start && uint64_t(window.start) + last < end))
         {
@@ -418,8 +420,8 @@ ZIRK_RESULT TimelineInstance::addSplice(const Ref<InstrumentModel> &next, ClockT
     return model ? splices.pushBack({contentOf(*model), clock, addTicks(offset, model->mStartOffset), model}) : ZIRK_OK;
 }
 
-// Finds instruments that are cut off just where their sound continues in its middle. They fade out behind their end,
-// not before it, while the next one fades in.
+// Finds instruments that are cut off just where their sound continues in its middle. They fade out after their end, not
+// before it, while the next instrument fades in.
 ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
 {
     if (splices.isEmpty())

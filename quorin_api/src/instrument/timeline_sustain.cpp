@@ -1,10 +1,10 @@
-// Halts at sustain points, key-offs and seeks. Behind a halt the timeline goes on as after a seek to the place where it
-// stands.
+// Halts at sustain points, key-offs and seeks. After a halt, the timeline continues as after a seek to its present
+// position.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "playback/bus.h"
 
-// The first halt of the window for which no key-off is left.
+// The first active sustain point in the window that has no key-off left to release it.
 const SustainPoint *TimelineInstance::nextSustainPoint(const TickWindow &window) const
 {
     int keyOffs = mKeyOffs;
@@ -63,7 +63,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     }
     const bool isFrozen = mStage.isFrozenInPass();
     ClockTime when = now + scheduleDelay(Change::Seek);
-    ClockTime stop = isFrozen ? now : when; // what stands still is not heard at its old position again
+    ClockTime stop = isFrozen ? now : when; // a paused event isn't heard at its old position again
     if (fromSustain)
     {
         stop = when = std::max(when, latestRecord().clock); // the halt may lie ahead

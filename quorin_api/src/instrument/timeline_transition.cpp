@@ -20,7 +20,7 @@ ZIRK_RESULT TimelineInstance::beginTransition(Pass &pass, const Jump &jump, Tick
     ZIRK_TRY(addRecord({pass.anchor, CursorRecord::Transition, &region, destination}));
     if (!jump.second)
         return ZIRK_OK;
-    // Meanwhile the source jumps, and goes on at another marker.
+    // Meanwhile the source jumps, and continues at another marker.
     if (const NamedMarker *marker = mModel.findMarker(jump.second->mDestination))
     {
         mPlan.source.base = marker->position;
@@ -57,7 +57,8 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
     return result;
 }
 
-// The stretch ends where the source, the transition or the destination changes.
+// Finds the next stretch of the transition. It ends where the lead-in or the transition ends, where the lead-out
+// begins, or where the source or the destination jumps.
 TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(const Pass &pass)
 {
     const TransitionTimeline &timeline = mPlan.region->mTimeline;
@@ -71,7 +72,7 @@ TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(cons
         const Ticks from = source.position();
         const Jump jump = getNextTransition({from, addTicks(from, next.length)},
                                             {.inTransition = true, .isUnderWay = source.offset > 0});
-        // A jump at the very end of the pass counts now, as the next pass begins behind it.
+        // A jump at the very end of the pass counts now, because the next pass begins after it.
         if (const Ticks ahead = jump.position - from;
             mayJump && jump.isFound() && ahead <= next.length && ahead < timeline.mLeadIn - at)
             next = {ahead, jump.region};
@@ -103,7 +104,7 @@ ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &reco
         ZIRK_TRY(stopLeadIn(record));
     const auto leaveAlone = [&](InstrumentInstance &instrument)
     { return instrument.isStartInWindow(end.clock, UINT64_MAX) ? instrument.setFadeVolume(1) : ZIRK_OK; };
-    ZIRK_TRY(eachInstrument(mStage, leaveAlone)); // instruments that start behind the transition are not faded by it
+    ZIRK_TRY(eachInstrument(mStage, leaveAlone)); // instruments that start after the transition are not faded by it
     const Lead &destination = mPlan.destination;
     if (destination.state == Lead::Ahead)
         ZIRK_TRY(crossfadeInto(destination.position(), end.clock));
@@ -159,7 +160,7 @@ ZIRK_RESULT TimelineInstance::scheduleLead(Lead &lead, const TimelineAnchor &mom
     const TimelineAnchor anchor = moment.jumpedTo(lead.position());
     const TickWindow window = {anchor.position, addTicks(anchor.position, length)};
     const ZIRK_RESULT result = length > 0 ? scheduleBoth(anchor, window, spanning, slot) : ZIRK_OK;
-    mTempoMarker = -1; // source and destination take turns here
+    mTempoMarker = -1; // source and destination alternate here, so the tempo marker must be searched again
     scheduleMarkerCallbacks(window, anchor);
     lead.offset = addTicks(lead.offset, length);
     lead.hasJumped = jump;
@@ -203,7 +204,7 @@ static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const Ins
     return nullptr;
 }
 
-// Instruments that the transition has faded out stay silent. Others that it found playing ring on.
+// Instruments that the transition has faded out stay silent. Others that were playing when it began play on.
 ZIRK_RESULT TimelineInstance::leaveTransition(const CursorRecord &record, ClockTime clock)
 {
     if (!record.region)
