@@ -129,7 +129,7 @@ private:
     const bool mIsVolume;
     const MappingModel *const mMapping;
     float mOffset;  // the value 0, in the units before the mapping; sums are counted from there
-    float mRunning; // combines all values with an intensity of 1
+    float mRunning; // the combined result of all values whose intensity is 1
     int mCount = 0;
     Partial mPartials[2];
 };

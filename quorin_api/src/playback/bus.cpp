@@ -80,7 +80,7 @@ BusInstance::~BusInstance()
             mGroup->removeDSP(effect->dsp());
         effects->clear();
     }
-    // The group stays connected until its release: the mixer fades out there what is cut off here.
+    // The group stays connected until its release, so that the mixer can fade out what is cut off here.
     BusInstance *const output = std::exchange(mOutput, nullptr);
     if (output)
         output->mInputs.remove(this);
@@ -121,8 +121,8 @@ ModulatorManager &BusInstance::modulatorManager()
     return mEvent ? mEvent->eventModulators() : *mCore.mModulators;
 }
 
-// --- The chain: a return, the effects before the fader, the fader, the effects behind it. The index counts from the
-// end at which the sound leaves.
+// --- The chain: a return, the effects before the fader, the fader, the effects after the fader. The index counts from
+// the end at which the sound leaves.
 
 ZIRK_RESULT BusInstance::createEffects()
 {
@@ -136,7 +136,7 @@ ZIRK_RESULT BusInstance::createEffects()
     return createEffectsAt(mModel.mPostFaderEffects, mModel.mPostFaderModes, mPostFaderEffects, index);
 }
 
-// Each effect is put behind the one before it in the signal's way. So the last one is next to the fader, or to the
+// Each effect is inserted after the previous one in the signal path. So the last effect is next to the fader, or to the
 // output.
 ZIRK_RESULT BusInstance::createEffectsAt(const DynamicArray<Ref<EffectModel>> &models,
                                          const DynamicArray<uint32_t> &modes,
@@ -199,7 +199,7 @@ BusInstance *BusInstance::findTrack(const ZIRK_GUID &id)
     return nullptr;
 }
 
-// --- Where it leads.
+// --- The bus's output.
 
 ZIRK_RESULT BusInstance::acquireOutput()
 {
@@ -486,14 +486,14 @@ ClockTime BusInstance::toMasterClock(const BusInstance &master, ClockTime clock)
     ClockTime own, parent;
     if (mHasOwnClock && mGroup->getDSPClock(&own, &parent) == ZIRK_OK)
     {
-        // Else the track stands still.
+        // With a pitch of 0, the track stands still.
         const double ahead = mFinalPitch > 0 ? (double(clock) - double(own)) / mFinalPitch : 0;
         clock = saturate<uint64_t>(ahead + double(parent) + 0.5);
     }
     return mOutput->toMasterClock(master, clock);
 }
 
-// Without the fade of DSP::reset, which hosts may call in the midst of a sound.
+// Resets a unit without a fade. DSP::reset adds a fade, because hosts may call it in the middle of a sound.
 static ZIRK_RESULT reset(ZIRK::DSP *dsp)
 {
     SystemLockScope scope;

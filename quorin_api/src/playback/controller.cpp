@@ -24,8 +24,8 @@ ZIRK_RESULT ControllerInstance::setActive(bool active)
     return !std::exchange(mIsActive, active) && active ? refreshOutput(0) : ZIRK_OK;
 }
 
-// Outside its points a curve keeps the value of the nearest one. If it begins with a step, it has the value behind the
-// step at its first position.
+// Before its first point and after its last one, a curve is flat. If it begins with a step, it already has the value
+// after the step at the position of its first point.
 bool ControllerInstance::isFlatBetween(float a, float b) const
 {
     if (mCurve->mPoints.isEmpty())

@@ -39,7 +39,8 @@ ZIRK_RESULT SendEffectInstance::connect()
     ZIRK_ASSERT_TEXT(bus->returnDSP(), "type == ZIRK_DSP_TYPE_RETURN", ZIRK_ERR_INTERNAL_FAULT);
     int id;
     ZIRK_TRY(bus->returnDSP()->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0));
-    mHasListeners = false; // the return may lead back here: then this send is asked, too
+    // Set before the loop: the return may lead back here, and then this send is asked, too.
+    mHasListeners = false;
     bus->eachEffect([this](const EffectInstance &effect) { mHasListeners |= effect.hasListeners(); });
     ZIRK_TRY(setFollowed(mHasListeners));
     return mDSP->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id);
@@ -69,8 +70,9 @@ ZIRK_RESULT SendEffectInstance::applyLevel()
     return mDSP->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, gain);
 }
 
-// Doesn't ask the unit: that learns the volume of the return only in the mix, and is silent while its event is virtual.
-// Neither may count when events are compared. Buses behind the return don't count, as for the event's own sound.
+// Computes the gain here instead of asking the unit. The unit learns the volume of the return only when it is mixed,
+// and is silent while its event is virtual. Neither may count when events are compared. Buses after the return don't
+// count, just as buses after the event don't count for its own sound.
 void SendEffectInstance::accumulateOverallGain(float &gain) const
 {
     if (mReturnBus && !(mModel.mFlags & EffectModel::Bypassed))

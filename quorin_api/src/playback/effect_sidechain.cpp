@@ -78,7 +78,7 @@ ZIRK_RESULT SideChainEffectInstance::connectTarget(EffectInstance &target)
         std::any_of(mTargets.begin(), mTargets.end(), isTarget))
         return ZIRK_OK;
     ZIRK_TRY(mTargets.ensureCapacity(mTargets.count() + 1));
-    // Made with its level, so that it doesn't start too loud.
+    // The connection gets its level before it is added, so that it doesn't start too loud.
     ZIRK::DSPConnection *connection;
     ZIRK_TRY(mCore.mSystem->createDSPConnection(ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN, &connection));
     ZIRK_TRY(connection->setMix(decibelsToLinear(mLevel)));

@@ -68,7 +68,7 @@ static bool isSameData(const EffectParameterValue &a, const EffectParameterValue
            (a.mData.size() == 0 || std::memcmp(a.mData.data(), b.mData.data(), a.mData.size()) == 0);
 }
 
-// Leaves out data that have not changed, as units may have much to do with new data.
+// Skips data that have not changed, because new data may cost a unit much time.
 ZIRK_RESULT UnitEffectInstance::updateParameterValues(const DSPEffectModel *before)
 {
     for (int i = 0; i < mUnitModel.getNumDSPParameters(); ++i)
@@ -82,7 +82,8 @@ ZIRK_RESULT UnitEffectInstance::updateParameterValues(const DSPEffectModel *befo
     return ZIRK_OK;
 }
 
-// A plugin may refuse a value, as that of a meter. The sound that goes through it must not be lost for that.
+// A plugin may refuse a value, for example that of a meter. The sound that passes through the plugin must not be lost
+// because of that.
 ZIRK_RESULT UnitEffectInstance::ignoreRefusal(int index, ZIRK_RESULT result)
 {
     if (result == ZIRK_OK || result == ZIRK_ERR_NOT_SUPPORTED)
@@ -95,7 +96,7 @@ ZIRK_RESULT UnitEffectInstance::ignoreRefusal(int index, ZIRK_RESULT result)
     return ZIRK_OK;
 }
 
-// The unit no longer needs data that it has got by reference.
+// Called when a unit no longer needs data that it has got by reference.
 static ZIRK_RESULT takeBackData(ZIRK_DSP *, ZIRK_DSP_CALLBACK_TYPE type, void *data)
 {
     const auto *info = static_cast<const ZIRK_DSP_DATA_PARAMETER_INFO *>(data);

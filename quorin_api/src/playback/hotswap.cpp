@@ -305,7 +305,8 @@ static bool isInCircle(const ModelRegistry &models, BusModel &bus)
     return false;
 }
 
-// The output changes first, as it may lead elsewhere, too. That way no circle appears in between.
+// The new output may itself get another output. That one is changed first, so that the buses never form a circle in
+// between.
 ZIRK_RESULT BusInstance::changeOutput()
 {
     const Ref<BusModel> &id = mModel.mOutput.bus;
@@ -347,7 +348,7 @@ ZIRK_RESULT BusInstance::changeVCAs()
     return result;
 }
 
-// `side`: 1 before the fader, -1 behind it. Effects that the bus keeps go on as they are, in their new place.
+// `side`: 1 before the fader, -1 after it. Effects that the bus keeps play on as they are, in their new place.
 ZIRK_RESULT BusInstance::changeEffects(const DynamicArray<Ref<EffectModel>> &models,
                                        const DynamicArray<uint32_t> &modes,
                                        DynamicArray<Owned<EffectInstance>> &effects, int side)

@@ -79,7 +79,7 @@ ZIRK_RESULT LFOModulatorInstance::start()
     mPhase = double(mInitialPhase) / 360;
     if (isTempoSynced() && mContext.event)
     {
-        // For instruments, which are planned ahead.
+        // Instruments are planned ahead, so their start may lie at a later position.
         const TimelinePoint *start = mContext.property.owner().automationContext();
         const Ticks position = start ? start->position : mContext.event->timelinePosition();
         mPhase += cyclesPerSecond() * position / kTicksPerSecond;
@@ -103,8 +103,8 @@ ZIRK_RESULT LFOModulatorInstance::basicUpdate()
     return refresh();
 }
 
-// Noise has a new value for each half of a cycle, and begins to move towards the next one in the very pass in which
-// they change.
+// Noise gets a new random value in each half of a cycle. Smooth noise begins to move towards the next value in the same
+// pass in which the value changes.
 float LFOModulatorInstance::sampleNoise()
 {
     const double place = mPhase * 2, half = std::floor(place);

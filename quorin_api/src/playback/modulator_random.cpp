@@ -38,7 +38,7 @@ ZIRK_RESULT RandomModulatorInstance::refresh()
         return ZIRK_OK;
     if (mContext.property.propertyModel().mIndex != PropertyIndex::Elevation)
         return setValue(mLow + (mHigh - mLow) * mRandomValue);
-    // Distributed evenly over a sphere: all heights are equally likely, not all angles. 100 stands for half a turn.
+    // Distributed evenly over a sphere: all heights are equally likely, not all angles. 100 stands for 180 degrees.
     constexpr float kScale = 0.03141593f;
     const float low = std::sin(mLow * kScale), high = std::sin(mHigh * kScale);
     return setValue(std::asin(low + (high - low) * mRandomValue) / kScale);

@@ -41,7 +41,8 @@ ModulatorManager &ParameterInstance::modulatorManager()
 
 // --- Values.
 
-// If the host sets the value in a callback that this leads to, his value is newer, and holds.
+// This may lead to a callback in which the host sets the value again. The host's value is newer, so it is kept: the
+// steps below use mSetValue, not `value`.
 ZIRK_RESULT ParameterInstance::setValue(bool resetSeek, float value)
 {
     mSetValue = value;
@@ -84,7 +85,7 @@ ZIRK_RESULT ParameterInstance::setState(State state)
         return ZIRK_OK;
     if (mState == State::Inactive)
     {
-        // A value that is held while active is delivered once more before that.
+        // A value that is held while the parameter is active is delivered once more before that.
         mResidual = 0;
         if (PlaybackProperty *property = findProperty(PropertyIndex::Value);
             property && mModel.mFlags & ParameterModel::HeldWhileActive)

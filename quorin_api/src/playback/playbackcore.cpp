@@ -103,7 +103,7 @@ void PlaybackCore::destroyIdleBuses()
 {
     for (int i = mReleasedBuses.count() - 1; i >= 0; --i)
     {
-        if (i >= mReleasedBuses.count()) // the last one has taken its output along
+        if (i >= mReleasedBuses.count()) // the bus that was destroyed last has destroyed its output, too
             continue;
         BusInstance *bus = mReleasedBuses[i];
         bool idle = false;
@@ -122,7 +122,7 @@ ZIRK_RESULT PlaybackCore::applyPauses()
     SystemLockScope scope;
     ChannelGroupI *group;
     ZIRK_TRY(ChannelGroupI::validate(mPauses.first()->channelGroup(), &group, &scope));
-    const SystemCrit lock(group->mSystem, CRIT_DSP_QUEUE); // so that no block is mixed between them
+    const SystemCrit lock(group->mSystem, CRIT_DSP_QUEUE); // so that no block is mixed before all pauses are applied
     FirstFailure result;
     while (BusInstance *bus = mPauses.first())
         result.note(bus->holdNow(bus->isHeld()));

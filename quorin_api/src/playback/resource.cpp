@@ -322,7 +322,7 @@ public:
         const ZIRK_MODE hostMode = mode | (mode & kLoopModes ? 0 : ZIRK_LOOP_OFF);
         if (!(mode & ZIRK_CREATESTREAM))
             ZIRK_TRY(mSubsound->setMode(hostMode));
-        else if (!mStreamMode) // else it is known, as the sound plays once more
+        else if (!mStreamMode) // if it is set, the sound plays once more, and the mode is known
             mStreamMode = hostMode;
         ZIRK_TRY(mSubsound->setDefaults(frequency, hostPriority));
         return result;

@@ -175,7 +175,8 @@ ZIRK_RESULT SnapshotManager::recalculateProperty(PlaybackProperty &property)
     return finish(property);
 }
 
-// --- Blending. It works in the units before the mapping; levels as factors, where half the intensity is half as loud.
+// --- Blending. Values are blended in the units before the mapping. Levels are blended as linear factors, so that half
+// the intensity is half the way.
 
 namespace
 {
