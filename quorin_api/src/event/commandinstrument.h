@@ -1,4 +1,4 @@
-// An instrument that makes no sound: it starts or stops events, or sets a parameter, when its time has come.
+// An instrument that makes no sound. When its time comes, it starts or stops events, or sets a parameter.
 #pragma once
 #include "event/eventinstance.h"
 #include "instrument/instrument.h"

@@ -53,7 +53,7 @@ ClockTime EventInstance::clock() const
     return mMasterTrack ? mMasterTrack->clock() : 0;
 }
 
-// All that begins before this clock of the event is scheduled in the present pass.
+// The horizon: everything that begins before this clock of the event is scheduled in the present pass.
 ClockTime EventInstance::horizon()
 {
     if (!isTimelineActive())
@@ -99,7 +99,7 @@ bool EventInstance::isFrozenInPass() const
     return isFrozen() || mMasterTrack->isHeldByMixer();
 }
 
-// Paused, or about to be: pauses reach the mixer at the end of a pass.
+// Whether the event is paused, or will be at the end of this pass, when pauses reach the mixer.
 bool EventInstance::isPausing() const
 {
     return mIsPaused || (mInputBus && mInputBus->isPaused());

@@ -102,17 +102,20 @@ public:
     ZIRK_RESULT cacheClocks();
     ZIRK_RESULT refreshOutputRouting(); // connects the event to the mixer if it plays, else disconnects it
     ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group);
-    // Loads the sample data, and holds them as long as the event exists, so that its start need not wait.
+    // Loads the sample data, and holds them as long as the event exists, so that a start doesn't have to wait for them.
     ZIRK_RESULT preloadSoundData();
     // After a live update. Nested events are updated by the instruments that play them.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    // When all content of the event will have ended, on the event's own clock. For the instrument that plays the event.
+    // When all content of the event will have ended, on the event's own clock. Used by the instrument that plays the
+    // event.
     EndTime getEndTime();
     ZIRK_RESULT planUpTo(ClockTime parentClock);
-    // All content has been heard: one of the next passes ends the event.
+    // Whether all content has been heard. One of the next passes then ends the event.
     bool hasPlayedOut();
-    bool isAboutToEnd() const; // the event or a parent of it gives way to another event, or is in its last fade
-    bool hasBeenCut() const;   // the event or a parent of it is cut off by now, and its successor plays
+    // Whether the event, or a parent of it, gives way to another event or is in its last fade.
+    bool isAboutToEnd() const;
+    // Whether the event, or a parent of it, has been cut off, so that its successor plays now.
+    bool hasBeenCut() const;
     bool hasSuccessorBegun() const;
     // The clock of the parent from which on this event may end by itself, even if its model says that it never ends. 0
     // if not set.
@@ -140,7 +143,7 @@ public:
     // at `end`. Without, it plays on, but may end by itself from that clock on. `overlap`: by how many clocks the end
     // lies after the start of the event's successor.
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade, ClockTime overlap = 0);
-    ZIRK_RESULT fadeOutAtStop();      // sets the final fade anew after the volume has changed
+    ZIRK_RESULT fadeOutAtStop();      // sets the final fade again, after the volume has changed
     bool cancelStop(ClockTime clock); // see InstrumentInstance
     ZIRK_RESULT overlapSuccessor();   // see InstrumentInstance::overlapSuccessor
     ZIRK_RESULT setVirtual(bool isVirtual);
@@ -271,8 +274,8 @@ public:
     EventInstrumentInstance *mInstrument = nullptr; // plays this event in its parent; null if there is none
 
 private:
-    // While one of these exists, the event and all its parents are busy: starts, stops, seeks and key-offs that the
-    // host calls in a callback wait until the work is done. Otherwise they could destroy what is being worked on.
+    // While a BusyScope exists, the event and all its parents are busy: starts, stops, seeks and key-offs that the host
+    // calls in a callback wait until the scope ends. Otherwise such calls could destroy objects that are in use.
     class BusyScope
     {
     public:
@@ -306,7 +309,7 @@ private:
     ZIRK_RESULT reconnectInputBus();
     ZIRK_RESULT registerTriggers();
 
-    // --- Life.
+    // --- Start, update and stop.
     ZIRK_RESULT startNow();
     ZIRK_RESULT prepareToStart();
     bool hasBegun() const;
@@ -369,7 +372,7 @@ private:
                                  ClockTime clock);
     ZIRK_RESULT stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel);
 
-    // --- Programmer sounds. They belong to the host, and go back to him only when the mixer no longer reads them.
+    // --- Programmer sounds. They belong to the host, and are given back only when the mixer no longer reads them.
     struct ReleaseEntry
     {
         ZIRK_GUID instrument;
@@ -407,7 +410,7 @@ private:
     DynamicArray<EffectInstance *> mSideChainEffects, mPositionDependentEffects;
     DynamicArray<Owned<SequentialPlaylistOrder>> mPlaylistOrders;
     DynamicArray<Owned<ReleaseEntry>> mReleaseQueue;
-    int mBorrowedSounds = 0;                // programmer sounds that the event still has
+    int mBorrowedSounds = 0;                // programmer sounds that the event has not given back yet
     ZIRK::DSPConnection *mOutput = nullptr; // connection to the input bus, while the event plays
 
     State mState = State::Stopped;

@@ -1,4 +1,4 @@
-// Programmer sounds, which the host lends to an event, and the callbacks that tell him what happens.
+// Programmer sounds, which the host lends to an event, and the callbacks that tell the host what happens.
 //
 // All calls to the host go through `callOwner`. During such a call the event and its parents are busy: what the host
 // asks of them in the call is postponed, so they still exist when the call returns.

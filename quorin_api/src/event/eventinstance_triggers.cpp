@@ -97,7 +97,8 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     return own.schedule(*trigger, slot);
 }
 
-// Time-locked instruments are cut off, triggered ones play out. Both play their release first.
+// Time-locked instruments are cut off, and triggered ones play to their own end. If an instrument has a release, the
+// release is played first.
 ZIRK_RESULT EventInstance::stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel)
 {
     return managerOf(trigger).stopInstrument(

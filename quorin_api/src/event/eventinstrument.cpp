@@ -85,7 +85,7 @@ ZIRK::ChannelGroup *EventInstrumentInstance::innerGroup() const
     return mInner->masterTrack()->channelGroup();
 }
 
-// --- Life.
+// --- Start and stop.
 
 ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &wanted)
 {
@@ -196,7 +196,7 @@ ZIRK_RESULT EventInstrumentInstance::release(ClockTime clock)
     return mInner->instrumentStopped(std::max(mInner->clock(), saturate<ClockTime>(mInner->clockAt(clock) + 0.5)));
 }
 
-// A stop by conditions can't be taken back.
+// A stop by conditions can't be cancelled.
 bool EventInstrumentInstance::cancelOwnRelease(ClockTime clock)
 {
     return !mInner ||
@@ -243,7 +243,7 @@ ZIRK_RESULT EventInstrumentInstance::fadeOut(bool sparesReleases)
 {
     if (!mInner || (sparesReleases && isReleasing()))
         return ZIRK_OK;
-    return mInner->stop(StopMode_Quick); // its effects ring out, as those of the outer event do
+    return mInner->stop(StopMode_Quick); // the event's effect tails are still heard, like those of the outer event
 }
 
 // --- Settings.

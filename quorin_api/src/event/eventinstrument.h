@@ -14,7 +14,7 @@ public:
     ~EventInstrumentInstance() override;
     void onEventDestroyed() { mInner.release(); } // the inner event is destroyed from outside, with its model
     int nestingDepth() const { return mPlace.depth; }
-    bool isReleaseOver() const; // of this instrument, or else of the playlist or event that plays it
+    bool isReleaseOver() const; // looks at the release of this instrument, or else at that of its playlist or event
 
     float pace() const override;
     ClockTime getStopTime() const override;

@@ -17,9 +17,9 @@ public:
     template <class Rivals> static EventLimit measure(int32_t maximum, uint32_t stealingMode, Rivals eachRival);
 
     bool isReached() const { return mCount >= mMaximum; }
-    // How many events are too many once `coming` others have started.
+    // By how many events the limit is exceeded once `coming` others have started.
     int excess(int coming) const { return mCount + coming - std::max(mMaximum, 0); }
-    // The event that has to stop for a new one; null if none has to.
+    // The event that has to stop when a new one starts; null if none has to.
     EventInstance *victim() const { return isReached() ? mLeastImportant : nullptr; }
     // Whether the limit lets this event begin.
     bool admits(EventInstance &event) const;

@@ -51,7 +51,7 @@ protected:
     ~EventShadow() = default;
 };
 
-// Gives a handle to events that command instruments have started, and tells the host of them.
+// Gives handles to events that command instruments have started, and tells the host about these events.
 class EventHostSide
 {
 public:

@@ -42,8 +42,8 @@ public:
             step(*container->value);
     }
     ZIRK_RESULT getOrCreateContainer(const EventModel &model, EventContainer **container);
-    void releaseAllEvents();      // stops them, too
-    void destroyReleasedEvents(); // that have stopped
+    void releaseAllEvents();      // also stops them
+    void destroyReleasedEvents(); // only those that have stopped
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
     IntrusiveList<EventInstance, InFading> mFadingEvents;       // stopped at once; their last block still fades out
     IntrusiveList<EventInstance, InBorrowing> mBorrowingEvents; // have programmer sounds to give back to the host
@@ -62,7 +62,7 @@ public:
     // Lists the events that play through the bus, or are about to start.
     ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
 
-    // --- Sample data. They stay loaded as long as an instance holds them.
+    // --- Sample data. The data of an event stay loaded as long as an instance holds them.
     static ZIRK_RESULT holdSampleData(EventModel &model);
     static void releaseSampleData(EventModel &model);
     static LoadingState getSampleLoadingState(const EventModel &model);
