@@ -98,7 +98,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lo
     return result;
 }
 
-// The new sound goes on from the position that the old one has reached.
+// The new sound continues from the position that the old one has reached.
 ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrumentModel &instrument)
 {
     Owned<PlayedResource> resource;

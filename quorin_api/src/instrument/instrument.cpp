@@ -52,7 +52,7 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     ZIRK_TRY(resetProperties({PropertyIndex::Volume, PropertyIndex::Gain, PropertyIndex::Pitch,
                               PropertyIndex::StartOffsetMs, PropertyIndex::StartOffsetPercent}));
 
-    // The offset counts the timeline's time. An instrument that plays faster is further into its sound by then.
+    // The offset is in the timeline's time. An instrument that plays faster must begin further into its sound.
     InstrumentStart scaled = start;
     if (pace() != 1)
         scaled.offset = saturate<uint32_t>(double(start.offset) * pace());
@@ -109,7 +109,8 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
     return ZIRK_OK;
 }
 
-// Sounds play out. A nested event with a release or with conditions is stopped, as it may have no other end.
+// Most sounds play to their own end. A nested event with a release or with conditions is stopped, because it may have
+// no other end.
 ZIRK_RESULT InstrumentInstance::stopEntry(ClockTime clock, bool immediate)
 {
     bool isOver;
@@ -154,7 +155,8 @@ ZIRK_RESULT InstrumentInstance::update(ClockTime now, ClockTime horizon)
     mHasBegun |= now >= mStart;
     if (mState == State::Starting && mHasBegun)
         mState = State::Playing;
-    // The last level of a release is heard with the next block. A second pass before that must not cut it off.
+    // The last level of a release is heard only in the next block. So another pass before that block must not end the
+    // instrument.
     const bool isNewBlock = mModulators.deltaTime(true) > 0;
     if (mState == State::Releasing && isNewBlock && mModulators.allModulatorsFinished() && isReleaseFinished())
         cancel();
@@ -258,7 +260,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     if (onTrack != passed) // the track has a pitch
         all.offset = rate.ticks(onTrack);
     all.loopCount = model.mLoopCount;
-    // An instrument that can't start is destroyed at once, and the event goes on.
+    // An instrument that can't start is destroyed at once, and the event continues.
     ZIRK_TRY(made->start(clockFor(*made, mNow), all, mStage.timeline().getContextAtTime(made->mEventStart)));
     ZIRK_TRY(mInstances.pushBack(made.get()));
     *instance = made.release();
@@ -509,7 +511,7 @@ void InstrumentInstanceManager::destroyIdle()
     }
 }
 
-// Unlinks the instrument first: its destructor may call the host, who must not reach it any more.
+// Unlinks the instrument first, because its destructor may call the host, which must not reach the instrument any more.
 void InstrumentInstanceManager::destroy(InstrumentInstance *instance)
 {
     IntrusiveList<InstrumentInstance>::unlink(instance);

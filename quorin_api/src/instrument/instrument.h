@@ -1,4 +1,5 @@
-// Instruments while they play. What all kinds share is here: when they start, how they end, and how others stop them.
+// Instruments while they play. This file has what all kinds share: when they start, how they end, and how other objects
+// stop them.
 //
 //     Instrument            timing, modulators, properties
 //       SoundInstrument     + volume and pitch: all that is heard
@@ -56,7 +57,7 @@ struct InstrumentStart
     int32_t loopCount = 0;
     bool keepsTime = false;      // a late start skips to where the instrument would be by then
     double remainder = 0;        // how much later than `start` the exact start is, as a fraction of a clock
-    uint32_t placeRemainder = 0; // the same for the start of the place on a timeline, as TimelineAnchor::remainder
+    uint32_t placeRemainder = 0; // the same for the start of the place on a timeline; see TimelineAnchor::remainder
 };
 
 struct InstrumentStop
@@ -124,7 +125,7 @@ public:
     // Plans ahead up to that clock. Playlists and events know their end only once they have planned everything that
     // they play.
     virtual ZIRK_RESULT planUpTo(ClockTime) { return ZIRK_OK; }
-    // Another instrument begins at that clock, where this one ends by itself.
+    // Called when another instrument begins at that clock, where this one ends by itself.
     virtual ZIRK_RESULT endAtSuccessor(ClockTime) { return ZIRK_OK; }
     // Whether the instrument counts for a limit at that clock. An instrument that ends by itself before then doesn't
     // count.
@@ -145,7 +146,7 @@ public:
     // A transition has one set of fades for instruments that are already playing when it begins, and another set for
     // those that start during the transition. This puts the instrument into the first set.
     void enterTransition(ClockTime clock);
-    // Forgets a transition that was to begin at that clock or later.
+    // Forgets a transition that was planned to begin at that clock or later.
     void cancelTransition(ClockTime clock) { mIsInTransition &= mTransitionClock < clock; }
     TimelineSlot slot() const { return mIsInTransition ? kLeavingSlot : kMainSlot; }
     bool isTransitionInWindow(ClockTime from, ClockTime to) const;
@@ -196,14 +197,14 @@ protected:
     const InstrumentModel &mModel;
     const HeldModel mHeld{&mModel};
     ClockTime mStart = 0;
-    ClockTime mNow = 0; // of the group that the instrument plays in
+    ClockTime mNow = 0; // clock of the group that the instrument plays in
     State mState = State::Idle;
 
 private:
     ModulatorManager mModulators;
     InstrumentStart mWantedStart;
     TimelinePoint mContext;   // position of the timeline at the start
-    ClockTime mHeardFrom = 0; // the start, or the time of creation if that was later
+    ClockTime mHeardFrom = 0; // start of the instrument, or the time of its creation if that was later
     ClockTime mTransitionClock = 0;
     bool mIsInTransition = false;
     bool mHasBegun = false;
@@ -257,9 +258,10 @@ public:
                                    InstrumentInstance **instance);
     // Stops the active instances of a trigger on one slot of the timeline.
     ZIRK_RESULT stopInstrument(const TriggerState &trigger, TimelineSlot slot, const InstrumentStop &how);
-    // Counts instances of one trigger, or of all if it is null.
+    // Counts the active instances of one trigger, or of all triggers if `trigger` is null.
     int countActiveAt(ClockTime clock, const TriggerState *trigger);
-    // Stops the oldest instance, of one trigger or of all, if there is no room for one more.
+    // If `limit` instances are active, stops the oldest one. Counts the instances of one trigger, or all if `trigger`
+    // is null.
     ZIRK_RESULT stopOldestInstrument(const TriggerState *trigger, ClockTime clock, int limit);
     // At the end of the event; see InstrumentInstance.
     bool hasRelease() const;
@@ -285,7 +287,7 @@ public:
     void setPositioned(bool positioned) { mIsPositioned = positioned; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
     void cancelAll();                                           // they are destroyed by the next update, or by clear()
-    void cancelFrom(ClockTime clock);                           // instances that begin then or later
+    void cancelFrom(ClockTime clock);                           // instances that begin at that clock or later
     ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // as soon as they can fade out
     bool playsOn(const BusInstance &track) const;
     void destroyIdle();

@@ -103,7 +103,7 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
                           playlist().findEntry(last->instrumentModel().mID));
 }
 
-// --- Life.
+// --- Start, update and end.
 
 ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &wanted)
 {
@@ -208,7 +208,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::endAtSuccessor(ClockTime clock)
     return last ? last->endAtSuccessor(toLocal(clock)) : ZIRK_OK;
 }
 
-// --- The end. Entries that end by themselves play out; what never ends is faded, with the whole group.
+// --- The end. Entries that end by themselves play to their end. If an entry never ends, the whole group fades out.
 
 ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
 {

@@ -36,7 +36,7 @@ protected:
     virtual ZIRK_RESULT resetOwnProperties() = 0;
     // Plays the first entry, or the first few.
     virtual ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &all) = 0;
-    // Schedules all entries that begin before a moment, which is given on both clocks.
+    // Schedules all entries that begin before a certain time. The time is given on both clocks.
     virtual ZIRK_RESULT scheduleUpTo(ClockTime local, ClockTime parent) = 0;
     virtual ZIRK_RESULT stopChildren(ClockTime local, bool immediate) = 0;
     virtual EndTime childrenEnd() { return mChildrenEnd; }
@@ -46,7 +46,7 @@ protected:
     ZIRK_RESULT scheduleNext(const InstrumentStart &start);
     ZIRK_RESULT scheduleEntry(int entry, const InstrumentStart &start);
     ZIRK_RESULT stopEntries(ClockTime local, bool immediate);
-    void cancelFrom(ClockTime local); // entries that were to begin then or later
+    void cancelFrom(ClockTime local); // entries that were to begin at that clock or later
     // The first local clock that has not been heard yet.
     ClockTime firstUnheardClock() const { return isHeard() ? mGroupClock + 1 : 0; }
     ClockTime toLocal(ClockTime parent) const;
@@ -87,7 +87,7 @@ private:
     bool mFadesAtStop = false; // the whole group fades out, not each entry
 };
 
-// One entry, or several one after the other, each on the exact sample at which the one before it ends.
+// Plays one entry, or several in sequence. Each one begins on the exact sample at which the entry before it ends.
 class MultiInstrumentInstance final : public PlaylistInstrumentInstance
 {
 public:
@@ -112,13 +112,13 @@ private:
     int mEntry = -1;
     int mFailedEntries = 0;      // entries in a row that could not play
     int mSkippedEntries = 0;     // entries in a row that were over before they could begin
-    double mFirstSkippedEnd = 0; // local clock at which the first of them ended
+    double mFirstSkippedEnd = 0; // local clock at which the first skipped entry ended
     // Position relative to the event; angles in degrees.
     float mAzimuth = 0, mElevation = 0, mDistance = 0;
     ZIRK_3D_ATTRIBUTES mAttributes = kUnplaced;
 };
 
-// Entries at random times, or on a musical grid.
+// Starts entries at random times, or on a musical grid.
 class ScattererInstrumentInstance final : public PlaylistInstrumentInstance
 {
 public:

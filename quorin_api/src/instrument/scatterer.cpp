@@ -100,7 +100,8 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
     int found = 0;
     const auto add = [&](ClockTime clock)
     {
-        if (clock < mNow) // late entries, as after a hang of the game, would all begin at once: only the last one does
+        // After a hang of the game, all late entries would begin at once. So only the last of them is kept.
+        if (clock < mNow)
             found = 0;
         latest[found++ % kMostSpawns] = clock;
     };

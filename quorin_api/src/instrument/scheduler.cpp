@@ -35,9 +35,9 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
         return ZIRK_OK;
     ClockTime start = trigger.wantedStart = chooseStart(*trigger.model), stop = 0;
     ZIRK_TRY(putOnGrid(trigger, &start));
-    if (mEnd != 0 && mWindow.contains(mEnd)) // else the end is scheduled when the timeline comes to it
+    if (mEnd != 0 && mWindow.contains(mEnd)) // if not, the end is scheduled when the timeline reaches it
         stop = start + std::max<ClockTime>(mAnchor.clockAt(mEnd, core.mRate) - mAnchor.clockAt(mStart, core.mRate), 1);
-    // The timeline may have come to the place a second time before this point of the grid. Only one instance may start
+    // The timeline may have visited the instrument's place twice before this grid point. Only one instance may start
     // there.
     if (trigger.model->mQuantization)
         managerOf(trigger).cancelPendingInstruments(trigger, slot, start - std::min(start, kRounding),
@@ -152,7 +152,8 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     InstrumentStart all = {.start = start, .stop = stop};
     if (trigger.isTimeLocked)
     {
-        // Wherever the cursor enters the place, the sound starts where it would be had it played since the place began.
+        // Wherever the cursor enters the place, the sound starts at the position that it would have if it had played
+        // since the place began.
         all.start = ClockTime(std::max(int64_t(start), mPlaceStart));
         const ClockTime passed = ClockTime(int64_t(all.start) - mPlaceStart);
         all.offset = TimelineAnchor{}.positionAt(passed, mStage.timeline().core().mRate);

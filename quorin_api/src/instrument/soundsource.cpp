@@ -192,7 +192,7 @@ bool SoundSourceInstrumentInstance::startsWithOthers() const
     return false;
 }
 
-// Whether a late sound would play on into the sounds that follow on the timeline. That happens to sections of music
+// Whether a late sound would still play when the next sounds on the timeline begin. That happens to sections of music
 // after a long stall of the disk, if they start from their beginning.
 bool SoundSourceInstrumentInstance::overlapsNext() const
 {
@@ -400,7 +400,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyVolume()
     const float now = volume();
     if (!mChannel || mSourceState != SourceState::Playing)
     {
-        // Of several volumes in the past only the last one counts.
+        // Of all volumes that lie in the past, only the last one counts.
         while (mPendingVolumes.count() > 1 && mPendingVolumes[1].clock < mNow)
             mPendingVolumes.removeAt(0);
         if (!mPendingVolumes.isEmpty() && mPendingVolumes.last().clock == mVolumeTime)
@@ -584,7 +584,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::endAtSuccessor(ClockTime clock)
     return ignoreIfEnded(mChannel->setDelay(mStart, channelStop(), true));
 }
 
-// Fades out what is still heard. Nobody has to wait for that: the sample data may be freed at once.
+// Fades out what is still heard. After this call the channel needs no sample data any more, so they may be freed at
+// once.
 void SoundSourceInstrumentInstance::cutChannel()
 {
     SystemLockScope scope;

@@ -101,9 +101,9 @@ private:
     SoundEnd mEnd;
     double mClocksPastEnd = 0;     // by how many clocks the start offset lies after the end; see EndTime
     ClockTime mSuccessorClock = 0; // clock at which another sound follows the end of this one; 0: none
-    // For an endless loop that has lost its channel, or found no memory. On the master clock.
+    // For an endless loop that has lost its channel, or found no memory. These are on the master clock.
     ClockTime mRetryClock = 0;    // when the loop tries to play again; 0: it has never stopped
-    ClockTime mRetryInterval = 0; // from one attempt to the next
+    ClockTime mRetryInterval = 0; // time between two attempts
     bool mIsHostTold = false;     // the host got SOUNDPLAYED, so SOUNDSTOPPED must follow
     ZIRK_VECTOR mPosition3D = {};
     LocalArray<VolumePoint, 4> mPendingVolumes;

@@ -1,4 +1,4 @@
-// How long a sound lasts, and when it ends. Nothing here knows of channels.
+// How long a sound lasts, and when it ends. This is pure arithmetic, and uses no channels.
 #pragma once
 #include "instrument/instrument.h"
 #include "playback/resource.h"
@@ -14,7 +14,7 @@ struct SoundTiming
 
     // The position after `offset` samples have been played, including repetitions of the loop.
     static SoundTiming from(const ResourceInfo &info, uint64_t offset, int32_t loopCount);
-    // To the natural end. An endless loop counts as if it were not repeated any more.
+    // Samples to the natural end. For an endless loop, its present round counts as the last one.
     uint64_t samplesLeft(const ResourceInfo &info) const;
 };
 

@@ -18,8 +18,8 @@ namespace ZIRK
 class ChannelGroup;
 }
 
-// An instrument can be active twice: on the timeline itself, and in the section that a transition is leaving and that
-// still rings out.
+// An instrument can be active twice: on the timeline itself, and in the section that a transition is leaving, which is
+// still heard.
 enum TimelineSlot : uint32_t
 {
     kMainSlot,
@@ -63,13 +63,13 @@ public:
     virtual uint32_t bankTag() const = 0; // of the bank that the event came from
     virtual bool isPaused() const = 0;
     virtual bool isFrozen() const = 0;       // the event's clock doesn't move, so nothing is heard
-    virtual bool isFrozenInPass() const = 0; // the same, or the mixer holds the event until the pass ends
+    virtual bool isFrozenInPass() const = 0; // the same, or the mixer holds the event until the end of the pass
     virtual bool isWaiting() const = 0;      // a nested event that is planned ahead, and has not begun yet
     virtual uint32_t channelPriority() const = 0;
-    virtual uint32_t callbackMask() const = 0; // callback types that the host wants; others need no record
+    virtual uint32_t callbackMask() const = 0; // callback types that the host has asked for
 
     // --- Instruments.
-    // Makes an instance of the kind that the model names; an empty one if it can't play.
+    // Creates an instance of the kind that the model needs, or an empty instance if the instrument can't play.
     virtual ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentPlace &place,
                                          Owned<InstrumentInstance> *instance) = 0;
     virtual ZIRK_RESULT notifyInstrumentStopped(InstrumentInstance &instrument) = 0;
@@ -83,14 +83,14 @@ public:
                                                    bool timeLocked, TimelineSlot slot) = 0;
     virtual ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
                                                      TimelineSlot slot) = 0;
-    // The timeline jumps at that clock: instruments that were to begin later are cancelled, and those that were to end
-    // later end there.
+    // The timeline jumps at that clock. Instruments that were to begin later are cancelled. Instruments that were to
+    // end later now end at that clock.
     virtual ZIRK_RESULT truncateTriggers(ClockTime clock) = 0;
     // Called by a seek, before truncateTriggers. If the new position is in the place of an instrument that plays now,
     // this instrument plays on: its end that was planned after the clock is cancelled.
     virtual void cancelPlannedEnds(ClockTime clock) = 0;
-    // The outermost timeline has jumped: instruments that wait for a point of its grid, also in nested events, wait for
-    // a new one.
+    // The outermost timeline has jumped. Instruments that wait for a point of its grid, also in nested events, are
+    // moved to a new grid point.
     virtual ZIRK_RESULT rescheduleWaitingTriggers() = 0;
     // Stops all time-locked instruments, as the timeline jumps or halts.
     virtual ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock, bool isHalt) = 0;

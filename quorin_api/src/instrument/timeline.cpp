@@ -267,7 +267,8 @@ Ticks TimelineInstance::lookahead() const
     return mode == EventModel::OnTheSampleWithoutLookahead ? 0 : 1;
 }
 
-// One beyond the present clock: what begins with the next sample counts as reached, unless the clock stands still.
+// One more than the present clock, because an instrument that begins with the next sample counts as reached. But not if
+// the clock stands still.
 ClockTime TimelineInstance::playedUpTo() const
 {
     return std::min(mStage.clock() + !(mStage.isFrozenInPass() || mStage.isWaiting()), mCutClock);

@@ -48,7 +48,7 @@ public:
     ZIRK_RESULT scheduleImmediate(ClockTime horizon) { return performScheduling(State::Started, horizon); }
     ZIRK_RESULT planAhead(ClockTime horizon) { return performScheduling(mState, horizon); }
     ZIRK_RESULT update(ClockTime clock, ClockTime horizon);
-    // While the event pauses, only these two are called.
+    // While the event is paused, only these two functions are called.
     ZIRK_RESULT hastenSeek(ClockTime clock, ClockTime horizon);
     ZIRK_RESULT updateCursorPositions(ClockTime clock);
     void reset();
@@ -59,7 +59,7 @@ public:
     // The position that the timeline reaches after it has played for `passed` ticks from its start, with its loops and
     // halts.
     Ticks positionAfter(Ticks passed);
-    // After a live update. The event must know all instruments of the new timeline by then.
+    // Called after a live update. The event must already know all instruments of the new timeline.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, ClockTime horizon);
 
     // --- Queries.
@@ -109,7 +109,8 @@ private:
         Arrived, // at the end of a lead-out; the next jump may be at this very position
         Released // from a halt
     };
-    // Whether the timeline has reached the position without a jump, so that instruments around it play already.
+    // Whether the timeline has reached the position without a jump. Instruments whose place spans the position then
+    // play already.
     bool hasArrivedWithoutJump() const { return mState == State::Continuous || mState == State::Arrived; }
     struct MarkerRecord
     {
@@ -171,7 +172,7 @@ private:
     Ticks destinationOf(const TransitionRegion &region, Ticks from) const; // `from` if the region leads nowhere
     Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination, Ticks from) const;
     const NamedMarker *findMarkerAround(Ticks position) const;
-    // For the place of an instrument that the timeline enters at that position.
+    // Prepares the start of an instrument whose place the timeline enters at position `at`.
     Scheduler schedulerFor(const TriggerRecord &place, Ticks at, const TimelineAnchor &anchor,
                            const TickWindow &window) const;
     ZIRK_RESULT scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
@@ -278,9 +279,9 @@ private:
     DynamicArray<CursorRecord> mRecords; // to come
     // Which section is heard from which clock on, also in a transition: the present one, and those to come.
     DynamicArray<TimelineAnchor> mSections;
-    bool mHasNewGrid = false;            // instruments that wait for a grid point have not been moved yet
+    bool mHasNewGrid = false; // the grid has changed, and instruments that wait for a grid point are still to be moved
     DynamicArray<MarkerRecord> mMarkers; // to come
-    Map<ZIRK_GUID, bool> mFailedRolls;   // regions that the cursor is still in
+    Map<ZIRK_GUID, bool> mFailedRolls;   // regions whose roll has failed, and that the cursor is still in
     int mTempoMarker = -1;               // index of the marker that the next beats belong to; -1: to be found
     int mKeyOffs = 0;                    // key-offs that no halt has used up
     TransitionPlan mPlan;                // the transition that is being scheduled

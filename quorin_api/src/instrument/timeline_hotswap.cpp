@@ -131,7 +131,8 @@ ZIRK_RESULT TimelineInstance::enterInstrument(const TriggerRecord &place, Ticks 
                                                timeLocked, kMainSlot);
 }
 
-// A time-locked sound keeps its place on the timeline. With a new start it begins anew, maybe in its middle.
+// A time-locked sound keeps its place on the timeline. If its place has a new start, the sound starts again, maybe in
+// its middle.
 ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &before, const TriggerRecord &now)
 {
     if (latestRecord().kind == CursorRecord::Sustain)

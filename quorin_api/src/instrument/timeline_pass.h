@@ -1,4 +1,4 @@
-// The state of one scheduling pass, which leads from where the last one ended to the horizon.
+// The state of one scheduling pass, which runs from the end of the last pass to the horizon.
 #pragma once
 #include "instrument/timeline.h"
 

@@ -125,7 +125,8 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
     Jump next = getNextTransition(window, {.includesStart = includeStart});
     if (next.isFound() && !mFailedRolls.isEmpty())
     {
-        // A failed roll counts as long as the cursor stays in that region, also across this jump.
+        // A failed roll counts as long as the cursor stays in that region, even if this jump leads from the region back
+        // into it.
         const Ticks to = destinationOf(*next.region, next.position);
         for (const TransitionRegion &region : mModel.mTransitionRegions)
         {

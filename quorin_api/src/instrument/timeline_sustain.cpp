@@ -28,7 +28,7 @@ ZIRK_RESULT TimelineInstance::sustainAt(const SustainPoint &point, const Timelin
     for (InstrumentInstance *instrument : manager.instances())
     {
         const ClockTime clock = manager.clockFor(*instrument, halt.clock), stop = instrument->getStopTime();
-        if (!stop || stop >= clock) // else a jump cuts the instrument off before the halt
+        if (!stop || stop >= clock) // if not, a jump cuts the instrument off before the halt
             instrument->savePlaylistPlaces(clock, mSustainedPlaylists);
     }
     ZIRK_TRY(mStage.deactivateTimeLockedTriggers(halt.clock, true));
@@ -41,7 +41,7 @@ ZIRK_RESULT TimelineInstance::keyOff(ClockTime horizon)
     return latestRecord().kind == CursorRecord::Sustain ? cancelSustain(horizon) : ZIRK_OK;
 }
 
-// Leaves the halt. Scheduling passes the sustain point then, and uses up a key-off if there is one.
+// Leaves the halt. The next scheduling then passes the sustain point, and uses up a key-off if there is one.
 ZIRK_RESULT TimelineInstance::cancelSustain(ClockTime horizon)
 {
     return seekToImpl(latestRecord().position, horizon, true);

@@ -96,7 +96,7 @@ TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(cons
     return next;
 }
 
-// The timeline continues where the lead-out has arrived.
+// The timeline continues at the position that the lead-out has reached.
 ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &record)
 {
     const TimelineAnchor end = record.jumpedTo(0).movedTo(mPlan.region->mTimeline.mLength, mCore.mRate);
@@ -194,7 +194,8 @@ ZIRK_RESULT TimelineInstance::clearTransition(ClockTime clock)
     return stopInstruments(region->mTimeline.timeLocked(), clock, true, kMainSlot);
 }
 
-// --- Fades. Instruments that the transition found playing follow one set of curves, those that start in it another.
+// --- Fades. Instruments that were playing when the transition began follow one set of curves, and those that start
+// during the transition another.
 
 static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const InstrumentInstance &instrument)
 {

@@ -21,7 +21,7 @@ struct TimelineAnchor
     {
         return ClockTime(std::max<int64_t>(signedClockAt(other, rate), 0));
     }
-    // The first position from here on that is not heard before that clock.
+    // The first position, from this anchor on, that is heard at the given clock or later.
     Ticks positionAt(ClockTime other, MixerRate rate) const
     {
         if (other <= clock)
