@@ -215,7 +215,7 @@ ZIRK_RESULT BusInstance::acquireOutput()
     return result;
 }
 
-// `isPlaying`: the bus plays already, and its clock goes on.
+// `isPlaying`: the bus is playing already, and its clock must continue.
 ZIRK_RESULT BusInstance::connectOutput(BusInstance &output, bool isPlaying)
 {
     ZIRK_ASSERT(!mOutput, ZIRK_ERR_INTERNAL_FAULT);

@@ -83,7 +83,7 @@ public:
     // fades.
     void hold(bool held);
     ZIRK_RESULT holdNow(bool held);
-    bool isHeld() const { return mIsHeld; } // this bus itself, not one that it leads to
+    bool isHeld() const { return mIsHeld; } // only this bus, not those that it leads to
     // Whether the bus's clock stands still, so that nothing is heard: this bus, or one that it leads to, is paused or
     // has a pitch of 0.
     bool isFrozen() const;
@@ -101,7 +101,7 @@ public:
     // --- For events, which call these on their master track.
     ZIRK_RESULT cacheClocks(ClockTime *parentClock = nullptr);
     ZIRK_RESULT resetDSPs();       // clears all units, so that no tail is heard again
-    ZIRK_RESULT resetPausedDSPs(); // the same for those buses that stand still
+    ZIRK_RESULT resetPausedDSPs(); // the same, but only for buses that stand still
     ZIRK_RESULT isIdle(bool *idle) const;
     void disconnectSends(); // all sends that lead to this bus
     ZIRK_RESULT setMeteringEnabled(bool enabled);

@@ -60,7 +60,7 @@ ZIRK_RESULT ControllerInstance::resetTransition()
     return refreshOutput(0);
 }
 
-// The value to which an absolute automation of the transition has led stays until the next start.
+// An absolute automation of the transition leads to a value. This value stays until the next start.
 ZIRK_RESULT ControllerInstance::leaveTransition(const TransitionRegion &region)
 {
     if (mTransition.kind != Transition::Absolute)

@@ -200,7 +200,7 @@ ZIRK_RESULT EffectInstance::getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info)
     return mDSP->getMeteringInfo(nullptr, info);
 }
 
-// A plugin may announce a record, and then not have it.
+// A plugin may announce a record, and then fail to deliver it.
 template <class Record> static const Record *readRecord(ZIRK::DSP &unit, int index)
 {
     void *data = nullptr;

@@ -1,5 +1,5 @@
-// Live update: models have changed while they play. They have their new content by now; here all that plays follows it.
-// An object that fails stays as it is, and the others go on.
+// Live update: models have changed while they play. The models already have their new content, and everything that
+// plays is adapted here. If an object fails, it stays as it is, and the others continue.
 #include "model/registry.h"
 #include "model/timeline.h"
 #include "playback/bus.h"
@@ -51,7 +51,7 @@ ZIRK_RESULT InstanceFactory::hotswapProperty(PlaybackPropertyOwner &owner, Playb
     return result;
 }
 
-// Modulators that the property keeps go on where they are.
+// Modulators that the property keeps continue from where they are.
 ZIRK_RESULT InstanceFactory::hotswapModulators(PlaybackPropertyOwner &owner, PlaybackProperty &property)
 {
     using Modulators = IntrusiveList<PropertyModulator, InProperty>;

@@ -26,7 +26,7 @@ void ModulatorManager::postpone(ClockTime time)
     mGlobalStart = toGlobal(time);
 }
 
-// A release that is planned may move forward to an earlier clock, never to a later one.
+// A planned release may be moved to an earlier clock, but never to a later one.
 void ModulatorManager::beginRelease(ClockTime time)
 {
     if (mState >= State::Releasing && (isStopReached() || time >= mStop))

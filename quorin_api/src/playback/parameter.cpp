@@ -105,7 +105,7 @@ ZIRK_RESULT ParameterInstance::update(float elapsedSeconds)
     const double step = double(mModel.mVelocity) * elapsedSeconds;
     if (!(step > 0 && mValue < mModel.mMaximum) && !(step < 0 && mValue > mModel.mMinimum))
         return ZIRK_OK;
-    // Movement that is too small to show in the value counts in later passes.
+    // A movement that is too small to change the value is kept, and added in later passes.
     const bool isDiscrete = mModel.mFlags & ParameterModel::Discrete;
     mResidual += step;
     const float next = isDiscrete ? mValue + float(std::trunc(mResidual)) : float(mValue + mResidual);
@@ -124,7 +124,7 @@ ZIRK_RESULT ParameterInstance::updateBuiltInValue(const Event3DState &place, flo
     return std::exchange(mValue, value) == value ? ZIRK_OK : notifyValueChanged();
 }
 
-// The listener's heading is the only built-in kind that needs no event. It is that of the first listener.
+// The listener's heading is the only built-in kind that needs no event. The value is the heading of the first listener.
 ZIRK_RESULT ParameterInstance::followListener()
 {
     if (mModel.mKind != ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING)
@@ -134,7 +134,7 @@ ZIRK_RESULT ParameterInstance::followListener()
     return updateBuiltInValue(there, 0, 0);
 }
 
-// Degrees from straight ahead; 0 for what has no direction.
+// Degrees from straight ahead. 0 if the vector has no direction.
 static float angleOf(float across, float ahead)
 {
     return across != 0 || ahead != 0 ? std::atan2(across, ahead) * kDegreesPerRadian : 0;

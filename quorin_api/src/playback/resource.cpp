@@ -307,9 +307,9 @@ public:
 
     void waitUntilReady() override { ::waitUntilReady(mSubsound ? mSubsound : mParentSound); }
 
-    // The instrument decides on the 3D position and on loops. So the sound changes its mode while the channel is made,
-    // and then has the host's mode again. A stream, however, follows its own mode while it plays, and gets the host's
-    // mode back at its end.
+    // The instrument decides on the 3D position and on loops. So the sound's mode is changed while the channel is
+    // created, and then set back to the host's mode. A stream, however, follows its own mode while it plays, so it gets
+    // the host's mode back at its end.
     ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority, ZIRK::Channel **channel) override
     {
         ZIRK_MODE mode;

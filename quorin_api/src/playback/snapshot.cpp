@@ -66,7 +66,7 @@ float SnapshotInstance::entryValue(const SnapshotEntry &entry) const
     return entry.value;
 }
 
-// --- All of them.
+// --- All snapshots.
 
 ZIRK_RESULT SnapshotManager::createSnapshotInstance(const SnapshotModel &model, PlayingEvent &event,
                                                     Owned<SnapshotInstance> *instance)
