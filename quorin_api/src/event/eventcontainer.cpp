@@ -24,7 +24,7 @@ EventLimit EventContainer::limitFor(double start, double end)
         [&](EventInstance *event)
         {
             if (countsForLimit(*event))
-                event->planFor(start); // if that fails, the event counts until it is gone
+                event->planFor(start); // if this fails, the event counts until it has stopped
         });
     const auto eachRival = [&](auto step)
     {

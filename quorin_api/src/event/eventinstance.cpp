@@ -126,13 +126,15 @@ void EventInstance::BusyScope::count(int change)
 
 // --- Starting.
 
-// The start waits until all host calls of the frame are known, so that their order matters neither for the settings
-// that the event begins with nor for limits. In a callback only an event that is busy has to wait.
+// The start waits until all host calls of the frame are known. So the order of the calls matters neither for the
+// settings with which the event begins, nor for limits. If the host calls start in a callback, only a busy event has to
+// wait.
 ZIRK_RESULT EventInstance::startForHost()
 {
     if (mSystem.mPhase != PlaybackCore::HostCalls && mBusy == 0)
         return start();
-    if (mSystem.removeDeferredMoves(*this)) // the seek or key-off was meant for the run that plays now
+    // The seek or key-off was meant for the event as it plays now, before the restart.
+    if (mSystem.removeDeferredMoves(*this))
         ZIRK_TRY(applyDeferredMoves());
     mIsHostStartPending = true;
     mSystem.deferStart(*this);
@@ -180,9 +182,9 @@ ZIRK_RESULT EventInstance::startNow()
         mDeferredKeyOffs = keyOffs;
         isPlaceNew |= place && place->pass == mSystem.mUpdateCounter;
     }
-    if (isPlaceNew) // the seek was meant for this start, not for the run that has ended
+    if (isPlaceNew) // the seek was meant for this start, not for the previous one
         ZIRK_TRY(mTimeline.seekTo(place->position, 0));
-    if (mStartPass && mKeyOffPass != mSystem.mUpdateCounter) // earlier key-offs were meant for the run that has ended
+    if (mStartPass && mKeyOffPass != mSystem.mUpdateCounter) // earlier key-offs were meant for the previous start
         mTimeline.clearKeyOffs();
     for (ParameterInstance *parameter : mParameters)
         if (!mParent)
@@ -238,7 +240,7 @@ ZIRK_RESULT EventInstance::prepareToStart()
         ZIRK_TRY(layout->refreshControllers());
     if (PlaybackProperty *volume = mMasterTrack->findProperty(PropertyIndex::Volume))
         ZIRK_TRY(volume->deliverUnmodulated()); // the last run may have faded out to silence
-    refreshEstimatedAudibility();               // with the parameters' levels, but before a fade-in
+    refreshEstimatedAudibility();               // after the parameters have set the levels, but before a fade-in
     ZIRK_TRY(mModulators.start(clock(), true));
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Starting));
@@ -320,7 +322,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     ZIRK_TRY(mTimeline.start(clock()));
     mModulators.postpone(mTimeline.startClock());
     setState(State::Playing);
-    // From now on seek speeds apply; until now values were taken at once.
+    // From now on, parameters move at their seek speed. Until now, new values were taken at once.
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Active));
     ZIRK_TRY(refreshOutputRouting());
@@ -447,7 +449,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     }
     if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isFrozen())) // no snapshot begins in a pause
     {
-        const bool ends = hasBeenCut() || mState >= State::FadingOut; // a snapshot has no sound that would need a fade
+        const bool ends = hasBeenCut() || mState >= State::FadingOut; // a snapshot has no sound to fade out
         result.note(mSnapshot->setActive((!mInstrument || samplesToStart() <= 0) && !ends));
     }
     if (mFadeStopClock)
@@ -570,7 +572,7 @@ ZIRK_RESULT EventInstance::returnSoundsFrom(const void *memory)
     mTriggeredInstruments.destroyPlayingFrom(memory);
     mTimeLockedInstruments.destroyPlayingFrom(memory);
     FirstFailure result;
-    for (EventInstance *nested : mNestedEvents) // they exist as long as this event is busy
+    for (EventInstance *nested : mNestedEvents) // nested events exist as long as this event is busy
         result.note(nested->returnSoundsFrom(memory));
     result.note(processReleaseQueue(true));
     return result;
@@ -593,7 +595,7 @@ static ZIRK_RESULT addBranch(ZIRK::DSP *tail, ZIRK::DSP *head, ZIRK::DSPConnecti
     return parent->addBranch(child, reinterpret_cast<DSPConnectionI **>(connection));
 }
 
-// The mixer processes an event only while it plays, and so do the engine's reverbs.
+// The mixer and the engine's reverbs process an event only while it plays.
 ZIRK_RESULT EventInstance::refreshOutputRouting()
 {
     const bool isHeard = mState >= State::Playing;

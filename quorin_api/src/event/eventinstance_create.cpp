@@ -192,7 +192,7 @@ EventInstance::~EventInstance()
     while (TriggerState *trigger = mTriggers.first())
         PoolDelete()(trigger);
     releaseProperties();
-    // Tracks lead to other tracks: each one is destroyed when no other leads to it any more.
+    // Tracks lead to other tracks. Each track is destroyed when no other track leads to it any more.
     for (BusInstance *bus = mOwnBuses.first(); bus;)
     {
         const bool isNeeded = !bus->inputs().isEmpty();

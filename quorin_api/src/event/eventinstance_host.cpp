@@ -51,7 +51,8 @@ ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, c
                                                                      : mSystem.mBorrowingEvents.pushBack(this);
 }
 
-// A stream must have come to rest. For a sample, the mixer must have finished the blocks that may read it.
+// Whether a sound may be given back to the host. A stream must be at rest. For a sample, the mixer must have finished
+// all blocks that may read from it.
 bool EventInstance::canReleaseSound(const ReleaseEntry &entry, ClockTime now) const
 {
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;

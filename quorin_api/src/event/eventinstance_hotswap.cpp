@@ -32,7 +32,7 @@ Placement findPlacement(const ZIRK_GUID &instrument, const EventModel &event, co
 }
 } // namespace
 
-// New objects come first, so that all others can connect to them. Removed ones are destroyed last.
+// New objects are created first, so that all others can connect to them. Removed objects are destroyed last.
 ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     const MemoryTracking::ThreadOwnerScope owner(this);
@@ -239,6 +239,6 @@ ZIRK_RESULT EventInstance::hotswapTriggers()
     }
     for (const ParameterLayoutInstance *layout : mLayouts)
         for (const Ref<InstrumentModel> &id : layout->layoutModel().mInstruments)
-            result.note(reevaluateParameters(id, clock)); // some may be new
+            result.note(reevaluateParameters(id, clock)); // some instruments may be new
     return result;
 }

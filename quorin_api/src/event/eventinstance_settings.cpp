@@ -177,7 +177,7 @@ double EventInstance::clockAt(ClockTime parentClock)
 ZIRK_RESULT EventInstance::planUpTo(ClockTime parentClock)
 {
     const BusyScope busy(*this);
-    constexpr ClockTime kBehind = 2; // so that an end just at that clock is found
+    constexpr ClockTime kBehind = 2; // so that an end at exactly that clock is found
     const ClockTime own = saturate<ClockTime>(clockAt(parentClock)) + kBehind;
     if (!isTimelineActive())
         return ZIRK_OK;
@@ -187,8 +187,7 @@ ZIRK_RESULT EventInstance::planUpTo(ClockTime parentClock)
     return ZIRK_OK;
 }
 
-// Whether the event comes to its own end before that clock of its parent group. As long as a release may follow, the
-// answer is no.
+// Whether the event comes to its own end before that clock of its parent group. False if a release may follow.
 bool EventInstance::willEndBefore(ClockTime parentClock)
 {
     if (!isTimelineActive() || planUpTo(parentClock) != ZIRK_OK || mTimeLockedInstruments.hasRelease())
@@ -378,7 +377,7 @@ ZIRK_RESULT EventInstance::update3DAttributes()
     return ZIRK_OK;
 }
 
-// Whether a parent has a Doppler shift, which nested events share: a second one must not be added.
+// Whether a parent event has a Doppler shift. Nested events share this shift, so they must not add their own.
 bool EventInstance::hasParentDoppler() const
 {
     return mParent && (mParent->mDopplerLevel != 0 || mParent->hasParentDoppler());

@@ -117,8 +117,8 @@ ZIRK_RESULT EventInstance::endRelease()
     return mTriggeredInstruments.fadeOut(true);
 }
 
-// Silences the event within a block. The end is noted on the mixer's clock, as the event's own one may run slowly or
-// stand still.
+// Silences the event within a block. The end of the fade is stored on the mixer's clock, because the event's own clock
+// may run slowly or stand still.
 ZIRK_RESULT EventInstance::fadeOut()
 {
     ZIRK::ChannelGroup *master;
@@ -134,9 +134,9 @@ ZIRK_RESULT EventInstance::fadeOut()
 // fade out. Some events can't wait for that: those that restart or are destroyed, and those that must give a programmer
 // sound back. They are disconnected at once, and the mixer fades out what they played.
 //
-// The mixer could not do that for all events: it fades only what goes into the input bus and into returns. Sound that
-// leaves an event in other ways, as a spatial object or through a transceiver, would end with a click. So the
-// instruments themselves have to fade out while the event is still connected.
+// The mixer could not do that for all events, because it fades only what goes into the input bus and into returns.
+// Sound that leaves an event in other ways, as a spatial object or through a transceiver, would end with a click. So
+// the instruments themselves have to fade out while the event is still connected.
 
 bool EventInstance::mayFadeAfterStop() const
 {
@@ -199,7 +199,7 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     mState = State::FadingOut; // no instrument may begin while the others end
     if (!fades)
     {
-        connectOutput(false); // before the instruments go, so that the mixer can fade them out
+        connectOutput(false); // disconnected before the instruments are destroyed, so that the mixer can fade them out
         mTimeLockedInstruments.clear();
         mTriggeredInstruments.clear();
     }

@@ -9,8 +9,8 @@
 
 // --- Seeks and key-offs.
 
-// The host may call this in a callback from the midst of the timeline's update. Then the key-off or seek waits until
-// that update is done; see applyDeferredMoves.
+// The host may call this in a callback while the timeline is being updated. The key-off or seek then waits until that
+// update is done; see applyDeferredMoves.
 ZIRK_RESULT EventInstance::keyOff()
 {
     if ((mBusy > 0 && isTimelineActive()) || mSystem.isStartDeferred(*this))
@@ -45,8 +45,8 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
     return result;
 }
 
-// Seeks and key-offs wait for all host calls of the frame: parameters that are set in the same frame may decide where
-// the timeline continues. Returns false where there is nothing to wait for.
+// Seeks and key-offs wait for all host calls of the frame, because parameters that are set in the same frame may decide
+// where the timeline continues. Returns false if there is no need to wait.
 bool EventInstance::tryDeferMoves()
 {
     if (mSystem.mPhase != PlaybackCore::HostCalls || mBusy > 0 || !isTimelineActive() || mSystem.isStartDeferred(*this))
@@ -190,8 +190,8 @@ double EventInstance::samplesToStart() const
     return ParentClock(mMasterTrack->channelGroup()).samplesUntil(start);
 }
 
-// The earliest end of this event and its parents. The last samples of an event that is cut off don't count: it fades
-// out there, maybe while its successor plays already.
+// The earliest end of this event and its parents. The last samples of an event that is cut off don't count: the event
+// fades out there, maybe while its successor is already playing.
 double EventInstance::samplesToEnd()
 {
     constexpr ClockTime kLast = kFadeClocks + 8; // a few more, as clocks are rounded on the way
