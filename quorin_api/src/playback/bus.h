@@ -105,7 +105,7 @@ public:
     ZIRK_RESULT isIdle(bool *idle) const;
     void disconnectSends(); // all sends that lead to this bus
     ZIRK_RESULT setMeteringEnabled(bool enabled);
-    // Either may be null.
+    // `input` and `output` may each be null.
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output) const;
 
     // --- CPU time and memory. Events first add their own usage to their input bus. Then each bus sums up everything
@@ -115,7 +115,7 @@ public:
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();
     // In microseconds of the last block. `exclusive`: the bus's own units and the events that play into it.
-    // `inclusive`: all that leads here.
+    // `inclusive`: everything that leads to the bus.
     ZIRK_RESULT getMixerTime(uint32_t *exclusive, uint32_t *inclusive);
 
     const PropertyOwner *model() const override { return &mModel; }
@@ -125,7 +125,7 @@ public:
     InstanceFactory &instanceFactory() override;
     ModulatorManager &modulatorManager() override;
 
-    // Events that play into this input bus, without stopped ones.
+    // Events that play into this input bus. Stopped events are not in the list.
     IntrusiveList<PlayingEvent, InInputBus> mPlayingEvents;
     IntrusiveList<SendEffectInstance, InReturnBus> mConnectedSends;
     int mReferences = 1;
@@ -179,5 +179,5 @@ private:
     bool mIsHeld = false;
 };
 
-// Adds a group whose start is planned on the parent's clock: its own clock begins on a whole sample.
+// Adds a group whose start is planned on the parent's clock. The group's own clock then begins on a whole sample.
 ZIRK_RESULT addInnerGroup(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group);

@@ -15,7 +15,7 @@ public:
     ~ControllerInstance() override;
 
     const ControllerModel &controllerModel() const { return mModel; }
-    // After a live update. `timeline`: the one that the curve stands on, or null.
+    // Called after a live update. `timeline`: the timeline that the curve belongs to, or null.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory, const TimelineModel *timeline);
     ZIRK_RESULT setActive(bool active);
     // `time` is the clock at which the change is to be heard, 0 at once.
@@ -70,6 +70,6 @@ private:
     Transition mTransition;
 };
 
-// The controller of that model, or null.
+// Finds the controller of that model; null if there is none.
 ControllerInstance *findController(const IntrusiveList<ControllerInstance, InController> &controllers,
                                    const ZIRK_GUID &model);

@@ -11,7 +11,7 @@
 struct EffectPlace
 {
     PlayingEvent *event = nullptr;               // null on the buses of the mixer
-    PlaybackPropertyOwner *instrument = nullptr; // which plays the effect; null on buses
+    PlaybackPropertyOwner *instrument = nullptr; // the instrument that plays the effect; null on buses
     bool isGlobal = false;
     uint32_t speakerMode = 0; // speaker mode of the effect's output; 0: the mixer's
 };
@@ -29,7 +29,7 @@ public:
     const EffectModel &effectModel() const { return mModel; }
     ZIRK::DSP *dsp() const { return mDSP; }
 
-    // The bus of the effect was muted, or is heard again.
+    // Called when the bus of the effect is muted or unmuted.
     virtual ZIRK_RESULT setMuted(bool muted);
     // Muted or bypassed: listeners, such as side chains, get no signal from the effect.
     bool isOff() const { return mIsMuted || mModel.mFlags & EffectModel::Bypassed; }
@@ -38,11 +38,11 @@ public:
     virtual void fireCreatedCallback(bool) {}              // with false: the effect is about to be destroyed
     virtual ZIRK_RESULT reconnectBus() { return ZIRK_OK; } // connects a return bus that was missing
 
-    // Who wants to know the effect's levels. The unit measures while somebody does.
+    // Who wants to know the effect's levels. The unit measures its levels as long as there is at least one user.
     enum MeterUser : uint32_t
     {
         BusInput = 0x1,  // the first effect of a bus
-        BusOutput = 0x2, // the last one
+        BusOutput = 0x2, // the last effect of a bus
         Monitoring = 0x4,
         Modulators = 0x8
     };
@@ -79,7 +79,7 @@ protected:
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) = 0;
     virtual uint32_t meteringUsersOfInput() const { return BusInput; }
     ZIRK_RESULT createUnit(ZIRK_DSP_TYPE type);
-    ZIRK_RESULT setFollowed(bool followed); // the signal is needed even if it isn't audible
+    ZIRK_RESULT setFollowed(bool followed); // the unit is processed even if it isn't audible
     ZIRK_RESULT applyMetering();
     // The effects among which side chains find each other: those of the event, or of the mixer.
     DynamicArray<EffectInstance *> &sideChainEffects() const;

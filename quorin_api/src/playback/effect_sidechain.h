@@ -17,7 +17,7 @@ public:
     float level() const { return mLevel; } // dB
     ZIRK_RESULT setMuted(bool muted) override;
     bool hasListeners() const override { return true; }
-    ZIRK_RESULT connectTarget(EffectInstance &target); // if `target` listens to this side chain
+    ZIRK_RESULT connectTarget(EffectInstance &target); // connects `target` if it listens to this side chain
     void disconnectTarget(EffectInstance &target);
 
 private:

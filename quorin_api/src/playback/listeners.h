@@ -11,7 +11,8 @@ struct PlaybackListener
 {
     ZIRK_3D_ATTRIBUTES attributes = kUnplaced;
     ZIRK_VECTOR attenuationPosition = {};
-    bool hasAttenuationPosition = false; // distances count from there, directions from the listener
+    // Whether attenuationPosition is set. Distances are then measured from there, and directions from the listener.
+    bool hasAttenuationPosition = false;
     float weight = 1;
     bool hasChanged = false; // since the last pass
     // False until the host has placed the listener: until then x points right, whichever way z points.
@@ -59,8 +60,8 @@ private:
     PlaybackListener mListeners[kMaxListeners];
 };
 
-// Makes the host's values safe for calculations: directions get length 1 and a right angle, and positions stay in a
-// range where distances are numbers. `lastUp` replaces an `up` that points along `forward`.
+// Makes the host's values safe for calculations: directions get length 1, `up` gets a right angle to `forward`, and
+// positions are limited so that distances don't overflow. `lastUp` replaces an `up` that points along `forward`.
 ZIRK_3D_ATTRIBUTES sanitizeAttributes(const ZIRK_3D_ATTRIBUTES &given, const ZIRK_VECTOR &lastUp);
 ZIRK_VECTOR sanitizePosition(const ZIRK_VECTOR &place);
 

@@ -23,11 +23,11 @@ public:
 
     ModulatorManager(uint32_t sampleRate, const ModulatorManager *global) : mRate(sampleRate), mGlobal(global) {}
 
-    // With `deliver` the owner gets all values at once. Else it has to ask for them.
+    // With `deliver`, the owner gets all values at once. Without, the owner has to ask for them.
     ZIRK_RESULT start(ClockTime time, bool deliver);
     // The sound begins only at `time`. Until then, modulators keep their first values.
     void postpone(ClockTime time);
-    ZIRK_RESULT triggerRelease(ClockTime time); // modulators without a release go on
+    ZIRK_RESULT triggerRelease(ClockTime time); // modulators without a release continue
     ZIRK_RESULT stop(ClockTime time);
     bool cancelStop(ClockTime time); // cancels a stop that is planned after that clock; false if there is none
     // Called once in each pass, for the global clock first.
@@ -42,7 +42,8 @@ public:
     double elapsedTime(bool global) const;
     double stopTimeElapsed(bool global) const; // from the start to the stop
     bool isStopReached() const { return mState >= State::Releasing && mStop <= mCurrent; }
-    bool hasStopped() const { return mState == State::Stopped && isStopReached(); } // modulators without a release, too
+    // Modulators without a release have stopped, too.
+    bool hasStopped() const { return mState == State::Stopped && isStopReached(); }
 
     IntrusiveList<ModulatorInstance> mModulators;
 
@@ -93,7 +94,7 @@ public:
     ModulatorManager &modulatorManager() override { return mContext.manager; }
 
 protected:
-    // Advances what depends on time.
+    // Updates everything that depends on time.
     virtual ZIRK_RESULT basicUpdate() = 0;
     // Delivers the properties that this kind of modulator has.
     virtual ZIRK_RESULT createProperties() = 0;

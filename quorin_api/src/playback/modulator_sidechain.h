@@ -26,7 +26,7 @@ private:
     ZIRK_RESULT basicUpdate() override { return refresh(); }
     ZIRK_RESULT refresh();
     void moveTowards(float target, float milliseconds);
-    virtual float attackTime() const = 0; // ms, for the way from the minimum
+    virtual float attackTime() const = 0; // ms; time from the minimum to the target
     virtual float releaseTime() const = 0;
 
     bool mIsRunning = false;

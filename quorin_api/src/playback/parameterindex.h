@@ -30,7 +30,7 @@ public:
 
     ParameterInstance *find(const ZIRK_GUID &model) const { return mByID.get(keyOf(model)); }
     ParameterInstance *find(ParameterModel::PublicID id) const { return mByID.get(keyOf(id)); }
-    // Ignores the case. If several have the same name, the one that was added first is found.
+    // Ignores the case. If several parameters have the same name, finds the one that was added first.
     ParameterInstance *find(const char *name) const
     {
         ParameterInstance *const *place = placeOf(name, false);

@@ -103,7 +103,8 @@ public:
     static constexpr int kMostInstruments = 4096;
     // Added to kMostInstruments for each event that the host has created: the host decides how many events play.
     static constexpr int kMostPerHostEvent = 16;
-    static constexpr int kMostStarts = 1024; // by one event at a time, with all that its instruments start
+    // How many instruments one event may start at a time, including all that its instruments start.
+    static constexpr int kMostStarts = 1024;
     bool hasRoomForInstrument()
     {
         const bool hasRoom = mInstrumentCount < kMostInstruments + kMostPerHostEvent * mHostEvents &&
@@ -115,7 +116,7 @@ public:
     int mHostEvents = 0;      // instances that the host has made
     struct Work
     {
-        int events = 0; // number of BusyScopes of all events; the first one resets the next member
+        int events = 0; // number of BusyScopes of all events; when the first one begins, instrumentStarts is reset
         int instrumentStarts = 0;
     };
     Work mWork;
@@ -123,15 +124,16 @@ public:
     int mTimelineJumps = 0;              // since the last pass
     int mLostLoops = 0; // endless loops that have lost their channel to another sound since the last log message
 
-    // --- Buses. Those of the mixer are shared, and counted by references. Those of an event belong to it, and are
+    // --- Buses. Buses of the mixer are shared and reference-counted. Tracks of an event belong to the event, and are
     // destroyed with it.
-    // Finds the event's own bus of that model, else the shared one, else makes one. A shared bus gains a reference.
+    // Finds the event's own bus of that model, or else the shared one. If there is none, creates a bus. A shared bus
+    // gains a reference.
     ZIRK_RESULT acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent *event, BusInstance **instance);
     // A shared bus without references is destroyed once it has fallen silent.
     void relinquishBusInstance(BusInstance *instance);
     void destroyIdleBuses();
-    // A model is being unloaded, and what it describes in the mixer is destroyed. Other buses and events play on
-    // without that. Tracks of events are destroyed with their event, not here.
+    // A model is being unloaded: destroys the objects of the mixer that it describes. Other buses and events play on
+    // without them. Tracks of events are destroyed with their event, not here.
     void onBusLeaving(const BusModel &bus);
     void onVCALeaving(const VCAModel &vca);
     void onEffectLeaving(const EffectModel &effect);
@@ -150,7 +152,7 @@ public:
     Map<ZIRK_GUID, bool> mMeteredEffects; // effects whose levels a tool watches
     ZIRK_RESULT setModelMarked(const ZIRK_GUID &bus, bool marked);
 
-    // Those of the mixer; see PlayingEvent::sideChainEffects.
+    // The side chains of the mixer, and effects that listen to them; see PlayingEvent::sideChainEffects.
     DynamicArray<EffectInstance *> mSideChainEffects;
 
     // After a live update: all buses and VCAs follow their models, also the tracks of events.

@@ -61,10 +61,10 @@ public:
     virtual Ticks timelinePosition() const = 0;
     virtual float tempo() const = 0; // beats a minute
 
-    // --- Parameters. Null when the event has none of that model.
+    // --- Parameters. Null if the event has no parameter of that model.
     virtual ParameterInstance *findParameter(const ZIRK_GUID &model) = 0;
     virtual ParameterInstance *findParameterByModel(const ZIRK_GUID &model) = 0; // finds global ones, too
-    // A parameter has changed that the instrument's conditions read: the instrument may begin or end at `clock`.
+    // A parameter has changed, and the instrument has conditions on it. So the instrument may begin or end at `clock`.
     virtual ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) = 0;
 
     // --- Place in the world.
@@ -87,7 +87,7 @@ public:
     virtual ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) = 0;
     virtual ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) = 0;
 
-    // --- Programmer sounds, which the host lends while the event plays. `sound` stays null when he lends none.
+    // --- Programmer sounds, which the host lends while the event plays. `sound` stays null if the host lends none.
     virtual ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
                                               int *subsound) = 0;
     virtual ZIRK_RESULT destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,

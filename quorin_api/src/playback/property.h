@@ -187,14 +187,14 @@ public: // for the snapshot manager
     bool mIsAddedForSnapshots = false;
 };
 
-// -80 dB and below are silence, +10 dB is the most.
+// Levels of -80 dB and below are silent. Levels above +10 dB are limited to +10 dB.
 float decibelsToLevel(float decibels);
 // Adds levels. If one is silent, at -80 dB or below, so is the sum.
 float addDecibels(float sum, float decibels);
-// Clamped, as hosts may set levels whose product is too large for a float.
+// The product is clamped, because hosts may set levels whose product is too large for a float.
 inline float multiplyLevels(float a, float b)
 {
     return float(std::clamp(double(a) * double(b), -double(FLT_MAX), double(FLT_MAX)));
 }
-// Four octaves down or up are the most.
+// Limited to four octaves down or up.
 float semitonesToPitch(float semitones);

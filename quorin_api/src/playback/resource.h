@@ -1,5 +1,5 @@
-// What an instrument plays: a waveform in memory, a stream, a programmer sound, an effect. Each instrument has a
-// resource of its own for as long as it plays. The sample data behind it are shared.
+// What an instrument plays: a waveform in memory, a stream, a programmer sound, or an effect. Each instrument has its
+// own resource for as long as it plays. The sample data of a resource are shared.
 #pragma once
 #include "model/waveform.h"
 #include "playback/clock.h"
@@ -53,7 +53,7 @@ public:
     // Whether the sound ends by itself. An effect seldom does, and the time of its end isn't known in advance.
     virtual bool isFinite() const { return true; }
     virtual bool hasEnded() const { return false; } // for effects, whose channels play on
-    // Whether this is a programmer sound that still reads from that memory, which belongs to a bank.
+    // Whether this is a programmer sound that still reads from that memory. The memory belongs to a bank.
     virtual bool playsFrom(const void *) const { return false; }
     virtual ZIRK_GUID id() const { return {}; }                 // of the waveform
     virtual const void *memoryOwner() const { return nullptr; } // to whom its sample data are charged
@@ -69,6 +69,6 @@ ZIRK_RESULT createProgrammerResource(const ProgrammerInstrumentModel &instrument
                                      Owned<PlayedResource> *resource);
 Owned<PlayedResource> createEffectResource(Owned<EffectInstance> effect);
 
-// For events that load their sample data ahead. The caller has to give the reference back.
+// For events that load their sample data ahead. The caller has to release the reference later.
 ZIRK_RESULT loadSampleData(PlaybackCore &core, WaveformResourceModel &waveform, BankTag bank,
                            class SampleReference **sample);

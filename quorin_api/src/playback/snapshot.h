@@ -42,7 +42,7 @@ private:
     PlayingEvent &mEvent;
     DynamicArray<MovedValue> mMovedValues;
     float mIntensity = 100;         // percent, like the next one
-    float mIntensityProperty = 100; // the model's own
+    float mIntensityProperty = 100; // the value of the model's own intensity property
     bool mIsActive = false;
 };
 
@@ -61,7 +61,7 @@ public:
     ZIRK_RESULT activate(SnapshotInstance &snapshot);
     void deactivate(SnapshotInstance &snapshot);
     void markEntriesDirty(const SnapshotModel &model);
-    void sortByPriority(); // when one has changed; others stay in their order
+    void sortByPriority(); // called when a priority has changed; snapshots of the same priority stay in their order
 
     // Once in each pass.
     ZIRK_RESULT update();

@@ -1,4 +1,4 @@
-// VCAs while they play: a gain that counts for every bus and VCA that it controls.
+// VCAs while they play. A VCA is a gain that applies to every bus and VCA that it controls.
 #pragma once
 #include "model/vca.h"
 #include "playback/playbackcore.h"
@@ -18,14 +18,14 @@ public:
     ~VCAInstance() override;
     ZIRK_RESULT init();
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    ZIRK_RESULT acquireParents(); // those whose bank had not been loaded
+    ZIRK_RESULT acquireParents(); // connects parents whose bank had not been loaded
 
     VCAModel &vcaModel() const { return mModel; }
     float getVolume() const
     {
         return multiplyLevels(multiplyLevels(mParentGain, mModel.mAPIVolume), mAutomationVolume);
     }
-    ZIRK_RESULT updateVolume(); // of all that it controls
+    ZIRK_RESULT updateVolume(); // also updates everything that this VCA controls
     void letGoOfAll();          // the model is being unloaded: buses and VCAs play on without it
     ZIRK_RESULT addControlledBus(BusInstance &bus);
     void removeControlledBus(BusInstance &bus);
