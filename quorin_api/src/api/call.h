@@ -204,7 +204,8 @@ template <auto Method, class... Args> ZIRK_RESULT callUnlocked(const HostCall &c
 
 // --- Commands
 
-// Copies a host's argument to a field of the command. Structs come by pointer, as does the place for a new handle.
+// Copies a host's argument to a field of the command. The host passes a pointer to a struct, and a pointer to the place
+// for a new handle.
 template <class Field, class Argument> bool accept(Field &field, const Argument &argument)
 {
     if constexpr (requires { field.set(argument); })

@@ -7,7 +7,7 @@
 void printLoadedSamples(CommandPrinter &printer, const Manager &manager);
 void printListeners(CommandPrinter &printer, const Manager &manager);
 void printGlobalParameters(CommandPrinter &printer, const Manager &manager);
-// With the objects that the host has requested from it.
+// These two also write the objects that the host has requested from the bank or event.
 void printState(CommandPrinter &printer, const ShadowBank &bank);
 void printState(CommandPrinter &printer, const ShadowEventDescription &event);
 void printState(CommandPrinter &printer, const ShadowBus &bus);

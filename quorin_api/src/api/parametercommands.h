@@ -88,7 +88,7 @@ template <CommandName Name, class Parameters> struct SetParameterByNameWithLabel
     }
 };
 
-// Either all can be set, or none is.
+// Sets several parameters. If one of them can't be set, none is.
 template <CommandName Name, class Parameters> struct SetParametersByIDs : Command<Name>
 {
     using Owner = typename Parameters::Owner;

@@ -7,7 +7,7 @@
 
 class ShadowEventInstance;
 
-// A parameter of one event instance. Captures of older versions know it by a handle.
+// A parameter of one event instance. It has a handle because captures of older versions refer to it by one.
 struct ShadowParameter : Handled<Kind::ParameterInstance>
 {
     ShadowEventInstance *instance = nullptr;
@@ -141,12 +141,12 @@ public:
     };
     QueuedCalls mQueuedCommands; // starts and stops
     bool mIsStartWanted = false;
-    QueuedCalls mQueuedSeeks; // the last one leads to mSeekPosition, in ms
+    QueuedCalls mQueuedSeeks; // seeks on the timeline; the last one leads to mSeekPosition, in ms
     int mSeekPosition = 0;
     bool mIsPaused = false;
     float mVolume = 1, mPitch = 1;
     float mReverbLevels[kReverbInstances] = {};
-    float mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAX]; // -1: the author's
+    float mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAX]; // -1: the author's value applies
     ZIRK_3D_ATTRIBUTES m3DAttributes = kUnplaced;
     uint32_t mListenerMask = UINT32_MAX;
     DynamicArray<ShadowParameter> mParameters; // in the event's order
@@ -176,7 +176,8 @@ template <> inline EventInstance *findObject<EventInstance>(uint32_t handle)
     return shadow ? shadow->playing() : nullptr;
 }
 
-// Corrects the output of a failed query from 0, which means unloading, to unloaded: the object doesn't exist any more.
+// A failed query has set its output to 0, which means "unloading". Corrects this to "unloaded", as the object doesn't
+// exist any more.
 inline ZIRK_RESULT correctLoadingState(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_STATE *state)
 {
     if (result != ZIRK_OK && state && *state == ZIRK_QUORIN_LOADING_STATE_UNLOADING)

@@ -9,7 +9,7 @@ struct BankLoadEntry
 {
     enum Kind : uint32_t
     {
-        Unload, // returned as it is, but after the loads that were queued before it
+        Unload, // does nothing here, but is returned only after the loads that were queued before it
         Load,
         Quit
     };
@@ -38,7 +38,7 @@ public:
     void decrementPendingCount() { mPendingCount.fetch_sub(1); }
     bool isBusy() const { return mPendingCount > 0; }
     bool isReading() const { return mUnfinishedCount > 0; } // a request isn't done yet
-    void update();                                          // without a thread: processes requests up to the next load
+    void update(); // only for a loader without a thread: processes requests until one load is done
 
     // Reads a bank from its file. `loader`, which may be null, can cancel this from another thread.
     static ZIRK_RESULT serializeBank(RuntimeBankModel &bank, ZIRK::System *system, BankLoader *loader = nullptr);

@@ -89,12 +89,12 @@ public:
     const void *hostData() const;
 
     ZIRK_RESULT openFile(ZIRK::System *system, Owned<::File> *file) const;
-    // The same in two steps, so that another thread can cancel the second one.
+    // Opens the file in two steps, so that another thread can cancel the second one.
     ZIRK_RESULT createFile(ZIRK::System *system, Owned<::File> *file) const;
     ZIRK_RESULT openFile(::File &file) const;
-    // Makes the arguments of createSound. The bank must stay until the sound is open, unless the host opens it. `file`
-    // may be null, or an open file of the bank: that saves opening it again, and must stay open as long as the sound
-    // reads.
+    // Makes the arguments of createSound. The bank must stay loaded until the sound is open, unless the host opens the
+    // sound. `file` may be null. If it is an open file of the bank, the sound reads through it instead of opening its
+    // own; it must stay open as long as the sound reads.
     ZIRK_RESULT getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundBankIndex, uint32_t subsoundIndex, User user,
                              SoundInfo *info) const;
 

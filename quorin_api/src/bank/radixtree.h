@@ -9,8 +9,9 @@ class RadixTree
 public:
     // ZIRK_ERR_NOT_FOUND when there is no such path.
     ZIRK_RESULT find(const char *path, ZIRK_GUID *id) const;
-    // Path and ID of entry `index`. Without a buffer only the length, which counts the terminator. ZIRK_ERR_TEXT_CUT
-    // when the buffer is too small. `id` and `retrieved` may be null.
+    // Returns the path and ID of entry `index`. `retrieved` is the length of the path with its terminator; with a
+    // `size` of 0, the path itself isn't written. ZIRK_ERR_TEXT_CUT when the buffer is too small. `id` and `retrieved`
+    // may be null.
     ZIRK_RESULT getStringInfo(int index, ZIRK_GUID *id, char *buffer, int size, int *retrieved) const;
     ZIRK_RESULT findPath(const ZIRK_GUID &id, char *buffer, int size, int *retrieved) const;
     int guidCount() const { return mGuids.count(); }

@@ -14,7 +14,8 @@ public:
     ZIRK_RESULT init(ZIRK::System *system, SoundLoader *soundLoader, int idleBytes, bool asynchronous);
     ZIRK_RESULT close();
 
-    // Hands new requests to the thread. Without a thread, loads those of one bank, or of all.
+    // Hands new requests to the thread. Without a thread, loads the requests for one bank, or with `processAll` for
+    // all.
     ZIRK_RESULT update(bool processAll = false);
     // Returns when all requests are loaded, and frees the idle samples.
     ZIRK_RESULT flush();
@@ -46,7 +47,7 @@ private:
     ZIRK_RESULT releaseSample(SampleInstance &sample, bool allowIdle);
     ZIRK_RESULT unloadSample(SampleInstance &sample);
     ZIRK_RESULT destroySample(SampleInstance &sample);
-    ZIRK_RESULT dropData(SampleInstance &sample, CritScope &lock); // of one that isn't being loaded
+    ZIRK_RESULT dropData(SampleInstance &sample, CritScope &lock); // only for a sample that isn't being loaded
     ZIRK_RESULT trimIdleSamples();
 
     static ZIRK_RESULT threadLoop(void *loader);

@@ -11,7 +11,7 @@ class RuntimeBankModel final : public ModelBase
 public:
     enum LoadFlag : uint32_t
     {
-        DecompressSamples = 0x2, // decode when loading what would otherwise be decoded during playback
+        DecompressSamples = 0x2, // decodes samples while loading that would otherwise be decoded during playback
         NotEnciphered = 0x4,
         LiveUpdate = 0x1000, // an author's tool has sent it
         KeepHashes = 0x10000000

@@ -1,8 +1,8 @@
 // The loaded sample data of a waveform, with reference counts.
 //
-// A load may fail because memory is short or a file can't be read. The next use tries again: a request for the
-// waveform's data, an event that starts with them, or SampleInstance::retry, for a sound that still waits. The sample
-// then counts as being loaded, as it did the first time.
+// A load may fail because memory is short or a file can't be read. The next use tries again: a request for the data,
+// the start of an event that needs the data, or SampleInstance::retry for a sound that still waits. Meanwhile, the
+// sample's state is "loading" again.
 #pragma once
 #include "bank/soundloader.h"
 #include "model/eventapidata.h"
@@ -77,11 +77,11 @@ public:
     WaveformSamples(WaveformResourceModel &model, ResourceLoader &loader);
     ~WaveformSamples();
 
-    // Returns a sample with a reference, which removeReference releases. The first call starts the load, as does one
-    // after a failure.
+    // Returns a sample with a reference, which removeReference releases. The first call starts the load; if it fails,
+    // the next call starts it again.
     ZIRK_RESULT loadSampleData(BankTag bank, SampleInstance **sample);
-    // The same for an instrument, which must not start a load: returns a sample that is already held, or null. Only a
-    // load that has failed is tried again.
+    // Like loadSampleData, but for an instrument, which must not start a first load: returns a sample that was already
+    // requested, or null. If its load has failed, it is tried again.
     SampleInstance *useSampleData(BankTag bank);
 
     ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) override;

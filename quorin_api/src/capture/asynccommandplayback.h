@@ -62,7 +62,7 @@ private:
         int frame;              // index of its frame; -1 before the first one
         // For a command that creates an event: index of the event's last start, or 0 if it was stopped after that.
         int start;
-        int release; // for such a command: index of the event's release, or 0 if it is never released
+        int release; // for a command that creates an event: index of the event's release, or 0 if it is never released
         bool isDead; // created nothing in this run, so commands for its object are skipped
     };
     struct Frame
@@ -89,8 +89,8 @@ private:
     };
     class Loader;
 
-    // Makes a map key of a handle. A map's buckets go by the low bits, and the lowest byte is nearly the same in all
-    // handles.
+    // Makes a map key of a handle. A map chooses its buckets by the low bits of the key, but the lowest byte is nearly
+    // the same in all handles.
     static uint32_t keyOf(uint32_t handle) { return std::rotr(handle, 8); }
     bool isCommand(int index) const { return index >= 0 && index < mCommandEntries.count(); }
     static uint32_t outputOf(const CommandEntry &entry);
@@ -142,7 +142,7 @@ private:
     ClockTime mStartClock = 0;      // mixer clock at which the capture's time is 0
     ClockTime mClock = 0;           // mixer clock at the last update
     ClockTime mStep = 0;            // mixer clocks between the last two updates
-    bool mHasWaitedForLoad = false; // since the last frame
+    bool mHasWaitedForLoad = false; // the replay has waited for a load since the last frame
     bool mIsInFinishUpdate = false;
     bool mMayPassMarker = false; // in finishUpdate: one EventsUpdatedMarker may be passed
     Map<uint32_t, Live> mHandleMap;
@@ -157,7 +157,7 @@ bool isStopped(uint32_t eventInstance);
 int timelinePosition(uint32_t eventInstance);
 // Speed of the event's timeline against the mixer's clock; 0 while the event or a bus above it is paused.
 double speedOf(uint32_t eventInstance);
-// True if an event that was started so long ago has ended by itself.
+// True if an event that was started `milliseconds` ago has ended by itself.
 bool endsWithin(uint32_t eventDescription, uint64_t milliseconds);
 // Writes the current value of the bus or VCA setting that `command` changes, as that command's argument. False for
 // other commands.

@@ -23,8 +23,8 @@ concept IsCommand = requires
     R::kName;
 };
 
-// Counts the fields of an aggregate: as many as its braces accept initialisers. The base class of a command takes one
-// of them and is subtracted.
+// Counts the fields of an aggregate by trying how many initialisers its braces accept. The base class of a command
+// takes one initialiser, which is subtracted.
 template <class R, class... Fields> consteval int countFields()
 {
     if constexpr (requires { R{Fields()..., AnyField()}; })

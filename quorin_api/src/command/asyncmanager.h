@@ -38,9 +38,9 @@ struct DeferredCallback
     OwnedArray<char> name;
 };
 
-// Receives each command before it is executed: a capture does. A frame is the part of a pass that reads the queue;
-// commands from event callbacks come after it, between two frames. Nothing is returned, as a printer that fails must
-// not keep commands from being executed.
+// Receives each command before it is executed, for example to write a capture. A frame is the part of a pass that reads
+// the queue; commands from event callbacks come after it, between two frames. The functions return nothing: even if a
+// printer fails, the commands must be executed.
 class CommandPrinter
 {
 public:
@@ -50,7 +50,7 @@ public:
     virtual void finishFrame() = 0;
 };
 
-// Issues commands in each pass, as a host would from a callback: a replay does.
+// Issues commands in each pass, as a host would from a callback. A replay is such a source.
 class CommandSource
 {
 public:
@@ -87,8 +87,8 @@ public:
             ZIRK_OS_Time_Sleep(1);
         }
     }
-    // False in a pass and in every callback, file callbacks included: the thread that would have to do the work may be
-    // waiting for the caller.
+    // False in a pass and in every callback, file callbacks included. If the caller waited there, this could be a
+    // deadlock: the thread that would have to do the work may itself be waiting for the caller.
     bool mayWait() const;
 
     // --- Commands, under the API lock. In a pass they are executed at once: a host callback can't wait for the next

@@ -15,9 +15,9 @@
 // A command without onUpdate is a question: onCall answers it at once, and it is queued only for a capture to record.
 //
 // Commands stand in unnamed namespaces, beside the exported methods that are their only users. Their fields are plain
-// data, at most five; a text or a list comes last. A command whose line or call has its arguments in another order, or
-// without some of the fields, says so: `auto arguments() { return std::tie(name, value); }`. A command that no exported
-// method uses, only captures, is registered by `template struct Queued<SetPitch>;`.
+// data, at most five; a text or a list comes last. If the arguments in a command's line or call have another order than
+// the fields, or leave some out, the command lists them itself: `auto arguments() { return std::tie(name, value); }`. A
+// command that no exported method uses, only captures, is registered by `template struct Queued<SetPitch>;`.
 #pragma once
 #include "command/arguments.h"
 #include "command/asyncmanager.h"
@@ -224,7 +224,8 @@ private:
     static constexpr int kArguments = std::tuple_size_v<Arguments>;
     static constexpr bool kHasList = requires(C command) { command.parameters.count; };
 
-    // Lines of older captures lack some arguments. A command that has such ones defines isGiven(argument, version).
+    // Lines of older captures lack some arguments. A command with such arguments defines its own isGiven(argument,
+    // version).
     static bool isGiven([[maybe_unused]] const C &fields, [[maybe_unused]] int argument,
                         [[maybe_unused]] uint32_t version)
     {
@@ -233,8 +234,8 @@ private:
         return true;
     }
 
-    // A text may contain the characters that end a field. If it is the command's only text, it takes all of the line
-    // that the other arguments leave.
+    // A text may contain the characters that end a field. So if a command has only one text, that text is whatever
+    // remains of the line without the other arguments.
     static ZIRK_RESULT parseArguments(C &fields, char *line, uint32_t version)
     {
         ZIRK_RESULT result = ZIRK_OK;

@@ -12,14 +12,15 @@ struct QueuedCommand
 {
     const CommandType *type; // null: padding up to the end of the ring
     uint32_t size;           // in bytes, with the arguments
-    uint32_t object;         // the handle that it acts on
+    uint32_t object;         // handle of the object that the command acts on
 };
 
 class CommandQueue
 {
 public:
     static constexpr uint32_t kAlignment = 16;
-    static constexpr uint32_t kMaxSize = 0x8000000; // of a ring, in bytes: a host that never updates gets an error
+    // Maximum size of a ring, in bytes. A host that never calls update gets an error when this is reached.
+    static constexpr uint32_t kMaxSize = 0x8000000;
 
     ~CommandQueue();
     ZIRK_RESULT init(uint32_t size); // a power of two, at least 1024

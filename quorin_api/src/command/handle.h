@@ -27,7 +27,7 @@ const char *kindName(Kind kind);
 // The base of each class of objects with handles: class ShadowBank : public Handled<Kind::Bank>.
 struct HandleTarget
 {
-    uint32_t mHandle = 0; // 0 while it has none
+    uint32_t mHandle = 0; // 0 while the object has no handle
 };
 template <Kind K> struct Handled : HandleTarget
 {

@@ -18,9 +18,9 @@ struct FrameMarker : Command<"Playback::frame">
     uint64_t ticks; // time since the previous frame, in samples at 48 kHz
 };
 
-// The commands after this marker came from callbacks of events: after the first marker in a frame, of events that
-// started in that update; after the second, of events that were playing; after the third, of events whose start had to
-// wait for those.
+// The commands after this marker came from callbacks of events. A frame may have three such markers: the commands after
+// the first came from events that started in that update; after the second, from events that were already playing;
+// after the third, from events whose start had to wait until all others were updated.
 struct EventsUpdatedMarker : Command<"Playback::eventsUpdated">
 {
 };

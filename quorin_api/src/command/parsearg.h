@@ -1,10 +1,10 @@
 // Parses the text that ZIRK_FormatArg makes of a command's arguments. A line is a writable, terminated text; each
-// function reads the next field and moves the cursor behind it. ZIRK_ERR_FORMAT if there is no field, or it has another
-// type. The text doesn't depend on the host's locale.
+// function reads the next field and moves the cursor past it. The functions return ZIRK_ERR_FORMAT if there is no
+// field, or if it has another type. The text doesn't depend on the host's locale.
 #pragma once
 #include "zirk_quorin_common.h"
 
-constexpr int kMaxLineLength = 511; // of a capture, in characters. Older versions don't read longer lines either
+constexpr int kMaxLineLength = 511; // characters in a line of a capture: older versions can't read longer lines
 
 // Reads up to the next comma or the end of the line. Text in braces or quotes counts as one field; the outer braces are
 // removed, the quotes stay.

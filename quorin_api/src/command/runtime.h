@@ -55,8 +55,8 @@ inline Runtime *runtimeOf(uint32_t handle)
 // Tells the host's error callback of a failed call.
 void reportFailure(ZIRK_RESULT result, Kind kind, uint32_t object, const char *method, const char *arguments);
 
-// Stands around each call of a host, so that one thread can release the runtime while others call it: close() waits
-// until they have left, and later calls are refused.
+// Each call of a host runs inside such a scope, so that one thread can release the runtime while others call it:
+// close() waits until these calls have ended, and later calls are refused.
 class RuntimeScope
 {
 public:

@@ -3,9 +3,9 @@
 #pragma once
 #include "bank/runtimebank.h"
 
-// Converts a bank's models. Call it once for each bank, when its models are registered. Models that another bank had
-// brought before were converted then, and are left as they are; with `update`, only those change that the live update
-// has changed. A failure ends the load of the bank.
+// Converts a bank's models. Call it once for each bank, when its models are registered. Models that an earlier bank
+// also contains are converted already, and are left as they are. With `update`, only the models that the live update
+// has changed are converted. A failure ends the load of the bank.
 ZIRK_RESULT fixUpBank(RuntimeBankModel &bank, ModelRegistry &models, const HotSwapLookup *update = nullptr);
 
 // Fills in the speaker modes that old banks leave to the mixer. Call it before fixUpBank, or later, when the bank with

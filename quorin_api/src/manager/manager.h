@@ -137,8 +137,9 @@ private:
     // Loads the banks that tools send for live updates. Separate from mBankLoader, so that a tool that doesn't answer
     // delays no other bank.
     BankLoader mPushLoader;
-    IntrusiveList<ShadowBank> mBanks;                  // owned, the oldest first. Guarded by the API lock
-    DynamicArray<Owned<RuntimeBankModel>> mBanksInUse; // unloaded, but threads still read them; at the end, all banks
+    IntrusiveList<ShadowBank> mBanks; // owned, the oldest first. Guarded by the API lock
+    // Unloaded banks whose data threads still read. During the release of the runtime: all unloaded banks.
+    DynamicArray<Owned<RuntimeBankModel>> mBanksInUse;
     std::atomic<int> mBanksWaitingForReaders = 0;
     BankTag mLastBankTag = 0;
     std::atomic<bool> mIsReleasing = false;              // the release has begun: no bank may be loaded any more
@@ -148,8 +149,8 @@ private:
 
     // The models that live updates have added or changed. They stay when their banks are unloaded and loaded again.
     Owned<RuntimeBankModel> mHotswapBank;
-    bool mReleasesHotswapBank = false; // in the next update
-    // Deleted by their author in a live update; left out of banks that are loaded later.
+    bool mReleasesHotswapBank = false; // the next update releases mHotswapBank
+    // Models that the author has deleted in a live update. They are left out of banks that are loaded later.
     Map<ZIRK_GUID, ModelType> mDeletedModelIDs;
 
     ZIRK_QUORIN_ADVANCEDSETTINGS mSettings = {};

@@ -18,10 +18,11 @@ public:
     }
     ZIRK_RESULT getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state);
 
-    // --- On the update thread, with the API lock. If an event fails, the others are counted all the same.
+    // --- On the update thread, with the API lock. "Hold" keeps the sample data of the bank's events loaded. If an
+    // event fails, the others are not affected.
     void holdSampleData();
     void releaseSampleData();
-    void holdPreloadedEvents(); // those that load with their bank
+    void holdPreloadedEvents(); // events with the flag PreloadWithBank
     void releasePreloadedEvents();
 
     // These are guarded by the API lock.
@@ -34,8 +35,8 @@ public:
     // These belong to the update thread.
     bool mHoldsSampleData = false;
     bool mHoldsPreloadedEvents = false;
-    bool mIsLoading = false;           // the loader works on it
-    bool mIsUnloading = false;         // to be unloaded as soon as possible
-    bool mIsWaitingForReaders = false; // unloaded, except for the data that threads still read
-    uint32_t mLastPendingSound = 0;    // the last one that may still read the bank; see SoundLoader::areReleased
+    bool mIsLoading = false;           // the loader is reading the bank
+    bool mIsUnloading = false;         // the bank is to be unloaded as soon as possible
+    bool mIsWaitingForReaders = false; // the bank is unloaded, except for the data that threads still read
+    uint32_t mLastPendingSound = 0;    // postponed releases that the unload waits for; see SoundLoader::areReleased
 };

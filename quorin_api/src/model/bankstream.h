@@ -17,8 +17,8 @@
 constexpr uint32_t kOldestBankVersion = 44;
 constexpr uint32_t kBankVersion = 146; // the newest version, in which models are written
 
-// Types with the same bytes in a file as in memory. A bool isn't one: a file may hold a 2. Enumerations must end in
-// Count, so that their range can be checked.
+// Types with the same bytes in a file as in memory. A bool isn't such a type: a file may hold a 2. Enumerations must
+// end in Count, so that their range can be checked.
 template <class T>
 concept Plain = (std::is_enum_v<T> && sizeof(T) == 4) || std::is_base_of_v<ZIRK_GUID, T> ||
                 (std::is_arithmetic_v<T> && !std::is_same_v<T, bool>);
@@ -55,9 +55,9 @@ public:
             values(zero);
     }
     void obsoleteArray();
-    // The number of chunks that follow in a list. An empty list may lack it.
+    // The number of chunks that follow in a list. An empty list may lack this number.
     void count(uint32_t &number);
-    // A list that starts with such a number and holds records with chunks of their own. Each takes at least `smallest`
+    // A list that starts with the number of its items. Each item has chunks of its own, and takes at least `smallest`
     // bytes.
     template <class T> void items(DynamicArray<T> &array, uint32_t smallest)
     {
@@ -98,8 +98,8 @@ public:
     }
 
     uint64_t bytesLeft() const { return mEnd - mPosition; } // of this chunk or element
-    // True if the file can hold so many more bytes. Ask this before allocating memory for a size that the file claims.
-    // A file that doesn't know its own length is trusted only up to kMostFromUnknown.
+    // True if the file can hold `size` more bytes. Ask this before allocating memory for a size that the file claims. A
+    // file that doesn't know its own length is trusted only up to kMostFromUnknown.
     bool canHold(uint64_t size) const
     {
         constexpr uint64_t kMostFromUnknown = 16 << 20;

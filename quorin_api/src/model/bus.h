@@ -9,7 +9,7 @@ enum StealingMode : uint32_t
     StealingMode_Virtualize, // the least audible instances become virtual. For a bus this means no limit
     StealingMode_Oldest,     // the oldest instance stops
     StealingMode_Quietest,
-    StealingMode_Furthest // from the listeners
+    StealingMode_Furthest // the instance that is furthest from the listeners stops
 };
 
 constexpr int32_t kUnlimited = INT32_MAX;
@@ -67,7 +67,7 @@ enum class BusType : uint32_t
     Port
 };
 
-// Set by the host's calls, as MixerStripState.
+// Also set by the host's calls; see MixerStripState.
 struct BusState
 {
     bool mAPIPaused = false;
@@ -92,13 +92,13 @@ public:
     bool isGlobal() const { return mFlags & Global; }
     void serialize(BankStream &s) override;
 
-    OutputRouting mOutput;    // without a bus, this one is the end of the mixer, or has no output
+    OutputRouting mOutput;    // if `mOutput.bus` is null, this bus is the end of the mixer, or has no output
     SpeakerMode mSpeakerMode; // of the bus's own channel group
     uint32_t mFlags;
     DynamicArray<Ref<class EffectModel>> mPreFaderEffects, mPostFaderEffects;
     DynamicArray<uint32_t> mPreFaderModes, mPostFaderModes; // the speaker mode after each of these effects
-    int32_t mMeteringEffect = -1;                           // index of the effect that meters an event; -1: the track
-    int32_t mMaxPolyphony = kUnlimited;                     // maximum number of event instances at once
+    int32_t mMeteringEffect = -1;       // index of the effect on which an event's level is measured; -1: on the track
+    int32_t mMaxPolyphony = kUnlimited; // maximum number of event instances at once
     uint32_t mStealingMode = StealingMode_None;
     uint32_t mPortType = 0; // a ZIRK_PORT_TYPE, for output ports
 };

@@ -16,7 +16,7 @@ public:
     {
         Bypassed = 1,
         SeparateLevels = 2, // mWetLevel and mDryLevel apply instead of mMix
-        KeepsRunning = 4 // gets its input even at a wet level of 0, so that it continues evenly when it is heard again
+        KeepsRunning = 4    // gets its input even at a wet level of 0, so that there is no gap when it is heard again
     };
 
     using PropertyOwner::PropertyOwner;
@@ -224,7 +224,7 @@ private:
     float *findValue(uint32_t index) override;
 };
 
-// The same for modulators that analyse the spectrum.
+// Sends the signal of its bus to modulators that follow its spectrum.
 class SpectralSideChainEffectModel final : public EffectModel
 {
 public:
@@ -234,7 +234,7 @@ public:
 
     void serialize(BankStream &s) override;
 
-    uint32_t channel() const { return mSettings & 0xFF; } // the only one that is measured, unless `downmix` is 1
+    uint32_t channel() const { return mSettings & 0xFF; } // the only channel that is measured, unless downmix() is 1
     uint32_t downmix() const;                             // 1: measures a mono mix
 
     float mLevel = 0;           // dB

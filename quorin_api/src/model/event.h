@@ -28,8 +28,9 @@ public:
         // A stop with fade-out doesn't release the instruments: it starts the envelopes' release, and conditions that
         // ask for it end them.
         StopsByConditions = 0x10,
+        // Facts that the author's tool has found out. Without its Valid flag, the runtime finds out a fact itself.
         Is3D = 0x20,
-        Is3DValid = 0x40, // the author's tool has set Is3D; otherwise the runtime finds out. The same for the next two
+        Is3DValid = 0x40,
         Doppler = 0x100,
         IsStream = 0x200,
         IsStreamValid = 0x400,
@@ -48,7 +49,7 @@ public:
     // True if its sound goes to the event that contains it, not to the mixer.
     bool isNested(const ModelRegistry &models) const;
     // Selects how long after its trigger an instrument is heard, and whether the timeline is planned ahead. Without
-    // lookahead, the event follows the game sooner, but sounds may come late.
+    // lookahead, the event reacts to the game sooner, but sounds may start late.
     enum ScheduleMode : uint32_t
     {
         AtOnce,
@@ -76,7 +77,7 @@ public:
     uint32_t mSchedulingMode = 0;    // a ScheduleMode for events without streams; see scheduleDelayMode
     float mCooldown = 0;             // minimum time between two starts, in seconds
     float mDopplerScale = 0;         // percent
-    float mMinimumDistance = 0;      // its panners attenuate it between these two
+    float mMinimumDistance = 0;      // the event's panners attenuate it between these two distances
     float mMaximumDistance = 0;
     uint32_t mFlags = 0;
 

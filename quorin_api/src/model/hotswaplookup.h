@@ -20,7 +20,7 @@ public:
 
     // True if the model is new or has changed.
     bool contains(const ModelBase &model) const { return mBefore.contains(key(model)); }
-    // Null for one that has not changed, or is new.
+    // The model's old content. Null if the model is new or has not changed.
     template <class Model> const Model *before(const Model &model) const
     {
         return static_cast<const Model *>(mBefore.get(key(model)));

@@ -37,7 +37,7 @@ public:
     float mStartOffsetPercent = 0;
     uint32_t mStartOffset = 0;                  // ticks of 48 kHz
     int32_t mMaxPolyphony = kUnlimited;         // maximum number of instances at once in an event instance
-    uint32_t mStealingMode = StealingMode_None; // or StealingMode_Oldest; with another one there is no limit
+    uint32_t mStealingMode = StealingMode_None; // or StealingMode_Oldest; with any other mode there is no limit
     uint32_t mFlags = 0;
 
     // The playback speed follows a parameter in a straight line: 1 at the reference, mAutoPitchAtMinimum at the
@@ -108,7 +108,8 @@ public:
     static constexpr const char *kName = "EventInstrumentModel";
     void serialize(BankStream &s) override;
 
-    // False if the event isn't loaded (null). While a loaded bank holds the instrument, one must hold the event, too.
+    // False if `event` is null, as it isn't loaded. If a loaded bank contains the instrument, a loaded bank must
+    // contain the event, too.
     bool canInstantiate(const class EventModel *event) const;
 
     Ref<EventModel> mEvent;
@@ -125,12 +126,12 @@ class CommandInstrumentModel final : public InstrumentModel
 public:
     enum Command : uint32_t
     {
-        StopEvent, // every instance of the target, with its releases
+        StopEvent, // stops every instance of the target, with fade-out
         StopEventImmediately,
         SetParameter, // of the event that plays the instrument
         IncrementParameter,
         StartEvent,
-        Nothing = UINT32_MAX // also every other number
+        Nothing = UINT32_MAX // any other number also does nothing
     };
 
     CommandInstrumentModel() : InstrumentModel(ModelType::CommandInstrument) {}
@@ -163,8 +164,8 @@ protected:
 enum class PlaylistPlayMode : uint32_t
 {
     SequentialLocalReset, // in order; each event instance has its own position, and starts over when it restarts
-    Random,               // by weight
-    Shuffle,              // by weight, without repeating one
+    Random,               // at random by weight
+    Shuffle,              // at random by weight, without playing an entry twice in a row
     SequentialGlobal,     // in order; all event instances share one position
     SequentialLocal,      // in order; each event instance has its own position, and keeps it when it restarts
     Undefined,

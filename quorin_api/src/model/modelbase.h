@@ -44,8 +44,8 @@ enum class ModelType : uint32_t
 };
 constexpr int kModelTypes = int(ModelType::Count);
 
-// The types that a class stands for: its own, or those of all classes that extend it. Every class names them as kTypes,
-// and by them the registry finds it.
+// The types that a class stands for: its own, or those of all classes that extend it. Every class lists them as kTypes,
+// so that the registry can search for models of that class.
 struct TypeSet
 {
     uint32_t bits = 0;
@@ -59,7 +59,7 @@ struct TypeSet
     constexpr ModelType first() const { return ModelType(std::countr_zero(bits)); }
 };
 
-// The ID of another model, null for none. `Kind` is its class, or one that this extends.
+// The ID of another model, null for none. `Kind` is the class of that model, or a base of that class.
 template <class Kind> struct Ref : ZIRK_GUID
 {
     Ref(const ZIRK_GUID &id = {}) : ZIRK_GUID(id) {}
@@ -85,7 +85,7 @@ public:
     // Takes over the authored content of another model of the same class. ID and references stay.
     ModelBase &operator=(ModelBase &&) noexcept { return *this; }
 
-    // Its chunks in a bank file: reads or writes them.
+    // Reads or writes the model's chunks in a bank file.
     virtual void serialize(BankStream &s) = 0;
 
     bool isA(TypeSet types) const { return types.has(mType); }

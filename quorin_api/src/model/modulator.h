@@ -24,8 +24,8 @@ public:
     };
     enum class TimeBase : uint32_t
     {
-        Owner,  // that of the object that it modulates
-        Parent, // that of the event; for parameters of old banks, the mixer's
+        Owner,  // the time base of the object that it modulates
+        Parent, // the event's time base; for parameters of old banks, the mixer's
         Count
     };
 
@@ -77,7 +77,7 @@ public:
     };
 
     AHDSRModulatorModel() : ModulatorModel(Kind::AHDSR) {}
-    // How much of its way a stage has covered, 0 to 1, after the fraction `t` of its time.
+    // How far a stage has moved from its start level (0) to its end level (1) after the fraction `t` of its time.
     float warpT(int curve, float t) const;
     void updateCurveWarps(); // call this after changing the shapes
 
@@ -136,7 +136,7 @@ public:
         SawDown,
         Noise,
         SmoothNoise,
-        Undefined // and above: always 0
+        Undefined // this and higher numbers: the LFO's value is always 0
     };
     enum Flag : uint32_t
     {

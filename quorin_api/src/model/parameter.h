@@ -66,7 +66,7 @@ public:
     String mName;
     DynamicArray<String> mLabels; // label n names the value n
 
-    // Only in banks before version 143, for which these are turned into a modulator.
+    // Only in banks before version 143. The loader turns these speeds into a modulator.
     float mSeekSpeed = 0;
     float mSeekSpeedDown = 0;
 

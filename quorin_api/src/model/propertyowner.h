@@ -1,5 +1,6 @@
 // Models with properties: values that curves, modulators and snapshots may change while the model plays. The model's
-// class stores the authored value of each property; a PropertyModel holds the curves and modulators on one.
+// class stores the authored value of each property; a PropertyModel holds the curves and modulators that change one
+// property.
 #pragma once
 #include "model/modelbase.h"
 

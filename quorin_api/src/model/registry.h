@@ -1,11 +1,12 @@
-// All models that loaded banks have brought, by class and ID. A model that several banks bring exists once and goes
-// with the last of them.
+// All models that loaded banks have brought, by class and ID. A model that several banks contain exists once, and is
+// removed with the last of these banks.
 //
 //     TimelineModel *timeline = models.find(event->mTimeline); // a Ref knows what it names
 //     BusModel *bus = models.find<BusModel>(id);               // a bus of any class
 //
-// Only the update thread changes the registry, so it may search without a lock. Other threads hold mLock as long as
-// they use what they have found; or the runtime's API lock, under which no model is removed that a host can reach.
+// Only the update thread changes the registry, so it may search without a lock. Other threads must hold mLock as long
+// as they use a model that they have found. The runtime's API lock will do, too, for models that a host can reach:
+// these are only removed under that lock.
 #pragma once
 #include "container/map.h"
 #include "model/hotswaplookup.h"
@@ -94,8 +95,8 @@ public:
     ModelBase *find(TypeSet types, const ZIRK_GUID &id) const;
     template <class Kind> Kind *find(const Ref<Kind> &id) const { return static_cast<Kind *>(find(Kind::kTypes, id)); }
 
-    // Adds a registered model at its place in the sorted list. Counts as one more bank that contains it, unless the
-    // list had it already.
+    // Adds a registered model at its place in the sorted list. The model then counts one more bank that contains it,
+    // unless the list had it already.
     ZIRK_RESULT hold(ModelBase &model);
     bool has(const ModelBase &model) const { return find({model.mType}, model.mID) == &model; }
     // Deletes the models that the registry hasn't taken over.
@@ -152,8 +153,8 @@ public:
                     step(*static_cast<Kind *>(model->value));
     }
 
-    // Registers the models of a new bank. For a model that another bank has brought already, `models` gets that one.
-    // After a failure, `remove` undoes what was done.
+    // Registers the models of a new bank. If another bank has already brought a model, `models` gets the registered one
+    // in place of its own copy. After a failure, `remove` undoes what was done.
     ZIRK_RESULT add(BankModels &models, RuntimeBankModel &bank);
     // Call this before a bank is unloaded. Models that other banks contain, too, stay and may be playing. So everything
     // that they refer to is handed on to one of those banks, unless that bank has brought it itself.

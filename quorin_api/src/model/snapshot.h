@@ -29,7 +29,7 @@ public:
     float mIntensity = 100; // percent
     uint32_t mPriority = 0;
     bool mScalesVolumes = false;                 // entries for volumes scale the volume instead of replacing it
-    uint32_t mBlendMethod = Resolution_Override; // or Resolution_Average, with others of its priority
+    uint32_t mBlendMethod = Resolution_Override; // or Resolution_Average: the mean of all snapshots of its priority
 
 private:
     float *findValue(uint32_t index) override;

@@ -99,11 +99,12 @@ class TransitionRegion
 public:
     enum Flag : uint32_t
     {
-        AtWindowStart = 0x1,  // a region without length also counts where the planned stretch begins
+        // A region without length may fire even if it lies exactly at the start of the planned stretch.
+        AtWindowStart = 0x1,
         InTransition = 0x2,   // may fire while another transition plays
         RelativeOffset = 0x4, // continues as far into the destination as the playhead was in the region
         ReverseOffset = 0x8,  // ... but measured back from the destination's end
-        MarkerExtent = 0x10   // counts everywhere outside the destination marker's span, instead of from mStart to mEnd
+        MarkerExtent = 0x10   // fires everywhere outside the destination marker's span, instead of from mStart to mEnd
     };
 
     bool relativeOffset() const { return mFlags & RelativeOffset; }
@@ -143,7 +144,7 @@ public:
     // Rounds a position up to the next point of the grid, but not beyond the next tempo marker. With a grid interval of
     // 0, the position stays as it is.
     ZIRK_RESULT quantize(uint64_t position, const Quantization &grid, uint64_t *quantizedPosition) const;
-    // Convert a length in ticks, beginning at `start`, from and to quarters of a bar.
+    // Convert a length that begins at `start` between ticks and quarters of a bar.
     ZIRK_RESULT barsToTime(uint32_t start, uint32_t *time, double bars) const;
     ZIRK_RESULT timeToBars(uint32_t start, uint32_t duration, double *bars) const;
 

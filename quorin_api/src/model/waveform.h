@@ -28,12 +28,12 @@ struct WaveformSource
 };
 BankTag getSourceBankTag(const WaveformSource &source);
 
-// The playing side of a waveform, which the model tells when its sample data are removed.
+// The playing side of a waveform. The model tells it when the waveform's sample data are removed.
 class WaveformResourceInstance
 {
 public:
     virtual ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) = 0;
-    virtual ZIRK_RESULT waveformSourceDestroyed() = 0; // must let go of the model
+    virtual ZIRK_RESULT waveformSourceDestroyed() = 0; // must not keep a pointer to the model
     // A live update has moved the content that this instance plays into another model.
     virtual void modelMoved(class WaveformResourceModel &model) = 0;
 
@@ -78,7 +78,7 @@ public:
     void serialize(BankStream &s) override;
 
     const WaveformSource *findBankSource(BankTag tag) const override;
-    // Another bank has brought the same waveform. The twin is deleted after the call.
+    // Call this when another bank has brought the same waveform, `twin`, which is deleted after the call.
     ZIRK_RESULT addBankSource(const BankWaveformResourceModel &twin);
     ZIRK_RESULT removeBankSource(const RuntimeBankModel &bank);
 

@@ -54,9 +54,9 @@ private:
     // Guarded by the engine's API lock, under which packets are read.
     ProfileClient *mControllingClient = nullptr;
     uint32_t mConnections = 0;  // number of connections accepted so far
-    uint32_t mMaxCommandID = 0; // the tool knows the commands below it
+    uint32_t mMaxCommandID = 0; // the tool knows all commands with lower numbers
     ZIRK_GUID mPeerMasterBus = {};
-    bool mIsOldPeer = false; // sends no master bus; its project is taken to match
+    bool mIsOldPeer = false; // the tool sends no master bus, so its project is assumed to match
     // Requests since the last pass. A request that a tool repeats counts once.
     DynamicArray<String> mPushes;       // paths of banks
     Map<ZIRK_GUID, bool> mMeterChanges; // effects whose levels it wants to see, or no longer

@@ -26,7 +26,7 @@ private:
     struct Record
     {
         ZIRK_GUID bus = {};
-        ZIRK_GUID event = {}; // that has the bus
+        ZIRK_GUID event = {}; // the event that has the bus; zero for the mixer's buses
         uint32_t busType = 0;
         uint32_t preFaderEffects = 0;
         uint32_t owner = 0;          // the handle of the event instance that has the bus
