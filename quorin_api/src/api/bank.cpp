@@ -133,7 +133,7 @@ private:
     }
 };
 
-// Only found in captures. It can't be replayed, as the bank was in memory that is gone.
+// This command is only found in captures. It can't be replayed, as the memory that held the bank is gone.
 struct DirectLoadBankMemory : Command<"Manager::directLoadBankMemory">
 {
     static constexpr bool kIsReplayable = false;
@@ -170,7 +170,7 @@ ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
     ZIRK_RESULT result;
     const auto hasEnded = [&]
     {
-        bool is = true; // also if another thread has unloaded the bank
+        bool is = true; // stays true if another thread has unloaded the bank
         const auto look = [&]
         {
             const ShadowBank *shadow = findObject<ShadowBank>(handle);
@@ -218,8 +218,8 @@ ZIRK_RESULT loadBank(const HostCall &host, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Qu
     return failed(result);
 }
 
-// --- Sample data. Calls are counted; only the first load and the last unload are queued. A command from a callback
-// overtakes queued ones, so each of them applies the latest count.
+// --- Sample data. Calls are counted; only the first load and the last unload are queued. A command from a callback is
+// executed before commands that are still queued, so each command applies the latest count.
 
 ZIRK_RESULT followSampleLoadCount(ShadowBank &shadow)
 {
@@ -266,7 +266,7 @@ ZIRK_RESULT getPath(ShadowBank &shadow, char *path, int size, int *retrieved)
     return managerOf(shadow.mHandle).lookupPath(shadow.mBank->mID, path, size, retrieved);
 }
 
-// A replay finds the item by its ID, whichever bank has listed it.
+// The capture contains the item's ID, so a replay finds the item no matter which bank has listed it.
 template <CommandName Name, class Items> struct ListItemByID : Command<Name, Items::Shadow::kKind>
 {
     int index;

@@ -95,7 +95,8 @@ struct SetPortIndex : Command<"Bus::setPortIndex">
     }
 };
 
-// A command from a callback overtakes queued ones, so each of them applies the latest request.
+// A command from a callback is executed before commands that are still queued, so each command applies the latest
+// request.
 ZIRK_RESULT applyLock(ShadowBus &shadow)
 {
     const AsyncManager::HostScope lock(*shadow.manager().mAsyncManager);

@@ -36,7 +36,7 @@ ZIRK_RESULT stopCapture(Manager &manager)
         if (!commands.mPrimaryPrinter)
             return ZIRK_OK;
     }
-    if (!commands.isInPass()) // in a pass, all queued commands have been executed
+    if (!commands.isInPass()) // in a pass, all queued commands have already been executed
         objectOf<Quorin::System>(manager.handle())->flushCommands(); // other threads' commands may fail
     const AsyncManager::PassScope lock(commands);
     ZIRK_TRY(lock.result());

@@ -33,7 +33,7 @@ private:
         for (const TransitionRegion &region : timeline->mTransitionRegions)
             addTriggers(region.mTimeline);
     }
-    // A nested event may play on for ever behind its place on the timeline; sounds don't.
+    // A nested event may go on playing for ever after its range on the timeline has ended; sounds don't.
     void addNestedEvents(const TimelineModel &timeline)
     {
         for (const TriggerRecord &trigger : timeline.triggered())
@@ -57,7 +57,7 @@ private:
 struct Panner
 {
     uint32_t type;
-    int blend; // at a value of 0, the panner isn't 3D; -1: it always is
+    int blend; // index of the parameter that is 0 if the panner isn't 3D; -1: the panner is always 3D
     int extentMode, soundSize, minimumDistance;
 };
 constexpr Panner kPanners[] = {{ZIRK_DSP_TYPE_PAN, 17, 14, 15, 12}, {ZIRK_DSP_TYPE_OBJECTPAN, -1, 4, 5, 2}};

@@ -87,7 +87,7 @@ void printState(CommandPrinter &printer, const Shadow &event)
 void printInstances(CommandPrinter &printer, const Shadow &event)
 {
     for (ShadowEventInstance *instance : event.mInstances)
-        if (instance->playing()) // otherwise its createInstance is still queued, and will be captured
+        if (instance->playing()) // otherwise the call that creates the instance is still queued, and will be captured
         {
             print<CreateInstance>(printer, event.mHandle, instance->mHandle);
             printState(printer, *instance);

@@ -42,7 +42,7 @@ struct Stop : Command<"EventInstance::stop">
 template <class Step> ZIRK_RESULT executeQueued(Shadow &shadow, Shadow::QueuedCalls Shadow::*queued, Step step)
 {
     Manager &manager = shadow.description().manager();
-    const uint32_t handle = shadow.mHandle; // a callback may end more than this event
+    const uint32_t handle = shadow.mHandle; // a copy, as `shadow` may be deleted in a callback
     ++(shadow.*queued).begun;
     const ZIRK_RESULT result = shadow.playing() ? step(*shadow.playing()) : ZIRK_ERR_BAD_HANDLE;
     const AsyncManager::HostScope lock(*manager.mAsyncManager);
@@ -128,7 +128,7 @@ struct SetVolume : Command<"EventInstance::setVolume">
         shadow.mVolume = volume;
         return ZIRK_OK;
     }
-    // A fade of the host may end slightly below 0.
+    // The volume may be slightly below 0, for example at the end of a fade that the host calculates.
     ZIRK_RESULT onUpdate(EventInstance &event) { return event.setVolume(std::fmax(volume, 0.0f)); }
 };
 

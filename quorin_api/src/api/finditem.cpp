@@ -9,7 +9,8 @@ template <class Model> static Model *findModel(Manager &manager, const ZIRK_GUID
 ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowEventDescription **event)
 {
     EventModel *model = findModel<EventModel>(manager, id);
-    ZIRK_REQUIRE(model && model->mAPIData, ZIRK_ERR_NOT_FOUND); // null if the bank's load has just failed
+    // mAPIData is null if the load of the event's bank has just failed.
+    ZIRK_REQUIRE(model && model->mAPIData, ZIRK_ERR_NOT_FOUND);
     return ShadowEventDescription::get(manager, *model, event);
 }
 

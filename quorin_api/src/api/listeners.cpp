@@ -1,4 +1,4 @@
-// The listeners of a runtime: the ears of its players.
+// The listeners of a runtime: the positions from which its players hear the sound.
 #include "api/attributes.h"
 #include "api/initialstate.h"
 #include "runtime/give.h"

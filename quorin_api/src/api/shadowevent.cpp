@@ -18,8 +18,8 @@ ZIRK_RESULT ShadowEventDescription::get(Manager &manager, EventModel &event, Sha
     return ZIRK_OK;
 }
 
-// Called when the event's model is removed. Playing instances have ended by then; this deletes the instances that no
-// pass has created yet.
+// Called when the event's model is removed. By then, playing instances have ended. What is left are the host's views of
+// instances that no pass has created yet: these are deleted here.
 ShadowEventDescription::~ShadowEventDescription()
 {
     while (ShadowEventInstance *instance = mInstances.first())

@@ -21,7 +21,7 @@ ZIRK_RESULT ShadowEventInstance::init()
     return hotswapModels();
 }
 
-// Takes over the event's current parameters. Those that it had before keep their values and handles.
+// Adopts the event's current parameters. Parameters that the event already had keep their values and handles.
 ZIRK_RESULT ShadowEventInstance::hotswapModels()
 {
     const int count = mDescription.event().mParameterLayouts.count();
@@ -74,7 +74,7 @@ ZIRK_RESULT ShadowEventInstance::executeCallback(uint32_t type, void *parameters
     if (!mCallback || !(mCallbackMask & type))
         return ZIRK_OK;
     const ZIRK_QUORIN_EVENT_CALLBACK callback = mCallback;
-    // The last callback, even if others are deferred or follow from it.
+    // No callback may follow this one, even if others are deferred or are caused by it.
     if (type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED)
         mCallback = nullptr;
     const ZIRK_RESULT result = callback(type, objectOf<ZIRK_QUORIN_EVENTINSTANCE>(mHandle), parameters);
@@ -149,7 +149,7 @@ ZIRK_RESULT ShadowEventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP 
 
 // --- For the host
 
-// Starts and stops count from the host's call on, not only when a pass has executed them.
+// A start or stop changes the state as soon as the host has called it, not only when a pass has executed it.
 ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state)
 {
     const bool isInPass = mDescription.manager().mAsyncManager->isInPass();

@@ -139,7 +139,7 @@ ZIRK_RESULT fadeOut(Manager &manager)
     return all->fadeOut();
 }
 
-// Unloads the banks while the runtime still works, as the host's callbacks may call it.
+// Unloads the banks while the runtime still works, as this calls callbacks of the host, which may call the runtime.
 ZIRK_RESULT release(Manager &manager)
 {
     if (manager.isInitialized())
@@ -154,7 +154,8 @@ ZIRK_RESULT release(Manager &manager)
         manager.refuseBanks(); // other threads may still be loading banks
         Quorin::System *system = objectOf<Quorin::System>(manager.handle());
         check("stopRecordCommands", system->stopCommandCapture());
-        check("stop", fadeOut(manager)); // also the host's own sounds, which may play from a bank
+        // Stops the sounds that the host has started itself, too: their data may be in a bank that is unloaded below.
+        check("stop", fadeOut(manager));
         manager.mAsyncManager->removeSources();
         check("unloadAll", system->unloadAll());
         check("flushCommands", manager.mAsyncManager->flush(false));
@@ -181,7 +182,7 @@ template <class Flush> ZIRK_RESULT flush(Manager &manager)
     ZIRK_REQUIRE(manager.mAsyncManager->mayWait(), ZIRK_ERR_WRONG_THREAD);
     APILockScope lock;
     ZIRK_TRY(lock.enterLock(manager));
-    // Before the flush, so that a capture that ends during it has this command.
+    // Recorded before the flush, so that a capture that ends during the flush contains this command.
     ZIRK_TRY(record<Flush>(manager.handle()));
     lock.leaveLock();
     return manager.mAsyncManager->flush(std::is_same_v<Flush, FlushSampleLoading>);
@@ -203,7 +204,7 @@ ZIRK_RESULT getMemoryUsage(Manager &manager, ZIRK_QUORIN_MEMORY_USAGE &usage)
 
 void printLoadedSamples(CommandPrinter &printer, const Manager &manager)
 {
-    if (!manager.isLoadingSamples()) // a replay then waits for the samples, too, before it plays
+    if (!manager.isLoadingSamples()) // recorded so that a replay also waits for the samples before it continues
         print<FlushSampleLoading>(printer, manager.handle());
 }
 
@@ -233,7 +234,7 @@ static ZIRK_RESULT createRuntime(Quorin::System **system, unsigned int headerver
 ZIRK_RESULT Quorin::System::create(System **system, unsigned int headerversion)
 {
     const ZIRK_RESULT result = createRuntime(system, headerversion);
-    if (result != ZIRK_OK && errorCallbackArmed()) // set by the host of another runtime or engine
+    if (result != ZIRK_OK && errorCallbackArmed()) // the callback was set through another runtime or engine
     {
         ArgumentText text;
         showArguments(text, static_cast<const void *>(system), headerversion);

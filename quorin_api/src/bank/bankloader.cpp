@@ -96,8 +96,8 @@ ZIRK_RESULT BankLoader::popResult(BankLoadEntry *result)
     return ZIRK_OK;
 }
 
-// Goes on after an unload, which would otherwise cost an update: the banks of the next game level are then loaded
-// sooner.
+// Processes requests until one bank is loaded. Unloads don't end the loop, so that the next load needn't wait for
+// another update: a game often unloads the banks of one level and then loads those of the next.
 void BankLoader::update()
 {
     for (bool isLoad = mIsAsynchronous; !isLoad && !mRequests.isEmpty(); processNextEntry())
@@ -133,7 +133,7 @@ bool BankLoader::processNextEntry()
     return true;
 }
 
-// Checks that the file is a bank, and complete.
+// Checks that the file is a bank, and that it is complete.
 static ZIRK_RESULT checkFormat(File &file, uint32_t size)
 {
     struct

@@ -73,7 +73,8 @@ private:
     std::atomic<uint32_t> mHolders = 1; // 1 for the bank
 };
 
-// Lets a sound read through a file that is open already. Several may share it, so each has a position of its own.
+// Lets a sound read its data from a file that is already open. Several sounds may share the file, so each keeps its own
+// position.
 class SharedFile
 {
 public:
@@ -228,7 +229,7 @@ ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundB
     exinfo.length = place.length;
     exinfo.fileoffset = place.offset;
     exinfo.numsubsounds = 1;
-    // A list of one index, encoded in the pointer.
+    // A list with a single index, which is encoded in the pointer itself.
     exinfo.inclusionlist = reinterpret_cast<int *>(uintptr_t(subsoundIndex) * 2 + 1);
     exinfo.suggestedsoundtype = ZIRK_SOUND_TYPE_QPK;
     exinfo.encryptionkey = mKey;

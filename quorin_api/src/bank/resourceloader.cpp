@@ -161,8 +161,8 @@ ZIRK_RESULT ResourceLoader::destroySample(SampleInstance &sample)
     return result;
 }
 
-// Frees the data of a sample, and removes it from the queue. Leaves `lock` before it releases the sound, as the engine
-// may have to wait for that.
+// Frees the data of a sample, and removes it from the queue. Leaves `lock` before it releases the sound, because the
+// engine may block in that call.
 ZIRK_RESULT ResourceLoader::dropData(SampleInstance &sample, CritScope &lock)
 {
     if (sample.mState == LoadState::Completed)

@@ -104,7 +104,7 @@ void RuntimeBankModel::readTables(BankStream &s)
                  "Unsupported sound table type (%d)\n", int(type));
         s.require(false);
     }
-    if (type > 1) // events can play without it
+    if (type > 1) // an unknown table is ignored: events can play without it
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "RuntimeBankModel", "serializeSoundTable",
                  "Skipping unknown sound table type (%d) and continuing loading.\n", int(type));
     if (type != 1)
@@ -131,7 +131,7 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
     chunk(89, "HASH", mLoadFlags & KeepHashes && mBankFlags & HasHashes, mHashes);
     chunk(93, "DEL ", isLive, mDeleted);
     chunk(95, "MUTE", isLive, mMarked, mUnmarked);
-    // The next chunk says which objects should follow the changes. It is ignored: all playing instances do.
+    // The next chunk says which objects should follow the changes. It is ignored, as all playing instances follow them.
     if (s.mVersion < 120)
         return;
     const BankScope platform{s, "PLAT"};

@@ -110,8 +110,8 @@ void WaveformSamples::clearModel()
     mModel = nullptr;
 }
 
-// Finds a sample that is loaded or being loaded: that of the wanted bank, or else one of another bank that doesn't
-// depend on its bank any more.
+// Finds a sample that is loaded or being loaded: the sample of the wanted bank, or else a sample of another bank, if it
+// can stay when that bank is unloaded.
 SampleInstance *WaveformSamples::findLoadedSample(BankTag bank, const WaveformSource **source) const
 {
     *source = mModel ? mModel->findBankSource(bank) : nullptr;
@@ -146,7 +146,7 @@ SampleInstance *WaveformSamples::useSampleData(BankTag bank)
 {
     const WaveformSource *source;
     SampleInstance *sample = findLoadedSample(bank, &source);
-    // The event may hold the sample of a bank that isn't its first choice any more.
+    // The event may still hold the sample of a bank that was its first choice when the data were loaded.
     for (SampleInstance *each : mSamples)
         if (!sample && (each->mState == LoadState::Completed || each->getLoadingState() == LoadingState::Loading))
             sample = each;
@@ -178,7 +178,7 @@ ZIRK_RESULT WaveformSamples::bankSourceRemoved(const RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-// Frees all data. Samples with references stay, without data, until these are released.
+// Frees all data. Sample objects with references stay, without data, until the last reference is released.
 ZIRK_RESULT WaveformSamples::waveformSourceDestroyed()
 {
     bool isHeld = false;

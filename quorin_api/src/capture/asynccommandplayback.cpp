@@ -141,7 +141,7 @@ private:
     CaptureParser mParser;
     Map<uint32_t, int> mCreators; // by handle: index of the command that last created an object with it
     char mLine[kMaxLineLength + 1];
-    size_t mLength = 0; // of mLine in use; if all of it is, the line is too long
+    size_t mLength = 0; // characters of mLine in use; if mLine is full, the line is too long
     int mNumber = 0;
 };
 

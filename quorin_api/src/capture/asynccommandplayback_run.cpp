@@ -66,7 +66,7 @@ void AsyncCommandPlayback::jumpTo(int target, uint64_t ticks)
 {
     mSeekTarget = target;
     mSeekTicks = ticks;
-    if (!std::exchange(mHasStartClock, false)) // no time has passed since the last seek
+    if (!std::exchange(mHasStartClock, false)) // the clock isn't running yet: no time has passed since the last seek
         return;
     const bool isHurrying = mFlags & ZIRK_QUORIN_REPLAY_FAST;
     const uint64_t now = isHurrying ? mCurrentTicks : mManager.mPlayback->mRate.ticks(mClock - mStartClock);
@@ -143,7 +143,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeDueCommands()
     int framesLeft = 10; // frames that one update may still execute
     for (bool isWaiting = false; !isWaiting && !mIsPaused;)
     {
-        // Backwards: the next update starts from the beginning.
+        // To seek backwards, the next update replays the capture from the beginning.
         if (mSeekTarget != kNone && mSeekTarget < mCurrentCommand)
         {
             restart();
@@ -224,7 +224,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &framesLeft, bool *isWa
     if (*isWaiting)
         return ZIRK_OK;
     executeCommand(entry);
-    if (mIsStopWanted) // a callback has started, stopped or released the replay: mCurrentCommand is right already
+    if (mIsStopWanted) // a callback has started, stopped or released the replay, and so has already set mCurrentCommand
         *isWaiting = true;
     else
         ++mCurrentCommand;

@@ -20,7 +20,7 @@ void AsyncCommandPrinter::startFrame(bool hasCommands)
     constexpr uint64_t kIdleTicks = 48000; // one second: after that, even a frame without commands is written
     mInFrame = true;
     mNow = mPassClock = readClock();
-    // A callback has written this frame before the pass.
+    // True if a callback before the pass has already written a frame with the same time.
     mIsFramePrinted = mIsFromCallback && mNow == mLastFrame && mPhase == 0;
     if (!mIsFramePrinted && (hasCommands || !mHasFrame || mNow - mLastFrame >= kIdleTicks))
         printFrame();

@@ -7,13 +7,14 @@
 #include "system/systemi.h"
 #include "zirk.hpp"
 
-// The manager whose pass the calling thread runs, and a bit for each runtime in whose non-blocking callback it is.
+// The manager whose pass the calling thread runs; and one bit for each runtime, set while the calling thread is in a
+// callback of that runtime that must not block.
 static constinit thread_local const AsyncManager *gPassManager = nullptr;
 static constinit thread_local uint32_t gMustNotWait = 0;
 
 constexpr uint32_t kIdleMs = 50; // after this time without a mixed block, the host's updates wake the thread instead
 
-// --- Life
+// --- Creation and release
 
 ZIRK_RESULT AsyncManager::init(bool asynchronous, float updatePeriodSeconds, uint32_t queueSize)
 {
@@ -118,7 +119,7 @@ ZIRK_RESULT APILockScope::enterLock(Runtime &runtime)
     return ZIRK_OK;
 }
 
-// --- The mixer sets the pace
+// --- The mixer wakes the update thread
 
 ZIRK_RESULT AsyncManager::systemCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *mustNotWait,
                                          void *manager)
@@ -224,7 +225,7 @@ ZIRK_RESULT AsyncManager::flush(bool waitForSamples)
     mLastResult = ZIRK_OK; // errors from before this flush don't count
     first.note(update());
     const TimeStop stop(*this);
-    // A pass that runs now may have started before the commit, so wait for two.
+    // A pass that is running now may have started before the commit, so wait for two passes.
     for (const uint32_t before = mPasses; mIsAsynchronous && mPasses - before < 2; ZIRK_OS_Time_Sleep(1))
         wakeUpdateThread();
     first.note(mLastResult);

@@ -17,7 +17,7 @@ const char *kindName(Kind kind)
 // A free entry has the kind None. It holds the generation for its next handle and the number, plus one, of the next
 // free entry.
 constexpr int kGenerationShift = 53;
-constexpr int kSpareHandles = 1024; // at least so many entries stay free, so that a freed one is not reused soon
+constexpr int kSpareHandles = 1024; // minimum number of free entries, so that a freed entry is not reused soon
 constexpr uint64_t kLastGeneration = 2047;
 
 // The first generation for the next runtime with the same index, so that handles of the previous runtime stay stale.

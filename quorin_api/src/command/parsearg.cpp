@@ -34,7 +34,7 @@ ZIRK_RESULT ZIRK_ParseNextField(char *&cursor, char *&field)
         else if (*c == '}')
         {
             lastBrace = c;
-            if (depth == 0) // closes the list that the field stands in
+            if (depth == 0) // the brace closes the list that contains the field
                 break;
             --depth;
         }
@@ -162,7 +162,7 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, bool &value)
     return ZIRK_OK;
 }
 
-// A group of digits may be shorter than usual, without its leading zeros.
+// A group of digits may lack its leading zeros.
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, ZIRK_GUID &value)
 {
     char *field;

@@ -142,7 +142,7 @@ ZIRK_RESULT findSideChainInputs(const OldBank &old)
         });
 }
 
-// Finds the object panner of an event's master track; one after the fader has precedence.
+// Finds the object panner on an event's master track. A panner after the fader has precedence over one before it.
 ZIRK_RESULT findMeteringEffects(const OldBank &old)
 {
     const auto find = [&](const DynamicArray<Ref<EffectModel>> &effects)

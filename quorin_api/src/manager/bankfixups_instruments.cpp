@@ -49,7 +49,7 @@ namespace BankStep
 {
 // --- Instruments
 
-// Old banks store how a waveform is loaded in the instruments that play it. These may be in another bank.
+// In old banks, the loading mode of a waveform is stored in the instruments that play it. These may be in another bank.
 ZIRK_RESULT moveLoadingModes(const OldBank &old)
 {
     old.models.each<WaveformInstrumentModel>(
@@ -73,7 +73,7 @@ ZIRK_RESULT findAutoPitchAtMinimum(const OldBank &old)
         });
 }
 
-// In old banks, time-locked instruments loop for the length of their place on the timeline.
+// In old banks, time-locked instruments loop until their range on the timeline ends.
 ZIRK_RESULT repeatTimeLocked(const OldBank &old)
 {
     const auto repeat = [&](const DynamicArray<TriggerRecord> &places)
@@ -95,7 +95,7 @@ ZIRK_RESULT repeatTimeLocked(const OldBank &old)
 // In old banks, the curves of an automated volume don't include the instrument's own volume yet.
 ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old)
 {
-    Links overrides; // curves that replace a controller's own during transitions, by the controller
+    Links overrides; // curves that replace a controller's own curve during transitions, by the controller's ID
     ZIRK_TRY(old.each<TimelineModel>(
         [&](const TimelineModel &timeline) -> ZIRK_RESULT
         {
@@ -192,7 +192,7 @@ ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
         }));
 
     FirstFailure result;
-    Links followers; // modulators, by the effect that stands for them
+    Links followers; // modulators, by the ID of the effect that stands for them
     old.models.each<ModulatorModel>(
         [&](ModulatorModel &model)
         {

@@ -15,7 +15,7 @@ void copyMode(OutputRouting &to, const OutputRouting &from)
     to.word = from.word;
 }
 
-// A master track gets the speaker mode of the bus to which its event leads.
+// An event's master track gets the speaker mode of the bus on which the event plays.
 void findTrackModes(RuntimeBankModel &bank, const ModelRegistry &models, MasterBusModel &masterBus)
 {
     for (const EventModel *event : bank.mModels.all<EventModel>())

@@ -7,7 +7,7 @@
 #include "system/systemi.h"
 #include "zirk.h"
 
-// --- Life
+// --- Creation and release
 
 ZIRK_RESULT Manager::create(Manager **result)
 {
@@ -29,7 +29,8 @@ ZIRK_RESULT Manager::create(Manager **result)
     manager->mSystem = system;
     manager->applySettingsDefaults();
 
-    // Slots are used in turn: the longer a slot stays free, the longer the handles of its last runtime stay stale.
+    // Slots are used in turn, so that each stays free for as long as possible: until it is used again, all handles of
+    // its last runtime are sure to be rejected.
     static std::atomic<int> next = 0;
     const int start = next;
     for (int i = 0; i < kMaxRuntimes; ++i)
@@ -93,7 +94,7 @@ ZIRK_RESULT Manager::initServices()
     ZIRK_ASSERT_TEXT(mAsyncManager, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(
         mAsyncManager->init(isAsynchronous, float(mSettings.quorinupdateperiod) * 0.001f, mSettings.commandqueuesize));
-    constexpr float kPassesAhead = 2; // the one that plans, and the one after it
+    constexpr float kPassesAhead = 2; // the pass that plans the sound, and the next one
     const float ahead = std::max(mAsyncManager->updatePeriod(), 0.0f) * kPassesAhead;
     ZIRK_TRY(mPlayback->init({.system = mSystem,
                               .models = &mModels,

@@ -53,7 +53,7 @@ ZIRK_RESULT Manager::addBank(uint32_t *handle)
 
 ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source, uint32_t flags)
 {
-    flags &= ~RuntimeBankModel::LiveUpdate; // only for banks from tools
+    flags &= ~RuntimeBankModel::LiveUpdate; // this flag is only for banks that tools send
     if (mFlags & ZIRK_QUORIN_INIT_LIVE_UPDATE)
         flags |= RuntimeBankModel::KeepHashes;
     const bool isEnciphered = !mEncryptionKey.isEmpty() && !(flags & RuntimeBankModel::NotEnciphered);
@@ -93,7 +93,8 @@ ZIRK_RESULT Manager::updateBanks()
     }
     for (BankLoadEntry entry; mPushLoader.popResult(&entry) == ZIRK_OK; mPushLoader.decrementPendingCount())
         finishLiveUpdateBank(Owned<RuntimeBankModel>(entry.bank), entry.result);
-    // A host's call waits for the unload, and meanwhile the offline mixer stands still: a fade-out would never end.
+    // If a host's call waits for the unload, the offline mixer stands still meanwhile. A fade-out would never end, so
+    // the sounds are released at once.
     if (mBanksWaitingForReaders > 0 && mEngine->mMixesInUpdate && mEngine->mWaitingCalls > 0)
         result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
     while (ShadowBank *shadow = findUnloadedBank())
@@ -124,7 +125,7 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
         releaseBankModels(bank);
         return result;
     }
-    // Events whose sample data are requested may have waited for this bank.
+    // Events may still wait for sample data that are in this bank.
     mModels.each<EventModel>(
         [](EventModel &event)
         {
@@ -147,12 +148,12 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
     bank.mIsRegistered = true;
     if (mMasterBus && !mPlayback->mMasterBus)
         ZIRK_TRY(mPlayback->acquireMasterBus(*mMasterBus));
-    ZIRK_CHECK(mPlayback->onBankLoaded() == ZIRK_OK); // a failure of what plays already doesn't fail this load
+    ZIRK_CHECK(mPlayback->onBankLoaded() == ZIRK_OK); // a failure of playing instances doesn't fail this load
     if (!mMasterBus)
         return ZIRK_OK;
     if (hadMasterBus)
         return instantiateGlobalParameters(bank);
-    FirstFailure result; // banks that were loaded before the mixer have waited for it
+    FirstFailure result; // the first failure in banks that were loaded before the mixer, and have waited for it
     eachBank(
         [&](const ShadowBank &each)
         {
@@ -253,7 +254,7 @@ ZIRK_RESULT Manager::onRegistered(ModelBase &model, RuntimeBankModel &bank)
         return event->mAPIData->addOwnerBank(bank.mBankTag);
     }
     if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal() && !mMasterBus)
-        mMasterBus = bus; // stays the master bus until it is unloaded, even if other banks have one
+        mMasterBus = bus; // this bus stays the master bus until it is unloaded, even if other banks have one
     return ZIRK_OK;
 }
 
@@ -262,7 +263,7 @@ ZIRK_RESULT Manager::onDuplicateModel(ModelBase &model, ModelBase &twin, Runtime
     if (EventModel *event = modelAs<EventModel>(&model))
         return event->mAPIData->addOwnerBank(bank.mBankTag);
     if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal() && !mMasterBus)
-        mMasterBus = bus; // the model was kept by a live update only
+        mMasterBus = bus; // until now, only a live update kept the model
     if (BankWaveformResourceModel *waveform = modelAs<BankWaveformResourceModel>(&model))
         return waveform->addBankSource(static_cast<const BankWaveformResourceModel &>(twin));
     return ZIRK_OK;
@@ -308,28 +309,29 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
 {
     if (shadow.mIsUnloading)
         return ZIRK_OK;
-    // If the bank is loading, the loader must finish first; this makes it stop early. If the pass or a callback may be
-    // using the bank, they must finish first, too.
+    // If the bank is still loading, the loader must finish first; the queued unload makes it stop early. If the pass or
+    // a callback may be using the bank, they must finish first, too.
     if (shadow.mBank &&
         (shadow.mIsLoading || mPlayback->mPhase != PlaybackCore::HostCalls || mAsyncManager->isInHostCallback()))
     {
         const ZIRK_RESULT result =
             mBankLoader.queueBank({BankLoadEntry::Unload, shadow.mBank.get()}, !shadow.mIsLoading);
-        shadow.mIsUnloading = result == ZIRK_OK; // else the host may try again
+        shadow.mIsUnloading = result == ZIRK_OK; // after a failure, the host may try again
         return result;
     }
     return unloadBankNow(shadow);
 }
 
-// Threads may still be reading sounds that aren't heard any more, and the game should not wait for them. A bank from a
-// file is then kept in mBanksInUse. For a bank from the host's own memory or callbacks, the unload ends in a later
-// pass, because the host may free these when it is told of the unload.
+// Other threads may still be reading sounds that are already silent, and the game should not wait for these threads. So
+// a bank from a file is kept in mBanksInUse until they have finished. A bank in the host's memory, or one that is read
+// by the host's callbacks, can't be kept: the host may free the memory as soon as it is told that the bank is unloaded.
+// So the unload of such a bank is finished in a later pass.
 //
 // Carries on after a failure, and returns the first one.
 ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
 {
     FirstFailure result;
-    shadow.mIsUnloading = true; // a callback may request the same
+    shadow.mIsUnloading = true; // set first, as a callback may request the unload again
     if (shadow.mBank)
     {
         {
@@ -343,7 +345,8 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
         mPlayback->onBankLeaving(*shadow.mBank);
         result.note(mPlayback->mResourceLoader->forgetBank(*shadow.mBank));
         result.note(releaseBankModels(*shadow.mBank));
-        result.note(mPlayback->mResourceLoader->forgetBank(*shadow.mBank)); // callbacks may have requested more of it
+        // Once more, as callbacks may have requested further samples of the bank.
+        result.note(mPlayback->mResourceLoader->forgetBank(*shadow.mBank));
         const bool isFile = shadow.mBank->mFile.location() == BankSource::File;
         if (!isFile || mBanksInUse.ensureCapacity(mBanksInUse.count() + 1) != ZIRK_OK)
         {
@@ -402,7 +405,7 @@ bool Manager::isBeingRead(const RuntimeBankModel &bank) const
            mEngine->isOpeningFrom(bank.mFile.hostData()); // the host's own sounds
 }
 
-// True while a thread reads memory or a file that the host has lent for the bank, and may want back.
+// True while a thread reads the memory or file that the host has provided for the bank. The host must not free it yet.
 bool Manager::isHostDataInUse(const ShadowBank &shadow) const
 {
     return mPlayback->mResourceLoader->isLoadingFrom(*shadow.mBank) ||
@@ -417,12 +420,12 @@ void Manager::releaseUnusedBanks()
             mBanksInUse.removeAt(i);
 }
 
-// Removes a bank's models. Those that other banks contain stay, and use the samples of these banks.
+// Removes a bank's models. Models that other banks contain, too, stay and use the samples of those banks.
 ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
 {
     FirstFailure result;
     {
-        const AsyncManager::HostScope lock(*mAsyncManager); // hosts may ask the other banks for their models
+        const AsyncManager::HostScope lock(*mAsyncManager); // the host may be listing the models of other banks
         result.note(mModels.handOn(bank.mModels));
     }
     mModels.remove(bank.mModels);
@@ -462,7 +465,7 @@ ZIRK_RESULT Manager::unloadAll()
     {
         const AsyncManager::HostScope lock(*mAsyncManager);
         for (const ShadowBank *shadow : mBanks)
-            if (shadow->hasBegun()) // the others were requested after this call
+            if (shadow->hasBegun()) // the loads of other banks were requested after this call
                 ZIRK_TRY(handles.pushBack(shadow->mHandle));
     }
     FirstFailure result;

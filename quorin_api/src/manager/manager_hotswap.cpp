@@ -60,7 +60,7 @@ ZIRK_RESULT Manager::checkHotswapBank(const RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-// Carries on after a failure: with half of the update, the models would not fit each other.
+// Continues after a failure, because models would not fit each other if only half of them were updated.
 ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
 {
     FirstFailure result;
@@ -174,7 +174,7 @@ ZIRK_RESULT Manager::removeDeletedModel(ModelBase &model)
     eachBank(
         [&](ShadowBank &shadow)
         {
-            if (shadow.mBank->mIsRegistered) // otherwise the loader still works on it
+            if (shadow.mBank->mIsRegistered) // otherwise the loader is still reading the bank
                 shadow.mBank->mModels.mLists[type].remove(&model);
         });
     mHotswapBank->mModels.mLists[type].remove(&model);

@@ -32,8 +32,8 @@ static ZIRK_RESULT checkSize(int size)
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
-// Older hosts pass a shorter struct. The settings that it lacks stay as they were, except for the key, which is
-// cleared.
+// Older hosts pass a shorter struct. The settings that this struct lacks stay as they were, except for the key, which
+// is cleared.
 static ZIRK_QUORIN_ADVANCEDSETTINGS readSettings(const ZIRK_QUORIN_ADVANCEDSETTINGS &from,
                                                  ZIRK_QUORIN_ADVANCEDSETTINGS record, int size)
 {
@@ -83,7 +83,8 @@ ZIRK_RESULT Manager::setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t 
         mCallback = callback;
         mCallbackMask = mask;
     }
-    // Inside a callback, this would be a deadlock: the callback would wait for itself, or for one that waits for it.
+    // Inside a callback, waiting would be a deadlock: the callback would wait for its own end, or for another callback
+    // that waits for this one.
     if (isInitialized() && mAsyncManager->mayWait())
     {
         const CritScope untilItEnds(mCallbackRuns);
@@ -175,7 +176,7 @@ ZIRK_RESULT Manager::lookupPath(const ZIRK_GUID &id, char *path, int size, int *
         { return bank.mStringTable ? bank.mStringTable->findPath(id, path, size, retrieved) : ZIRK_ERR_NOT_FOUND; });
 }
 
-// The newest bank that has the sound and isn't being unloaded counts.
+// Returns the sound from the newest bank that has it and isn't being unloaded.
 ZIRK_RESULT Manager::getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info)
 {
     const uint64_t hash = SoundTable::keyOf(key);
@@ -203,7 +204,7 @@ ZIRK_RESULT Manager::getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info)
 ZIRK_RESULT Manager::registerPlugin(const ZIRK_DSP_DESCRIPTION &description)
 {
     const ZIRK_RESULT result = mSystem->registerDSP(&description, nullptr);
-    return result == ZIRK_ERR_DSP_STILL_LINKED ? ZIRK_OK : result; // it is registered already, and playing
+    return result == ZIRK_ERR_DSP_STILL_LINKED ? ZIRK_OK : result; // the plugin is already registered, and is playing
 }
 
 ZIRK_RESULT Manager::unregisterPlugin(const char *name)

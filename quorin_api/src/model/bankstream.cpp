@@ -37,7 +37,7 @@ void BankStream::moreBytes(void *data, uint32_t size)
         std::memset(data, 0, size);
 }
 
-// Positions only grow, so this serves sources that can't seek, too.
+// The position only moves forward, so this also works for sources that can't seek.
 ZIRK_RESULT BankStream::readFile(void *data, uint32_t size)
 {
     uint8_t *out = static_cast<uint8_t *>(data);
@@ -129,7 +129,7 @@ void BankScope::open(uint32_t size)
 void BankScope::close()
 {
     const uint32_t bytes = size();
-    const uint64_t end = std::min(mStart + bytes + (mWidth == 4 && bytes % 2), mOuterEnd); // and the pad byte
+    const uint64_t end = std::min(mStart + bytes + (mWidth == 4 && bytes % 2), mOuterEnd); // includes the pad byte
     if (!s.isReading())
     {
         if (end <= s.mBuffer.size())

@@ -47,7 +47,7 @@ void CurveModel::serialize(BankStream &s)
     s.values(mID, mReference, mPoints);
 }
 
-// Slow at both ends for a positive shape, slow in the middle for a negative one.
+// An S-curve from 0 to 1: for a positive shape it is slow at both ends, for a negative shape in the middle.
 static float sCurve(float t, float shape)
 {
     if (shape < 0)
@@ -85,7 +85,7 @@ static float valueAt(const DynamicArray<CurvePoint> &points, Position position, 
 {
     if (points.isEmpty())
         return 0;
-    // The first point behind the position. Most curves have two or three.
+    // The first point after the position. Most curves have only two or three points.
     const CurvePoint *next = points.begin();
     if (points.count() > 16)
         next = std::upper_bound(points.begin(), points.end(), position,

@@ -11,11 +11,11 @@ enum Argument : uint8_t
 {
     False = 0x00,
     True = 0x01,
-    Group = 0x02, // booleans up to the next End
+    Group = 0x02, // a group of booleans, up to the next End
     Stopping = 0x03,
     Constant = 0x10,
     Parameter = 0x11,
-    ValueGroup = 0x12, // numbers up to the next End
+    ValueGroup = 0x12, // a group of numbers, up to the next End
     Range = 0x20,
     End = 0x30
 };
@@ -45,7 +45,7 @@ enum Operation : uint8_t
     Clamp = 0x40,
     InRange = 0x50,
     OutOfRange,
-    InRangeHalfOpen, // without the maximum
+    InRangeHalfOpen, // the range doesn't include its maximum
     OutOfRangeHalfOpen
 };
 
@@ -97,7 +97,7 @@ public:
     {
     }
 
-    // Evaluates the instructions up to the end of the group, and steps over that.
+    // Evaluates the instructions of a group, and moves past the group's End.
     bool group()
     {
         State state;
@@ -342,8 +342,8 @@ void EvaluatorProgram::serialize(BankStream &s)
     s.bytes(mWords.data(), uint32_t(mWords.count()) * 4);
     if (!s.isReading() || s.mResult != ZIRK_OK)
         return;
-    // Accepts whole instructions only, as Run checks for nothing but the end of the program. Surplus Ends do no harm:
-    // the depth counted here is the most that Run can reach.
+    // Accepts only complete instructions, as Run checks for nothing but the end of the program. Surplus Ends do no
+    // harm: Run never nests groups deeper than the depth that is counted here.
     int depth = 0;
     for (int at = 0, words = 0; at < mWords.count(); at += words)
     {

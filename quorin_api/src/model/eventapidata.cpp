@@ -272,8 +272,8 @@ ZIRK_RESULT EventModelAPIData::removeDependentBank(BankTag bank)
     return replaceLostSamples();
 }
 
-// When a bank with some of the data is unloaded, loads them from another bank; if there is none, onBankLoaded does that
-// later.
+// Call this when a bank with some of the data is unloaded: loads these data from another bank. If no other bank has
+// them, onBankLoaded loads them later.
 ZIRK_RESULT EventModelAPIData::replaceLostSamples()
 {
     if (mOwnerBanks.isEmpty())
@@ -311,7 +311,7 @@ ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
     }
     if (sampleLoadReferenceCount() > 0)
     {
-        mAnswers &= ~HasStream; // set again below if a stream is left
+        mAnswers &= ~HasStream; // set again below if the event still has a stream
         result.note(resolveSamples());
     }
     loadStoredAnswers();

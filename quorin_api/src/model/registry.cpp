@@ -144,7 +144,8 @@ void ModelRegistry::remove(BankModels &models)
     }
 }
 
-// Never handed on to another bank: events are looked up when they start, and sound data stay in their banks.
+// Models of these types are never handed on to another bank: events are looked up when they start, and sound data stay
+// in their banks.
 static constexpr TypeSet kNeverHandedOver = {ModelType::Event, ModelType::BankWaveformResource};
 
 // Collects all IDs that a bank file would hold for the model.
@@ -267,10 +268,10 @@ void ModelRegistry::destroy(ModelBase *model)
 ZIRK_RESULT ModelRegistry::replace(BankModels &incoming, BankModels &live, RuntimeBankModel &liveBank,
                                    HotSwapLookup &lookup)
 {
-    FirstFailure result; // carries on after a failure
+    FirstFailure result; // continues after a failure
     ModelComparison comparison;
     for (int i = int(std::size(kRemovalOrder)) - 1; i >= 0; --i)
-        if (kRemovalOrder[i] != ModelType::BankWaveformResource) // their sound data stay in the loaded banks
+        if (kRemovalOrder[i] != ModelType::BankWaveformResource) // the sound data of waveforms stay in the loaded banks
             for (ModelBase *&model : incoming.mLists[int(kRemovalOrder[i])])
                 result.note(replaceOne(model, live, liveBank, lookup, comparison));
     incoming.deleteUnregistered();

@@ -62,7 +62,7 @@ void TransitionRegion::serializeFlags(BankStream &s)
     if (s.mVersion >= 122)
         s.flag(mFlags, ReverseOffset);
     if (s.mVersion >= 123)
-        s.flag(mFlags, ReverseOffset); // stored twice; the second value counts
+        s.flag(mFlags, ReverseOffset); // the flag is stored twice; the second value applies
 }
 
 void TransitionRegion::serialize(BankStream &s)
@@ -167,7 +167,7 @@ public:
     {
         const auto isBefore = [](uint64_t at, const TempoMarker &marker) { return at < marker.position; };
         mNext = std::upper_bound(markers.begin(), markers.end(), position, isBefore);
-        // Positions before the first marker have its tempo, too.
+        // The first marker's tempo also applies to positions before that marker.
         mCurrent = markers.isEmpty() ? &kDefault : mNext == markers.begin() ? mNext : mNext - 1;
     }
 
@@ -202,7 +202,7 @@ static uint64_t nextGridPoint(uint64_t position, uint64_t origin, double interva
             --point;
         return origin - distance(point);
     }
-    // The division may be off by rounding, by one point at most.
+    // Rounding may make the division wrong by one grid point at most. So start one point earlier.
     uint64_t point = saturate<uint64_t>(double(position - origin) / interval);
     point -= point > 0;
     while (distance(point) < position - origin)

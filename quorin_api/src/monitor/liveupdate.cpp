@@ -64,7 +64,7 @@ ZIRK_RESULT LiveUpdate::readInitPacket(const ProfilePacketHeader &packet, Profil
     ZIRK_REQUIRE(packet.size >= kSmallestIntro, ZIRK_ERR_INTERNAL_FAULT);
     const void *const id = client;
     const auto version = at<uint32_t>(packet, 21);
-    if (at<uint8_t>(packet, 20)) // a refusal, although nothing was requested
+    if (at<uint8_t>(packet, 20)) // the tool refuses a connection that was never requested: ignore this
         return ZIRK_OK;
     if (packet.version < 2)
     {
@@ -93,7 +93,7 @@ ZIRK_RESULT LiveUpdate::readInitPacket(const ProfilePacketHeader &packet, Profil
     mControllingClient = client;
     ++mConnections;
 
-    // Requests the tool's commands, and the switches of its monitor.
+    // Asks the tool to send its commands, and which kinds of monitoring packets it wants.
     constexpr uint32_t kPromptly = 50;
     ZIRK_TRY(mProfile->requestDataType({getDataType(), 0}, kNoInterval, client));
     ZIRK_TRY(mProfile->requestDataType({getDataType(), 2}, kPromptly, client));
@@ -193,7 +193,7 @@ ZIRK_RESULT LiveUpdate::clientDisconnected(ProfileClient *client)
     return mMeterChanges.clear();
 }
 
-// --- What it asks for, in the runtime's pass
+// --- The tool's requests, in the runtime's pass
 
 void LiveUpdate::update()
 {
@@ -207,7 +207,7 @@ void LiveUpdate::update()
     if (connection != mReportedConnection)
         notifyHost(connection);
     const AsyncManager::HostScope lock(*mManager.mAsyncManager);
-    if (!mControllingClient || mConnections != mReportedConnection) // first, the host is told of a new connection
+    if (!mControllingClient || mConnections != mReportedConnection) // the host must be told of a new connection first
         return;
     const ZIRK_GUID masterBus = mManager.mMasterBus ? mManager.mMasterBus->mID : ZIRK_GUID{};
     const bool wasSynced = std::exchange(mSynced, mIsOldPeer || mPeerMasterBus == masterBus);
@@ -225,7 +225,7 @@ void LiveUpdate::notifyHost(uint32_t connection)
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED);
     }
     mSynced = false;
-    mLastHashedBank = UINT32_MAX; // the banks that are loaded now aren't new
+    mLastHashedBank = UINT32_MAX; // the banks loaded so far aren't new: their hashes are sent together
     if (connection)
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED);
 }

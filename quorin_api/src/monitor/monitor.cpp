@@ -73,7 +73,7 @@ Monitor::~Monitor()
     mManager.mEngine->mProfile->close();
 }
 
-// A packet that fails is missing in this pass only.
+// If a packet fails, the tools miss it for this pass only.
 void Monitor::update()
 {
     mLiveUpdate.update();

@@ -11,7 +11,7 @@ using namespace Monitoring;
 constexpr uint32_t kBlocks = 64; // more than half a second
 constexpr uint32_t kCaptureVersion = 2;
 
-// A ring buffer without locks, for one writer, the mixer, and one reader.
+// A ring buffer without locks. Its only writer is the mixer, and it has one reader.
 class Monitoring::CaptureRing
 {
 public:

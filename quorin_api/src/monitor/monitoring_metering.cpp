@@ -239,7 +239,7 @@ void MeteringBuilder::addEvent(EventContainer &event)
     write(sum);
 }
 
-// Adds up the squares of the RMS levels: the power of sounds that play together adds up.
+// Adds up the squares of the RMS levels, because the powers of sounds that play together add up.
 void MeteringBuilder::accumulate(EventInstance &instance, Record &sum)
 {
     sum.mixerInclusive += instance.mixerTimeInclusive();
