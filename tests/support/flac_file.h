@@ -49,7 +49,7 @@ inline std::string makeFlac(const std::vector<int32_t> &samples, const FlacOptio
     FLAC__StreamMetadata *comments = FLAC__metadata_object_new(FLAC__METADATA_TYPE_VORBIS_COMMENT);
     for (const std::string &text : options.comments)
     {
-        // A reader must survive what the library refuses to write: the length is made right afterwards.
+        // The library copies the text and doesn't change it, so the const_cast is safe.
         FLAC__StreamMetadata_VorbisComment_Entry entry = {
             uint32_t(text.size()), reinterpret_cast<FLAC__byte *>(const_cast<char *>(text.data()))};
         FLAC__metadata_object_vorbiscomment_append_comment(comments, entry, true);

@@ -28,7 +28,7 @@ struct StartRecord
     const char *name;
     ZIRK_THREAD_AFFINITY affinity;
     ZIRK_THREAD_PRIORITY priority;
-    std::atomic<int> state = 0; // 0 not started, 1 runs, -1 refused its attributes
+    std::atomic<int> state = 0; // 0: not started; 1: runs; -1: the system refused the priority
 };
 } // namespace
 

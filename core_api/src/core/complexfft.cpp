@@ -55,7 +55,8 @@ void firstPass(const Buffers &from, const Buffers &to, int length, const float *
     }
 }
 
-// A later pass, over `stride` interleaved transforms of `length` values. With a float for T it can do any pass.
+// Any pass after the first one, over `stride` interleaved transforms of `length` values. If T is float, it can do the
+// first pass, too.
 template <class T> void pass(const Buffers &from, const Buffers &to, int length, int stride, const float *twiddles)
 {
     constexpr int kLanes = sizeof(T) / sizeof(float);

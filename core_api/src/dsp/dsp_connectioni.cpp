@@ -188,7 +188,8 @@ void DSPConnectionI::setEnvelope(float volume, float target, uint32_t ramp)
     mEnvelopeRampCount = ramp;
 }
 
-// --- Matrix. One row for each output channel, and at least as many columns as rows, so that a wider input fits later.
+// --- Matrix. It has one row for each output channel, and one column for each input channel. There is room for at least
+// as many columns as rows, so that an input with more channels fits later.
 
 ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp,
                                          bool queued)

@@ -78,7 +78,9 @@ void Carrier::leave(CarryBuffer *from)
 
 void Carrier::clear(CarryBuffer *to)
 {
-    if (to && hasWritten(to->turn())) // otherwise the unit may only begin in this block
+    // The fade-out belongs to the next block. A unit that has written nothing lately needs none. It may be cleared
+    // within a block, when its bypass ends: then the buffer must not move on to the next block yet.
+    if (to && hasWritten(to->turn()))
         to->turn(uint32_t(mLevel->mSystem->mMixerClock + 1), false);
     leave(to);
 }

@@ -170,7 +170,7 @@ public:
 protected:
     ZIRK_RESULT beginBlock(int channels)
     {
-        if (channels > mDelay.width()) // rare: this once, the mixer itself must allocate
+        if (channels > mDelay.width()) // rare: here the mixer thread must allocate memory
         {
             ZIRK_TRY(mDelay.reserve(*this->mSystem, channels, kLongestMs));
             clear();

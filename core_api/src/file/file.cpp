@@ -412,7 +412,7 @@ ZIRK_RESULT File::flip(bool blocking)
 ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blocking)
 {
     *read = 0;
-    mCancelled = isRefused(); // a cancel that ended an earlier fill does not count
+    mCancelled = isRefused(); // forgets an earlier cancel, which was only meant for the read of that time
     ZIRK_REQUIRE(!mCancelled || mOutstanding, ZIRK_ERR_FILE_EOF);
     ZIRK_RESULT result;
     if (mOutstanding)

@@ -208,8 +208,8 @@ int CodecIT::readOrders(ModuleReader &file, uint16_t count)
     return patterns;
 }
 
-// Reads what may follow the tables of offsets: an edit history, MIDI settings, and chunks. Each is only there if it
-// ends before `end`, where the song's own data begins.
+// Reads the optional parts after the tables of offsets: an edit history, MIDI settings, and chunks. The song's own data
+// begins at `end`. If a part would reach beyond `end`, the file does not have that part.
 ZIRK_RESULT CodecIT::readExtensions(ModuleReader &file, bool hasMidi, uint32_t end)
 {
     const auto fits = [&](uint64_t bytes) { return file.position() + bytes <= end; };

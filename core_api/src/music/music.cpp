@@ -515,8 +515,8 @@ ZIRK_RESULT MusicSong::resetInternal()
     return ZIRK_OK;
 }
 
-// A seek forwards plays the song silently up to the target. A seek backwards does the same from the start of the song;
-// after that, notes that began before the target are not heard.
+// A seek forwards plays the song silently up to the target. A seek backwards does the same from the start of the song,
+// but it also ends the notes that still play at the target.
 ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
     const bool isLoop = mTail.endAtSeek();

@@ -95,8 +95,9 @@ ZIRK_RESULT Output::closeport(OutputPort *info)
     return result;
 }
 
-// A port that was opened since the device last read the main mix begins with this read. If the main mix's resampler has
-// just read a block, it reads the next one late: then the port stays two blocks behind.
+// Called when the device reads the main mix: starts the ports that were opened since its last read. A port at another
+// rate than the main mix stays one block behind the mixer. If the resampler of the main mix has only just begun to play
+// a block, such a port stays two blocks behind: it may need its next block before the main mix does.
 void Output::beginPorts()
 {
     SystemCrit lock{mSystem, CRIT_PORTS};

@@ -42,7 +42,7 @@ int binOf(size_t size)
 struct Chunk
 {
     size_t head; // size and flags
-    Chunk *next; // in a chunk in use, its memory begins here
+    Chunk *next; // `next` and `previous` exist only in free chunks; in a used one, the caller's memory begins here
     Chunk *previous;
 
     size_t size() const { return head & ~kFlags; }

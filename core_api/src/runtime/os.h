@@ -79,7 +79,8 @@ bool ZIRK_OS_CpuHasFeature(int feature);
 // Started with the first engine system of the process, ended after the last.
 ZIRK_RESULT ZIRK_OS_Init();
 ZIRK_RESULT ZIRK_OS_Release();
-// Reports each change of the device list once: `changed` becomes true when no device has come or gone for a second.
+// Tells whether the device list has changed. A change is reported only once, and only after the list has stayed the
+// same for a second.
 ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed);
 // Called by a device back end whenever a device comes, goes or becomes the default. `msAgo` is for tests: it dates the
 // change back.

@@ -10,7 +10,7 @@ class Stream final : public SoundI
 {
 public:
     bool isStream() const override { return true; }
-    // Returns the child, switched to this subsound.
+    // Switches the one child object of this stream to subsound `index`, and returns the child.
     ZIRK_RESULT getSubSound(int index, SoundI **sound) override;
     ZIRK_RESULT setMode(uint32_t mode) override;
     ZIRK_RESULT setLoopCount(int count) override;
@@ -53,7 +53,7 @@ public:
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
     // Switches the loop on or off: as the host has set it, else as the file says.
     void setLoopMode(uint32_t hostMode, uint32_t fileMode);
-    // Gives the child the format, length and loop of another subsound.
+    // Copies the format, length and loop of subsound `index` to the child object.
     ZIRK_RESULT updateSubSound(int index);
     // Like updateSubSound, but also seeks to the position where plays of the subsound begin.
     ZIRK_RESULT switchSubSound(int index);

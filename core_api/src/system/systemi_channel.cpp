@@ -59,8 +59,8 @@ static ZIRK_RESULT checkFinite(const ZIRK_VECTOR &v)
     return ZIRK_OK;
 }
 
-// Stores `value`, and sets `changed` if it differs from the current value or from the one before. So a single change is
-// reported by two calls.
+// Stores `value`, and sets `changed` if it differs from the current value or from the one before. So after one change,
+// two calls set `changed`: the one that brings the new value, and the next one.
 static void storeVector(ZIRK_VECTOR &current, ZIRK_VECTOR &previous, const ZIRK_VECTOR &value, bool &changed)
 {
     changed |= !(value == previous && value == current);

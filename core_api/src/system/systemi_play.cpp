@@ -92,11 +92,12 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
     give(channel, nullptr);
     ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(sound->openState() != ZIRK_OPENSTATE_ERROR || sound->result() == ZIRK_OK,
-                 sound->result()); // "not ready" would make a host wait for ever
+                 sound->result()); // loading has failed: with ZIRK_ERR_NOT_YET_READY, the host would wait for ever
     ZIRK_REQUIRE(sound->openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
     ZIRK_REQUIRE(sound->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_ERR_FORMAT);
 
-    // Channels may be stopped for this play, and their end callbacks may release the sound or the group.
+    // To make room for this sound, other channels may be stopped. Their end callbacks may release the sound or the
+    // group.
     const WeakRef played(sound);
     const WeakRef group(channelgroup);
     int index = -1;

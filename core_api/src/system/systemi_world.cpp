@@ -24,8 +24,8 @@ ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERT
     return setReverbPropertiesInternal(instance, &mReverbProperties[instance], false);
 }
 
-// The reverb unit of an instance is created with its first properties, and released with null. While 3D reverb zones
-// exist, one instance gets the blend of these zones (with `force`) instead of the host's properties.
+// The first properties create the reverb unit of an instance; null releases it. While 3D reverb zones exist, one
+// instance plays the blend of their properties: only calls with `force` change its unit.
 ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force)
 {
     if (!mOutput)
@@ -107,7 +107,7 @@ ZIRK_RESULT SystemI::createReverb3D(ReverbI **reverb)
     mReverb3DList.pushBack(zone.get());
     mBlendsReverbs = true;
     ReverbI *const created = zone.release();
-    if (reverb) // else the zone stays until the system closes
+    if (reverb) // without this pointer, the host can't release the zone: it stays until the system closes
         *reverb = created;
     return ZIRK_OK;
 }

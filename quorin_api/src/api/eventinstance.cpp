@@ -434,7 +434,8 @@ void printState(CommandPrinter &printer, Shadow &instance)
         print<SetPaused>(printer, handle, true);
     if (!event.isStopped())
         print<Start>(printer, handle);
-    if (event.isStopping() || event.state() > EventInstance::State::Playing) // maybe at a sustain point
+    // Doesn't ask getPlaybackState(): at a sustain point that reports "sustaining", even if the event is stopping.
+    if (event.isStopping() || event.state() > EventInstance::State::Playing)
         print<Stop>(printer, handle, ZIRK_QUORIN_STOP_ALLOWFADEOUT);
     if (event.isReleased())
         print<Release>(printer, handle);

@@ -260,7 +260,7 @@ private:
     }
 };
 
-// Returned by an onCall after which onUpdate has nothing to do: the command is not queued.
+// A command's onCall returns this when nothing is left to do for its onUpdate. Then the command is not queued.
 constexpr ZIRK_RESULT kSkipUpdate = ZIRK_RESULT(-1);
 
 // Calls onCall, and queues the command for the next pass. The caller holds the API lock.

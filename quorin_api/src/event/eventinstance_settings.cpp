@@ -14,7 +14,7 @@
 ZIRK_RESULT EventInstance::setVolume(float volume)
 {
     ZIRK_TRY(mMasterTrack->setVolume(volume));
-    publishFigures(); // passes don't update stopped events
+    publishFigures(); // the regular update skips stopped events, but the host may read the new volume
     return ZIRK_OK;
 }
 

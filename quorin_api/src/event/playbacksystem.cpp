@@ -311,7 +311,7 @@ void PlaybackSystem::destroyAllEvents()
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event = container->value->mInstances.first(); event;)
         {
-            const bool isNested = event->parentStage(); // destroyed by its instrument
+            const bool isNested = event->parentStage(); // its instrument will destroy it
             EventInstance *next = container->value->mInstances.next(event);
             if (!isNested)
                 PoolDelete()(event);

@@ -56,8 +56,8 @@ public:
         for (const BusInstance *input : bus.inputs())
             eachEventThrough(*input, step);
     }
-    // Measures the limit of a bus. `newcomer` is an event that is about to start, and doesn't count yet. It may be
-    // null.
+    // Compares the number of events that play through the bus with the bus's limit. `newcomer` is an event that is
+    // about to start, and is not counted. It may be null.
     EventLimit limitOf(const BusInstance &bus, const EventInstance *newcomer);
     // Lists the events that play through the bus, or are about to start.
     ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);

@@ -97,8 +97,8 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
     if (entry < 0)
         return;
     const int count = playlist().mEntries.count();
-    // If nothing of the playlist was heard, the order returns to its state before the playlist began. So entries that
-    // were skipped before the first one are chosen again, too.
+    // If no entry of the playlist was heard, the order returns to its state before the playlist began. Then the entries
+    // that were skipped before the first scheduled one can be chosen again, too.
     mOrder.undoSelections(local == 0 ? mEntryBefore : (entry + count - 1) % count,
                           playlist().findEntry(last->instrumentModel().mID));
 }

@@ -117,7 +117,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
         mSeekClock = std::max<ClockTime>(mNow, 1);
         waitIfOffline();
         if (!mCore.mEngine->mMixesInUpdate && mResource->isReady(&ready) == ZIRK_OK && !ready)
-            return ZIRK_OK; // the stream seeks in the background, and may be ready too late
+            return ZIRK_OK; // the stream still seeks in the background: a later update starts the channel
     }
     mSourceState = SourceState::Playing;
     mIsPlaying = true;

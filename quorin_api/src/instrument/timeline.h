@@ -99,7 +99,7 @@ public:
     static constexpr ClockTime kNeverCut = UINT64_MAX;
 
 private:
-    // How the last scheduling ended.
+    // How the timeline has come to the position where the next scheduling begins.
     enum class State : uint8_t
     {
         Started,

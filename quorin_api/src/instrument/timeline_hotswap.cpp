@@ -131,8 +131,8 @@ ZIRK_RESULT TimelineInstance::enterInstrument(const TriggerRecord &place, Ticks 
                                                timeLocked, kMainSlot);
 }
 
-// A time-locked sound keeps its place on the timeline. If its place has a new start, the sound starts again, maybe in
-// its middle.
+// A time-locked sound always plays the part that belongs to the timeline's position. If a live update has moved the
+// start of the sound, the sound starts again, maybe from its middle.
 ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &before, const TriggerRecord &now)
 {
     if (latestRecord().kind == CursorRecord::Sustain)

@@ -169,8 +169,9 @@ ZIRK_RESULT removeOldProperties(const OldBank &old)
 
 // --- Modulators
 
-// In old banks, side chains lead to effects that stand for the envelope followers. Now they lead to the modulators
-// themselves. Side chains and modulators may be in different banks.
+// An envelope follower is a modulator that follows the level of a side chain. In old banks, each envelope follower has
+// an effect as its placeholder, and side chains refer to that effect. Now they refer to the modulator itself. The side
+// chain and the modulator may be in different banks.
 ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
 {
     ZIRK_TRY(old.each<ModulatorModel>(
@@ -192,7 +193,7 @@ ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
         }));
 
     FirstFailure result;
-    Links followers; // modulators, by the ID of the effect that stands for them
+    Links followers; // modulators, by the ID of their placeholder effect
     old.models.each<ModulatorModel>(
         [&](ModulatorModel &model)
         {

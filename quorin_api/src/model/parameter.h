@@ -1,4 +1,5 @@
-// Parameters: named values with which a host controls events, and the use of a parameter in an event.
+// Parameters are named values with which a host controls events. This file also describes how an event uses a
+// parameter.
 #pragma once
 #include "model/propertyowner.h"
 

@@ -78,7 +78,7 @@ public:
     bool isMuted() const;
     bool isPaused() const;
 
-    // --- Pauses. When a bus is paused, everything that leads to it stands still, too. An event is paused by its master
+    // --- Pauses. When a bus is paused, everything that plays into it is paused, too. An event is paused by its master
     // track. `hold` takes effect once all host calls of the frame are known, `holdNow` at once. The mixer adds the
     // fades.
     void hold(bool held);
@@ -101,7 +101,7 @@ public:
     // --- For events, which call these on their master track.
     ZIRK_RESULT cacheClocks(ClockTime *parentClock = nullptr);
     ZIRK_RESULT resetDSPs();       // clears all units, so that no tail is heard again
-    ZIRK_RESULT resetPausedDSPs(); // the same, but only for buses that stand still
+    ZIRK_RESULT resetPausedDSPs(); // the same, but only for buses that are frozen: see isFrozen()
     ZIRK_RESULT isIdle(bool *idle) const;
     void disconnectSends(); // all sends that lead to this bus
     ZIRK_RESULT setMeteringEnabled(bool enabled);

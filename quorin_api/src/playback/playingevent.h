@@ -78,8 +78,9 @@ public:
     virtual bool isOutputMuted() const = 0;
     virtual ZIRK_RESULT followMute() = 0;
 
-    // --- The event's effects, which come and go with the buses that carry them.
-    // Side chains, and effects that listen to them.
+    // --- The event's effects. They are created and destroyed together with their buses.
+
+    // Side chain effects, and the effects that use their signal.
     virtual DynamicArray<EffectInstance *> &sideChainEffects() = 0;
     // Effects that follow the event's position.
     virtual ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) = 0;
