@@ -53,7 +53,7 @@ struct Twin
     {
         SoundI *inside = nullptr;
         EXPECT_EQ(SoundI::validate(sound, &inside, nullptr), ZIRK_OK);
-        EXPECT_TRUE(happens([&] { return !inside->mAsyncBusy; }));
+        EXPECT_TRUE(happens([&] { return !inside->mBusyCount; }));
     }
     bool isPlaying() const
     {

@@ -20,8 +20,8 @@ void Box::add(const Box &box)
 
 Segment::Segment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to) : from(from), to(to)
 {
-    const ZIRK_VECTOR way = to - from;
-    inverse = {1 / way.x, 1 / way.y, 1 / way.z};
+    const ZIRK_VECTOR offset = to - from;
+    inverse = {1 / offset.x, 1 / offset.y, 1 / offset.z};
 }
 
 bool Segment::touches(const Box &box) const
@@ -58,7 +58,7 @@ void BoxTree::update(const Box *boxes, int count)
     if (count == mOrder.count())
     {
         refit(boxes);
-        if (size() <= mSurfaceWhenBuilt * kRebuildGrowth)
+        if (totalSurface() <= mSurfaceWhenBuilt * kRebuildGrowth)
             return;
     }
     mNodes.removeAll();
@@ -68,7 +68,7 @@ void BoxTree::update(const Box *boxes, int count)
     if (count)
         build(boxes, 0, count);
     refit(boxes);
-    mSurfaceWhenBuilt = size();
+    mSurfaceWhenBuilt = totalSurface();
 }
 
 // Splits the boxes in halves along the longest axis, until a leaf can hold them.
@@ -120,7 +120,7 @@ void BoxTree::refit(const Box *boxes)
 
 // The expected cost of a walk. The chance that a line hits a node grows with the node's surface, so this is the sum of
 // the surfaces of all nodes.
-float BoxTree::size() const
+float BoxTree::totalSurface() const
 {
     float sum = 0;
     for (const Node &node : mNodes)

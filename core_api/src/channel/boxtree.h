@@ -62,7 +62,7 @@ public:
 
 private:
     static constexpr int kLeafBoxes = 4;
-    // The tree is built again when its size() has grown by this factor since the last time.
+    // The tree is built again when its totalSurface() has grown by this factor since the last time.
     static constexpr float kRebuildGrowth = 2;
 
     struct Node
@@ -75,7 +75,7 @@ private:
 
     void build(const Box *boxes, int first, int end);
     void refit(const Box *boxes);
-    float size() const;
+    float totalSurface() const;
 
     DynamicArray<Node> mNodes;
     DynamicArray<int> mOrder;

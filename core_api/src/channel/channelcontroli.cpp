@@ -67,7 +67,7 @@ ZIRK_RESULT ChannelControlI::setMute(bool mute)
     if (mute == bool(mFlags & kControlMuted))
         return ZIRK_OK;
     setFlag(kControlMuted, mute);
-    change(kControlAudibility);
+    markChanged(kControlAudibility);
     return setVolume(true, mVolume);
 }
 

@@ -45,7 +45,7 @@ enum ControlFlag : uint32_t
     kGroupAlwaysUpdate = 0x40, // a return bus: each update tells its return units how audible the group is
     kGroupUpdate = 0x80,       // stays on the system's update list for one more pass
     kGroupSuspended = 0x100,   // the group, or one above it, is held or outside its delay window
-    kGroupHeld = 0x200,        // see ChannelGroupI::hold
+    kGroupFrozen = 0x200,      // see ChannelGroupI::setFrozen
 
     kChannelStarting = 0x10000,            // from the start to the first unpause
     kChannelMadeReal = 0x80000,            // the virtual voice has become real in this update, and fades in
@@ -188,7 +188,7 @@ public:
     virtual ZIRK_RESULT checkUpdateQueue() { return ZIRK_OK; }
 
     // Sets flags, and queues the object so that the next update handles them.
-    ZIRK_RESULT change(uint32_t flags)
+    ZIRK_RESULT markChanged(uint32_t flags)
     {
         mFlags |= flags;
         return queueForUpdate();
@@ -202,8 +202,8 @@ public:
     // The occlusion set by the host. A value set in 3D mode is ignored in 2D, and counts again when 3D mode returns.
     Occlusion hostOcclusion() const { return is3D() || !mIsOcclusionSetIn3D ? mOcclusion : Occlusion{}; }
     // Gain of the direct path after all occlusion. The 3D level does not weaken it.
-    float directPath() const { return hostOcclusion().directPath() * mGeometryOcclusion.directPath(); }
-    void occlude(float direct, float reverb)
+    float directGain() const { return hostOcclusion().directGain() * mGeometryOcclusion.directGain(); }
+    void setHostOcclusion(float direct, float reverb)
     {
         mOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
         mIsOcclusionSetIn3D = is3D();
@@ -211,8 +211,8 @@ public:
     // The product of all 3D gains: cone, rolloff and occlusion.
     float gain3D() const
     {
-        return blend3D(mConeGain) * blend3D(mRolloffGain) * blend3D(mGeometryOcclusion.directPath()) *
-               blend3D(mOcclusion.directPath());
+        return blend3D(mConeGain) * blend3D(mRolloffGain) * blend3D(mGeometryOcclusion.directGain()) *
+               blend3D(mOcclusion.directGain());
     }
     // Is the fader's output silent? A channel's occlusion doesn't count here: it is applied after the whole chain.
     virtual bool isFaderSilent() const
@@ -277,7 +277,7 @@ protected:
     virtual ZIRK_RESULT preparePan(int *channels) = 0;
     ZIRK_RESULT setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store);
     ZIRK_RESULT updatePanning(unsigned int mode);
-    bool isPannedAbove() const;
+    bool isPannedByGroup() const;
     // Sends the host's stored matrix to the mixer, or the default gains when none is stored.
     ZIRK_RESULT applyStoredMatrix();
 

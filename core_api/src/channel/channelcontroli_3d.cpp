@@ -216,7 +216,7 @@ ZIRK_RESULT ChannelControlI::set3DAttributes(const ZIRK_VECTOR *position, const 
         if (!given || *given == stored)
             return;
         stored = *given;
-        change(kControl3DChanged);
+        markChanged(kControl3DChanged);
     };
     store(mPosition, position);
     store(mVelocity, velocity);
@@ -242,7 +242,7 @@ ZIRK_RESULT ChannelControlI::set3DMinMaxDistance(float minDistance, float maxDis
         return ZIRK_OK;
     mMinDistance = minDistance;
     mMaxDistance = maxDistance;
-    change(kControl3DChanged);
+    markChanged(kControl3DChanged);
     if (!(mode & kRolloffModes) && !mSystem->m3DRolloffCallback)
         return ZIRK_OK;
     ZIRK_TRY(updateOverallGain(false));
@@ -265,7 +265,7 @@ ZIRK_RESULT ChannelControlI::set3DConeSettings(float insideAngle, float outsideA
     mConeInsideAngle = insideAngle;
     mConeOutsideAngle = outsideAngle;
     mConeOutsideVolume = std::clamp(outsideVolume, 0.0f, 1.0f);
-    return change(kControl3DChanged);
+    return markChanged(kControl3DChanged);
 }
 
 ZIRK_RESULT ChannelControlI::get3DConeSettings(float *insideAngle, float *outsideAngle, float *outsideVolume)
@@ -283,7 +283,7 @@ ZIRK_RESULT ChannelControlI::set3DConeOrientation(ZIRK_VECTOR *orientation)
     ZIRK_REQUIRE(orientation, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(isFinite(orientation), ZIRK_ERR_BAD_FLOAT);
     mConeOrientation = *orientation;
-    return change(kControl3DChanged);
+    return markChanged(kControl3DChanged);
 }
 
 ZIRK_RESULT ChannelControlI::get3DConeOrientation(ZIRK_VECTOR *orientation)
@@ -306,7 +306,7 @@ ZIRK_RESULT ChannelControlI::set3DCustomRolloff(ZIRK_VECTOR *points, int count)
     }
     mRolloffPoints = points;
     mNumRolloffPoints = count;
-    return change(kControl3DChanged);
+    return markChanged(kControl3DChanged);
 }
 
 ZIRK_RESULT ChannelControlI::get3DCustomRolloff(ZIRK_VECTOR **points, int *count)
@@ -323,7 +323,7 @@ ZIRK_RESULT ChannelControlI::set3DFloat(float Spatial::*setting, float value, fl
     ZIRK_REQUIRE(areFinite(value), ZIRK_ERR_BAD_FLOAT);
     ZIRK_REQUIRE(value >= 0 && value <= most, ZIRK_ERR_BAD_ARGUMENT);
     this->*setting = value;
-    return change(kControl3DChanged);
+    return markChanged(kControl3DChanged);
 }
 
 ZIRK_RESULT ChannelControlI::get3DFloat(float Spatial::*setting, float *value)
@@ -370,7 +370,7 @@ ZIRK_RESULT ChannelControlI::set3DDistanceFilter(bool custom, float customLevel,
     setFlag(kControlDistanceFilter, custom);
     mDistanceFilterLevel = customLevel;
     mDistanceFilterCenterFreq = centerFreq;
-    return change(kControlAudibility);
+    return markChanged(kControlAudibility);
 }
 
 ZIRK_RESULT ChannelControlI::get3DDistanceFilter(bool *custom, float *customLevel, float *centerFreq)
@@ -528,7 +528,7 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
 }
 
 // Is a group above in 3D mode? That group pans a mono signal, so this object is not panned itself.
-bool ChannelControlI::isPannedAbove() const
+bool ChannelControlI::isPannedByGroup() const
 {
     const ChannelGroupI *group = mChannelGroupParent;
     while (group && !group->is3D())
@@ -541,7 +541,7 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
     int inputs = 0;
     ZIRK_TRY(getSourceChannels(inputs));
     inputs = std::clamp(inputs, 1, ZIRK_MAX_CHANNEL_WIDTH);
-    const int outputs = isPannedAbove() ? 1 : mSystem->mSpeakerModeChannels;
+    const int outputs = isPannedByGroup() ? 1 : mSystem->mSpeakerModeChannels;
     if (inputs == mPannedInputs && outputs == mPannedOutputs)
         return ZIRK_OK;
     mPannedOutputs = outputs;

@@ -94,7 +94,7 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
     }
     child->markPaused(mFlags & kGroupPaused);
     child->markSuspended(mFlags & kGroupSuspended);
-    ZIRK_TRY(child->updatePaths());
+    ZIRK_TRY(child->updateOcclusionGains());
     ZIRK_TRY(child->updateEffectiveVolume());
     return child->pauseChannels();
 }
@@ -280,16 +280,16 @@ ZIRK_RESULT ChannelGroupI::setPaused(bool paused)
     return mDSPHead ? mDSPHead->setActive(!paused) : ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelGroupI::hold(bool held)
+ZIRK_RESULT ChannelGroupI::setFrozen(bool frozen)
 {
-    if (held == bool(mFlags & kGroupHeld))
+    if (frozen == bool(mFlags & kGroupFrozen))
         return ZIRK_OK;
-    setFlag(kGroupHeld, held);
+    setFlag(kGroupFrozen, frozen);
     ZIRK_TRY(queueForUpdate()); // the update decides which channels need a voice
-    return mDSPHead ? mDSPHead->hold(held) : ZIRK_OK;
+    return mDSPHead ? mDSPHead->hold(frozen) : ZIRK_OK;
 }
 
-void ChannelGroupI::keepTime()
+void ChannelGroupI::enableSubsampleStart()
 {
     if (mDSPHead)
         mDSPHead->mJob.set(DSP_KEEPS_TIME);
@@ -308,7 +308,7 @@ void ChannelGroupI::markPaused(bool parentPaused)
     if (paused && !(mFlags & kGroupPaused))
         mPausedAt = mSystem->mMixerClock;
     setFlag(kGroupPaused, paused);
-    change(kControlAudibility);
+    markChanged(kControlAudibility);
     for (ChannelGroupI *child : mGroups)
         child->markPaused(paused);
 }
@@ -316,12 +316,12 @@ void ChannelGroupI::markPaused(bool parentPaused)
 // Marks the group and all below it as held or outside the delay window, where no channel needs a voice.
 void ChannelGroupI::markSuspended(bool parentSuspended)
 {
-    const bool suspended = parentSuspended || mFlags & kGroupHeld || isOutsideDelayWindow();
+    const bool suspended = parentSuspended || mFlags & kGroupFrozen || isOutsideDelayWindow();
     if (suspended == bool(mFlags & kGroupSuspended))
         return;
     setFlag(kGroupSuspended, suspended);
     for (ChannelI *channel : mChannels)
-        channel->change(kControlAudibility);
+        channel->markChanged(kControlAudibility);
     for (ChannelGroupI *child : mGroups)
         child->markSuspended(suspended);
 }
@@ -336,7 +336,7 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
     if (mFader)
     {
         const bool jump = mFlags & (kControlFirst3DUpdate | kControlNoRamp) || isPausedInMixer();
-        const float gain = volume * directPath() * blend3D(mRolloffGain) * blend3D(mConeGain);
+        const float gain = volume * directGain() * blend3D(mRolloffGain) * blend3D(mConeGain);
         ZIRK_TRY(mFader->setMix(mFlags & kControlMuted ? 0 : gain, {.ramp = jump ? 0 : kRampSamples}));
     }
     if (!changed && !force)
@@ -367,15 +367,15 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
     float sendLevel = 0;
     if (!(mFlags & (kControlMuted | kGroupPaused)))
     {
-        const double own = mMode & ZIRK_3D ? gain3D() : hostOcclusion().directPath();
+        const double own = mMode & ZIRK_3D ? gain3D() : hostOcclusion().directGain();
         const double atFader = mPostFaderSendGain + mOverallGain * (parent ? parent->mAudibility : 1);
         volume = finiteLevel(double(mVolume) * (parent ? parent->mEffectiveVolume : 1));
         audibility = finiteLevel(atFader * own + mPreFaderSendGain);
     }
     if (!(mFlags & kControlMuted)) // a pause keeps the send levels: else the sends would fade in after it
     {
-        // Reverb sends have an occlusion of their own (mReverbPath). Gains of units that send their signal elsewhere
-        // don't count here.
+        // Reverb sends have an occlusion of their own (mReverbGainOfGroups). Gains of units that send their signal
+        // elsewhere don't count here.
         const double place = mMode & ZIRK_3D ? double(blend3D(mConeGain)) * blend3D(mRolloffGain) : 1;
         sendLevel = finiteLevel(double(mOverallGain) * (parent ? parent->mSendLevel : 1) * place * mFadeRatio);
     }
@@ -507,7 +507,7 @@ ZIRK_RESULT ChannelGroupI::setReverbProperties(int instance, float wet)
     getReverbProperties(instance, before); // the next call refuses an invalid instance
     ZIRK_TRY(setReverbPropertiesInternal(instance, wet));
     if ((before != 0) != (wet != 0))
-        ZIRK_TRY(updatePaths()); // silent channels below may need a voice for the reverb
+        ZIRK_TRY(updateOcclusionGains()); // silent channels below may need a voice for the reverb
     return updateReverbConnection(instance);
 }
 
@@ -563,7 +563,7 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
     {
         mMode = (mMode & ~ZIRK_3D) | ZIRK_2D;
         reset3DGains();
-        ZIRK_TRY(updatePaths());
+        ZIRK_TRY(updateOcclusionGains());
         ZIRK_TRY(applyFormat());
         ZIRK_TRY(applyStoredMatrix());
         ZIRK_TRY(applyPitch());
@@ -572,14 +572,14 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
     else if (mode & ZIRK_3D)
     {
         mMode = (mMode & ~ZIRK_2D) | ZIRK_3D;
-        ZIRK_TRY(updatePaths());
+        ZIRK_TRY(updateOcclusionGains());
         ZIRK_TRY(applyFormat());
     }
     const uint32_t changed = old ^ mMode;
     if (changed & mMode & ZIRK_3D_IGNOREGEOMETRY)
         ZIRK_TRY(set3DOcclusionInternal(true, 0, 0));
     if (changed & (ZIRK_3D | kRolloffModes | ZIRK_3D_IGNOREGEOMETRY | ZIRK_3D_HEADRELATIVE))
-        return change(kControl3DChanged);
+        return markChanged(kControl3DChanged);
     return queueForUpdate();
 }
 
@@ -599,9 +599,9 @@ ZIRK_RESULT ChannelGroupI::applyFormat()
 ZIRK_RESULT ChannelGroupI::set3DOcclusion(float direct, float reverb)
 {
     ZIRK_REQUIRE(areFinite(direct, reverb), ZIRK_ERR_BAD_FLOAT);
-    occlude(direct, reverb);
-    change(kControlAudibility);
-    ZIRK_TRY(updatePaths());
+    setHostOcclusion(direct, reverb);
+    markChanged(kControlAudibility);
+    ZIRK_TRY(updateOcclusionGains());
     return setVolume(false, mVolume);
 }
 
@@ -611,7 +611,7 @@ ZIRK_RESULT ChannelGroupI::set3DOcclusionInternal(bool setTarget, float direct, 
     if (setTarget)
         mGeometryTarget = mGeometryOcclusion;
     mFlags |= kControlAudibility;
-    return updatePaths();
+    return updateOcclusionGains();
 }
 
 ZIRK_RESULT ChannelGroupI::get3DOcclusion(float *direct, float *reverb)
@@ -621,28 +621,29 @@ ZIRK_RESULT ChannelGroupI::get3DOcclusion(float *direct, float *reverb)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelGroupI::updatePaths()
+ZIRK_RESULT ChannelGroupI::updateOcclusionGains()
 {
     const ChannelGroupI *parent = mChannelGroupParent;
-    mDirectPath = directPath() * (parent ? parent->mDirectPath : 1);
-    mReverbPath = hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath() * (parent ? parent->mReverbPath : 1);
+    mDirectGainOfGroups = directGain() * (parent ? parent->mDirectGainOfGroups : 1);
+    mReverbGainOfGroups =
+        hostOcclusion().reverbGain() * mGeometryOcclusion.reverbGain() * (parent ? parent->mReverbGainOfGroups : 1);
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
         ZIRK_TRY(updateReverbLevel(i));
     for (ChannelI *channel : mChannels)
         channel->updateEffectiveVolume();
     for (ChannelGroupI *child : mGroups)
-        ZIRK_TRY(child->updatePaths());
+        ZIRK_TRY(child->updateOcclusionGains());
     return ZIRK_OK;
 }
 
-bool ChannelGroupI::hasChannel(bool isNew) const
+bool ChannelGroupI::hasChannelThatIsNew(bool isNew) const
 {
     const auto counts = [isNew](const ChannelControlI &control) { return isNew || !(control.mFlags & kControlPaused); };
     for (const ChannelI *channel : mChannels)
         if (channel->isNew() == isNew && counts(*channel))
             return true;
     for (const ChannelGroupI *child : mGroups)
-        if (counts(*child) && child->hasChannel(isNew))
+        if (counts(*child) && child->hasChannelThatIsNew(isNew))
             return true;
     return false;
 }

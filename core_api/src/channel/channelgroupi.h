@@ -38,9 +38,9 @@ public:
 
     // Freezes the group and all that feeds it, or lets them continue, each with a short fade. Unlike a pause, this does
     // not touch the state of the channels, so its cost does not grow with their number.
-    ZIRK_RESULT hold(bool held);
+    ZIRK_RESULT setFrozen(bool frozen);
     // Makes the group start exactly at its planned clock, even if that lies between two samples: see DSP_KEEPS_TIME.
-    void keepTime();
+    void enableSubsampleStart();
     // Stops all channels below with a short fade-out.
     ZIRK_RESULT fadeOut();
 
@@ -85,14 +85,14 @@ public:
     // Products over this group and all above it.
     float mEffectiveVolume = 1;
     float mAudibility = 1;
-    float mSendLevel = 1;  // for reverb sends: like mAudibility, but with fades as they are now, and not 0 in a pause
-    float mDirectPath = 1; // gain after occlusion
-    float mReverbPath = 1;
-    float sendLevel() const { return mSendLevel * mReverbPath; }
+    float mSendLevel = 1; // for reverb sends: like mAudibility, but with fades as they are now, and not 0 in a pause
+    float mDirectGainOfGroups = 1; // gain after occlusion
+    float mReverbGainOfGroups = 1;
+    float sendLevel() const { return mSendLevel * mReverbGainOfGroups; }
     bool is3D() const override { return mMode & ZIRK_3D; }
     // A group's occlusion acts at its fader.
-    bool isFaderSilent() const override { return directPath() == 0 || ChannelControlI::isFaderSilent(); }
-    bool isNew() const override { return hasChannel(true) && !hasChannel(false); }
+    bool isFaderSilent() const override { return directGain() == 0 || ChannelControlI::isFaderSilent(); }
+    bool isNew() const override { return hasChannelThatIsNew(true) && !hasChannelThatIsNew(false); }
     // True when a block has been mixed since the pause began: nobody hears it if levels jump now. Before that block,
     // the host may still undo the pause.
     bool isPausedInMixer() const { return mFlags & kGroupPaused && mPausedAt != mSystem->mMixerClock; }
@@ -104,9 +104,9 @@ private:
     void leaveUpdateQueue();
     // Looks for a channel in the group and all groups below: with `isNew` for a new one, without for one that is
     // neither new nor paused.
-    bool hasChannel(bool isNew) const;
+    bool hasChannelThatIsNew(bool isNew) const;
     ZIRK_RESULT pauseChannels() const;
-    ZIRK_RESULT updatePaths();
+    ZIRK_RESULT updateOcclusionGains();
     ZIRK_RESULT applyFormat();
     ZIRK_RESULT preparePan(int *channels) override;
     void updateReturnGains();

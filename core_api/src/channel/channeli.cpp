@@ -22,9 +22,9 @@ constexpr uint32_t kAnyGeneration = 0xFFFF; // in a handle from System::getChann
 constexpr uint64_t kNumGenerations = kAnyGeneration - 1; // they count from 1
 constexpr uint32_t kMaxIndex = 0xFFF;
 
-// The turn (see turnOf) of each slot when its system closed. The first index is the system's index in the process. The
-// next system continues from there, so that an old handle never fits a new channel.
-static Relaxed<uint64_t> gLastTurn[ZIRK_SYSTEMI_MAX][kMaxIndex + 1];
+// The turn (see handleNumberOf) of each slot when its system closed. The first index is the system's index in the
+// process. The next system continues from there, so that an old handle never fits a new channel.
+static Relaxed<uint64_t> gLastHandleNumber[ZIRK_SYSTEMI_MAX][kMaxIndex + 1];
 
 static uint32_t generationOf(uint64_t handle)
 {
@@ -32,7 +32,7 @@ static uint32_t generationOf(uint64_t handle)
 }
 
 // A slot's turn is the number of its starts and ends so far. Each handle contains one.
-static uint64_t turnOf(uint64_t handle)
+static uint64_t handleNumberOf(uint64_t handle)
 {
     return (handle >> 32) * kNumGenerations + generationOf(handle);
 }
@@ -62,24 +62,24 @@ ZIRK_RESULT ChannelI::validate(const void *handle, ChannelI **channel, SystemLoc
         ZIRK_REQUIRE(given >> 32 <= slot.mHandle >> 32, ZIRK_ERR_BAD_HANDLE); // never given out
         // If the handle is one turn old, the channel has ended, and the slot is free. If it is older, the slot has been
         // reused, unless the handle is from before the present system.
-        const uint64_t turn = turnOf(given);
-        return turnOf(slot.mHandle) - turn >= 2 && turn > slot.mFirstTurn ? ZIRK_ERR_CHANNEL_REUSED
-                                                                          : ZIRK_ERR_BAD_HANDLE;
+        const uint64_t number = handleNumberOf(given);
+        return handleNumberOf(slot.mHandle) - number >= 2 && number > slot.mFirstHandleNumber ? ZIRK_ERR_CHANNEL_REUSED
+                                                                                              : ZIRK_ERR_BAD_HANDLE;
     }
     *channel = &slot;
     return ZIRK_OK;
 }
 
-uintptr_t ChannelI::handleOf(uint64_t turn) const
+uintptr_t ChannelI::handleOf(uint64_t number) const
 {
-    const uint64_t generation = 1 + (turn - 1) % kNumGenerations;
-    const uint64_t round = (turn - 1) / kNumGenerations;
-    return uintptr_t(1 | generation << 1 | mIndex << 17 | mSystem->mSystemIndex << 29 | round << 32);
+    const uint64_t generation = 1 + (number - 1) % kNumGenerations;
+    const uint64_t wraps = (number - 1) / kNumGenerations;
+    return uintptr_t(1 | generation << 1 | mIndex << 17 | mSystem->mSystemIndex << 29 | wraps << 32);
 }
 
 ZIRK_RESULT ChannelI::advanceHandle(bool store)
 {
-    mHandle = handleOf(turnOf(store ? uint64_t(mHandle) : mHandleAtStart) + 1);
+    mHandle = handleOf(handleNumberOf(store ? uint64_t(mHandle) : mHandleAtStart) + 1);
     if (store)
         mHandleAtStart = mHandle;
     return ZIRK_OK;
@@ -91,8 +91,8 @@ ZIRK_RESULT ChannelI::init(int index, SystemCore *system)
 {
     mIndex = uint32_t(index);
     mSystem = system;
-    mFirstTurn = gLastTurn[mSystem->mSystemIndex][mIndex] + 1;
-    mHandleAtStart = handleOf(mFirstTurn) - 1; // without the marker: no handle fits it
+    mFirstHandleNumber = gLastHandleNumber[mSystem->mSystemIndex][mIndex] + 1;
+    mHandleAtStart = handleOf(mFirstHandleNumber) - 1; // without the marker: no handle fits it
     mHandle = mHandleAtStart;
 
     DSPRegistration fader = *DSPFader::getDescription();
@@ -112,9 +112,9 @@ ZIRK_RESULT ChannelI::init(int index, SystemCore *system)
     return mOwnVoice.init(system);
 }
 
-void ChannelI::retire() const
+void ChannelI::saveHandleNumber() const
 {
-    gLastTurn[mSystem->mSystemIndex][mIndex] = turnOf(mHandle);
+    gLastHandleNumber[mSystem->mSystemIndex][mIndex] = handleNumberOf(mHandle);
 }
 
 ZIRK_RESULT ChannelI::close()
@@ -171,14 +171,14 @@ void ChannelI::releaseVoice()
     mRealChannel = nullptr;
 }
 
-void ChannelI::forgetVoice(ChannelReal *voice)
+void ChannelI::detachVoice(ChannelReal *voice)
 {
     if (mRealChannel == voice)
         mRealChannel = nullptr;
 }
 
 // Binds the voice to the channel. From here on stopEx cleans up, however far the start gets.
-void ChannelI::takeVoice(ChannelReal *voice)
+void ChannelI::bindVoice(ChannelReal *voice)
 {
     releaseVoice();
     // The stream's voice may be in use: a callback has started the stream since the caller stopped it, or this call
@@ -200,7 +200,7 @@ ZIRK_RESULT ChannelI::connectTo(ChannelGroupI &group)
 }
 
 // The first half of a start: default settings, and the chain between voice and group.
-ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
+ZIRK_RESULT ChannelI::prepareChain(ChannelGroupI *group)
 {
     resetToDefaults();
     if (!group)
@@ -234,12 +234,12 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
 {
     auto *stream = sound && sound->isStream() ? static_cast<Stream *>(sound) : nullptr;
     auto *streamVoice = stream ? static_cast<ChannelStream *>(stream->mVoice) : nullptr;
-    takeVoice(streamVoice ? static_cast<ChannelReal *>(streamVoice) : &mOwnVoice);
+    bindVoice(streamVoice ? static_cast<ChannelReal *>(streamVoice) : &mOwnVoice);
     ZIRK_REQUIRE(sound && !stream == !streamVoice, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(sound->mNumSubSounds == 0, ZIRK_ERR_SUBSOUND_MISMATCH);
     // A callback of a channel that was stopped for this play may have played the stream and started a seek.
     ZIRK_REQUIRE(sound->openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
-    ZIRK_TRY(prepare(group));
+    ZIRK_TRY(prepareChain(group));
 
     float frequency;
     {
@@ -286,9 +286,9 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
 
 ZIRK_RESULT ChannelI::playDSP(DSPI *dsp, ChannelGroupI *group, bool startMuted)
 {
-    takeVoice(&mOwnVoice);
+    bindVoice(&mOwnVoice);
     ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_TRY(prepare(group));
+    ZIRK_TRY(prepareChain(group));
     mOwnVoice.mChannel = this;
     mOwnVoice.mDSP = dsp;
     mOwnVoice.mMode = ZIRK_2D;
@@ -380,7 +380,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     setFlag(kControlPaused, paused);
-    change(kControlAudibility);
+    markChanged(kControlAudibility);
     const bool groupPaused = mChannelGroupParent->mFlags & kGroupPaused;
     paused = paused || groupPaused;
     const bool starts = !paused && mFlags & kChannelStarting;
@@ -420,7 +420,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
     }
     else if (paused && !(mFlags & kChannelStarting))
         ZIRK_TRY(updateSortKey()); // a sound that starts before the next update may take this channel's voice
-    ZIRK_TRY(activate(paused, groupPaused));
+    ZIRK_TRY(applyPause(paused, groupPaused));
     return !starts && wasVirtual && !mOwnVoice.has(kVoiceVirtual) ? reportVirtual(false) : ZIRK_OK;
 }
 
@@ -431,7 +431,7 @@ ZIRK_RESULT ChannelI::updateImportance()
     return updateSortKey();
 }
 
-ZIRK_RESULT ChannelI::activate(bool paused, bool groupPaused)
+ZIRK_RESULT ChannelI::applyPause(bool paused, bool groupPaused)
 {
     SystemCrit voice(mSystem, CRIT_STREAM_CHANNEL, mRealChannel->isStream());
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // all units start in one block
@@ -618,7 +618,7 @@ ZIRK_RESULT ChannelI::setMode(unsigned int mode)
     if (changed & ZIRK_3D_IGNOREGEOMETRY && mode & ZIRK_3D_IGNOREGEOMETRY && mRealChannel->mMode & ZIRK_3D)
         ZIRK_TRY(set3DOcclusionInternal(true, 0, 0));
     if (changed & (ZIRK_3D | kRolloffModes | ZIRK_3D_IGNOREGEOMETRY | ZIRK_3D_HEADRELATIVE))
-        change(kControl3DChanged);
+        markChanged(kControl3DChanged);
     if (!(changed & ZIRK_2D && mode & ZIRK_2D))
         return ZIRK_OK;
     ZIRK_TRY(applyDoppler());
@@ -643,7 +643,7 @@ ZIRK_RESULT ChannelI::updateReverbConnection(int instance)
 {
     ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(mRealChannel->setReverbWet(instance, mReverbWet[instance]));
-    return change(kControlAudibility); // the reverb may be all that is heard of the channel
+    return markChanged(kControlAudibility); // the reverb may be all that is heard of the channel
 }
 
 ZIRK_RESULT ChannelI::setLowPassGain(float gain)
@@ -724,10 +724,10 @@ ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannel
     // The update computes the matrix of a 3D channel. A virtual channel gets its matrix when it becomes real.
     if ((store && mRealChannel->mMode & ZIRK_3D) || mRealChannel->isVirtual())
         return ZIRK_OK;
-    return mFader->setMixMatrix(matrix, outChannels, inChannels, inChannelHop, ramp(), true);
+    return mFader->setMixMatrix(matrix, outChannels, inChannels, inChannelHop, rampSamples(), true);
 }
 
-ZIRK_RESULT ChannelI::refreshMix()
+ZIRK_RESULT ChannelI::sendMixToFader()
 {
     mPannedInputs = 0;
     if (mRealChannel->mMode & ZIRK_3D)
@@ -737,7 +737,7 @@ ZIRK_RESULT ChannelI::refreshMix()
     return setVolume(true, mVolume);
 }
 
-uint32_t ChannelI::ramp() const
+uint32_t ChannelI::rampSamples() const
 {
     if (mFlags & kChannelMadeReal || mOwnVoice.has(kVoiceGoingVirtual)) // fades in or out in the middle of a sound
         return kRampSamples;
@@ -751,8 +751,8 @@ ZIRK_RESULT ChannelI::set3DOcclusion(float direct, float reverb)
     ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
     ZIRK_REQUIRE(mRealChannel->mMode & ZIRK_3D, ZIRK_ERR_NOT_3D);
     ZIRK_REQUIRE(areFinite(direct, reverb), ZIRK_ERR_BAD_FLOAT);
-    occlude(direct, reverb);
-    change(kControlAudibility);
+    setHostOcclusion(direct, reverb);
+    markChanged(kControlAudibility);
     return setVolume(false, mVolume);
 }
 

@@ -42,7 +42,7 @@ public:
     ZIRK_RESULT init(int index, SystemCore *system);
     ZIRK_RESULT close();
     // Called before the pool is freed: saves the handle counter, so that a later system reuses no old handle.
-    void retire() const;
+    void saveHandleNumber() const;
 
     // Start a sound or a unit on this slot, which the system has chosen. The channel is paused at first. Its first
     // unpause may invoke callbacks, in which the host may stop the channel or reuse the slot.
@@ -121,24 +121,24 @@ public:
     // True for a virtual channel without pending changes, fades or callbacks: updates skip it until something changes.
     bool canSkipUpdates() const;
     // The short update when only a listener has moved.
-    ZIRK_RESULT followListeners();
+    ZIRK_RESULT updateForListeners();
 
     bool plays(const SoundI &sound) const override { return mRealChannel && mRealChannel->mSound == &sound; }
-    bool isPlanned() const { return mDelayStart > parentClock(); } // the start set by setDelay lies ahead
+    bool isStartPending() const { return mDelayStart > parentClock(); } // the start set by setDelay lies ahead
     bool countsForLimit() const override;
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
 
     // Sends level and mix matrix to the fader again: while the channel is virtual, the fader gets neither.
-    ZIRK_RESULT refreshMix();
+    ZIRK_RESULT sendMixToFader();
     // Length in samples of the ramp for a level change made now; 0 when the level must jump.
-    uint32_t ramp() const;
+    uint32_t rampSamples() const;
 
     bool isNew() const override { return mFlags & kChannelIsNew || !hasBegun(); }
     // True once the mixer has played some of the channel, audibly or not.
     bool hasBegun() const { return ownClock() > 0; }
 
     // Called before `voice` is destroyed, so that the channel keeps no pointer to it.
-    void forgetVoice(ChannelReal *voice);
+    void detachVoice(ChannelReal *voice);
     bool isStopped() const { return !mRealChannel || mRealChannel->has(kVoiceStopped); }
     // Clears the chain and unlinks the channel from its voice and sound, after the end of a play.
     void releaseVoice();
@@ -158,21 +158,21 @@ public:
 private:
     friend class DeferredEndCallbacks; // copies the state of a channel that has ended
 
-    uintptr_t handleOf(uint64_t turn) const;
+    uintptr_t handleOf(uint64_t number) const;
     void resetToDefaults();
-    void takeVoice(ChannelReal *voice);
+    void bindVoice(ChannelReal *voice);
     void clearChain();
     // Moves the channel to the list of another group; null only removes the channel from its present group's list. The
     // connections in the mixer's graph don't change.
     void joinGroup(ChannelGroupI *group);
-    ZIRK_RESULT prepare(ChannelGroupI *group);
+    ZIRK_RESULT prepareChain(ChannelGroupI *group);
     ZIRK_RESULT connectTo(ChannelGroupI &group);
     ZIRK_RESULT start(float frequency, uint32_t position, bool startMuted);
     // True when a callback has ended the play whose mStarts was `play`, or has started another one on the slot.
     bool hasPlayEnded(uint32_t play) const { return mStarts != play || isStopped(); }
 
-    struct Units;
-    Units units() const;
+    struct TimeConverter;
+    TimeConverter timeConverter() const;
     // A play position: the next sample, and the direction.
     struct Playhead
     {
@@ -183,8 +183,8 @@ private:
     void findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const;
     bool is3D() const override { return mRealChannel->mMode & ZIRK_3D; }
     ZIRK_RESULT preparePan(int *channels) override;
-    ZIRK_RESULT applyChanges();
-    ZIRK_RESULT wantsVirtual(VoiceUse &use, bool *wanted);
+    ZIRK_RESULT updateSortKeyIfChanged();
+    ZIRK_RESULT mustBeVirtual(VoiceUse &use, bool *wanted);
     int poolType() const;
     ZIRK_RESULT updateRivalImportance();
     bool wouldGetVoice() const;
@@ -200,7 +200,7 @@ private:
         const bool rests = mVirtualDSP.isResting() && !mVirtualDSP.hasEnded();
         return rests ? mVirtualDSP.restClock() : mDSPTail->mJob.mClockNext;
     }
-    ZIRK_RESULT activate(bool paused, bool groupPaused);
+    ZIRK_RESULT applyPause(bool paused, bool groupPaused);
     // The gain with which the channel is heard, without the volume of its sound group. `soundGroupGain` is the group's
     // mute fade for the channel, or 1 to ignore it.
     float audibility(float soundGroupGain) const;
@@ -213,7 +213,8 @@ private:
     bool feedsReverb() const;
 
     uint32_t mIndex = 0;
-    uint64_t mFirstTurn = 0; // count of starts and ends (see turnOf) before the slot's first play; no handle has it
+    uint64_t mFirstHandleNumber =
+        0; // count of starts and ends (see handleNumberOf) before the slot's first play; no handle has it
     uint64_t mHandleAtStart = 0;
     uint32_t mStarts = 0; // number of plays started on this slot
     float mFrequency = 0; // Hz

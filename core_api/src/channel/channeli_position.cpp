@@ -7,7 +7,7 @@
 #include "sound/soundi.h"
 
 // Converts between the host's time units and samples of what the voice plays.
-struct ChannelI::Units
+struct ChannelI::TimeConverter
 {
     double frequency; // samples per second
     uint32_t bytesPerSample;
@@ -32,7 +32,7 @@ struct ChannelI::Units
     }
 };
 
-ChannelI::Units ChannelI::units() const
+ChannelI::TimeConverter ChannelI::timeConverter() const
 {
     if (const SoundI *sound = mRealChannel->mSound)
         return {std::abs(sound->mDefaultFrequency), std::max(sound->bytesPerFrame(), 1u)};
@@ -57,8 +57,8 @@ ZIRK_RESULT ChannelI::setPosition(unsigned int position, ZIRK_TIMEUNIT unit)
     ZIRK_TRY(updateSyncPoints(false)); // report the points passed before the jump
     if (hasPlayEnded(play))
         return ZIRK_OK;
-    if (Units::canConvert(unit))
-        ZIRK_TRY(mRealChannel->setPosition(positionOf(units().toSamples(position, unit))));
+    if (TimeConverter::canConvert(unit))
+        ZIRK_TRY(mRealChannel->setPosition(positionOf(timeConverter().toSamples(position, unit))));
     else
         ZIRK_TRY(mRealChannel->setPosition(position, unit));
     return updateSyncPoints(true);
@@ -67,11 +67,11 @@ ZIRK_RESULT ChannelI::setPosition(unsigned int position, ZIRK_TIMEUNIT unit)
 ZIRK_RESULT ChannelI::getPosition(unsigned int &position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    if (!Units::canConvert(unit))
+    if (!TimeConverter::canConvert(unit))
         return mRealChannel->getPosition(&position, unit);
     uint64_t now = 0;
     ZIRK_TRY(mRealChannel->getPosition(&now));
-    position = units().fromSamples(frameOf(now), unit);
+    position = timeConverter().fromSamples(frameOf(now), unit);
     return ZIRK_OK;
 }
 
@@ -79,12 +79,12 @@ ZIRK_RESULT ChannelI::setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit,
                                     ZIRK_TIMEUNIT endUnit)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    ZIRK_REQUIRE(Units::canConvert(startUnit) && Units::canConvert(endUnit), ZIRK_ERR_FORMAT);
+    ZIRK_REQUIRE(TimeConverter::canConvert(startUnit) && TimeConverter::canConvert(endUnit), ZIRK_ERR_FORMAT);
     ZIRK_REQUIRE(mRealChannel->mSound, ZIRK_ERR_BAD_ARGUMENT);
-    const uint32_t first = units().toSamples(start, startUnit);
-    uint32_t last = units().toSamples(end, endUnit);
+    const uint32_t first = timeConverter().toSamples(start, startUnit);
+    uint32_t last = timeConverter().toSamples(end, endUnit);
     const uint32_t lastOfSound = mRealChannel->mSound->mLength - 1;
-    if (last > lastOfSound && end == units().fromSamples(lastOfSound, endUnit)) // milliseconds are rounded
+    if (last > lastOfSound && end == timeConverter().fromSamples(lastOfSound, endUnit)) // milliseconds are rounded
         last = lastOfSound;
     ZIRK_REQUIRE(first < last, ZIRK_ERR_BAD_ARGUMENT);
     const uint32_t play = mStarts;
@@ -100,10 +100,10 @@ ZIRK_RESULT ChannelI::getLoopPoints(unsigned int *start, ZIRK_TIMEUNIT startUnit
 {
     ZIRK_REQUIRE(start || end, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    ZIRK_REQUIRE(Units::canConvert(startUnit) && Units::canConvert(endUnit), ZIRK_ERR_FORMAT);
+    ZIRK_REQUIRE(TimeConverter::canConvert(startUnit) && TimeConverter::canConvert(endUnit), ZIRK_ERR_FORMAT);
     const LoopPoints loop = mRealChannel->mLoopPoints;
-    give(start, units().fromSamples(loop.start, startUnit));
-    give(end, units().fromSamples(loop.last(), endUnit));
+    give(start, timeConverter().fromSamples(loop.start, startUnit));
+    give(end, timeConverter().fromSamples(loop.last(), endUnit));
     return ZIRK_OK;
 }
 
@@ -232,7 +232,7 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
         return ZIRK_OK;
     if (isOutsideDelayWindow() != bool(mFlags & kChannelOutsideDelayWindow))
         mFlags |= kControlAudibility;
-    return applyChanges();
+    return updateSortKeyIfChanged();
 }
 
 ZIRK_RESULT ChannelI::updateGroupLevels()
@@ -246,16 +246,16 @@ ZIRK_RESULT ChannelI::updateGroupLevels()
     return setVolume(false, mVolume); // the reverb sends follow the group
 }
 
-ZIRK_RESULT ChannelI::followListeners()
+ZIRK_RESULT ChannelI::updateForListeners()
 {
     if (!mRealChannel || mRealChannel->mMode & ZIRK_2D)
         return ZIRK_OK;
     const uint32_t play = mStarts;
     ZIRK_TRY(update3D(0, false));
-    return hasPlayEnded(play) ? ZIRK_OK : applyChanges();
+    return hasPlayEnded(play) ? ZIRK_OK : updateSortKeyIfChanged();
 }
 
-ZIRK_RESULT ChannelI::applyChanges()
+ZIRK_RESULT ChannelI::updateSortKeyIfChanged()
 {
     constexpr uint32_t changes = kControlAudibility | kControl3DChanged;
     const bool changed = mFlags & changes;

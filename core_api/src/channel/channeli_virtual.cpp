@@ -54,7 +54,7 @@ bool ChannelI::isHeldBack() const
 // occlusion there.
 bool ChannelI::isFullyOccluded() const
 {
-    return directPath() * mChannelGroupParent->mDirectPath == 0;
+    return directGain() * mChannelGroupParent->mDirectGainOfGroups == 0;
 }
 
 bool ChannelI::isFaderSilent() const
@@ -75,7 +75,7 @@ bool ChannelI::isHeardIndirectly() const
     {
         if (at->hasListeners())
             return true;
-        if (at->isFaderSilent() || at->directPath() == 0)
+        if (at->isFaderSilent() || at->directGain() == 0)
             return false;
     }
     return false;
@@ -90,12 +90,12 @@ bool ChannelI::feedsReverb() const
                 return control.mChannelGroupParent->sendLevel() != 0;
         return false;
     };
-    if (hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath() != 0 && !isFaderSilent() && sends(*this))
+    if (hostOcclusion().reverbGain() * mGeometryOcclusion.reverbGain() != 0 && !isFaderSilent() && sends(*this))
         return true;
     // The reverb send of a group only gets the signal that has passed all occlusion up to this group.
     for (const ChannelControlI *at = this; at->mChannelGroupParent; at = at->mChannelGroupParent)
     {
-        if (at->directPath() == 0 || at->isFaderSilent() || at->mFlags & kControlMuted)
+        if (at->directGain() == 0 || at->isFaderSilent() || at->mFlags & kControlMuted)
             return false;
         if (at != this && sends(*at))
             return true;
@@ -107,7 +107,7 @@ ZIRK_RESULT ChannelI::updateEffectiveVolume()
 {
     if (mSystem->mPlaying.hasVoice(int(mIndex))) // sounds that start now are compared with this key
         mSystem->mPlaying.setOutdated(true);
-    change(kControlAudibility);
+    markChanged(kControlAudibility);
     return ZIRK_OK;
 }
 
@@ -138,7 +138,7 @@ ZIRK_RESULT ChannelI::updateSortKey()
 bool ChannelI::countsForLimit() const
 {
     const bool isPaused = mFlags & kControlPaused || mChannelGroupParent->mFlags & kGroupPaused;
-    return !isPlanned() && (!isPaused || hasBegun());
+    return !isStartPending() && (!isPaused || hasBegun());
 }
 
 ZIRK_RESULT ChannelI::isVirtual(bool &isVirtual)
@@ -162,7 +162,7 @@ static const char *nameOf(const SoundI *sound)
 // Counts the channel among the source units and voices in use, and sets `*wanted` when none was left for it. A sample
 // with a start delay is only counted once it starts: until then it has a voice from the reserve, which is too small for
 // decoders.
-ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
+ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *wanted)
 {
     const SoundI *sound = mRealChannel->mSound;
     const auto log = [&](const char *reason)
@@ -172,7 +172,7 @@ ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
         *wanted = true;
     };
     *wanted = false;
-    const int places = isPlanned() && poolType() == 0 ? 0 : 1;
+    const int places = isStartPending() && poolType() == 0 ? 0 : 1;
     if (mSystem->mPlaying.isInaudible(int(mIndex)))
     {
         log("Audiblity below vol0virtualvol.");
@@ -260,7 +260,7 @@ ZIRK_RESULT ChannelI::updateVirtualState(VoiceUse &use)
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     const bool wasVirtual = mOwnVoice.has(kVoiceVirtual);
     bool wanted = false;
-    ZIRK_TRY(wantsVirtual(use, &wanted));
+    ZIRK_TRY(mustBeVirtual(use, &wanted));
     ZIRK_TRY(wanted && !mustStayReal(mRealChannel->mDSP) ? mRealChannel->setVirtual(true) : claimVoice());
     const bool playsSample = mRealChannel == &mOwnVoice && mRealChannel->mSound && poolType() == 0;
     mSystem->mPlaying.setHasVoice(int(mIndex), hasVoice());

@@ -4,7 +4,7 @@
 #include "sound/mode.h"
 #include "sound/soundi.h"
 
-void ChannelReal::forgetLastPlay()
+void ChannelReal::resetPlayState()
 {
     mFlags = 0;
     mPosition = 0;

@@ -76,5 +76,5 @@ public:
 
 protected:
     // The first step of each `alloc`: clears what is left of the last play.
-    void forgetLastPlay();
+    void resetPlayState();
 };

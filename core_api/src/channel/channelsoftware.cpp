@@ -72,7 +72,7 @@ static bool mayBeMixed(const DSPSource &unit)
 
 ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
 {
-    forgetLastPlay();
+    resetPlayState();
     for (DSPI *filter : {mLowPass, mHighPass})
         if (filter)
             ZIRK_TRY(filter->reset()); // it still holds samples of the slot's last sound
@@ -94,7 +94,7 @@ ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
 
 ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
 {
-    forgetLastPlay();
+    resetPlayState();
     if (dsp == mSystem->mMasterChannelGroup->mDSPHead)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ChannelSoftware", "alloc",
@@ -217,7 +217,7 @@ ZIRK_RESULT ChannelSoftware::isPlaying(bool *playing)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelSoftware::startAt(uint64_t position)
+ZIRK_RESULT ChannelSoftware::planFadeIn(uint64_t position)
 {
     const bool isStarting = mChannel->mFlags & kChannelStarting;
     if (!isStarting && mChannel->hasBegun())
@@ -286,7 +286,7 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
     set(kVoiceVirtual, false);
     if (mChannel->hasBegun()) // else the sound starts with its first sample, and needs no fade-in
         mChannel->mFlags |= kChannelMadeReal;
-    return mChannel->refreshMix();
+    return mChannel->sendMixToFader();
 }
 
 // Lets the mixer skip the branch of a virtual voice while nothing changes and no fade is in progress, and wakes the
@@ -347,23 +347,23 @@ float ChannelSoftware::soundGroupVolume() const
 
 ZIRK_RESULT ChannelSoftware::setVolume(float volume)
 {
-    if (has(kVoiceStopped | kVoiceVirtual)) // ChannelI::refreshMix sends the level when the voice becomes real
+    if (has(kVoiceStopped | kVoiceVirtual)) // ChannelI::sendMixToFader sends the level when the voice becomes real
         return ZIRK_OK;
     if (has(kVoiceGoingVirtual) || mChannel->mFlags & kControlMuted)
         volume = 0;
     const ChannelI &channel = *mChannel;
     const float gain = volume * channel.blend3D(channel.mRolloffGain) * channel.blend3D(channel.mConeGain) *
                        channel.mSoundGroupGain * soundGroupVolume();
-    const float directGain = channel.directPath();
+    const float directGain = channel.directGain();
     if (mLowPass)
         ZIRK_TRY(updateFilters(directGain));
     else if (directGain != mDirectGain)
     {
         mDirectGain = directGain;
-        ZIRK_TRY(occludeOutput(channel.ramp()));
+        ZIRK_TRY(occludeOutput(channel.rampSamples()));
     }
     ZIRK_TRY(mChannel->mFader->setMix(
-        gain, {.ramp = mChannel->ramp(), .isFromSilence = bool(channel.mFlags & kChannelMadeReal)}));
+        gain, {.ramp = mChannel->rampSamples(), .isFromSilence = bool(channel.mFlags & kChannelMadeReal)}));
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
         if (mSend[i])
             ZIRK_TRY(setSendLevel(i));
@@ -463,9 +463,9 @@ ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNew)
     // but this send has the new one. NaN makes sure that the update sets the send again.
     if (ofGroup != channel.mGroupSendLevel)
         channel.mGroupSendLevel = std::numeric_limits<float>::quiet_NaN();
-    const double level = double(channel.reverbWet(instance)) * channel.hostOcclusion().reverbPath() *
-                         channel.mGeometryOcclusion.reverbPath() * ofGroup;
-    const uint32_t ramp = channel.ramp();
+    const double level = double(channel.reverbWet(instance)) * channel.hostOcclusion().reverbGain() *
+                         channel.mGeometryOcclusion.reverbGain() * ofGroup;
+    const uint32_t ramp = channel.rampSamples();
     return mSend[instance]->setMix(finiteLevel(level), {.ramp = ramp, .isFromSilence = isNew && ramp});
 }
 
@@ -481,7 +481,7 @@ ZIRK_RESULT ChannelSoftware::setPosition(uint64_t position)
     }
     ZIRK_TRY(ChannelReal::setPosition(position));
     if (mChannel->mRealChannel == this)
-        ZIRK_TRY(startAt(position));
+        ZIRK_TRY(planFadeIn(position));
     if (mDSP)
         ZIRK_TRY(mDSP->setPosition(position));
     return mSource ? mSource->setPosition(position) : ZIRK_OK;

@@ -48,7 +48,7 @@ public:
     bool isBackwards() const;
     // Called when the position is set. If the channel has not begun to play, and will begin in the middle of its sound,
     // it gets a fade-in from its first sample on. `position` counts in the sound, not in the ring buffer of a stream.
-    ZIRK_RESULT startAt(uint64_t position);
+    ZIRK_RESULT planFadeIn(uint64_t position);
     ZIRK_RESULT fadeInIfNeeded();
     // Applies the occlusion, as a gain, to the connection from the channel to its group.
     ZIRK_RESULT occludeOutput(uint32_t ramp);

@@ -4,13 +4,13 @@
 // Three independent values make up the state of a stream:
 //
 //     mRingVoice, mFinished   does the stream play, and has it reached its end?
-//     mHold                why does it wait, apart from a pause?
+//     mWaitReason                why does it wait, apart from a pause?
 //     mRingState              does the ring hold the samples that follow?
 //
 // A play goes from `alloc` to `stop`. At the end of the stream, the first thread that sees it (mostly the stream
-// thread) calls `finish`, and the system's next update stops the play.
+// thread) calls `endPlay`, and the system's next update stops the play.
 //
-// How mHold changes:
+// How mWaitReason changes:
 //
 //     None   -> Seek     the host sets the position of a non-blocking stream
 //     Seek   -> Layers   a background thread has finished the seek, or it has failed and the stream stays where it was
@@ -29,13 +29,13 @@
 
 #include <algorithm>
 
-constexpr uint32_t kHostFrameMs = 10;     // time within which a host makes all calls of one frame
+constexpr uint32_t kGameFrameMs = 10;     // time within which a host makes all calls of one frame
 constexpr uint32_t kLayerTimeoutMs = 500; // longest wait for the seeks of other layers
 
 ChannelStream::~ChannelStream()
 {
     if (mChannel) // the channel's end callback has released the stream
-        mChannel->forgetVoice(this);
+        mChannel->detachVoice(this);
 }
 
 void ChannelStream::destroy()
@@ -52,7 +52,7 @@ Stream *ChannelStream::stream() const
 
 ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
 {
-    forgetLastPlay();
+    resetPlayState();
     ChannelI *channel = mChannel;
     Stream &stream = static_cast<Stream &>(*sound);
     Sample &ring = *stream.mRing;
@@ -68,7 +68,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         ++mPlayCount;
         mRingVoice = &channel->mOwnVoice;
         mFinished = mIsIdle = false;
-        mHostFrame = 0;
+        mLayerGroup = 0;
         mSoundLoop = lastPosition().loop;
         mFitsIntoRing = fits;
         restartRing(stream, 0, stream.startPosition());
@@ -117,7 +117,7 @@ ZIRK_RESULT ChannelStream::stop()
         if (file)
             file->resumeReads();
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        mHold = Hold::None;
+        mWaitReason = WaitReason::None;
         mRingState = RingState::Valid;
         ZIRK_TRY(mRingVoice->stop());
         if (stream.mMode & ZIRK_OPENUSER)
@@ -231,7 +231,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     const bool loops = mMode & ZIRK_LOOP_NORMAL && getLoopCount() != 0;
     const uint64_t end = loops ? LoopPoints(mLoopPoints).end() : stream.mLength;
     ZIRK_REQUIRE(!position || position < end || unit != ZIRK_TIMEUNIT_PCM, ZIRK_ERR_BAD_POSITION);
-    ZIRK_TRY(mRingVoice->startAt(positionOf(position)));
+    ZIRK_TRY(mRingVoice->planFadeIn(positionOf(position)));
     bool moved = false;
     if (unit == ZIRK_TIMEUNIT_PCM)
         ZIRK_TRY(moveWithinRing(stream, position, &moved));
@@ -245,8 +245,8 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
             if (has(kVoicePlaying))
                 ZIRK_TRY(updatePosition(stream));
             mPositionBeforeSeek = mPosition;
-            mHold = Hold::Seek;
-            stampHostFrame();
+            mWaitReason = WaitReason::Seek;
+            joinLayerGroup();
             if (unit == ZIRK_TIMEUNIT_PCM)
                 mPosition = positionOf(position); // getPosition returns the new position at once
             ZIRK_TRY(mRingVoice->setUnitsActive(false));
@@ -295,7 +295,7 @@ ZIRK_RESULT ChannelStream::getPosition(uint64_t *position)
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     *position = mPosition;
-    if (!mRingVoice || !mSound || !has(kVoicePlaying) || mHold == Hold::Seek)
+    if (!mRingVoice || !mSound || !has(kVoicePlaying) || mWaitReason == WaitReason::Seek)
         return ZIRK_OK;
     const Stream &stream = *this->stream();
     if (mFitsIntoRing)
@@ -369,7 +369,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
             return ZIRK_OK;
         next = {0, position, lastPosition().loop};
         if (unit == ZIRK_TIMEUNIT_PCM) // the host may have set another loop since it requested the seek
-            next = next.insideLoop();
+            next = next.wrappedIntoLoop();
         ZIRK_TRY(mRingVoice->setUnitsActive(false));
     }
     ZIRK_TRY(mSystem->flushDSPQueueCmd(true)); // from here on the mixer does not read the ring
@@ -404,7 +404,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     }
     if (stream.isMediumGone())
         degradeRing(RingState::Underrun);
-    if (mHold == Hold::None) // else finishSeek starts the units again
+    if (mWaitReason == WaitReason::None) // else finishSeek starts the units again
         ZIRK_TRY(mRingVoice->setUnitsActive(!has(kVoicePaused)));
     return result;
 }
@@ -429,7 +429,7 @@ ZIRK_RESULT ChannelStream::finishSeek()
         update.leave();
     const ZIRK_RESULT result = seek(*stream, position, stream->mAsyncData->mSeekUnit);
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    mHold = Hold::None;
+    mWaitReason = WaitReason::None;
     if (mRingVoice && mSound == stream)
     {
         if (result != ZIRK_OK) // playback continues at the old position
@@ -437,7 +437,7 @@ ZIRK_RESULT ChannelStream::finishSeek()
             mPosition = mPositionBeforeSeek;
             set(kVoicePositionRestored);
         }
-        mHold = Hold::Layers;
+        mWaitReason = WaitReason::Layers;
         ZIRK_TRY(startLayers());
     }
     lock.leave();
@@ -453,41 +453,41 @@ ZIRK_RESULT ChannelStream::setPaused(bool paused)
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     const bool resumes = !paused && has(kVoicePaused);
     if (resumes && (mChannel->hasPendingDelay() || isAnyLayerSeeking(true)))
-        stampHostFrame();
+        joinLayerGroup();
     ZIRK_TRY(ChannelReal::setPaused(paused));
     if (!paused)
         ZIRK_TRY(mRingVoice->fadeInIfNeeded()); // set now, even if the stream must wait for a seek
-    if (mHold == Hold::Seek)
+    if (mWaitReason == WaitReason::Seek)
         return ZIRK_OK;
     if (resumes || paused)
-        mHold = resumes && waitsForLayers() ? Hold::Layers : Hold::None;
-    return mHold == Hold::Layers ? mRingVoice->setUnitsActive(false) : mRingVoice->setPaused(paused);
+        mWaitReason = resumes && waitsForLayers() ? WaitReason::Layers : WaitReason::None;
+    return mWaitReason == WaitReason::Layers ? mRingVoice->setUnitsActive(false) : mRingVoice->setPaused(paused);
 }
 
 // The layers of a song are streams that must stay in sync. Streams count as layers if the host moves or unpauses them
 // in the same frame of the game, or unpauses one of them while others seek. Their seeks end one after another, but all
 // layers start again in the same mixer block: when that frame is over and the last seek has ended.
-void ChannelStream::stampHostFrame()
+void ChannelStream::joinLayerGroup()
 {
-    mHostFrame = mChannel->hasPendingDelay() ? 0 : mSystem->mUpdateCount.load();
-    mHostFrameMs = nowMs();
+    mLayerGroup = mChannel->hasPendingDelay() ? 0 : mSystem->mUpdateCount.load();
+    mLayerGroupMs = nowMs();
 }
 
 bool ChannelStream::waitsForLayers() const
 {
-    const uint32_t sinceMs = nowMs() - mHostFrameMs;
-    if (!mHostFrame || mSystem->mMixesInUpdate || sinceMs > kLayerTimeoutMs)
+    const uint32_t sinceMs = nowMs() - mLayerGroupMs;
+    if (!mLayerGroup || mSystem->mMixesInUpdate || sinceMs > kLayerTimeoutMs)
         return false;
-    return (mHostFrame == mSystem->mUpdateCount && sinceMs < kHostFrameMs) || isAnyLayerSeeking(false);
+    return (mLayerGroup == mSystem->mUpdateCount && sinceMs < kGameFrameMs) || isAnyLayerSeeking(false);
 }
 
 bool ChannelStream::isAnyLayerSeeking(bool orPaused) const
 {
-    if (!mHostFrame)
+    if (!mLayerGroup)
         return false;
     const SystemCrit list(mSystem, CRIT_STREAM_LIST);
     for (const ChannelStream *voice : mSystem->mStreamVoiceList)
-        if (voice->mRingVoice && voice->mHostFrame == mHostFrame && voice->mHold == Hold::Seek &&
+        if (voice->mRingVoice && voice->mLayerGroup == mLayerGroup && voice->mWaitReason == WaitReason::Seek &&
             (orPaused || !voice->has(kVoicePaused)) && !voice->waitsForData(*voice->stream()))
             return true;
     return false;
@@ -503,9 +503,10 @@ ZIRK_RESULT ChannelStream::startLayers()
     const SystemCrit list(mSystem, CRIT_STREAM_LIST);
     for (ChannelStream *voice : mSystem->mStreamVoiceList)
     {
-        if (voice->mHold != Hold::Layers || !voice->mRingVoice || (voice != this && voice->mHostFrame != mHostFrame))
+        if (voice->mWaitReason != WaitReason::Layers || !voice->mRingVoice ||
+            (voice != this && voice->mLayerGroup != mLayerGroup))
             continue;
-        voice->mHold = Hold::None;
+        voice->mWaitReason = WaitReason::None;
         voice->mRingVoice->set(kVoicePaused, voice->has(kVoicePaused));
         ZIRK_TRY(voice->mRingVoice->setUnitsActive(!voice->has(kVoicePaused)));
     }

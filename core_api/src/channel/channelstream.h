@@ -65,7 +65,7 @@ public:
 
 private:
     // Why the stream waits, apart from a pause.
-    enum class Hold : uint8_t
+    enum class WaitReason : uint8_t
     {
         None,
         Seek,  // for its seek in the background
@@ -84,7 +84,7 @@ private:
     Stream *playedStream() const; // null once it has been stopped; takes CRIT_STREAM_CHANNEL
     ZIRK_RESULT moveWithinRing(Stream &stream, uint32_t position, bool *moved);
     ZIRK_RESULT seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
-    void stampHostFrame();
+    void joinLayerGroup();
     bool waitsForLayers() const;
     bool isAnyLayerSeeking(bool orPaused) const;
     ZIRK_RESULT startLayers();
@@ -108,14 +108,14 @@ private:
     ZIRK_RESULT refillAfterChange(Stream &stream);
     ZIRK_RESULT replaceConsumed(Stream &stream, SystemCrit &lock);
     ZIRK_RESULT updateLikeSample(const Stream &stream, uint64_t position);
-    bool takeSoundLoop(const Stream &stream);
+    bool adoptSoundLoop(const Stream &stream);
     void correctLoopEnd(LoopPoints guessed, LoopPoints learned);
-    bool isOver(const Stream &stream) const;
-    ZIRK_RESULT finish();
-    ZIRK_RESULT giveUp(Stream &stream, ZIRK_RESULT result);
+    bool hasReachedEnd(const Stream &stream) const;
+    ZIRK_RESULT endPlay();
+    ZIRK_RESULT endWithError(Stream &stream, ZIRK_RESULT result);
 
     // Once a play has started, these fields only change under CRIT_STREAM_CHANNEL.
-    Hold mHold = Hold::None;
+    WaitReason mWaitReason = WaitReason::None;
     Relaxed<RingState> mRingState = RingState::Valid;
     // The ring holds the whole stream and plays like a sample; may be read with the API lock alone.
     bool mFitsIntoRing = false;
@@ -132,6 +132,6 @@ private:
 
     // When the host last moved the stream, or unpaused it while other layers of its song were seeking: as the system's
     // update count, and as a time. The count is 0 for a stream with a planned start or end, which waits for no layers.
-    uint32_t mHostFrame = 0;
-    uint32_t mHostFrameMs = 0;
+    uint32_t mLayerGroup = 0;
+    uint32_t mLayerGroupMs = 0;
 };

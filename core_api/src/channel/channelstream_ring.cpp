@@ -52,7 +52,7 @@ StreamPlace ChannelStream::positionAt(const Stream &stream, uint64_t inRing) con
         inRing = std::clamp(inRing, mRingPlace, std::max<uint64_t>(mRingPlace, stream.mRing->mFilledTo));
     StreamPlace from = lastPosition();
     from.inRing = std::max(mRingPlace, mZeroPositionUntil);
-    return from.at(std::max(inRing, from.inRing), stream.mLength);
+    return from.movedTo(std::max(inRing, from.inRing), stream.mLength);
 }
 
 bool ChannelStream::waitsForData(const Stream &stream) const
@@ -78,12 +78,12 @@ ZIRK_RESULT ChannelStream::updateProgress()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     Stream &stream = *this->stream();
-    if (!has(kVoicePlaying) || mHold == Hold::Seek || mFitsIntoRing)
+    if (!has(kVoicePlaying) || mWaitReason == WaitReason::Seek || mFitsIntoRing)
         return ZIRK_OK;
     ZIRK_TRY(updatePosition(stream));
     bool playing = false; // false if a planned end has passed while the stream thread was waiting for the file
     ZIRK_TRY(mRingVoice->isPlaying(&playing));
-    return !playing || isOver(stream) ? finish() : ZIRK_OK;
+    return !playing || hasReachedEnd(stream) ? endPlay() : ZIRK_OK;
 }
 
 // --- What the ring holds.
@@ -162,7 +162,8 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
     if (!wanted && mRingState == RingState::Off)
     {
         mRingState = RingState::Valid;
-        if (!mFitsIntoRing && stream.hasFlag(SOUND_RING_MOVED) && mHold != Hold::Seek && !isRingStillValid(stream))
+        if (!mFitsIntoRing && stream.hasFlag(SOUND_RING_MOVED) && mWaitReason != WaitReason::Seek &&
+            !isRingStillValid(stream))
         {
             mRingState = RingState::Stale;
             if (refillsInBackground(stream))
@@ -212,7 +213,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
             return ZIRK_OK;
         ZIRK_TRY(updatePosition(stream));
         asked = lastPosition().loop;
-        next = lastPosition().insideLoop();
+        next = lastPosition().wrappedIntoLoop();
         if (next.frame && next.frame >= stream.mLength)
         {
             degradeRing(RingState::Stale); // nothing follows: the next round of the stream thread ends the play
@@ -245,7 +246,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     }
     // A stream that waits for data reported a position at which it stood still, while the place of its virtual voice
     // kept moving. From here on both match again.
-    if (waitsForData(stream) && mHold != Hold::Seek && lastPosition().loop == asked)
+    if (waitsForData(stream) && mWaitReason != WaitReason::Seek && lastPosition().loop == asked)
     {
         mRingPlace = next.inRing;
         mPosition = positionOf(next.frame);
@@ -257,9 +258,9 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     if (stream.isMediumGone() || (result != ZIRK_OK && file && file->isCancelled()))
         degradeRing(RingState::Underrun); // the next round tries again
     else if (result == ZIRK_ERR_FILE_EOF) // the length of the stream was a guess
-        return finish();
+        return endPlay();
     else if (result != ZIRK_OK)
-        return giveUp(stream, result);
+        return endWithError(stream, result);
     return ZIRK_OK;
 }
 
@@ -290,7 +291,7 @@ ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
         return ZIRK_OK; // a refill is due already, or is impossible
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        const bool seeks = mHold == Hold::Seek, inBackground = refillsInBackground(stream);
+        const bool seeks = mWaitReason == WaitReason::Seek, inBackground = refillsInBackground(stream);
         if (seeks || inBackground)
             degradeRing(RingState::Stale);
         if (seeks)
@@ -307,9 +308,9 @@ ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
 ZIRK_RESULT ChannelStream::updateStream()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    if (!mRingVoice || !has(kVoicePlaying) || mHold == Hold::Seek)
+    if (!mRingVoice || !has(kVoicePlaying) || mWaitReason == WaitReason::Seek)
         return ZIRK_OK;
-    if (mHold == Hold::Layers)
+    if (mWaitReason == WaitReason::Layers)
         return startLayers();
     Stream &stream = *this->stream();
     ZIRK_REQUIRE(stream.openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
@@ -317,7 +318,7 @@ ZIRK_RESULT ChannelStream::updateStream()
     bool playing = false;
     ZIRK_TRY(mRingVoice->isPlaying(&playing));
     if (!playing)
-        return finish();
+        return endPlay();
     if (mFitsIntoRing)
     {
         uint64_t position = 0;
@@ -325,13 +326,13 @@ ZIRK_RESULT ChannelStream::updateStream()
         return updateLikeSample(stream, position);
     }
     ZIRK_TRY(updatePosition(stream));
-    if (takeSoundLoop(stream))
+    if (adoptSoundLoop(stream))
     {
         lock.leave();
         return refillAfterChange(stream);
     }
-    if (isOver(stream))
-        return finish();
+    if (hasReachedEnd(stream))
+        return endPlay();
     if (mRingState == RingState::Off)
         return ZIRK_OK;
     if (mRingState == RingState::Stale)
@@ -388,7 +389,7 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
         correctLoopEnd(asked, loop.points);
         const bool isGone = result != ZIRK_OK && stream.isMediumGone();
         if (result != ZIRK_OK && !isGone)
-            return giveUp(stream, result);
+            return endWithError(stream, result);
         if (isGone && stream.canSeek())
         {
             degradeRing(RingState::Underrun);
@@ -404,7 +405,7 @@ ZIRK_RESULT ChannelStream::updateLikeSample(const Stream &stream, uint64_t posit
 {
     mPosition = position;
     mLoopCount = mRingVoice->getLoopCount();
-    if (!takeSoundLoop(stream))
+    if (!adoptSoundLoop(stream))
         return ZIRK_OK;
     ZIRK_TRY(mRingVoice->setMode(mMode & kLoopModes));
     ZIRK_TRY(mRingVoice->setLoopPoints(mLoopPoints));
@@ -412,7 +413,7 @@ ZIRK_RESULT ChannelStream::updateLikeSample(const Stream &stream, uint64_t posit
 }
 
 // Takes over the loop that the host has set on the sound, not on the channel, during the play. False if unchanged.
-bool ChannelStream::takeSoundLoop(const Stream &stream)
+bool ChannelStream::adoptSoundLoop(const Stream &stream)
 {
     const Loop loop = stream.loop();
     if (loop == mSoundLoop)
@@ -435,7 +436,7 @@ void ChannelStream::correctLoopEnd(LoopPoints guessed, LoopPoints learned)
 
 // Has playback reached the end? A file may be shorter than its header says, so the header's length only counts when the
 // codec has reached the end, or when the ring holds nothing else that could be heard.
-bool ChannelStream::isOver(const Stream &stream) const
+bool ChannelStream::hasReachedEnd(const Stream &stream) const
 {
     const bool ended = stream.hasFlag(SOUND_ENDED);
     const uint64_t filledTo = stream.mRing->mFilledTo;
@@ -446,18 +447,18 @@ bool ChannelStream::isOver(const Stream &stream) const
     return frameOf(mPosition) >= end && (ended || mRingState >= RingState::Stale || ranDry);
 }
 
-ZIRK_RESULT ChannelStream::finish()
+ZIRK_RESULT ChannelStream::endPlay()
 {
     mFinished = true;
     return mRingVoice->setUnitsActive(false);
 }
 
 // Ends a stream that has failed. Without refills, its ring would repeat for ever. The caller holds CRIT_STREAM_CHANNEL.
-ZIRK_RESULT ChannelStream::giveUp(Stream &stream, ZIRK_RESULT result)
+ZIRK_RESULT ChannelStream::endWithError(Stream &stream, ZIRK_RESULT result)
 {
     stream.setResult(result);
     stream.setOpenState(ZIRK_OPENSTATE_ERROR);
-    ZIRK_TRY(finish());
+    ZIRK_TRY(endPlay());
     return result;
 }
 

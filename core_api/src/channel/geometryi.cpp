@@ -10,9 +10,9 @@ static ZIRK_VECTOR unit(const ZIRK_VECTOR &a)
     return a * (1 / length(a));
 }
 
-void Transmission::pass(const Occlusion &wall, bool onlyDensest)
+void Transmission::passWall(const Occlusion &wall, bool onlyDensest)
 {
-    const float wallDirect = wall.directPath(), wallReverb = wall.reverbPath();
+    const float wallDirect = wall.directGain(), wallReverb = wall.reverbGain();
     if (!onlyDensest)
         *this = {direct * wallDirect, reverb * wallReverb};
     else if (wallDirect < direct || (wallDirect == direct && wallReverb < reverb))
@@ -53,12 +53,12 @@ ZIRK_RESULT GeometryI::release()
     return ZIRK_OK;
 }
 
-void GeometryI::changed()
+void GeometryI::markChanged()
 {
-    mManager->changed(this);
+    mManager->queueUpdate(this);
 }
 
-GeometryI::Polygon *GeometryI::polygon(int index)
+GeometryI::Polygon *GeometryI::findPolygon(int index)
 {
     return index >= 0 && index < mNumPolygons ? &mPolygons[index] : nullptr;
 }
@@ -77,21 +77,21 @@ ZIRK_RESULT GeometryI::addPolygon(float directOcclusion, float reverbOcclusion, 
     give(polygonIndex, mNumPolygons);
     mNumVertices += numVertices;
     mNumPolygons++;
-    mReshaped = true;
-    changed();
+    mPolygonsChanged = true;
+    markChanged();
     return ZIRK_OK;
 }
 
-template <class Value> ZIRK_RESULT GeometryI::answer(Value &value, const Value &kept)
+template <class Value> ZIRK_RESULT GeometryI::readLocked(Value &value, const Value &stored)
 {
     CritScope lock(mManager->geometryCrit());
-    value = kept;
+    value = stored;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT GeometryI::getNumPolygons(int &count)
 {
-    return answer(count, mNumPolygons);
+    return readLocked(count, mNumPolygons);
 }
 
 ZIRK_RESULT GeometryI::getMaxPolygons(int *maxPolygons, int *maxVertices)
@@ -104,7 +104,7 @@ ZIRK_RESULT GeometryI::getMaxPolygons(int *maxPolygons, int *maxVertices)
 ZIRK_RESULT GeometryI::getPolygonNumVertices(int index, int &count)
 {
     CritScope lock(mManager->geometryCrit());
-    const Polygon *found = polygon(index);
+    const Polygon *found = findPolygon(index);
     ZIRK_REQUIRE(found, ZIRK_ERR_BAD_ARGUMENT);
     count = found->numVertices;
     return ZIRK_OK;
@@ -113,22 +113,22 @@ ZIRK_RESULT GeometryI::getPolygonNumVertices(int index, int &count)
 ZIRK_RESULT GeometryI::setPolygonVertex(int index, int vertexIndex, const ZIRK_VECTOR &vertex)
 {
     CritScope lock(mManager->geometryCrit());
-    Polygon *found = polygon(index);
+    Polygon *found = findPolygon(index);
     ZIRK_REQUIRE(found && vertexIndex >= 0 && vertexIndex < found->numVertices, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(isFinite(vertex), ZIRK_ERR_BAD_FLOAT);
     ZIRK_VECTOR &place = mVertices[found->firstVertex + vertexIndex];
     if (place == vertex)
         return ZIRK_OK;
     place = vertex;
-    found->changed = mReshaped = true;
-    changed();
+    found->changed = mPolygonsChanged = true;
+    markChanged();
     return ZIRK_OK;
 }
 
 ZIRK_RESULT GeometryI::getPolygonVertex(int index, int vertexIndex, ZIRK_VECTOR &vertex)
 {
     CritScope lock(mManager->geometryCrit());
-    const Polygon *found = polygon(index);
+    const Polygon *found = findPolygon(index);
     ZIRK_REQUIRE(found && vertexIndex >= 0 && vertexIndex < found->numVertices, ZIRK_ERR_BAD_ARGUMENT);
     vertex = mVertices[found->firstVertex + vertexIndex];
     return ZIRK_OK;
@@ -137,12 +137,12 @@ ZIRK_RESULT GeometryI::getPolygonVertex(int index, int vertexIndex, ZIRK_VECTOR 
 ZIRK_RESULT GeometryI::setPolygonAttributes(int index, float directOcclusion, float reverbOcclusion, bool doubleSided)
 {
     CritScope lock(mManager->geometryCrit());
-    Polygon *found = polygon(index);
+    Polygon *found = findPolygon(index);
     ZIRK_REQUIRE(found, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(std::isfinite(directOcclusion) && std::isfinite(reverbOcclusion), ZIRK_ERR_BAD_FLOAT);
     found->occlusion = {directOcclusion, reverbOcclusion};
     found->doubleSided = doubleSided;
-    changed();
+    markChanged();
     return ZIRK_OK;
 }
 
@@ -150,7 +150,7 @@ ZIRK_RESULT GeometryI::getPolygonAttributes(int index, float *directOcclusion, f
                                             bool *doubleSided)
 {
     CritScope lock(mManager->geometryCrit());
-    const Polygon *found = polygon(index);
+    const Polygon *found = findPolygon(index);
     ZIRK_REQUIRE(found, ZIRK_ERR_BAD_ARGUMENT);
     give(directOcclusion, found->occlusion.direct);
     give(reverbOcclusion, found->occlusion.reverb);
@@ -162,13 +162,13 @@ ZIRK_RESULT GeometryI::setActive(bool active)
 {
     CritScope lock(mManager->geometryCrit());
     mActive = active;
-    changed();
+    markChanged();
     return ZIRK_OK;
 }
 
 ZIRK_RESULT GeometryI::getActive(bool &active)
 {
-    return answer(active, mActive);
+    return readLocked(active, mActive);
 }
 
 ZIRK_RESULT GeometryI::setRotation(const ZIRK_VECTOR &forward, const ZIRK_VECTOR &up)
@@ -182,7 +182,7 @@ ZIRK_RESULT GeometryI::setRotation(const ZIRK_VECTOR &forward, const ZIRK_VECTOR
     mAxes[2] = unit(mForward);
     mAxes[0] = unit(cross(mUp, mForward));
     mAxes[1] = cross(mAxes[2], mAxes[0]);
-    changed();
+    markChanged();
     return ZIRK_OK;
 }
 
@@ -194,41 +194,41 @@ ZIRK_RESULT GeometryI::getRotation(ZIRK_VECTOR *forward, ZIRK_VECTOR *up)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT GeometryI::change(ZIRK_VECTOR GeometryI::*kept, const ZIRK_VECTOR &value)
+ZIRK_RESULT GeometryI::setVector(ZIRK_VECTOR GeometryI::*stored, const ZIRK_VECTOR &value)
 {
     ZIRK_REQUIRE(isFinite(value), ZIRK_ERR_BAD_FLOAT);
     CritScope lock(mManager->geometryCrit());
-    if (this->*kept == value)
+    if (this->*stored == value)
         return ZIRK_OK;
-    this->*kept = value;
-    changed();
+    this->*stored = value;
+    markChanged();
     return ZIRK_OK;
 }
 
 ZIRK_RESULT GeometryI::setPosition(const ZIRK_VECTOR &position)
 {
-    return change(&GeometryI::mPosition, position);
+    return setVector(&GeometryI::mPosition, position);
 }
 
 ZIRK_RESULT GeometryI::getPosition(ZIRK_VECTOR &position)
 {
-    return answer(position, mPosition);
+    return readLocked(position, mPosition);
 }
 
 ZIRK_RESULT GeometryI::setScale(const ZIRK_VECTOR &scale)
 {
     ZIRK_REQUIRE(scale.x != 0 && scale.y != 0 && scale.z != 0, ZIRK_ERR_BAD_ARGUMENT);
-    return change(&GeometryI::mScale, scale);
+    return setVector(&GeometryI::mScale, scale);
 }
 
 ZIRK_RESULT GeometryI::getScale(ZIRK_VECTOR &scale)
 {
-    return answer(scale, mScale);
+    return readLocked(scale, mScale);
 }
 
 // Computes the plane and the bounding box of a polygon. The sum of the normals of its triangles is right for any flat
 // polygon, convex or not.
-void GeometryI::prepare(Polygon &polygon, Box *box)
+void GeometryI::updatePlane(Polygon &polygon, Box *box)
 {
     const ZIRK_VECTOR *vertices = &mVertices[polygon.firstVertex];
     ZIRK_VECTOR sum = {};
@@ -256,13 +256,13 @@ void GeometryI::prepare(Polygon &polygon, Box *box)
 
 Box GeometryI::update()
 {
-    if (mReshaped)
+    if (mPolygonsChanged)
     {
         for (int i = 0; i < mNumPolygons; ++i)
             if (mPolygons[i].changed)
-                prepare(mPolygons[i], &mBoxes[i]);
+                updatePlane(mPolygons[i], &mBoxes[i]);
         mTree.update(mBoxes.get(), mNumPolygons);
-        mReshaped = false;
+        mPolygonsChanged = false;
     }
 
     const Box local = mTree.bounds();
@@ -283,8 +283,8 @@ ZIRK_VECTOR GeometryI::toWorld(const ZIRK_VECTOR &point) const
 
 ZIRK_VECTOR GeometryI::toLocal(const ZIRK_VECTOR &point) const
 {
-    const ZIRK_VECTOR way = point - mPosition;
-    return {dot(mAxes[0], way) / mScale.x, dot(mAxes[1], way) / mScale.y, dot(mAxes[2], way) / mScale.z};
+    const ZIRK_VECTOR offset = point - mPosition;
+    return {dot(mAxes[0], offset) / mScale.x, dot(mAxes[1], offset) / mScale.y, dot(mAxes[2], offset) / mScale.z};
 }
 
 bool GeometryI::isInside(const Polygon &polygon, const ZIRK_VECTOR &point) const
@@ -315,7 +315,7 @@ bool GeometryI::testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool
                               return true;
                           const float along = start / (start - end);
                           if (isInside(wall, segment.from + (segment.to - segment.from) * along))
-                              left->pass(wall.occlusion, onlyDensest);
-                          return !left->isNothing();
+                              left->passWall(wall.occlusion, onlyDensest);
+                          return !left->isInaudible();
                       });
 }

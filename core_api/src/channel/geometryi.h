@@ -21,8 +21,8 @@ struct Transmission
     float direct = 1;
     float reverb = 1;
 
-    void pass(const Occlusion &wall, bool onlyDensest);
-    bool isNothing() const { return direct < 0.05f && reverb < 0.05f; }
+    void passWall(const Occlusion &wall, bool onlyDensest);
+    bool isInaudible() const { return direct < 0.05f && reverb < 0.05f; }
 };
 
 class GeometryI : public ListNode<GeometryI, InGeometryList>, public ListNode<GeometryI, ChangedGeometry>
@@ -78,11 +78,11 @@ private:
         float distance;     // of its plane from the origin, along the normal
     };
 
-    template <class Value> ZIRK_RESULT answer(Value &value, const Value &kept);
-    ZIRK_RESULT change(ZIRK_VECTOR GeometryI::*kept, const ZIRK_VECTOR &value);
-    void changed();
-    Polygon *polygon(int index);
-    void prepare(Polygon &polygon, Box *box);
+    template <class Value> ZIRK_RESULT readLocked(Value &value, const Value &stored);
+    ZIRK_RESULT setVector(ZIRK_VECTOR GeometryI::*stored, const ZIRK_VECTOR &value);
+    void markChanged();
+    Polygon *findPolygon(int index);
+    void updatePlane(Polygon &polygon, Box *box);
     bool isInside(const Polygon &polygon, const ZIRK_VECTOR &point) const;
     ZIRK_VECTOR toWorld(const ZIRK_VECTOR &point) const;
     ZIRK_VECTOR toLocal(const ZIRK_VECTOR &point) const;
@@ -95,7 +95,7 @@ private:
     int mNumPolygons = 0;
     int mMaxVertices = 0;
     int mNumVertices = 0;
-    bool mReshaped = false; // some polygon has changed
+    bool mPolygonsChanged = false; // some polygon has changed
     BoxTree mTree;
 
     bool mActive = true;

@@ -49,7 +49,7 @@ ZIRK_RESULT GeometryMgr::create(int maxPolygons, int maxVertices, const void *da
     mFreeIndices.removeAt(mFreeIndices.count() - 1);
     mByIndex[object->mIndex] = object.get();
     mObjects.pushBack(object.get());
-    changed(object.get());
+    queueUpdate(object.get());
     mSystem->mHasGeometry = true;
     *geometry = object.release();
     return ZIRK_OK;
@@ -85,14 +85,14 @@ void GeometryMgr::remove(GeometryI *geometry)
     }
 }
 
-void GeometryMgr::changed(GeometryI *geometry)
+void GeometryMgr::queueUpdate(GeometryI *geometry)
 {
     if (geometry->mIndex >= 0 && !mChanged.isLinked(geometry))
         mChanged.pushBack(geometry);
     mSystem->mGeometryEdited = true;
 }
 
-void GeometryMgr::update()
+void GeometryMgr::updateTree()
 {
     if (mChanged.isEmpty())
         return;
@@ -112,7 +112,7 @@ ZIRK_RESULT GeometryMgr::lineTestAll(const ZIRK_VECTOR &from, const ZIRK_VECTOR 
     Transmission left;
     {
         CritScope lock(mGeometryCrit);
-        update();
+        updateTree();
         // The walk also visits boxes near by, such as the empty ones of inactive or released objects.
         mTree.walk(
             segment, [&](int index)

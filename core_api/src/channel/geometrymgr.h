@@ -1,5 +1,5 @@
-// Computes how much the walls of the world occlude a sound on its way to the listener: at once, or on a background
-// thread for channels, which need new results again and again while things move.
+// Computes how much the walls of the world setHostOcclusion a sound on its way to the listener: at once, or on a
+// background thread for channels, which need new results again and again while things move.
 #pragma once
 #include "channel/boxtree.h"
 #include "channel/geometryi.h"
@@ -20,7 +20,7 @@ public:
     // A new object, or one from a saved block when `data` is given.
     ZIRK_RESULT create(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry);
     void remove(GeometryI *geometry);
-    void changed(GeometryI *geometry); // the caller holds the geometry lock
+    void queueUpdate(GeometryI *geometry); // the caller holds the geometry lock
     ZIRK_OS_CRITICALSECTION *geometryCrit() const { return mGeometryCrit.get(); }
 
     // Computes the occlusion at once. May be called on any thread but the mixer.
@@ -35,7 +35,7 @@ public:
 
 private:
     ZIRK_RESULT threadFunction() override;
-    void update();
+    void updateTree();
 
     SystemCore *const mSystem;
 

@@ -8,8 +8,8 @@ struct Occlusion
     float direct = 0;
     float reverb = 0;
 
-    float directPath() const { return 1 - direct; }
-    float reverbPath() const { return 1 - reverb; }
+    float directGain() const { return 1 - direct; }
+    float reverbGain() const { return 1 - reverb; }
     bool operator==(const Occlusion &) const = default;
 };
 

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-StreamPlace StreamPlace::insideLoop() const
+StreamPlace StreamPlace::wrappedIntoLoop() const
 {
     StreamPlace inside = *this;
     if (!loop.wrapsAt(frame))
@@ -14,11 +14,11 @@ StreamPlace StreamPlace::insideLoop() const
     return inside;
 }
 
-StreamPlace StreamPlace::at(uint64_t place, uint32_t length) const
+StreamPlace StreamPlace::movedTo(uint64_t place, uint32_t length) const
 {
     if (place == inRing)
         return *this;
-    StreamPlace there = insideLoop();
+    StreamPlace there = wrappedIntoLoop();
     uint64_t position = there.frame + (place - inRing);
     if (there.loop.wrapsAt(position))
     {

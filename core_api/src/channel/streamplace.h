@@ -10,7 +10,7 @@ struct StreamPlace
 
     // Returns this position. But if it lies after the end of a new loop, returns the position inside the loop from
     // which playback continues. Sounds in memory do the same.
-    StreamPlace insideLoop() const;
+    StreamPlace wrappedIntoLoop() const;
     // The position when playback has reached `place` in the ring. `length` is the length of the stream.
-    StreamPlace at(uint64_t place, uint32_t length) const;
+    StreamPlace movedTo(uint64_t place, uint32_t length) const;
 };

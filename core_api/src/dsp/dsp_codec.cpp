@@ -173,7 +173,7 @@ uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t done, uint32_t frames, u
 // Decodes all frames that are asked for, and loops as often as that takes. Returns fewer only at the end of the sound.
 ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
 {
-    mFile.moveTo(mSound->mData); // see SoundI::keepData
+    mFile.moveTo(mSound->mData); // see SoundI::copyHostData
     uint32_t done = 0;
     uint32_t passStart = 0; // frame in the buffer with which the current pass of the loop begins
     int fruitless = 0;

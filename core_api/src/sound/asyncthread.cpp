@@ -133,7 +133,7 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
                   static_cast<void *>(sound), static_cast<void *>(&worker.mQueue), worker.mQueue.count());
         if (record->mSound != sound) // no needless write: the thread may be reading the record
             record->mSound = sound;
-        sound->countBusy(1);
+        sound->changeBusyCount(1);
         setStates(sound, task);
         ZIRK_TRY(worker.mQueue.pushBack(record));
     }
@@ -149,7 +149,7 @@ bool AsyncThread::remove(SoundI *sound)
     ASYNC_LOG("Remove sound from async queue : soundi = %p, processing = %d, queue head = %p, queue count = %d\n",
               static_cast<void *>(sound), 0, static_cast<void *>(&mQueue), mQueue.count());
     IntrusiveList<AsyncRecord>::unlink(record);
-    record->mSound->countBusy(-1);
+    record->mSound->changeBusyCount(-1);
     return true;
 }
 
@@ -167,7 +167,7 @@ static bool isUsable(const SoundI &sound, ZIRK_RESULT result)
     return result == ZIRK_OK || (voice && !voice->mFinished);
 }
 
-// Works on one sound. The host may release the sound as soon as its busy count is 0, so countBusy comes last.
+// Works on one sound. The host may release the sound as soon as its busy count is 0, so changeBusyCount comes last.
 ZIRK_RESULT AsyncThread::threadFunction()
 {
     AsyncRecord *record = nullptr;
@@ -206,7 +206,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
         CritScope scope(mCrit);
         mCurrentSound = nullptr;
     }
-    sound->countBusy(-1);
+    sound->changeBusyCount(-1);
     return ZIRK_OK;
 }
 
@@ -234,7 +234,7 @@ void AsyncThread::endWorkFor(const SystemCore *system)
                 }
                 next.removeAndAdvance()->mResult = ZIRK_ERR_NOT_INITIALISED;
                 setStates(sound, ZIRK_OPENSTATE_ERROR);
-                sound->countBusy(-1);
+                sound->changeBusyCount(-1);
             }
         }
         for (;;)
@@ -243,12 +243,13 @@ void AsyncThread::endWorkFor(const SystemCore *system)
             SoundI *const sound = thread->mCurrentSound;
             if (!sound || sound->mSystem != system)
                 break;
-            sound->countBusy(1); // keeps other threads from releasing the sound when this one has finished its work
+            sound->changeBusyCount(
+                1); // keeps other threads from releasing the sound when this one has finished its work
             scope.leave();
             if (sound->isOpening())
                 sound->setFlags(SOUND_RELEASED);
-            sound->giveUpFile();
-            sound->countBusy(-1);
+            sound->abortFileReads();
+            sound->changeBusyCount(-1);
             ZIRK_OS_Time_Sleep(kWaitMs);
         }
     }

@@ -41,7 +41,7 @@ ZIRK_RESULT Sample::resize(uint32_t length)
     return ZIRK_OK;
 }
 
-void Sample::setFrames(uint32_t length, ZIRK_SOUND_FORMAT format, int channels, int channelOrder)
+void Sample::setLengthAndFormat(uint32_t length, ZIRK_SOUND_FORMAT format, int channels, int channelOrder)
 {
     mLength = length;
     mFormat = format;
@@ -66,19 +66,19 @@ void Sample::releaseData()
     mDataBytes = 0;
 }
 
-void Sample::passMemory(LateFree &memory)
+void Sample::moveDataTo(LateFree &memory)
 {
     for (int i = 0; i < mNumSubSounds; ++i)
         if (mSubSound[i])
-            static_cast<Sample *>(mSubSound[i])->passMemory(memory);
+            static_cast<Sample *>(mSubSound[i])->moveDataTo(memory);
     memory.add(std::move(mMemory), mDataBytes);
 }
 
-ZIRK_RESULT Sample::keepData()
+ZIRK_RESULT Sample::copyHostData()
 {
     for (int i = 0; i < mNumSubSounds; ++i)
         if (mSubSound[i])
-            ZIRK_TRY(mSubSound[i]->keepData());
+            ZIRK_TRY(mSubSound[i]->copyHostData());
     if (mData && !mMemory)
     {
         AlignedArray<uint8_t> copy = makeAlignedArray<uint8_t>(mDataBytes, MEMORY_SAMPLE_DATA);
@@ -162,7 +162,7 @@ void Sample::storeAtomically(uint8_t *to, const uint8_t *from, uint32_t bytes) c
 
 // Decodes in small pieces through a buffer on the stack. A buffer for the whole ring would have to be allocated, and a
 // lack of memory could end the stream.
-ZIRK_RESULT Sample::replace(uint32_t offset, uint32_t length, uint32_t *read)
+ZIRK_RESULT Sample::readWhilePlaying(uint32_t offset, uint32_t length, uint32_t *read)
 {
     *read = 0;
     uint8_t *room = nullptr;
@@ -182,7 +182,7 @@ ZIRK_RESULT Sample::replace(uint32_t offset, uint32_t length, uint32_t *read)
     return result;
 }
 
-void Sample::repeat(uint32_t offset, uint32_t length)
+void Sample::repeatPrevious(uint32_t offset, uint32_t length)
 {
     uint32_t from = (offset + mLength - length) % mLength;
     while (length)

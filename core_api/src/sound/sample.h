@@ -13,7 +13,7 @@ public:
     // ZIRK_OPENMEMORY_POINT it allocates none: see setBufferMemory.
     ZIRK_RESULT allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format);
     // Changes length and format, in the same memory, which must be large enough.
-    void setFrames(uint32_t length, ZIRK_SOUND_FORMAT format, int channels, int channelOrder);
+    void setLengthAndFormat(uint32_t length, ZIRK_SOUND_FORMAT format, int channels, int channelOrder);
     // Reallocates the memory for another number of frames, and keeps the samples that fit.
     ZIRK_RESULT resize(uint32_t length);
     // Shortens the sound when the file had fewer samples than its header said.
@@ -21,7 +21,7 @@ public:
     // Plays from the host's memory, in place. Nothing may be written there, and nothing read outside of it.
     void setBufferMemory(const void *memory) { mData = memory; }
 
-    ZIRK_RESULT keepData() override;
+    ZIRK_RESULT copyHostData() override;
     ZIRK_RESULT lock(uint32_t offset, uint32_t length, void **part1, void **part2, uint32_t *length1,
                      uint32_t *length2) override;
     ZIRK_RESULT unlock(void *part1, void *part2, uint32_t length1, uint32_t length2) override;
@@ -32,14 +32,14 @@ public:
     void clear(uint32_t offset, uint32_t length);
     // For the ring of a stream: copies the `length` samples before `offset` to `offset`. The mixer may be playing the
     // ring.
-    void repeat(uint32_t offset, uint32_t length);
+    void repeatPrevious(uint32_t offset, uint32_t length);
     // Like `read`, but safe while the mixer plays the data: the mixer reads either the old or the new value of a
     // sample, never a mix of both.
-    ZIRK_RESULT replace(uint32_t offset, uint32_t length, uint32_t *read);
+    ZIRK_RESULT readWhilePlaying(uint32_t offset, uint32_t length, uint32_t *read);
 
 protected:
     void releaseData() override;
-    void passMemory(LateFree &memory) override;
+    void moveDataTo(LateFree &memory) override;
 
 private:
     ZIRK_RESULT findRoom(uint32_t offset, uint32_t length, uint8_t **room, uint32_t *fits) const;

@@ -72,7 +72,7 @@ void SoundGroupI::queueForFades()
     mSystem->mSoundGroupFadeList.pushFront(this);
 }
 
-ZIRK_RESULT SoundGroupI::passChannels(const SoundI &sound, SoundGroupI *group)
+ZIRK_RESULT SoundGroupI::moveChannels(const SoundI &sound, SoundGroupI *group)
 {
     for (auto next = mChannels.begin(); next.isValid();)
     {

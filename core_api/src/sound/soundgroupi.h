@@ -26,7 +26,7 @@ public:
     ZIRK_RESULT addChannel(SoundGroupChannel *channel);
     // Called when `sound` moves to another group: moves the channels that play it, too. The caller holds
     // CRIT_SOUNDGROUP.
-    ZIRK_RESULT passChannels(const SoundI &sound, SoundGroupI *group);
+    ZIRK_RESULT moveChannels(const SoundI &sound, SoundGroupI *group);
     // Frees the group when the system closes; its sounds have no group afterwards.
     ZIRK_RESULT releaseInternal();
     // For a channel that is about to play, before the next update ranks all channels: is it important enough to be

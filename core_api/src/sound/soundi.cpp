@@ -47,18 +47,18 @@ static bool isRunning(const SystemCore *system)
 ZIRK_RESULT SoundI::release(bool *isBusy, LateFree *memory)
 {
     ZIRK_REQUIRE(!isSharedSubSound(), ZIRK_ERR_SUBSOUND_FIXED);
-    ZIRK_REQUIRE(!hasFlag(SOUND_FREED), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(!hasFlag(SOUND_BEING_FREED), ZIRK_ERR_BAD_HANDLE);
     {
         // Under this lock, a thread in readData has either been counted as busy before, or will be refused.
         const SystemCrit lock{mSystem, CRIT_SOUND, mSystem != nullptr};
         setFlags(SOUND_RELEASED);
     }
     if (!mSharesCodec)
-        giveUpFile();
+        abortFileReads();
     leaveQueue();
-    if (isBusy && (*isBusy = mAsyncBusy))
+    if (isBusy && (*isBusy = mBusyCount))
         return ZIRK_OK;
-    ZIRK_REQUIRE(!(mFlags.fetch_or(SOUND_FREED) & SOUND_FREED), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(!(mFlags.fetch_or(SOUND_BEING_FREED) & SOUND_BEING_FREED), ZIRK_ERR_BAD_HANDLE);
     ensureCanRelease();
     if (isRunning(mSystem))
     {
@@ -81,7 +81,7 @@ void SoundI::destroy(LateFree *memory)
         gSystemObjects<SoundI>.remove(this, mSystem);
     }
     if (memory)
-        passMemory(*memory);
+        moveDataTo(*memory);
     releaseContents();
     if (mSubSoundParent && mSubSoundParent->mSubSound)
     {
@@ -124,17 +124,17 @@ void SoundI::ensureCanRelease()
 {
     leaveQueue();
     const DiskLoan loan;
-    while (mAsyncBusy.load(std::memory_order_acquire))
+    while (mBusyCount.load(std::memory_order_acquire))
         ZIRK_OS_Time_Sleep(kOpeningCheckMs);
 }
 
 // A stream's release waits for its subsound, too. The sound's own count changes last: once it is 0, the sound may be
 // freed at any moment.
-void SoundI::countBusy(int change)
+void SoundI::changeBusyCount(int change)
 {
     if (mSubSoundParent)
-        mSubSoundParent->mAsyncBusy += change;
-    mAsyncBusy += change;
+        mSubSoundParent->mBusyCount += change;
+    mBusyCount += change;
 }
 
 void SoundI::leaveQueue()
@@ -143,7 +143,7 @@ void SoundI::leaveQueue()
         mAsyncData->mThread->remove(this);
 }
 
-void SoundI::giveUpFile()
+void SoundI::abortFileReads()
 {
     SystemCrit lock{mSystem, CRIT_SOUND, isRunning(mSystem)};
     File *const file = isOpening() ? mOpeningFile : mCodec ? mCodec->mFile : nullptr;
@@ -545,7 +545,7 @@ ZIRK_RESULT SoundI::setSoundGroup(SoundGroupI *group)
     if (!mSystem->mSounds.isLinked(this))
         ZIRK_TRY(mSystem->mSounds.pushBack(this));
     if (left && left != group)
-        ZIRK_TRY(left->passChannels(*this, group));
+        ZIRK_TRY(left->moveChannels(*this, group));
     group->queueForFades();
     for (int i = 0; isStream() && i < mNumSubSounds; ++i)
         if (mSubSound[i] && mSubSound[i]->mSoundGroup != group)

@@ -24,7 +24,7 @@ enum SoundFlag : uint32_t
     SOUND_RING_MOVED = 0x10,      // stream: the ring no longer holds the beginning, so the next play must seek first
     SOUND_RELEASED = 0x20,        // released, or its system closes: threads give up their work on the sound
     SOUND_HAS_SYNCPOINTS = 0x100, // has, or once had, sync points
-    SOUND_FREED = 0x200           // the release is in progress, and may be invoking callbacks
+    SOUND_BEING_FREED = 0x200     // the release is in progress, and may be invoking callbacks
 };
 
 class SoundI : public SyncPointOwner,
@@ -58,7 +58,7 @@ public:
 
     // Called before the host frees the memory from which the sound plays: the sound makes a copy, and playback
     // continues from there.
-    virtual ZIRK_RESULT keepData() = 0;
+    virtual ZIRK_RESULT copyHostData() = 0;
 
     // Defaults for channels that play the sound. A channel copies all of them inside this lock, so that it never sees
     // half of a change.
@@ -132,7 +132,7 @@ public:
     // progress.
     void setOpeningFile(File *file);
     // Called before the release: threads that wait for the sound's file, which may be slow, return with a failure.
-    void giveUpFile();
+    void abortFileReads();
     // Takes over name, format, frequency, length and loop.
     ZIRK_RESULT setFormat(const ZIRK_CODEC_WAVEFORMAT &format);
     // `start` and `end` are the first and the last sample of the loop, and must lie inside the sound.
@@ -149,7 +149,7 @@ public:
                state == ZIRK_OPENSTATE_BUFFERING;
     }
     // Counts the threads that work on the sound without the sound lock. A release waits until there are none.
-    void countBusy(int change);
+    void changeBusyCount(int change);
     bool isReleased() const
     {
         return hasFlag(SOUND_RELEASED) || (mSubSoundParent && mSubSoundParent->hasFlag(SOUND_RELEASED));
@@ -194,7 +194,7 @@ public:
     DynamicArray<ZIRK_SYNCPOINT *> mSyncPoints; // sorted by subsound, then by offset; under CRIT_SOUND
 
     std::atomic<ZIRK_OPENSTATE> mOpenState = ZIRK_OPENSTATE_READY;
-    std::atomic<int> mAsyncBusy = 0; // see countBusy
+    std::atomic<int> mBusyCount = 0; // see changeBusyCount
     // The host's memory from which the sound was opened, or the host's data for its file callbacks.
     std::atomic<const void *> mHostData = nullptr;
     // True if the sound reads from mHostData as long as it exists. Other sounds only need this memory while they are
@@ -215,7 +215,7 @@ public:
 protected:
     // Frees the data that only samples or only streams have. Nothing may play the sound any more.
     virtual void releaseData() {}
-    virtual void passMemory(LateFree &) {}
+    virtual void moveDataTo(LateFree &) {}
     virtual StreamVoice *streamVoice() { return nullptr; }
 
     OwnedArray<char> mName;

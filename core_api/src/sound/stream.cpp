@@ -86,14 +86,15 @@ ZIRK_RESULT Stream::updateSubSound(int index)
     ZIRK_TRY(mCodec->getWaveFormat(index, &format));
     if (mHostChannelOrder)
         format.channelorder = ZIRK_CHANNELORDER(mHostChannelOrder);
-    clearEnd();
+    clearEndMark();
     setLoopMode(static_cast<const Stream *>(mSubSoundParent)->mHostLoops, format.mode);
     mSubSoundIndex = index;
     ZIRK_TRY(setFormat(format));
 
     // The ring has room for the largest frames of all subsounds. For a short subsound, the ring gets the length of the
     // subsound, which then plays from the ring like a sample.
-    mRing->setFrames(std::clamp(mLength, 1u, mRingLength), format.format, format.channels, format.channelorder);
+    mRing->setLengthAndFormat(std::clamp(mLength, 1u, mRingLength), format.format, format.channels,
+                              format.channelorder);
     mRing->mRefills = 0; // the ring holds nothing of the new subsound yet
     return ZIRK_OK;
 }
@@ -125,7 +126,7 @@ ZIRK_RESULT Stream::setMode(uint32_t mode)
     if (mode & kLoopModes)
         mHostLoops = mMode & kLoopModes;
     if ((old ^ mMode) & ZIRK_LOOP_NORMAL && mMode & ZIRK_LOOP_NORMAL && !hasFlag(SOUND_ENDED))
-        clearEnd();
+        clearEndMark();
     return ZIRK_OK;
 }
 
@@ -141,7 +142,7 @@ bool Stream::isReadInBackground() const
     return mAsyncData && mAsyncData->mThread && mAsyncData->mThread->isWorkingOn(*mAsyncData);
 }
 
-ZIRK_RESULT Stream::keepData()
+ZIRK_RESULT Stream::copyHostData()
 {
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_NOT_YET_READY);
     for (;; ZIRK_OS_Time_Sleep(1))
@@ -218,7 +219,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
                 offset = (offset + copied) % ringLength;
                 done += copied;
             }
-            ZIRK_TRY(returnToStart(loop));
+            ZIRK_TRY(returnToLoopStart(loop));
         }
         inThisPass = decodedInPass = 0;
     }
@@ -243,7 +244,8 @@ ZIRK_RESULT Stream::decodeIntoRing(uint32_t offset, uint32_t samples, bool playi
     uint32_t before = 0, after = 0;
     if (file)
         file->tell(&before);
-    const ZIRK_RESULT result = playing ? mRing->replace(offset, samples, got) : mRing->read(offset, samples, got);
+    const ZIRK_RESULT result =
+        playing ? mRing->readWhilePlaying(offset, samples, got) : mRing->read(offset, samples, got);
     mNeedsResync = result != ZIRK_OK && file && (file->isCancelled() || isMediumGone());
     if (file && *got && file->tell(&after) == ZIRK_OK && after > before)
     {
@@ -270,26 +272,26 @@ uint32_t Stream::repeatLoop(uint32_t offset, uint32_t round, uint32_t samples, L
     uint32_t copied = 0;
     for (; samples - copied >= round && (loop.count < 0 || loop.count > 1); copied += round)
     {
-        mRing->repeat((offset + copied) % mRing->mLength, round);
-        countDown(loop);
+        mRing->repeatPrevious((offset + copied) % mRing->mLength, round);
+        countLoop(loop);
     }
     return copied;
 }
 
-void Stream::countDown(Loop &loop)
+void Stream::countLoop(Loop &loop)
 {
     loop.count -= loop.count > 0;
     mLoopsLeft = loop.count;
 }
 
-ZIRK_RESULT Stream::returnToStart(Loop &loop)
+ZIRK_RESULT Stream::returnToLoopStart(Loop &loop)
 {
     if (mCodec->mFile)
         mCodec->mFile->set(File::URGENT);
     ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, loop.points.start, ZIRK_TIMEUNIT_PCM));
     mPosition = loop.points.start;
     mContiguousSamples = 0;
-    countDown(loop);
+    countLoop(loop);
     return ZIRK_OK;
 }
 
@@ -320,7 +322,7 @@ ZIRK_RESULT Stream::flush(Loop &loop)
     const ZIRK_RESULT result = fill(0, mRing->mLength, loop);
     ZIRK_REQUIRE(result == ZIRK_OK || isMediumGone(), result);
     if (mVoice->mFinished && fitsIntoRing()) // the fill may have found the end of a stream of unknown length
-        mRing->setFrames(std::max(mLength, 1u), mRing->mFormat, mRing->mChannels, mRing->mChannelOrder);
+        mRing->setLengthAndFormat(std::max(mLength, 1u), mRing->mFormat, mRing->mChannels, mRing->mChannelOrder);
     clearFlags(SOUND_RING_MOVED);
     if (result != ZIRK_OK) // the missing data may arrive before the first play, which then fills the ring again
         setFlags(SOUND_RING_MOVED);
@@ -339,7 +341,7 @@ uint32_t Stream::startPosition() const
     return own.wrapsAt(position) ? uint32_t(own.points.wrap(position)) : position;
 }
 
-void Stream::clearEnd()
+void Stream::clearEndMark()
 {
     if (mRing)
         mRing->mRingEnd = SoundData::kNoEnd;
@@ -374,7 +376,7 @@ ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         ZIRK_REQUIRE(!position && !mPosition, ZIRK_ERR_SEEK_FAILED);
         return ZIRK_OK;
     }
-    clearEnd();
+    clearEndMark();
     ZIRK_TRY(mCodec->reset());
     ZIRK_TRY(mCodec->setPosition(mCodec->numsubsounds ? mSubSoundIndex : 0, position, unit));
     ZIRK_TRY(callSeekCallback(position, unit));

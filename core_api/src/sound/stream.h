@@ -14,7 +14,7 @@ public:
     ZIRK_RESULT getSubSound(int index, SoundI **sound) override;
     ZIRK_RESULT setMode(uint32_t mode) override;
     ZIRK_RESULT setLoopCount(int count) override;
-    ZIRK_RESULT keepData() override;
+    ZIRK_RESULT copyHostData() override;
 
     // Decodes into the ring, and writes silence after the end of the stream. `offset` and `samples` count in frames.
     // `loop` is updated: its count goes down with each loop, and an estimated end is replaced by the real one. With
@@ -77,14 +77,14 @@ protected:
 
 private:
     uint32_t repeatLoop(uint32_t offset, uint32_t round, uint32_t samples, Loop &loop);
-    ZIRK_RESULT returnToStart(Loop &loop);
-    void countDown(Loop &loop);
+    ZIRK_RESULT returnToLoopStart(Loop &loop);
+    void countLoop(Loop &loop);
     void markEnded(uint32_t offset); // `offset` of the end in the ring
     ZIRK_RESULT decodeIntoRing(uint32_t offset, uint32_t samples, bool playing, uint32_t *got);
     bool isBusy() const;
     bool isReadInBackground() const;
     bool canReadSettings() const;
-    void clearEnd();
+    void clearEndMark();
 
     Loop mFilledLoop;
     bool mNeedsResync = false;    // the data may have stopped within a frame: the codec must seek to mPosition first

@@ -361,7 +361,7 @@ void SystemI::freeChannels()
 {
     for (int i = 0; i < mNumChannels; ++i)
     {
-        mChannel[i].retire();
+        mChannel[i].saveHandleNumber();
         mChannel[i].~ChannelI();
     }
     MemPool::global().free(mChannel);

@@ -135,7 +135,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
         ChannelI &channel = mChannel[index];
         if (!all && !mPlaying.isQueued(index))
         {
-            channel.followListeners();
+            channel.updateForListeners();
             continue;
         }
         bool isPlaying = false;

@@ -134,7 +134,7 @@ ZIRK_RESULT SystemI::update3DReverbs()
         {
             Occlusion occlusion;
             ZIRK_TRY(mGeometryMgr->lineTestAll(listener, zone->position(), &occlusion.direct, &occlusion.reverb));
-            weight *= occlusion.reverbPath();
+            weight *= occlusion.reverbGain();
         }
         if (weight >= kLeastWeight)
             blend.add(zone->mProperties, weight);

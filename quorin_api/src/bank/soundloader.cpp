@@ -69,7 +69,7 @@ ZIRK_RESULT SoundLoader::keepData(ZIRK::Sound *sound) const
     SoundI *object;
     ZIRK_TRY(SystemI::validate(mSystem, &system, &scope));
     ZIRK_TRY(SoundI::validate(sound, &object, nullptr));
-    return object->keepData();
+    return object->copyHostData();
 }
 
 // True if the sound can be released without waiting for its file.

@@ -413,7 +413,7 @@ ZIRK_RESULT BusInstance::holdNow(bool held)
     SystemLockScope scope;
     ChannelGroupI *group;
     ZIRK_TRY(ChannelGroupI::validate(mGroup, &group, &scope));
-    return group->hold(held);
+    return group->setFrozen(held);
 }
 
 // The product of the pitches from one group up to another, that one included: the speed of the first group's clock,
@@ -443,7 +443,7 @@ bool BusInstance::isHeldByMixer() const
     ChannelGroupI *group;
     if (ChannelGroupI::validate(mGroup, &group, &scope) != ZIRK_OK)
         return false;
-    while (group && !(group->mFlags & kGroupHeld))
+    while (group && !(group->mFlags & kGroupFrozen))
         group = group->mChannelGroupParent;
     return group;
 }
@@ -454,7 +454,7 @@ ZIRK_RESULT addInnerGroup(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group)
     SystemLockScope scope;
     ChannelGroupI *inner;
     ZIRK_TRY(ChannelGroupI::validate(&group, &inner, &scope));
-    inner->keepTime();
+    inner->enableSubsampleStart();
     return ZIRK_OK;
 }
 

@@ -86,12 +86,12 @@ template <auto Method, class... Args> static ZIRK_RESULT callReader(CallSite sit
         if (result == ZIRK_OK && sound->isReleased())
             result = ZIRK_ERR_BAD_HANDLE;
         if (result == ZIRK_OK)
-            sound->countBusy(1);
+            sound->changeBusyCount(1);
     }
     if (result == ZIRK_OK)
     {
         result = runReady<Method, READY>(sound, args...);
-        sound->countBusy(-1);
+        sound->changeBusyCount(-1);
     }
     return ended(result, site, args...);
 }
