@@ -11,7 +11,7 @@ class ShadowEventInstance;
 struct ShadowParameter : Handled<Kind::ParameterInstance>
 {
     ShadowEventInstance *instance = nullptr;
-    Held<const ParameterModel> model; // held, as the event may lose the parameter with a bank
+    SharedPtr<const ParameterModel> model; // held, as the event may lose the parameter with a bank
     float value = 0;
 };
 

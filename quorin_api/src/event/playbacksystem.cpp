@@ -63,7 +63,7 @@ PlaybackSystem::~PlaybackSystem()
     while (ParameterInstance *parameter = mGlobalParameters.first())
         destroyGlobalParameter(parameter);
     for (auto order = mPlaylistOrders.begin(); order.isValid(); order.advance())
-        giveUp(order->value);
+        deleteWhenUnused(order->value);
     mPlaylistOrders.removeAll();
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         PoolDelete()(container->value);
@@ -539,7 +539,7 @@ void PlaybackSystem::onModelLeaving(ModelBase &model)
     {
         if (auto order = mPlaylistOrders.find(model.mID); order.isValid())
         {
-            giveUp(order->value);
+            deleteWhenUnused(order->value);
             order.removeAndAdvance();
         }
     }

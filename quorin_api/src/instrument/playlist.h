@@ -55,7 +55,7 @@ protected:
 
     ZIRK::ChannelGroup *const mGroup;
     SequentialPlaylistOrder &mOrder;
-    const Held<SequentialPlaylistOrder> mHeldOrder{&mOrder};
+    const SharedPtr<SequentialPlaylistOrder> mHeldOrder{&mOrder};
     const int mEntryBefore = mOrder.previousEntry();
     InstrumentInstanceManager mChildren;
     ClockTime mGroupClock = 0;

@@ -6,7 +6,7 @@
 class HotSwapLookup;
 class PlaybackCore;
 
-class SequentialPlaylistOrder : public Holdable
+class SequentialPlaylistOrder : public RefCounted
 {
 public:
     SequentialPlaylistOrder(PlaybackCore &core, const PlaylistInstrumentModel &playlist)

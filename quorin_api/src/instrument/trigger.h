@@ -11,7 +11,7 @@ struct TriggerState : ListNode<TriggerState>
 {
     explicit TriggerState(const InstrumentModel &instrument) : model(&instrument) {}
 
-    const Held<const InstrumentModel> model;
+    const SharedPtr<const InstrumentModel> model;
     IntrusiveList<InstrumentInstance, InTrigger> instances; // started by this trigger, oldest first
     int instanceCount = 0;                                  // instances that have not ended
     ClockTime wantedStart = 0;                              // start of the last instance, before it was moved to a grid

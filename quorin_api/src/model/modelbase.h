@@ -1,7 +1,7 @@
 // The base of all models. A model is one thing that an author has made: a bus, an event, a curve. Banks contain the
 // models, the registry holds them, and playing instances read them.
 #pragma once
-#include "container/held.h"
+#include "container/sharedptr.h"
 #include "model/bankstream.h"
 
 #include <bit>
@@ -76,7 +76,7 @@ class ModelRegistry;
 
 // When the last bank that contains a model is unloaded, the model can't be found any more. Instances that play it hold
 // a reference and continue with it.
-class ModelBase : public Holdable
+class ModelBase : public RefCounted
 {
 public:
     explicit ModelBase(ModelType type) : mType(type) {}
@@ -104,7 +104,7 @@ template <class State> struct Kept : State
     Kept &operator=(Kept &&) noexcept { return *this; }
 };
 
-using HeldModel = Held<const ModelBase>;
+using HeldModel = SharedPtr<const ModelBase>;
 
 // Casts a model to the class that the caller expects; null if it is of another class.
 template <class Kind, class Model> Kind *modelAs(Model *model)

@@ -258,7 +258,7 @@ void ModelRegistry::destroy(ModelBase *model)
         const CritScope lock(mLock);
         mModels[int(model->mType)].remove(model->mID);
     }
-    giveUp(model);
+    deleteWhenUnused(model);
     if (isRegistered)
         mOwner->onLeft();
 }
@@ -328,5 +328,5 @@ void ModelRegistry::forget(ModelBase &model)
     }
     model.mBankCount = 0;
     model.mIsLive = false;
-    giveUp(&model);
+    deleteWhenUnused(&model);
 }

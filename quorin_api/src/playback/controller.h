@@ -59,7 +59,7 @@ private:
     const ModelRegistry &mModels;
     const ControllerModel &mModel;
     const HeldModel mHeld{&mModel};
-    Held<const CurveModel> mCurve;
+    SharedPtr<const CurveModel> mCurve;
     AutomationDistributor *mDistributor;
     float mOutput = 0;
     bool mHasOutput = false;

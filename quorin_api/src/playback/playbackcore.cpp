@@ -131,7 +131,7 @@ ZIRK_RESULT PlaybackCore::applyPauses()
 
 void PlaybackCore::onBusLeaving(const BusModel &bus)
 {
-    if (!bus.isHeld())
+    if (!bus.isInUse())
         return;
     for (auto *list : {&mInputBuses, &mGlobalBuses})
         for (BusInstance *each = list->first(); each;)
@@ -149,7 +149,7 @@ void PlaybackCore::onBusLeaving(const BusModel &bus)
 
 void PlaybackCore::onEffectLeaving(const EffectModel &effect)
 {
-    if (!effect.isHeld())
+    if (!effect.isInUse())
         return;
     for (auto *list : {&mInputBuses, &mGlobalBuses, &mEventBuses})
         for (BusInstance *each = list->first(); each; each = list->next(each))

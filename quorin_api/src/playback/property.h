@@ -172,7 +172,7 @@ private:
     PlaybackCore &mCore;
     PlaybackPropertyOwner &mOwner;
     const PropertyModel *mModel;
-    Held<const MappingModel> mMapping;
+    SharedPtr<const MappingModel> mMapping;
     IntrusiveList<PropertyModulator, InProperty> mModulators; // in the order of the model; owned
     AutomationDistributor *mDistributor = nullptr;
     float mValue = 0;
