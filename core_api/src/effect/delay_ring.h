@@ -16,10 +16,10 @@
 
 // Converts the frames of a delay line to another channel count, with the default gains, so that echoes stay where their
 // sound is. Works in place: the order of the frames makes sure that each is read before its memory is overwritten.
-template <class Sample> void convertFrames(Sample *samples, uint32_t frames, int before, int channels)
+template <class Sample> void convertFrames(Sample *samples, uint32_t frames, int oldChannels, int channels)
 {
     float gains[kKernelSize] = {};
-    buildDefaultMixMatrix(gains, false, channels, before, 1);
+    buildDefaultMixMatrix(gains, false, channels, oldChannels, 1);
     const auto move = [&](auto ins, auto outs)
     {
         for (uint32_t i = 0; i < frames; ++i)
@@ -39,7 +39,7 @@ template <class Sample> void convertFrames(Sample *samples, uint32_t frames, int
             }
         }
     };
-    forChannels(before, [&](auto ins) { forChannels(channels, [&](auto outs) { move(ins, outs); }); });
+    forChannels(oldChannels, [&](auto ins) { forChannels(channels, [&](auto outs) { move(ins, outs); }); });
 }
 
 template <class Sample> class DelayRing
@@ -47,8 +47,8 @@ template <class Sample> class DelayRing
 public:
     ~DelayRing()
     {
-        releaseOlder();
-        const Owned<Room> last(mRoom);
+        releaseOldBuffers();
+        const Owned<Buffer> last(mBuffer);
     }
 
     // Called by host threads. Makes room for at least `frames` frames of `channels` channels, which the mixer uses from
@@ -56,151 +56,151 @@ public:
     ZIRK_RESULT reserve(uint32_t frames, int channels)
     {
         const uint32_t length = std::bit_ceil(frames);
-        if (length <= mReserved)
+        if (length <= mReservedFrames)
             return ZIRK_OK;
-        Owned<Room> made = makeRoom(length, std::max(channels, int(mWidest)));
-        ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-        mReserved = length;
-        while (made) // if several threads do this at once, the longest buffer wins
+        Owned<Buffer> newBuffer = makeBuffer(length, std::max(channels, int(mMaxChannels)));
+        ZIRK_REQUIRE(newBuffer, ZIRK_ERR_NO_MEMORY);
+        mReservedFrames = length;
+        while (newBuffer) // if several threads do this at once, the longest buffer wins
         {
-            const uint32_t offered = made->length;
-            made = mRooms.offer(std::move(made));
-            if (made && made->length <= offered)
-                made.reset();
+            const uint32_t offered = newBuffer->length;
+            newBuffer = mNewBuffers.offer(std::move(newBuffer));
+            if (newBuffer && newBuffer->length <= offered)
+                newBuffer.reset();
         }
         return ZIRK_OK;
     }
 
     // The mixer calls this before each block. When the channel count has changed, the frames in the ring are converted.
     // If the ring was empty, there is nothing to convert, and `fresh` is set.
-    ZIRK_RESULT begin(int channels, bool *fresh)
+    ZIRK_RESULT beginBlock(int channels, bool *startsEmpty)
     {
-        if (Room *made = mRooms.take())
-            moveTo(made);
-        ZIRK_ASSERT(mRoom, ZIRK_ERR_INTERNAL_FAULT);
-        if (channels > mRoom->width) // rare: this once, the mixer itself must allocate
+        if (Buffer *newBuffer = mNewBuffers.take())
+            switchTo(newBuffer);
+        ZIRK_ASSERT(mBuffer, ZIRK_ERR_INTERNAL_FAULT);
+        if (channels > mBuffer->maxChannels) // rare: this once, the mixer itself must allocate
         {
-            Room *const wide = makeRoom(mRoom->length, channels).release();
-            ZIRK_REQUIRE(wide, ZIRK_ERR_NO_MEMORY);
-            mWidest = channels;
-            moveTo(wide);
+            Buffer *const widerBuffer = makeBuffer(mBuffer->length, channels).release();
+            ZIRK_REQUIRE(widerBuffer, ZIRK_ERR_NO_MEMORY);
+            mMaxChannels = channels;
+            switchTo(widerBuffer);
         }
         if (mWrittenFrames == mMask)
-            releaseOlder();
-        const int before = std::exchange(mChannels, channels);
-        *fresh = before != channels && !mWrittenFrames;
-        if (*fresh)
+            releaseOldBuffers();
+        const int oldChannels = std::exchange(mChannels, channels);
+        *startsEmpty = oldChannels != channels && !mWrittenFrames;
+        if (*startsEmpty)
             clear();
-        else if (before != channels)
-            convert(before);
+        else if (oldChannels != channels)
+            convert(oldChannels);
         return ZIRK_OK;
     }
     void clear()
     {
         mWrittenFrames = 0;
-        releaseOlder();
+        releaseOldBuffers();
     }
 
     // The frame to write now, and the one written `frames` frames before it.
-    Sample *now() { return frame(mSamples, mMask, 0); }
-    const Sample *ago(uint32_t frames) const
+    Sample *currentFrame() { return frameIn(mSamples, mMask, 0); }
+    const Sample *frameAgo(uint32_t frames) const
     {
-        return frames <= mWrittenFrames ? frame(mSamples, mMask, frames) : older(frames);
+        return frames <= mWrittenFrames ? frameIn(mSamples, mMask, frames) : frameInOldBuffers(frames);
     }
     void advance()
     {
-        mNow++;
+        mPosition++;
         mWrittenFrames += mWrittenFrames < mMask;
     }
 
 private:
-    struct Room
+    struct Buffer
     {
-        Room *mNext = nullptr; // the older buffer that this one has replaced, while the ring still reads from it
+        Buffer *mNext = nullptr; // the older buffer that this one has replaced, while the ring still reads from it
         OwnedArray<Sample> samples;
         uint32_t length = 0;        // frames, a power of two
-        int width = 0;              // channels at most
+        int maxChannels = 0;        // channels at most
         uint32_t writtenFrames = 0; // frames written to this buffer before the ring moved to the next one
     };
 
-    static Owned<Room> makeRoom(uint32_t length, int width)
+    static Owned<Buffer> makeBuffer(uint32_t length, int maxChannels)
     {
-        Owned<Room> room = make<Room>();
-        if (!room)
+        Owned<Buffer> buffer = make<Buffer>();
+        if (!buffer)
             return nullptr;
-        room->samples = makeArray<Sample>(uint64_t(length) * width);
-        room->length = length;
-        room->width = width;
-        return room->samples ? std::move(room) : nullptr;
+        buffer->samples = makeArray<Sample>(uint64_t(length) * maxChannels);
+        buffer->length = length;
+        buffer->maxChannels = maxChannels;
+        return buffer->samples ? std::move(buffer) : nullptr;
     }
 
-    Sample *frame(Sample *samples, uint32_t mask, uint32_t frames) const
+    Sample *frameIn(Sample *samples, uint32_t mask, uint32_t frames) const
     {
-        return samples + size_t((mNow - frames) & mask) * mChannels;
+        return samples + size_t((mPosition - frames) & mask) * mChannels;
     }
 
-    void convert(int before)
+    void convert(int oldChannels)
     {
-        releaseOlder();
-        convertFrames(mSamples, mMask + 1, before, mChannels);
+        releaseOldBuffers();
+        convertFrames(mSamples, mMask + 1, oldChannels, mChannels);
     }
 
     // Continues in another buffer; the old one is read until the new one is full.
-    void moveTo(Room *room)
+    void switchTo(Buffer *buffer)
     {
-        if (mRoom && room->length < mRoom->length)
-            return mRooms.giveBack(room);
-        if (mRoom && mWrittenFrames == mMask)
-            fadeEnd();
-        if (mRoom)
-            mRoom->writtenFrames = mWrittenFrames;
-        room->mNext = mRoom;
-        mRoom = room;
-        mSamples = room->samples.get();
-        mMask = room->length - 1;
+        if (mBuffer && buffer->length < mBuffer->length)
+            return mNewBuffers.giveBack(buffer);
+        if (mBuffer && mWrittenFrames == mMask)
+            fadeInOldestFrames();
+        if (mBuffer)
+            mBuffer->writtenFrames = mWrittenFrames;
+        buffer->mNext = mBuffer;
+        mBuffer = buffer;
+        mSamples = buffer->samples.get();
+        mMask = buffer->length - 1;
         mWrittenFrames = 0;
     }
     // Fades in the oldest frames of a full ring. The frames before them are lost, and a longer delay will read from
     // there: the sound then begins with a fade-in, not with a click.
-    void fadeEnd()
+    void fadeInOldestFrames()
     {
         constexpr uint32_t kFadeFrames = 128;
         for (uint32_t i = 1; i < std::min(kFadeFrames, mMask); ++i)
             for (int channel = 0; channel < mChannels; ++channel)
-                frame(mSamples, mMask, mMask + 1 - i)[channel] *= float(i) / kFadeFrames;
+                frameIn(mSamples, mMask, mMask + 1 - i)[channel] *= float(i) / kFadeFrames;
     }
-    const Sample *older(uint32_t frames) const
+    const Sample *frameInOldBuffers(uint32_t frames) const
     {
         static constexpr Sample kSilence[ZIRK_MAX_CHANNEL_WIDTH] = {};
         uint32_t writtenFrames = mWrittenFrames;
-        for (const Room *room = mRoom->mNext; room; room = room->mNext)
+        for (const Buffer *buffer = mBuffer->mNext; buffer; buffer = buffer->mNext)
         {
-            writtenFrames += room->writtenFrames;
+            writtenFrames += buffer->writtenFrames;
             if (frames <= writtenFrames)
-                return frame(room->samples.get(), room->length - 1, frames);
+                return frameIn(buffer->samples.get(), buffer->length - 1, frames);
         }
         return kSilence;
     }
-    void releaseOlder()
+    void releaseOldBuffers()
     {
-        while (Room *room = mRoom ? mRoom->mNext : nullptr)
+        while (Buffer *buffer = mBuffer ? mBuffer->mNext : nullptr)
         {
-            mRoom->mNext = room->mNext;
-            mRooms.giveBack(room);
+            mBuffer->mNext = buffer->mNext;
+            mNewBuffers.giveBack(buffer);
         }
     }
 
     // Shared with host threads.
-    Handover<Room> mRooms;
-    std::atomic<uint32_t> mReserved = 0; // frames, of the longest buffer made so far
-    std::atomic<int> mWidest = 0;        // the most channels in a block so far
+    Handover<Buffer> mNewBuffers;
+    std::atomic<uint32_t> mReservedFrames = 0; // frames, of the longest buffer made so far
+    std::atomic<int> mMaxChannels = 0;         // the most channels in a block so far
 
     // Used by the mixer.
-    Room *mRoom = nullptr;
+    Buffer *mBuffer = nullptr;
     Sample *mSamples = nullptr; // the samples of mRoom
     uint32_t mMask = 0;
     int mChannels = 0;
-    uint32_t mNow = 0;
+    uint32_t mPosition = 0;
     uint32_t mWrittenFrames = 0; // frames before the current one that were written to mRoom
 };
 
@@ -210,19 +210,19 @@ class EchoTail
 {
 public:
     // The mixer calls this before each block. ZIRK_ERR_DSP_SILENCE when the unit need not run.
-    ZIRK_RESULT query(bool inputsIdle, uint32_t frames, float levelDb, float feedback, float delay)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames, float levelDb, float feedback, float delay)
     {
-        const double fallDb = -linearToDecibels(feedback) / delay;
+        const double decayPerFrame = -linearToDecibels(feedback) / delay;
         if (!inputsIdle)
-            mFallen = -delay * fallDb;
-        const bool isHeard = mFallen < levelDb + 100;
-        mFallen += frames * fallDb;
+            mDecayDb = -delay * decayPerFrame;
+        const bool isHeard = mDecayDb < levelDb + 100;
+        mDecayDb += frames * decayPerFrame;
         return isHeard || !inputsIdle ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
     }
-    void end() { mFallen = kLongAgo; }
+    void clear() { mDecayDb = kSilent; }
 
 private:
-    static constexpr double kLongAgo = 1e9;
+    static constexpr double kSilent = 1e9;
 
-    double mFallen = kLongAgo; // decibels that the echoes have fallen since the input ended
+    double mDecayDb = kSilent; // decibels that the echoes have fallen since the input ended
 };

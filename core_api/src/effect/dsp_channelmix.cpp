@@ -32,7 +32,7 @@ static constexpr auto kParameters = []
         rows[mapping] =
             intParameter(mapping, "Channel Mapping", "", 0, ZIRK_MAX_CHANNEL_WIDTH - 1, i, "Channel Mapping.");
     }
-    return inOrder(rows);
+    return checkedTable(rows);
 }();
 
 class DSPChannelMix final : public Effect<DSPChannelMix, kParameters>
@@ -40,7 +40,7 @@ class DSPChannelMix final : public Effect<DSPChannelMix, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Channel Mix", ZIRK_DSP_TYPE_CHANNELMIX, 0x00010000};
 
-    const char *nameOf(int index, int value) const
+    const char *intText(int index, int value) const
     {
         return index == ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT ? kLayouts[value].name : nullptr;
     }
@@ -50,12 +50,12 @@ public:
         mMix = make<DSPConnectionI>(mSystem);
         return mMix ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
     }
-    ZIRK_RESULT changed(int)
+    ZIRK_RESULT onParameterSet(int)
     {
         mChanged = true;
         return ZIRK_OK;
     }
-    void begin() { mInChannels = mOutChannels = 0; }
+    void onSoundStart() { mInChannels = mOutChannels = 0; }
 
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
                         ZIRK_DSP_PROCESS_OPERATION operation)

@@ -15,30 +15,31 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_CHORUS_NUM_PARAMETER
 class DSPChorus final : public SweptEffect<DSPChorus, kParameters, 120>
 {
 public:
-    static constexpr EffectInfo kInfo = {.name = "ZIRK Chorus", .type = ZIRK_DSP_TYPE_CHORUS, .ringsOut = true};
+    static constexpr EffectInfo kInfo = {.name = "ZIRK Chorus", .type = ZIRK_DSP_TYPE_CHORUS, .runsUntilSilent = true};
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         ZIRK_TRY(beginBlock(channels));
-        mMix.moveTo(value<float>(ZIRK_DSP_CHORUS_MIX));
-        setGains(mMix.next());
+        mMix.rampTo(value<float>(ZIRK_DSP_CHORUS_MIX));
+        updateGains(mMix.next());
 
-        mDelay.run(in, frames,
-                   [&](uint32_t frame)
-                   {
-                       if (mMix.isMoving())
-                           setGains(mMix.next());
-                       mDelay.followDepth(1.0f / 32);
-                       float position[kVoices];
-                       for (int voice = 0; voice < std::min(channels, kVoices); ++voice)
-                           position[voice] = mDelay.position(kVoiceOffset[voice]);
-                       for (int channel = 0; channel < channels; ++channel)
+        mDelay.process(in, frames,
+                       [&](uint32_t frame)
                        {
-                           const int voice = channel % kVoices;
-                           const uint32_t at = frame * channels + channel;
-                           out[at] = in[at] * mDryGain + mDelay.tap(position[voice], channel) * mVoiceGain[voice];
-                       }
-                   });
+                           if (mMix.isMoving())
+                               updateGains(mMix.next());
+                           mDelay.approachTargetDepth(1.0f / 32);
+                           float tapPosition[kVoices];
+                           for (int voice = 0; voice < std::min(channels, kVoices); ++voice)
+                               tapPosition[voice] = mDelay.tapPosition(kVoicePhase[voice]);
+                           for (int channel = 0; channel < channels; ++channel)
+                           {
+                               const int voice = channel % kVoices;
+                               const uint32_t at = frame * channels + channel;
+                               out[at] =
+                                   in[at] * mDryGain + mDelay.readTap(tapPosition[voice], channel) * mVoiceGain[voice];
+                           }
+                       });
         return ZIRK_OK;
     }
 
@@ -51,9 +52,9 @@ public:
 
 private:
     static constexpr int kVoices = 3;
-    static constexpr float kVoiceOffset[kVoices] = {0, 0.25f, 0.5f}; // cycles
+    static constexpr float kVoicePhase[kVoices] = {0, 0.25f, 0.5f}; // cycles
 
-    void setGains(float mix)
+    void updateGains(float mix)
     {
         mDryGain = 200 / (mix + 200);
         mVoiceGain[0] = std::clamp(2 * mix, 0.0f, 100.0f) * 0.01f * mDryGain;

@@ -30,39 +30,39 @@ class DSPCompressor final : public Effect<DSPCompressor, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Compressor", ZIRK_DSP_TYPE_COMPRESSOR};
 
-    const char *word(int, bool value) const { return value ? "TRUE" : "FALSE"; }
+    const char *boolText(int, bool value) const { return value ? "TRUE" : "FALSE"; }
 
     ZIRK_RESULT setData(int, const void *data, uint32_t length) { return mSidechain.set(data, length); }
     ZIRK_RESULT getData(int, void **data, uint32_t *length, char *text) { return mSidechain.get(data, length, text); }
 
     // Lets the envelopes fall as far as they would have fallen while the unit was idle.
-    void begin()
+    void onSoundStart()
     {
-        const float release = envelopeRate(value<float>(ZIRK_DSP_COMPRESSOR_RELEASE), mSystem->mDSPSampleRate),
+        const float release = smoothingCoefficient(value<float>(ZIRK_DSP_COMPRESSOR_RELEASE), mSystem->mDSPSampleRate),
                     frames = idleFrames();
         const float decay = std::pow(1 - release, frames);
-        for (Envelope<float> &envelope : mEnergy)
+        for (Envelope<float> &envelope : mEnvelope)
             envelope.skipSilence(release, frames, decay);
-        mGain.restart();
+        mGain.skipNextRamp();
     }
-    void clear() { std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<float>{}); }
+    void onReset() { std::fill_n(mEnvelope, ZIRK_MAX_CHANNEL_WIDTH, Envelope<float>{}); }
 
     // The unit is idle as soon as its inputs are.
-    ZIRK_RESULT query(bool inputsIdle, uint32_t) { return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK; }
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t) { return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK; }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float attack = envelopeRate(value<float>(ZIRK_DSP_COMPRESSOR_ATTACK), mSystem->mDSPSampleRate);
-        const float release = envelopeRate(value<float>(ZIRK_DSP_COMPRESSOR_RELEASE), mSystem->mDSPSampleRate);
-        mGain.moveTo({std::pow(10.0f, value<float>(ZIRK_DSP_COMPRESSOR_THRESHOLD) * 0.1f),
+        const float attack = smoothingCoefficient(value<float>(ZIRK_DSP_COMPRESSOR_ATTACK), mSystem->mDSPSampleRate);
+        const float release = smoothingCoefficient(value<float>(ZIRK_DSP_COMPRESSOR_RELEASE), mSystem->mDSPSampleRate);
+        mGain.rampTo({std::pow(10.0f, value<float>(ZIRK_DSP_COMPRESSOR_THRESHOLD) * 0.1f),
                       0.5f / value<float>(ZIRK_DSP_COMPRESSOR_RATIO) - 0.5f,
                       decibelsToLinear(value<float>(ZIRK_DSP_COMPRESSOR_MAKE_UP_GAIN))});
         const float *key = mSidechain.isOn() && mState.sidechaindata ? mState.sidechaindata : in;
 
         const auto gainFor = [&](Envelope<float> &envelope, float energy)
         {
-            envelope.follow(energy, energy > envelope.second ? attack : release);
-            return mGain.at(envelope.second);
+            envelope.update(energy, energy > envelope.second ? attack : release);
+            return mGain.gainAt(envelope.second);
         };
         const bool linked = value<bool>(ZIRK_DSP_COMPRESSOR_LINKED);
         forChannels(channels,
@@ -76,16 +76,17 @@ public:
                                 float energy = 0;
                                 for (int channel = 0; channel < count; ++channel)
                                     energy += key[channel] * key[channel];
-                                gain = gainFor(mEnergy[0], energy);
+                                gain = gainFor(mEnvelope[0], energy);
                             }
                             for (int channel = 0; channel < count; ++channel)
-                                out[channel] = in[channel] *
-                                               (linked ? gain : gainFor(mEnergy[channel], key[channel] * key[channel]));
+                                out[channel] =
+                                    in[channel] *
+                                    (linked ? gain : gainFor(mEnvelope[channel], key[channel] * key[channel]));
                             mGain.advance();
                         }
                     });
         if (linked) // in case the channels are unlinked later
-            std::fill_n(mEnergy + 1, channels - 1, mEnergy[0]);
+            std::fill_n(mEnvelope + 1, channels - 1, mEnvelope[0]);
         return ZIRK_OK;
     }
 
@@ -94,13 +95,13 @@ private:
     {
         float threshold = 1, exponent = 0, makeUp = 1;
 
-        float at(float energy) const
+        float gainAt(float energy) const
         {
             return energy > threshold ? makeUp * std::pow(energy / threshold, exponent) : makeUp;
         }
         bool operator==(const Curve &) const = default;
     };
-    Envelope<float> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // only the first is in use while the channels are linked
+    Envelope<float> mEnvelope[ZIRK_MAX_CHANNEL_WIDTH]; // only the first is in use while the channels are linked
     CurveRamp<Curve> mGain;
     SidechainSwitch mSidechain;
 };

@@ -128,7 +128,7 @@ public:
         return ZIRK_OK;
     }
 
-    const char *format(int) const { return "%.1f"; }
+    const char *floatFormat(int) const { return "%.1f"; }
 
     ZIRK_RESULT prepare()
     {
@@ -139,16 +139,16 @@ public:
         return mConvolution->init(2, 0, mSystem->mDSPBlockSize);
     }
 
-    void begin()
+    void onSoundStart()
     {
         if (std::exchange(mIsStale, false))
             emptyRoom();
-        mInputGain.restart();
+        mInputGain.skipNextRamp();
         followLevels();
         mWet->snapToTarget();
         mDry->snapToTarget();
     }
-    void clear()
+    void onReset()
     {
         mIsStale = true;
         mIdleTail = 0;
@@ -190,7 +190,7 @@ public:
             const bool isWider = mConvolution->channels > inChannels;
             out->buffernumchannels[0] = isWider ? mConvolution->channels : inChannels;
             out->speakermode = isWider ? speakerModeFromChannels(mConvolution->channels) : in->speakermode;
-            return query(inputsIdle, frames, isWider);
+            return processQuery(inputsIdle, frames, isWider);
         }
         followLevels();
         return mix(in->buffers[0], inChannels, out->buffers[0], out->buffernumchannels[0], frames);
@@ -219,7 +219,7 @@ private:
         mDry->setMixInternal(kLevelRamp, false, dryLevel());
     }
 
-    ZIRK_RESULT query(bool inputsIdle, uint32_t frames, bool isWider)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames, bool isWider)
     {
         if (mIsNew && hasJustSounded())
             return ZIRK_OK;
@@ -249,14 +249,14 @@ private:
         if (std::exchange(mIsStale, false))
         {
             emptyRoom();
-            mInputGain.restart();
-            mInputGain.moveTo(0);
+            mInputGain.skipNextRamp();
+            mInputGain.rampTo(0);
         }
-        mInputGain.moveTo(1);
+        mInputGain.rampTo(1);
         Convolution &room = *mConvolution;
         const size_t block = mSystem->mDSPBlockSize;
         const int inputs = value<bool>(ZIRK_DSP_CONVOLUTIONREVERB_LINKED) ? 1 : room.channels;
-        if (isSound(in, frames * inChannels))
+        if (isValidSignal(in, frames * inChannels))
         {
             ZIRK_TRY(mDry->mix(out, in, outChannels, inChannels, frames, true));
             ZIRK_TRY(DSPI::deinterleave(in, room.in, inChannels, inputs, frames));

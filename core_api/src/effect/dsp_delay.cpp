@@ -24,47 +24,50 @@ public:
     static constexpr EffectInfo kInfo = {"ZIRK Delay", ZIRK_DSP_TYPE_DELAY};
 
     // Delays are cut to the maximum delay when they are used, but stored as they were set: the maximum may grow later.
-    float reading(int index) const { return std::min(value<float>(index), value<float>(ZIRK_DSP_DELAY_MAX_DELAY)); }
-    ZIRK_RESULT makeRoom(int index, float value)
+    float reportedValue(int index) const
     {
-        return index == ZIRK_DSP_DELAY_MAX_DELAY ? mRing.reserve(samples(value) + 1, usualChannels()) : ZIRK_OK;
+        return std::min(value<float>(index), value<float>(ZIRK_DSP_DELAY_MAX_DELAY));
     }
-    void begin() { mRing.clear(); }
-    // Keeps the unit running until the delay line is empty.
-    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    ZIRK_RESULT allocateFor(int index, float value)
     {
-        return ringOn(*this, inputsIdle, frames, samples(value<float>(ZIRK_DSP_DELAY_MAX_DELAY)));
+        return index == ZIRK_DSP_DELAY_MAX_DELAY ? mRing.reserve(delayFrames(value) + 1, usualChannels()) : ZIRK_OK;
+    }
+    void onSoundStart() { mRing.clear(); }
+    // Keeps the unit running until the delay line is empty.
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
+    {
+        return ringOn(*this, inputsIdle, frames, delayFrames(value<float>(ZIRK_DSP_DELAY_MAX_DELAY)));
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        bool fresh = false;
-        ZIRK_TRY(mRing.begin(channels, &fresh));
-        const float most = value<float>(ZIRK_DSP_DELAY_MAX_DELAY);
-        if (std::exchange(mMost, most) != most)
+        bool startsEmpty = false;
+        ZIRK_TRY(mRing.beginBlock(channels, &startsEmpty));
+        const float maxDelay = value<float>(ZIRK_DSP_DELAY_MAX_DELAY);
+        if (std::exchange(mMaxDelayMs, maxDelay) != maxDelay)
             mRing.clear();
         uint32_t delay[ZIRK_MAX_CHANNEL_WIDTH] = {}; // channels without a parameter are not delayed
         for (int channel = 0; channel < std::min(channels, kDelayChannels); ++channel)
-            delay[channel] = samples(std::min(value<float>(channel), most));
+            delay[channel] = delayFrames(std::min(value<float>(channel), maxDelay));
 
         forChannels(channels,
                     [&](auto count)
                     {
                         for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count, mRing.advance())
                         {
-                            std::copy_n(in, int(count), mRing.now());
+                            std::copy_n(in, int(count), mRing.currentFrame());
                             for (int channel = 0; channel < count; ++channel)
-                                out[channel] = mRing.ago(delay[channel])[channel];
+                                out[channel] = mRing.frameAgo(delay[channel])[channel];
                         }
                     });
         return ZIRK_OK;
     }
 
 private:
-    uint32_t samples(float ms) const { return toUInt32(ms * mSystem->mDSPSampleRate * 0.001f + 0.5f); }
+    uint32_t delayFrames(float ms) const { return toUInt32(ms * mSystem->mDSPSampleRate * 0.001f + 0.5f); }
 
     DelayRing<float> mRing;
-    float mMost = 0; // ms
+    float mMaxDelayMs = 0; // ms
 };
 
 constinit const BuiltInUnit kDelayUnit = effectUnit<DSPDelay>();

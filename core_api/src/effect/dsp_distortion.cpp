@@ -14,19 +14,19 @@ class DSPDistortion final : public Effect<DSPDistortion, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Distortion", ZIRK_DSP_TYPE_DISTORTION};
 
-    void begin() { mLevel.restart(); }
+    void onSoundStart() { mLevel.skipNextRamp(); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        mLevel.moveTo(value<float>(ZIRK_DSP_DISTORTION_LEVEL));
+        mLevel.rampTo(value<float>(ZIRK_DSP_DISTORTION_LEVEL));
         for (; frames > 0 && mLevel.isMoving(); --frames, in += channels, out += channels)
-            bend(in, out, channels, mLevel.next());
-        bend(in, out, frames * channels, mLevel.next());
+            distort(in, out, channels, mLevel.next());
+        distort(in, out, frames * channels, mLevel.next());
         return ZIRK_OK;
     }
 
 private:
-    static void bend(const float *in, float *out, uint32_t samples, float level)
+    static void distort(const float *in, float *out, uint32_t samples, float level)
     {
         constexpr float kHardestDrive = 19994.682f;
         const float drive = level < 1 ? 2 * level / (1 - level) : kHardestDrive;

@@ -30,70 +30,72 @@ class DSPEcho final : public Effect<DSPEcho, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Echo", ZIRK_DSP_TYPE_ECHO};
 
-    const char *format(int index) const { return index == ZIRK_DSP_ECHO_DELAY ? "%.02f" : "%.1f"; }
+    const char *floatFormat(int index) const { return index == ZIRK_DSP_ECHO_DELAY ? "%.02f" : "%.1f"; }
 
-    ZIRK_RESULT makeRoom(int index, float value)
+    ZIRK_RESULT allocateFor(int index, float value)
     {
         constexpr uint32_t kSpareFrames = 128;
-        return index == ZIRK_DSP_ECHO_DELAY ? mRing.reserve(samples(value) + kSpareFrames, usualChannels()) : ZIRK_OK;
+        return index == ZIRK_DSP_ECHO_DELAY ? mRing.reserve(delayFrames(value) + kSpareFrames, usualChannels())
+                                            : ZIRK_OK;
     }
 
-    void begin()
+    void onSoundStart()
     {
         mRing.clear();
-        mRestart = true;
-        mDry.restart();
-        mWet.restart();
-        mFeedback.restart();
+        mSkipFade = true;
+        mDry.skipNextRamp();
+        mWet.skipNextRamp();
+        mFeedback.skipNextRamp();
     }
-    void clear() { mTail.end(); }
+    void onReset() { mTail.clear(); }
 
     // Keeps the unit running until the echoes have fallen to -100 dB; at full feedback, for ever.
-    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
-        return mTail.query(inputsIdle, frames, value<float>(ZIRK_DSP_ECHO_WET_LEVEL),
-                           value<float>(ZIRK_DSP_ECHO_FEEDBACK) * 0.01f,
-                           value<float>(ZIRK_DSP_ECHO_DELAY) * 0.001f * mSystem->mDSPSampleRate);
+        return mTail.processQuery(inputsIdle, frames, value<float>(ZIRK_DSP_ECHO_WET_LEVEL),
+                                  value<float>(ZIRK_DSP_ECHO_FEEDBACK) * 0.01f,
+                                  value<float>(ZIRK_DSP_ECHO_DELAY) * 0.001f * mSystem->mDSPSampleRate);
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        bool fresh = false;
-        ZIRK_TRY(mRing.begin(channels, &fresh));
-        mRestart |= fresh;
-        followDelay();
-        mDry.moveTo(decibelsToLinear(value<float>(ZIRK_DSP_ECHO_DRY_LEVEL)));
-        mWet.moveTo(decibelsToLinear(value<float>(ZIRK_DSP_ECHO_WET_LEVEL)));
-        mFeedback.moveTo(value<float>(ZIRK_DSP_ECHO_FEEDBACK) * 0.01f);
-        const auto echo = [&](auto sampleAgo)
+        bool startsEmpty = false;
+        ZIRK_TRY(mRing.beginBlock(channels, &startsEmpty));
+        mSkipFade |= startsEmpty;
+        updateDelay();
+        mDry.rampTo(decibelsToLinear(value<float>(ZIRK_DSP_ECHO_DRY_LEVEL)));
+        mWet.rampTo(decibelsToLinear(value<float>(ZIRK_DSP_ECHO_WET_LEVEL)));
+        mFeedback.rampTo(value<float>(ZIRK_DSP_ECHO_FEEDBACK) * 0.01f);
+        const auto echo = [&](auto readDelayed)
         {
             const float dry = mDry.next(), wet = mWet.next(), feedback = mFeedback.next();
             for (int channel = 0; channel < channels; ++channel)
             {
-                const float delayed = sampleAgo(channel) * (1 / kScale);
+                const float delayed = readDelayed(channel) * (1 / kScale);
                 const float x = in[channel];
                 out[channel] = x * dry + delayed * wet;
-                mRing.now()[channel] = toInt16((delayed * feedback + x) * kScale);
+                mRing.currentFrame()[channel] = toInt16((delayed * feedback + x) * kScale);
             }
         };
 
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels, mRing.advance())
         {
-            if (mFadeLeft > 0)
+            if (mFadeFramesLeft > 0)
             {
-                const float old = mFadeLeft-- * (1.0f / kFadeFrames);
-                echo([&](int channel) { return mRing.ago(mDelay)[channel] * (1 - old) + agoByGlide(channel) * old; });
+                const float oldGain = mFadeFramesLeft-- * (1.0f / kFadeFrames);
+                echo([&](int channel)
+                     { return mRing.frameAgo(mDelay)[channel] * (1 - oldGain) + readGlidingDelay(channel) * oldGain; });
             }
             else if (mGlideStep != 0)
             {
-                echo([&](int channel) { return agoByGlide(channel); });
-                mGlide += mGlideStep;
-                if (mGlideStep > 0 ? mGlide >= mDelay : mGlide <= mDelay)
+                echo([&](int channel) { return readGlidingDelay(channel); });
+                mGlidingDelay += mGlideStep;
+                if (mGlideStep > 0 ? mGlidingDelay >= mDelay : mGlidingDelay <= mDelay)
                     mGlideStep = 0;
             }
             else
             {
-                const int16_t *const delayed = mRing.ago(mDelay);
+                const int16_t *const delayed = mRing.frameAgo(mDelay);
                 echo([&](int channel) { return float(delayed[channel]); });
             }
         }
@@ -106,44 +108,44 @@ private:
     static constexpr uint32_t kGlideFrames = 20000;
 
     // In samples, rounded up to a multiple of 8.
-    uint32_t samples(float ms) const { return (toUInt32(ms * 0.001f * mSystem->mDSPSampleRate + 0.5f) + 7) & ~7u; }
+    uint32_t delayFrames(float ms) const { return (toUInt32(ms * 0.001f * mSystem->mDSPSampleRate + 0.5f) + 7) & ~7u; }
 
-    float agoByGlide(int channel)
+    float readGlidingDelay(int channel)
     {
-        const auto whole = uint32_t(mGlide);
-        const float between = mGlide - whole;
-        return mRing.ago(whole)[channel] * (1 - between) + mRing.ago(whole + 1)[channel] * between;
+        const auto whole = uint32_t(mGlidingDelay);
+        const float fraction = mGlidingDelay - whole;
+        return mRing.frameAgo(whole)[channel] * (1 - fraction) + mRing.frameAgo(whole + 1)[channel] * fraction;
     }
 
-    void followDelay()
+    void updateDelay()
     {
-        const uint32_t wanted = samples(value<float>(ZIRK_DSP_ECHO_DELAY));
-        if (std::exchange(mRestart, false))
+        const uint32_t newDelay = delayFrames(value<float>(ZIRK_DSP_ECHO_DELAY));
+        if (std::exchange(mSkipFade, false))
         {
-            mDelay = wanted;
-            mFadeLeft = 0;
+            mDelay = newDelay;
+            mFadeFramesLeft = 0;
             mGlideStep = 0;
             return;
         }
         const int mode = value<int>(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE);
         if (mode != FADE)
-            mFadeLeft = 0;
-        if (wanted == mDelay || mFadeLeft > 0)
+            mFadeFramesLeft = 0;
+        if (newDelay == mDelay || mFadeFramesLeft > 0)
             return;
 
         if (mGlideStep == 0)
-            mGlide = mDelay;
-        mDelay = wanted;
-        mFadeLeft = mode == FADE ? kFadeFrames : 0;
-        mGlideStep = mode == LERP ? (float(wanted) - mGlide) / kGlideFrames : 0;
+            mGlidingDelay = mDelay;
+        mDelay = newDelay;
+        mFadeFramesLeft = mode == FADE ? kFadeFrames : 0;
+        mGlideStep = mode == LERP ? (float(newDelay) - mGlidingDelay) / kGlideFrames : 0;
     }
 
     DelayRing<int16_t> mRing;
-    uint32_t mDelay = 0;    // frames
-    uint32_t mFadeLeft = 0; // frames until the old delay has faded out
-    float mGlide = 0;       // the delay while it glides, or the old one while it fades out
-    float mGlideStep = 0;   // per frame; 0 while the delay stays the same
-    bool mRestart = true;   // the next block uses the new delay at once, without a fade
+    uint32_t mDelay = 0;          // frames
+    uint32_t mFadeFramesLeft = 0; // frames until the old delay has faded out
+    float mGlidingDelay = 0;      // the delay while it glides, or the old one while it fades out
+    float mGlideStep = 0;         // per frame; 0 while the delay stays the same
+    bool mSkipFade = true;        // the next block uses the new delay at once, without a fade
     GainRamp mDry, mWet, mFeedback;
     EchoTail mTail;
 };

@@ -112,24 +112,24 @@ class DSPFFT final : public Effect<DSPFFT, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK FFT", ZIRK_DSP_TYPE_FFT, 0x00030000};
 
-    const char *word(int, bool value) const { return value ? "Non Blocking" : "Blocking"; }
+    const char *boolText(int, bool value) const { return value ? "Non Blocking" : "Blocking"; }
     // The results are read-only: hosts may set them, but nothing changes.
-    float limit(int index, float wanted) const
+    float limitValue(int index, float wanted) const
     {
         return index == ZIRK_DSP_FFT_RMS || index == ZIRK_DSP_FFT_CENTROID ? value<float>(index) : wanted;
     }
-    ZIRK_RESULT refuse(int index, int wanted) const
+    ZIRK_RESULT checkValue(int index, int wanted) const
     {
         return index != ZIRK_DSP_FFT_SIZE || std::has_single_bit(unsigned(wanted)) ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
     }
-    ZIRK_RESULT makeRoom(int index, int wanted)
+    ZIRK_RESULT allocateFor(int index, int wanted)
     {
         if (!mIsReady || (index != ZIRK_DSP_FFT_SIZE && index != ZIRK_DSP_FFT_TYPE))
             return ZIRK_OK;
         return makeAnalysis(index == ZIRK_DSP_FFT_SIZE ? wanted : value<int>(ZIRK_DSP_FFT_SIZE),
                             index == ZIRK_DSP_FFT_TYPE ? wanted : value<int>(ZIRK_DSP_FFT_TYPE));
     }
-    ZIRK_RESULT start()
+    ZIRK_RESULT onCreated()
     {
         for (Spectrum &each : mSpectrum.copies())
             ZIRK_TRY(each.makeRoom(usualChannels()));
@@ -148,12 +148,12 @@ public:
         return ZIRK_OK;
     }
 
-    float reading(int index) const
+    float reportedValue(int index) const
     {
         return (index == ZIRK_DSP_FFT_RMS || index == ZIRK_DSP_FFT_CENTROID) && isStale() ? 0 : value<float>(index);
     }
 
-    void clear()
+    void onReset()
     {
         Spectrum &spectrum = mSpectrum.next();
         for (const OwnedArray<float> &magnitudes : spectrum.magnitudes)
@@ -167,11 +167,11 @@ public:
     }
 
     // The unit is idle as soon as its inputs are, so that no event has to wait for it.
-    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         if (frames == 0) // no block follows this query
             return ZIRK_OK;
-        mHasPaused |= mRunTracker.noteBlock(*this) > 0;
+        mHasPaused |= mRunTracker.countMissedBlocks(*this) > 0;
         if (inputsIdle && mAnalysis && std::exchange(mHasPaused, false))
             begin(mChannels);
         if (!inputsIdle)

@@ -12,38 +12,38 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_FLANGE_NUM_PARAMETER
 class DSPFlange final : public SweptEffect<DSPFlange, kParameters, 40>
 {
 public:
-    static constexpr EffectInfo kInfo = {.name = "ZIRK Flange", .type = ZIRK_DSP_TYPE_FLANGE, .ringsOut = true};
+    static constexpr EffectInfo kInfo = {.name = "ZIRK Flange", .type = ZIRK_DSP_TYPE_FLANGE, .runsUntilSilent = true};
 
-    const char *format(int index) const { return index == ZIRK_DSP_FLANGE_MIX ? "%.1f" : "%.02f"; }
+    const char *floatFormat(int index) const { return index == ZIRK_DSP_FLANGE_MIX ? "%.1f" : "%.02f"; }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         ZIRK_TRY(beginBlock(channels));
-        mMix.moveTo(value<float>(ZIRK_DSP_FLANGE_MIX) * 0.01f);
+        mMix.rampTo(value<float>(ZIRK_DSP_FLANGE_MIX) * 0.01f);
 
-        mDelay.run(in, frames,
-                   [&](uint32_t frame)
-                   {
-                       mDelay.followDepth(1.0f / 64);
-                       const float position = mDelay.position(0), wet = mMix.next(), dry = 1 - wet;
-                       for (int channel = 0; channel < channels; ++channel)
+        mDelay.process(in, frames,
+                       [&](uint32_t frame)
                        {
-                           const uint32_t at = frame * channels + channel;
-                           out[at] = in[at] * dry + mDelay.tap(position, channel) * wet;
-                       }
-                   });
+                           mDelay.approachTargetDepth(1.0f / 64);
+                           const float tapPosition = mDelay.tapPosition(0), wet = mMix.next(), dry = 1 - wet;
+                           for (int channel = 0; channel < channels; ++channel)
+                           {
+                               const uint32_t at = frame * channels + channel;
+                               out[at] = in[at] * dry + mDelay.readTap(tapPosition, channel) * wet;
+                           }
+                       });
         return ZIRK_OK;
     }
 
     void applyParameters()
     {
         const float depth = value<float>(ZIRK_DSP_FLANGE_DEPTH), rate = float(mSystem->mDSPSampleRate);
-        mDelay.mTargetDepth = std::max(kLeastDepth, rate * depth * 0.04f * (depth * 0.5f));
+        mDelay.mTargetDepth = std::max(kMinDepth, rate * depth * 0.04f * (depth * 0.5f));
         mDelay.mPhaseStep = value<float>(ZIRK_DSP_FLANGE_RATE) / rate;
     }
 
 private:
-    static constexpr float kLeastDepth = 4; // samples
+    static constexpr float kMinDepth = 4; // samples
 };
 
 constinit const BuiltInUnit kFlangeUnit = effectUnit<DSPFlange>();

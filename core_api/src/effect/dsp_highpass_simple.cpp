@@ -10,9 +10,9 @@ class DSPHighpassSimple final : public Effect<DSPHighpassSimple, kParameters>
 {
 public:
     static constexpr EffectInfo kInfo = {
-        .name = "ZIRK Highpass Simple", .type = ZIRK_DSP_TYPE_HIGHPASS_SIMPLE, .ringsOut = true};
+        .name = "ZIRK Highpass Simple", .type = ZIRK_DSP_TYPE_HIGHPASS_SIMPLE, .runsUntilSilent = true};
 
-    void begin()
+    void onSoundStart()
     {
         std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{});
         updateCoefficient();
@@ -26,7 +26,7 @@ public:
 
         if (mJob.is(DSP_FROM_HOST)) // only a channel's own filter glides: distance changes it all the time
             mAlpha = mTarget;
-        const float step = onePoleGlide(mSystem->mDSPSampleRate);
+        const float step = onePoleMaxStep(mSystem->mDSPSampleRate);
         if (mAlpha == 0 && mTarget == 0) // lets nothing through
         {
             std::fill_n(out, frames * channels, 0.0f);

@@ -31,64 +31,68 @@ class DSPITEcho final : public Effect<DSPITEcho, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK IT Echo", ZIRK_DSP_TYPE_ITECHO};
 
-    const char *format(int index) const
+    const char *floatFormat(int index) const
     {
         if (index == ZIRK_DSP_ITECHO_PAN_DELAY)
             return value<float>(ZIRK_DSP_ITECHO_PAN_DELAY) != 0 ? "on" : "off";
         return index == ZIRK_DSP_ITECHO_LEFT_DELAY || index == ZIRK_DSP_ITECHO_RIGHT_DELAY ? "%.02f" : "%.1f";
     }
     // PanDelay is kept for modules that set it. It is on or off, and has never changed the sound.
-    float limit(int index, float value) const { return index == ZIRK_DSP_ITECHO_PAN_DELAY ? value >= 0.5f : value; }
+    float limitValue(int index, float value) const
+    {
+        return index == ZIRK_DSP_ITECHO_PAN_DELAY ? value >= 0.5f : value;
+    }
 
-    ZIRK_RESULT makeRoom(int index, float value)
+    ZIRK_RESULT allocateFor(int index, float value)
     {
         if (index != ZIRK_DSP_ITECHO_LEFT_DELAY && index != ZIRK_DSP_ITECHO_RIGHT_DELAY)
             return ZIRK_OK;
-        return mLine[index - ZIRK_DSP_ITECHO_LEFT_DELAY].reserve(toUInt32(value * mSystem->mDSPSampleRate * 0.001f) + 1,
-                                                                 1);
+        return mDelayLine[index - ZIRK_DSP_ITECHO_LEFT_DELAY].reserve(
+            toUInt32(value * mSystem->mDSPSampleRate * 0.001f) + 1, 1);
     }
 
-    void begin()
+    void onSoundStart()
     {
         for (int line = 0; line < 2; ++line)
         {
-            mWet[line].restart();
-            mFeedback[line].restart();
-            mOpen[line].restart();
+            mWet[line].skipNextRamp();
+            mFeedback[line].skipNextRamp();
+            mLineGain[line].skipNextRamp();
         }
-        takeDelays();
+        applyNewDelays();
     }
-    void clear() { mTail.end(); }
+    void onReset() { mTail.clear(); }
 
-    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         const float delayMs =
             std::max(value<float>(ZIRK_DSP_ITECHO_LEFT_DELAY), value<float>(ZIRK_DSP_ITECHO_RIGHT_DELAY));
-        return mTail.query(inputsIdle, frames, linearToDecibels(value<float>(ZIRK_DSP_ITECHO_WET_DRY_MIX) * 0.01f),
-                           value<float>(ZIRK_DSP_ITECHO_FEEDBACK) * 0.01f, delayMs * 0.001f * mSystem->mDSPSampleRate);
+        return mTail.processQuery(
+            inputsIdle, frames, linearToDecibels(value<float>(ZIRK_DSP_ITECHO_WET_DRY_MIX) * 0.01f),
+            value<float>(ZIRK_DSP_ITECHO_FEEDBACK) * 0.01f, delayMs * 0.001f * mSystem->mDSPSampleRate);
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        if (hasNewDelays() && mOpen[0].now() == 0)
-            takeDelays();
+        if (hasNewDelays() && mLineGain[0].current() == 0)
+            applyNewDelays();
         if (channels > 2)
             std::copy_n(in, frames * channels, out);
 
         for (int channel = 0; channel < std::min(channels, 2); ++channel)
         {
-            DelayRing<float> &line = mLine[channel];
-            bool fresh = false;
-            ZIRK_TRY(line.begin(1, &fresh));
-            mWet[channel].moveTo(value<float>(ZIRK_DSP_ITECHO_WET_DRY_MIX) * 0.01f);
-            mFeedback[channel].moveTo(value<float>(ZIRK_DSP_ITECHO_FEEDBACK) * 0.01f);
-            mOpen[channel].moveTo(hasNewDelays() ? 0 : 1);
+            DelayRing<float> &line = mDelayLine[channel];
+            bool startsEmpty = false;
+            ZIRK_TRY(line.beginBlock(1, &startsEmpty));
+            mWet[channel].rampTo(value<float>(ZIRK_DSP_ITECHO_WET_DRY_MIX) * 0.01f);
+            mFeedback[channel].rampTo(value<float>(ZIRK_DSP_ITECHO_FEEDBACK) * 0.01f);
+            mLineGain[channel].rampTo(hasNewDelays() ? 0 : 1);
             const auto delay = uint32_t(mDelayMs[channel] * mSystem->mDSPSampleRate) / 1000;
             for (uint32_t i = channel; i < frames * channels; i += channels, line.advance())
             {
-                const float x = in[i], wet = mWet[channel].next(), open = mOpen[channel].next();
-                const float delayed = *line.ago(delay) * open;
-                *line.now() = mFeedback[channel].next() * delayed + x * open;
+                const float x = in[i], wet = mWet[channel].next(), lineGain = mLineGain[channel].next();
+                const float delayed = *line.frameAgo(delay) * lineGain;
+                *line.currentFrame() = mFeedback[channel].next() * delayed + x * lineGain;
                 out[i] = wet * delayed + (1 - wet) * x;
             }
         }
@@ -102,18 +106,18 @@ private:
         return value<float>(ZIRK_DSP_ITECHO_LEFT_DELAY) != mDelayMs[0] ||
                value<float>(ZIRK_DSP_ITECHO_RIGHT_DELAY) != mDelayMs[1];
     }
-    void takeDelays()
+    void applyNewDelays()
     {
         for (int line = 0; line < 2; ++line)
         {
             mDelayMs[line] = value<float>(ZIRK_DSP_ITECHO_LEFT_DELAY + line);
-            mLine[line].clear();
+            mDelayLine[line].clear();
         }
     }
 
-    DelayRing<float> mLine[2];
+    DelayRing<float> mDelayLine[2];
     GainRamp mWet[2], mFeedback[2];
-    GainRamp mOpen[2]; // gain at both ends of each line: 0 while the delays change
+    GainRamp mLineGain[2]; // gain at both ends of each line: 0 while the delays change
     float mDelayMs[2] = {};
     EchoTail mTail;
 };

@@ -24,25 +24,25 @@ class DSPLimiter final : public Effect<DSPLimiter, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Limiter", ZIRK_DSP_TYPE_LIMITER};
 
-    const char *word(int, bool value) const { return value ? "Linked" : "Independent"; }
+    const char *boolText(int, bool value) const { return value ? "Linked" : "Independent"; }
 
     // Lets the envelope decay as far as it would have decayed while the unit was idle. After a reset in the middle of a
     // sound, the envelope is held at first: the old sound fades out while the new one begins, and their sum must not
     // exceed the ceiling.
-    void begin()
+    void onSoundStart()
     {
-        mHeldFrames = mBeginsAnew ? kRampSamples : 0;
+        mHoldFrames = mBeginsAnew ? kRampSamples : 0;
         const float decay = mBeginsAnew ? 1 : std::pow(decayPerFrame(), idleFrames());
         for (float &peak : mPeak)
             peak *= decay;
-        mGain.restart();
+        mGain.skipNextRamp();
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float kept = decayPerFrame();
-        const uint32_t held = std::exchange(mHeldFrames, 0);
-        mGain.moveTo({decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_CEILING)),
+        const float decay = decayPerFrame();
+        const uint32_t holdFrames = std::exchange(mHoldFrames, 0);
+        mGain.rampTo({decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_CEILING)),
                       decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN))});
         const bool linked = value<bool>(ZIRK_DSP_LIMITER_LINKED_MODE);
 
@@ -51,14 +51,14 @@ public:
                     {
                         for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
                         {
-                            const float keep = frame < held ? 1 : kept;
+                            const float frameDecay = frame < holdFrames ? 1 : decay;
                             for (int channel = 0; channel < (linked ? 1 : count); ++channel)
-                                mPeak[channel] *= keep;
+                                mPeak[channel] *= frameDecay;
                             for (int channel = 0; channel < count; ++channel)
                             {
                                 float &peak = mPeak[linked ? 0 : channel];
                                 peak = std::max(peak, std::fabs(in[channel]));
-                                out[channel] = in[channel] * mGain.at(peak);
+                                out[channel] = in[channel] * mGain.gainAt(peak);
                             }
                             mGain.advance();
                         }
@@ -71,9 +71,9 @@ public:
 private:
     struct Curve
     {
-        float ceiling = 0, most = 0;
+        float ceiling = 0, maxGain = 0;
 
-        float at(float peak) const { return std::min(ceiling / peak, most); }
+        float gainAt(float peak) const { return std::min(ceiling / peak, maxGain); }
         bool operator==(const Curve &) const = default;
     };
     float decayPerFrame() const
@@ -83,7 +83,7 @@ private:
     }
 
     float mPeak[ZIRK_MAX_CHANNEL_WIDTH] = {}; // only the first is in use while the channels are linked
-    uint32_t mHeldFrames = 0;                 // how long the next block holds the envelope
+    uint32_t mHoldFrames = 0;                 // how long the next block holds the envelope
     CurveRamp<Curve> mGain;
 };
 

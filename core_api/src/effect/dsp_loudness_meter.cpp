@@ -206,7 +206,7 @@ public:
         return ZIRK_OK;
     }
 
-    int limit(int, int wanted)
+    int limitValue(int, int wanted)
     {
         if (wanted >= 0)
             return wanted;
@@ -216,8 +216,8 @@ public:
             mResetTruePeak = true;
         return value<int>(ZIRK_DSP_LOUDNESS_METER_STATE);
     }
-    const char *nameOf(int, int state) const { return state ? "Analysing" : "Paused"; }
-    void clear() { mRestart = mResetIntegration = mResetTruePeak = true; }
+    const char *intText(int, int state) const { return state ? "Analysing" : "Paused"; }
+    void onReset() { mRestart = mResetIntegration = mResetTruePeak = true; }
 
     ZIRK_RESULT setData(int index, const void *data, uint32_t length)
     {
@@ -229,7 +229,7 @@ public:
         for (float weight : weights)
             ZIRK_REQUIRE(std::isfinite(weight), ZIRK_ERR_BAD_FLOAT);
         std::copy_n(weights, ZIRK_MAX_CHANNEL_WIDTH, mWeight);
-        clear();
+        onReset();
         return ZIRK_OK;
     }
     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *)
@@ -253,19 +253,20 @@ public:
     }
 
     // The unit is idle as soon as its inputs are, so that no event has to wait for it.
-    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         if (frames == 0) // no block follows this query
             return ZIRK_OK;
         followRequests();
-        const uint32_t missed = std::min(mRunTracker.noteBlock(*this), kShortTermBlocks * mBlockSamples / frames + 1);
+        const uint32_t missed =
+            std::min(mRunTracker.countMissedBlocks(*this), kShortTermBlocks * mBlockSamples / frames + 1);
         passSilence(missed * frames + (inputsIdle ? frames : 0));
         if (!inputsIdle) // render() measures the block itself
             return ZIRK_OK;
         show();
         return ZIRK_ERR_DSP_SILENCE;
     }
-    void begin()
+    void onSoundStart()
     {
         for (Channel &channel : mChannel)
             channel = {};

@@ -12,8 +12,9 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_LOWPASS_NUM_PARAMETE
 class DSPLowpass final : public GlidingFilter<DSPLowpass, kParameters, 2, double>
 {
 public:
-    static constexpr EffectInfo kInfo = {.name = "ZIRK Lowpass", .type = ZIRK_DSP_TYPE_LOWPASS, .ringsOut = true};
-    static constexpr float kHighest = 10, kAtHighest = 1;
+    static constexpr EffectInfo kInfo = {
+        .name = "ZIRK Lowpass", .type = ZIRK_DSP_TYPE_LOWPASS, .runsUntilSilent = true};
+    static constexpr float kMarginBelowNyquist = 10, kGainAtHighestFrequency = 1;
 
     void design(const Settings &settings, Sections &sections) const
     {

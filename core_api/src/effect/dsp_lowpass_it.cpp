@@ -12,9 +12,10 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_ITLOWPASS_NUM_PARAME
 class DSPLowpass2 final : public Effect<DSPLowpass2, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {.name = "ZIRK IT Lowpass", .type = ZIRK_DSP_TYPE_ITLOWPASS, .ringsOut = true};
+    static constexpr EffectInfo kInfo = {
+        .name = "ZIRK IT Lowpass", .type = ZIRK_DSP_TYPE_ITLOWPASS, .runsUntilSilent = true};
 
-    void begin() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, ITLowpassHistory{}); }
+    void onSoundStart() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, ITLowpassHistory{}); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {

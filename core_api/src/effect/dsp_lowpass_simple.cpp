@@ -10,30 +10,30 @@ class DSPLowpassSimple final : public Effect<DSPLowpassSimple, kParameters>
 {
 public:
     static constexpr EffectInfo kInfo = {
-        .name = "ZIRK Lowpass Simple", .type = ZIRK_DSP_TYPE_LOWPASS_SIMPLE, .ringsOut = true};
+        .name = "ZIRK Lowpass Simple", .type = ZIRK_DSP_TYPE_LOWPASS_SIMPLE, .runsUntilSilent = true};
 
-    void begin()
+    void onSoundStart()
     {
         std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{});
         mAlpha = mTarget;
     }
 
     // A channel's own filter has nothing to do while it is fully open.
-    ZIRK_RESULT query(bool inputsIdle, uint32_t)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t)
     {
         if (mCutoff != value<float>(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ))
             updateCoefficient();
-        if (!isOfChannel() || mAlpha != 1 || mTarget != 1)
-            return ringOut(inputsIdle);
+        if (!belongsToChannel() || mAlpha != 1 || mTarget != 1)
+            return queryUntilSilent(inputsIdle);
         if (inputsIdle)
             return ZIRK_ERR_DSP_SILENCE;
-        beginSound();
+        startSoundIfIdle();
         return ZIRK_ERR_DSP_DONTPROCESS;
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        if (!isOfChannel())
+        if (!belongsToChannel())
             mAlpha = mTarget;
         if (mAlpha != mTarget)
         {
@@ -64,13 +64,13 @@ private:
         }
     };
 
-    bool isOfChannel() const { return !mJob.is(DSP_FROM_HOST); }
+    bool belongsToChannel() const { return !mJob.is(DSP_FROM_HOST); }
 
     // Occlusion and distance move a channel's filter all the time, so its coefficient glides. The output of a lowpass
     // lags behind the input: if the filter opened at once, the output would jump.
     void glide(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float step = onePoleGlide(mSystem->mDSPSampleRate);
+        const float step = onePoleMaxStep(mSystem->mDSPSampleRate);
         if (mAlpha == 1) // fully open until now, so the state is out of date
             for (int channel = 0; channel < channels; ++channel)
                 mHistory[channel] = {in[channel], in[channel]};

@@ -69,18 +69,18 @@ static constexpr auto kParameters = []
                           "The per-channel dynamic response of this band.")};
         for (const ParameterRow &row : rows)
         {
-            table[row.place] = row;
-            table[row.place].description.name[0] = char('A' + band);
+            table[row.index] = row;
+            table[row.index].description.name[0] = char('A' + band);
         }
     }
-    return inOrder(table);
+    return checkedTable(table);
 }();
 
 namespace
 {
 constexpr int MID_SECOND = 3; // the lane whose coefficients are those of band B's lowpass
 constexpr Float4 kOnes = {1, 1, 1, 1};
-constexpr float kMostGain = 10000;
+constexpr float kMaxGain = 10000;
 
 struct Settings
 {
@@ -89,15 +89,15 @@ struct Settings
     bool operator==(const Settings &) const = default;
 };
 
-struct Split
+struct Crossovers
 {
     float lower, upper; // Hz
     bool isNeeded;
-    bool operator==(const Split &) const = default;
+    bool operator==(const Crossovers &) const = default;
 };
 
 // Values that glide to new settings.
-struct Values
+struct RampedValues
 {
     Float4 preGain, makeUp;
     LaneDesign crossovers;
@@ -107,23 +107,23 @@ struct Values
 struct Curve
 {
     Float4 exponent = {}, threshold = {}, thresholdLog = {};
-    Int4 above = {}; // bands whose gain changes above the threshold; in other bands it changes below
-    Int4 works = {}; // bands that are enabled and not empty
+    Int4 changesAbove = {}; // bands whose gain changes above the threshold; in other bands it changes below
+    Int4 isActive = {};     // bands that are enabled and not empty
 
-    Float4 at(Float4 energy) const
+    Float4 gainAt(Float4 energy) const
     {
         const Int4 louder = energy > threshold, quieter = energy < threshold;
-        const Int4 changes = works & ((above & louder) | (~above & quieter));
+        const Int4 changes = isActive & ((changesAbove & louder) | (~changesAbove & quieter));
         if (!(changes[0] | changes[1] | changes[2]))
             return kOnes;
         const Float4 gain = powerOfTwo((logarithm(energy) - thresholdLog) * exponent);
-        return changes ? gain < kMostGain ? gain : kMostGain * kOnes : kOnes;
+        return changes ? gain < kMaxGain ? gain : kMaxGain * kOnes : kOnes;
     }
     bool operator==(const Curve &other) const { return std::memcmp(this, &other, sizeof other) == 0; }
 };
 
 // The state of the crossover filters for one channel.
-struct Splitter
+struct CrossoverState
 {
     LaneHistory first, second; // in `second` only the lane of band B's lowpass counts
 
@@ -133,10 +133,10 @@ struct Splitter
         bands[1] = filter.next(second, bands[1] * kOnes)[MID_SECOND];
         return bands;
     }
-    void move(const LaneFilter &from, const LaneFilter &to)
+    void adaptToCutoff(const LaneFilter &from, const LaneFilter &to)
     {
-        first.move(from.filter, to.filter);
-        second.move(from.filter, to.filter);
+        first.adaptToCutoff(from.filter, to.filter);
+        second.adaptToCutoff(from.filter, to.filter);
     }
 };
 } // namespace
@@ -147,10 +147,10 @@ public:
     static constexpr EffectInfo kInfo = {.name = "ZIRK Multiband Dynamics",
                                          .type = ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS,
                                          .version = 0x00010000,
-                                         .ringsOut = true};
+                                         .runsUntilSilent = true};
 
-    const char *nameOf(int, int) const { return nullptr; }
-    const char *word(int, bool value) const { return value ? "1" : "0"; }
+    const char *intText(int, int) const { return nullptr; }
+    const char *boolText(int, bool value) const { return value ? "1" : "0"; }
 
     ZIRK_RESULT setData(int index, const void *data, uint32_t length)
     {
@@ -171,79 +171,80 @@ public:
     }
 
     // Lets the envelopes fall as far as they would have fallen while the unit was idle.
-    void begin()
+    void onSoundStart()
     {
-        std::fill_n(mSignal, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
-        std::fill_n(mKey, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
-        followParameters(true);
+        std::fill_n(mInputState, ZIRK_MAX_CHANNEL_WIDTH, CrossoverState{});
+        std::fill_n(mSidechainState, ZIRK_MAX_CHANNEL_WIDTH, CrossoverState{});
+        applyParameters(true);
         const float frames = idleFrames();
         Float4 decay = {};
         for (int band = 0; band < kBands; ++band)
             decay[band] = std::pow(1 - mRelease[band], frames);
         for (Envelope<Float4> &envelope : mEnergy)
             envelope.skipSilence(mRelease, frames, decay);
-        beginAtThresholds();
+        startEnvelopesAtThresholds();
     }
-    void clear()
+    void onReset()
     {
         std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
-        showNoResponse();
+        publishUnityGain();
     }
 
-    ZIRK_RESULT query(bool inputsIdle, uint32_t)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t)
     {
-        if (ringOut(inputsIdle) != ZIRK_OK)
+        if (queryUntilSilent(inputsIdle) != ZIRK_OK)
         {
-            showNoResponse();
+            publishUnityGain();
             return ZIRK_ERR_DSP_SILENCE;
         }
         for (int band = 0; band < kBands; ++band)
             if (mApplied[band].mode != DISABLED || settings(band).mode != DISABLED)
                 return ZIRK_OK;
-        beginSound();
+        startSoundIfIdle();
         return ZIRK_ERR_DSP_DONTPROCESS;
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        followParameters(false);
+        applyParameters(false);
         const bool linked = value<bool>(ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED);
         const float *key = mSidechain.isOn() ? mState.sidechaindata ? mState.sidechaindata : in : nullptr;
 
-        Float4 squares[ZIRK_MAX_CHANNEL_WIDTH] = {};
-        forChannels(channels,
-                    [&](auto count)
+        Float4 gainSquares[ZIRK_MAX_CHANNEL_WIDTH] = {};
+        forChannels(
+            channels,
+            [&](auto count)
+            {
+                Float4 bands[ZIRK_MAX_CHANNEL_WIDTH];
+                for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
+                {
+                    for (int channel = 0; channel < count; ++channel)
+                        bands[channel] = mInputState[channel].next(mCrossoverFilter, in[channel]);
+                    Float4 gain = kOnes;
+                    if (linked)
                     {
-                        Float4 bands[ZIRK_MAX_CHANNEL_WIDTH];
-                        for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
+                        gain = nextGain(mEnergy[0], key ? linkedSidechain(key, count) : sum(bands, count));
+                        gainSquares[0] += gain * gain;
+                    }
+                    for (int channel = 0; channel < count; ++channel)
+                    {
+                        if (!linked)
                         {
-                            for (int channel = 0; channel < count; ++channel)
-                                bands[channel] = mSignal[channel].next(mCrossovers, in[channel]);
-                            Float4 gain = kOnes;
-                            if (linked)
-                            {
-                                gain = nextGain(mEnergy[0], key ? linkedKey(key, count) : sum(bands, count));
-                                squares[0] += gain * gain;
-                            }
-                            for (int channel = 0; channel < count; ++channel)
-                            {
-                                if (!linked)
-                                {
-                                    gain =
-                                        nextGain(mEnergy[channel],
-                                                 key ? mKey[channel].next(mCrossovers, key[channel]) : bands[channel]);
-                                    squares[channel] += gain * gain;
-                                }
-                                const Float4 heard = bands[channel] * gain * mValues.now.makeUp;
-                                const float mixed = heard[0] - heard[1] + heard[2];
-                                out[channel] = mixed > kLoudest ? kLoudest : mixed < -kLoudest ? -kLoudest : mixed;
-                            }
-                            key += key ? int(count) : 0;
-                            mGain.advance();
-                            if (mValues.left > 0)
-                                advanceValues(count);
+                            gain = nextGain(mEnergy[channel],
+                                            key ? mSidechainState[channel].next(mCrossoverFilter, key[channel])
+                                                : bands[channel]);
+                            gainSquares[channel] += gain * gain;
                         }
-                    });
+                        const Float4 bandOutputs = bands[channel] * gain * mRamped.current.makeUp;
+                        const float mixed = bandOutputs[0] - bandOutputs[1] + bandOutputs[2];
+                        out[channel] = mixed > kMaxOutput ? kMaxOutput : mixed < -kMaxOutput ? -kMaxOutput : mixed;
+                    }
+                    key += key ? int(count) : 0;
+                    mGain.advance();
+                    if (mRamped.framesLeft > 0)
+                        advanceValues(count);
+                }
+            });
         if (linked) // in case the channels are unlinked later
             std::fill_n(mEnergy + 1, channels - 1, mEnergy[0]);
 
@@ -252,26 +253,26 @@ public:
             ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE &response = mResponse.next().band[band];
             response.numchannels = channels;
             for (int channel = 0; channel < channels; ++channel)
-                response.rms[channel] = std::sqrt(squares[linked ? 0 : channel][band] / frames);
+                response.rms[channel] = std::sqrt(gainSquares[linked ? 0 : channel][band] / frames);
         }
         mResponse.publish();
         return ZIRK_OK;
     }
 
 private:
-    static constexpr float kLoudest = 2;
-    static constexpr uint32_t kMoveFrames = 1024; // length of the glide to new settings
+    static constexpr float kMaxOutput = 2;
+    static constexpr uint32_t kRampFrames = 1024; // length of the glide to new settings
 
     void advanceValues(int channels)
     {
-        mValues.advance();
-        if (mValues.left % kGlideFrames != 0)
+        mRamped.advance();
+        if (mRamped.framesLeft % kCoefficientUpdateFrames != 0)
             return;
-        const LaneFilter before = std::exchange(mCrossovers, LaneFilter(mValues.now.crossovers));
+        const LaneFilter before = std::exchange(mCrossoverFilter, LaneFilter(mRamped.current.crossovers));
         for (int channel = 0; channel < channels; ++channel)
         {
-            mSignal[channel].move(before, mCrossovers);
-            mKey[channel].move(before, mCrossovers);
+            mInputState[channel].adaptToCutoff(before, mCrossoverFilter);
+            mSidechainState[channel].adaptToCutoff(before, mCrossoverFilter);
         }
     }
 
@@ -284,27 +285,28 @@ private:
     }
     // The bands of the sidechain for linked channels. They are as loud as if each channel carried the sum of all
     // sidechain channels.
-    Float4 linkedKey(const float *key, int channels)
+    Float4 linkedSidechain(const float *key, int channels)
     {
         float all = 0;
         for (int channel = 0; channel < channels; ++channel)
             all += key[channel];
-        return mKey[0].next(mCrossovers, all) * float(channels);
+        return mSidechainState[0].next(mCrossoverFilter, all) * float(channels);
     }
 
     // The threshold is an amplitude, but is compared with an energy: existing settings rely on that.
     Float4 nextGain(Envelope<Float4> &envelope, Float4 signal) const
     {
         constexpr float kSilence = 1e-12f; // -120 dB, as between two words: upward compression holds its envelope there
-        const Float4 amplitude = signal * mValues.now.preGain, energy = amplitude * amplitude;
+        const Float4 amplitude = signal * mRamped.current.preGain, energy = amplitude * amplitude;
         const Int4 rises = energy > envelope.second, falls = energy < envelope.second;
-        const Int4 attacks = (mCurve.above & rises) | (~mCurve.above & falls), waits = mRaises & (energy < kSilence);
-        const Float4 rate = attacks ? mAttack : mRelease;
-        envelope.follow(energy, waits ? Float4{} : rate);
-        return mGain.at(envelope.second);
+        const Int4 usesAttack = (mCurve.changesAbove & rises) | (~mCurve.changesAbove & falls),
+                   isHeld = mCompressesUp & (energy < kSilence);
+        const Float4 rate = usesAttack ? mAttack : mRelease;
+        envelope.update(energy, isHeld ? Float4{} : rate);
+        return mGain.gainAt(envelope.second);
     }
 
-    void showNoResponse()
+    void publishUnityGain()
     {
         for (ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE &response : mResponse.next().band)
         {
@@ -316,14 +318,14 @@ private:
 
     // Lets the envelopes of bands with upward compression begin at the threshold, where the gain is 1. Otherwise a
     // sound after silence would begin with a gain of up to 80 dB.
-    void beginAtThresholds()
+    void startEnvelopesAtThresholds()
     {
         for (Envelope<Float4> &envelope : mEnergy)
             for (Float4 *const energy : {&envelope.first, &envelope.second})
-                *energy = mRaises ? mCurve.threshold : *energy;
+                *energy = mCompressesUp ? mCurve.threshold : *energy;
     }
 
-    void followParameters(bool atOnce)
+    void applyParameters(bool atOnce)
     {
         bool changed = false;
         for (int band = 0; band < kBands; ++band)
@@ -332,38 +334,38 @@ private:
             if (wanted == mApplied[band])
                 continue;
             mApplied[band] = wanted;
-            follow(band, wanted);
+            update(band, wanted);
             changed = true;
         }
-        const Split split = {
+        const Crossovers split = {
             value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY),
             value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY),
             std::any_of(mApplied, std::end(mApplied), [](const Settings &band) { return band.mode != DISABLED; })};
-        if (split != mSplit)
+        if (split != mCrossoverSettings)
         {
-            if (!mSplit.isNeeded) // the envelopes have not followed the sound so far
+            if (!mCrossoverSettings.isNeeded) // the envelopes have not followed the sound so far
             {
                 std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
-                beginAtThresholds();
+                startEnvelopesAtThresholds();
             }
-            mSplit = split;
-            splitBands();
+            mCrossoverSettings = split;
+            updateCrossovers();
             changed = true;
         }
         for (int band = 0; band < kBands; ++band)
-            mCurve.works[band] = mApplied[band].mode != DISABLED && mExists[band] ? -1 : 0;
+            mCurve.isActive[band] = mApplied[band].mode != DISABLED && mHasBand[band] ? -1 : 0;
         if (atOnce)
-            mGain.restart();
-        mGain.moveTo(mCurve);
+            mGain.skipNextRamp();
+        mGain.rampTo(mCurve);
         if (changed)
-            mValues.start(atOnce ? 0 : kMoveFrames);
+            mRamped.startRamp(atOnce ? 0 : kRampFrames);
         if (atOnce)
-            mCrossovers = LaneFilter(mValues.now.crossovers);
+            mCrossoverFilter = LaneFilter(mRamped.current.crossovers);
     }
 
     Settings settings(int band) const
     {
-        const auto number = [&](int ofBandA) { return value<float>(band * kBandParameters + ofBandA); };
+        const auto number = [&](int bandAParameter) { return value<float>(band * kBandParameters + bandAParameter); };
         return {value<int>(band * kBandParameters + ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE),
                 number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN),
                 number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD),
@@ -373,40 +375,41 @@ private:
                 number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN_MAKE_UP)};
     }
 
-    void follow(int band, const Settings &wanted)
+    void update(int band, const Settings &wanted)
     {
-        constexpr float kOfNothing = -1e6f; // in place of the logarithm of 0
-        const bool gentle = wanted.mode == COMPRESS_UP || wanted.mode == COMPRESS_DOWN;
+        constexpr float kLogOfZero = -1e6f; // in place of the logarithm of 0
+        const bool compresses = wanted.mode == COMPRESS_UP || wanted.mode == COMPRESS_DOWN;
         const float threshold = decibelsToLinear(wanted.threshold);
-        mValues.target.preGain[band] = decibelsToLinear(wanted.gain);
-        mValues.target.makeUp[band] = wanted.mode == DISABLED ? 1 : decibelsToLinear(wanted.makeUp);
-        mCurve.exponent[band] = gentle ? (1 - wanted.ratio) * 0.02f : (1 - wanted.ratio) / (wanted.ratio - 51);
+        mRamped.target.preGain[band] = decibelsToLinear(wanted.gain);
+        mRamped.target.makeUp[band] = wanted.mode == DISABLED ? 1 : decibelsToLinear(wanted.makeUp);
+        mCurve.exponent[band] = compresses ? (1 - wanted.ratio) * 0.02f : (1 - wanted.ratio) / (wanted.ratio - 51);
         mCurve.threshold[band] = threshold;
-        mCurve.thresholdLog[band] = threshold > 0 ? std::log2(threshold) : kOfNothing;
-        mAttack[band] = envelopeRate(wanted.attack, mSystem->mDSPSampleRate);
-        mRelease[band] = envelopeRate(wanted.release, mSystem->mDSPSampleRate);
-        mCurve.above[band] = wanted.mode == COMPRESS_DOWN || wanted.mode == EXPAND_UP ? -1 : 0;
-        mRaises[band] = wanted.mode == COMPRESS_UP ? -1 : 0;
+        mCurve.thresholdLog[band] = threshold > 0 ? std::log2(threshold) : kLogOfZero;
+        mAttack[band] = smoothingCoefficient(wanted.attack, mSystem->mDSPSampleRate);
+        mRelease[band] = smoothingCoefficient(wanted.release, mSystem->mDSPSampleRate);
+        mCurve.changesAbove[band] = wanted.mode == COMPRESS_DOWN || wanted.mode == EXPAND_UP ? -1 : 0;
+        mCompressesUp[band] = wanted.mode == COMPRESS_UP ? -1 : 0;
     }
 
     // A crossover at the end of the range, or both at the same frequency, leave a band empty: its neighbour covers it.
     // The lower crossover can't lie above the upper one. While all bands are disabled, the first one is the whole
     // input.
-    void splitBands()
+    void updateCrossovers()
     {
-        const float upperHz = mSplit.upper, lowerHz = std::min(mSplit.lower, upperHz);
-        const bool low = lowerHz >= 21 || !mSplit.isNeeded, middle = upperHz - lowerHz >= 1 && mSplit.isNeeded,
-                   high = upperHz <= 21999 && mSplit.isNeeded;
-        mExists[0] = low;
-        mExists[1] = middle;
-        mExists[2] = high;
+        const float upperHz = mCrossoverSettings.upper, lowerHz = std::min(mCrossoverSettings.lower, upperHz);
+        const bool low = lowerHz >= 21 || !mCrossoverSettings.isNeeded,
+                   middle = upperHz - lowerHz >= 1 && mCrossoverSettings.isNeeded,
+                   high = upperHz <= 21999 && mCrossoverSettings.isNeeded;
+        mHasBand[0] = low;
+        mHasBand[1] = middle;
+        mHasBand[2] = high;
         constexpr float kDamping = 2;
         const float lower = crossoverTangent(lowerHz, mSystem->mDSPSampleRate),
                     upper = crossoverTangent(upperHz, mSystem->mDSPSampleRate);
         const auto set = [&](int lane, bool exists, bool hasNeighbour, const SectionDesign &side)
         {
             const SectionDesign part = hasNeighbour ? side : SectionDesign();
-            mValues.target.crossovers.set(lane, exists ? part : SectionDesign::nothing());
+            mRamped.target.crossovers.set(lane, exists ? part : SectionDesign::silence());
         };
         set(0, low, middle || high, SectionDesign::lowpass(lower, kDamping));
         set(1, middle, low, SectionDesign::highpass(lower, kDamping));
@@ -414,21 +417,21 @@ private:
         set(2, high, low || middle, SectionDesign::highpass(upper, kDamping));
     }
 
-    Glide<Values> mValues;
-    LaneFilter mCrossovers;             // current coefficients
+    VectorRamp<RampedValues> mRamped;
+    LaneFilter mCrossoverFilter;        // current coefficients
     Float4 mAttack = {}, mRelease = {}; // rates
     Curve mCurve;                       // for the current parameters
     CurveRamp<Curve> mGain;
-    Int4 mRaises = {}; // bands with upward compression
-    bool mExists[kBands] = {};
+    Int4 mCompressesUp = {}; // bands with upward compression
+    bool mHasBand[kBands] = {};
 
-    Splitter mSignal[ZIRK_MAX_CHANNEL_WIDTH];
-    Splitter mKey[ZIRK_MAX_CHANNEL_WIDTH];            // of the sidechain, for each channel
-    Envelope<Float4> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // only the first is in use while the channels are linked
+    CrossoverState mInputState[ZIRK_MAX_CHANNEL_WIDTH];
+    CrossoverState mSidechainState[ZIRK_MAX_CHANNEL_WIDTH]; // of the sidechain, for each channel
+    Envelope<Float4> mEnergy[ZIRK_MAX_CHANNEL_WIDTH];       // only the first is in use while the channels are linked
 
     // The parameter values that have been applied.
     Settings mApplied[kBands] = {};
-    Split mSplit = {};
+    Crossovers mCrossoverSettings = {};
 
     SidechainSwitch mSidechain;
     struct Responses

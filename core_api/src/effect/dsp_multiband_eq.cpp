@@ -51,11 +51,11 @@ static constexpr auto kParameters = []
                            "Boost or attenuation [high/low shelf and peaking only]")};
         for (const ParameterRow &row : rows)
         {
-            table[row.place] = row;
-            table[row.place].description.name[0] = char('A' + band);
+            table[row.index] = row;
+            table[row.index].description.name[0] = char('A' + band);
         }
     }
-    return inOrder(table);
+    return checkedTable(table);
 }();
 
 namespace
@@ -80,7 +80,7 @@ struct Settings
 // poles.
 SectionDesign Settings::design(float rate) const
 {
-    const float half = std::min(frequency / rate, 0.475f) * std::numbers::pi_v<float>, g = std::tan(half);
+    const float halfOmega = std::min(frequency / rate, 0.475f) * std::numbers::pi_v<float>, g = std::tan(halfOmega);
     // All filters together have the Q that is set.
     const float damping = std::pow(q, -1.0f / std::max(count(), 1));
     const float a = std::pow(10.0f, gain * 0.025f); // the square root of the gain
@@ -108,35 +108,36 @@ SectionDesign Settings::design(float rate) const
     case ALLPASS:
         return {g, damping, 1, -2 * damping, 0};
     case LOWPASS_6DB:
-        return {std::tanh(half), 2, std::tanh(half), 1 - std::tanh(half), 1 - std::tanh(half)};
+        return {std::tanh(halfOmega), 2, std::tanh(halfOmega), 1 - std::tanh(halfOmega), 1 - std::tanh(halfOmega)};
     case HIGHPASS_6DB:
-        return {2 * half, 2, 1, -1, -1};
+        return {2 * halfOmega, 2, 1, -1, -1};
     default:
         return {};
     }
 }
 
 constexpr int kLanes = 4;
-using Row = FilterRow<ZIRK_MAX_CHANNEL_WIDTH / kLanes>;
+using Chain = FilterChain<ZIRK_MAX_CHANNEL_WIDTH / kLanes>;
 
 // Filters `kChannels` neighbouring channels of interleaved frames.
 template <int kCount, int kChannels>
-void filter(Row &row, int lanes, const float *in, float *out, uint32_t frames, int hop)
+void filter(Chain &chain, int group, const float *in, float *out, uint32_t frames, int stride)
 {
-    typename Row::Pass<kCount>(row, lanes)
+    typename Chain::BlockPass<kCount>(chain, group)
         .run(frames,
              [&](uint32_t frame, auto &filters)
              {
                  Float4 x = {};
                  for (int i = 0; i < kChannels; ++i)
-                     x[i] = in[frame * hop + i];
+                     x[i] = in[frame * stride + i];
                  x = filters.next(x);
                  for (int i = 0; i < kChannels; ++i)
-                     out[frame * hop + i] = x[i];
+                     out[frame * stride + i] = x[i];
              });
 }
 template <int kCount>
-constexpr auto kFilterChannels = std::array{filter<kCount, 1>, filter<kCount, 2>, filter<kCount, 3>, filter<kCount, 4>};
+constexpr auto kFilterByChannels =
+    std::array{filter<kCount, 1>, filter<kCount, 2>, filter<kCount, 3>, filter<kCount, 4>};
 } // namespace
 
 class DSPMultibandEQ final : public Effect<DSPMultibandEQ, kParameters>
@@ -145,27 +146,27 @@ public:
     static constexpr EffectInfo kInfo = {.name = "ZIRK Multiband Equalizer",
                                          .type = ZIRK_DSP_TYPE_MULTIBAND_EQ,
                                          .version = 0x00010000,
-                                         .ringsOut = true};
+                                         .runsUntilSilent = true};
 
-    const char *nameOf(int, int) const { return nullptr; }
+    const char *intText(int, int) const { return nullptr; }
 
-    void begin()
+    void onSoundStart()
     {
         for (int i = 0; i < kBands; ++i)
         {
             mBand[i].filters.clear();
-            moveTo(i, settings(i), 0);
+            applySettings(i, settings(i), 0);
         }
     }
 
-    ZIRK_RESULT query(bool inputsIdle, uint32_t)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t)
     {
         for (int i = 0; i < kBands; ++i)
-            if (settings(i).filter != DISABLED || mBand[i].filters.count() > 0)
-                return ringOut(inputsIdle);
+            if (settings(i).filter != DISABLED || mBand[i].filters.activeFilters() > 0)
+                return queryUntilSilent(inputsIdle);
         if (inputsIdle)
             return ZIRK_ERR_DSP_SILENCE;
-        beginSound();
+        startSoundIfIdle();
         return ZIRK_ERR_DSP_DONTPROCESS;
     }
 
@@ -174,13 +175,13 @@ public:
         for (int i = 0; i < kBands; ++i)
         {
             if (const Settings wanted = settings(i); wanted != mBand[i].applied)
-                moveTo(i, wanted, std::max(frames, kShortestMove));
-            Row &filters = mBand[i].filters;
-            if (filters.count() == 0)
+                applySettings(i, wanted, std::max(frames, kShortestRampFrames));
+            Chain &filters = mBand[i].filters;
+            if (filters.activeFilters() == 0)
                 continue;
-            const auto &kernels = filters.count() == 1   ? kFilterChannels<1>
-                                  : filters.count() == 2 ? kFilterChannels<2>
-                                                         : kFilterChannels<4>;
+            const auto &kernels = filters.activeFilters() == 1   ? kFilterByChannels<1>
+                                  : filters.activeFilters() == 2 ? kFilterByChannels<2>
+                                                                 : kFilterByChannels<4>;
             for (int first = 0; first < channels; first += kLanes)
                 kernels[std::min(channels - first, kLanes) - 1](filters, first / kLanes, in + first, out + first,
                                                                 frames, channels);
@@ -193,12 +194,12 @@ public:
     }
 
 private:
-    static constexpr uint32_t kShortestMove = 256; // frames
+    static constexpr uint32_t kShortestRampFrames = 256; // frames
 
     struct Band
     {
         Settings applied = {}; // the settings for which the filters were designed
-        Row filters;
+        Chain filters;
     };
 
     Settings settings(int band) const
@@ -208,12 +209,12 @@ private:
                 value<float>(first + ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY),
                 value<float>(first + ZIRK_DSP_MULTIBAND_EQ_A_Q), value<float>(first + ZIRK_DSP_MULTIBAND_EQ_A_GAIN)};
     }
-    void moveTo(int band, const Settings &wanted, uint32_t frames)
+    void applySettings(int band, const Settings &settings, uint32_t frames)
     {
-        Row::Designs designs;
-        std::fill_n(designs.begin(), wanted.count(), wanted.design(float(mSystem->mDSPSampleRate)));
-        mBand[band].filters.moveTo(designs, wanted.count(), frames);
-        mBand[band].applied = wanted;
+        Chain::Designs designs;
+        std::fill_n(designs.begin(), settings.count(), settings.design(float(mSystem->mDSPSampleRate)));
+        mBand[band].filters.rampTo(designs, settings.count(), frames);
+        mBand[band].applied = settings;
     }
 
     Band mBand[kBands];

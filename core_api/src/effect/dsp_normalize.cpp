@@ -22,25 +22,25 @@ class DSPNormalize final : public Effect<DSPNormalize, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Normalize", ZIRK_DSP_TYPE_NORMALIZE};
 
-    void begin()
+    void onSoundStart()
     {
-        mThreshold.restart();
-        mGain.restart();
+        mThreshold.skipNextRamp();
+        mGain.skipNextRamp();
     }
-    void clear() { mPeak = 1; }
+    void onReset() { mPeak = 1; }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         const float fadeMs = value<float>(ZIRK_DSP_NORMALIZE_FADE_IN_TIME);
-        mThreshold.moveTo(value<float>(ZIRK_DSP_NORMALIZE_THRESHOLD));
-        mGain.moveTo({value<float>(ZIRK_DSP_NORMALIZE_MAXIMUM_AMP)});
+        mThreshold.rampTo(value<float>(ZIRK_DSP_NORMALIZE_THRESHOLD));
+        mGain.rampTo({value<float>(ZIRK_DSP_NORMALIZE_MAXIMUM_AMP)});
         const float step = fadeMs == 0 ? 1 : 1000 / (mSystem->mDSPSampleRate * fadeMs);
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
             mPeak = std::max(mPeak - step, mThreshold.next());
             for (int channel = 0; channel < channels; ++channel)
                 mPeak = std::max(mPeak, std::fabs(in[channel]));
-            const float gain = mGain.at(mPeak);
+            const float gain = mGain.gainAt(mPeak);
             mGain.advance();
             for (int channel = 0; channel < channels; ++channel)
                 out[channel] = in[channel] * gain;
@@ -51,9 +51,9 @@ public:
 private:
     struct Curve
     {
-        float most = 0;
+        float maxGain = 0;
 
-        float at(float peak) const { return std::min(1 / peak, most); }
+        float gainAt(float peak) const { return std::min(1 / peak, maxGain); }
         bool operator==(const Curve &) const = default;
     };
 

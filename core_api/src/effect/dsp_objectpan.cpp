@@ -47,24 +47,24 @@ public:
     static constexpr EffectInfo kInfo = {
         .name = "ZIRK 3D Object Pan", .type = ZIRK_DSP_TYPE_OBJECTPAN, .events = DSP_EVENT_LEVEL};
 
-    ZIRK_RESULT start()
+    ZIRK_RESULT onCreated()
     {
         mMono.mSystem = mSystem;
         ZIRK_TRY(mSystem->getChannelLayout(ZIRK_SPEAKERMODE_DEFAULT, &mLayout));
         ZIRK_TRY(mActive.choose(*mSystem, *mLayout, mSystem->mSpeakerMode));
         return Object3DVoice::create(mSystem, &mVoice);
     }
-    ZIRK_RESULT finish()
+    ZIRK_RESULT onDestroy()
     {
         if (Object3DVoice *voice = std::exchange(mVoice, nullptr))
             voice->finish();
         return ZIRK_OK;
     }
 
-    ZIRK_RESULT changed(int);
+    ZIRK_RESULT onParameterSet(int);
     ZIRK_RESULT setData(int index, void *data, uint32_t length);
     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text);
-    ZIRK_RESULT event(uint32_t event, void *data1, void *);
+    ZIRK_RESULT onEvent(uint32_t event, void *data1, void *);
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
                         ZIRK_DSP_PROCESS_OPERATION operation);
 
@@ -104,7 +104,7 @@ void DSPObjectPan::updateRange()
     mPending.range = effectiveRange(value<bool>(ZIRK_DSP_OBJECTPAN_OVERRIDE_RANGE), own, mEventRange);
 }
 
-ZIRK_RESULT DSPObjectPan::changed(int)
+ZIRK_RESULT DSPObjectPan::onParameterSet(int)
 {
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
     updateRange();
@@ -198,7 +198,7 @@ ZIRK_RESULT DSPObjectPan::getData(int index, void **data, uint32_t *length, char
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPObjectPan::event(uint32_t, void *data1, void *)
+ZIRK_RESULT DSPObjectPan::onEvent(uint32_t, void *data1, void *)
 {
     mDownstreamGain = *static_cast<const float *>(data1);
     return ZIRK_OK;

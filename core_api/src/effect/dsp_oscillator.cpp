@@ -36,7 +36,7 @@ public:
         return ZIRK_OK;
     }
 
-    void clear()
+    void onReset()
     {
         mPhase = 0;
         mDirection = 1;
@@ -65,58 +65,58 @@ public:
     }
 
 private:
-    void generate(float *out, uint32_t frames, int hop, double step)
+    void generate(float *out, uint32_t frames, int stride, double step)
     {
-        const auto each = [&](auto next)
+        const auto fill = [&](auto next)
         {
             for (uint32_t i = 0; i < frames; ++i)
-                out[i * hop] = next();
+                out[i * stride] = next();
         };
-        const auto cycle = [&]
+        const auto advancePhase = [&]
         {
             mPhase += step;
-            const bool over = mPhase >= 1;
+            const bool hasWrapped = mPhase >= 1;
             while (mPhase >= 1) // at a low sample rate a cycle may be shorter than a sample
                 mPhase -= 1;
-            return over;
+            return hasWrapped;
         };
 
         switch (mWaveform)
         {
         case SINE:
-            return each(
+            return fill(
                 [&]
                 {
                     const float sample = std::sin(float(mPhase * 2 * std::numbers::pi));
-                    cycle();
+                    advancePhase();
                     return sample;
                 });
         case SQUARE:
-            return each(
+            return fill(
                 [&]
                 {
                     const float sample = mDirection;
-                    mDirection = cycle() ? -mDirection : mDirection;
+                    mDirection = advancePhase() ? -mDirection : mDirection;
                     return sample;
                 });
         case SAW_UP:
-            return each(
+            return fill(
                 [&]
                 {
                     const auto sample = float(2 * mPhase - 1);
-                    cycle();
+                    advancePhase();
                     return sample;
                 });
         case SAW_DOWN:
-            return each(
+            return fill(
                 [&]
                 {
                     const auto sample = float(1 - 2 * mPhase);
-                    cycle();
+                    advancePhase();
                     return sample;
                 });
         case TRIANGLE: // the phase is the sample itself
-            return each(
+            return fill(
                 [&]
                 {
                     const auto sample = float(mPhase);
@@ -129,7 +129,7 @@ private:
                     return sample;
                 });
         case NOISE:
-            return each([&] { return 2 * ((mNoise() & 0x7FFFFFFF) * 4.656613e-10f) - 1; });
+            return fill([&] { return 2 * ((mNoise() & 0x7FFFFFFF) * 4.656613e-10f) - 1; });
         }
     }
 

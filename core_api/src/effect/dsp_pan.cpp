@@ -95,32 +95,32 @@ public:
     static constexpr EffectInfo kInfo = {.name = "ZIRK Pan",
                                          .type = ZIRK_DSP_TYPE_PAN,
                                          .events = DSP_EVENT_COMMAND | DSP_EVENT_PARAMETERS,
-                                         .texts = false};
+                                         .hasValueTexts = false};
 
     ZIRK_RESULT prepare() { return mSystem->mConnectionPool->alloc(&mConnection, true); }
-    ZIRK_RESULT start()
+    ZIRK_RESULT onCreated()
     {
         forgetChanges();
         mSent = parameters();
         return apply(mSent);
     }
-    ZIRK_RESULT finish()
+    ZIRK_RESULT onDestroy()
     {
         forgetChanges();
         if (DSPConnectionI *connection = std::exchange(mConnection, nullptr))
             ZIRK_TRY(mSystem->mConnectionPool->free(connection, true));
         return ZIRK_OK;
     }
-    void clear()
+    void onReset()
     {
         mReset = true;
         mHeardTick = kNever;
     }
 
-    ZIRK_RESULT changed(int);
+    ZIRK_RESULT onParameterSet(int);
     ZIRK_RESULT setData(int index, void *data, uint32_t length);
     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text);
-    ZIRK_RESULT event(uint32_t event, void *data1, void *);
+    ZIRK_RESULT onEvent(uint32_t event, void *data1, void *);
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
                         ZIRK_DSP_PROCESS_OPERATION operation);
 
@@ -203,7 +203,7 @@ constinit const BuiltInUnit kPanUnit = effectUnit<DSPPanner>();
 
 // ------------------------------------------------------------------------------------------ what the host sets
 
-ZIRK_RESULT DSPPanner::changed(int)
+ZIRK_RESULT DSPPanner::onParameterSet(int)
 {
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
     mNewest.write(parameters());
@@ -224,7 +224,7 @@ ZIRK_RESULT DSPPanner::setData(int index, void *data, uint32_t length)
         REQUIRE_RECORD("DSPPanner", ZIRK_DSP_PAN_3D_POSITION, ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI, data, length);
         const auto &attributes = *static_cast<const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI *>(data);
         setPosition(attributes);
-        return changed(index);
+        return onParameterSet(index);
     }
     if (index == ZIRK_DSP_PAN_ATTENUATION_RANGE)
     {
@@ -234,7 +234,7 @@ ZIRK_RESULT DSPPanner::setData(int index, void *data, uint32_t length)
             SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
             mEventRange = {range.min, range.max};
         }
-        return changed(index);
+        return onParameterSet(index);
     }
     return ZIRK_OK;
 }
@@ -295,7 +295,7 @@ ZIRK_RESULT DSPPanner::getData(int index, void **data, uint32_t *length, char *t
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPPanner::event(uint32_t event, void *data1, void *)
+ZIRK_RESULT DSPPanner::onEvent(uint32_t event, void *data1, void *)
 {
     if (event == DSP_EVENT_COMMAND)
         return apply(static_cast<const ApplyCmd *>(static_cast<const UnitEventCmd *>(data1))->parameters);

@@ -14,8 +14,9 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_PARAMEQ_NUM_PARAMETE
 class DSPParamEQ final : public GlidingFilter<DSPParamEQ, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {.name = "ZIRK ParamEQ", .type = ZIRK_DSP_TYPE_PARAMEQ, .ringsOut = true};
-    static constexpr float kHighest = 100;
+    static constexpr EffectInfo kInfo = {
+        .name = "ZIRK ParamEQ", .type = ZIRK_DSP_TYPE_PARAMEQ, .runsUntilSilent = true};
+    static constexpr float kMarginBelowNyquist = 100;
 
     // (s^2 + bandwidth gain s + 1) / (s^2 + bandwidth / gain s + 1)
     void design(const Settings &settings, Sections &sections) const
@@ -27,7 +28,7 @@ public:
     template <class Section, class Channels>
     static Channels output(const Section &section, Channels x, Channels band, Channels)
     {
-        return x + section.lift * band;
+        return x + section.bandGain * band;
     }
 };
 

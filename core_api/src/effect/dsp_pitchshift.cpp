@@ -97,8 +97,8 @@ class DSPPitchShift final : public Effect<DSPPitchShift, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Pitch Shifter", ZIRK_DSP_TYPE_PITCHSHIFT};
 
-    const char *format(int index) const { return index == ZIRK_DSP_PITCHSHIFT_PITCH ? "%.02f" : "%d"; }
-    float limit(int index, float value) const
+    const char *floatFormat(int index) const { return index == ZIRK_DSP_PITCHSHIFT_PITCH ? "%.02f" : "%d"; }
+    float limitValue(int index, float value) const
     {
         return index == ZIRK_DSP_PITCHSHIFT_FFT_SIZE
                    ? std::min<float>(std::bit_ceil(toUInt32(std::ceil(value))), kLargest)
@@ -108,7 +108,7 @@ public:
     }
 
     // Allocates in the host's thread, since the mixer must not.
-    ZIRK_RESULT changed(int index)
+    ZIRK_RESULT onParameterSet(int index)
     {
         if (index != ZIRK_DSP_PITCHSHIFT_FFT_SIZE)
             return index == ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS ? makeChannels() : ZIRK_OK;
@@ -118,7 +118,7 @@ public:
         return ZIRK_OK;
     }
 
-    void clear()
+    void onReset()
     {
         if (mChannels)
             std::memset(mChannel.get(), 0, mChannels * sizeof(Channel));
@@ -126,7 +126,7 @@ public:
         mRinging = 0;
     }
 
-    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         return ringOn(*this, inputsIdle, frames, tail(int(value<float>(ZIRK_DSP_PITCHSHIFT_FFT_SIZE))));
     }
@@ -173,7 +173,7 @@ private:
         mSize = fft->size();
         for (int i = 0; i < mSize; ++i)
             mWindow[i] = float((0.5 - 0.5 * std::cos(2 * std::numbers::pi * i / mSize)) / std::sqrt(double(mSize)));
-        clear();
+        onReset();
     }
 
     void shift(const float *in, float *out, uint32_t frames)

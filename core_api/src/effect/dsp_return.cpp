@@ -9,20 +9,20 @@ ZIRK_RESULT DSPReturn::prepare()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPReturn::start()
+ZIRK_RESULT DSPReturn::onCreated()
 {
     ZIRK_TRY(makeBuffer(ZIRK_SPEAKERMODE(value<int>(ZIRK_DSP_RETURN_IN_SPEAKER_MODE)), &mCarried));
     return mSystem->post(UnitEventCmd{this});
 }
 
-ZIRK_RESULT DSPReturn::refuse(int index, int value) const
+ZIRK_RESULT DSPReturn::checkValue(int index, int value) const
 {
     if (index == ZIRK_DSP_RETURN_ID)
         return ZIRK_ERR_NOT_SUPPORTED;
     return value == ZIRK_SPEAKERMODE_RAW ? ZIRK_ERR_BAD_ARGUMENT : ZIRK_OK;
 }
 
-ZIRK_RESULT DSPReturn::makeRoom(int index, int wanted)
+ZIRK_RESULT DSPReturn::allocateFor(int index, int wanted)
 {
     if (index != ZIRK_DSP_RETURN_IN_SPEAKER_MODE || wanted == value<int>(ZIRK_DSP_RETURN_IN_SPEAKER_MODE))
         return ZIRK_OK;
@@ -60,7 +60,7 @@ ZIRK_RESULT DSPReturn::moveTo(Buffer *made)
     return result;
 }
 
-ZIRK_RESULT DSPReturn::event(uint32_t event, void *, void *)
+ZIRK_RESULT DSPReturn::onEvent(uint32_t event, void *, void *)
 {
     if (event == DSP_EVENT_COMMAND)
     {
@@ -74,7 +74,7 @@ ZIRK_RESULT DSPReturn::event(uint32_t event, void *, void *)
     return ZIRK_OK;
 }
 
-void DSPReturn::clear()
+void DSPReturn::onReset()
 {
     mCarried->clear();
     mLastFrame.mNumChannels = 0;

@@ -20,11 +20,11 @@ public:
                                          DSP_EVENT_COMMAND | DSP_EVENT_MIXER_RELEASE};
 
     ZIRK_RESULT prepare();
-    ZIRK_RESULT start();
-    ZIRK_RESULT refuse(int index, int value) const;
-    ZIRK_RESULT makeRoom(int index, int wanted);
-    ZIRK_RESULT event(uint32_t event, void *data1, void *data2);
-    void clear();
+    ZIRK_RESULT onCreated();
+    ZIRK_RESULT checkValue(int index, int value) const;
+    ZIRK_RESULT allocateFor(int index, int wanted);
+    ZIRK_RESULT onEvent(uint32_t event, void *data1, void *data2);
+    void onReset();
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
                         ZIRK_DSP_PROCESS_OPERATION operation);
 

@@ -4,12 +4,12 @@
 #include "effect/units.h"
 
 // Only the mixer knows which returns there are, so it looks for the one with this ID.
-ZIRK_RESULT DSPSend::changed(int index)
+ZIRK_RESULT DSPSend::onParameterSet(int index)
 {
     return index == ZIRK_DSP_SEND_RETURN_ID ? mSystem->post(UnitEventCmd{this}) : ZIRK_OK;
 }
 
-ZIRK_RESULT DSPSend::event(uint32_t event, void *, void *)
+ZIRK_RESULT DSPSend::onEvent(uint32_t event, void *, void *)
 {
     const int id = event == DSP_EVENT_COMMAND ? value<int>(ZIRK_DSP_SEND_RETURN_ID) : -1;
     DSPReturn *found = nullptr;
@@ -29,14 +29,14 @@ void DSPSend::connect(DSPReturn *to)
 {
     if (to == mReturn)
         return;
-    clear();
+    onReset();
     IntrusiveList<DSPSend>::unlink(this);
     mReturn = to;
     if (to)
         to->mSends.pushBack(this);
 }
 
-void DSPSend::clear()
+void DSPSend::onReset()
 {
     mCarrier.clear(carried());
 }

@@ -20,9 +20,9 @@ public:
                                          DSP_EVENT_COMMAND | DSP_EVENT_MIXER_RELEASE};
 
     ZIRK_RESULT prepare() { return mCarrier.prepare(mSystem); }
-    ZIRK_RESULT changed(int index);
-    ZIRK_RESULT event(uint32_t event, void *data1, void *data2);
-    void clear();
+    ZIRK_RESULT onParameterSet(int index);
+    ZIRK_RESULT onEvent(uint32_t event, void *data1, void *data2);
+    void onReset();
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
                         ZIRK_DSP_PROCESS_OPERATION operation);
     ZIRK_RESULT setData(int, const void *, uint32_t) { return ZIRK_OK; } // the gain is read-only

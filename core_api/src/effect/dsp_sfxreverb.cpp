@@ -17,10 +17,10 @@
 #include <numeric>
 #include <utility>
 
-static constexpr ParameterRow row(int place, const char *name, const char *label, float min, float max,
+static constexpr ParameterRow row(int index, const char *name, const char *label, float min, float max,
                                   float defaultValue)
 {
-    return floatParameter(place, name, label, min, max, defaultValue, name);
+    return floatParameter(index, name, label, min, max, defaultValue, name);
 }
 
 static constexpr auto kParameters = parameterTable<ZIRK_DSP_SFXREVERB_NUM_PARAMETERS>(
@@ -47,28 +47,28 @@ constexpr float kPi = 3.1415927f;
 constexpr float kRoot2 = 1.4142135f;
 constexpr double kTailEndDb = -100;
 
-constexpr float kLongestLine = 0.061f; // seconds, of the first line at full density; each next one is longer
+constexpr float kFirstLineSeconds = 0.061f; // seconds, of the first line at full density; each next one is longer
 constexpr float kLineGrowth = 1.32f;
-constexpr float kAllpassTime[2] = {0.0059f, 0.0077f};
+constexpr float kAllpassSeconds[2] = {0.0059f, 0.0077f};
 constexpr float kAllpassGain = 0.63f;
-constexpr float kEarlyTime[kEarlyTaps] = {
+constexpr float kEarlySeconds[kEarlyTaps] = {
     0, 0.005f, 0.0079499995f, 0.0126404995f, 0.020098394f, 0.031956445f, 0.05081075f, 0.0807891f};
-constexpr float kLateTime[kLines] = {0,           0.0187f,     0.024123f,   0.031118669f,
-                                     0.04014308f, 0.05178457f, 0.06680209f, 0.0861747f}; // after the late delay
-constexpr float kPreDelayTime = 0.4861747f;
+constexpr float kLateSeconds[kLines] = {0,           0.0187f,     0.024123f,   0.031118669f,
+                                        0.04014308f, 0.05178457f, 0.06680209f, 0.0861747f}; // after the late delay
+constexpr float kPreDelaySeconds = 0.4861747f;
 
 struct Ring
 {
     float *data;
     uint32_t mask;
 
-    float &operator[](uint32_t place) { return data[place & mask]; }
+    float &operator[](uint32_t position) { return data[position & mask]; }
     // The sample that was written `length` - 1 samples before `now`. The ring is written backwards, so older samples
     // have higher positions.
-    float behind(uint32_t now, uint32_t length) const { return data[(now + length - 1) & mask]; }
-    void clear(uint32_t place, uint32_t count)
+    float delayed(uint32_t now, uint32_t length) const { return data[(now + length - 1) & mask]; }
+    void clear(uint32_t position, uint32_t count)
     {
-        const uint32_t first = place & mask, toEnd = std::min(count, mask + 1 - first);
+        const uint32_t first = position & mask, toEnd = std::min(count, mask + 1 - first);
         std::fill_n(data + first, toEnd, 0.0f);
         std::fill_n(data, count - toEnd, 0.0f);
     }
@@ -81,12 +81,12 @@ struct Ramp
     float to = target;
     float from = target;
 
-    void begin()
+    void beginBlock()
     {
         from = to;
         to = target;
     }
-    float at(float progress) const { return from + (to - from) * progress; }
+    float valueAt(float progress) const { return from + (to - from) * progress; }
 };
 
 // A reading point that cross-fades to its new place within a block.
@@ -96,15 +96,15 @@ struct Tap
     uint32_t to = 1;
     uint32_t from = 1;
 
-    void begin()
+    void beginBlock()
     {
         from = to;
         to = target;
     }
     float read(const Ring &ring, uint32_t now, float progress) const
     {
-        const float sample = ring.behind(now, to);
-        return from == to ? sample : ring.behind(now, from) * (1 - progress) + sample * progress;
+        const float sample = ring.delayed(now, to);
+        return from == to ? sample : ring.delayed(now, from) * (1 - progress) + sample * progress;
     }
 };
 
@@ -121,10 +121,10 @@ struct Line
     // Crossfades from the old place at the old gain to the new place at the new gain.
     float feedback(uint32_t now, float progress) const
     {
-        const float sample = ring.behind(now, tap.to) * gain.to;
+        const float sample = ring.delayed(now, tap.to) * gain.to;
         if (tap.from == tap.to && gain.from == gain.to)
             return sample;
-        return ring.behind(now, tap.from) * gain.from * (1 - progress) + sample * progress;
+        return ring.delayed(now, tap.from) * gain.from * (1 - progress) + sample * progress;
     }
 };
 } // namespace
@@ -134,7 +134,7 @@ class DSPSfxReverb final : public Effect<DSPSfxReverb, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Reverb", ZIRK_DSP_TYPE_SFXREVERB};
 
-    const char *format(int index) const
+    const char *floatFormat(int index) const
     {
         return index == ZIRK_DSP_SFXREVERB_EARLY_LATE_MIX || index == ZIRK_DSP_SFXREVERB_WET_LEVEL ? "%d" : "%f";
     }
@@ -146,17 +146,17 @@ public:
         Ring *const rings[] = {&mEarly,        &mPreDelay,     &mLine[0].ring, &mLine[1].ring,
                                &mLine[2].ring, &mLine[3].ring, &mLine[4].ring, &mLine[5].ring,
                                &mLine[6].ring, &mLine[7].ring, &mAllpass[0],   &mAllpass[1]};
-        float seconds[std::size(rings)] = {kEarlyTime[kEarlyTaps - 1], kPreDelayTime};
+        float seconds[std::size(rings)] = {kEarlySeconds[kEarlyTaps - 1], kPreDelaySeconds};
         for (int i = 0; i < kLines; ++i)
-            seconds[2 + i] = kLongestLine * std::pow(kLineGrowth, float(i));
-        std::copy_n(kAllpassTime, 2, seconds + 2 + kLines);
+            seconds[2 + i] = kFirstLineSeconds * std::pow(kLineGrowth, float(i));
+        std::copy_n(kAllpassSeconds, 2, seconds + 2 + kLines);
 
         size_t floats = 0;
         for (size_t i = 0; i < std::size(rings); ++i)
         {
             rings[i]->mask = std::bit_ceil(uint32_t(seconds[i] * mRate) + 1) - 1;
             floats += rings[i]->mask + 1;
-            mLongest = std::max(mLongest, rings[i]->mask);
+            mLongestRing = std::max(mLongestRing, rings[i]->mask);
         }
         mMemory = makeArray<float>(floats);
         ZIRK_REQUIRE(mMemory, ZIRK_ERR_NO_MEMORY);
@@ -168,50 +168,50 @@ public:
         }
 
         for (int i = 0; i < 2; ++i)
-            mAllpassLength[i] = samples(kAllpassTime[i]);
+            mAllpassLength[i] = samples(kAllpassSeconds[i]);
         for (int i = 0; i < kEarlyTaps; ++i)
-            mEarlyLength[i] = samples(kEarlyTime[i]);
+            mEarlyLength[i] = samples(kEarlySeconds[i]);
         return ZIRK_OK;
     }
 
-    ZIRK_RESULT start()
+    ZIRK_RESULT onCreated()
     {
-        followParameters(true);
+        applyParameters(true);
         return ZIRK_OK;
     }
 
-    void begin()
+    void onSoundStart()
     {
-        mDry.restart();
-        mIsStale = mIsFirstBlock = true;
+        mDry.skipNextRamp();
+        mMustClearRoom = mIsFirstBlock = true;
     }
 
     // Keeps the unit running until the tail has passed the pre-delay and fallen to -100 dB. The wet level applies to
     // what enters the room: a change doesn't affect what rings there already.
-    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         const float wet = value<float>(ZIRK_DSP_SFXREVERB_WET_LEVEL);
         const float preDelay =
             (value<float>(ZIRK_DSP_SFXREVERB_EARLY_DELAY) + value<float>(ZIRK_DSP_SFXREVERB_LATE_DELAY)) / 1000 +
-            kLateTime[kLines - 1];
-        const double fallDb = 60000 / (value<float>(ZIRK_DSP_SFXREVERB_DECAY_TIME) * mRate);
+            kLateSeconds[kLines - 1];
+        const double decayPerFrame = 60000 / (value<float>(ZIRK_DSP_SFXREVERB_DECAY_TIME) * mRate);
         if (!inputsIdle && wet > kSilenceDb)
         {
-            mTailDb = std::max(mTailDb, wet + preDelay * mRate * fallDb);
-            mFramesToCome = uint32_t(preDelay * mRate);
+            mTailDb = std::max(mTailDb, wet + preDelay * mRate * decayPerFrame);
+            mPreDelayFramesLeft = uint32_t(preDelay * mRate);
         }
-        const bool sounded = std::exchange(mSounding, mTailDb > kTailEndDb || mFramesToCome > 0);
-        mTailDb -= frames * fallDb;
-        mFramesToCome -= std::min(mFramesToCome, frames);
-        mIsStale |= sounded && !mSounding;
-        return inputsIdle && !mSounding ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
+        const bool wasAudible = std::exchange(mIsAudible, mTailDb > kTailEndDb || mPreDelayFramesLeft > 0);
+        mTailDb -= frames * decayPerFrame;
+        mPreDelayFramesLeft -= std::min(mPreDelayFramesLeft, frames);
+        mMustClearRoom |= wasAudible && !mIsAudible;
+        return inputsIdle && !mIsAudible ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        mDry.moveTo(decibelsToLinear(value<float>(ZIRK_DSP_SFXREVERB_DRY_LEVEL)));
-        const bool begins = std::exchange(mIsFirstBlock, false);
-        if (!mSounding)
+        mDry.rampTo(decibelsToLinear(value<float>(ZIRK_DSP_SFXREVERB_DRY_LEVEL)));
+        const bool startsSound = std::exchange(mIsFirstBlock, false);
+        if (!mIsAudible)
         {
             for (; frames > 0 && mDry.isMoving(); --frames, in += channels, out += channels)
                 copyScaled(in, out, channels, mDry.next());
@@ -219,33 +219,33 @@ public:
             return ZIRK_OK;
         }
 
-        followParameters(false);
-        if (begins)
-            settleLevels();
-        if (std::exchange(mIsStale, false))
+        applyParameters(false);
+        if (startsSound)
+            finishLevelRamps();
+        if (std::exchange(mMustClearRoom, false))
         {
-            emptyRoom();
-            mInputGain.restart();
-            mInputGain.moveTo(begins); // 0 if a sound is already playing: its input fades in
+            clearRoom();
+            mInputGain.skipNextRamp();
+            mInputGain.rampTo(startsSound); // 0 if a sound is already playing: its input fades in
         }
-        mInputGain.moveTo(1);
+        mInputGain.rampTo(1);
         beginBlock();
-        if (mWritten <= mLongest)
+        if (mSamplesSinceClear <= mLongestRing)
             clearBeforeReading(frames);
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
             const float progress = float(frame) / frames, dry = mDry.next();
             float early[kEarlyTaps], late[kLines];
-            mNow--;
-            mPreDelay[mNow] = filter(std::accumulate(in, in + channels, 0.0f) * mInputGain.next(), progress);
-            reflect(early, progress);
-            reverberate(late, progress);
+            mPosition--;
+            mPreDelay[mPosition] = filterInput(std::accumulate(in, in + channels, 0.0f) * mInputGain.next(), progress);
+            renderEarly(early, progress);
+            renderLate(late, progress);
 
             for (int channel = 0; channel < channels; ++channel)
             {
                 float wet = 0;
                 int line = channel % kLines;
-                for (int left = std::max(kLines / channels, 1); left > 0; left--, line += channels)
+                for (int taps = std::max(kLines / channels, 1); taps > 0; taps--, line += channels)
                     wet += early[line] + late[line];
                 out[channel] = wet + in[channel] * dry;
             }
@@ -260,63 +260,65 @@ private:
             out[i] = in[i] * gain;
     }
 
-    float filter(float sample, float progress)
+    float filterInput(float sample, float progress)
     {
-        const float cut = mHighCut.at(progress);
-        mHighCutMemory[0] += (sample - mHighCutMemory[0]) * cut;
-        mHighCutMemory[1] += (mHighCutMemory[0] - mHighCutMemory[1]) * cut;
+        const float coefficient = mHighCut.valueAt(progress);
+        mHighCutMemory[0] += (sample - mHighCutMemory[0]) * coefficient;
+        mHighCutMemory[1] += (mHighCutMemory[0] - mHighCutMemory[1]) * coefficient;
         mLowShelfMemory.next(mLowShelf, mHighCutMemory[1]);
-        return mHighCutMemory[1] + mShelfBand.at(progress) * mLowShelfMemory.band() +
-               mShelfLow.at(progress) * mLowShelfMemory.low();
+        return mHighCutMemory[1] + mShelfBand.valueAt(progress) * mLowShelfMemory.band() +
+               mShelfLow.valueAt(progress) * mLowShelfMemory.low();
     }
 
-    void reflect(float (&early)[kEarlyTaps], float progress)
+    void renderEarly(float (&early)[kEarlyTaps], float progress)
     {
-        constexpr float kNeverZero = 1e-20f;
-        float sample = mEarlyTap.read(mPreDelay, mNow, progress) * mEarlyGain.at(progress) + kNeverZero;
+        constexpr float kNoDenormals = 1e-20f;
+        float sample = mEarlyTap.read(mPreDelay, mPosition, progress) * mEarlyGain.valueAt(progress) + kNoDenormals;
         for (int i = 0; i < 2; ++i)
         {
-            const float delayed = mAllpass[i].behind(mNow, mAllpassLength[i]) - sample * kAllpassGain;
-            mAllpass[i][mNow] = sample + delayed * kAllpassGain;
+            const float delayed = mAllpass[i].delayed(mPosition, mAllpassLength[i]) - sample * kAllpassGain;
+            mAllpass[i][mPosition] = sample + delayed * kAllpassGain;
             sample = delayed;
         }
-        mEarly[mNow] = sample;
+        mEarly[mPosition] = sample;
         for (int i = 0; i < kEarlyTaps; ++i)
-            early[i] = mEarly.behind(mNow, mEarlyLength[i]);
+            early[i] = mEarly.delayed(mPosition, mEarlyLength[i]);
     }
 
-    void reverberate(float (&late)[kLines], float progress)
+    void renderLate(float (&late)[kLines], float progress)
     {
-        constexpr float kNeverZero = 1e-15f;
-        const float input = mLateGain.at(progress), scale = mLineScale.at(progress), turn = mRotation.at(progress);
-        float mix[kLines], turned[kLines];
+        constexpr float kNoDenormals = 1e-15f;
+        const float input = mLateGain.valueAt(progress), scale = mLineScale.valueAt(progress),
+                    rotation = mRotation.valueAt(progress);
+        float mix[kLines], rotated[kLines];
         for (int i = 0; i < kLines; ++i)
         {
             Line &line = mLine[i];
-            const float sample =
-                scale * (input * mLateTap[i].read(mPreDelay, mNow, progress) + line.feedback(mNow, progress)) +
-                (i % 2 ? kNeverZero : -kNeverZero);
-            line.damped += (sample - line.damped) * line.damping.at(progress);
+            const float sample = scale * (input * mLateTap[i].read(mPreDelay, mPosition, progress) +
+                                          line.feedback(mPosition, progress)) +
+                                 (i % 2 ? kNoDenormals : -kNoDenormals);
+            line.damped += (sample - line.damped) * line.damping.valueAt(progress);
             mix[i] = line.damped;
         }
         for (int distance = 1; distance < kLines; distance *= 2)
         {
             for (int i = 0; i < kLines; ++i)
-                turned[i] = i & distance ? mix[i] - turn * mix[i - distance] : mix[i] + turn * mix[i + distance];
-            std::copy_n(turned, kLines, mix);
+                rotated[i] =
+                    i & distance ? mix[i] - rotation * mix[i - distance] : mix[i] + rotation * mix[i + distance];
+            std::copy_n(rotated, kLines, mix);
         }
         for (int i = 0; i < kLines; ++i)
         {
-            mLine[i].ring[mNow] = mix[(i + 1) % kLines];
-            late[i] = mLine[i].ring.behind(mNow, mLine[i].outputTap);
+            mLine[i].ring[mPosition] = mix[(i + 1) % kLines];
+            late[i] = mLine[i].ring.delayed(mPosition, mLine[i].outputTap);
         }
     }
 
     // Empties the room. The taps jump to their targets without a crossfade, since an empty room has no sound at their
     // old places.
-    void emptyRoom()
+    void clearRoom()
     {
-        mWritten = 0;
+        mSamplesSinceClear = 0;
         std::fill_n(mHighCutMemory, 2, 0.0f);
         mLowShelfMemory = {};
         mEarlyTap.to = mEarlyTap.target;
@@ -332,7 +334,7 @@ private:
         return {&mHighCut, &mShelfBand, &mShelfLow, &mEarlyGain, &mLateGain, &mRotation, &mLineScale};
     }
     // At the beginning of a sound the levels jump to their targets, too.
-    void settleLevels()
+    void finishLevelRamps()
     {
         for (Ramp *ramp : levels())
             ramp->to = ramp->target;
@@ -346,14 +348,14 @@ private:
     void beginBlock()
     {
         for (Ramp *ramp : levels())
-            ramp->begin();
-        mEarlyTap.begin();
+            ramp->beginBlock();
+        mEarlyTap.beginBlock();
         for (int i = 0; i < kLines; ++i)
         {
-            mLateTap[i].begin();
-            mLine[i].tap.begin();
-            mLine[i].gain.begin();
-            mLine[i].damping.begin();
+            mLateTap[i].beginBlock();
+            mLine[i].tap.beginBlock();
+            mLine[i].gain.beginBlock();
+            mLine[i].damping.beginBlock();
         }
     }
 
@@ -364,8 +366,8 @@ private:
         const auto clearRange = [&](Ring &ring, uint32_t length)
         {
             const uint32_t oldest = length - 1, newest = oldest - std::min(oldest, frames);
-            if (const uint32_t first = std::max(newest, mWritten); first < oldest)
-                ring.clear(mNow + first, oldest - first);
+            if (const uint32_t first = std::max(newest, mSamplesSinceClear); first < oldest)
+                ring.clear(mPosition + first, oldest - first);
         };
         const auto clearTap = [&](Ring &ring, const Tap &tap)
         {
@@ -383,10 +385,10 @@ private:
             clearRange(mEarly, length);
         for (int i = 0; i < 2; ++i)
             clearRange(mAllpass[i], mAllpassLength[i]);
-        mWritten += frames;
+        mSamplesSinceClear += frames;
     }
 
-    void followParameters(bool all)
+    void applyParameters(bool all)
     {
         bool changed[kRoomParameters], any = false;
         for (int i = 0; i < kRoomParameters; ++i)
@@ -422,7 +424,7 @@ private:
                     late = early + mApplied[ZIRK_DSP_SFXREVERB_LATE_DELAY] / 1000;
         mEarlyTap.target = samples(early);
         for (int i = 0; i < kLines; ++i)
-            mLateTap[i].target = samples(late + kLateTime[i]);
+            mLateTap[i].target = samples(late + kLateSeconds[i]);
     }
 
     void updateDiffusion()
@@ -435,7 +437,7 @@ private:
     void updateDensity()
     {
         const float density = mApplied[ZIRK_DSP_SFXREVERB_DENSITY];
-        const float first = kLongestLine * std::clamp(0.1f + 9e-7f * density * density * density, 0.1f, 1.0f);
+        const float first = kFirstLineSeconds * std::clamp(0.1f + 9e-7f * density * density * density, 0.1f, 1.0f);
         for (int i = 0; i < kLines; ++i)
         {
             mLine[i].seconds = first * std::pow(kLineGrowth, float(i));
@@ -466,8 +468,8 @@ private:
             return 1;
         const float angle = 2 * kPi * std::min(frequency / mRate, 0.5f);
         const float square = gain * gain, q = square - 1, p = 1 - std::cos(angle) * square;
-        const float keep = (std::sqrt(std::max(4 * p * p - 4 * q * q, 0.0f)) - 2 * p) * 0.5f / q;
-        return 1 - std::clamp(keep, 0.0f, 0.99f);
+        const float feedback = (std::sqrt(std::max(4 * p * p - 4 * q * q, 0.0f)) - 2 * p) * 0.5f / q;
+        return 1 - std::clamp(feedback, 0.0f, 0.99f);
     }
 
     void updateLowShelf()
@@ -476,7 +478,7 @@ private:
         const float gain = std::pow(10.0f, mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN] / 40);
         const StateFilter<float> before = mLowShelf;
         mLowShelf = {std::tan(kPi * mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY] / mRate) / gain, kRoot2};
-        mLowShelfMemory.move(before, mLowShelf);
+        mLowShelfMemory.adaptToCutoff(before, mLowShelf);
         mShelfBand.target = kRoot2 * (gain - 1);
         mShelfLow.target = gain * gain - 1;
     }
@@ -486,30 +488,30 @@ private:
     void updateGains()
     {
         const float late = mApplied[ZIRK_DSP_SFXREVERB_EARLY_LATE_MIX] / 100, early = 1 - late;
-        const float unit = std::sqrt(2 / (early * early + late * late)) *
-                           decibelsToLinear(mApplied[ZIRK_DSP_SFXREVERB_WET_LEVEL]) * 0.35355338f;
-        mEarlyGain.target = unit * early;
+        const float baseGain = std::sqrt(2 / (early * early + late * late)) *
+                               decibelsToLinear(mApplied[ZIRK_DSP_SFXREVERB_WET_LEVEL]) * 0.35355338f;
+        mEarlyGain.target = baseGain * early;
 
         float square = 0;
         for (const Line &line : mLine)
             square += line.gain.target * line.gain.target / kLines;
         const float energy = square == 1 ? 0 : square / (1 - square) + 1;
-        mLateGain.target = energy > 0 ? unit * late / std::sqrt(energy) : unit * late;
+        mLateGain.target = energy > 0 ? baseGain * late / std::sqrt(energy) : baseGain * late;
     }
 
     float mRate = 0;
     float mApplied[kRoomParameters] = {}; // parameters, as of the last block
     double mTailDb = kTailEndDb;
-    uint32_t mFramesToCome = 0; // until the last input has left the pre-delay, however short the decay is
-    bool mSounding = false;
+    uint32_t mPreDelayFramesLeft = 0; // until the last input has left the pre-delay, however short the decay is
+    bool mIsAudible = false;
     bool mIsFirstBlock = true;
-    GainRamp mDry, mInputGain; // mInputGain: the gain at which the input enters the room
-    bool mIsStale = true;      // the rings hold an older sound, and must be emptied
+    GainRamp mDry, mInputGain;  // mInputGain: the gain at which the input enters the room
+    bool mMustClearRoom = true; // the rings hold an older sound, and must be emptied
 
-    OwnedArray<float> mMemory; // of all rings
-    uint32_t mLongest = 0;     // samples in the longest ring
-    uint32_t mWritten = 0;     // samples since the room was emptied; stops counting at mLongest
-    uint32_t mNow = 0;
+    OwnedArray<float> mMemory;       // of all rings
+    uint32_t mLongestRing = 0;       // samples in the longest ring
+    uint32_t mSamplesSinceClear = 0; // samples since the room was emptied; stops counting at mLongest
+    uint32_t mPosition = 0;
 
     Ramp mHighCut = {0.98f};
     float mHighCutMemory[2] = {};

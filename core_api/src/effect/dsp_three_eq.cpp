@@ -40,30 +40,32 @@ struct Slope
 // The two sides of each crossover add up to a flat response; at 12 dB per octave one of them must be inverted for that.
 constexpr Slope kSlopes[] = {{1, {0.5f, 0.5f}, -1}, {2, {0.70710677f, 0.70710677f}, 1}, {4, {0.54f, 1.34f}, 1}};
 
-using Row = FilterRow<ZIRK_MAX_CHANNEL_WIDTH>;
+using Chain = FilterChain<ZIRK_MAX_CHANNEL_WIDTH>;
 
 // One channel of interleaved frames.
 template <int kCount>
-void filter(Row &row, int channel, Glide<Float4> gains, const float *in, float *out, uint32_t frames, int hop)
+void filter(Chain &chain, int channel, VectorRamp<Float4> gains, const float *in, float *out, uint32_t frames,
+            int stride)
 {
-    constexpr Int4 kFirst = {-1, -1, -1, 0}, kSecond = {0, 0, 0, -1};
-    const auto broadcast = [](float x, float middle) { return Float4{x, x, x, middle}; };
-    const auto write = [&](uint32_t frame, Float4 bands, float middle)
+    constexpr Int4 kAllButMidSecond = {-1, -1, -1, 0}, kOnlyMidSecond = {0, 0, 0, -1};
+    const auto laneInputs = [](float x, float midFirst) { return Float4{x, x, x, midFirst}; };
+    const auto write = [&](uint32_t frame, Float4 bands, float mid)
     {
         gains.advance();
-        out[frame * hop] = bands[LOW] * gains.now[LOW] + middle * gains.now[MID_SECOND] + bands[HIGH] * gains.now[HIGH];
+        out[frame * stride] =
+            bands[LOW] * gains.current[LOW] + mid * gains.current[MID_SECOND] + bands[HIGH] * gains.current[HIGH];
     };
 
-    Row::Pass<kCount> pass(row, channel);
-    Float4 bands = pass.filters.nextOnly(kFirst, broadcast(in[0], 0));
+    Chain::BlockPass<kCount> pass(chain, channel);
+    Float4 bands = pass.filters.nextInLanes(kAllButMidSecond, laneInputs(in[0], 0));
     pass.run(frames - 1,
              [&](uint32_t frame, auto &filters)
              {
-                 const Float4 next = filters.next(broadcast(in[(frame + 1) * hop], bands[MID_FIRST]));
+                 const Float4 next = filters.next(laneInputs(in[(frame + 1) * stride], bands[MID_FIRST]));
                  write(frame, bands, next[MID_SECOND]);
                  bands = next;
              });
-    const Float4 last = pass.filters.nextOnly(kSecond, broadcast(0, bands[MID_FIRST]));
+    const Float4 last = pass.filters.nextInLanes(kOnlyMidSecond, laneInputs(0, bands[MID_FIRST]));
     write(frames - 1, bands, last[MID_SECOND]);
     pass.run(1, [](uint32_t, auto &) {});
 }
@@ -73,32 +75,34 @@ class DSPThreeEQ final : public Effect<DSPThreeEQ, kParameters>
 {
 public:
     static constexpr EffectInfo kInfo = {
-        .name = "ZIRK 3-EQ", .type = ZIRK_DSP_TYPE_THREE_EQ, .version = 0x00010100, .ringsOut = true};
+        .name = "ZIRK 3-EQ", .type = ZIRK_DSP_TYPE_THREE_EQ, .version = 0x00010100, .runsUntilSilent = true};
 
-    const char *nameOf(int, int slope) const
+    const char *intText(int, int slope) const
     {
         static constexpr const char *kSlopes[] = {"12dB", "24dB", "48dB"};
         return kSlopes[slope];
     }
 
-    void begin()
+    void onSoundStart()
     {
         mFilters.clear();
-        moveFilters(0);
-        setGains(0);
+        updateFilters(0);
+        updateGains(0);
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         const bool sameSlope = mSlope == value<int>(ZIRK_DSP_THREE_EQ_SLOPE);
-        if (!sameSlope || mLow != value<float>(ZIRK_DSP_THREE_EQ_LOW_CROSSOVER) ||
-            mHigh != value<float>(ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER))
-            moveFilters(kCrossoverFrames);
+        if (!sameSlope || mLowCrossover != value<float>(ZIRK_DSP_THREE_EQ_LOW_CROSSOVER) ||
+            mHighCrossover != value<float>(ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER))
+            updateFilters(kCrossoverFrames);
         if (!sameSlope || mLowGain != value<float>(ZIRK_DSP_THREE_EQ_LOW_GAIN) ||
             mMidGain != value<float>(ZIRK_DSP_THREE_EQ_MID_GAIN) ||
             mHighGain != value<float>(ZIRK_DSP_THREE_EQ_HIGH_GAIN))
-            setGains(kGainFrames);
-        const auto run = mFilters.count() == 1 ? filter<1> : mFilters.count() == 2 ? filter<2> : filter<4>;
+            updateGains(kGainFrames);
+        const auto run = mFilters.activeFilters() == 1   ? filter<1>
+                         : mFilters.activeFilters() == 2 ? filter<2>
+                                                         : filter<4>;
         for (int channel = 0; channel < channels; ++channel)
             run(mFilters, channel, mGains, in + channel, out + channel, frames, channels);
         mFilters.advance(frames);
@@ -110,15 +114,15 @@ private:
     static constexpr uint32_t kGainFrames = 256;
     static constexpr uint32_t kCrossoverFrames = 1024;
 
-    void moveFilters(uint32_t frames)
+    void updateFilters(uint32_t frames)
     {
         mSlope = value<int>(ZIRK_DSP_THREE_EQ_SLOPE);
-        mLow = value<float>(ZIRK_DSP_THREE_EQ_LOW_CROSSOVER);
-        mHigh = value<float>(ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER);
+        mLowCrossover = value<float>(ZIRK_DSP_THREE_EQ_LOW_CROSSOVER);
+        mHighCrossover = value<float>(ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER);
         const Slope &slope = kSlopes[mSlope];
-        const float low = crossoverTangent(mLow, mSystem->mDSPSampleRate),
-                    high = crossoverTangent(mHigh, mSystem->mDSPSampleRate);
-        Row::Designs designs;
+        const float low = crossoverTangent(mLowCrossover, mSystem->mDSPSampleRate),
+                    high = crossoverTangent(mHighCrossover, mSystem->mDSPSampleRate);
+        Chain::Designs designs;
         for (int i = 0; i < slope.stages; ++i)
         {
             const float damping = 1 / slope.q[i / 2];
@@ -127,25 +131,25 @@ private:
             designs[i].set(MID_SECOND, SectionDesign::lowpass(high, damping));
             designs[i].set(HIGH, SectionDesign::highpass(high, damping));
         }
-        mFilters.moveTo(designs, slope.stages, frames);
+        mFilters.rampTo(designs, slope.stages, frames);
     }
 
-    void setGains(uint32_t frames)
+    void updateGains(uint32_t frames)
     {
         mLowGain = value<float>(ZIRK_DSP_THREE_EQ_LOW_GAIN);
         mMidGain = value<float>(ZIRK_DSP_THREE_EQ_MID_GAIN);
         mHighGain = value<float>(ZIRK_DSP_THREE_EQ_HIGH_GAIN);
         mGains.target = Float4{decibelsToLinear(mLowGain), 0, decibelsToLinear(mHighGain),
                                decibelsToLinear(mMidGain) * kSlopes[mSlope].midSign};
-        mGains.start(frames);
+        mGains.startRamp(frames);
     }
 
-    Row mFilters;
-    Glide<Float4> mGains;
+    Chain mFilters;
+    VectorRamp<Float4> mGains;
 
     // The parameter values for which the filters and gains were set.
     int mSlope = 1;
-    float mLow = 0, mHigh = 0; // crossovers
+    float mLowCrossover = 0, mHighCrossover = 0; // crossovers
     float mLowGain = 0, mMidGain = 0, mHighGain = 0;
 };
 

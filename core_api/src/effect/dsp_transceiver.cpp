@@ -84,11 +84,11 @@ public:
         return ZIRK_OK;
     }
 
-    const char *format(int) const { return "%.1f dB"; }
-    const char *word(int, bool value) const { return kModes[value]; }
+    const char *floatFormat(int) const { return "%.1f dB"; }
+    const char *boolText(int, bool value) const { return kModes[value]; }
 
     ZIRK_RESULT prepare() { return mCarrier.prepare(mSystem); }
-    ZIRK_RESULT makeRoom(int index, int wanted) const
+    ZIRK_RESULT allocateFor(int index, int wanted) const
     {
         const bool transmits =
             index == ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE ? wanted : value<bool>(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE);
@@ -97,12 +97,12 @@ public:
         return shared().open(index == ZIRK_DSP_TRANSCEIVER_CHANNEL ? wanted : value<int>(ZIRK_DSP_TRANSCEIVER_CHANNEL),
                              mSystem->mDSPBlockSize, mSystem->getNumOutputChannels());
     }
-    void clear()
+    void onReset()
     {
         mCarrier.clear(mTarget);
         mLastReceived.mTick = 0;
     }
-    ZIRK_RESULT event(uint32_t, void *, void *)
+    ZIRK_RESULT onEvent(uint32_t, void *, void *)
     {
         mCarrier.clear(std::exchange(mTarget, nullptr));
         return ZIRK_OK;

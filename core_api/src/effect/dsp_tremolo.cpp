@@ -26,36 +26,37 @@ public:
     static constexpr EffectInfo kInfo = {"ZIRK Tremolo", ZIRK_DSP_TYPE_TREMOLO};
 
     // A phase above 0 takes effect once, when it is set; 0 lets the cycle continue.
-    ZIRK_RESULT changed(int index)
+    ZIRK_RESULT onParameterSet(int index)
     {
         if (index == ZIRK_DSP_TREMOLO_PHASE)
             mPhasePending = value<float>(ZIRK_DSP_TREMOLO_PHASE) > 0;
-        mChanged = true;
+        mParametersChanged = true;
         return ZIRK_OK;
     }
-    void begin() { mAtOnce = true; }
-    void clear() { mPhasePending = true; }
+    void onSoundStart() { mSkipGlide = true; }
+    void onReset() { mPhasePending = true; }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         if (mPhasePending.exchange(false))
             mCycle = value<float>(ZIRK_DSP_TREMOLO_PHASE);
-        if (mChanged.exchange(false) || channels != mChannels)
+        if (mParametersChanged.exchange(false) || channels != mChannels)
             updateCurve(channels);
-        if (std::exchange(mAtOnce, false))
-            mGlideLeft = 0;
+        if (std::exchange(mSkipGlide, false))
+            mGlideFramesLeft = 0;
 
         const double step = value<float>(ZIRK_DSP_TREMOLO_FREQUENCY) / double(mSystem->mDSPSampleRate);
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
             for (int channel = 0; channel < channels; ++channel)
             {
-                const float target = gainAt(float(mCycle) + mOffset[channel]);
+                const float target = gainAt(float(mCycle) + mPhaseOffset[channel]);
                 // Glides from the old curve to the new one in a straight line.
-                mGain[channel] = mGlideLeft ? mGain[channel] + (target - mGain[channel]) / mGlideLeft : target;
+                mGain[channel] =
+                    mGlideFramesLeft ? mGain[channel] + (target - mGain[channel]) / mGlideFramesLeft : target;
                 out[channel] = in[channel] * mGain[channel];
             }
-            mGlideLeft -= mGlideLeft > 0;
+            mGlideFramesLeft -= mGlideFramesLeft > 0;
             mCycle += step;
             mCycle -= mCycle >= 1;
         }
@@ -67,39 +68,39 @@ private:
     static constexpr int kSegments = 16;
 
     // By how many cycles each channel lags behind at a spread of 1. Each row begins with its channel count.
-    static constexpr float kSpread[][9] = {{2, -0.25f, 0.25f},
-                                           {4, -0.125f, 0.125f, -0.375f, 0.375f},
-                                           {5, -0.2f, 0.2f, 0, -0.4f, 0.4f},
-                                           {6, -0.2f, 0.2f, 0, 0, -0.4f, 0.4f},
-                                           {8, -0.143f, 0.143f, 0, 0, -0.286f, 0.286f, -0.429f, 0.429f}};
+    static constexpr float kChannelLag[][9] = {{2, -0.25f, 0.25f},
+                                               {4, -0.125f, 0.125f, -0.375f, 0.375f},
+                                               {5, -0.2f, 0.2f, 0, -0.4f, 0.4f},
+                                               {6, -0.2f, 0.2f, 0, 0, -0.4f, 0.4f},
+                                               {8, -0.143f, 0.143f, 0, 0, -0.286f, 0.286f, -0.429f, 0.429f}};
 
     void updateCurve(int channels)
     {
         const float shape = value<float>(ZIRK_DSP_TREMOLO_SHAPE),
                     skew = (value<float>(ZIRK_DSP_TREMOLO_SKEW) + 1) * 0.5f, duty = value<float>(ZIRK_DSP_TREMOLO_DUTY);
-        const float slant = 1 - value<float>(ZIRK_DSP_TREMOLO_SQUARE);
+        const float edgeWidth = 1 - value<float>(ZIRK_DSP_TREMOLO_SQUARE);
         for (int i = 0; i <= kSegments; ++i)
         {
-            const float line = float(i) / kSegments;
-            mEdge[i] = shape * (1 - std::cos(line * 3.1415927f)) / 2 + (1 - shape) * line;
+            const float linear = float(i) / kSegments;
+            mEdge[i] = shape * (1 - std::cos(linear * 3.1415927f)) / 2 + (1 - shape) * linear;
         }
         const float rise = (1 - duty) * skew, fall = (1 - skew) * duty + skew;
         // Neither edge reaches past the middle between the two edges, or past the end of the cycle.
-        const float riseHalf = std::min(rise, skew - rise) * slant;
-        const float fallHalf = std::min(1 - fall, fall - skew) * slant;
+        const float riseHalf = std::min(rise, skew - rise) * edgeWidth;
+        const float fallHalf = std::min(1 - fall, fall - skew) * edgeWidth;
         mRiseStart = rise - riseHalf;
         mRiseEnd = rise + riseHalf;
         mFallStart = fall - fallHalf;
         mFallEnd = fall + fallHalf;
 
-        const float(*row)[9] = std::find_if(std::begin(kSpread), std::end(kSpread),
+        const float(*row)[9] = std::find_if(std::begin(kChannelLag), std::end(kChannelLag),
                                             [&](const float(&each)[9]) { return each[0] == channels; });
         for (int channel = 0; channel < channels; ++channel)
-            mOffset[channel] = -value<float>(ZIRK_DSP_TREMOLO_SPREAD) *
-                               (row == std::end(kSpread) ? 5.0f / channels : (*row)[1 + channel]);
+            mPhaseOffset[channel] = -value<float>(ZIRK_DSP_TREMOLO_SPREAD) *
+                                    (row == std::end(kChannelLag) ? 5.0f / channels : (*row)[1 + channel]);
         mDepth = value<float>(ZIRK_DSP_TREMOLO_DEPTH);
         mChannels = channels;
-        mGlideLeft = kGlideFrames;
+        mGlideFramesLeft = kGlideFrames;
     }
 
     float gainAt(float cycle) const
@@ -108,26 +109,26 @@ private:
         if (cycle < mRiseStart || cycle >= mFallEnd)
             return 1 - mDepth;
         if (cycle < mRiseEnd)
-            return 1 - mDepth + mDepth * edge((cycle - mRiseStart) / (mRiseEnd - mRiseStart));
+            return 1 - mDepth + mDepth * edgeGain((cycle - mRiseStart) / (mRiseEnd - mRiseStart));
         if (cycle < mFallStart)
             return 1;
-        return 1 - mDepth + mDepth * edge((mFallEnd - cycle) / (mFallEnd - mFallStart));
+        return 1 - mDepth + mDepth * edgeGain((mFallEnd - cycle) / (mFallEnd - mFallStart));
     }
-    float edge(float along) const
+    float edgeGain(float progress) const
     {
-        const float place = along * kSegments;
-        const int segment = std::min(int(place), kSegments - 1);
-        return mEdge[segment] + (mEdge[segment + 1] - mEdge[segment]) * (place - segment);
+        const float position = progress * kSegments;
+        const int segment = std::min(int(position), kSegments - 1);
+        return mEdge[segment] + (mEdge[segment + 1] - mEdge[segment]) * (position - segment);
     }
 
-    std::atomic<bool> mChanged = true;
+    std::atomic<bool> mParametersChanged = true;
     std::atomic<bool> mPhasePending = true;
     double mCycle = 0; // 0 to 1
     int mChannels = 0;
-    float mOffset[ZIRK_MAX_CHANNEL_WIDTH] = {};
+    float mPhaseOffset[ZIRK_MAX_CHANNEL_WIDTH] = {};
     float mGain[ZIRK_MAX_CHANNEL_WIDTH] = {};
-    int mGlideLeft = 0;
-    bool mAtOnce = true; // the next block begins a sound: no glide from an old curve
+    int mGlideFramesLeft = 0;
+    bool mSkipGlide = true; // the next block begins a sound: no glide from an old curve
 
     float mDepth = 0;
     float mRiseStart = 0, mRiseEnd = 0, mFallStart = 0, mFallEnd = 0; // positions in the cycle, from 0 to 1

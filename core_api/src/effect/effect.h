@@ -72,15 +72,16 @@ struct EffectInfo
     std::string_view name;
     ZIRK_DSP_TYPE type;
     uint32_t version = 0x00020000;
-    int inputs = 1;        // 0 for a generator
-    uint16_t events = 0;   // DSPEvent bits that the unit handles
-    bool texts = true;     // parameter values can be read as text
-    bool ringsOut = false; // the tail has no fixed length, as in a filter: the unit runs until its output is silent
+    int inputs = 1;            // 0 for a generator
+    uint16_t events = 0;       // DSPEvent bits that the unit handles
+    bool hasValueTexts = true; // parameter values can be read as text
+    bool runsUntilSilent =
+        false; // the tail has no fixed length, as in a filter: the unit runs until its output is silent
 };
 
 // False if any sample is NaN, infinite, or a million times as loud as full scale. Such samples come from feedback loops
 // or from broken units.
-inline bool isSound(const float *samples, uint32_t count)
+inline bool isValidSignal(const float *samples, uint32_t count)
 {
     constexpr int32_t kNoSign = INT32_MAX, kLoudest = std::bit_cast<int32_t>(1e6f);
     int32_t excess = 0; // no early exit, and integers only: so the check takes hardly any time
@@ -106,16 +107,16 @@ public:
 
     // --- Idle detection, called by the mixer.
     // Answers the query before each block for a unit with EffectInfo::ringsOut.
-    ZIRK_RESULT ringOut(bool inputsIdle)
+    ZIRK_RESULT queryUntilSilent(bool inputsIdle)
     {
         mInputsIdle = inputsIdle;
-        return std::exchange(mIsRinging, !inputsIdle) || !inputsIdle ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
+        return std::exchange(mHasTail, !inputsIdle) || !inputsIdle ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
     }
-    void detectRinging(const float *out, uint32_t samples)
+    void measureTail(const float *out, uint32_t samples)
     {
         constexpr float kQuiet = 1e-5f; // -100 dB
         if (mInputsIdle)
-            mIsRinging = std::any_of(out, out + samples, [](float sample) { return std::abs(sample) > kQuiet; });
+            mHasTail = std::any_of(out, out + samples, [](float sample) { return std::abs(sample) > kQuiet; });
     }
     ZIRK_RESULT goIdleIfSilent(bool inputsIdle, ZIRK_RESULT answer)
     {
@@ -123,17 +124,17 @@ public:
             goIdle();
         return answer;
     }
-    void beginSound()
+    void startSoundIfIdle()
     {
-        if constexpr (requires(Unit unit) { unit.begin(); })
+        if constexpr (requires(Unit unit) { unit.onSoundStart(); })
             if (mIsIdle)
-                static_cast<Unit *>(this)->begin();
+                static_cast<Unit *>(this)->onSoundStart();
         mIsIdle = false;
     }
     void resetState()
     {
-        if constexpr (requires(Unit unit) { unit.clear(); })
-            static_cast<Unit *>(this)->clear();
+        if constexpr (requires(Unit unit) { unit.onReset(); })
+            static_cast<Unit *>(this)->onReset();
         mIsIdle = true;
         mIdleSince = kAlways;
     }
@@ -164,7 +165,7 @@ private:
     uint64_t mIdleSince = kAlways; // DSPClock::mClock when the unit became idle; kAlways after a reset
     bool mIsIdle = true;
     bool mInputsIdle = false;
-    bool mIsRinging = false;
+    bool mHasTail = false;
 };
 
 // The plugin callbacks of a unit type, which call the methods of the unit.
@@ -188,12 +189,12 @@ template <class Unit> struct EffectCallbacks
             if (result != ZIRK_ERR_NOT_SUPPORTED)
                 ZIRK_TRY(result);
         }
-        if constexpr (requires { self.start(); })
-            ZIRK_TRY(self.start());
+        if constexpr (requires { self.onCreated(); })
+            ZIRK_TRY(self.onCreated());
         return ZIRK_OK;
     }
 
-    static ZIRK_RESULT release(ZIRK_DSP_STATE *state) { return unit(state).finish(); }
+    static ZIRK_RESULT release(ZIRK_DSP_STATE *state) { return unit(state).onDestroy(); }
     static ZIRK_RESULT reset(ZIRK_DSP_STATE *state)
     {
         unit(state).resetState();
@@ -207,20 +208,20 @@ template <class Unit> struct EffectCallbacks
         // NaN and infinity would stay in filters and feedback delays for ever. In the input they are replaced by
         // silence; a unit that makes them itself is reset.
         const uint32_t samples = frames * channels;
-        if (!isSound(in, samples))
+        if (!isValidSignal(in, samples))
         {
             std::fill_n(out, samples, 0.0f);
             in = out;
         }
-        self.beginSound();
+        self.startSoundIfIdle();
         ZIRK_TRY(self.render(in, out, frames, channels));
-        if (!isSound(out, samples))
+        if (!isValidSignal(out, samples))
         {
             std::fill_n(out, samples, 0.0f);
             self.resetState();
         }
-        if constexpr (Unit::kInfo.ringsOut)
-            self.detectRinging(out, samples);
+        if constexpr (Unit::kInfo.runsUntilSilent)
+            self.measureTail(out, samples);
         return ZIRK_OK;
     }
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int frames, const ZIRK_DSP_BUFFER_ARRAY *in,
@@ -229,45 +230,45 @@ template <class Unit> struct EffectCallbacks
         Unit &self = unit(state);
         if (operation == ZIRK_DSP_PROCESS_QUERY)
             return self.goIdleIfSilent(inputsIdle, self.process(frames, in, out, inputsIdle, operation));
-        self.beginSound();
+        self.startSoundIfIdle();
         return self.process(frames, in, out, inputsIdle, operation);
     }
-    static ZIRK_RESULT query(ZIRK_DSP_STATE *state, bool inputsIdle, unsigned int frames, unsigned int, int,
-                             ZIRK_SPEAKERMODE mode)
+    static ZIRK_RESULT processQuery(ZIRK_DSP_STATE *state, bool inputsIdle, unsigned int frames, unsigned int, int,
+                                    ZIRK_SPEAKERMODE mode)
     {
         Unit &self = unit(state);
-        if constexpr (requires { self.query(inputsIdle, frames); })
-            return self.goIdleIfSilent(inputsIdle, self.query(inputsIdle, frames));
-        else if constexpr (Unit::kInfo.ringsOut)
-            return self.goIdleIfSilent(inputsIdle, self.ringOut(inputsIdle));
+        if constexpr (requires { self.processQuery(inputsIdle, frames); })
+            return self.goIdleIfSilent(inputsIdle, self.processQuery(inputsIdle, frames));
+        else if constexpr (Unit::kInfo.runsUntilSilent)
+            return self.goIdleIfSilent(inputsIdle, self.queryUntilSilent(inputsIdle));
         else
             return self.goIdleIfSilent(inputsIdle, DSPI::defaultProcessQuery(state, inputsIdle, frames, 0, 0, mode));
     }
     static ZIRK_RESULT event(ZIRK_DSP_STATE *state, uint32_t event, void *data1, void *data2)
     {
-        return unit(state).event(event, data1, data2);
+        return unit(state).onEvent(event, data1, data2);
     }
 
     template <class T> static ZIRK_RESULT set(ZIRK_DSP_STATE *state, int index, T value)
     {
         Unit &self = unit(state);
-        if constexpr (requires { self.refuse(index, value); })
-            if (const ZIRK_RESULT result = self.refuse(index, value); result != ZIRK_OK)
+        if constexpr (requires { self.checkValue(index, value); })
+            if (const ZIRK_RESULT result = self.checkValue(index, value); result != ZIRK_OK)
                 return result;
         if constexpr (requires {
                           {
-                              self.limit(index, value)
+                              self.limitValue(index, value)
                               } -> std::same_as<T>;
                       })
-            value = self.limit(index, value);
-        if constexpr (requires { self.makeRoom(index, value); })
+            value = self.limitValue(index, value);
+        if constexpr (requires { self.allocateFor(index, value); })
         {
             const auto charge = self.chargeMemory();
-            ZIRK_TRY(self.makeRoom(index, value));
+            ZIRK_TRY(self.allocateFor(index, value));
         }
         self.setValue(index, value);
-        if constexpr (requires { self.changed(index); })
-            return self.changed(index);
+        if constexpr (requires { self.onParameterSet(index); })
+            return self.onParameterSet(index);
         return ZIRK_OK;
     }
     static ZIRK_RESULT setFloat(ZIRK_DSP_STATE *state, int index, float value) { return set(state, index, value); }
@@ -286,18 +287,18 @@ template <class Unit> struct EffectCallbacks
     {
         if (text)
             *text = 0;
-        return Unit::kInfo.texts ? text : nullptr;
+        return Unit::kInfo.hasValueTexts ? text : nullptr;
     }
     static ZIRK_RESULT getFloat(ZIRK_DSP_STATE *state, int index, float *value, char *text)
     {
         text = textFor(text);
         Unit &self = unit(state);
         *value = self.template value<float>(index);
-        if constexpr (requires { self.reading(index); })
-            *value = self.reading(index);
+        if constexpr (requires { self.reportedValue(index); })
+            *value = self.reportedValue(index);
         const char *format = "%.02f";
-        if constexpr (requires { self.format(index); })
-            format = self.format(index);
+        if constexpr (requires { self.floatFormat(index); })
+            format = self.floatFormat(index);
         if (text && std::string_view(format) == "%d")
             ZIRK_snprintf(text, ZIRK_DSP_VALUESTR_LENGTH, "%d", toInt32(*value));
         else if (text)
@@ -311,8 +312,8 @@ template <class Unit> struct EffectCallbacks
         *value = self.template value<int>(index);
         const auto &range = Unit::kParameterTable[index].intdesc;
         const char *name = range.valuenames ? range.valuenames[*value - range.min] : nullptr;
-        if constexpr (requires { self.nameOf(index, *value); })
-            name = self.nameOf(index, *value);
+        if constexpr (requires { self.intText(index, *value); })
+            name = self.intText(index, *value);
         if (text && name)
             ZIRK_strcpy_safe(text, name, ZIRK_DSP_VALUESTR_LENGTH);
         else if (text)
@@ -325,8 +326,8 @@ template <class Unit> struct EffectCallbacks
         Unit &self = unit(state);
         *value = self.template value<bool>(index);
         const char *word = *value ? "true" : "false";
-        if constexpr (requires { self.word(index, *value); })
-            word = self.word(index, *value);
+        if constexpr (requires { self.boolText(index, *value); })
+            word = self.boolText(index, *value);
         if (text)
             ZIRK_strcpy_safe(text, word, ZIRK_DSP_VALUESTR_LENGTH);
         return ZIRK_OK;
@@ -367,7 +368,7 @@ constexpr ZIRK_DSP_DESCRIPTION kEffectDescription = []
     description.numoutputbuffers = 1;
 
     description.create = Callbacks::create;
-    if constexpr (requires(Unit unit) { unit.finish(); })
+    if constexpr (requires(Unit unit) { unit.onDestroy(); })
         description.release = Callbacks::release;
     description.reset = Callbacks::reset;
     if constexpr (requires { &Unit::process; })
@@ -375,7 +376,7 @@ constexpr ZIRK_DSP_DESCRIPTION kEffectDescription = []
     else
     {
         description.read = Callbacks::read;
-        description.processquery = Callbacks::query;
+        description.processquery = Callbacks::processQuery;
     }
 
     description.numparameters = int(Unit::kParameterTable.size());

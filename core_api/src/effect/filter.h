@@ -33,18 +33,18 @@ inline float approach(float current, float target, float step)
 // 22 kHz.
 inline float onePoleHighpassFactor(float cutoff, float rate)
 {
-    constexpr float kTop = 22000;
-    const float bend = rate / (kTwoPi / 2);
-    if (cutoff >= kTop)
+    constexpr float kHighestCutoff = 22000;
+    const float kneeFrequency = rate / (kTwoPi / 2);
+    if (cutoff >= kHighestCutoff)
         return 0;
-    if (cutoff > bend)
-        return (kTop - cutoff) / (kTop - bend) / 3;
-    const float time = 1 / (kTwoPi * cutoff);
-    return time / (time + 1 / rate);
+    if (cutoff > kneeFrequency)
+        return (kHighestCutoff - cutoff) / (kHighestCutoff - kneeFrequency) / 3;
+    const float timeConstant = 1 / (kTwoPi * cutoff);
+    return timeConstant / (timeConstant + 1 / rate);
 }
 
 // How far onePoleHighpassFactor() may move per frame when the cutoff changes.
-inline float onePoleGlide(int rate)
+inline float onePoleMaxStep(int rate)
 {
     constexpr float kSeconds = 0.01f; // for the whole way from 0 to 1
     return 1 / (kSeconds * float(rate));
@@ -99,26 +99,27 @@ public:
         mRate = float(this->mSystem->mDSPSampleRate);
         return ZIRK_OK;
     }
-    float limit(int index, float value) const { return index == 0 ? std::min(value, highest()) : value; }
+    float limitValue(int index, float value) const { return index == 0 ? std::min(value, highestFrequency()) : value; }
 
-    void begin()
+    void onSoundStart()
     {
-        mSettings = wanted();
+        mSettings = parameterValues();
         unit().design(mSettings, mSections);
         mHistory = {};
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        for (const Settings end = wanted(); frames > 0 && mSettings != end; --frames, in += channels, out += channels)
+        for (const Settings target = parameterValues(); frames > 0 && mSettings != target;
+             --frames, in += channels, out += channels)
         {
-            approachSettings(end, channels);
+            approachSettings(target, channels);
             filter(in, out, 1, channels);
         }
-        if constexpr (requires { Unit::kAtHighest; })
-            if (frames > 0 && mSettings[0] >= highest())
+        if constexpr (requires { Unit::kGainAtHighestFrequency; })
+            if (frames > 0 && mSettings[0] >= highestFrequency())
             {
-                stayOpen(in, out, frames, channels);
+                bypassFilters(in, out, frames, channels);
                 return ZIRK_OK;
             }
         filter(in, out, frames, channels);
@@ -138,8 +139,8 @@ private:
     using History = std::array<StateHistory<Channels>, kSections>;
 
     Unit &unit() { return *static_cast<Unit *>(this); }
-    float highest() const { return mRate * 0.5f - Unit::kHighest; }
-    Settings wanted() const
+    float highestFrequency() const { return mRate * 0.5f - Unit::kMarginBelowNyquist; }
+    Settings parameterValues() const
     {
         Settings settings;
         for (size_t i = 0; i < settings.size(); ++i)
@@ -147,18 +148,18 @@ private:
         return settings;
     }
 
-    void approachSettings(const Settings &end, int channels)
+    void approachSettings(const Settings &target, int channels)
     {
         constexpr float kFrames = 256; // from one end of the range to the other
-        mSettings[0] = approach(mSettings[0], end[0], mSettings[0] * 0.01f + 10);
+        mSettings[0] = approach(mSettings[0], target[0], mSettings[0] * 0.01f + 10);
         for (size_t i = 1; i < mSettings.size(); ++i)
             mSettings[i] =
-                approach(mSettings[i], end[i], (kTable[i].floatdesc.max - kTable[i].floatdesc.min) / kFrames);
+                approach(mSettings[i], target[i], (kTable[i].floatdesc.max - kTable[i].floatdesc.min) / kFrames);
         const Sections before = mSections;
         unit().design(mSettings, mSections);
         for (int first = 0; first < channels; first += kLanes)
             for (int i = 0; i < kSections; ++i)
-                mHistory[first / kLanes][i].move(before[i], mSections[i]);
+                mHistory[first / kLanes][i].adaptToCutoff(before[i], mSections[i]);
     }
 
     void filter(const float *in, float *out, uint32_t frames, int channels)
@@ -168,19 +169,19 @@ private:
             History &history = mHistory[first / kLanes];
             const int count = std::min(channels - first, kLanes);
             if (count == 1)
-                filterLanes<1>(history, in + first, out + first, frames, channels);
+                filterChannels<1>(history, in + first, out + first, frames, channels);
             else if (count == 2)
-                filterLanes<2>(history, in + first, out + first, frames, channels);
+                filterChannels<2>(history, in + first, out + first, frames, channels);
             else if constexpr (kLanes > 2)
-                count == 3 ? filterLanes<3>(history, in + first, out + first, frames, channels)
-                           : filterLanes<4>(history, in + first, out + first, frames, channels);
+                count == 3 ? filterChannels<3>(history, in + first, out + first, frames, channels)
+                           : filterChannels<4>(history, in + first, out + first, frames, channels);
         }
     }
     template <int kCount>
-    void filterLanes(History &stored, const float *in, float *out, uint32_t frames, int channels) const
+    void filterChannels(History &storedHistory, const float *in, float *out, uint32_t frames, int channels) const
     {
         const Sections sections = mSections; // copies, so that the compiler knows that nobody else changes them
-        History history = stored;
+        History history = storedHistory;
         DenormalGuard guard;
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
@@ -196,12 +197,12 @@ private:
             for (int i = 0; i < kCount; ++i)
                 out[i] = float(x[i]);
         }
-        stored = history;
+        storedHistory = history;
     }
 
     // Passes the signal on with the gain kAtHighest, without filtering. The filters get the state that they would have
     // if the last frame had been their input for a long time, so that filtering can continue from there.
-    void stayOpen(const float *in, float *out, uint32_t frames, int channels)
+    void bypassFilters(const float *in, float *out, uint32_t frames, int channels)
     {
         for (int channel = 0; channel < channels; ++channel)
             for (StateHistory<Channels> &history : mHistory[channel / kLanes])
@@ -210,7 +211,8 @@ private:
                 history.band1[lane] = history.band2[lane] = 0;
                 history.low1[lane] = history.low2[lane] = in[(frames - 1) * channels + channel];
             }
-        std::transform(in, in + frames * channels, out, [](float sample) { return sample * Unit::kAtHighest; });
+        std::transform(in, in + frames * channels, out,
+                       [](float sample) { return sample * Unit::kGainAtHighestFrequency; });
     }
 
     Settings mSettings = {}; // gliding towards the parameters

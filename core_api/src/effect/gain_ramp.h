@@ -8,41 +8,41 @@
 class GainRamp
 {
 public:
-    void moveTo(float target)
+    void rampTo(float target)
     {
-        if (mAtOnce)
-            mNow = target;
+        if (mSkipsRamp)
+            mCurrent = target;
         else if (target != mTarget)
         {
-            mLeft = kRampSamples;
-            mStep = (target - mNow) / kRampSamples;
+            mFramesLeft = kRampSamples;
+            mStep = (target - mCurrent) / kRampSamples;
         }
         mTarget = target;
-        mAtOnce = false;
+        mSkipsRamp = false;
     }
     // The next target applies at once, without a ramp.
-    void restart()
+    void skipNextRamp()
     {
-        mAtOnce = true;
-        mLeft = 0;
+        mSkipsRamp = true;
+        mFramesLeft = 0;
     }
 
-    bool isMoving() const { return mLeft > 0; }
-    float now() const { return mNow; }
+    bool isMoving() const { return mFramesLeft > 0; }
+    float current() const { return mCurrent; }
     // Moves on by one frame, and returns the gain for that frame.
     float next()
     {
-        if (mLeft > 0)
-            mNow = --mLeft > 0 ? mNow + mStep : mTarget;
-        return mNow;
+        if (mFramesLeft > 0)
+            mCurrent = --mFramesLeft > 0 ? mCurrent + mStep : mTarget;
+        return mCurrent;
     }
 
 private:
-    float mNow = 0;
+    float mCurrent = 0;
     float mTarget = 0;
     float mStep = 0;
-    uint32_t mLeft = 0; // frames until the ramp ends
-    bool mAtOnce = true;
+    uint32_t mFramesLeft = 0; // frames until the ramp ends
+    bool mSkipsRamp = true;
 };
 
 // The gain curve of a dynamics unit: Curve::at(level) is the gain for a signal level. When the host changes the curve,
@@ -52,30 +52,30 @@ template <class Curve> class CurveRamp
 {
 public:
     // Call this before each block. A change during a crossfade waits until that has ended.
-    void moveTo(const Curve &curve)
+    void rampTo(const Curve &curve)
     {
-        if (!mAtOnce && (mLeft > 0 || curve == mCurve))
+        if (!mSkipsRamp && (mFramesLeft > 0 || curve == mCurve))
             return;
-        mBefore = std::exchange(mCurve, curve);
-        mLeft = std::exchange(mAtOnce, false) ? 0 : kRampSamples;
+        mOldCurve = std::exchange(mCurve, curve);
+        mFramesLeft = std::exchange(mSkipsRamp, false) ? 0 : kRampSamples;
     }
     // The next curve applies at once, without a crossfade.
-    void restart()
+    void skipNextRamp()
     {
-        mAtOnce = true;
-        mLeft = 0;
+        mSkipsRamp = true;
+        mFramesLeft = 0;
     }
 
     // The gain for a level, or for a vector with the levels of several signals.
-    template <class T> T at(T level) const
+    template <class T> T gainAt(T level) const
     {
-        const T gain = mCurve.at(level);
-        return mLeft > 0 ? gain + (mBefore.at(level) - gain) * (mLeft * (1.0f / kRampSamples)) : gain;
+        const T gain = mCurve.gainAt(level);
+        return mFramesLeft > 0 ? gain + (mOldCurve.gainAt(level) - gain) * (mFramesLeft * (1.0f / kRampSamples)) : gain;
     }
-    void advance() { mLeft -= mLeft > 0; }
+    void advance() { mFramesLeft -= mFramesLeft > 0; }
 
 private:
-    Curve mCurve = {}, mBefore = {};
-    uint32_t mLeft = 0; // frames until the crossfade ends
-    bool mAtOnce = true;
+    Curve mCurve = {}, mOldCurve = {};
+    uint32_t mFramesLeft = 0; // frames until the crossfade ends
+    bool mSkipsRamp = true;
 };

@@ -20,7 +20,7 @@ struct SectionDesign
 
     static SectionDesign lowpass(float g, float damping) { return {g, damping, 0, 0, 1}; }
     static SectionDesign highpass(float g, float damping) { return {g, damping, 1, -damping, -1}; }
-    static SectionDesign nothing() { return {.input = 0}; }
+    static SectionDesign silence() { return {.input = 0}; }
 };
 
 // StateFilter::g for both sides of a crossover.
@@ -32,7 +32,7 @@ inline float crossoverTangent(float frequency, int rate)
 // The design of four filters, in numbers that may all glide in straight lines while the filters run.
 struct LaneDesign
 {
-    Float4 octave, damping, input, band, low; // `octave` is the logarithm of g
+    Float4 log2G, damping, input, band, low; // `octave` is the logarithm of g
 
     LaneDesign(const SectionDesign &all = {})
     {
@@ -41,7 +41,7 @@ struct LaneDesign
     }
     void set(int lane, const SectionDesign &section)
     {
-        octave[lane] = std::log2(section.g);
+        log2G[lane] = std::log2(section.g);
         damping[lane] = section.damping;
         input[lane] = section.input;
         band[lane] = section.band;
@@ -58,10 +58,10 @@ struct LaneFilter
     StateFilter<Float4> filter;
     Float4 input, band, low;
 
-    LaneFilter(const LaneDesign &design = {}) : filter(powerOfTwo(design.octave), design.damping)
+    LaneFilter(const LaneDesign &design = {}) : filter(powerOfTwo(design.log2G), design.damping)
     {
-        input = design.input + (design.band * filter.pass + design.low * filter.follow) * 0.5f;
-        band = (design.band * (1 + filter.keep) + design.low * filter.pass) * 0.5f;
+        input = design.input + (design.band * filter.inputToBand + design.low * filter.inputToLow) * 0.5f;
+        band = (design.band * (1 + filter.bandToBand) + design.low * filter.inputToBand) * 0.5f;
         low = design.input + design.low - input;
     }
     Float4 next(LaneHistory &history, Float4 x) const
@@ -73,36 +73,36 @@ struct LaneFilter
 };
 
 // Numbers that glide to their targets in a straight line, by a step for each frame. `Values` may only contain Float4.
-template <class Values> struct Glide
+template <class Values> struct VectorRamp
 {
     static constexpr int kCount = sizeof(Values) / sizeof(Float4);
 
-    Values now = {}, target = {}, step = {};
-    uint32_t left = 0;
+    Values current = {}, target = {}, step = {};
+    uint32_t framesLeft = 0;
 
-    void start(uint32_t frames)
+    void startRamp(uint32_t frames)
     {
-        left = frames;
+        framesLeft = frames;
         if (frames == 0)
-            now = target;
+            current = target;
         for (int i = 0; i < kCount && frames; ++i)
-            lanes(step)[i] = (lanes(target)[i] - lanes(now)[i]) * (1.0f / frames);
+            asVectors(step)[i] = (asVectors(target)[i] - asVectors(current)[i]) * (1.0f / frames);
     }
     void advance(uint32_t frames = 1)
     {
-        if (left == 0)
+        if (framesLeft == 0)
             return;
-        left -= std::min(left, frames);
+        framesLeft -= std::min(framesLeft, frames);
         for (int i = 0; i < kCount; ++i)
-            lanes(now)[i] = lanes(target)[i] - lanes(step)[i] * float(left);
+            asVectors(current)[i] = asVectors(target)[i] - asVectors(step)[i] * float(framesLeft);
     }
 
 private:
-    static Float4 *lanes(Values &values) { return reinterpret_cast<Float4 *>(&values); }
+    static Float4 *asVectors(Values &values) { return reinterpret_cast<Float4 *>(&values); }
 };
 
 // While filters glide, their coefficients are updated once in this number of frames: often enough to sound smooth.
-constexpr uint32_t kGlideFrames = 4;
+constexpr uint32_t kCoefficientUpdateFrames = 4;
 
 // Filters in series, with their state for four signals.
 template <int kCount> struct LaneFilters
@@ -117,97 +117,98 @@ template <int kCount> struct LaneFilters
         return x;
     }
     // Like next(), but only the chosen lanes update their state.
-    Float4 nextOnly(Int4 lanes, Float4 x)
+    Float4 nextInLanes(Int4 lanes, Float4 x)
     {
         const LaneFilters before = *this;
         x = next(x);
         for (int i = 0; i < kCount; ++i)
         {
-            const LaneHistory &now = history[i], &old = before.history[i];
-            history[i] = {lanes ? now.band1 : old.band1, lanes ? now.low1 : old.low1, lanes ? now.band2 : old.band2,
-                          lanes ? now.low2 : old.low2};
+            const LaneHistory &current = history[i], &old = before.history[i];
+            history[i] = {lanes ? current.band1 : old.band1, lanes ? current.low1 : old.low1,
+                          lanes ? current.band2 : old.band2, lanes ? current.low2 : old.low2};
         }
         return x;
     }
-    void moveTo(const LaneDesign *designs)
+    void setFilters(const LaneDesign *designs)
     {
         for (int i = 0; i < kCount; ++i)
         {
             const LaneFilter before = std::exchange(filter[i], LaneFilter(designs[i]));
-            history[i].move(before.filter, filter[i].filter);
+            history[i].adaptToCutoff(before.filter, filter[i].filter);
         }
     }
 };
 
 // Up to four filters in series, which glide from one design to the next, for kSignals groups of four signals.
-template <int kSignals> class FilterRow
+template <int kGroups> class FilterChain
 {
 public:
-    static constexpr int kMost = 4;
-    using Designs = std::array<LaneDesign, kMost>;
+    static constexpr int kMaxFilters = 4;
+    using Designs = std::array<LaneDesign, kMaxFilters>;
 
     // Filters a block of four signals. The pass works on copies, and stores the state when it ends.
-    template <int kCount> class Pass
+    template <int kCount> class BlockPass
     {
     public:
-        Pass(FilterRow &row, int signal) : mStored(row.mHistory[signal].data())
+        BlockPass(FilterChain &chain, int group) : mStored(chain.mHistory[group].data())
         {
-            const Glide<Designs> &glide = row.mGlide;
-            mGlide.left = glide.left;
-            if (glide.left > 0)
+            const VectorRamp<Designs> &ramp = chain.mRamp;
+            mRamp.framesLeft = ramp.framesLeft;
+            if (ramp.framesLeft > 0)
             {
-                std::copy_n(glide.target.data(), kCount, mGlide.target.data());
-                std::copy_n(glide.step.data(), kCount, mGlide.step.data());
+                std::copy_n(ramp.target.data(), kCount, mRamp.target.data());
+                std::copy_n(ramp.step.data(), kCount, mRamp.step.data());
             }
-            std::copy_n(glide.now.data(), kCount, filters.filter);
+            std::copy_n(ramp.current.data(), kCount, filters.filter);
             std::copy_n(mStored, kCount, filters.history);
         }
-        ~Pass() { std::copy_n(filters.history, kCount, mStored); }
+        ~BlockPass() { std::copy_n(filters.history, kCount, mStored); }
 
         // Calls each(frame, filters).
-        template <class Each> void run(uint32_t frames, Each each)
+        template <class ProcessFrame> void run(uint32_t frames, ProcessFrame processFrame)
         {
             uint32_t frame = 0;
-            while (frame < frames && mGlide.left > 0)
+            while (frame < frames && mRamp.framesLeft > 0)
             {
-                const uint32_t part = std::min(frames - frame, kGlideFrames);
-                for (const uint32_t end = frame + part; frame < end; ++frame)
-                    each(frame, filters);
-                mGlide.advance(part);
-                filters.moveTo(mGlide.now.data());
+                const uint32_t chunk = std::min(frames - frame, kCoefficientUpdateFrames);
+                for (const uint32_t end = frame + chunk; frame < end; ++frame)
+                    processFrame(frame, filters);
+                mRamp.advance(chunk);
+                filters.setFilters(mRamp.current.data());
             }
-            LaneFilters<kCount> still = filters; // a copy: the compiler sees that nobody else changes it
+            LaneFilters<kCount> settledFilters = filters; // a copy: the compiler sees that nobody else changes it
             for (; frame < frames; ++frame)
-                each(frame, still);
-            filters = still;
+                processFrame(frame, settledFilters);
+            filters = settledFilters;
         }
 
         LaneFilters<kCount> filters;
 
     private:
         LaneHistory *const mStored;
-        Glide<std::array<LaneDesign, kCount>> mGlide; // a copy, since each group of signals runs through the same glide
+        VectorRamp<std::array<LaneDesign, kCount>>
+            mRamp; // a copy, since each group of signals runs through the same glide
     };
 
     void clear() { mHistory = {}; }
     // Glides to `count` filters with new designs within `frames` frames, or at once for 0. New filters begin by letting
     // everything through.
-    void moveTo(const Designs &designs, int count, uint32_t frames)
+    void rampTo(const Designs &designs, int count, uint32_t frames)
     {
-        mBefore = this->count();
+        mOldCount = this->activeFilters();
         for (auto &history : mHistory)
-            std::fill(history.begin() + mBefore, history.end(), LaneHistory{});
+            std::fill(history.begin() + mOldCount, history.end(), LaneHistory{});
         mCount = count;
-        mGlide.target = designs;
-        mGlide.start(frames);
+        mRamp.target = designs;
+        mRamp.startRamp(frames);
     }
     // Call this once all signals have run through the block.
-    void advance(uint32_t frames) { mGlide.advance(frames); }
+    void advance(uint32_t frames) { mRamp.advance(frames); }
     // The number of filters that have an effect, including those that are gliding out.
-    int count() const { return mGlide.left > 0 ? std::max(mBefore, mCount) : mCount; }
+    int activeFilters() const { return mRamp.framesLeft > 0 ? std::max(mOldCount, mCount) : mCount; }
 
 private:
-    Glide<Designs> mGlide;
-    int mCount = 0, mBefore = 0;
-    std::array<std::array<LaneHistory, kMost>, kSignals> mHistory = {};
+    VectorRamp<Designs> mRamp;
+    int mCount = 0, mOldCount = 0;
+    std::array<std::array<LaneHistory, kMaxFilters>, kGroups> mHistory = {};
 };

@@ -21,11 +21,11 @@ inline Float4 logarithm(Float4 x)
 }
 inline Float4 powerOfTwo(Float4 x)
 {
-    constexpr Float4 kEnd = {126, 126, 126, 126};
-    constexpr float kWhole = 3 << 22; // floats of this size have no fraction
-    x = x > -kEnd ? x : -kEnd;
-    x = x < kEnd ? x : kEnd;
-    const Float4 whole = x + kWhole - kWhole, u = x - whole;
+    constexpr Float4 kMaxExponent = {126, 126, 126, 126};
+    constexpr float kRounding = 3 << 22; // floats of this size have no fraction
+    x = x > -kMaxExponent ? x : -kMaxExponent;
+    x = x < kMaxExponent ? x : kMaxExponent;
+    const Float4 whole = x + kRounding - kRounding, u = x - whole;
     const Float4 fraction =
         1.00000008f +
         u * (0.693147207f + u * (0.240221074f + u * (0.0555032721f + u * (0.0096760371f + u * 0.00134004322f))));

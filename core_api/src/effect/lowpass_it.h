@@ -42,10 +42,10 @@ struct ITLowpassHistory
     void run(const ITLowpass &filter, float *samples, uint32_t count, int stride)
     {
         constexpr float kNoDenormals = 1e-20f;
-        const ITLowpass own = filter; // a copy, so that the compiler knows that nobody else changes it
+        const ITLowpass coefficients = filter; // a copy, so that the compiler knows that nobody else changes it
         ITLowpassHistory history = *this;
         for (uint32_t i = 0; i < count; ++i, samples += stride)
-            *samples = history.next(own, *samples + kNoDenormals);
+            *samples = history.next(coefficients, *samples + kNoDenormals);
         *this = history;
     }
     // When the cutoff falls, scales down the difference between the last two outputs: a slope that is normal for a high

@@ -9,15 +9,15 @@
 
 struct ParameterRow
 {
-    int place = -1;
+    int index = -1;
     ZIRK_DSP_PARAMETER_DESC description = {};
 };
 
 // Names and labels have 15 characters at most; longer ones are cut.
-constexpr ParameterRow parameter(int place, ZIRK_DSP_PARAMETER_TYPE type, std::string_view name, std::string_view label,
+constexpr ParameterRow parameter(int index, ZIRK_DSP_PARAMETER_TYPE type, std::string_view name, std::string_view label,
                                  const char *description)
 {
-    ParameterRow row = {place};
+    ParameterRow row = {index};
     row.description.type = type;
     name.copy(row.description.name, sizeof row.description.name - 1);
     label.copy(row.description.label, sizeof row.description.label - 1);
@@ -25,48 +25,48 @@ constexpr ParameterRow parameter(int place, ZIRK_DSP_PARAMETER_TYPE type, std::s
     return row;
 }
 
-constexpr ParameterRow floatParameter(int place, std::string_view name, std::string_view label, float min, float max,
+constexpr ParameterRow floatParameter(int index, std::string_view name, std::string_view label, float min, float max,
                                       float defaultValue, const char *description)
 {
-    ParameterRow row = parameter(place, ZIRK_DSP_PARAMETER_TYPE_FLOAT, name, label, description);
+    ParameterRow row = parameter(index, ZIRK_DSP_PARAMETER_TYPE_FLOAT, name, label, description);
     row.description.floatdesc = {min, max, defaultValue, {ZIRK_DSP_PARAMETER_MAPPING_AUTO, {}}};
     return row;
 }
 
-constexpr ParameterRow intParameter(int place, std::string_view name, std::string_view label, int min, int max,
+constexpr ParameterRow intParameter(int index, std::string_view name, std::string_view label, int min, int max,
                                     int defaultValue, const char *description, const char *const *valueNames = nullptr)
 {
-    ParameterRow row = parameter(place, ZIRK_DSP_PARAMETER_TYPE_INT, name, label, description);
+    ParameterRow row = parameter(index, ZIRK_DSP_PARAMETER_TYPE_INT, name, label, description);
     row.description.intdesc = {min, max, defaultValue, false, valueNames};
     return row;
 }
 
-constexpr ParameterRow boolParameter(int place, std::string_view name, std::string_view label, bool defaultValue,
+constexpr ParameterRow boolParameter(int index, std::string_view name, std::string_view label, bool defaultValue,
                                      const char *description, const char *const *valueNames = nullptr)
 {
-    ParameterRow row = parameter(place, ZIRK_DSP_PARAMETER_TYPE_BOOL, name, label, description);
+    ParameterRow row = parameter(index, ZIRK_DSP_PARAMETER_TYPE_BOOL, name, label, description);
     row.description.booldesc = {defaultValue, valueNames};
     return row;
 }
 
-constexpr ParameterRow dataParameter(int place, std::string_view name, std::string_view label,
+constexpr ParameterRow dataParameter(int index, std::string_view name, std::string_view label,
                                      ZIRK_DSP_PARAMETER_DATA_TYPE datatype, const char *description)
 {
-    ParameterRow row = parameter(place, ZIRK_DSP_PARAMETER_TYPE_DATA, name, label, description);
+    ParameterRow row = parameter(index, ZIRK_DSP_PARAMETER_TYPE_DATA, name, label, description);
     row.description.datadesc = {datatype};
     return row;
 }
 
-void rowIsNotAtItsPlace(); // not defined and not constexpr: a table with rows out of order does not compile
+void parameterRowIsOutOfOrder(); // not defined and not constexpr: a table with rows out of order does not compile
 
 template <size_t kCount>
-constexpr std::array<ZIRK_DSP_PARAMETER_DESC, kCount> inOrder(const std::array<ParameterRow, kCount> &rows)
+constexpr std::array<ZIRK_DSP_PARAMETER_DESC, kCount> checkedTable(const std::array<ParameterRow, kCount> &rows)
 {
     std::array<ZIRK_DSP_PARAMETER_DESC, kCount> table = {};
     for (size_t i = 0; i < kCount; ++i)
     {
-        if (rows[i].place != int(i))
-            rowIsNotAtItsPlace();
+        if (rows[i].index != int(i))
+            parameterRowIsOutOfOrder();
         table[i] = rows[i].description;
     }
     return table;
@@ -74,5 +74,5 @@ constexpr std::array<ZIRK_DSP_PARAMETER_DESC, kCount> inOrder(const std::array<P
 template <size_t kCount, class... Rows> constexpr auto parameterTable(Rows... rows)
 {
     static_assert(sizeof...(Rows) == kCount);
-    return inOrder<kCount>({rows...});
+    return checkedTable<kCount>({rows...});
 }

@@ -8,7 +8,7 @@ class RunTracker
 public:
     // Called by the mixer in each block in which the unit runs. Returns how many blocks the unit has missed since the
     // last call.
-    uint32_t noteBlock(const DSPI &unit)
+    uint32_t countMissedBlocks(const DSPI &unit)
     {
         const uint32_t tick = unit.mJob.mTick, last = std::exchange(mTick, tick);
         const bool isFirst = mLastRunClock == 0;

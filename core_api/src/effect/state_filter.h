@@ -10,18 +10,18 @@
 // `Number` is a float, a double, or a vector of filters side by side.
 template <class Number> struct StateFilter
 {
-    Number g = {};       // tan(w / 2) at the cutoff
-    Number damping = {}; // 1 / Q
-    Number lift = {};    // gain of the band output, for units that add it to their input
-    Number keep = {}, pass = {}, follow = {};
+    Number g = {};        // tan(w / 2) at the cutoff
+    Number damping = {};  // 1 / Q
+    Number bandGain = {}; // gain of the band output, for units that add it to their input
+    Number bandToBand = {}, inputToBand = {}, inputToLow = {};
 
     StateFilter() = default;
-    StateFilter(Number g, Number damping, Number lift = Number()) : g(g), damping(damping), lift(lift)
+    StateFilter(Number g, Number damping, Number bandGain = Number()) : g(g), damping(damping), bandGain(bandGain)
     {
-        const Number twice = 2 / (1 + g * (g + damping));
-        keep = twice - 1;
-        pass = g * twice;
-        follow = g * pass;
+        const Number scale = 2 / (1 + g * (g + damping));
+        bandToBand = scale - 1;
+        inputToBand = g * scale;
+        inputToLow = g * inputToBand;
     }
 };
 
@@ -38,16 +38,16 @@ template <class Value> struct StateHistory
     {
         band1 = band2;
         low1 = low2;
-        const Value rest = x - low1;
-        band2 = filter.keep * band1 + filter.pass * rest;
-        low2 = low1 + filter.pass * band1 + filter.follow * rest;
+        const Value inputMinusLow = x - low1;
+        band2 = filter.bandToBand * band1 + filter.inputToBand * inputMinusLow;
+        low2 = low1 + filter.inputToBand * band1 + filter.inputToLow * inputMinusLow;
     }
     // Adapts the state to a new cutoff. The step between the two halves of a frame grows with the cutoff, so it is
     // scaled: the large step of a high cutoff would cause a burst at a low cutoff.
-    template <class Number> void move(const StateFilter<Number> &from, const StateFilter<Number> &to)
+    template <class Number> void adaptToCutoff(const StateFilter<Number> &from, const StateFilter<Number> &to)
     {
-        const Number half = 0.5f * to.g / from.g;
-        const Value bandStep = (band2 - band1) * half, lowStep = (low2 - low1) * half;
+        const Number stepScale = 0.5f * to.g / from.g;
+        const Value bandStep = (band2 - band1) * stepScale, lowStep = (low2 - low1) * stepScale;
         const Value bandNow = band(), lowNow = low();
         band1 = bandNow - bandStep;
         band2 = bandNow + bandStep;

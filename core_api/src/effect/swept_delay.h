@@ -57,65 +57,65 @@ public:
         OwnedArray<int16_t> ring = makeArray<int16_t>(uint64_t(blocks) * block * channels);
         ZIRK_REQUIRE(ring, ZIRK_ERR_NO_MEMORY);
         mRing = std::move(ring);
-        mWidth = mChannels = channels;
-        mFrames = blocks * block;
-        mWrap = std::nextafter(float(mFrames), 0.0f);
+        mMaxChannels = mChannels = channels;
+        mRingFrames = blocks * block;
+        mLastPosition = std::nextafter(float(mRingFrames), 0.0f);
         return ZIRK_OK;
     }
-    int width() const { return mWidth; }
+    int maxChannels() const { return mMaxChannels; }
     int channels() const { return mChannels; }
     // Converts what is in the line to another channel count, of at most width().
     void setChannels(int channels)
     {
-        convertFrames(mRing.get(), mFrames, std::exchange(mChannels, channels), channels);
+        convertFrames(mRing.get(), mRingFrames, std::exchange(mChannels, channels), channels);
     }
 
     void rewind()
     {
-        mWrite = 0;
+        mWritePosition = 0;
         mPhase = 0;
     }
-    void clear() { std::fill_n(mRing.get(), size_t(mFrames) * mChannels, int16_t(0)); }
+    void clear() { std::fill_n(mRing.get(), size_t(mRingFrames) * mChannels, int16_t(0)); }
 
     // Writes the input to the line, and calls each(frame) for every frame; tap() reads frames before that one.
-    template <class Each> void run(const float *in, uint32_t frames, Each each)
+    template <class ProcessFrame> void process(const float *in, uint32_t frames, ProcessFrame processFrame)
     {
-        for (uint32_t done = 0; done < frames;)
+        for (uint32_t processed = 0; processed < frames;)
         {
-            const uint32_t chunk = std::min(frames - done, mFrames - mWrite);
-            int16_t *ring = &mRing[size_t(mWrite) * mChannels];
+            const uint32_t chunk = std::min(frames - processed, mRingFrames - mWritePosition);
+            int16_t *ring = &mRing[size_t(mWritePosition) * mChannels];
             for (uint32_t i = 0; i < chunk * mChannels; ++i)
-                ring[i] = toInt16(in[done * mChannels + i] * kScale);
-            for (uint32_t i = 0; i < chunk; ++i, ++mWrite)
+                ring[i] = toInt16(in[processed * mChannels + i] * kScale);
+            for (uint32_t i = 0; i < chunk; ++i, ++mWritePosition)
             {
-                each(done + i);
+                processFrame(processed + i);
                 mPhase += mPhaseStep;
                 if (mPhase > 1)
                     mPhase -= 1;
             }
-            mWrite = mWrite == mFrames ? 0 : mWrite;
-            done += chunk;
+            mWritePosition = mWritePosition == mRingFrames ? 0 : mWritePosition;
+            processed += chunk;
         }
     }
 
     // The reading position at the sweep's phase plus `offset` cycles. It is up to mDepth frames behind the writing
     // position.
-    float position(float offset) const
+    float tapPosition(float phaseOffset) const
     {
-        const float swing = (mCosine(mPhase + offset) * 0.5f - 0.5f) * mDepth;
-        const float at = swing + mWrite;
-        return at < 0 ? at + mWrap : at > mWrap ? at - mWrap : at;
+        const float distance = (mCosine(mPhase + phaseOffset) * 0.5f - 0.5f) * mDepth;
+        const float at = distance + mWritePosition;
+        return at < 0 ? at + mLastPosition : at > mLastPosition ? at - mLastPosition : at;
     }
-    float tap(float position, int channel) const
+    float readTap(float tapPosition, int channel) const
     {
-        const auto at = uint32_t(position);
-        const float between = position - at;
-        const float left = mRing[size_t(at) * mChannels + channel];
-        const float right = mRing[size_t(at + 1 == mFrames ? 0 : at + 1) * mChannels + channel];
-        return (right * between + left * (1 - between)) * (1 / kScale);
+        const auto at = uint32_t(tapPosition);
+        const float fraction = tapPosition - at;
+        const float before = mRing[size_t(at) * mChannels + channel];
+        const float after = mRing[size_t(at + 1 == mRingFrames ? 0 : at + 1) * mChannels + channel];
+        return (after * fraction + before * (1 - fraction)) * (1 / kScale);
     }
 
-    void followDepth(float step)
+    void approachTargetDepth(float step)
     {
         mDepth = mDepth < mTargetDepth - step   ? mDepth + step
                  : mDepth > mTargetDepth + step ? mDepth - step
@@ -130,11 +130,11 @@ private:
     static constexpr float kScale = 16384;
 
     OwnedArray<int16_t> mRing;
-    int mWidth = 0; // channels at most
+    int mMaxChannels = 0; // channels at most
     int mChannels = 0;
-    uint32_t mFrames = 0;
-    uint32_t mWrite = 0;
-    float mWrap = 0; // the highest reading position
+    uint32_t mRingFrames = 0;
+    uint32_t mWritePosition = 0;
+    float mLastPosition = 0; // the highest reading position
     float mPhase = 0;
     const CosineTable &mCosine = CosineTable::get();
 };
@@ -143,20 +143,20 @@ private:
 template <class Unit, const auto &kTable, int kLongestMs> class SweptEffect : public Effect<Unit, kTable>
 {
 public:
-    ZIRK_RESULT start() { return mDelay.reserve(*this->mSystem, this->usualChannels(), kLongestMs); }
+    ZIRK_RESULT onCreated() { return mDelay.reserve(*this->mSystem, this->usualChannels(), kLongestMs); }
     // The sweep starts with its full depth, and continues from its old phase.
-    void begin()
+    void onSoundStart()
     {
         mDelay.clear();
         static_cast<Unit *>(this)->applyParameters();
         mDelay.mDepth = mDelay.mTargetDepth;
-        mMix.restart();
+        mMix.skipNextRamp();
     }
-    void clear() { mDelay.rewind(); }
+    void onReset() { mDelay.rewind(); }
     // Keeps the unit running until the delayed copy of a short sound has been heard.
-    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
-        const ZIRK_RESULT rings = this->ringOut(inputsIdle);
+        const ZIRK_RESULT untilSilent = this->queryUntilSilent(inputsIdle);
         if (!inputsIdle)
             mIdleFrames = 0;
         else if (mIdleFrames < mDelay.mDepth)
@@ -164,17 +164,17 @@ public:
             mIdleFrames += frames;
             return ZIRK_OK;
         }
-        return rings;
+        return untilSilent;
     }
 
 protected:
     ZIRK_RESULT beginBlock(int channels)
     {
-        if (channels > mDelay.width()) // rare: here the mixer thread must allocate memory
+        if (channels > mDelay.maxChannels()) // rare: here the mixer thread must allocate memory
         {
             ZIRK_TRY(mDelay.reserve(*this->mSystem, channels, kLongestMs));
-            clear();
-            begin();
+            onReset();
+            onSoundStart();
         }
         else if (channels != mDelay.channels())
             mDelay.setChannels(channels);
