@@ -1,6 +1,6 @@
-// A ring buffer with the last frames of an interleaved signal. Host threads allocate a longer buffer before they set a
-// longer delay. The mixer then neither clears nor copies anything: the ring counts the frames that were written into
-// the new buffer, and reads older frames from the old one.
+// A ring buffer with the last frames of an interleaved signal, for delays. Before a host thread sets a longer delay, it
+// allocates a longer buffer. The mixer writes to the new buffer from then on, and reads the older frames from the old
+// buffer, so it need not copy them.
 #pragma once
 #include "dsp/decibels.h"
 #include "dsp/mixmatrix.h"
@@ -14,8 +14,9 @@
 #include <type_traits>
 #include <utility>
 
-// Converts the frames of a delay line to another channel count, with the default gains, so that echoes stay where their
-// sound is. Works in place: the order of the frames makes sure that each is read before its memory is overwritten.
+// Converts the frames of a delay line to another channel count, with the default mix matrix, so that echoes stay on the
+// side of their sound. Works in place. The frames are converted in the order in which each is read before its memory is
+// overwritten.
 template <class Sample> void convertFrames(Sample *samples, uint32_t frames, int oldChannels, int channels)
 {
     float gains[kKernelSize] = {};
@@ -51,8 +52,8 @@ public:
         const Owned<Buffer> last(mBuffer);
     }
 
-    // Called by host threads. Makes room for at least `frames` frames of `channels` channels, which the mixer uses from
-    // its next block on.
+    // Called by host threads. Allocates a buffer for at least `frames` frames of `channels` channels, unless the ring
+    // has one. The mixer uses the buffer from its next block on.
     ZIRK_RESULT reserve(uint32_t frames, int channels)
     {
         const uint32_t length = std::bit_ceil(frames);
@@ -61,7 +62,7 @@ public:
         Owned<Buffer> newBuffer = makeBuffer(length, std::max(channels, int(mMaxChannels)));
         ZIRK_REQUIRE(newBuffer, ZIRK_ERR_NO_MEMORY);
         mReservedFrames = length;
-        while (newBuffer) // if several threads do this at once, the longest buffer wins
+        while (newBuffer) // if several threads do this at once, the longest buffer is kept
         {
             const uint32_t offered = newBuffer->length;
             newBuffer = mNewBuffers.offer(std::move(newBuffer));
@@ -71,14 +72,14 @@ public:
         return ZIRK_OK;
     }
 
-    // The mixer calls this before each block. When the channel count has changed, the frames in the ring are converted.
-    // If the ring was empty, there is nothing to convert, and `fresh` is set.
+    // The mixer calls this before each block. If the channel count has changed, the frames in the ring are converted.
+    // `startsEmpty` is set if there were none to convert.
     ZIRK_RESULT beginBlock(int channels, bool *startsEmpty)
     {
         if (Buffer *newBuffer = mNewBuffers.take())
             switchTo(newBuffer);
         ZIRK_ASSERT(mBuffer, ZIRK_ERR_INTERNAL_FAULT);
-        if (channels > mBuffer->maxChannels) // rare: this once, the mixer itself must allocate
+        if (channels > mBuffer->maxChannels) // rare: only here, the mixer itself must allocate
         {
             Buffer *const widerBuffer = makeBuffer(mBuffer->length, channels).release();
             ZIRK_REQUIRE(widerBuffer, ZIRK_ERR_NO_MEMORY);
@@ -101,7 +102,7 @@ public:
         releaseOldBuffers();
     }
 
-    // The frame to write now, and the one written `frames` frames before it.
+    // currentFrame() is the frame to write now. frameAgo() was written `frames` frames before it.
     Sample *currentFrame() { return frameIn(mSamples, mMask, 0); }
     const Sample *frameAgo(uint32_t frames) const
     {
@@ -116,11 +117,11 @@ public:
 private:
     struct Buffer
     {
-        Buffer *mNext = nullptr; // the older buffer that this one has replaced, while the ring still reads from it
+        Buffer *mNext = nullptr; // the buffer that this one has replaced, while the ring still reads from that one
         OwnedArray<Sample> samples;
         uint32_t length = 0;        // frames, a power of two
-        int maxChannels = 0;        // channels at most
-        uint32_t writtenFrames = 0; // frames written to this buffer before the ring moved to the next one
+        int maxChannels = 0;        // the highest channel count for which the buffer is large enough
+        uint32_t writtenFrames = 0; // frames written before the ring switched to the next buffer
     };
 
     static Owned<Buffer> makeBuffer(uint32_t length, int maxChannels)
@@ -145,7 +146,7 @@ private:
         convertFrames(mSamples, mMask + 1, oldChannels, mChannels);
     }
 
-    // Continues in another buffer; the old one is read until the new one is full.
+    // Writes to another buffer from now on. The old one is kept until the new one is full.
     void switchTo(Buffer *buffer)
     {
         if (mBuffer && buffer->length < mBuffer->length)
@@ -160,8 +161,8 @@ private:
         mMask = buffer->length - 1;
         mWrittenFrames = 0;
     }
-    // Fades in the oldest frames of a full ring. The frames before them are lost, and a longer delay will read from
-    // there: the sound then begins with a fade-in, not with a click.
+    // Fades in the oldest frames of a full ring. The frames before them have been overwritten. If a longer delay reads
+    // from there, the sound starts with a fade-in instead of a click.
     void fadeInOldestFrames()
     {
         constexpr uint32_t kFadeFrames = 128;
@@ -192,24 +193,25 @@ private:
 
     // Shared with host threads.
     Handover<Buffer> mNewBuffers;
-    std::atomic<uint32_t> mReservedFrames = 0; // frames, of the longest buffer made so far
-    std::atomic<int> mMaxChannels = 0;         // the most channels in a block so far
+    std::atomic<uint32_t> mReservedFrames = 0; // length of the longest buffer that was allocated
+    std::atomic<int> mMaxChannels = 0;         // the highest channel count of any block so far
 
     // Used by the mixer.
     Buffer *mBuffer = nullptr;
-    Sample *mSamples = nullptr; // the samples of mRoom
+    Sample *mSamples = nullptr; // the samples of mBuffer
     uint32_t mMask = 0;
     int mChannels = 0;
     uint32_t mPosition = 0;
-    uint32_t mWrittenFrames = 0; // frames before the current one that were written to mRoom
+    uint32_t mWrittenFrames = 0; // frames written to mBuffer, without the current one
 };
 
 // Tells how long a delay unit must run after its input has ended: until the echoes have fallen to -100 dB. They repeat
-// every `delay` frames, each time quieter by the factor `feedback`. The settings may change meanwhile.
+// every `delay` frames. Each is quieter than the one before by the factor `feedback`. These values may change while the
+// echoes play.
 class EchoTail
 {
 public:
-    // The mixer calls this before each block. ZIRK_ERR_DSP_SILENCE when the unit need not run.
+    // The mixer calls this before each block. Returns ZIRK_ERR_DSP_SILENCE when the unit need not run.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames, float levelDb, float feedback, float delay)
     {
         const double decayPerFrame = -linearToDecibels(feedback) / delay;
@@ -224,5 +226,5 @@ public:
 private:
     static constexpr double kSilent = 1e9;
 
-    double mDecayDb = kSilent; // decibels that the echoes have fallen since the input ended
+    double mDecayDb = kSilent; // by how many dB the echoes have fallen since the input ended
 };

@@ -7,7 +7,7 @@
 struct Layout
 {
     const char *name;
-    int channels; // 0: as many as the input has
+    int channels; // 0 for the channel count of the input
     ZIRK_SPEAKERMODE speakermode;
 };
 
@@ -90,9 +90,9 @@ private:
         return mMix->setMixMatrix(matrix, outChannels, inChannels, inChannels, sameShape ? kRampSamples : 0, false);
     }
 
-    Owned<DSPConnectionI> mMix; // ramps to new gains
+    Owned<DSPConnectionI> mMix; // mixes with a matrix, and ramps to new gains
     std::atomic<bool> mChanged = true;
-    int mInChannels = 0; // the channel counts for which the matrix was made
+    int mInChannels = 0; // the channel counts of the current matrix
     int mOutChannels = 0;
 };
 

@@ -1,6 +1,6 @@
-// Chorus: adds to each channel a copy of itself with a slowly modulated delay. There are three such voices, a quarter
-// of a modulation cycle apart, and neighbouring channels use different voices. The Mix parameter fades the voices in
-// one after another.
+// Chorus: adds to each channel a copy of itself with a slowly modulated delay. There are three such voices, whose
+// modulation is a quarter of a cycle apart. Neighbouring channels use different voices. The Mix parameter fades in one
+// voice after another.
 #include "effect/swept_delay.h"
 #include "effect/units.h"
 
@@ -46,7 +46,7 @@ public:
     void applyParameters()
     {
         const float depth = value<float>(ZIRK_DSP_CHORUS_DEPTH), rate = float(mSystem->mDSPSampleRate);
-        mDelay.mTargetDepth = rate * depth * (depth * 1e-5f); // a tenth of a second at most
+        mDelay.mTargetDepth = rate * depth * (depth * 1e-5f); // in frames; a tenth of a second at most
         mDelay.mPhaseStep = value<float>(ZIRK_DSP_CHORUS_RATE) / rate;
     }
 

@@ -1,5 +1,5 @@
-// Compressor: above the threshold, the output rises by only 1 / ratio dB for each dB of the input. The unit follows the
-// energy of the input or of a sidechain, for all channels together or for each channel by itself.
+// Compressor: above the threshold, the output rises by only 1 / ratio dB for each dB of the input. The unit measures
+// the energy of the input or of a sidechain, for all channels together or for each channel by itself.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/envelope.h"
@@ -35,7 +35,7 @@ public:
     ZIRK_RESULT setData(int, const void *data, uint32_t length) { return mSidechain.set(data, length); }
     ZIRK_RESULT getData(int, void **data, uint32_t *length, char *text) { return mSidechain.get(data, length, text); }
 
-    // Lets the envelopes fall as far as they would have fallen while the unit was idle.
+    // Lets the envelopes fall as far as they would have fallen if the unit had not been idle.
     void onSoundStart()
     {
         const float release = smoothingCoefficient(value<float>(ZIRK_DSP_COMPRESSOR_RELEASE), mSystem->mDSPSampleRate),
@@ -85,7 +85,7 @@ public:
                             mGain.advance();
                         }
                     });
-        if (linked) // in case the channels are unlinked later
+        if (linked) // so that the envelopes continue if the channels are unlinked later
             std::fill_n(mEnvelope + 1, channels - 1, mEnvelope[0]);
         return ZIRK_OK;
     }

@@ -244,8 +244,8 @@ private:
 
     ZIRK_RESULT mix(const float *in, int inChannels, float *out, int outChannels, uint32_t frames)
     {
-        // begin() has emptied a stale room before a new sound. If the room is stale here, a sound is already playing:
-        // its input fades in.
+        // onSoundStart() has emptied a stale room before a new sound. If the room is stale here, a sound is already
+        // playing: its input fades in.
         if (std::exchange(mIsStale, false))
         {
             emptyRoom();

@@ -3,7 +3,7 @@
 #include "effect/effect.h"
 #include "effect/units.h"
 
-// Each of these channels has a parameter for its delay. The next parameter is the maximum delay.
+// The channels that have a parameter for their delay. The next parameter is the maximum delay.
 constexpr int kDelayChannels = ZIRK_DSP_DELAY_MAX_DELAY;
 
 #define CHANNEL(number)                                                                                                \
@@ -23,7 +23,8 @@ class DSPDelay final : public Effect<DSPDelay, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Delay", ZIRK_DSP_TYPE_DELAY};
 
-    // Delays are cut to the maximum delay when they are used, but stored as they were set: the maximum may grow later.
+    // A delay above the maximum is stored as it was set, although the unit uses the maximum: the host may raise the
+    // maximum later.
     float reportedValue(int index) const
     {
         return std::min(value<float>(index), value<float>(ZIRK_DSP_DELAY_MAX_DELAY));
@@ -67,7 +68,7 @@ private:
     uint32_t delayFrames(float ms) const { return toUInt32(ms * mSystem->mDSPSampleRate * 0.001f + 0.5f); }
 
     DelayRing<float> mRing;
-    float mMaxDelayMs = 0; // ms
+    float mMaxDelayMs = 0;
 };
 
 constinit const BuiltInUnit kDelayUnit = effectUnit<DSPDelay>();

@@ -1,5 +1,5 @@
-// Echo: repeats the signal after a delay, again and again, quieter each time. The delay line has 16-bit samples. When
-// the delay changes, the unit crossfades, glides or jumps to the new one.
+// Echo: repeats the signal again and again after a delay, each time quieter. The delay line has 16-bit samples. When
+// the delay parameter changes, the unit crossfades, glides or jumps to the new delay.
 #include "dsp/decibels.h"
 #include "effect/delay_ring.h"
 #include "effect/effect.h"
@@ -34,7 +34,7 @@ public:
 
     ZIRK_RESULT allocateFor(int index, float value)
     {
-        constexpr uint32_t kSpareFrames = 128;
+        constexpr uint32_t kSpareFrames = 128; // a gliding delay also reads the frame after its position
         return index == ZIRK_DSP_ECHO_DELAY ? mRing.reserve(delayFrames(value) + kSpareFrames, usualChannels())
                                             : ZIRK_OK;
     }
@@ -107,7 +107,7 @@ private:
     static constexpr uint32_t kFadeFrames = 2048;
     static constexpr uint32_t kGlideFrames = 20000;
 
-    // In samples, rounded up to a multiple of 8.
+    // The delay in frames, rounded up to a multiple of 8.
     uint32_t delayFrames(float ms) const { return (toUInt32(ms * 0.001f * mSystem->mDSPSampleRate + 0.5f) + 7) & ~7u; }
 
     float readGlidingDelay(int channel)
@@ -142,10 +142,10 @@ private:
 
     DelayRing<int16_t> mRing;
     uint32_t mDelay = 0;          // frames
-    uint32_t mFadeFramesLeft = 0; // frames until the old delay has faded out
-    float mGlidingDelay = 0;      // the delay while it glides, or the old one while it fades out
-    float mGlideStep = 0;         // per frame; 0 while the delay stays the same
-    bool mSkipFade = true;        // the next block uses the new delay at once, without a fade
+    uint32_t mFadeFramesLeft = 0; // of the crossfade from the old delay to the new one; 0 without a crossfade
+    float mGlidingDelay = 0;      // the delay while it glides, or the old delay during a crossfade; in frames
+    float mGlideStep = 0;         // change of mGlidingDelay per frame; 0 if it does not glide
+    bool mSkipFade = true;        // the next block uses the new delay at once
     GainRamp mDry, mWet, mFeedback;
     EchoTail mTail;
 };

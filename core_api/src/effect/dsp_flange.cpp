@@ -1,4 +1,4 @@
-// Flange: mixes the signal with a copy whose short delay is modulated, for all channels in step.
+// Flange: mixes the signal with a copy whose short delay is modulated. All channels have the same delay.
 #include "effect/swept_delay.h"
 #include "effect/units.h"
 
@@ -43,7 +43,7 @@ public:
     }
 
 private:
-    static constexpr float kMinDepth = 4; // samples
+    static constexpr float kMinDepth = 4; // frames
 };
 
 constinit const BuiltInUnit kFlangeUnit = effectUnit<DSPFlange>();

@@ -1,4 +1,4 @@
-// Highpass: one resonant second-order section. Changes glide from frame to frame.
+// Highpass: one resonant second-order section. The parameters glide to new values.
 #include "effect/filter.h"
 #include "effect/units.h"
 

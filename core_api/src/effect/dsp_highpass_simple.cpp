@@ -1,4 +1,5 @@
-// Highpass Simple: one pole, 6 dB per octave. Channels use it, as it costs little.
+// Highpass Simple: one pole, 6 dB per octave. Each channel has such a unit for distance, because it needs little
+// processor time.
 #include "effect/filter.h"
 #include "effect/units.h"
 
@@ -24,10 +25,10 @@ public:
         if (mCutoff != value<float>(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ))
             updateCoefficient();
 
-        if (mJob.is(DSP_FROM_HOST)) // only a channel's own filter glides: distance changes it all the time
+        if (mJob.is(DSP_FROM_HOST)) // only the filter of a channel glides, because distance changes it all the time
             mAlpha = mTarget;
         const float step = onePoleMaxStep(mSystem->mDSPSampleRate);
-        if (mAlpha == 0 && mTarget == 0) // lets nothing through
+        if (mAlpha == 0 && mTarget == 0) // the filter is closed
         {
             std::fill_n(out, frames * channels, 0.0f);
             std::fill_n(mHistory, channels, History{});
@@ -64,7 +65,7 @@ private:
         mTarget = onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
     }
 
-    float mCutoff = 0; // the cutoff to which mTarget belongs
+    float mCutoff = 0; // the cutoff for which mTarget was computed
     float mAlpha = 0;
     float mTarget = 0;
     History mHistory[ZIRK_MAX_CHANNEL_WIDTH];

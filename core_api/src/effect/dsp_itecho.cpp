@@ -1,5 +1,5 @@
 // IT Echo: the echo of tracker music, with separate delays for the left and the right channel. Other channels pass
-// through.
+// through unchanged.
 #include "dsp/decibels.h"
 #include "effect/delay_ring.h"
 #include "effect/effect.h"
@@ -37,7 +37,7 @@ public:
             return value<float>(ZIRK_DSP_ITECHO_PAN_DELAY) != 0 ? "on" : "off";
         return index == ZIRK_DSP_ITECHO_LEFT_DELAY || index == ZIRK_DSP_ITECHO_RIGHT_DELAY ? "%.02f" : "%.1f";
     }
-    // PanDelay is kept for modules that set it. It is on or off, and has never changed the sound.
+    // Modules set PanDelay, so it is stored, as 0 or 1. It has no effect on the sound.
     float limitValue(int index, float value) const
     {
         return index == ZIRK_DSP_ITECHO_PAN_DELAY ? value >= 0.5f : value;
@@ -100,7 +100,7 @@ public:
     }
 
 private:
-    // New delays begin with empty lines: the old echoes fade out, the lines are cleared, and then the input fades in.
+    // When a delay changes, the old echoes fade out. Then the delay lines are cleared, and the input fades in.
     bool hasNewDelays() const
     {
         return value<float>(ZIRK_DSP_ITECHO_LEFT_DELAY) != mDelayMs[0] ||
@@ -117,7 +117,7 @@ private:
 
     DelayRing<float> mDelayLine[2];
     GainRamp mWet[2], mFeedback[2];
-    GainRamp mLineGain[2]; // gain at both ends of each line: 0 while the delays change
+    GainRamp mLineGain[2]; // for the input and the output of each delay line; 0 while a delay changes
     float mDelayMs[2] = {};
     EchoTail mTail;
 };

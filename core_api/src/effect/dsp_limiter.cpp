@@ -26,9 +26,9 @@ public:
 
     const char *boolText(int, bool value) const { return value ? "Linked" : "Independent"; }
 
-    // Lets the envelope decay as far as it would have decayed while the unit was idle. After a reset in the middle of a
-    // sound, the envelope is held at first: the old sound fades out while the new one begins, and their sum must not
-    // exceed the ceiling.
+    // Lets the envelope decay as far as it would have decayed if the unit had not been idle. After a reset in the
+    // middle of a sound, the envelope does not decay at first: the old sound fades out while the new one starts, and
+    // their sum must not exceed the ceiling.
     void onSoundStart()
     {
         mHoldFrames = mBeginsAnew ? kRampSamples : 0;
@@ -63,7 +63,7 @@ public:
                             mGain.advance();
                         }
                     });
-        if (linked) // in case the channels are unlinked later
+        if (linked) // so that the envelopes continue if the channels are unlinked later
             std::fill_n(mPeak + 1, channels - 1, mPeak[0]);
         return ZIRK_OK;
     }
@@ -83,7 +83,7 @@ private:
     }
 
     float mPeak[ZIRK_MAX_CHANNEL_WIDTH] = {}; // only the first is in use while the channels are linked
-    uint32_t mHoldFrames = 0;                 // how long the next block holds the envelope
+    uint32_t mHoldFrames = 0;                 // for how many frames of the next block the envelope does not decay
     CurveRamp<Curve> mGain;
 };
 

@@ -1,4 +1,4 @@
-// Lowpass: fourth order, two resonant sections one after the other. Changes glide from frame to frame.
+// Lowpass: fourth order, two resonant sections in series. The parameters glide to new values.
 #include "effect/filter.h"
 #include "effect/units.h"
 
@@ -18,7 +18,7 @@ public:
 
     void design(const Settings &settings, Sections &sections) const
     {
-        static constexpr double kDamping[2] = {0.765367, 1.847759}; // the two factors of a Butterworth filter
+        static constexpr double kDamping[2] = {0.765367, 1.847759}; // of the two sections of a Butterworth filter
         const auto [cutoff, resonance] = settings;
         for (int i = 0; i < 2; ++i)
             sections[i] = {tangent(cutoff), kDamping[i] / resonance};

@@ -45,7 +45,7 @@ private:
         mFilter = ITLowpass(mCutoff, mResonance, float(mSystem->mDSPSampleRate));
     }
 
-    float mCutoff = 0; // the settings to which mFilter belongs
+    float mCutoff = 0; // the parameters for which mFilter was computed
     float mResonance = 0;
     ITLowpass mFilter;
     ITLowpassHistory mHistory[ZIRK_MAX_CHANNEL_WIDTH];

@@ -1,4 +1,5 @@
-// Lowpass Simple: two one-pole sections, 12 dB per octave, no resonance. Channels use it, as it costs little.
+// Lowpass Simple: two one-pole sections, 12 dB per octave, no resonance. Each channel has such a unit for occlusion and
+// distance, because it needs little processor time.
 #include "effect/filter.h"
 #include "effect/units.h"
 
@@ -18,7 +19,7 @@ public:
         mAlpha = mTarget;
     }
 
-    // A channel's own filter has nothing to do while it is fully open.
+    // The filter of a channel need not run while it is fully open.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t)
     {
         if (mCutoff != value<float>(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ))
@@ -42,7 +43,8 @@ public:
         }
         if (mAlpha == 1)
         {
-            for (int c = 0; c < channels; ++c) // so that the filter can close from here without a click
+            // Keeps the state up to date, so that the filter can close without a click.
+            for (int c = 0; c < channels; ++c)
                 mHistory[c] = {in[(frames - 1) * channels + c], in[(frames - 1) * channels + c]};
             std::copy_n(in, frames * channels, out);
             return ZIRK_OK;
@@ -66,12 +68,12 @@ private:
 
     bool belongsToChannel() const { return !mJob.is(DSP_FROM_HOST); }
 
-    // Occlusion and distance move a channel's filter all the time, so its coefficient glides. The output of a lowpass
-    // lags behind the input: if the filter opened at once, the output would jump.
+    // Occlusion and distance change the cutoff of a channel's filter all the time, so its coefficient glides. The
+    // output of a lowpass lags behind the input: if the filter opened at once, the output would jump to the input.
     void glide(const float *in, float *out, uint32_t frames, int channels)
     {
         const float step = onePoleMaxStep(mSystem->mDSPSampleRate);
-        if (mAlpha == 1) // fully open until now, so the state is out of date
+        if (mAlpha == 1) // the filter was fully open, so its state is out of date
             for (int channel = 0; channel < channels; ++channel)
                 mHistory[channel] = {in[channel], in[channel]};
         for (uint32_t frame = 0; frame < frames; ++frame)
@@ -89,8 +91,8 @@ private:
         mTarget = 1 - onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
     }
 
-    float mCutoff = 0; // the cutoff to which mTarget belongs
-    float mAlpha = 1;  // 1 lets everything through
+    float mCutoff = 0; // the cutoff for which mTarget was computed
+    float mAlpha = 1;  // the coefficient in use; 1 passes the input through unchanged
     float mTarget = 1;
     History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
     DenormalGuard mGuard;

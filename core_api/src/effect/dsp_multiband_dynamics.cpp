@@ -1,12 +1,13 @@
-// Multiband dynamics: splits the signal into three bands, A to C, compresses or expands each, upwards or downwards, and
-// adds them up again.
+// Multiband dynamics: splits the signal into three bands, A to C, compresses or expands each band upwards or downwards,
+// and adds the bands up again.
 //
 //     in -> lower crossover's lowpass -------------------------------> A x gain +-> out
 //     in -> lower crossover's highpass -> upper crossover's lowpass -> B x gain -
 //     in -> upper crossover's highpass ------------------------------> C x gain +
 //
-// The bands lie side by side in the lanes of a vector. The second filter of the middle band has its coefficients in the
-// fourth lane. The gains follow from the energy of each band, in the signal or in a sidechain.
+// The bands are processed at once, each in its own lane of a vector. The fourth lane holds the coefficients of the
+// middle band's second filter. The gain of a band depends on the energy of the same band in the input, or in a
+// sidechain.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/envelope.h"
@@ -78,7 +79,7 @@ static constexpr auto kParameters = []
 
 namespace
 {
-constexpr int MID_SECOND = 3; // the lane whose coefficients are those of band B's lowpass
+constexpr int MID_SECOND = 3; // the lane with the coefficients of band B's second filter, a lowpass
 constexpr Float4 kOnes = {1, 1, 1, 1};
 constexpr float kMaxGain = 10000;
 
@@ -92,13 +93,13 @@ struct Settings
 struct Crossovers
 {
     float lower, upper; // Hz
-    bool isNeeded;
+    bool isNeeded;      // false while all bands are disabled
     bool operator==(const Crossovers &) const = default;
 };
 
-// Values that glide to new settings.
 struct RampedValues
 {
+    // These values ramp to new settings.
     Float4 preGain, makeUp;
     LaneDesign crossovers;
 };
@@ -107,7 +108,7 @@ struct RampedValues
 struct Curve
 {
     Float4 exponent = {}, threshold = {}, thresholdLog = {};
-    Int4 changesAbove = {}; // bands whose gain changes above the threshold; in other bands it changes below
+    Int4 changesAbove = {}; // in these bands the gain changes above the threshold, in the others below it
     Int4 isActive = {};     // bands that are enabled and not empty
 
     Float4 gainAt(Float4 energy) const
@@ -125,7 +126,7 @@ struct Curve
 // The state of the crossover filters for one channel.
 struct CrossoverState
 {
-    LaneHistory first, second; // in `second` only the lane of band B's lowpass counts
+    LaneHistory first, second; // `second` filters only band B, in the lane MID_SECOND
 
     Float4 next(const LaneFilter &filter, float x)
     {
@@ -170,7 +171,7 @@ public:
         return ZIRK_OK;
     }
 
-    // Lets the envelopes fall as far as they would have fallen while the unit was idle.
+    // Lets the envelopes fall as far as they would have fallen if the unit had not been idle.
     void onSoundStart()
     {
         std::fill_n(mInputState, ZIRK_MAX_CHANNEL_WIDTH, CrossoverState{});
@@ -236,6 +237,8 @@ public:
                             gainSquares[channel] += gain * gain;
                         }
                         const Float4 bandOutputs = bands[channel] * gain * mRamped.current.makeUp;
+                        // Band B is inverted: only then do the crossovers, of 12 dB per octave, add up to a
+                        // flat response.
                         const float mixed = bandOutputs[0] - bandOutputs[1] + bandOutputs[2];
                         out[channel] = mixed > kMaxOutput ? kMaxOutput : mixed < -kMaxOutput ? -kMaxOutput : mixed;
                     }
@@ -283,8 +286,8 @@ private:
             all += bands[channel];
         return all;
     }
-    // The bands of the sidechain for linked channels. They are as loud as if each channel carried the sum of all
-    // sidechain channels.
+    // The bands of the sidechain for linked channels. The channels of the sidechain are added up, and the sum is
+    // multiplied by their number.
     Float4 linkedSidechain(const float *key, int channels)
     {
         float all = 0;
@@ -293,10 +296,11 @@ private:
         return mSidechainState[0].next(mCrossoverFilter, all) * float(channels);
     }
 
-    // The threshold is an amplitude, but is compared with an energy: existing settings rely on that.
+    // The threshold is an amplitude, but the code compares an energy with it: existing settings rely on that.
     Float4 nextGain(Envelope<Float4> &envelope, Float4 signal) const
     {
-        constexpr float kSilence = 1e-12f; // -120 dB, as between two words: upward compression holds its envelope there
+        // In pauses of the signal, upward compression holds its envelope. Otherwise the gain would rise to its maximum.
+        constexpr float kSilence = 1e-12f; // -120 dB
         const Float4 amplitude = signal * mRamped.current.preGain, energy = amplitude * amplitude;
         const Int4 rises = energy > envelope.second, falls = energy < envelope.second;
         const Int4 usesAttack = (mCurve.changesAbove & rises) | (~mCurve.changesAbove & falls),
@@ -316,8 +320,8 @@ private:
         mResponse.publish();
     }
 
-    // Lets the envelopes of bands with upward compression begin at the threshold, where the gain is 1. Otherwise a
-    // sound after silence would begin with a gain of up to 80 dB.
+    // Lets the envelopes of bands with upward compression start at the threshold, where the gain is 1. If they started
+    // at 0, a sound after silence would start with a gain of up to 80 dB.
     void startEnvelopesAtThresholds()
     {
         for (Envelope<Float4> &envelope : mEnergy)
@@ -343,7 +347,7 @@ private:
             std::any_of(mApplied, std::end(mApplied), [](const Settings &band) { return band.mode != DISABLED; })};
         if (split != mCrossoverSettings)
         {
-            if (!mCrossoverSettings.isNeeded) // the envelopes have not followed the sound so far
+            if (!mCrossoverSettings.isNeeded) // no envelope has been updated since all bands were disabled
             {
                 std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
                 startEnvelopesAtThresholds();
@@ -377,7 +381,7 @@ private:
 
     void update(int band, const Settings &wanted)
     {
-        constexpr float kLogOfZero = -1e6f; // in place of the logarithm of 0
+        constexpr float kLogOfZero = -1e6f; // used in place of the logarithm of 0, which is infinite
         const bool compresses = wanted.mode == COMPRESS_UP || wanted.mode == COMPRESS_DOWN;
         const float threshold = decibelsToLinear(wanted.threshold);
         mRamped.target.preGain[band] = decibelsToLinear(wanted.gain);
@@ -391,9 +395,9 @@ private:
         mCompressesUp[band] = wanted.mode == COMPRESS_UP ? -1 : 0;
     }
 
-    // A crossover at the end of the range, or both at the same frequency, leave a band empty: its neighbour covers it.
-    // The lower crossover can't lie above the upper one. While all bands are disabled, the first one is the whole
-    // input.
+    // A band is empty if its crossover lies at an end of the range, or if both crossovers have the same frequency. Its
+    // neighbour then covers its frequencies. If the lower crossover is set above the upper one, it gets the frequency
+    // of the upper one. While all bands are disabled, band A carries the whole input.
     void updateCrossovers()
     {
         const float upperHz = mCrossoverSettings.upper, lowerHz = std::min(mCrossoverSettings.lower, upperHz);
@@ -419,14 +423,14 @@ private:
 
     VectorRamp<RampedValues> mRamped;
     LaneFilter mCrossoverFilter;        // current coefficients
-    Float4 mAttack = {}, mRelease = {}; // rates
+    Float4 mAttack = {}, mRelease = {}; // smoothing coefficients, see smoothingCoefficient()
     Curve mCurve;                       // for the current parameters
     CurveRamp<Curve> mGain;
-    Int4 mCompressesUp = {}; // bands with upward compression
-    bool mHasBand[kBands] = {};
+    Int4 mCompressesUp = {};    // mask of the bands with upward compression
+    bool mHasBand[kBands] = {}; // false for an empty band
 
     CrossoverState mInputState[ZIRK_MAX_CHANNEL_WIDTH];
-    CrossoverState mSidechainState[ZIRK_MAX_CHANNEL_WIDTH]; // of the sidechain, for each channel
+    CrossoverState mSidechainState[ZIRK_MAX_CHANNEL_WIDTH]; // for each channel of the sidechain
     Envelope<Float4> mEnergy[ZIRK_MAX_CHANNEL_WIDTH];       // only the first is in use while the channels are linked
 
     // The parameter values that have been applied.

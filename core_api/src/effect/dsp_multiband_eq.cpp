@@ -1,5 +1,5 @@
-// Multiband equaliser: up to five filters in series, A to E. Each glides to new settings, even to another type, within
-// one block of the mixer, or several if these are short.
+// Multiband equaliser: up to five filters in series, A to E. When the parameters of a filter change, even its type, the
+// filter ramps to the new response within one block of the mixer, and in at least 256 frames.
 #include "effect/effect.h"
 #include "effect/lane_filter.h"
 #include "effect/units.h"
@@ -66,7 +66,7 @@ struct Settings
     float frequency, q, gain;
     bool operator==(const Settings &) const = default;
 
-    // How many equal filters in series this type needs.
+    // The number of equal second-order filters in series that this type needs.
     int count() const
     {
         const bool two = filter == LOWPASS_24DB || filter == HIGHPASS_24DB;
@@ -76,12 +76,12 @@ struct Settings
     SectionDesign design(float rate) const;
 };
 
-// The responses of the Audio EQ Cookbook, with a shelf slope of 1. In the filters of 6 dB a zero cancels one of the two
-// poles.
+// The responses of the Audio EQ Cookbook, with a shelf slope of 1. The 6 dB filters are of first order: a zero cancels
+// one of the two poles.
 SectionDesign Settings::design(float rate) const
 {
     const float halfOmega = std::min(frequency / rate, 0.475f) * std::numbers::pi_v<float>, g = std::tan(halfOmega);
-    // All filters together have the Q that is set.
+    // Each filter gets a part of the Q, so that all filters in series have the Q that is set.
     const float damping = std::pow(q, -1.0f / std::max(count(), 1));
     const float a = std::pow(10.0f, gain * 0.025f); // the square root of the gain
     constexpr float kRoot2 = 1.4142135f;
@@ -119,7 +119,7 @@ SectionDesign Settings::design(float rate) const
 constexpr int kLanes = 4;
 using Chain = FilterChain<ZIRK_MAX_CHANNEL_WIDTH / kLanes>;
 
-// Filters `kChannels` neighbouring channels of interleaved frames.
+// Filters `kChannels` neighbouring channels of interleaved frames, which are the group `group` of the chain.
 template <int kCount, int kChannels>
 void filter(Chain &chain, int group, const float *in, float *out, uint32_t frames, int stride)
 {
@@ -175,13 +175,13 @@ public:
         for (int i = 0; i < kBands; ++i)
         {
             if (const Settings wanted = settings(i); wanted != mBand[i].applied)
-                applySettings(i, wanted, std::max(frames, kShortestRampFrames));
+ applySettings(i, wanted, std::max(frames, kShortestRampFrames));
             Chain &filters = mBand[i].filters;
             if (filters.activeFilters() == 0)
                 continue;
             const auto &kernels = filters.activeFilters() == 1   ? kFilterByChannels<1>
                                   : filters.activeFilters() == 2 ? kFilterByChannels<2>
-                                                                 : kFilterByChannels<4>;
+                                                         : kFilterByChannels<4>;
             for (int first = 0; first < channels; first += kLanes)
                 kernels[std::min(channels - first, kLanes) - 1](filters, first / kLanes, in + first, out + first,
                                                                 frames, channels);
@@ -194,7 +194,7 @@ public:
     }
 
 private:
-    static constexpr uint32_t kShortestRampFrames = 256; // frames
+    static constexpr uint32_t kShortestRampFrames = 256;
 
     struct Band
     {

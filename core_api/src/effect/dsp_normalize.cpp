@@ -1,5 +1,5 @@
-// Normalize: amplifies quiet passages towards full scale. A peak follower jumps up to each peak and falls in a straight
-// line after it; the gain is 1 / peak.
+// Normalize: amplifies quiet passages towards full scale. The gain is 1 / peak, where the peak jumps up to each louder
+// sample, and falls in a straight line after it.
 #include "effect/effect.h"
 #include "effect/gain_ramp.h"
 #include "effect/units.h"

@@ -1,5 +1,5 @@
-// Oscillator: a test tone or noise on one channel. Square and triangle change direction only once per cycle of the
-// phase, so they sound an octave below the frequency that is set; existing content relies on that.
+// Oscillator: a test tone or noise on one channel. Square and triangle waves need two cycles of the phase for one
+// period. So they sound an octave below the frequency that is set, and existing content relies on that.
 #include "effect/effect.h"
 #include "effect/units.h"
 
@@ -76,7 +76,7 @@ private:
         {
             mPhase += step;
             const bool hasWrapped = mPhase >= 1;
-            while (mPhase >= 1) // at a low sample rate a cycle may be shorter than a sample
+            while (mPhase >= 1) // at a low sample rate, a cycle may be shorter than a sample
                 mPhase -= 1;
             return hasWrapped;
         };
@@ -115,13 +115,13 @@ private:
                     advancePhase();
                     return sample;
                 });
-        case TRIANGLE: // the phase is the sample itself
+        case TRIANGLE: // here the phase is the sample itself, from -1 to 1
             return fill(
                 [&]
                 {
                     const auto sample = float(mPhase);
                     mPhase += 2 * mDirection * step;
-                    while (std::abs(mPhase) > 1) // reflects what went past the corner
+                    while (std::abs(mPhase) > 1) // reflects the part beyond the peak
                     {
                         mPhase = 2 * mDirection - mPhase;
                         mDirection = -mDirection;
@@ -133,9 +133,9 @@ private:
         }
     }
 
-    int mWaveform = SINE; // of the last block
+    int mWaveform = SINE; // the waveform of the last block
     float mDirection = 1;
-    double mPhase = 0; // the rounding errors of a float would detune the tone
+    double mPhase = 0; // a double, because the rounding errors of a float would detune the tone
     Random mNoise{0};
 };
 

@@ -1,5 +1,5 @@
-// ParamEQ: lifts or lowers a band around one frequency. The band changes by twice the gain parameter's decibels, which
-// stored settings rely on.
+// ParamEQ: boosts or cuts a band around one frequency. The level of the band changes by twice the decibels of the gain
+// parameter. Stored settings rely on that.
 #include "effect/filter.h"
 #include "effect/units.h"
 
@@ -18,7 +18,7 @@ public:
         .name = "ZIRK ParamEQ", .type = ZIRK_DSP_TYPE_PARAMEQ, .runsUntilSilent = true};
     static constexpr float kMarginBelowNyquist = 100;
 
-    // (s^2 + bandwidth gain s + 1) / (s^2 + bandwidth / gain s + 1)
+    // The response is (s^2 + bandwidth * gain * s + 1) / (s^2 + bandwidth / gain * s + 1).
     void design(const Settings &settings, Sections &sections) const
     {
         const auto [center, bandwidth, decibels] = settings;

@@ -1,10 +1,11 @@
-// Reverb: a feedback delay network of eight lines.
+// Reverb: a feedback delay network of eight delay lines.
 //
-//     in -> sum -> high cut -> low shelf -> pre-delay +-> 2 allpasses -> 7 early taps ----------------+-> out
+//     in -> sum -> high cut -> low shelf -> pre-delay +-> 2 allpasses -> 8 early taps ----------------+-> out
 //                                                     +-> 8 late lines -> damping -> rotation -> back +
 //
-// The rotation spreads the sound of each line over all lines without making it louder. All ring buffers are written
-// backwards: they share one write position, which falls by one for each sample, so older samples lie above it.
+// The rotation spreads the sound of each line over all lines without making it louder. In this file, the "room" is all
+// that holds the tail: the ring buffers and the filters. All ring buffers share one write position. It falls by one for
+// each sample, so older samples have higher positions.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/gain_ramp.h"
@@ -42,19 +43,21 @@ namespace
 {
 constexpr int kRoomParameters = ZIRK_DSP_SFXREVERB_DRY_LEVEL; // all parameters before the dry level
 constexpr int kLines = 8;
-constexpr int kEarlyTaps = 8; // the first has no delay
+constexpr int kEarlyTaps = 8; // the first tap has no delay
 constexpr float kPi = 3.1415927f;
 constexpr float kRoot2 = 1.4142135f;
 constexpr double kTailEndDb = -100;
 
-constexpr float kFirstLineSeconds = 0.061f; // seconds, of the first line at full density; each next one is longer
+// Length of the first line at full density; each next line is longer by kLineGrowth.
+constexpr float kFirstLineSeconds = 0.061f;
 constexpr float kLineGrowth = 1.32f;
 constexpr float kAllpassSeconds[2] = {0.0059f, 0.0077f};
 constexpr float kAllpassGain = 0.63f;
 constexpr float kEarlySeconds[kEarlyTaps] = {
     0, 0.005f, 0.0079499995f, 0.0126404995f, 0.020098394f, 0.031956445f, 0.05081075f, 0.0807891f};
+// These delays come on top of the late delay.
 constexpr float kLateSeconds[kLines] = {0,           0.0187f,     0.024123f,   0.031118669f,
-                                        0.04014308f, 0.05178457f, 0.06680209f, 0.0861747f}; // after the late delay
+                                        0.04014308f, 0.05178457f, 0.06680209f, 0.0861747f};
 constexpr float kPreDelaySeconds = 0.4861747f;
 
 struct Ring
@@ -63,8 +66,7 @@ struct Ring
     uint32_t mask;
 
     float &operator[](uint32_t position) { return data[position & mask]; }
-    // The sample that was written `length` - 1 samples before `now`. The ring is written backwards, so older samples
-    // have higher positions.
+    // The sample that was written `length` - 1 samples before the one at position `now`.
     float delayed(uint32_t now, uint32_t length) const { return data[(now + length - 1) & mask]; }
     void clear(uint32_t position, uint32_t count)
     {
@@ -74,7 +76,7 @@ struct Ring
     }
 };
 
-// A value that moves to its target in a straight line within a block.
+// A value that moves in a straight line within each block: from `from` at the start to `to` at the end.
 struct Ramp
 {
     float target;
@@ -89,7 +91,7 @@ struct Ramp
     float valueAt(float progress) const { return from + (to - from) * progress; }
 };
 
-// A reading point that cross-fades to its new place within a block.
+// A tap whose delay changes with a crossfade within a block.
 struct Tap
 {
     uint32_t target = 1;
@@ -113,12 +115,13 @@ struct Line
     Ring ring;
     Tap tap;
     Ramp gain = {0.32f};
-    Ramp damping = {0.4f}; // lowpass coefficient; 1 lets everything through
+    Ramp damping = {0.4f}; // coefficient of a lowpass; 1 passes the signal unchanged
     uint32_t outputTap = 1;
     float seconds = 0;
-    float damped = 0;
+    float damped = 0; // last output of the damping lowpass
 
-    // Crossfades from the old place at the old gain to the new place at the new gain.
+    // If the delay or the gain has changed, crossfades from the old delay at the old gain to the new delay at the new
+    // gain.
     float feedback(uint32_t now, float progress) const
     {
         const float sample = ring.delayed(now, tap.to) * gain.to;
@@ -186,8 +189,8 @@ public:
         mMustClearRoom = mIsFirstBlock = true;
     }
 
-    // Keeps the unit running until the tail has passed the pre-delay and fallen to -100 dB. The wet level applies to
-    // what enters the room: a change doesn't affect what rings there already.
+    // Keeps the unit running until the tail has passed the pre-delay and fallen to -100 dB. The wet level is applied
+    // where the sound enters the room, so a change does not affect the tail that is already there.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         const float wet = value<float>(ZIRK_DSP_SFXREVERB_WET_LEVEL);
@@ -226,7 +229,7 @@ public:
         {
             clearRoom();
             mInputGain.skipNextRamp();
-            mInputGain.rampTo(startsSound); // 0 if a sound is already playing: its input fades in
+            mInputGain.rampTo(startsSound); // if a sound is already playing, its input fades in from 0
         }
         mInputGain.rampTo(1);
         beginBlock();
@@ -300,6 +303,7 @@ private:
             line.damped += (sample - line.damped) * line.damping.valueAt(progress);
             mix[i] = line.damped;
         }
+        // Three rotation steps mix neighbouring lines first, then lines at a distance of 2 and of 4.
         for (int distance = 1; distance < kLines; distance *= 2)
         {
             for (int i = 0; i < kLines; ++i)
@@ -314,8 +318,8 @@ private:
         }
     }
 
-    // Empties the room. The taps jump to their targets without a crossfade, since an empty room has no sound at their
-    // old places.
+    // Clears the filters, and makes the taps jump to their targets: as the room is empty, no crossfade is needed. The
+    // rings are cleared by clearBeforeReading().
     void clearRoom()
     {
         mSamplesSinceClear = 0;
@@ -333,7 +337,7 @@ private:
     {
         return {&mHighCut, &mShelfBand, &mShelfLow, &mEarlyGain, &mLateGain, &mRotation, &mLineScale};
     }
-    // At the beginning of a sound the levels jump to their targets, too.
+    // Lets the levels jump to their targets, for the start of a sound.
     void finishLevelRamps()
     {
         for (Ramp *ramp : levels())
@@ -359,8 +363,8 @@ private:
         }
     }
 
-    // After emptyRoom() the rings still hold the old sound. Clearing all of them would hold up the mixer, so each block
-    // clears the places that it will read.
+    // Clearing all rings in clearRoom() would take too long for one block. Instead, each block clears the samples that
+    // it will read.
     void clearBeforeReading(uint32_t frames)
     {
         const auto clearRange = [&](Ring &ring, uint32_t length)
@@ -431,7 +435,8 @@ private:
     {
         const float angle = mApplied[ZIRK_DSP_SFXREVERB_DIFFUSION] / 100 * kPi / 4;
         mRotation.target = std::tan(angle);
-        mLineScale.target = std::pow(std::cos(angle), 3.0f); // for the three steps of the rotation
+        // Because each of the three rotation steps amplifies by 1 / cos(angle).
+        mLineScale.target = std::pow(std::cos(angle), 3.0f);
     }
 
     void updateDensity()
@@ -452,7 +457,7 @@ private:
         const float highDecaySeconds = decaySeconds * mApplied[ZIRK_DSP_SFXREVERB_HF_DECAY_RATIO] / 100;
         for (Line &line : mLine)
         {
-            const float loss = -60 / decaySeconds * line.seconds; // dB for each pass
+            const float loss = -60 / decaySeconds * line.seconds; // dB per pass through the line
             const float highLoss = -60 / highDecaySeconds * line.seconds - loss;
             line.gain.target = std::pow(10.0f, 0.05f * loss);
             line.damping.target =
@@ -460,8 +465,8 @@ private:
         }
     }
 
-    // The coefficient of a lowpass y += factor (x - y) that has this gain at this frequency, or at half the sample rate
-    // if that is lower.
+    // The coefficient of a lowpass y += coefficient * (x - y) that has the gain `gain` at `frequency`, or at half the
+    // sample rate if that is lower.
     float onePole(float gain, float frequency) const
     {
         if (gain >= 1)
@@ -474,7 +479,7 @@ private:
 
     void updateLowShelf()
     {
-        // The square root of the shelf's gain.
+        // square root of the gain of the shelf
         const float gain = std::pow(10.0f, mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN] / 40);
         const StateFilter<float> before = mLowShelf;
         mLowShelf = {std::tan(kPi * mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY] / mRate) / gain, kRoot2};
@@ -483,8 +488,8 @@ private:
         mShelfLow.target = gain * gain - 1;
     }
 
-    // Keeps the total energy of the early and the late part the same for any mix, and that of the late part for any
-    // decay time.
+    // Keeps the total energy of the early and the late part the same for any mix, and the energy of the late part the
+    // same for any decay time.
     void updateGains()
     {
         const float late = mApplied[ZIRK_DSP_SFXREVERB_EARLY_LATE_MIX] / 100, early = 1 - late;
@@ -500,18 +505,18 @@ private:
     }
 
     float mRate = 0;
-    float mApplied[kRoomParameters] = {}; // parameters, as of the last block
+    float mApplied[kRoomParameters] = {}; // the parameter values of the last block
     double mTailDb = kTailEndDb;
-    uint32_t mPreDelayFramesLeft = 0; // until the last input has left the pre-delay, however short the decay is
+    uint32_t mPreDelayFramesLeft = 0; // until the last input has left the pre-delay
     bool mIsAudible = false;
     bool mIsFirstBlock = true;
-    GainRamp mDry, mInputGain;  // mInputGain: the gain at which the input enters the room
-    bool mMustClearRoom = true; // the rings hold an older sound, and must be emptied
+    GainRamp mDry, mInputGain;  // mInputGain is the gain at which the input enters the room
+    bool mMustClearRoom = true; // the rings hold an older sound, which must not be heard
 
     OwnedArray<float> mMemory;       // of all rings
-    uint32_t mLongestRing = 0;       // samples in the longest ring
-    uint32_t mSamplesSinceClear = 0; // samples since the room was emptied; stops counting at mLongest
-    uint32_t mPosition = 0;
+    uint32_t mLongestRing = 0;       // in samples
+    uint32_t mSamplesSinceClear = 0; // stops counting at mLongestRing
+    uint32_t mPosition = 0;          // write position of all rings; falls by one for each sample
 
     Ramp mHighCut = {0.98f};
     float mHighCutMemory[2] = {};

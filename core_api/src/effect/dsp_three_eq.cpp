@@ -4,8 +4,8 @@
 //     in -> low crossover's highpass -> high crossover's lowpass -------> x mid gain  -+-> out
 //     in -> high crossover's highpass ----------------------------------> x high gain -+
 //
-// The four filters run side by side in the four lanes of a vector. The second filter of the middle band needs the
-// output of the first one, so its lane works one frame later.
+// The four filters run at once, each in its own lane of a vector. The second filter of the middle band needs the output
+// of the first one. So its lane is always one frame behind the other lanes.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/lane_filter.h"
@@ -27,22 +27,24 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_THREE_EQ_NUM_PARAMET
     intParameter(ZIRK_DSP_THREE_EQ_SLOPE, "Slope", "dB/8ve", 0, 2, 1,
                  "Crossover Slope.  0 = 12dB/Octave, 1 = 24dB/Octave, 2 = 48dB/Octave.  Default = 1 (24dB/Octave)."));
 
-constexpr int LOW = 0, MID_FIRST = 1, HIGH = 2, MID_SECOND = 3; // lanes
+constexpr int LOW = 0, MID_FIRST = 1, HIGH = 2, MID_SECOND = 3; // the lane of each filter; the middle band has two
 
 namespace
 {
 struct Slope
 {
     int stages;
-    float q[2]; // of the first and the second pair of stages
-    float midSign;
+    float q[2];    // Q of the first two and of the last two stages
+    float midSign; // -1 inverts the middle band
 };
-// The two sides of each crossover add up to a flat response; at 12 dB per octave one of them must be inverted for that.
+// With these values, the two sides of a crossover add up to a flat response. At 12 dB per octave, one of the two sides
+// must be inverted for that.
 constexpr Slope kSlopes[] = {{1, {0.5f, 0.5f}, -1}, {2, {0.70710677f, 0.70710677f}, 1}, {4, {0.54f, 1.34f}, 1}};
 
 using Chain = FilterChain<ZIRK_MAX_CHANNEL_WIDTH>;
 
-// One channel of interleaved frames.
+// Filters one channel of interleaved frames. As the lane MID_SECOND is one frame behind, it pauses at the first frame
+// of the block, and runs alone after the last one.
 template <int kCount>
 void filter(Chain &chain, int channel, VectorRamp<Float4> gains, const float *in, float *out, uint32_t frames,
             int stride)
@@ -67,7 +69,7 @@ void filter(Chain &chain, int channel, VectorRamp<Float4> gains, const float *in
              });
     const Float4 last = pass.filters.nextInLanes(kOnlyMidSecond, laneInputs(0, bands[MID_FIRST]));
     write(frames - 1, bands, last[MID_SECOND]);
-    pass.run(1, [](uint32_t, auto &) {});
+    pass.run(1, [](uint32_t, auto &) {}); // counts the last frame for the ramp of the filters
 }
 } // namespace
 
@@ -147,9 +149,9 @@ private:
     Chain mFilters;
     VectorRamp<Float4> mGains;
 
-    // The parameter values for which the filters and gains were set.
+    // The parameter values that the filters and gains have or are ramping to.
     int mSlope = 1;
-    float mLowCrossover = 0, mHighCrossover = 0; // crossovers
+    float mLowCrossover = 0, mHighCrossover = 0;
     float mLowGain = 0, mMidGain = 0, mHighGain = 0;
 };
 

@@ -1,6 +1,6 @@
-// Tremolo: a gain that swings between 1 - depth and 1. One cycle rises, stays up, falls and stays down; skew, duty and
-// squareness place the four corners, and shape bends the edges from a line to half a sine wave. With a spread, the
-// channels run out of phase.
+// Tremolo: modulates the gain between 1 - depth and 1. In one cycle the gain rises, stays up, falls and stays down.
+// Skew, duty and squareness set the start and the end of both edges. Shape turns the edges from straight lines into
+// half sine waves. Spread gives each channel another phase.
 #include "effect/effect.h"
 #include "effect/units.h"
 
@@ -25,7 +25,7 @@ class DSPTremolo final : public Effect<DSPTremolo, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Tremolo", ZIRK_DSP_TYPE_TREMOLO};
 
-    // A phase above 0 takes effect once, when it is set; 0 lets the cycle continue.
+    // Setting a phase above 0 moves the cycle there once. Setting 0 lets the cycle continue.
     ZIRK_RESULT onParameterSet(int index)
     {
         if (index == ZIRK_DSP_TREMOLO_PHASE)
@@ -51,7 +51,7 @@ public:
             for (int channel = 0; channel < channels; ++channel)
             {
                 const float target = gainAt(float(mCycle) + mPhaseOffset[channel]);
-                // Glides from the old curve to the new one in a straight line.
+                // After a change of the curve, the gain glides from the old curve to the new one in a straight line.
                 mGain[channel] =
                     mGlideFramesLeft ? mGain[channel] + (target - mGain[channel]) / mGlideFramesLeft : target;
                 out[channel] = in[channel] * mGain[channel];
@@ -67,7 +67,8 @@ private:
     static constexpr int kGlideFrames = 128;
     static constexpr int kSegments = 16;
 
-    // By how many cycles each channel lags behind at a spread of 1. Each row begins with its channel count.
+    // By how many cycles each channel lags behind the common phase at a spread of 1. Each row starts with its
+    // channel count.
     static constexpr float kChannelLag[][9] = {{2, -0.25f, 0.25f},
                                                {4, -0.125f, 0.125f, -0.375f, 0.375f},
                                                {5, -0.2f, 0.2f, 0, -0.4f, 0.4f},
@@ -85,7 +86,7 @@ private:
             mEdge[i] = shape * (1 - std::cos(linear * 3.1415927f)) / 2 + (1 - shape) * linear;
         }
         const float rise = (1 - duty) * skew, fall = (1 - skew) * duty + skew;
-        // Neither edge reaches past the middle between the two edges, or past the end of the cycle.
+        // The rising edge lies between 0 and `skew`, and the falling edge between `skew` and 1, so they never overlap.
         const float riseHalf = std::min(rise, skew - rise) * edgeWidth;
         const float fallHalf = std::min(1 - fall, fall - skew) * edgeWidth;
         mRiseStart = rise - riseHalf;
@@ -123,12 +124,12 @@ private:
 
     std::atomic<bool> mParametersChanged = true;
     std::atomic<bool> mPhasePending = true;
-    double mCycle = 0; // 0 to 1
+    double mCycle = 0; // position in the cycle, from 0 to 1
     int mChannels = 0;
     float mPhaseOffset[ZIRK_MAX_CHANNEL_WIDTH] = {};
     float mGain[ZIRK_MAX_CHANNEL_WIDTH] = {};
     int mGlideFramesLeft = 0;
-    bool mSkipGlide = true; // the next block begins a sound: no glide from an old curve
+    bool mSkipGlide = true; // the next block is the first of a sound: no glide from the old curve
 
     float mDepth = 0;
     float mRiseStart = 0, mRiseEnd = 0, mFallStart = 0, mFallEnd = 0; // positions in the cycle, from 0 to 1

@@ -1,6 +1,6 @@
-// The base of the built-in effect units. An effect derives from Effect, describes itself in kInfo, lists its parameters
-// in a table and defines only the methods that it needs; the plugin callbacks that the engine calls are generated from
-// these.
+// The base class of the built-in effect units. A unit derives from Effect, describes itself in kInfo, lists its
+// parameters in a table, and defines only those of the methods below that it needs. Effect generates the plugin
+// callbacks that the engine calls (ZIRK_DSP_DESCRIPTION) from them.
 //
 //     static constexpr auto kParameters = parameterTable<ZIRK_DSP_DISTORTION_NUM_PARAMETERS>(
 //         floatParameter(ZIRK_DSP_DISTORTION_LEVEL, "Level", "", 0, 1, 0.5f, "..."));
@@ -13,46 +13,57 @@
 //     };
 //     constinit const BuiltInUnit kDistortionUnit = effectUnit<DSPDistortion>();
 //
-// Methods that a unit may define:
+// Methods that a unit may define. A misspelt name compiles, but is never called.
 //
-//     ZIRK_RESULT prepare()             at creation, before the parameters get their defaults: for rates and memory
-//     ZIRK_RESULT start()               at the end of creation, with the parameters at their defaults
-//     ZIRK_RESULT finish()              before the unit is destroyed; Owned members free themselves
-//     void begin()                      mixer: before the first block of each sound, that is the first block ever, or
-//                                       the first one after a reset or after the unit was idle. Clears what is left of
-//                                       earlier sounds, and takes the current parameter values without ramps, since
-//                                       nobody heard the old ones
-//     void clear()                      mixer: at a reset. Clears what begin() keeps
+// Creation and destruction:
+//     ZIRK_RESULT prepare()             before the parameters get their defaults: allocates memory
+//     ZIRK_RESULT onCreated()           after the parameters have got their defaults
+//     ZIRK_RESULT onDestroy()           before the destructor. Owned members free themselves
+//
+// Sound, called by the mixer:
+//     void onSoundStart()               before the first block of a sound, which is the first block ever, or the first
+//                                       one after a reset or after the unit was idle. Clears what is left of earlier
+//                                       sounds, and applies the current parameter values at once, without ramps
+//     void onReset()                    when the unit is reset. Clears the state that onSoundStart() keeps
 //     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
-//                                       mixer: processes interleaved frames; `in` and `out` may be the same
+//                                       processes a block of interleaved frames; `in` and `out` may be the same
 //     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out,
 //                         bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
 //                                       instead of render(), for a unit that chooses its own output format
-//     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
-//                                       mixer: before each block, whether the unit must run; ZIRK_ERR_DSP_SILENCE makes
-//                                       it idle. Needed only if neither the default nor EffectInfo::ringsOut fits
-//     ZIRK_RESULT event(uint32_t event, void *data1, void *data2)
-//                                       receives the events in kInfo.events
-//     T limit(int index, T value)       returns the value to store, for limits that the range in the table can't
-//                                       express; T is float or int
-//     ZIRK_RESULT refuse(int index, T value)
-//                                       returns ZIRK_ERR_NOT_SUPPORTED for a read-only parameter
-//     ZIRK_RESULT makeRoom(int index, T value)
-//                                       host thread: allocates what the mixer will need for a new value, before the
-//                                       mixer sees the value, since the mixer must not allocate
-//     ZIRK_RESULT changed(int index)    host thread: after a parameter was set
-//     ZIRK_RESULT setData(int index, void *data, uint32_t length)
-//     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)
-//     float reading(int index)          what a host reads from a float parameter, if not the value that was set
-//     const char *word(int index, bool value)
-//                                       text of a bool parameter; without it "true" or "false"
-//     const char *nameOf(int index, int value)
-//                                       text of an int parameter, or null for its digits; without it the value names of
-//                                       the table
-//     const char *format(int index)     printf format for the text of a float parameter: "%.02f" without it, "%d" for
-//                                       whole numbers
+//     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
+//                                       before each block: ZIRK_OK if the unit must run, or ZIRK_ERR_DSP_SILENCE
+//                                       to make it idle. Without this method, the unit becomes idle one block after its
+//                                       inputs, or as EffectInfo::runsUntilSilent says
+//     ZIRK_RESULT onEvent(uint32_t event, void *data1, void *data2)
+//                                       for each of the events in kInfo.events
 //
-// value<float>(index), value<int>(index) and value<bool>(index) read a parameter, at any time and in any thread.
+// Setting a parameter, called by host threads in this order; T is float or int:
+//     ZIRK_RESULT checkValue(int index, T value)
+//                                       returns an error if the value can't be set: ZIRK_ERR_NOT_SUPPORTED for a
+//                                       read-only parameter
+//     T limitValue(int index, T value)  returns the value to store, where the range in the table is not enough
+//     ZIRK_RESULT allocateFor(int index, T value)
+//                                       allocates the memory that the mixer will need for the new value, because the
+//                                       mixer itself must not allocate
+//     ZIRK_RESULT onParameterSet(int index)
+//                                       after the new value was stored
+//     ZIRK_RESULT setData(int index, void *data, uint32_t length)
+//                                       sets a data parameter
+//
+// Reading a parameter, called by host threads:
+//     float reportedValue(int index)    the value of a float parameter, where it differs from the value that was set
+//     const char *floatFormat(int index)
+//                                       the printf format for the text of a float parameter; "%.02f" by default,
+//                                       "%d" for whole numbers
+//     const char *intText(int index, int value)
+//                                       the text of an int parameter, or null to print the number. Without this method,
+//                                       the text comes from the value names in the table
+//     const char *boolText(int index, bool value)
+//                                       the text of a bool parameter: "true" or "false" without this method
+//     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)
+//                                       returns a data parameter
+//
+// A unit reads its own parameters with value<float>(index), value<int>(index) and value<bool>(index), in any thread.
 #pragma once
 #include "dsp/builtin_unit.h"
 #include "effect/parameters.h"
@@ -72,11 +83,10 @@ struct EffectInfo
     std::string_view name;
     ZIRK_DSP_TYPE type;
     uint32_t version = 0x00020000;
-    int inputs = 1;            // 0 for a generator
-    uint16_t events = 0;       // DSPEvent bits that the unit handles
-    bool hasValueTexts = true; // parameter values can be read as text
-    bool runsUntilSilent =
-        false; // the tail has no fixed length, as in a filter: the unit runs until its output is silent
+    int inputs = 1;               // 0 for a generator
+    uint16_t events = 0;          // DSPEvent bits that the unit handles
+    bool hasValueTexts = true;    // parameter values can be read as text
+    bool runsUntilSilent = false; // no fixed tail length, as in a filter: the unit runs until its output is silent
 };
 
 // False if any sample is NaN, infinite, or a million times as loud as full scale. Such samples come from feedback loops
@@ -84,7 +94,7 @@ struct EffectInfo
 inline bool isValidSignal(const float *samples, uint32_t count)
 {
     constexpr int32_t kNoSign = INT32_MAX, kLoudest = std::bit_cast<int32_t>(1e6f);
-    int32_t excess = 0; // no early exit, and integers only: so the check takes hardly any time
+    int32_t excess = 0; // integers and no early exit, so that the compiler can vectorise the loop
     for (uint32_t i = 0; i < count; ++i)
         excess |= -((std::bit_cast<int32_t>(samples[i]) & kNoSign) >= kLoudest);
     return excess == 0;
@@ -106,7 +116,7 @@ public:
     }
 
     // --- Idle detection, called by the mixer.
-    // Answers the query before each block for a unit with EffectInfo::ringsOut.
+    // Returns what processQuery() returns, for a unit with EffectInfo::runsUntilSilent.
     ZIRK_RESULT queryUntilSilent(bool inputsIdle)
     {
         mInputsIdle = inputsIdle;
@@ -143,13 +153,13 @@ protected:
     // The channel count for which a unit allocates memory before it runs; few sounds have more.
     int usualChannels() const { return std::max(mSystem->mSpeakerModeChannels, 2); }
 
-    // Makes the unit idle, whatever its inputs do: begin() runs before the next block that it renders.
+    // Makes the unit idle even if its inputs are not. onSoundStart() runs before the next block that the unit renders.
     void goIdle()
     {
         if (!std::exchange(mIsIdle, true))
             mIdleSince = mJob.mClock;
     }
-    // For begin(): how many frames the unit has been idle, at most 1e9; also 1e9 after a reset and before the first
+    // How many frames the unit has been idle, for onSoundStart(). At most 1e9, also after a reset and before the first
     // sound.
     float idleFrames() const
     {
@@ -282,7 +292,7 @@ template <class Unit> struct EffectCallbacks
         return unit(state).setData(index, data, length);
     }
 
-    // Where the text of a parameter goes; null if the host wants none, or the unit has none.
+    // The buffer for a parameter's text; null if the host wants no text, or the unit has none.
     static char *textFor(char *text)
     {
         if (text)
@@ -422,8 +432,8 @@ template <class Unit> constexpr BuiltInUnit effectUnit()
     return registration;
 }
 
-// Runs a loop over interleaved frames with the channel count as a constant where it is a common one, so that the
-// compiler can unroll it: forChannels(channels, [&](auto count) { ... for (int c = 0; c < count; c++) ... });
+// Calls loop(channels). For common channel counts the argument is a compile-time constant, so that the compiler can
+// unroll loops over the channels: forChannels(channels, [&](auto count) { ... for (int c = 0; c < count; c++) ... });
 template <class Loop> auto forChannels(int channels, Loop loop)
 {
     switch (channels)

@@ -1,20 +1,21 @@
-// The level detector of the dynamics units: the energy of the signal, smoothed by two one-pole lowpasses in series.
+// The level detector of the dynamics units: smooths the energy of the signal with two one-pole lowpasses in series.
 #pragma once
 #include <cmath>
 
 // `T` is a float, or a vector with the energies of several signals.
 template <class T> struct Envelope
 {
-    T first = {}, second = {}; // squared amplitudes after one and two stages
+    // The smoothed energy, that is squared amplitude, after the first and the second lowpass.
+    T first = {}, second = {};
 
-    // `rate` is the smoothing coefficient: how much of the way to the new energy each sample goes, from 0 to 1.
+    // `coefficient` is the part of the distance to the new energy that each lowpass covers per sample, from 0 to 1.
     void update(T energy, T coefficient)
     {
         first += (energy - first) * coefficient;
         second += (first - second) * coefficient;
     }
-    // Skips `samples` samples of silence at once. `decay` is (1 - rate)^samples, the factor by which the first stage
-    // falls.
+    // Updates the envelope for `samples` samples of silence at once. `decay` is (1 - coefficient)^samples, the factor
+    // by which the output of the first lowpass falls meanwhile.
     void skipSilence(T coefficient, float samples, T decay)
     {
         second = second * decay + first * samples * coefficient * decay;
@@ -22,9 +23,9 @@ template <class T> struct Envelope
     }
 };
 
-// The rate at which both stages settle within `ms` milliseconds.
+// The coefficient with which the envelope follows a step of the signal within `ms` milliseconds.
 inline float smoothingCoefficient(float ms, int sampleRate)
 {
-    constexpr float kTimeConstants = 3.11127f; // time constants
+    constexpr float kTimeConstants = 3.11127f; // after this time, both lowpasses together have covered 82 % of a step
     return 1 - std::exp(-kTimeConstants / (ms * 0.001f * sampleRate));
 }

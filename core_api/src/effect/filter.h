@@ -1,5 +1,6 @@
-// What the filter units share: one-pole factors, a guard against denormals, the loop over channels, and second-order
-// filters whose settings glide.
+// Parts that several filter units share: one-pole coefficients, an offset against denormals, a loop over all channels,
+// and second-order filters whose parameters glide. A parameter that glides moves to a new value in small steps, so that
+// the change doesn't click.
 #pragma once
 #include "effect/effect.h"
 #include "effect/state_filter.h"
@@ -11,8 +12,9 @@
 
 constexpr float kTwoPi = 6.2831855f;
 
-// An inaudible offset for the input of a filter, which keeps its decaying tail out of denormals: they are slow. The
-// sign changes with each frame, so that no DC builds up.
+// An inaudible offset for the input of a filter. While the filter's tail decays, the offset keeps the state from
+// becoming denormal, because calculating with denormal numbers is slow. The sign changes with each frame, so that no DC
+// builds up.
 class DenormalGuard
 {
 public:
@@ -22,15 +24,15 @@ private:
     float mOffset = 1e-20f;
 };
 
-// Moves a setting towards its target, never past it.
+// Moves a value towards its target by `step`, but never past the target.
 inline float approach(float current, float target, float step)
 {
     return current < target ? std::min(current + step, target) : std::max(current - step, target);
 }
 
-// The factor by which a one-pole highpass keeps its last output. The matching lowpass moves towards its input by 1
-// minus this factor. The usual formula never reaches 0, so above rate / pi the factor falls in a straight line, to 0 at
-// 22 kHz.
+// The coefficient of a one-pole highpass: y[n] = factor * (y[n - 1] + x[n] - x[n - 1]). The matching lowpass moves
+// towards its input by 1 - factor in each frame. The usual formula never reaches 0. So for cutoffs above rate / pi, the
+// factor falls in a straight line to 0 at 22 kHz.
 inline float onePoleHighpassFactor(float cutoff, float rate)
 {
     constexpr float kHighestCutoff = 22000;
@@ -43,10 +45,10 @@ inline float onePoleHighpassFactor(float cutoff, float rate)
     return timeConstant / (timeConstant + 1 / rate);
 }
 
-// How far onePoleHighpassFactor() may move per frame when the cutoff changes.
+// The most by which the factor of onePoleHighpassFactor() may change per frame while the cutoff glides.
 inline float onePoleMaxStep(int rate)
 {
-    constexpr float kSeconds = 0.01f; // for the whole way from 0 to 1
+    constexpr float kSeconds = 0.01f; // to glide from 0 to 1
     return 1 / (kSeconds * float(rate));
 }
 
@@ -62,7 +64,7 @@ template <class Next> void filterFrames(const float *in, float *out, uint32_t fr
                 });
 }
 
-// Like the function above, but adds a denormal guard to the input of the filter.
+// Like the function above, but adds the denormal guard's offset to each input sample.
 template <class Next>
 void filterFrames(const float *in, float *out, uint32_t frames, int channels, DenormalGuard &guard, Next next)
 {
@@ -78,15 +80,15 @@ void filterFrames(const float *in, float *out, uint32_t frames, int channels, De
                 });
 }
 
-// Second-order filters in series, whose settings glide to new values: until they arrive, the coefficients are computed
-// for each frame. The first parameter must be a frequency.
+// Second-order filters in series whose parameters glide: while they do, the coefficients are computed anew for each
+// frame. The first parameter must be the frequency of the filter.
 //
 // The unit defines:
 //     design(settings, sections)        computes the filters for the given parameter values
 //     output(section, x, band, low)     the output of a section, from its input and the filter's band and low outputs
-//     kHighest      limits the frequency to this many Hz below half the sample rate
-//     kAtHighest    gain of the unit at that limit, where it no longer filters: 1 or 0. Without this constant it
-//                   filters there, too
+//     kMarginBelowNyquist               the highest frequency of the unit lies this many Hz below half the sample rate
+//     kGainAtHighestFrequency           optional: at the highest frequency, the unit doesn't filter, but only applies
+//                                       this gain, which is 0 or 1
 template <class Unit, const auto &kTable, int kSections = 1, class Number = float>
 class GlidingFilter : public Effect<Unit, kTable>
 {
@@ -133,7 +135,7 @@ protected:
     float mRate = 0;
 
 private:
-    // Neighbouring channels lie side by side in the lanes of a vector.
+    // Several neighbouring channels are filtered at once, each in its own lane of a vector.
     static constexpr int kLanes = sizeof(Float4) / sizeof(Number);
     using Channels = Lanes<Number, kLanes>;
     using History = std::array<StateHistory<Channels>, kSections>;
@@ -150,11 +152,11 @@ private:
 
     void approachSettings(const Settings &target, int channels)
     {
-        constexpr float kFrames = 256; // from one end of the range to the other
+        constexpr float kFrames = 256; // to glide over the whole range of a parameter
         mSettings[0] = approach(mSettings[0], target[0], mSettings[0] * 0.01f + 10);
         for (size_t i = 1; i < mSettings.size(); ++i)
-            mSettings[i] =
-                approach(mSettings[i], target[i], (kTable[i].floatdesc.max - kTable[i].floatdesc.min) / kFrames);
+            mSettings[i] = approach(mSettings[i], target[i],
+                                    (kTable[i].floatdesc.max - kTable[i].floatdesc.min) / kFrames);
         const Sections before = mSections;
         unit().design(mSettings, mSections);
         for (int first = 0; first < channels; first += kLanes)
@@ -180,7 +182,7 @@ private:
     template <int kCount>
     void filterChannels(History &storedHistory, const float *in, float *out, uint32_t frames, int channels) const
     {
-        const Sections sections = mSections; // copies, so that the compiler knows that nobody else changes them
+        const Sections sections = mSections; // copies: the compiler knows that writing `out` does not change them
         History history = storedHistory;
         DenormalGuard guard;
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
@@ -200,8 +202,8 @@ private:
         storedHistory = history;
     }
 
-    // Passes the signal on with the gain kAtHighest, without filtering. The filters get the state that they would have
-    // if the last frame had been their input for a long time, so that filtering can continue from there.
+    // Applies the gain kGainAtHighestFrequency instead of filtering. The filters get the state that they would have if
+    // the last frame had been their input for a long time, so that filtering can continue without a click.
     void bypassFilters(const float *in, float *out, uint32_t frames, int channels)
     {
         for (int channel = 0; channel < channels; ++channel)
@@ -215,7 +217,7 @@ private:
                        [](float sample) { return sample * Unit::kGainAtHighestFrequency; });
     }
 
-    Settings mSettings = {}; // gliding towards the parameters
+    Settings mSettings = {}; // the values in use, which glide towards the parameters
     Sections mSections;
     std::array<History, ZIRK_MAX_CHANNEL_WIDTH / kLanes> mHistory = {};
 };

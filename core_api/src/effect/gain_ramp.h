@@ -1,5 +1,5 @@
-// Ramps for gains that the host changes while an effect plays: the gain moves to the new value in a short straight
-// line, frame by frame. The first value applies at once.
+// Ramps for gains that the host changes while an effect plays. The gain moves to the new value in a short straight
+// line, so that the change doesn't click. The first value applies at once.
 #pragma once
 #include "dsp/dsp_connectioni.h"
 
@@ -29,7 +29,7 @@ public:
 
     bool isMoving() const { return mFramesLeft > 0; }
     float current() const { return mCurrent; }
-    // Moves on by one frame, and returns the gain for that frame.
+    // Advances the ramp by one frame, and returns the gain for that frame.
     float next()
     {
         if (mFramesLeft > 0)
@@ -41,17 +41,18 @@ private:
     float mCurrent = 0;
     float mTarget = 0;
     float mStep = 0;
-    uint32_t mFramesLeft = 0; // frames until the ramp ends
+    uint32_t mFramesLeft = 0; // of the ramp; 0 when the gain has reached its target
     bool mSkipsRamp = true;
 };
 
-// The gain curve of a dynamics unit: Curve::at(level) is the gain for a signal level. When the host changes the curve,
-// the gains of the old and the new one are crossfaded. That is smoother than a ramp of the settings: a threshold may
-// move far while the gains hardly change.
+// The gain curve of a dynamics unit: Curve::gainAt(level) is the gain for a signal level. When the host changes the
+// curve, the gains of the old and the new curve are crossfaded. That is smoother than a ramp of the curve's parameters:
+// a threshold may move far while the gain hardly changes.
 template <class Curve> class CurveRamp
 {
 public:
-    // Call this before each block. A change during a crossfade waits until that has ended.
+    // Call this before each block. If the curve changes during a crossfade, the next crossfade starts when this one has
+    // ended.
     void rampTo(const Curve &curve)
     {
         if (!mSkipsRamp && (mFramesLeft > 0 || curve == mCurve))
@@ -76,6 +77,6 @@ public:
 
 private:
     Curve mCurve = {}, mOldCurve = {};
-    uint32_t mFramesLeft = 0; // frames until the crossfade ends
+    uint32_t mFramesLeft = 0; // of the crossfade; 0 when only the new curve applies
     bool mSkipsRamp = true;
 };

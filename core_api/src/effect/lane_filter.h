@@ -1,5 +1,5 @@
-// Second-order filters that run side by side in the lanes of a vector, for several bands or channels at once, and ramps
-// for their settings.
+// Second-order filters that process several bands or channels at once, each in its own lane of a vector. Their settings
+// can ramp to new values.
 #pragma once
 #include "effect/lane_math.h"
 #include "effect/state_filter.h"
@@ -11,8 +11,8 @@
 #include <numbers>
 #include <utility>
 
-// The design of one filter: `g` and `damping` as in StateFilter, and the gains at which its input, its band and its low
-// output are added up. The default lets everything through.
+// The parameters of one second-order filter: `g` and `damping` as in StateFilter, and the gains at which the input, the
+// band output and the low output of the filter are added up. The default passes the input through unchanged.
 struct SectionDesign
 {
     float g = 1, damping = 1;
@@ -23,16 +23,17 @@ struct SectionDesign
     static SectionDesign silence() { return {.input = 0}; }
 };
 
-// StateFilter::g for both sides of a crossover.
+// StateFilter::g for the lowpass and the highpass of a crossover.
 inline float crossoverTangent(float frequency, int rate)
 {
     return std::tan(std::clamp(frequency / float(rate), 10.0f / float(rate), 0.49f) * std::numbers::pi_v<float>);
 }
 
-// The design of four filters, in numbers that may all glide in straight lines while the filters run.
+// The parameters of four filters, one in each lane. They may ramp in straight lines while the filters run, so they
+// contain the logarithm of g: frequencies ramp evenly in octaves.
 struct LaneDesign
 {
-    Float4 log2G, damping, input, band, low; // `octave` is the logarithm of g
+    Float4 log2G, damping, input, band, low; // `log2G` is the logarithm of g to base 2
 
     LaneDesign(const SectionDesign &all = {})
     {
@@ -51,8 +52,8 @@ struct LaneDesign
 
 using LaneHistory = StateHistory<Float4>;
 
-// The coefficients of four filters. The output is computed from the input and the state before this frame, so that the
-// next filter in the series need not wait until this one's state is updated.
+// The coefficients of four filters, one in each lane. The output is computed from the input and the state of the
+// previous frame. So the next filter in the series can start before this filter has updated its state.
 struct LaneFilter
 {
     StateFilter<Float4> filter;
@@ -72,7 +73,7 @@ struct LaneFilter
     }
 };
 
-// Numbers that glide to their targets in a straight line, by a step for each frame. `Values` may only contain Float4.
+// Numbers that ramp to their targets in straight lines, by one step for each frame. `Values` may only contain Float4.
 template <class Values> struct VectorRamp
 {
     static constexpr int kCount = sizeof(Values) / sizeof(Float4);
@@ -101,10 +102,11 @@ private:
     static Float4 *asVectors(Values &values) { return reinterpret_cast<Float4 *>(&values); }
 };
 
-// While filters glide, their coefficients are updated once in this number of frames: often enough to sound smooth.
+// While filters ramp to new settings, their coefficients are updated once in this number of frames: often enough to
+// sound smooth.
 constexpr uint32_t kCoefficientUpdateFrames = 4;
 
-// Filters in series, with their state for four signals.
+// Filters in series, with the state of four signals, one in each lane.
 template <int kCount> struct LaneFilters
 {
     LaneFilter filter[kCount];
@@ -116,7 +118,7 @@ template <int kCount> struct LaneFilters
             x = filter[i].next(history[i], x);
         return x;
     }
-    // Like next(), but only the chosen lanes update their state.
+    // Like next(), but updates the state only in the lanes whose mask is set.
     Float4 nextInLanes(Int4 lanes, Float4 x)
     {
         const LaneFilters before = *this;
@@ -139,14 +141,15 @@ template <int kCount> struct LaneFilters
     }
 };
 
-// Up to four filters in series, which glide from one design to the next, for kSignals groups of four signals.
+// Up to four filters in series, which ramp from one set of parameters to the next. They filter kGroups groups of
+// signals; a group is four signals, one in each lane.
 template <int kGroups> class FilterChain
 {
 public:
     static constexpr int kMaxFilters = 4;
     using Designs = std::array<LaneDesign, kMaxFilters>;
 
-    // Filters a block of four signals. The pass works on copies, and stores the state when it ends.
+    // Filters one group of signals for one block. Works on copies, and stores the state in its destructor.
     template <int kCount> class BlockPass
     {
     public:
@@ -164,7 +167,7 @@ public:
         }
         ~BlockPass() { std::copy_n(filters.history, kCount, mStored); }
 
-        // Calls each(frame, filters).
+        // Calls processFrame(frame, filters) for each frame.
         template <class ProcessFrame> void run(uint32_t frames, ProcessFrame processFrame)
         {
             uint32_t frame = 0;
@@ -176,7 +179,8 @@ public:
                 mRamp.advance(chunk);
                 filters.setFilters(mRamp.current.data());
             }
-            LaneFilters<kCount> settledFilters = filters; // a copy: the compiler sees that nobody else changes it
+            // A copy, so that the compiler knows that writing the output does not change it.
+            LaneFilters<kCount> settledFilters = filters;
             for (; frame < frames; ++frame)
                 processFrame(frame, settledFilters);
             filters = settledFilters;
@@ -186,13 +190,13 @@ public:
 
     private:
         LaneHistory *const mStored;
-        VectorRamp<std::array<LaneDesign, kCount>>
-            mRamp; // a copy, since each group of signals runs through the same glide
+        // A copy, since the ramp starts at the same values for each group.
+        VectorRamp<std::array<LaneDesign, kCount>> mRamp;
     };
 
     void clear() { mHistory = {}; }
-    // Glides to `count` filters with new designs within `frames` frames, or at once for 0. New filters begin by letting
-    // everything through.
+    // Ramps to `count` filters with new parameters within `frames` frames, or at once if `frames` is 0. A filter that
+    // is added starts by passing the input through unchanged.
     void rampTo(const Designs &designs, int count, uint32_t frames)
     {
         mOldCount = this->activeFilters();
@@ -202,9 +206,9 @@ public:
         mRamp.target = designs;
         mRamp.startRamp(frames);
     }
-    // Call this once all signals have run through the block.
+    // Call this after all groups have been filtered for the block.
     void advance(uint32_t frames) { mRamp.advance(frames); }
-    // The number of filters that have an effect, including those that are gliding out.
+    // The number of filters that change the sound, including those that are ramping out.
     int activeFilters() const { return mRamp.framesLeft > 0 ? std::max(mOldCount, mCount) : mCount; }
 
 private:

@@ -7,7 +7,7 @@
 // The logarithm to base 2 of positive numbers, and its inverse, both accurate to a millionth.
 inline Float4 logarithm(Float4 x)
 {
-    constexpr int kRootHalfBits = 0x3F3504F3; // bits of the square root of 0.5, where the range of the mantissa starts
+    constexpr int kRootHalfBits = 0x3F3504F3; // the bits of sqrt(0.5), the lower end of the range of the mantissa
     const Int4 bits = std::bit_cast<Int4>(x);
     const Int4 exponent = (bits - kRootHalfBits) >> 23;
     const Float4 u = std::bit_cast<Float4>(bits - (exponent << 23)) - 1;
@@ -22,7 +22,8 @@ inline Float4 logarithm(Float4 x)
 inline Float4 powerOfTwo(Float4 x)
 {
     constexpr Float4 kMaxExponent = {126, 126, 126, 126};
-    constexpr float kRounding = 3 << 22; // floats of this size have no fraction
+    // Adding and then subtracting this number rounds x, because floats of this size have no fraction.
+    constexpr float kRounding = 3 << 22;
     x = x > -kMaxExponent ? x : -kMaxExponent;
     x = x < kMaxExponent ? x : kMaxExponent;
     const Float4 whole = x + kRounding - kRounding, u = x - whole;

@@ -1,5 +1,5 @@
-// The two-pole resonant lowpass of tracker instruments, without a unit around it: for a cutoff in Hz and a resonance
-// from 0 to 127.
+// The two-pole resonant lowpass of tracker instruments, for a cutoff in Hz and a resonance from 0 to 127. The unit IT
+// Lowpass and the player of IT songs use it.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -7,7 +7,7 @@
 
 struct ITLowpass
 {
-    float gain = 0; // 0: it lets nothing through
+    float gain = 0; // 0 silences the output
     float feedback1 = 0;
     float feedback2 = 0;
 
@@ -33,8 +33,8 @@ struct ITLowpassHistory
 
     float next(const ITLowpass &filter, float x)
     {
-        const float y =
-            filter.gain * x + filter.feedback2 * y2 + filter.feedback1 * y1; // y1 is known last, so it is added last
+        // y1 was computed last, so it is added last: the processor need not wait for it.
+        const float y = filter.gain * x + filter.feedback2 * y2 + filter.feedback1 * y1;
         y2 = y1;
         return y1 = y;
     }
@@ -42,14 +42,15 @@ struct ITLowpassHistory
     void run(const ITLowpass &filter, float *samples, uint32_t count, int stride)
     {
         constexpr float kNoDenormals = 1e-20f;
-        const ITLowpass coefficients = filter; // a copy, so that the compiler knows that nobody else changes it
+        // A copy, so that the compiler knows that writing the samples doesn't change it.
+        const ITLowpass coefficients = filter;
         ITLowpassHistory history = *this;
         for (uint32_t i = 0; i < count; ++i, samples += stride)
             *samples = history.next(coefficients, *samples + kNoDenormals);
         *this = history;
     }
-    // When the cutoff falls, scales down the difference between the last two outputs: a slope that is normal for a high
-    // cutoff is far too steep for a low one.
+    // Call this when the cutoff changes. When it falls, the difference between the last two outputs is scaled down: a
+    // difference that is normal at a high cutoff would cause a burst at a low one.
     void moveCutoff(float from, float to)
     {
         if (to < from)

@@ -1,5 +1,5 @@
-// Builds the parameter table of a unit. Each row begins with the constant by which hosts address the parameter, such as
-// ZIRK_DSP_ECHO_DELAY.
+// Builds the parameter table of a unit. Each row starts with the index of the parameter, as in zirk_units.h, for
+// example ZIRK_DSP_ECHO_DELAY.
 #pragma once
 #include "zirk_dsp.h"
 #include "zirk_units.h"
@@ -57,7 +57,8 @@ constexpr ParameterRow dataParameter(int index, std::string_view name, std::stri
     return row;
 }
 
-void parameterRowIsOutOfOrder(); // not defined and not constexpr: a table with rows out of order does not compile
+// Neither defined nor constexpr, so that a table with rows out of order does not compile.
+void parameterRowIsOutOfOrder();
 
 template <size_t kCount>
 constexpr std::array<ZIRK_DSP_PARAMETER_DESC, kCount> checkedTable(const std::array<ParameterRow, kCount> &rows)

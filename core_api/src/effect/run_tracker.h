@@ -1,13 +1,13 @@
-// Tells analysers whether their last measurement is still current. While a group is paused the mixer does not run its
-// units, and an analyser there would go on showing the last sound.
+// Tells a metering unit whether its last measurement is out of date. While a channel group is paused, the mixer does
+// not run the group's units, and a meter there would keep showing the last sound.
 #pragma once
 #include "dsp/dspi.h"
 
 class RunTracker
 {
 public:
-    // Called by the mixer in each block in which the unit runs. Returns how many blocks the unit has missed since the
-    // last call.
+    // The mixer calls this in each block in which the unit runs. Returns how many blocks have been mixed without the
+    // unit since the last call.
     uint32_t countMissedBlocks(const DSPI &unit)
     {
         const uint32_t tick = unit.mJob.mTick, last = std::exchange(mTick, tick);
@@ -15,7 +15,7 @@ public:
         mLastRunClock = unit.mSystem->mMixerClock.load(std::memory_order_relaxed);
         return isFirst || tick == last ? 0 : tick - last - 1;
     }
-    // Any thread: did the unit last run more than `frames` frames ago?
+    // For any thread. Whether the unit last ran more than `frames` frames ago.
     bool hasNotRunFor(const DSPI &unit, uint32_t frames) const
     {
         const uint64_t blocks = unit.mSystem->mMixerClock.load(std::memory_order_relaxed) - mLastRunClock;

@@ -1,5 +1,5 @@
-// The parameter that makes a dynamics unit follow its sidechain instead of its input. Hosts may set and read it while
-// the mixer uses it.
+// The parameter that switches on the sidechain of a dynamics unit: the unit then measures the level of the sidechain
+// instead of its input. Hosts may set and read the parameter while the mixer uses it.
 #pragma once
 #include "runtime/debug.h"
 #include "runtime/relaxed.h"
@@ -31,5 +31,5 @@ public:
 
 private:
     Relaxed<int> mEnabled;
-    static_assert(sizeof mEnabled == sizeof(ZIRK_DSP_PARAMETER_SIDECHAIN)); // hosts read mEnabled as this record
+    static_assert(sizeof mEnabled == sizeof(ZIRK_DSP_PARAMETER_SIDECHAIN)); // hosts read mEnabled as this struct
 };

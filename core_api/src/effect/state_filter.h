@@ -1,18 +1,20 @@
-// The second-order filter of all units: a state variable filter. Its state is its band and its low output, which are
-// about as large as the signal at any cutoff, so that the cutoff may move or jump. A direct form keeps its last outputs
-// instead: after a jump to a much lower cutoff their slope is far too steep, and causes a burst.
+// The second-order filter of all units: a state variable filter. Its state is its band output and its low output. These
+// are about as loud as the signal at any cutoff, so the cutoff may move or jump while the filter runs. In a direct
+// form, whose state is the last two samples, a jump to a much lower cutoff would cause a burst: the difference between
+// these samples would be far too large.
 //
 // With s = i tan(w / 2) / g, band = s / (s^2 + damping s + 1), low = 1 / (s^2 + damping s + 1); w is the frequency in
 // radians per sample.
 #pragma once
 #include "runtime/lanes.h"
 
-// `Number` is a float, a double, or a vector of filters side by side.
+// `Number` is a float, a double, or a vector with one filter in each lane.
 template <class Number> struct StateFilter
 {
     Number g = {};        // tan(w / 2) at the cutoff
     Number damping = {};  // 1 / Q
     Number bandGain = {}; // gain of the band output, for units that add it to their input
+    // coefficients of StateHistory::next(), computed from g and damping
     Number bandToBand = {}, inputToBand = {}, inputToLow = {};
 
     StateFilter() = default;
@@ -25,7 +27,8 @@ template <class Number> struct StateFilter
     }
 };
 
-// The state of the filter for one signal, or for one in each lane if `Value` is a vector.
+// The state of the filter for one signal. If `Value` is a vector, it has the states of several signals, one in each
+// lane.
 template <class Value> struct StateHistory
 {
     Value band1 = {}, low1 = {}; // the outputs half a frame before the current frame
@@ -42,8 +45,8 @@ template <class Value> struct StateHistory
         band2 = filter.bandToBand * band1 + filter.inputToBand * inputMinusLow;
         low2 = low1 + filter.inputToBand * band1 + filter.inputToLow * inputMinusLow;
     }
-    // Adapts the state to a new cutoff. The step between the two halves of a frame grows with the cutoff, so it is
-    // scaled: the large step of a high cutoff would cause a burst at a low cutoff.
+    // Adapts the state to a new cutoff. The outputs before and after a frame differ much at a high cutoff, but little
+    // at a low one. So their difference is scaled: otherwise it would cause a burst when the cutoff falls.
     template <class Number> void adaptToCutoff(const StateFilter<Number> &from, const StateFilter<Number> &to)
     {
         const Number stepScale = 0.5f * to.g / from.g;

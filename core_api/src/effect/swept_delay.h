@@ -1,5 +1,5 @@
-// A delay line with a modulated delay time, for chorus and flange. It stores 16-bit samples, with room for twice full
-// scale.
+// A delay line whose delay time is modulated by a cosine, for chorus and flange: the delay sweeps between 0 and the
+// depth. The line has 16-bit samples, scaled so that signals up to twice full scale fit.
 #pragma once
 #include "effect/delay_ring.h"
 #include "effect/effect.h"
@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <cmath>
 
-// cos(2 pi cycles) from a table, without interpolation: a slow sweep needs no more.
+// cos(2 pi cycles) from a table. No interpolation is needed, because the delay sweeps slowly.
 class CosineTable
 {
 public:
@@ -49,7 +49,8 @@ private:
 class SweptDelay
 {
 public:
-    // Makes room for `ms` milliseconds, in whole blocks, and for the block that is written before any of it is read.
+    // Allocates memory for `ms` milliseconds, rounded up to whole blocks, and for the block that is being
+    // written.
     ZIRK_RESULT reserve(const SystemCore &system, int channels, int ms)
     {
         const uint32_t block = system.mDSPBlockSize;
@@ -64,7 +65,7 @@ public:
     }
     int maxChannels() const { return mMaxChannels; }
     int channels() const { return mChannels; }
-    // Converts what is in the line to another channel count, of at most width().
+    // Converts the samples in the line to another channel count, of at most maxChannels().
     void setChannels(int channels)
     {
         convertFrames(mRing.get(), mRingFrames, std::exchange(mChannels, channels), channels);
@@ -77,7 +78,8 @@ public:
     }
     void clear() { std::fill_n(mRing.get(), size_t(mRingFrames) * mChannels, int16_t(0)); }
 
-    // Writes the input to the line, and calls each(frame) for every frame; tap() reads frames before that one.
+    // Writes the input to the line, and calls processFrame(frame) for every frame. There, readTap() returns delayed
+    // samples.
     template <class ProcessFrame> void process(const float *in, uint32_t frames, ProcessFrame processFrame)
     {
         for (uint32_t processed = 0; processed < frames;)
@@ -98,8 +100,8 @@ public:
         }
     }
 
-    // The reading position at the sweep's phase plus `offset` cycles. It is up to mDepth frames behind the writing
-    // position.
+    // The position to read at the current phase plus `phaseOffset` cycles. It lies up to mDepth frames behind the
+    // position of the current frame.
     float tapPosition(float phaseOffset) const
     {
         const float distance = (mCosine(mPhase + phaseOffset) * 0.5f - 0.5f) * mDepth;
@@ -122,29 +124,30 @@ public:
                                                 : mTargetDepth;
     }
 
-    float mPhaseStep = 0;   // cycles for each frame
-    float mTargetDepth = 0; // samples
-    float mDepth = 0;
+    float mPhaseStep = 0;   // cycles per frame
+    float mTargetDepth = 0; // frames
+    float mDepth = 0;       // current depth, on its way to mTargetDepth
 
 private:
     static constexpr float kScale = 16384;
 
     OwnedArray<int16_t> mRing;
-    int mMaxChannels = 0; // channels at most
+    int mMaxChannels = 0; // the highest channel count for which mRing is large enough
     int mChannels = 0;
     uint32_t mRingFrames = 0;
     uint32_t mWritePosition = 0;
-    float mLastPosition = 0; // the highest reading position
+    float mLastPosition = 0; // the largest float below mRingFrames
     float mPhase = 0;
     const CosineTable &mCosine = CosineTable::get();
 };
 
-// The base of chorus and flange. The unit defines applyParameters(), which sets the depth and speed of the sweep.
+// The base class of the units chorus and flange. The unit defines applyParameters(), which sets the depth and speed of
+// the modulation.
 template <class Unit, const auto &kTable, int kLongestMs> class SweptEffect : public Effect<Unit, kTable>
 {
 public:
     ZIRK_RESULT onCreated() { return mDelay.reserve(*this->mSystem, this->usualChannels(), kLongestMs); }
-    // The sweep starts with its full depth, and continues from its old phase.
+    // The modulation starts with its full depth, and continues at its old phase.
     void onSoundStart()
     {
         mDelay.clear();
@@ -153,7 +156,7 @@ public:
         mMix.skipNextRamp();
     }
     void onReset() { mDelay.rewind(); }
-    // Keeps the unit running until the delayed copy of a short sound has been heard.
+    // Keeps the unit running until the delayed copy of the input has been heard.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         const ZIRK_RESULT untilSilent = this->queryUntilSilent(inputsIdle);
@@ -170,7 +173,7 @@ public:
 protected:
     ZIRK_RESULT beginBlock(int channels)
     {
-        if (channels > mDelay.maxChannels()) // rare: here the mixer thread must allocate memory
+        if (channels > mDelay.maxChannels()) // rare: only here, the mixer thread itself must allocate
         {
             ZIRK_TRY(mDelay.reserve(*this->mSystem, channels, kLongestMs));
             onReset();
@@ -184,5 +187,5 @@ protected:
 
     SweptDelay mDelay;
     GainRamp mMix;
-    uint32_t mIdleFrames = 0; // frames since the input has ended; not counted further than mDepth
+    uint32_t mIdleFrames = 0; // frames since the input has ended; stops counting at the depth
 };
