@@ -81,7 +81,7 @@ template <class Model> void writeList(BankStream &s, const char *id)
     Model model;
     enrich(model);
     uint32_t count = 1;
-    s.count(count);
+    s.serializeCount(count);
     model.serialize(s);
 }
 
@@ -91,12 +91,12 @@ void writeBank(BankStream &s)
     const BankScope riff{s, "RIFF", "QBN "};
     {
         const BankScope format{s, "FMT "};
-        s.values(s.mVersion, s.mVersion);
+        s.serialize(s.mVersion, s.mVersion);
     }
     const BankScope body{s, "LIST", "PROJ"};
     {
         const BankScope info{s, "BNKI"};
-        s.obsolete(32);
+        s.skipObsolete(32);
     }
     writeList<InputBusModel>(s, "IBSS");
     writeList<GroupBusModel>(s, "GBSS");
@@ -137,7 +137,7 @@ void writeBank(BankStream &s)
     writeList<AHDSRModulatorModel>(s, "MODS");
     {
         const BankScope offsets{s, "SNDH"};
-        s.obsolete(2);
+        s.skipObsolete(2);
     }
     {
         // The paths "a" and "ab".
@@ -148,7 +148,7 @@ void writeBank(BankStream &s)
             0,    0, 0,   0, 0, 0, 0, 0, 2,    0,    0,    0, 0, 0, 0,    0,    0,    0, 0, 0,   0, 0, 0, 0, 4,    0,
             'a',  0, 'b', 0, 2, 0, 2, 0, 0,    3,    0,    0, 4, 0, 0xFF, 0xFF, 0xFF, 0, 0, 0,   1, 0, 0, 1, 0,    0};
         for (uint8_t byte : bytes)
-            s.values(byte);
+            s.serialize(byte);
     }
     for (const auto &[id, since] :
          {std::pair{"STBL", 45u}, {"HASH", 89u}, {"DEL ", 93u}, {"MUTE", 95u}, {"REFI", 98u}, {"PLAT", 120u}})
@@ -230,7 +230,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     BankStream s(file, uint32_t(size), 12);
     {
         const BankScope format{s, "FMT "};
-        s.values(s.mVersion);
+        s.serialize(s.mVersion);
     }
     if (s.mVersion < kOldestBankVersion)
         return 0;

@@ -23,11 +23,11 @@ TEST(BankStream, SmallNumbersTakeTwoBytes)
          {std::pair{0x7FFFu, bytes(uint16_t(0x7FFF))}, {0x8000u, bytes(0x18000u)}, {0x3FFFFFFFu, bytes(0x7FFFFFFFu)}})
     {
         uint32_t value = 0;
-        EXPECT_EQ(reading(stored, [&](BankStream &s) { s.compact(value); }), ZIRK_OK);
+        EXPECT_EQ(reading(stored, [&](BankStream &s) { s.serializeCompact(value); }), ZIRK_OK);
         EXPECT_EQ(value, number);
         uint8_t out[4] = {};
         BankStream writer(out);
-        writer.compact(value);
+        writer.serializeCompact(value);
         EXPECT_EQ(std::string(reinterpret_cast<char *>(out), writer.mPosition), stored);
     }
 }
@@ -45,7 +45,7 @@ TEST(BankStream, DataAddedByNewerVersionsIsSkipped)
                       {
                           mapping.serialize(s);
                           const BankScope chunk{s, "LAST"};
-                          s.values(last);
+                          s.serialize(last);
                       }),
               ZIRK_OK);
     ASSERT_EQ(mapping.mPoints.count(), 2);

@@ -43,7 +43,7 @@ struct Sample final : SampleReference
     std::multimap<uint32_t, Sample *> &mAll;
 };
 
-struct Runtime final : ModelRegistry::Owner, EventHost
+struct Runtime final : ModelRegistry::Owner, EventServices
 {
     Runtime() { registry.init(this); }
 
@@ -57,7 +57,7 @@ struct Runtime final : ModelRegistry::Owner, EventHost
         ++twins;
         return ZIRK_OK;
     }
-    void onLeaving(ModelBase &model) override { order += "-" + std::to_string(model.mID.Data1) + " "; }
+    void onModelUnloading(ModelBase &model) override { order += "-" + std::to_string(model.mID.Data1) + " "; }
 
     const ModelRegistry &models() const override { return registry; }
     ZIRK_RESULT enterLock() override { return ZIRK_OK; }

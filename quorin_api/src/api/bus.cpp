@@ -16,7 +16,7 @@ struct ConnectBus : Command<"Bus::connect">
     {
         shadow.bus().mPlayingShadow = &shadow;
         if (BusInstance *bus = shadow.playing())
-            bus->publish();
+            bus->updateShadow();
         return ZIRK_OK;
     }
 };
@@ -113,7 +113,7 @@ ZIRK_RESULT applyLock(ShadowBus &shadow)
     BusInstance *bus;
     const ZIRK_RESULT result = playback.acquireBusInstance(shadow.bus().mID, nullptr, &bus);
     if (result == ZIRK_OK)
-        bus->publish();
+        bus->updateShadow();
     else // there is nothing to unlock
         shadow.mIsLocked = shadow.mHoldsGroup = false;
     return result;

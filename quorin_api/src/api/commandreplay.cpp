@@ -110,8 +110,9 @@ double speedOf(uint32_t eventInstance)
 {
     const ShadowEventInstance *instance = findObject<ShadowEventInstance>(eventInstance);
     EventInstance *event = instance ? instance->playing() : nullptr;
-    const bool isFrozen = !event || event->isPaused() || (event->inputBus() && event->inputBus()->isFrozen());
-    return isFrozen ? 0 : double(event->masterTrack()->speed());
+    const bool isClockStopped =
+        !event || event->isPaused() || (event->inputBus() && event->inputBus()->isClockStopped());
+    return isClockStopped ? 0 : double(event->masterTrack()->speed());
 }
 
 bool endsWithin(uint32_t eventDescription, uint64_t milliseconds)

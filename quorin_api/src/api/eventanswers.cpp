@@ -140,9 +140,9 @@ bool isEndless(const InstrumentModel &instrument)
 
 template <class Find> bool getCachedAnswer(EventModelAPIData &data, uint32_t valid, uint32_t yes, Find find)
 {
-    if (!(data.mAnswers & valid))
-        data.mAnswers |= valid | (find() ? yes : 0);
-    return data.mAnswers & yes;
+    if (!(data.mCachedFacts & valid))
+        data.mCachedFacts |= valid | (find() ? yes : 0);
+    return data.mCachedFacts & yes;
 }
 } // namespace
 

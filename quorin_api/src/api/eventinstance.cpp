@@ -410,7 +410,7 @@ void printState(CommandPrinter &printer, Shadow &instance)
             print<SetByName>(printer, handle, parameter.model->mName.text(), parameter.value, false);
     bool is3D = false;
     instance.description().is3D(is3D);
-    if (is3D && std::memcmp(&instance.m3DAttributes, &kUnplaced, sizeof(kUnplaced)) != 0)
+    if (is3D && std::memcmp(&instance.m3DAttributes, &kDefaultPosition, sizeof(kDefaultPosition)) != 0)
         print<Set3DAttributes>(printer, handle, instance.m3DAttributes);
     if (instance.mListenerMask != UINT32_MAX)
         print<SetListenerMask>(printer, handle, instance.mListenerMask);

@@ -147,7 +147,7 @@ public:
     float mVolume = 1, mPitch = 1;
     float mReverbLevels[kReverbInstances] = {};
     float mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAX]; // -1: the author's value applies
-    ZIRK_3D_ATTRIBUTES m3DAttributes = kUnplaced;
+    ZIRK_3D_ATTRIBUTES m3DAttributes = kDefaultPosition;
     uint32_t mListenerMask = UINT32_MAX;
     DynamicArray<ShadowParameter> mParameters; // in the event's order
     ZIRK_QUORIN_EVENT_CALLBACK mCallback = nullptr;

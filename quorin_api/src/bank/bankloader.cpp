@@ -157,10 +157,10 @@ static ZIRK_RESULT readBank(RuntimeBankModel &bank, File &file, uint32_t size)
     uint32_t compatVersion = 0;
     {
         const BankScope format{s, "FMT "};
-        s.values(s.mVersion);
+        s.serialize(s.mVersion);
         compatVersion = s.mVersion;
         if (s.bytesLeft() >= 4)
-            s.values(compatVersion);
+            s.serialize(compatVersion);
     }
     ZIRK_REQUIRE(s.mResult == ZIRK_OK, s.mResult == ZIRK_ERR_NO_MEMORY ? s.mResult : ZIRK_ERR_FILE_LOAD);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "BankLoader", "serializeBank",

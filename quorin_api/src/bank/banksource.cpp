@@ -263,6 +263,6 @@ ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundB
 
 void BankFile::serializeOffsets(BankStream &s)
 {
-    s.values(mOffsets);
+    s.serialize(mOffsets);
     s.require(mNames.resize(mOffsets.count() * UserCount) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
 }

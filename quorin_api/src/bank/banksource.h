@@ -51,7 +51,7 @@ struct SoundBankOffset
     uint32_t offset = 0;
     uint32_t length = 0;
 
-    void serialize(BankStream &s) { s.values(offset, length); }
+    void serialize(BankStream &s) { s.serialize(offset, length); }
 };
 
 // The arguments of createSound for one sound. They point into the bank.

@@ -16,17 +16,17 @@ void RadixTree::serialize(BankStream &s)
         Count
     };
     Format format = Format::Narrow;
-    s.values(format, mNodes, mGuids);
-    s.packed(mStringBlob);
+    s.serialize(format, mNodes, mGuids);
+    s.serializePacked(mStringBlob);
     for (DynamicArray<Index24> *indices : {&mLeafIndices, &mParentIndices})
     {
         if (format == Format::Narrow)
         {
-            s.packed(*indices);
+            s.serializePacked(*indices);
             continue;
         }
         DynamicArray<uint32_t> wide;
-        s.packed(wide);
+        s.serializePacked(wide);
         s.require(indices->resize(wide.count()) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
         for (int i = 0; i < indices->count(); ++i)
             std::memcpy(&(*indices)[i], &wide[i], sizeof(Index24));

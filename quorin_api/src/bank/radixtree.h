@@ -30,7 +30,7 @@ private:
         uint32_t childCount() const { return below >> 24; }
         bool isLeaf() const { return !childCount(); }
         bool hasKey() const { return keyOffset() != kNone; }
-        void serialize(BankStream &s) { s.values(key, below); }
+        void serialize(BankStream &s) { s.serialize(key, below); }
     };
     static constexpr uint32_t kNone = 0xFFFFFF;
 

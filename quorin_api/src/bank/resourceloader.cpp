@@ -84,7 +84,7 @@ ZIRK_RESULT ResourceLoader::queueSample(SampleInstance &sample, const WaveformSo
         sample.mWanted.mLoadingMode = waveform->mLoadingMode;
     }
     const CritScope lock(mLock);
-    if (source && !source->isSomewhere())
+    if (source && !source->isInBank())
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ResourceLoader", "loadSample", "Failed to load waveform %s (not in bank)\n",
                  IDText(sample.mOwner.mID).text);

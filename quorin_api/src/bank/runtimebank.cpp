@@ -56,12 +56,12 @@ void RuntimeBankModel::readInfo(BankStream &s)
 {
     const BankScope chunk{s, "BNKI"};
     mFileVersion = s.mVersion;
-    s.values(mID);
+    s.serialize(mID);
     if (s.mVersion >= 55)
-        s.obsolete(8);
+        s.skipObsolete(8);
     if (s.mVersion >= 65)
-        s.obsolete(4); // the number of its events
-    s.since(77, mBankFlags);
+        s.skipObsolete(4); // the number of its events
+    s.serializeSince(77, mBankFlags);
 }
 
 void RuntimeBankModel::readInstruments(BankStream &s)
@@ -87,7 +87,7 @@ void RuntimeBankModel::readTables(BankStream &s)
         mStringTable = make<RadixTree>();
         s.check(mStringTable != nullptr, "_memory", ZIRK_ERR_NO_MEMORY);
         if (mStringTable)
-            s.values(*mStringTable);
+            s.serialize(*mStringTable);
         if (s.mResult != ZIRK_OK) // an incomplete table must not be searched
             mStringTable.reset();
     }
@@ -97,7 +97,7 @@ void RuntimeBankModel::readTables(BankStream &s)
     if (!chunk || !chunk.size())
         return;
     uint32_t type = 0;
-    s.values(type);
+    s.serialize(type);
     if (s.mResult == ZIRK_OK && type == 0)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "RuntimeBankModel", "serializeSoundTable",
@@ -112,7 +112,7 @@ void RuntimeBankModel::readTables(BankStream &s)
     mSoundTable = make<SoundTable>();
     s.check(mSoundTable != nullptr, "_memory", ZIRK_ERR_NO_MEMORY);
     if (mSoundTable)
-        s.values(*mSoundTable);
+        s.serialize(*mSoundTable);
     if (s.mResult != ZIRK_OK)
         mSoundTable.reset();
 }
@@ -126,7 +126,7 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
             return;
         const BankScope scope{s, id};
         if (isWanted)
-            s.values(lists...);
+            s.serialize(lists...);
     };
     chunk(89, "HASH", mLoadFlags & KeepHashes && mBankFlags & HasHashes, mHashes);
     chunk(93, "DEL ", isLive, mDeleted);
@@ -136,7 +136,7 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
         return;
     const BankScope platform{s, "PLAT"};
     if (platform && platform.size())
-        s.values(mPlatformInfo);
+        s.serialize(mPlatformInfo);
 }
 
 ZIRK_RESULT RuntimeBankModel::getSoundInfo(uint64_t key, SoundInfo *info) const

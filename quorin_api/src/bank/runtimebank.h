@@ -26,13 +26,13 @@ public:
     {
         ZIRK_GUID id = {};
         uint32_t hash = 0;
-        void serialize(BankStream &s) { s.values(id, hash); }
+        void serialize(BankStream &s) { s.serialize(id, hash); }
     };
     struct ModelRecord
     {
         ZIRK_GUID id = {};
         ModelType type = ModelType::InputBus;
-        void serialize(BankStream &s) { s.values(id, type); }
+        void serialize(BankStream &s) { s.serialize(id, type); }
     };
 
     RuntimeBankModel(BankTag tag, uint32_t loadFlags)

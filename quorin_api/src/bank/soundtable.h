@@ -29,10 +29,10 @@ public:
 
     void serialize(BankStream &s)
     {
-        s.values(mSoundBankIndex);
-        s.packed(mKeys);
-        s.packed(mIndices);
-        s.since(124, mModeFlags);
+        s.serialize(mSoundBankIndex);
+        s.serializePacked(mKeys);
+        s.serializePacked(mIndices);
+        s.serializeSince(124, mModeFlags);
         s.check(mKeys.count() == mIndices.count(), "mKeys.count() == mIndices.count()");
     }
 

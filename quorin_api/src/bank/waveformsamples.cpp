@@ -64,7 +64,7 @@ void SampleInstance::retry()
     if (mState != LoadState::Error || !mOwner.mModel)
         return;
     const WaveformSource *source = mIsInBank ? mOwner.mModel->findBankSource(mBankTag) : nullptr;
-    if (mIsInBank && (!source || getSourceBankTag(*source) != mBankTag || !source->isSomewhere()))
+    if (mIsInBank && (!source || getSourceBankTag(*source) != mBankTag || !source->isInBank()))
         return;
     ZIRK_CHECK(mOwner.mLoader.queueSample(*this, source) == ZIRK_OK);
 }

@@ -69,7 +69,7 @@ void AsyncCommandPlayback::jumpTo(int target, uint64_t ticks)
     if (!std::exchange(mHasStartClock, false)) // the clock isn't running yet: no time has passed since the last seek
         return;
     const bool isHurrying = mFlags & ZIRK_QUORIN_REPLAY_FAST;
-    const uint64_t now = isHurrying ? mCurrentTicks : mManager.mPlayback->mRate.ticks(mClock - mStartClock);
+    const uint64_t now = isHurrying ? mCurrentTicks : mManager.mPlayback->mRate.toTicks(mClock - mStartClock);
     eachEvent(
         [&](Live &event)
         {
@@ -241,10 +241,10 @@ ZIRK_RESULT AsyncCommandPlayback::reachFrame(const CommandEntry &entry, int &fra
     mCurrentTicks = ticks;
     const MixerRate &rate = mManager.mPlayback->mRate;
     if (!std::exchange(mHasStartClock, true))
-        mStartClock = mClock - rate.clocks(begin); // may lie before the mixer's clock 0
+        mStartClock = mClock - rate.toClocks(begin); // may lie before the mixer's clock 0
     // At mixer rates other than 48 kHz, clocks were rounded to ticks for both ends of a frame, and are rounded again
     // here. `due` has a margin for that.
-    const ClockTime due = rate.clocks(ticks) + (rate.hz % kTicksPerSecond ? 2 * (rate.hz / kTicksPerSecond + 1) : 0);
+    const ClockTime due = rate.toClocks(ticks) + (rate.hz % kTicksPerSecond ? 2 * (rate.hz / kTicksPerSecond + 1) : 0);
     // If loading took longer than in the captured run, the rest of the replay is delayed by as much, in whole updates.
     const int64_t late = int64_t(mClock - mStartClock) - int64_t(due) - 1;
     if (std::exchange(mHasWaitedForLoad, false) && late > 0 && mStep > 0)

@@ -12,7 +12,7 @@ uint64_t AsyncCommandPrinter::readClock()
     note(mManager.mSystem->getMasterChannelGroup(&master));
     if (mResult == ZIRK_OK)
         note(master->getDSPClock(&clock, nullptr));
-    return mManager.mPlayback->mRate.ticks(clock);
+    return mManager.mPlayback->mRate.toTicks(clock);
 }
 
 void AsyncCommandPrinter::startFrame(bool hasCommands)

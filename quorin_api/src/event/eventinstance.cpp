@@ -62,7 +62,7 @@ ClockTime EventInstance::horizon()
     const float speed = mMasterTrack->speed();
     if (speed != 1)
         ahead = saturate<uint32_t>(double(ahead) * speed);
-    const ClockTime until = clock() + mTimeline.scheduleDelay() + mSystem.mRate.clocks(ahead);
+    const ClockTime until = clock() + mTimeline.scheduleDelay() + mSystem.mRate.toClocks(ahead);
     if (!hasPlannedCut() || !(speed > 0))
         return until;
     // Sounds after the cut are not planned: they would never be heard, but could take the place of other sounds.
@@ -89,14 +89,15 @@ bool EventInstance::hasBegun() const
     return mState >= State::Playing && clock() != mStartClock;
 }
 
-bool EventInstance::isFrozen() const
+bool EventInstance::isClockStopped() const
 {
-    return mMasterTrack->isFrozen() || (mInputBus && mInputBus->isFrozen()) || (mParent && mParent->isFrozen());
+    return mMasterTrack->isClockStopped() || (mInputBus && mInputBus->isClockStopped()) ||
+           (mParent && mParent->isClockStopped());
 }
 
-bool EventInstance::isFrozenInPass() const
+bool EventInstance::isClockStoppedInPass() const
 {
-    return isFrozen() || mMasterTrack->isHeldByMixer();
+    return isClockStopped() || mMasterTrack->isPausedByMixer();
 }
 
 // Whether the event is paused, or will be at the end of this pass, when pauses reach the mixer.
@@ -188,7 +189,7 @@ ZIRK_RESULT EventInstance::startNow()
         mTimeline.clearKeyOffs();
     for (ParameterInstance *parameter : mParameters)
         if (!mParent)
-            ZIRK_TRY(parameter->returnToSetValue());
+            ZIRK_TRY(parameter->restoreSetValue());
     if (const ZIRK_RESULT result = prepareToStart())
     {
         refuseStart();
@@ -235,7 +236,7 @@ ZIRK_RESULT EventInstance::prepareToStart()
     ZIRK_TRY(update3DAttributes());
     ZIRK_TRY(cacheClocks());
     mStartClock = clock();
-    ZIRK_TRY(mMasterTrack->holdNow(true));
+    ZIRK_TRY(mMasterTrack->pauseNow(true));
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->refreshControllers());
     if (PlaybackProperty *volume = mMasterTrack->findProperty(PropertyIndex::Volume))
@@ -280,7 +281,7 @@ ZIRK_RESULT EventInstance::refuseStart()
 {
     if (std::exchange(mIsVirtual, false)) // a restarted event was still virtual
         mMasterTrack->setVirtualMute(false);
-    mMasterTrack->holdNow(mIsPaused);
+    mMasterTrack->pauseNow(mIsPaused);
     for (ParameterLayoutInstance *layout : mLayouts)
         layout->stop();
     for (ParameterInstance *parameter : mParameters)
@@ -351,9 +352,9 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         ZIRK_TRY(effect->notifyPanStart());
     ZIRK_TRY(mMasterTrack->resetDSPs());
     if (mParent && mSystem.mPhase != PlaybackCore::Starting)
-        ZIRK_TRY(mMasterTrack->holdNow(mIsPaused));
+        ZIRK_TRY(mMasterTrack->pauseNow(mIsPaused));
     else
-        mMasterTrack->hold(mIsPaused); // to begin in the same block as all others that start in this pass
+        mMasterTrack->pauseAtEndOfPass(mIsPaused); // to begin in the same block as all others that start in this pass
     mIsStarted = true;
     setState(mState); // a callback may have stopped the event
     fireCallback(isRestart ? ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED : ZIRK_QUORIN_EVENT_CALLBACK_STARTED, nullptr);
@@ -447,7 +448,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
         result.note(resetToStopped(false));
         return result;
     }
-    if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isFrozen())) // no snapshot begins in a pause
+    if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isClockStopped())) // no snapshot begins in a pause
     {
         const bool ends = hasBeenCut() || mState >= State::FadingOut; // a snapshot has no sound to fade out
         result.note(mSnapshot->setActive((!mInstrument || samplesToStart() <= 0) && !ends));
@@ -456,7 +457,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     {
         bool isHeard = mParentClock < mFadeStopClock;
         // The parent's clock may stop a little before the cut. So the group is asked whether it has ended.
-        if (isHeard && isAboutToEnd() && !mSnapshot && !isFrozen())
+        if (isHeard && isAboutToEnd() && !mSnapshot && !isClockStopped())
             mMasterTrack->channelGroup()->isPlaying(&isHeard);
         if (!isHeard && std::exchange(mWasFadedOut, true))
         {
@@ -509,7 +510,7 @@ void EventInstance::joinInputBus()
         return;
     if (mInputBus)
         mInputBus->mPlayingEvents.pushBack(this);
-    followMute();
+    applyMuteOfOutput();
 }
 
 bool EventInstance::isOutputMuted() const
@@ -519,12 +520,12 @@ bool EventInstance::isOutputMuted() const
     return mInputBus && mInputBus->isMuted();
 }
 
-ZIRK_RESULT EventInstance::followMute()
+ZIRK_RESULT EventInstance::applyMuteOfOutput()
 {
     FirstFailure result;
     result.note(mMasterTrack->applyMute());
     for (EventInstance *inner : mNestedEvents)
-        result.note(inner->followMute());
+        result.note(inner->applyMuteOfOutput());
     return result;
 }
 
@@ -540,7 +541,7 @@ void EventInstance::forgetInputBus()
     ZIRK_CHECK(refreshOutputRouting() == ZIRK_OK); // a stopped event stays disconnected
 }
 
-ZIRK_RESULT EventInstance::reconnectParts()
+ZIRK_RESULT EventInstance::connectMissingParts()
 {
     const BusyScope busy(*this); // keeps nested events alive meanwhile
     FirstFailure result;
@@ -552,7 +553,7 @@ ZIRK_RESULT EventInstance::reconnectParts()
         }
     result.note(reconnectInputBus());
     for (EventInstance *nested : mNestedEvents)
-        result.note(nested->reconnectParts());
+        result.note(nested->connectMissingParts());
     return result;
 }
 

@@ -170,8 +170,8 @@ public:
     ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) override;
     BusInstance *inputBus() const { return mInputBus; }
     bool isOutputMuted() const override;
-    ZIRK_RESULT followMute() override;
-    bool isFrozen() const override;
+    ZIRK_RESULT applyMuteOfOutput() override;
+    bool isClockStopped() const override;
     bool hasRelease() const;
     bool isReleaseOver() const; // valid only in State::Releasing
     bool isRoutedThrough(const BusInstance &bus) const;
@@ -184,7 +184,7 @@ public:
     void forgetInputBus(); // the bus is unloaded with its bank; the event plays on
     void forgetSnapshot(const SnapshotModel &model);
     // Reconnects the input bus and global parameters that were missing, after a bank has been loaded.
-    ZIRK_RESULT reconnectParts();
+    ZIRK_RESULT connectMissingParts();
     // A bank that was loaded from `memory` is being unloaded: ends instruments whose programmer sound reads from that
     // memory, and gives these sounds back to the host.
     ZIRK_RESULT returnSoundsFrom(const void *memory);
@@ -197,7 +197,7 @@ public:
     bool isTimelineActive() const override { return mState >= State::Playing; }
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
-    bool isFrozenInPass() const override;
+    bool isClockStoppedInPass() const override;
     bool isWaiting() const override { return mParent && !hasBegun(); }
     Ticks timelinePosition() const override { return mDeferredSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }

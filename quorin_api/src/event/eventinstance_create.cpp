@@ -143,7 +143,7 @@ ZIRK_RESULT EventInstance::registerTriggers()
 void EventInstance::countAsHostEvent()
 {
     mIsMadeByHost = true;
-    ++mSystem.mHostEvents;
+    ++mSystem.mHostEventCount;
 }
 
 void EventInstance::assignShadow(EventShadow *shadow)
@@ -159,7 +159,7 @@ EventInstance::~EventInstance()
     // This makes callbacks, in which the host may call anything. While the event is busy, such calls destroy neither
     // this event nor its parents.
     const BusyScope busy(*this);
-    mSystem.mHostEvents -= mIsMadeByHost;
+    mSystem.mHostEventCount -= mIsMadeByHost;
     if (mShadow)
         mShadow->unlink();
     mSystem.removeDeferredStart(*this);
@@ -344,7 +344,7 @@ private:
         if (!made)
             group->release();
         ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-        ZIRK_TRY(addInnerGroup(*mPlace.group, *group));
+        ZIRK_TRY(addGroupOnParentClock(*mPlace.group, *group));
         ZIRK_TRY(group->setPaused(true));
         ZIRK_TRY(made->init());
         return finish(std::move(made), instance);

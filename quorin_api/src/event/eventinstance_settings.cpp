@@ -45,7 +45,7 @@ ZIRK_RESULT EventInstance::setVirtual(bool isVirtual)
     const BusyScope busy(*this);
     ZIRK_TRY(mMasterTrack->setVirtualMute(isVirtual));
     for (EventInstance *inner : mNestedEvents)
-        ZIRK_TRY(inner->followMute());
+        ZIRK_TRY(inner->applyMuteOfOutput());
     return fireCallback(isVirtual ? ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL : ZIRK_QUORIN_EVENT_CALLBACK_TOREAL, nullptr);
 }
 
@@ -101,10 +101,10 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
     const bool isYetToStart = mState != State::Stopped && mState < State::Playing;
     if (isYetToStart || isFadingAfterStop())
         return ZIRK_OK;
-    if (mMasterTrack->isHeld() && !paused)
+    if (mMasterTrack->isPausedItself() && !paused)
         for (EffectInstance *effect : mPositionDependentEffects)
             ZIRK_TRY(effect->notifyPanStart());
-    mMasterTrack->hold(paused);
+    mMasterTrack->pauseAtEndOfPass(paused);
     return ZIRK_OK;
 }
 

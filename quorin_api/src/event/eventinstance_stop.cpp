@@ -22,14 +22,14 @@ ZIRK_RESULT EventInstance::updateStopping()
         ZIRK_TRY(endRelease());
     if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock && !isInnerHeard())
         // Effects that stand still have no tail to wait for.
-        setState(isPausing() || isFrozen() ? State::Finishing : State::WaitingForIdle);
+        setState(isPausing() || isClockStopped() ? State::Finishing : State::WaitingForIdle);
     if (mState == State::WaitingForIdle)
     {
         mTimeLockedInstruments.clear();
         mTriggeredInstruments.clear();
         bool idle = true;
         mMasterTrack->isIdle(&idle);
-        const float waited = mSystem.mRate.seconds(clocksBetween(mFadedOutClock, mSystem.mMasterClock));
+        const float waited = mSystem.mRate.toSeconds(clocksBetween(mFadedOutClock, mSystem.mMasterClock));
         if (idle || mMasterTrack->getFinalVolume() == 0)
             setState(State::Finishing);
         else if (waited >= 12 && !std::exchange(mIsIdleReported, true)) // silent units count as idle by then
@@ -60,7 +60,7 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
     {
         // An event that has not begun or that stands still is inaudible, so it needs no fade. An event that is stopped
         // during a pause must not be heard again after the pause, so it has no release.
-        if (!hasBegun() || isFrozen())
+        if (!hasBegun() || isClockStopped())
             mode = StopMode_Immediate;
         else if (isPausing() && mode == StopMode_AllowFadeOut)
             mode = StopMode_Quick;
@@ -140,7 +140,8 @@ ZIRK_RESULT EventInstance::fadeOut()
 
 bool EventInstance::mayFadeAfterStop() const
 {
-    return !mParent && mIsConnected && mBorrowedSounds == 0 && mState != State::Finishing && hasBegun() && !isFrozen();
+    return !mParent && mIsConnected && mBorrowedSounds == 0 && mState != State::Finishing && hasBegun() &&
+           !isClockStopped();
 }
 
 bool EventInstance::isFadingAfterStop() const
@@ -163,7 +164,7 @@ ZIRK_RESULT EventInstance::endSound()
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
     ZIRK_TRY(mMasterTrack->resetDSPs());
-    ZIRK_TRY(mMasterTrack->holdNow(mIsPaused));
+    ZIRK_TRY(mMasterTrack->pauseNow(mIsPaused));
     ZIRK_TRY(mMasterTrack->setVirtualMute(mIsVirtual));
     return refreshOutputRouting();
 }

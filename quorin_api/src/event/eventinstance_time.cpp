@@ -119,7 +119,7 @@ bool EventInstance::isAboutToEnd() const
 
 bool EventInstance::hasBeenCut() const
 {
-    const ClockTime overlap = isFrozen() ? 0 : mOverlap; // no successor begins in a pause
+    const ClockTime overlap = isClockStopped() ? 0 : mOverlap; // no successor begins in a pause
     return (mFadeStopClock && mParentClock + overlap >= mFadeStopClock) || (overlap && hasSuccessorBegun()) ||
            (mParent && mParent->hasBeenCut());
 }
@@ -210,7 +210,7 @@ ZIRK_RESULT EventInstance::planFor(double samples)
 
 ZIRK_RESULT EventInstance::stopForRival(double samples)
 {
-    if (samples <= samplesToStart() || isFrozen())
+    if (samples <= samplesToStart() || isClockStopped())
         return stopPlaying(StopMode_Quick);
     if (mInstrument)
         return mInstrument->setStopTime(ParentClock(mMasterTrack->channelGroup()).after(samples), true);

@@ -25,7 +25,7 @@ ZIRK_RESULT EventInstrumentInstance::createInner(PlaybackSystem &system, EventIn
     ZIRK_TRY(EventInstance::create(system, *inner, &event, &made));
     ZIRK::ChannelGroup *group = made->masterTrack()->channelGroup();
     ZIRK_TRY(group->setPaused(true));
-    ZIRK_TRY(addInnerGroup(parent, *group));
+    ZIRK_TRY(addGroupOnParentClock(parent, *group));
     ZIRK_TRY(made->refreshOutputRouting());
     made->assignOwner(&event);
     ZIRK_TRY(event.mNestedEvents.pushBack(made.get()));
@@ -104,7 +104,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &wanted)
     const Ticks place = addTicks(passed, saturate<uint64_t>(double(length) * start.percent * 0.01));
     if (place > length && pace() > 0)
         mClocksPastEnd =
-            double(mCore.mRate.clocks(std::min(Ticks(double(place - length) / pace()), wantedStart().offset)));
+            double(mCore.mRate.toClocks(std::min(Ticks(double(place - length) / pace()), wantedStart().offset)));
     ZIRK_TRY(mInner->seekTo(place));
     if (start.start == wanted.start && pace() == 1)
         mInner->timeline().mStartRemainder = start.placeRemainder + uint32_t(start.remainder * kTicksPerSecond + 0.5);

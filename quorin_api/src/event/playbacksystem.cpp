@@ -29,7 +29,7 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
 
     // The lookahead must reach the end of the next block, which may be long at a low sample rate, and the end of a fade
     // that begins in that block.
-    const Ticks synchronousLookahead = std::max<Ticks>(4800, mRate.ticks(mDSPBufferLength + kFadeClocks) + 1);
+    const Ticks synchronousLookahead = std::max<Ticks>(4800, mRate.toTicks(mDSPBufferLength + kFadeClocks) + 1);
     mAsynchronous = !(settings.runtimeFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
     mMemoryTracking = settings.runtimeFlags & ZIRK_QUORIN_INIT_MEMORY_TRACKING;
     mRightHanded = settings.core->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED;
@@ -122,17 +122,17 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     if (std::exchange(mHasSkippedInstruments, false))
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "update",
                  "Instruments were not played: there are %d, or an event wanted to start more than %d at once.\n",
-                 mInstrumentCount, kMostStarts);
+                 mInstrumentCount, kMaxStarts);
     mTimelineJumps = 0;
     reportLostLoops();
-    const float elapsed = mRate.seconds(clocksBetween(mLastUpdateClock, mMasterClock));
+    const float elapsed = mRate.toSeconds(clocksBetween(mLastUpdateClock, mMasterClock));
     if (mAsynchronous)
-        adaptLookahead(mRate.ticks(clocksBetween(mLastUpdateClock, mMasterClock)));
+        adaptLookahead(mRate.toTicks(clocksBetween(mLastUpdateClock, mMasterClock)));
     mLastUpdateClock = mMasterClock;
 
     for (ParameterInstance *parameter : mGlobalParameters)
     {
-        result.note(parameter->followListener());
+        result.note(parameter->updateFromListener());
         result.note(parameter->update(elapsed));
     }
     mModulators->advance(mMasterClock); // first, as the modulators of events and instruments may run by this clock
@@ -370,7 +370,7 @@ ZIRK_RESULT PlaybackSystem::listEventsThrough(const BusInstance &bus, DynamicArr
     return result;
 }
 
-void PlaybackSystem::onInputBusLeaving(BusInstance &bus)
+void PlaybackSystem::onInputBusDestroying(BusInstance &bus)
 {
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event : container->value->mInstances)
@@ -488,11 +488,11 @@ void PlaybackSystem::onBankLeaving(const RuntimeBankModel &bank)
 ZIRK_RESULT PlaybackSystem::onBankLoaded()
 {
     FirstFailure result;
-    result.note(reconnectParts());
+    result.note(connectMissingParts());
     LocalArray<EventInstance *, 64> events;
     listRootEvents(events);
     for (EventInstance *event : events)
-        result.note(event->reconnectParts());
+        result.note(event->connectMissingParts());
     for (ParameterLayoutInstance *layout : mGlobalLayouts)
         if (reconnectParameter(*layout))
         {
@@ -515,11 +515,11 @@ bool PlaybackSystem::reconnectParameter(ParameterLayoutInstance &layout)
 void PlaybackSystem::onModelLeaving(ModelBase &model)
 {
     if (const BusModel *bus = modelAs<BusModel>(&model))
-        onBusLeaving(*bus);
+        onBusUnloading(*bus);
     else if (const EffectModel *effect = modelAs<EffectModel>(&model))
-        onEffectLeaving(*effect);
+        onEffectUnloading(*effect);
     else if (const VCAModel *vca = modelAs<VCAModel>(&model))
-        onVCALeaving(*vca);
+        onVCAUnloading(*vca);
     else if (modelAs<EventModel>(&model))
     {
         EventContainer *container = findContainer(model.mID);

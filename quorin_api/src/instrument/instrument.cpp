@@ -72,7 +72,7 @@ InstrumentStart InstrumentInstance::catchUp(const InstrumentStart &start)
         return all;
     all.start = mNow + mStage.scheduleDelay(Change::Seek);
     const auto passed = saturate<ClockTime>(double(all.start - mStart) * pace() + 0.5);
-    all.offset = addTicks(all.offset, mCore.mRate.ticks(passed));
+    all.offset = addTicks(all.offset, mCore.mRate.toTicks(passed));
     all.stop = all.stop ? std::max(all.stop, all.start + 1) : 0;
     mStart = all.start;
     return all;
@@ -256,9 +256,9 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
         all.placeRemainder = 0;
     all.stop = start.stop ? std::max(clockFor(*made, start.stop), all.start + 1) : 0;
     const MixerRate rate = mStage.timeline().core().mRate;
-    const ClockTime passed = rate.clocks(start.offset), onTrack = clockFor(*made, start.start + passed) - all.start;
+    const ClockTime passed = rate.toClocks(start.offset), onTrack = clockFor(*made, start.start + passed) - all.start;
     if (onTrack != passed) // the track has a pitch
-        all.offset = rate.ticks(onTrack);
+        all.offset = rate.toTicks(onTrack);
     all.loopCount = model.mLoopCount;
     // An instrument that can't start is destroyed at once, and the event continues.
     ZIRK_TRY(made->start(clockFor(*made, mNow), all, mStage.timeline().getContextAtTime(made->mEventStart)));
@@ -490,7 +490,7 @@ void InstrumentInstanceManager::destroyPlayingFrom(const void *memory)
     {
         if (PlaylistInstrumentInstance *playlist = instance->asPlaylist())
             playlist->children().destroyPlayingFrom(memory);
-        const bool isFrom = instance->playsFrom(memory);
+        const bool isFrom = instance->readsFromMemory(memory);
         if (isFrom)
         {
             cancelInstance(*instance);

@@ -141,7 +141,7 @@ public:
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
     virtual void setPositioned(bool) {}
     virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // sample data that are in use now
-    virtual bool playsFrom(const void *) const { return false; }               // see PlayedResource
+    virtual bool readsFromMemory(const void *) const { return false; }         // see PlayedResource
 
     // A transition has one set of fades for instruments that are already playing when it begins, and another set for
     // those that start during the transition. This puts the instrument into the first set.
@@ -291,7 +291,7 @@ public:
     ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // as soon as they can fade out
     bool playsOn(const BusInstance &track) const;
     void destroyIdle();
-    void destroyPlayingFrom(const void *memory); // see PlayedResource::playsFrom
+    void destroyPlayingFrom(const void *memory); // see PlayedResource::readsFromMemory
     void clear();
 
 private:
@@ -307,6 +307,6 @@ private:
     const InstrumentPlace mPlaylist;
     IntrusiveList<InstrumentInstance> mInstances; // oldest first; owned
     ClockTime mNow = 0;
-    ZIRK_3D_ATTRIBUTES mAttributes = kUnplaced;
+    ZIRK_3D_ATTRIBUTES mAttributes = kDefaultPosition;
     bool mIsPositioned = false;
 };

@@ -136,7 +136,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
         if (mEntriesLeft == 0)
             break;
         const double remainder = mChildrenEnd.remainder;
-        const Ticks passed = mCore.mRate.ticks(saturate<ClockTime>(-remainder));
+        const Ticks passed = mCore.mRate.toTicks(saturate<ClockTime>(-remainder));
         const ZIRK_RESULT result =
             scheduleNext({.start = start, .stop = mLocalStop, .offset = passed, .remainder = std::max(remainder, 0.0)});
         if (result == ZIRK_ERR_NOT_FOUND)
@@ -173,7 +173,7 @@ ZIRK_RESULT MultiInstrumentInstance::savePlaylistPlaces(ClockTime clock, Playlis
     for (InstrumentInstance *child : mChildren.instances())
         if (child->instrumentModel().mID == playlist().mEntries[mEntry].instrument)
         {
-            const uint64_t passed = mCore.mRate.ticks(clocksBetween(child->startClock(), toLocal(clock)));
+            const uint64_t passed = mCore.mRate.toTicks(clocksBetween(child->startClock(), toLocal(clock)));
             place.offset = addTicks(child->wantedStart().offset, passed);
             place.percent = child->wantedStart().percent;
             ZIRK_TRY(child->savePlaylistPlaces(toLocal(clock), places));

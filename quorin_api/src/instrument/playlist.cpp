@@ -113,8 +113,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &wanted)
             ZIRK_DEBUG_LEVEL_WARNING, "PlaylistInstrumentInstance", "startHook",
             "Attempted to schedule a sound in the past. Instrument %s started %.2fms later than expected, sound may "
             "play at incorrect time. SCHEDULE_DELAY: %.2fms.\n",
-            IDText(mModel.mID).text, double(mCore.mRate.seconds(mNow - mStart)) * 1000,
-            double(mCore.mRate.seconds(delay)) * 1000);
+            IDText(mModel.mID).text, double(mCore.mRate.toSeconds(mNow - mStart)) * 1000,
+            double(mCore.mRate.toSeconds(delay)) * 1000);
     }
     const InstrumentStart start = catchUp(wanted);
     ZIRK_TRY(applyPitch());

@@ -115,7 +115,7 @@ private:
     double mFirstSkippedEnd = 0; // local clock at which the first skipped entry ended
     // Position relative to the event; angles in degrees.
     float mAzimuth = 0, mElevation = 0, mDistance = 0;
-    ZIRK_3D_ATTRIBUTES mAttributes = kUnplaced;
+    ZIRK_3D_ATTRIBUTES mAttributes = kDefaultPosition;
 };
 
 // Starts entries at random times, or on a musical grid.

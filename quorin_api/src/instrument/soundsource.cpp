@@ -157,7 +157,7 @@ double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t place) const
     if (mInfo.length == 0 || mActualStart.loopCount == kEndless || place <= all)
         return 0;
     const ClockTime late = mActualStart.keepsTime ? clocksBetween(wantedStart().start, mStart) : 0;
-    return std::min(double(place - all) * clocksPerSample(), double(mCore.mRate.clocks(wantedStart().offset) + late));
+    return std::min(double(place - all) * clocksPerSample(), double(mCore.mRate.toClocks(wantedStart().offset) + late));
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
@@ -197,7 +197,7 @@ bool SoundSourceInstrumentInstance::startsWithOthers() const
 bool SoundSourceInstrumentInstance::overlapsNext() const
 {
     const TimelineModel &timeline = mStage.timeline().timelineModel();
-    const Ticks late = mCore.mRate.ticks(clocksBetween(mStart, mNow)), bearable = kTicksPerSecond / 2;
+    const Ticks late = mCore.mRate.toTicks(clocksBetween(mStart, mNow)), bearable = kTicksPerSecond / 2;
     const auto isOwn = [&](const TriggerRecord &place) { return place.instrument == mModel.mID; };
     const auto own = std::find_if(timeline.triggered().begin(), timeline.triggered().end(), isOwn);
     if (mIsPlaylistChild || late <= bearable || own == timeline.triggered().end())
@@ -242,8 +242,8 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
             ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "startChannelIfReady",
             "Loading delay exceeded. Instrument %s started %.2fms later than expected, sound may play at incorrect "
             "time. SCHEDULE_DELAY: %.2fms.\n",
-            IDText(mModel.mID).text, double(mCore.mRate.seconds(mNow - mStart)) * 1000,
-            double(mCore.mRate.seconds(delay)) * 1000);
+            IDText(mModel.mID).text, double(mCore.mRate.toSeconds(mNow - mStart)) * 1000,
+            double(mCore.mRate.toSeconds(delay)) * 1000);
     const bool isStream = mResource->mType == PlayedResource::Type::Stream;
     if (!mActualStart.keepsTime && !mRetryClock && !(isStream && (startsWithOthers() || overlapsNext())))
     {
@@ -309,7 +309,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::resumeIfAudible()
     float audibility = 0;
     if (mEnd.requested() && mNow >= mEnd.requested())
         cancel();
-    else if (mStage.isFrozen() || mPlace.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
+    else if (mStage.isClockStopped() || mPlace.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
         mRetryClock = 1;
     else if (findsChannel())
     {

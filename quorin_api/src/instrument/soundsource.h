@@ -31,7 +31,7 @@ public:
         return owner ? samples.add(owner) : ZIRK_OK;
     }
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
-    bool playsFrom(const void *memory) const override { return mResource->playsFrom(memory); }
+    bool readsFromMemory(const void *memory) const override { return mResource->readsFromMemory(memory); }
 
 private:
     enum class SourceState : uint8_t

@@ -62,9 +62,9 @@ public:
     virtual ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) = 0;
     virtual uint32_t bankTag() const = 0; // of the bank that the event came from
     virtual bool isPaused() const = 0;
-    virtual bool isFrozen() const = 0;       // the event's clock doesn't move, so nothing is heard
-    virtual bool isFrozenInPass() const = 0; // the same, or the mixer holds the event until the end of the pass
-    virtual bool isWaiting() const = 0;      // a nested event that is planned ahead, and has not begun yet
+    virtual bool isClockStopped() const = 0;       // the event's clock doesn't move, so nothing is heard
+    virtual bool isClockStoppedInPass() const = 0; // the same, or the mixer holds the event until the end of the pass
+    virtual bool isWaiting() const = 0;            // a nested event that is planned ahead, and has not begun yet
     virtual uint32_t channelPriority() const = 0;
     virtual uint32_t callbackMask() const = 0; // callback types that the host has asked for
 

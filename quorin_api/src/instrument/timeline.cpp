@@ -20,7 +20,7 @@ TimelineInstance::~TimelineInstance()
 void TimelineInstance::refreshLength()
 {
     const uint32_t length = mModel.getLength();
-    mLength = length == UINT32_MAX ? kLastTick : length;
+    mLength = length == UINT32_MAX ? kMaxTicks : length;
 }
 
 ZIRK_RESULT TimelineInstance::addController(const Ref<ControllerModel> &id)
@@ -86,7 +86,7 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
 // now, or stands still.
 ZIRK_RESULT TimelineInstance::hastenSeek(ClockTime clock, ClockTime horizon)
 {
-    const ClockTime earliest = mStage.isFrozenInPass() ? clock : clock + scheduleDelay(Change::Seek);
+    const ClockTime earliest = mStage.isClockStoppedInPass() ? clock : clock + scheduleDelay(Change::Seek);
     return mPendingSeek.clock && mSeekHeardClock > earliest ? seekTo(mPendingSeek.position, horizon) : ZIRK_OK;
 }
 
@@ -271,7 +271,7 @@ Ticks TimelineInstance::lookahead() const
 // the clock stands still.
 ClockTime TimelineInstance::playedUpTo() const
 {
-    return std::min(mStage.clock() + !(mStage.isFrozenInPass() || mStage.isWaiting()), mCutClock);
+    return std::min(mStage.clock() + !(mStage.isClockStoppedInPass() || mStage.isWaiting()), mCutClock);
 }
 
 ClockTime TimelineInstance::scheduleDelay(Change change) const
@@ -285,7 +285,7 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
     }
     const uint32_t mode = mStage.eventModel().scheduleDelayMode();
     const bool mustLoad = mode == EventModel::Streaming && change != Change::Cut; // loading takes time in a pause, too
-    if (change != Change::Start && !mustLoad && mStage.isFrozenInPass())
+    if (change != Change::Start && !mustLoad && mStage.isClockStoppedInPass())
         return 0;
     if (mScheduleDelayOverride >= 0 && change != Change::Cut) // a cut depends only on how far the mixer is
         return ClockTime(mScheduleDelayOverride);

@@ -122,11 +122,11 @@ private:
     };
     struct Jump
     {
-        Ticks position = kLastTick;
+        Ticks position = kMaxTicks;
         const SustainPoint *sustain = nullptr;
         const TransitionRegion *region = nullptr;
         const TransitionRegion *second = nullptr; // a jump that the source makes during the transition
-        bool isFound() const { return position != kLastTick; }
+        bool isFound() const { return position != kMaxTicks; }
     };
     struct Pass;
 

@@ -155,7 +155,7 @@ ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &before, const 
             mStage.deactivateTriggerForTimeline(now.instrument, mLastUpdateClock + scheduleDelay(), true, kMainSlot));
     if (window.contains(now.start))
         return enterInstrument(now, now.start, true);
-    const uint64_t shortest = mCore.mRate.ticks(kFadeClocks); // a shorter rest isn't worth a click
+    const uint64_t shortest = mCore.mRate.toTicks(kFadeClocks); // a shorter rest isn't worth a click
     if (now.start < window.start && window.start + shortest < now.end())
         return enterInstrument(now, window.start, true);
     return ZIRK_OK;

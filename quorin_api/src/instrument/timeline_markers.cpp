@@ -40,7 +40,7 @@ void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnc
     for (;; ++mTempoMarker)
     {
         const bool isLast = mTempoMarker + 1 >= tempos.count();
-        const Ticks sectionEnd = isLast ? kLastTick : tempos[mTempoMarker + 1].position;
+        const Ticks sectionEnd = isLast ? kMaxTicks : tempos[mTempoMarker + 1].position;
         const Ticks end = std::min(window.end, sectionEnd);
         if (mTempoMarker >= 0 && window.start < end)
         {
@@ -52,7 +52,7 @@ void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnc
                 for (int64_t i = int64_t((from - marker.position) / beat);; ++i)
                 {
                     const double offset = std::floor(double(i) * beat + 0.5);
-                    const Ticks position = addTicks(marker.position, offset < kLastTick ? uint64_t(offset) : kLastTick);
+                    const Ticks position = addTicks(marker.position, offset < kMaxTicks ? uint64_t(offset) : kMaxTicks);
                     if (position >= end)
                         break;
                     if (position >= from)

@@ -61,9 +61,9 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         publishPosition();
         return ZIRK_OK;
     }
-    const bool isFrozen = mStage.isFrozenInPass();
+    const bool isClockStopped = mStage.isClockStoppedInPass();
     ClockTime when = now + scheduleDelay(Change::Seek);
-    ClockTime stop = isFrozen ? now : when; // a paused event isn't heard at its old position again
+    ClockTime stop = isClockStopped ? now : when; // a paused event isn't heard at its old position again
     if (fromSustain)
     {
         stop = when = std::max(when, latestRecord().clock); // the halt may lie ahead
@@ -76,7 +76,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         ZIRK_TRY(mStage.truncateTriggers(stop));
         ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop, false));
     }
-    if (fromSustain || !isFrozen)
+    if (fromSustain || !isClockStopped)
         ZIRK_TRY(crossfadeInto(position, when));
     for (const TriggerRecord &place : mModel.triggered())
         if (position < place.start || position >= place.end())

@@ -42,7 +42,7 @@ private:
     static constexpr int64_t kParts = kTicksPerSecond; // of a sample
     int64_t partsTo(Ticks other, MixerRate rate) const
     {
-        return remainder + (int64_t(std::min(other, kLastTick)) - int64_t(position)) * rate.hz;
+        return remainder + (int64_t(std::min(other, kMaxTicks)) - int64_t(position)) * rate.hz;
     }
 };
 

@@ -66,8 +66,8 @@ private:
         ZIRK_ASSERT_TEXT((*track)->mType != ModelType::MasterBus, "track->modelType() != ModelType::MasterBus",
                          ZIRK_ERR_INTERNAL_FAULT);
         ZIRK_ASSERT(parentTrack, ZIRK_ERR_INTERNAL_FAULT);
-        ZIRK_ASSERT_TEXT(parentTrack->mWalk != walk, "tracks lead in a ring", ZIRK_ERR_INTERNAL_FAULT);
-        parentTrack->mWalk = walk;
+        ZIRK_ASSERT_TEXT(parentTrack->mLastWalk != walk, "tracks lead in a ring", ZIRK_ERR_INTERNAL_FAULT);
+        parentTrack->mLastWalk = walk;
         *track = parentTrack;
         return ZIRK_OK;
     }

@@ -166,7 +166,7 @@ ZIRK_RESULT Manager::update(TimeStamp *timer)
     return result;
 }
 
-// --- EventHost
+// --- EventServices
 
 ZIRK_RESULT Manager::enterLock()
 {

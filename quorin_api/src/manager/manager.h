@@ -15,7 +15,7 @@
 
 #include <optional>
 
-class Manager final : public Runtime, public ModelRegistry::Owner, public EventHost
+class Manager final : public Runtime, public ModelRegistry::Owner, public EventServices
 {
 public:
     // --- Creation and release, on the host's thread.
@@ -69,7 +69,7 @@ public:
     ZIRK_RESULT registerPlugin(const ZIRK_DSP_DESCRIPTION &description);
     ZIRK_RESULT unregisterPlugin(const char *name);
 
-    // --- EventHost: what models need from the runtime.
+    // --- EventServices: what models need from the runtime.
     const ModelRegistry &models() const override { return mModels; }
     ZIRK_RESULT enterLock() override;
     void leaveLock() override;
@@ -80,7 +80,7 @@ public:
     // --- Listeners as the host has set them. Guarded by the API lock.
     struct ShadowListener
     {
-        ZIRK_3D_ATTRIBUTES attributes = kUnplaced;
+        ZIRK_3D_ATTRIBUTES attributes = kDefaultPosition;
         ZIRK_VECTOR attenuationPosition = {};
         float weight = 1;
     };
@@ -98,8 +98,8 @@ private:
     void close();
     ZIRK_RESULT onRegistered(ModelBase &model, RuntimeBankModel &bank) override;
     ZIRK_RESULT onDuplicateModel(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank) override;
-    void onLeaving(ModelBase &model) override;
-    void onLeft() override;
+    void onModelUnloading(ModelBase &model) override;
+    void onModelUnloaded() override;
     BankModels *findOtherBank(const ModelBase &model, const BankModels &than) override;
 
     ZIRK_RESULT updateBanks();
@@ -143,7 +143,7 @@ private:
     std::atomic<int> mBanksWaitingForReaders = 0;
     BankTag mLastBankTag = 0;
     std::atomic<bool> mIsReleasing = false;              // the release has begun: no bank may be loaded any more
-    std::optional<AsyncManager::HostScope> mRemovalLock; // held from onLeaving to onLeft
+    std::optional<AsyncManager::HostScope> mRemovalLock; // held from onModelUnloading to onModelUnloaded
     int mHostLocks = 0;                                  // how many calls of enterLock are open
     std::optional<AsyncManager::HostScope> mHostLock;
 

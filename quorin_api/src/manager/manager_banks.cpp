@@ -269,7 +269,7 @@ ZIRK_RESULT Manager::onDuplicateModel(ModelBase &model, ModelBase &twin, Runtime
     return ZIRK_OK;
 }
 
-void Manager::onLeaving(ModelBase &model)
+void Manager::onModelUnloading(ModelBase &model)
 {
     mRemovalLock.emplace(*mAsyncManager);
     if (&model == mMasterBus) // another bank may have a master bus, too
@@ -289,7 +289,7 @@ void Manager::onLeaving(ModelBase &model)
         ZIRK_CHECK(waveform->mInstance->waveformSourceDestroyed() == ZIRK_OK);
 }
 
-void Manager::onLeft()
+void Manager::onModelUnloaded()
 {
     mRemovalLock.reset();
 }
@@ -426,7 +426,7 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
     FirstFailure result;
     {
         const AsyncManager::HostScope lock(*mAsyncManager); // the host may be listing the models of other banks
-        result.note(mModels.handOn(bank.mModels));
+        result.note(mModels.keepModelsStillNeeded(bank.mModels));
     }
     mModels.remove(bank.mModels);
     if (mMasterBus && !mPlayback->mMasterBus)

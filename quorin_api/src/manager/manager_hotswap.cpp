@@ -125,7 +125,7 @@ void Manager::releaseHotswapBank()
         return;
     {
         const AsyncManager::HostScope lock(*mAsyncManager);
-        ZIRK_CHECK(mModels.handOn(mHotswapBank->mModels) == ZIRK_OK);
+        ZIRK_CHECK(mModels.keepModelsStillNeeded(mHotswapBank->mModels) == ZIRK_OK);
     }
     mModels.removeLive(mHotswapBank->mModels);
     mHotswapBank.reset();
@@ -182,7 +182,7 @@ ZIRK_RESULT Manager::removeDeletedModel(ModelBase &model)
     if (model.mType == ModelType::Event || model.mType == ModelType::VCA || (bus && bus->isGlobal()))
         mModels.destroy(&model); // and end the instances that play it
     else
-        mModels.forget(model); // instances may continue to play it
+        mModels.removeWithoutStopping(model); // instances may continue to play it
     return ZIRK_OK;
 }
 

@@ -17,7 +17,7 @@ void BankStream::fail(ZIRK_RESULT result)
     mEnd = mPosition;
 }
 
-void BankStream::moreBytes(void *data, uint32_t size)
+void BankStream::serializeBytesSlowPath(void *data, uint32_t size)
 {
     if (!size)
         return;
@@ -61,22 +61,22 @@ ZIRK_RESULT BankStream::readFile(void *data, uint32_t size)
     return ZIRK_OK;
 }
 
-void BankStream::value(String &text)
+void BankStream::serializeValue(String &text)
 {
     uint32_t length = uint32_t(text.length());
-    compact(length);
+    serializeCompact(length);
     if (isReading())
     {
         require(canHold(length), ZIRK_ERR_CHUNK_END);
         require(text.resize(mResult == ZIRK_OK ? int(length) : 0) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     }
-    bytes(text.data(), uint32_t(text.length()));
+    serializeBytes(text.data(), uint32_t(text.length()));
 }
 
-void BankStream::obsoleteArray()
+void BankStream::skipObsoleteArray()
 {
     uint32_t head = 0;
-    compact(head);
+    serializeCompact(head);
     for (uint32_t size = 0; head > 1 && mResult == ZIRK_OK; head -= 2)
     {
         const BankScope element{*this, head % 2 ? size : 0};
@@ -84,14 +84,14 @@ void BankStream::obsoleteArray()
     }
 }
 
-void BankStream::count(uint32_t &number)
+void BankStream::serializeCount(uint32_t &number)
 {
     if (isReading())
         number = 0;
     else if (!number)
         return;
     if (const BankScope chunk = BankScope::ifPresent(*this, "LCNT"))
-        values(number);
+        serialize(number);
     check(int32_t(number) >= 0, "count >= 0");
     number = mResult == ZIRK_OK ? number : 0;
 }
@@ -113,13 +113,13 @@ BankScope::BankScope(BankStream &stream, const char *id, const char *second, boo
 bool BankScope::isNext(const char *id)
 {
     char name[4];
-    s.bytes(std::memcpy(name, id, 4), 4);
+    s.serializeBytes(std::memcpy(name, id, 4), 4);
     return std::memcmp(name, id, 4) == 0;
 }
 
 void BankScope::open(uint32_t size)
 {
-    s.bytes(&size, mWidth);
+    s.serializeBytes(&size, mWidth);
     mStart = s.mPosition;
     mOuterEnd = s.mEnd;
     if (s.isReading())

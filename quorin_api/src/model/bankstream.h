@@ -37,73 +37,73 @@ public:
     }
 
     bool isReading() const { return mFile; }
-    template <class... T> void values(T &...each) { (value(each), ...); }
-    template <class... T> void since(uint32_t version, T &...each)
+    template <class... T> void serialize(T &...each) { (serializeValue(each), ...); }
+    template <class... T> void serializeSince(uint32_t version, T &...each)
     {
         if (mVersion >= version)
-            values(each...);
+            serialize(each...);
     }
-    template <class... T> void before(uint32_t version, T &...each)
+    template <class... T> void serializeBefore(uint32_t version, T &...each)
     {
         if (mVersion < version)
-            values(each...);
+            serialize(each...);
     }
     // Skips a field that is no longer used. It is written as zeros.
-    void obsolete(uint32_t size)
+    void skipObsolete(uint32_t size)
     {
         for (uint8_t zero = 0; size; --size, zero = 0)
-            values(zero);
+            serialize(zero);
     }
-    void obsoleteArray();
+    void skipObsoleteArray();
     // The number of chunks that follow in a list. An empty list may lack this number.
-    void count(uint32_t &number);
+    void serializeCount(uint32_t &number);
     // A list that starts with the number of its items. Each item has chunks of its own, and takes at least `smallest`
     // bytes.
-    template <class T> void items(DynamicArray<T> &array, uint32_t smallest)
+    template <class T> void serializeItems(DynamicArray<T> &array, uint32_t smallest)
     {
         uint32_t number = uint32_t(array.count());
-        count(number);
-        makeRoom(array, number, smallest);
+        serializeCount(number);
+        resizeForReading(array, number, smallest);
         for (T &each : array)
-            values(each);
+            serialize(each);
     }
     // A flag of `word` that takes a whole byte in the file.
-    void flag(uint32_t &word, uint32_t bit)
+    void serializeFlag(uint32_t &word, uint32_t bit)
     {
         bool set = word & bit;
-        values(set);
+        serialize(set);
         word = set ? word | bit : word & ~bit;
     }
     // A number below 2^31. Takes two bytes if it is below 2^15, otherwise four.
-    void compact(uint32_t &number)
+    void serializeCompact(uint32_t &number)
     {
         uint16_t low = uint16_t(number < 0x8000 ? number : number | 0x8000);
         uint16_t high = uint16_t(number >> 15);
-        values(low);
+        serialize(low);
         if (low & 0x8000)
-            values(high);
+            serialize(high);
         number = low & 0x8000 ? uint32_t(high) << 15 | (low & 0x7FFF) : low;
     }
     // Values without sizes between them: a compact count, then `width` bytes of each.
-    template <class T> void packed(DynamicArray<T> &array, uint32_t width = sizeof(T))
+    template <class T> void serializePacked(DynamicArray<T> &array, uint32_t width = sizeof(T))
     {
         uint32_t count = uint32_t(array.count());
-        compact(count);
-        makeRoom(array, count, width);
+        serializeCompact(count);
+        resizeForReading(array, count, width);
         if (width == sizeof(T))
-            bytes(array.data(), uint32_t(array.count()) * width);
+            serializeBytes(array.data(), uint32_t(array.count()) * width);
         else
             for (T &each : array)
-                bytes(&each, width);
+                serializeBytes(&each, width);
     }
 
     uint64_t bytesLeft() const { return mEnd - mPosition; } // of this chunk or element
     // True if the file can hold `size` more bytes. Ask this before allocating memory for a size that the file claims. A
-    // file that doesn't know its own length is trusted only up to kMostFromUnknown.
+    // file that doesn't know its own length is trusted only up to kMaxFromUnknownLength.
     bool canHold(uint64_t size) const
     {
-        constexpr uint64_t kMostFromUnknown = 16 << 20;
-        return size <= bytesLeft() && (mFileSize != kUnknownLength || size <= kMostFromUnknown);
+        constexpr uint64_t kMaxFromUnknownLength = 16 << 20;
+        return size <= bytesLeft() && (mFileSize != kUnknownLength || size <= kMaxFromUnknownLength);
     }
     void require(bool condition, ZIRK_RESULT result = ZIRK_ERR_FILE_LOAD)
     {
@@ -123,7 +123,7 @@ public:
     }
     // Resizes an array to a count from the file, provided that so many elements of the smallest size fit into the bytes
     // left.
-    template <class T> void makeRoom(DynamicArray<T> &array, uint32_t count, uint64_t smallest)
+    template <class T> void resizeForReading(DynamicArray<T> &array, uint32_t count, uint64_t smallest)
     {
         if (!isReading())
             return;
@@ -131,7 +131,7 @@ public:
         require(array.resize(mResult == ZIRK_OK ? int(count) : 0) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     }
     // All reads and writes go through this function.
-    void bytes(void *data, uint32_t size)
+    void serializeBytes(void *data, uint32_t size)
     {
         if (mFile && size && size <= bytesLeft() && mPosition >= mBlockStart && mPosition + size <= mBlockEnd)
             [[likely]]
@@ -140,7 +140,7 @@ public:
             mPosition += size;
         }
         else
-            moreBytes(data, size);
+            serializeBytesSlowPath(data, size);
     }
 
     uint32_t mVersion = 0; // of the file
@@ -152,26 +152,26 @@ public:
 private:
     friend class BankScope;
 
-    template <class T> void value(T &record) { record.serialize(*this); }
-    template <class T> void value(DynamicArray<T> &array);
-    template <Plain T> void value(T &number)
+    template <class T> void serializeValue(T &record) { record.serialize(*this); }
+    template <class T> void serializeValue(DynamicArray<T> &array);
+    template <Plain T> void serializeValue(T &number)
     {
-        bytes(&number, sizeof(number));
+        serializeBytes(&number, sizeof(number));
         if constexpr (std::is_base_of_v<ZIRK_GUID, T>)
             if (mWrittenIDs) [[unlikely]]
                 require(mWrittenIDs->pushBack(number) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
         if constexpr (std::is_enum_v<T>)
             check(number < T::Count, "value >= 0 && value < range");
     }
-    void value(bool &truth)
+    void serializeValue(bool &truth)
     {
         uint8_t byte = truth;
-        bytes(&byte, 1);
+        serializeBytes(&byte, 1);
         truth = byte;
     }
-    void value(String &text);
+    void serializeValue(String &text);
 
-    void moreBytes(void *data, uint32_t size);
+    void serializeBytesSlowPath(void *data, uint32_t size);
     ZIRK_RESULT readFile(void *data, uint32_t size);
     void fail(ZIRK_RESULT result);
 
@@ -218,24 +218,24 @@ private:
     uint64_t mStart = 0, mOuterEnd = 0;
 };
 
-template <class T> void BankStream::value(DynamicArray<T> &array)
+template <class T> void BankStream::serializeValue(DynamicArray<T> &array)
 {
     uint32_t head = array.isEmpty() ? 0 : uint32_t(array.count()) * 2 + std::is_trivially_copyable_v<T>;
-    compact(head);
+    serializeCompact(head);
     if (head > 1)
     {
         BankStream counter({}, mVersion);
         T empty{};
-        counter.value(empty);
-        makeRoom(array, head / 2, std::max<uint64_t>(counter.mPosition, 1));
+        counter.serializeValue(empty);
+        resizeForReading(array, head / 2, std::max<uint64_t>(counter.mPosition, 1));
     }
     else
-        makeRoom(array, 0, 1);
+        resizeForReading(array, 0, 1);
     uint32_t size = 0;
     for (T &each : array)
     {
         const BankScope element{*this, head % 2 ? size : 0};
-        value(each);
+        serializeValue(each);
         size = element.size();
     }
 }

@@ -7,7 +7,7 @@
 void SpeakerMode::serialize(BankStream &s)
 {
     if (s.mVersion >= 59)
-        return s.values(mode);
+        return s.serialize(mode);
     enum class Format : uint32_t
     {
         Mono,
@@ -21,7 +21,7 @@ void SpeakerMode::serialize(BankStream &s)
     if (!s.isReading() && format == Format::Surround && mode != ZIRK_SPEAKERMODE_DEFAULT)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SpeakerMode", "serializeChannelLayout",
                  "Treating channel layout (%d) as surround.\n", int(mode));
-    s.values(format);
+    s.serialize(format);
     mode = format == Format::Mono     ? ZIRK_SPEAKERMODE_MONO
            : format == Format::Stereo ? ZIRK_SPEAKERMODE_STEREO
                                       : ZIRK_SPEAKERMODE_DEFAULT;
@@ -30,7 +30,7 @@ void SpeakerMode::serialize(BankStream &s)
 void OutputRouting::serialize(BankStream &s)
 {
     const BankScope element{s};
-    s.values(bus, speakerMode, word);
+    s.serialize(bus, speakerMode, word);
 }
 
 float *MixerStripModel::findValue(uint32_t index)
@@ -42,9 +42,9 @@ void MixerStripModel::serializeLevels(BankStream &s)
 {
     {
         const BankScope element{s};
-        s.values(mVolume, mPitch);
+        s.serialize(mVolume, mPitch);
     }
-    s.since(108, mVCAs);
+    s.serializeSince(108, mVCAs);
 }
 
 void BusModel::serialize(BankStream &s)
@@ -56,21 +56,21 @@ void BusModel::serialize(BankStream &s)
     const BankScope item{s, "LIST", kItems[type]};
     if (const BankScope body{s, kBodies[type]})
     {
-        s.values(mID);
+        s.serialize(mID);
         if (mType != ModelType::MasterBus || s.mVersion >= 73)
-            s.values(mOutput);
+            s.serialize(mOutput);
     }
     if (const BankScope chunk{s, "BUS "})
     {
         if (s.mVersion < 140)
-            s.flag(mFlags, Global);
-        s.since(140, mFlags);
-        s.values(mSpeakerMode, mPreFaderEffects, mPostFaderEffects);
+            s.serializeFlag(mFlags, Global);
+        s.serializeSince(140, mFlags);
+        s.serialize(mSpeakerMode, mPreFaderEffects, mPostFaderEffects);
         serializeLevels(s);
-        s.since(66, mMaxPolyphony, mStealingMode);
-        s.since(91, mPreFaderModes, mPostFaderModes);
-        s.since(111, mMeteringEffect);
-        s.since(140, mPortType);
+        s.serializeSince(66, mMaxPolyphony, mStealingMode);
+        s.serializeSince(91, mPreFaderModes, mPostFaderModes);
+        s.serializeSince(111, mMeteringEffect);
+        s.serializeSince(140, mPortType);
         s.check(mPortType < 9, "value >= 0 && value < range");
     }
     serializeProperties(s);
@@ -81,7 +81,7 @@ void VCAModel::serialize(BankStream &s)
     const auto serializeBody = [&](const char *id)
     {
         const BankScope body{s, id};
-        s.values(mID, mStrips);
+        s.serialize(mID, mStrips);
         serializeLevels(s);
     };
     if (s.mVersion >= 69)

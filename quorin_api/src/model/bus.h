@@ -41,7 +41,7 @@ struct MixerStripState
     ModelShadow *mPlayingShadow = nullptr; // the same object, for use on the update thread
 };
 
-class MixerStripModel : public PropertyOwner, public Kept<MixerStripState>
+class MixerStripModel : public PropertyOwner, public KeptOnLiveUpdate<MixerStripState>
 {
 public:
     using PropertyOwner::PropertyOwner;
@@ -75,7 +75,7 @@ struct BusState
     uint64_t mPortIndex = UINT64_MAX; // none
 };
 
-class BusModel : public MixerStripModel, public Kept<BusState>
+class BusModel : public MixerStripModel, public KeptOnLiveUpdate<BusState>
 {
 public:
     enum Flag : uint32_t

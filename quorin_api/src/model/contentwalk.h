@@ -11,7 +11,7 @@
 class ContentWalk
 {
 public:
-    explicit ContentWalk(const ModelRegistry &models) : mModels(models), mWalk(models.beginWalk()) {}
+    explicit ContentWalk(const ModelRegistry &models) : mModels(models), mWalkNumber(models.beginWalk()) {}
 
     // May be called once. Ends as soon as `visit` returns true, and then returns true itself.
     template <class Visit> bool run(EventModel &event, Visit visit)
@@ -44,7 +44,7 @@ protected:
 
     void add(ModelBase &model)
     {
-        if (std::exchange(model.mWalk, mWalk) != mWalk)
+        if (std::exchange(model.mLastWalk, mWalkNumber) != mWalkNumber)
             note(mPending.pushBack(&model));
     }
     void add(const Ref<InstrumentModel> &id)
@@ -73,7 +73,7 @@ protected:
     const ModelRegistry &mModels;
 
 private:
-    const uint32_t mWalk;
+    const uint32_t mWalkNumber;
     LocalArray<ModelBase *, 64> mPending;
     FirstFailure mResult;
 };

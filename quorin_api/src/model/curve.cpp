@@ -8,16 +8,16 @@
 void ControllerModel::serialize(BankStream &s)
 {
     const BankScope item{s, "CTRL"};
-    s.values(mID, mOutput);
+    s.serialize(mID, mOutput);
     if (s.mVersion < 90)
-        s.obsolete(sizeof(ZIRK_GUID));
-    s.values(mCurve, mPropertyIndex);
+        s.skipObsolete(sizeof(ZIRK_GUID));
+    s.serialize(mCurve, mPropertyIndex);
 }
 
 void serializeControllers(BankStream &s, DynamicArray<Ref<ControllerModel>> &controllers)
 {
     const BankScope chunk{s, "CTRO"};
-    s.values(controllers);
+    s.serialize(controllers);
 }
 
 // --- Curves
@@ -36,7 +36,7 @@ float CurveWarp::warpT(float t) const
 
 void CurvePoint::serialize(BankStream &s)
 {
-    s.values(position.ticks, value, shape, kind);
+    s.serialize(position.ticks, value, shape, kind);
     if (kind == Exponential)
         warp.setShape(shape);
 }
@@ -44,7 +44,7 @@ void CurvePoint::serialize(BankStream &s)
 void CurveModel::serialize(BankStream &s)
 {
     const BankScope item{s, "CURV"};
-    s.values(mID, mReference, mPoints);
+    s.serialize(mID, mReference, mPoints);
 }
 
 // An S-curve from 0 to 1: for a positive shape it is slow at both ends, for a negative shape in the middle.
@@ -116,7 +116,7 @@ float CurveModel::transform(uint64_t ticks) const
 void MappingModel::serialize(BankStream &s)
 {
     const BankScope item{s, "MAP "};
-    s.values(mID, mPoints);
+    s.serialize(mID, mPoints);
 }
 
 template <float MappingModel::Point::*From, float MappingModel::Point::*To>

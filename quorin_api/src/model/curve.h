@@ -78,7 +78,7 @@ public:
         float x = 0; // stored value
         float y = 0; // value that the author's tool displays
 
-        void serialize(BankStream &s) { s.values(x, y); }
+        void serialize(BankStream &s) { s.serialize(x, y); }
     };
 
     MappingModel() : ModelBase(ModelType::Mapping) {}

@@ -27,7 +27,7 @@ float *EffectModel::findValue(uint32_t index)
 void EffectModel::serializeBypass(BankStream &s)
 {
     if (s.mVersion >= 61 && s.mVersion < 146)
-        s.flag(mFlags, Bypassed);
+        s.serializeFlag(mFlags, Bypassed);
 }
 
 void EffectModel::serializeEffect(BankStream &s)
@@ -35,7 +35,7 @@ void EffectModel::serializeEffect(BankStream &s)
     if (s.mVersion >= 146)
     {
         const BankScope chunk{s, "EFFB"};
-        s.values(mFlags, mMix, mWetLevel, mDryLevel, mInputLevel);
+        s.serialize(mFlags, mMix, mWetLevel, mDryLevel, mInputLevel);
     }
     serializeProperties(s);
 }
@@ -66,26 +66,26 @@ void EffectParameterData::takeBack(void *data)
 
 void EffectParameterValue::serialize(BankStream &s)
 {
-    s.values(mType);
+    s.serialize(mType);
     switch (mType)
     {
     case Type::Float:
-        return s.values(mFloat);
+        return s.serialize(mFloat);
     case Type::Int:
-        return s.values(mInt);
+        return s.serialize(mInt);
     case Type::Bool:
-        return s.values(mBool);
+        return s.serialize(mBool);
     case Type::Data:
     {
         uint32_t size = mData.size();
-        s.compact(size);
+        s.serializeCompact(size);
         if (s.isReading() && size)
         {
             s.require(s.canHold(size), ZIRK_ERR_CHUNK_END);
             if (s.mResult == ZIRK_OK)
                 s.require(mData.allocate(size) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
         }
-        return s.bytes(mData.data(), mData.size());
+        return s.serializeBytes(mData.data(), mData.size());
     }
     default:
         return;
@@ -158,12 +158,12 @@ void DSPEffectModel::serializeParameters(BankStream &s)
 {
     const BankScope chunk{s, "PMEF"};
     uint32_t count = uint32_t(mParameters.count());
-    s.values(count);
+    s.serialize(count);
     s.check(count < 1024, "paramCount >= 0 && paramCount < 1024");
-    s.makeRoom(mParameters, count, 5);
+    s.resizeForReading(mParameters, count, 5);
     for (EffectParameterValue &each : mParameters)
-        s.values(each);
-    s.since(110, mIsSideChainEnabled);
+        s.serialize(each);
+    s.serializeSince(110, mIsSideChainEnabled);
 }
 
 ZIRK_RESULT DSPEffectModel::bind(const ZIRK_DSP_DESCRIPTION *description)
@@ -190,7 +190,7 @@ void BuiltInEffectModel::serializeDSPType(BankStream &s)
     const auto found = std::find(std::begin(kUnitTypes), std::end(kUnitTypes), mDSPType);
     s.check(found != std::end(kUnitTypes), "false", ZIRK_ERR_INTERNAL_FAULT);
     uint32_t number = uint32_t(found - kUnitTypes);
-    s.values(number);
+    s.serialize(number);
     s.check(number < std::size(kUnitTypes), "value >= 0 && value < range");
     mDSPType = s.mResult == ZIRK_OK ? kUnitTypes[number] : 0;
 }
@@ -200,7 +200,7 @@ void BuiltInEffectModel::serialize(BankStream &s)
     const BankScope item{s, "LIST", "BEFF"};
     if (const BankScope body{s, "BEFB"})
     {
-        s.values(mID);
+        s.serialize(mID);
         serializeSpeakerMode(s);
         serializeDSPType(s);
         serializeBypass(s);
@@ -243,10 +243,10 @@ void PluginEffectModel::serialize(BankStream &s)
     const BankScope item{s, "LIST", "PEFF"};
     if (const BankScope body{s, "PEFB"})
     {
-        s.values(mID);
+        s.serialize(mID);
         serializeSpeakerMode(s);
-        s.values(mPluginName);
-        s.since(54, mSecondName);
+        s.serialize(mPluginName);
+        s.serializeSince(54, mSecondName);
         serializeBypass(s);
     }
     serializeParameters(s);
@@ -270,7 +270,7 @@ ZIRK_RESULT PluginEffectModel::init(ZIRK::System *system, bool isQuiet)
     return result;
 }
 
-void PluginEffectModel::followPlugin(ZIRK::System *system)
+void PluginEffectModel::updatePluginHandle(ZIRK::System *system)
 {
     const ZIRK_DSP_DESCRIPTION *description;
     if (!mPluginHandle || system->getDSPInfoByPlugin(mPluginHandle, &description) != ZIRK_OK)
@@ -308,9 +308,9 @@ void SendEffectModel::serialize(BankStream &s)
     const BankScope item{s, "LIST", "SEFF"};
     if (const BankScope body{s, "SEFB"})
     {
-        s.values(mID);
+        s.serialize(mID);
         serializeSpeakerMode(s);
-        s.values(mReturnBus, mLevel);
+        s.serialize(mReturnBus, mLevel);
         serializeBypass(s);
     }
     serializeEffect(s);
@@ -326,11 +326,11 @@ void SideChainEffectModel::serialize(BankStream &s)
     const auto serializeBody = [&]
     {
         const BankScope body{s, "SCEF"};
-        s.values(mID, mIsActive, mTargets);
+        s.serialize(mID, mIsActive, mTargets);
         if (s.mVersion >= 74)
             serializeSpeakerMode(s);
-        s.since(83, mModulators);
-        s.since(136, mLevel);
+        s.serializeSince(83, mModulators);
+        s.serializeSince(136, mLevel);
     };
     if (s.mVersion < 136)
         return serializeBody();
@@ -366,9 +366,9 @@ void SpectralSideChainEffectModel::serialize(BankStream &s)
     const BankScope item{s, "LIST", "SSFF"};
     if (const BankScope body{s, "SSEF"})
     {
-        s.values(mID, mLevel, mAnalysisMinimum, mAnalysisMaximum, mSettings);
-        s.obsolete(8);
-        s.values(mModulators);
+        s.serialize(mID, mLevel, mAnalysisMinimum, mAnalysisMaximum, mSettings);
+        s.skipObsolete(8);
+        s.serialize(mModulators);
     }
     serializeEffect(s);
 }

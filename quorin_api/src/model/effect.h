@@ -33,7 +33,7 @@ public:
 
 protected:
     float *findValue(uint32_t index) override;
-    void serializeSpeakerMode(BankStream &s) { s.before(91, mSpeakerMode); }
+    void serializeSpeakerMode(BankStream &s) { s.serializeBefore(91, mSpeakerMode); }
     void serializeBypass(BankStream &s);
     void serializeEffect(BankStream &s); // the chunks at the end of each item
 };
@@ -179,7 +179,7 @@ public:
     // is logged, as a warning unless `isQuiet`.
     ZIRK_RESULT init(ZIRK::System *system, bool isQuiet);
     // Looks for the plugin again: since `init`, the host may have unloaded, reloaded or first loaded it.
-    void followPlugin(ZIRK::System *system);
+    void updatePluginHandle(ZIRK::System *system);
     bool allowsMissingProperties() const override { return !mPluginHandle; }
 
     String mPluginName;         // only the first 32 characters are compared

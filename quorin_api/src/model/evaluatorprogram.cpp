@@ -49,7 +49,7 @@ enum Operation : uint8_t
     OutOfRangeHalfOpen
 };
 
-constexpr int kDeepestGroup = 64;
+constexpr int kMaxGroupDepth = 64;
 
 // The length of an instruction in words, with its operands; 0 for an invalid one.
 constexpr int wordsOf(uint32_t instruction)
@@ -336,10 +336,10 @@ ZIRK_RESULT EvaluatorProgram::addParameterCondition(const Ref<ParameterModel> &p
 void EvaluatorProgram::serialize(BankStream &s)
 {
     uint32_t size = uint32_t(mWords.count()) * 4;
-    s.values(size);
+    s.serialize(size);
     s.check(size % 4 == 0, "size == 0", ZIRK_ERR_INTERNAL_FAULT);
-    s.makeRoom(mWords, size / 4, 4);
-    s.bytes(mWords.data(), uint32_t(mWords.count()) * 4);
+    s.resizeForReading(mWords, size / 4, 4);
+    s.serializeBytes(mWords.data(), uint32_t(mWords.count()) * 4);
     if (!s.isReading() || s.mResult != ZIRK_OK)
         return;
     // Accepts only complete instructions, as Run checks for nothing but the end of the program. Surplus Ends do no
@@ -353,7 +353,7 @@ void EvaluatorProgram::serialize(BankStream &s)
         const uint8_t argument = uint8_t(mWords[at]);
         depth += argument == Group || argument == ValueGroup;
         depth -= argument == End && depth;
-        s.check(depth <= kDeepestGroup, "size == 0", ZIRK_ERR_INTERNAL_FAULT);
+        s.check(depth <= kMaxGroupDepth, "size == 0", ZIRK_ERR_INTERNAL_FAULT);
         if (s.mResult != ZIRK_OK)
             return;
     }

@@ -35,7 +35,7 @@ bool EventModel::isNested(const ModelRegistry &models) const
 
 uint32_t EventModel::scheduleDelayMode() const
 {
-    const bool isStreaming = mAPIData && mAPIData->mAnswers & EventModelAPIData::HasStream;
+    const bool isStreaming = mAPIData && mAPIData->mCachedFacts & EventModelAPIData::HasStream;
     return isStreaming && mSchedulingMode < Streaming ? uint32_t(Streaming) : mSchedulingMode;
 }
 
@@ -57,23 +57,23 @@ void EventModel::serialize(BankStream &s)
 void EventModel::serializeBody(BankStream &s, const char *id)
 {
     const BankScope body{s, id};
-    s.values(mID, mSnapshot, mTimeline, mInputBus, mMasterTrack, mMaxInstances, mChannelPriority);
+    s.serialize(mID, mSnapshot, mTimeline, mInputBus, mMasterTrack, mMaxInstances, mChannelPriority);
     bool isLimitHard = mStealingMode == StealingMode_None;
-    s.values(isLimitHard);
+    s.serialize(isLimitHard);
     if (s.mVersion < 52)
         mStealingMode = isLimitHard ? StealingMode_None : StealingMode_Virtualize;
-    s.values(mSchedulingMode, mParameterLayouts);
+    s.serialize(mSchedulingMode, mParameterLayouts);
     if (s.mVersion < 60)
-        s.obsoleteArray();
-    s.values(mFloatUserProperties, mStringUserProperties);
-    s.since(48, mDopplerScale);
-    s.since(52, mStealingMode);
-    s.since(78, mCooldown);
-    s.since(97, mFlags);
-    s.since(107, mTrackBuses);
-    s.since(118, mParameterIds);
-    s.since(131, mInstruments);
-    s.since(137, mMinimumDistance, mMaximumDistance);
+        s.skipObsoleteArray();
+    s.serialize(mFloatUserProperties, mStringUserProperties);
+    s.serializeSince(48, mDopplerScale);
+    s.serializeSince(52, mStealingMode);
+    s.serializeSince(78, mCooldown);
+    s.serializeSince(97, mFlags);
+    s.serializeSince(107, mTrackBuses);
+    s.serializeSince(118, mParameterIds);
+    s.serializeSince(131, mInstruments);
+    s.serializeSince(137, mMinimumDistance, mMaximumDistance);
     if (s.isReading())
         std::sort(mTrackBuses.begin(), mTrackBuses.end(), isBefore);
 }

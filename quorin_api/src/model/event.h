@@ -8,7 +8,7 @@ template <class Value> struct UserProperty
     String name;
     Value value = {};
 
-    void serialize(BankStream &s) { s.values(name, value); }
+    void serialize(BankStream &s) { s.serialize(name, value); }
 };
 
 struct EventState
@@ -16,7 +16,7 @@ struct EventState
     Owned<class EventModelAPIData> mAPIData; // null unless the event is registered
 };
 
-class EventModel final : public PropertyOwner, public Kept<EventState>
+class EventModel final : public PropertyOwner, public KeptOnLiveUpdate<EventState>
 {
 public:
     enum Flag : uint32_t

@@ -6,20 +6,20 @@
 
 namespace
 {
-class HostLock
+class RuntimeLock
 {
 public:
-    explicit HostLock(EventHost &host) : mHost(host), mResult(host.enterLock()) {}
-    ~HostLock()
+    explicit RuntimeLock(EventServices &host) : mRuntime(host), mResult(host.enterLock()) {}
+    ~RuntimeLock()
     {
         if (mResult == ZIRK_OK)
-            mHost.leaveLock();
+            mRuntime.leaveLock();
     }
-    HostLock(const HostLock &) = delete;
+    RuntimeLock(const RuntimeLock &) = delete;
     ZIRK_RESULT result() const { return mResult; }
 
 private:
-    EventHost &mHost;
+    EventServices &mRuntime;
     const ZIRK_RESULT mResult;
 };
 
@@ -63,28 +63,28 @@ private:
 };
 } // namespace
 
-EventModelAPIData::EventModelAPIData(EventModel &event, EventHost &host) : mEvent(event), mHost(host)
+EventModelAPIData::EventModelAPIData(EventModel &event, EventServices &host) : mEvent(event), mRuntime(host)
 {
-    loadStoredAnswers();
+    copyAuthoredFacts();
 }
 
 EventModelAPIData::~EventModelAPIData()
 {
     ZIRK_CHECK(releaseLoadedSamples(false) == ZIRK_OK);
     for (BankTag bank : mDependentBanks)
-        mHost.removeBankDependentEvent(mEvent, bank);
+        mRuntime.removeBankDependentEvent(mEvent, bank);
 }
 
 // Copies the answers that the author's tool has stored in the event's flags.
-void EventModelAPIData::loadStoredAnswers()
+void EventModelAPIData::copyAuthoredFacts()
 {
     const uint32_t flags = mEvent.mFlags;
     const auto take = [&](uint32_t valid, uint32_t yes, uint32_t answerValid, uint32_t answerYes)
     {
         if (flags & valid)
-            mAnswers |= answerValid | (flags & yes ? answerYes : 0);
+            mCachedFacts |= answerValid | (flags & yes ? answerYes : 0);
     };
-    mAnswers &= SamplesCreated | HasStream;
+    mCachedFacts &= SamplesCreated | HasStream;
     take(EventModel::Is3DValid, EventModel::Is3D, Is3DValid, Is3D);
     take(EventModel::IsStreamValid, EventModel::IsStream, IsStreamValid, IsStream);
     take(EventModel::IsOneshotValid, EventModel::IsOneshot, IsOneshotValid, IsOneshot);
@@ -94,7 +94,7 @@ void EventModelAPIData::loadStoredAnswers()
 
 ZIRK_RESULT EventModelAPIData::increment(int &count)
 {
-    const HostLock lock(mHost);
+    const RuntimeLock lock(mRuntime);
     ZIRK_TRY(lock.result());
     const bool wasHeld = sampleLoadReferenceCount() > 0;
     ++count;
@@ -105,7 +105,7 @@ ZIRK_RESULT EventModelAPIData::increment(int &count)
 
 ZIRK_RESULT EventModelAPIData::decrement(int &count, bool allowIdle)
 {
-    const HostLock lock(mHost);
+    const RuntimeLock lock(mRuntime);
     ZIRK_TRY(lock.result());
     const bool wasHeld = sampleLoadReferenceCount() > 0;
     --count;
@@ -158,13 +158,13 @@ void EventModelAPIData::retryFailedSamples()
 ZIRK_RESULT EventModelAPIData::createLoadedSamples()
 {
     ZIRK_ASSERT(mLoadedSamples.isEmpty(), ZIRK_ERR_INTERNAL_FAULT);
-    mAnswers = (mAnswers & ~HasStream) | SamplesCreated;
+    mCachedFacts = (mCachedFacts & ~HasStream) | SamplesCreated;
     return loadMissing();
 }
 
 ZIRK_RESULT EventModelAPIData::resolveSamples()
 {
-    if (!(mAnswers & SamplesCreated))
+    if (!(mCachedFacts & SamplesCreated))
         return ZIRK_OK;
     for (int i = mLoadedSamples.count() - 1; i >= 0; --i)
     {
@@ -180,7 +180,7 @@ ZIRK_RESULT EventModelAPIData::resolveSamples()
 ZIRK_RESULT EventModelAPIData::loadMissing()
 {
     const int known = mLoadedSamples.count();
-    PreloadWalk walk(mHost.models());
+    PreloadWalk walk(mRuntime.models());
     walk.run(mEvent,
              [&](const ModelBase &model)
              {
@@ -196,7 +196,7 @@ ZIRK_RESULT EventModelAPIData::loadMissing()
 // when that bank is loaded.
 ZIRK_RESULT EventModelAPIData::load(const Ref<WaveformResourceModel> &id, int known)
 {
-    WaveformResourceModel *waveform = mHost.models().find(id);
+    WaveformResourceModel *waveform = mRuntime.models().find(id);
     if (!waveform)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventModelPreloadVisitor", "visitWaveformInstrumentModel",
@@ -206,14 +206,14 @@ ZIRK_RESULT EventModelAPIData::load(const Ref<WaveformResourceModel> &id, int kn
     }
     if (waveform->mLoadingMode == WaveformLoadingMode::Stream)
     {
-        mAnswers |= HasStream;
+        mCachedFacts |= HasStream;
         return ZIRK_OK;
     }
     for (int i = 0; i < known; ++i)
         if (mLoadedSamples[i]->waveform() == id)
             return ZIRK_OK;
     SampleReference *sample = nullptr;
-    ZIRK_TRY(mHost.loadSampleData(*waveform, ownerBank(), &sample));
+    ZIRK_TRY(mRuntime.loadSampleData(*waveform, ownerBank(), &sample));
     if (!sample)
         return ZIRK_OK;
     const ZIRK_RESULT listed = mLoadedSamples.pushBack(sample);
@@ -231,7 +231,7 @@ ZIRK_RESULT EventModelAPIData::releaseLoadedSamples(bool allowIdle)
         ZIRK_TRY(mLoadedSamples.removeAt(mLoadedSamples.count() - 1));
         result.note(sample->removeReference(allowIdle));
     }
-    mAnswers &= ~(SamplesCreated | HasStream);
+    mCachedFacts &= ~(SamplesCreated | HasStream);
     return result;
 }
 
@@ -256,7 +256,7 @@ ZIRK_RESULT EventModelAPIData::addDependentBank(BankTag bank)
     if (!bank || mDependentBanks.contains(bank) || mOwnerBanks.contains(bank))
         return ZIRK_OK;
     ZIRK_TRY(mDependentBanks.pushBack(bank));
-    ZIRK_TRY(mHost.addBankDependentEvent(mEvent, bank));
+    ZIRK_TRY(mRuntime.addBankDependentEvent(mEvent, bank));
     return ZIRK_OK;
 }
 
@@ -286,7 +286,7 @@ ZIRK_RESULT EventModelAPIData::replaceLostSamples()
 
 ZIRK_RESULT EventModelAPIData::onBankLoaded()
 {
-    const HostLock lock(mHost);
+    const RuntimeLock lock(mRuntime);
     ZIRK_TRY(lock.result());
     return sampleLoadReferenceCount() > 0 ? resolveSamples() : ZIRK_OK;
 }
@@ -303,7 +303,7 @@ ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
     for (int i = mLoadedSamples.count() - 1; i >= 0; --i)
     {
         const Ref<WaveformResourceModel> id = mLoadedSamples[i]->waveform();
-        if (const WaveformResourceModel *waveform = mHost.models().find(id); !waveform || lookup.contains(*waveform))
+        if (const WaveformResourceModel *waveform = mRuntime.models().find(id); !waveform || lookup.contains(*waveform))
         {
             result.note(releaseSamplesOfResource(id));
             i = std::min(i, mLoadedSamples.count());
@@ -311,9 +311,9 @@ ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
     }
     if (sampleLoadReferenceCount() > 0)
     {
-        mAnswers &= ~HasStream; // set again below if the event still has a stream
+        mCachedFacts &= ~HasStream; // set again below if the event still has a stream
         result.note(resolveSamples());
     }
-    loadStoredAnswers();
+    copyAuthoredFacts();
     return result;
 }

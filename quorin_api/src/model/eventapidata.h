@@ -31,7 +31,7 @@ protected:
 };
 
 // What registered events need from their runtime.
-class EventHost
+class EventServices
 {
 public:
     virtual const ModelRegistry &models() const = 0;
@@ -44,7 +44,7 @@ public:
     virtual void removeBankDependentEvent(EventModel &event, BankTag bank) = 0;
 
 protected:
-    ~EventHost() = default;
+    ~EventServices() = default;
 };
 
 class HotSwapLookup;
@@ -52,7 +52,7 @@ class HotSwapLookup;
 class EventModelAPIData
 {
 public:
-    EventModelAPIData(EventModel &event, EventHost &host);
+    EventModelAPIData(EventModel &event, EventServices &host);
     ~EventModelAPIData();
 
     // On the update thread. The first increment loads the data, the last decrement releases them.
@@ -85,7 +85,7 @@ public:
     // A live update has changed the event, or something that it plays.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
-    enum Answer : uint32_t // cached facts about the event
+    enum CachedFact : uint32_t // cached facts about the event
     {
         SamplesCreated = 0x1,
         HasStream = 0x2,
@@ -96,8 +96,8 @@ public:
         IsOneshot = 0x40,
         IsOneshotValid = 0x80
     };
-    std::atomic<uint32_t> mAnswers = 0; // changed with the API lock
-    Owned<ModelShadow> mShadow;         // the host's event description. Guarded by the API lock
+    std::atomic<uint32_t> mCachedFacts = 0; // changed with the API lock
+    Owned<ModelShadow> mShadow;             // the host's event description. Guarded by the API lock
     EventModel &event() const { return mEvent; }
 
 private:
@@ -111,10 +111,10 @@ private:
     ZIRK_RESULT addDependentBank(BankTag bank);
     ZIRK_RESULT replaceLostSamples();
     ZIRK_RESULT releaseSamplesOfResource(const ZIRK_GUID &waveform);
-    void loadStoredAnswers();
+    void copyAuthoredFacts();
 
     EventModel &mEvent;
-    EventHost &mHost;
+    EventServices &mRuntime;
     DynamicArray<BankTag> mOwnerBanks;     // banks that contain the event
     DynamicArray<BankTag> mDependentBanks; // other banks that hold sample data for it
     DynamicArray<SampleReference *> mLoadedSamples;

@@ -39,18 +39,18 @@ void InstrumentModel::serializeInstrument(BankStream &s)
 {
     if (const BankScope chunk{s, "INST"})
     {
-        s.values(mTimeline, mVolume, mPitch, mLoopCount);
+        s.serialize(mTimeline, mVolume, mPitch, mLoopCount);
         mLoopCount = std::max(mLoopCount, kEndless);
         if (s.mVersion < 130)
-            s.flag(mFlags, Cut);
-        s.since(130, mFlags);
-        s.values(mDistance, mTriggerProbability, mMinimumDelayMs, mMaximumDelayMs, mQuantization);
-        s.values(mAutoPitchParameter, mAutoPitchReference, mStartOffsetMs, mMaxPolyphony, mOutput);
-        s.since(53, mStealingMode);
-        s.since(71, mStartOffset);
-        s.since(72, mStartOffsetPercent);
-        s.since(80, mAutoPitchAtMinimum);
-        s.since(130, mConditions);
+            s.serializeFlag(mFlags, Cut);
+        s.serializeSince(130, mFlags);
+        s.serialize(mDistance, mTriggerProbability, mMinimumDelayMs, mMaximumDelayMs, mQuantization);
+        s.serialize(mAutoPitchParameter, mAutoPitchReference, mStartOffsetMs, mMaxPolyphony, mOutput);
+        s.serializeSince(53, mStealingMode);
+        s.serializeSince(71, mStartOffset);
+        s.serializeSince(72, mStartOffsetPercent);
+        s.serializeSince(80, mAutoPitchAtMinimum);
+        s.serializeSince(130, mConditions);
     }
     serializeProperties(s);
 }
@@ -60,9 +60,9 @@ void WaveformInstrumentModel::serialize(BankStream &s)
     const BankScope item{s, "LIST", "WAIT"};
     if (const BankScope body{s, "WAIB"})
     {
-        s.values(mID);
-        s.before(70, mOldLoadingMode);
-        s.values(mWaveform);
+        s.serialize(mID);
+        s.serializeBefore(70, mOldLoadingMode);
+        s.serialize(mWaveform);
     }
     serializeInstrument(s);
 }
@@ -71,7 +71,7 @@ void ProgrammerInstrumentModel::serialize(BankStream &s)
 {
     const BankScope item{s, "LIST", "PRIT"};
     if (const BankScope body{s, "PRIB"})
-        s.values(mID, mInstrumentName);
+        s.serialize(mID, mInstrumentName);
     serializeInstrument(s);
 }
 
@@ -79,7 +79,7 @@ void EffectInstrumentModel::serialize(BankStream &s)
 {
     const BankScope item{s, "LIST", "EFIT"};
     if (const BankScope body{s, "EFIB"})
-        s.values(mID, mEffect);
+        s.serialize(mID, mEffect);
     serializeInstrument(s);
 }
 
@@ -100,7 +100,7 @@ void EventInstrumentModel::serialize(BankStream &s)
 {
     const BankScope item{s, "LIST", "EVIT"};
     if (const BankScope body{s, "EVIB"})
-        s.values(mID, mEvent, mIntensity, mParameterValues);
+        s.serialize(mID, mEvent, mIntensity, mParameterValues);
     for (const ParameterValue &each : mParameterValues)
     {
         PropertyModel *property;
@@ -120,8 +120,8 @@ void CommandInstrumentModel::serialize(BankStream &s)
     const BankScope item{s, "LIST", "CMDI"};
     if (const BankScope body{s, "CMDB"})
     {
-        s.values(mID, mCommand, mTarget);
-        s.since(128, mValue);
+        s.serialize(mID, mCommand, mTarget);
+        s.serializeSince(128, mValue);
     }
     serializeInstrument(s);
 }
@@ -135,18 +135,18 @@ void SilenceInstrumentModel::serialize(BankStream &s)
 {
     const BankScope item{s, "LIST", "SLNI"};
     if (const BankScope body{s, "SLNB"})
-        s.values(mID, mLengthMs);
+        s.serialize(mID, mLengthMs);
     serializeInstrument(s);
 }
 
 void PlaylistInstrumentModel::serializePlaylist(BankStream &s)
 {
     const BankScope chunk{s, "PLST"};
-    s.values(mPlayMode, mSelectionMode, mEntries);
+    s.serialize(mPlayMode, mSelectionMode, mEntries);
     if (s.mVersion < 101 || s.mVersion > 103)
         return;
     bool isGlobal = mPlayMode == PlaylistPlayMode::SequentialGlobal;
-    s.values(isGlobal);
+    s.serialize(isGlobal);
     if (isGlobal)
         mPlayMode = PlaylistPlayMode::SequentialGlobal;
 }
@@ -155,7 +155,7 @@ void MultiInstrumentModel::serialize(BankStream &s)
 {
     const BankScope item{s, "LIST", "MUIT"};
     if (const BankScope body{s, "MUIB"})
-        s.values(mID);
+        s.serialize(mID);
     serializePlaylist(s);
     serializeInstrument(s);
 }
@@ -182,14 +182,14 @@ void ScattererInstrumentModel::serialize(BankStream &s)
     const BankScope item{s, "LIST", "SPIT"};
     if (const BankScope body{s, "SPIB"})
     {
-        s.values(mID, mMaxSpawnPolyphony, mSpawnCount, mMinimumInterval, mMaximumInterval);
+        s.serialize(mID, mMaxSpawnPolyphony, mSpawnCount, mMinimumInterval, mMaximumInterval);
         if ((s.mVersion < 142 && mSpawnCount == INT32_MAX) || (s.mVersion < 138 && mSpawnCount == 0))
             mSpawnCount = kEndlessCount;
         if (s.mVersion < 104)
-            s.obsolete(8);
-        s.since(57, mSpawnStealingMode);
-        s.since(94, mSpawnRate);
-        s.since(133, mSpawnGrid);
+            s.skipObsolete(8);
+        s.serializeSince(57, mSpawnStealingMode);
+        s.serializeSince(94, mSpawnRate);
+        s.serializeSince(133, mSpawnGrid);
     }
     serializePlaylist(s);
     serializeInstrument(s);

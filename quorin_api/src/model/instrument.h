@@ -100,7 +100,7 @@ public:
         Ref<ParameterModel> parameter; // of the inner event
         float value = 3.4028235e38f;
 
-        void serialize(BankStream &s) { s.values(index, parameter, value); }
+        void serialize(BankStream &s) { s.serialize(index, parameter, value); }
     };
 
     EventInstrumentModel() : InstrumentModel(ModelType::EventInstrument) {}
@@ -184,7 +184,7 @@ struct PlaylistEntry
     Ref<InstrumentModel> instrument;
     float weight = 0;
 
-    void serialize(BankStream &s) { s.values(instrument, weight); }
+    void serialize(BankStream &s) { s.serialize(instrument, weight); }
 };
 
 class PlaylistInstrumentModel : public InstrumentModel

@@ -91,17 +91,17 @@ public:
     bool isA(TypeSet types) const { return types.has(mType); }
 
     ZIRK_GUID mID = {};
-    uint32_t mWalk = 0; // number of the last walk that has visited the model, see ModelRegistry::beginWalk
+    uint32_t mLastWalk = 0; // number of the last walk that has visited the model, see ModelRegistry::beginWalk
     const ModelType mType;
     uint32_t mBankCount = 0; // loaded banks that contain the model; 0: not registered
     bool mIsLive = false;    // the bank that collects live updates contains it, too
 };
 
 // Runtime state of a model, which stays when a live update assigns new content to the model.
-template <class State> struct Kept : State
+template <class State> struct KeptOnLiveUpdate : State
 {
-    Kept() = default;
-    Kept &operator=(Kept &&) noexcept { return *this; }
+    KeptOnLiveUpdate() = default;
+    KeptOnLiveUpdate &operator=(KeptOnLiveUpdate &&) noexcept { return *this; }
 };
 
 using HeldModel = SharedPtr<const ModelBase>;

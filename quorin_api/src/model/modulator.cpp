@@ -43,10 +43,10 @@ struct ModulatorModel::Header
     void serialize(BankStream &s)
     {
         if (s.mVersion < 85)
-            return s.values(id, target, targetProperty, kind);
+            return s.serialize(id, target, targetProperty, kind);
         const BankScope element{s};
-        s.values(id, target, targetProperty, kind, valueMode);
-        s.since(144, timeBase);
+        s.serialize(id, target, targetProperty, kind, valueMode);
+        s.serializeSince(144, timeBase);
     }
 };
 
@@ -72,7 +72,7 @@ void ModulatorModel::serializeBody(BankStream &s, const char *id, Owned<Modulato
     if (model)
         header = {model->mID,   model->mTarget,    model->mTargetProperty,
                   model->mKind, model->mValueMode, model->mTimeBase};
-    s.values(header);
+    s.serialize(header);
     if (s.mResult != ZIRK_OK)
         return;
     if (!model)
@@ -129,9 +129,9 @@ float *AHDSRModulatorModel::findWithMode(uint32_t index, ValueMode &mode)
 
 void AHDSRModulatorModel::serializeKind(BankStream &s)
 {
-    s.values(mInitialValue, mPeakValue, mSustainValue, mAttackTime, mHoldTime, mDecayTime, mReleaseTime);
-    s.values(mAttackShape, mDecayShape, mReleaseShape);
-    s.since(116, mFinalValue);
+    s.serialize(mInitialValue, mPeakValue, mSustainValue, mAttackTime, mHoldTime, mDecayTime, mReleaseTime);
+    s.serialize(mAttackShape, mDecayShape, mReleaseShape);
+    s.serializeSince(116, mFinalValue);
     updateCurveWarps();
 }
 
@@ -150,19 +150,19 @@ float AHDSRModulatorModel::warpT(int index, float t) const
 void RandomModulatorModel::serializeKind(BankStream &s)
 {
     if (s.mVersion < 85)
-        return s.values(mOldMinimum, mOldAmount);
-    s.values(mAmount);
+        return s.serialize(mOldMinimum, mOldAmount);
+    s.serialize(mAmount);
 }
 
 void SideChainModulatorModel::serializeKind(BankStream &s)
 {
     if (s.mVersion < 85)
-        s.values(mOldWord, mOldAmount);
-    s.since(85, mAmount);
-    s.values(mMinimumLevel, mMaximumLevel);
-    s.since(83, mAttackTime, mReleaseTime);
-    s.before(83, mSourceEffect);
-    s.since(125, mUseRMS);
+        s.serialize(mOldWord, mOldAmount);
+    s.serializeSince(85, mAmount);
+    s.serialize(mMinimumLevel, mMaximumLevel);
+    s.serializeSince(83, mAttackTime, mReleaseTime);
+    s.serializeBefore(83, mSourceEffect);
+    s.serializeSince(125, mUseRMS);
 }
 
 float *LFOModulatorModel::findWithMode(uint32_t index, ValueMode &mode)
@@ -182,7 +182,7 @@ float *LFOModulatorModel::findWithMode(uint32_t index, ValueMode &mode)
 
 void LFOModulatorModel::serializeKind(BankStream &s)
 {
-    s.values(mShape, mLFOFlags, mRate, mAmount, mPhase, mOffset);
+    s.serialize(mShape, mLFOFlags, mRate, mAmount, mPhase, mOffset);
 }
 
 float *SeekModulatorModel::findWithMode(uint32_t index, ValueMode &)
@@ -194,10 +194,10 @@ float *SeekModulatorModel::findWithMode(uint32_t index, ValueMode &)
 
 void SeekModulatorModel::serializeKind(BankStream &s)
 {
-    s.values(mSeekOptions, mSeekSpeed, mSeekSpeedDown);
+    s.serialize(mSeekOptions, mSeekSpeed, mSeekSpeedDown);
 }
 
 void SpectralSideChainModulatorModel::serializeKind(BankStream &s)
 {
-    s.values(mAmount, mAnalysis, mMinimumValue, mMaximumValue, mAttackTime, mReleaseTime, mMapping);
+    s.serialize(mAmount, mAnalysis, mMinimumValue, mMaximumValue, mAttackTime, mReleaseTime, mMapping);
 }

@@ -74,27 +74,27 @@ void ParameterModel::serialize(BankStream &s)
     const BankScope item{s, "LIST", "PARM"};
     if (const BankScope body{s, "PRMB"})
     {
-        s.values(mID);
+        s.serialize(mID);
         if (s.mVersion < 112)
-            s.flag(mFlags, Global);
-        s.since(112, mFlags);
-        s.values(mKind);
+            s.serializeFlag(mFlags, Global);
+        s.serializeSince(112, mFlags);
+        s.serialize(mKind);
         s.check(mKind < kKinds, "value >= 0 && value < range");
         // Before version 135, the maximum of a discrete parameter was the first whole number beyond its range.
         const float beyond = s.mVersion < 135 && (mFlags & Discrete) ? 1.0f : 0.0f;
         float maximum = mMaximum + beyond;
-        s.values(mName, mMinimum, maximum, mDefaultValue, mVelocity);
+        s.serialize(mName, mMinimum, maximum, mDefaultValue, mVelocity);
         mMaximum = maximum - beyond;
-        s.before(143, mSeekSpeed);
+        s.serializeBefore(143, mSeekSpeed);
         if (s.mVersion < 112)
-            s.flag(mFlags, HeldWhileActive);
+            s.serializeFlag(mFlags, LockedWhileActive);
         if (s.mVersion < 96)
-            s.obsoleteArray();
+            s.skipObsoleteArray();
         if (s.mVersion >= 82)
-            s.before(143, mSeekSpeedDown);
+            s.serializeBefore(143, mSeekSpeedDown);
         if (s.mVersion >= 82 && s.mVersion < 112)
-            s.flag(mFlags, SeparateSeekSpeeds);
-        s.since(139, mLabels);
+            s.serializeFlag(mFlags, SeparateSeekSpeeds);
+        s.serializeSince(139, mLabels);
     }
     serializeProperties(s);
 }
@@ -104,13 +104,13 @@ void ParameterLayoutModel::serialize(BankStream &s)
     const BankScope item{s, "LIST", "PMLO"};
     if (const BankScope body{s, "PMLB"})
     {
-        s.values(mID, mParameter);
+        s.serialize(mID, mParameter);
         if (s.mVersion < 109)
-            s.obsolete(sizeof(ZIRK_GUID));
-        s.since(130, mInstruments);
+            s.skipObsolete(sizeof(ZIRK_GUID));
+        s.serializeSince(130, mInstruments);
         if (s.mVersion < 130)
             serializeRegions(s);
-        s.since(113, mFlags);
+        s.serializeSince(113, mFlags);
     }
     serializeControllers(s, mControllers);
 }
@@ -121,14 +121,14 @@ void ParameterLayoutModel::serializeRegions(BankStream &s)
     {
         Ref<InstrumentModel> instrument;
         float start = 0, length = 0;
-        void serialize(BankStream &s) { s.values(instrument, start, length); }
+        void serialize(BankStream &s) { s.serialize(instrument, start, length); }
     };
     if (s.mVersion >= 106)
-        s.values(mLegacyRegions);
+        s.serialize(mLegacyRegions);
     else
     {
         DynamicArray<OldRegion> regions;
-        s.values(regions);
+        s.serialize(regions);
         s.require(mLegacyRegions.resize(regions.count()) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
         for (int i = 0; i < mLegacyRegions.count(); ++i)
             mLegacyRegions[i] = {regions[i].instrument, regions[i].start, regions[i].start + regions[i].length};

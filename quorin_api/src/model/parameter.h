@@ -10,13 +10,13 @@ struct ParameterState
     float mAPIValue = kNoDefault; // for a global parameter: the value that the host has set. Guarded by the API lock
 };
 
-class ParameterModel final : public PropertyOwner, public Kept<ParameterState>
+class ParameterModel final : public PropertyOwner, public KeptOnLiveUpdate<ParameterState>
 {
 public:
     enum Flag : uint32_t
     {
         Global = 0x1,             // one value for the whole runtime, not one for each event instance
-        HeldWhileActive = 0x2,    // keeps its value while its event plays
+        LockedWhileActive = 0x2,  // keeps its value while its event plays
         SeparateSeekSpeeds = 0x4, // in old banks: mSeekSpeedDown applies to falling values
         Discrete = 0x8,           // whole numbers
         ReadOnly = 0x10,
@@ -30,7 +30,7 @@ public:
     {
         uint32_t data1, data2;
         bool operator==(const PublicID &) const = default;
-        void serialize(BankStream &s) { s.values(data1, data2); }
+        void serialize(BankStream &s) { s.serialize(data1, data2); }
     };
 
     ParameterModel() : PropertyOwner(ModelType::Parameter) {}
@@ -91,7 +91,7 @@ public:
         float start = 0, end = 0;
         bool isEndInclusive = true;
 
-        void serialize(BankStream &s) { s.values(instrument, start, end, isEndInclusive); }
+        void serialize(BankStream &s) { s.serialize(instrument, start, end, isEndInclusive); }
     };
 
     ParameterLayoutModel() : ModelBase(ModelType::ParameterLayout) {}

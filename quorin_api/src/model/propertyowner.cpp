@@ -79,7 +79,7 @@ void PropertyOwner::serializeProperties(BankStream &s)
     const auto isWritten = [](const Owned<PropertyModel> &each)
     { return each->mFromBank || !each->mAutomations.isEmpty() || !each->mModulators.isEmpty(); };
     uint32_t count = uint32_t(std::count_if(mProperties.begin(), mProperties.end(), isWritten));
-    s.count(count);
+    s.serializeCount(count);
     for (int i = 0; count && s.mResult == ZIRK_OK; ++i)
     {
         if (!s.isReading() && !isWritten(mProperties[i]))
@@ -87,17 +87,17 @@ void PropertyOwner::serializeProperties(BankStream &s)
         --count;
         const BankScope chunk{s, "PROP"};
         uint32_t index = s.isReading() ? 0 : mProperties[i]->mIndex;
-        s.values(index);
+        s.serialize(index);
         PropertyModel *property = nullptr;
         const ZIRK_RESULT result = findOrCreateProperty(index, &property);
         s.require(result == ZIRK_OK, result);
         if (property)
-            s.values(*property);
+            s.serialize(*property);
     }
 }
 
 void PropertyModel::serialize(BankStream &s)
 {
-    s.values(mMethod, mType, mMapping, mAutomations, mModulators);
+    s.serialize(mMethod, mType, mMapping, mAutomations, mModulators);
     mFromBank = true;
 }

@@ -16,5 +16,5 @@ struct Quantization
     int32_t count = 0; // number of units from one grid point to the next
 
     explicit operator bool() const { return unit != Unit::None; }
-    void serialize(BankStream &s) { s.values(unit, count); }
+    void serialize(BankStream &s) { s.serialize(unit, count); }
 };

@@ -31,7 +31,7 @@ void BankModels::deleteUnregistered()
     }
 }
 
-ZIRK_RESULT BankModels::hold(ModelBase &model)
+ZIRK_RESULT BankModels::addRegistered(ModelBase &model)
 {
     DynamicArray<ModelBase *> &models = mLists[int(model.mType)];
     const auto place = std::lower_bound(models.begin(), models.end(), &model, isModelBefore);
@@ -47,7 +47,7 @@ void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<M
     const BankScope list{s, "LIST", id};
     DynamicArray<ModelBase *> &models = mLists[int(type)];
     uint32_t count = 0;
-    s.count(count);
+    s.serializeCount(count);
     // Reserves exactly `count` places, if the file can hold so many items of the smallest size.
     constexpr uint64_t kSmallestItem = 24;
     s.require(s.canHold(count * kSmallestItem), ZIRK_ERR_FILE_MISSING);
@@ -160,7 +160,7 @@ static ZIRK_RESULT listReferences(ModelBase &model, DynamicArray<ZIRK_GUID> &ids
 
 // Makes `bank` hold all models that `model` refers to, directly or through others.
 template <class Condition>
-ZIRK_RESULT ModelRegistry::holdReferencedModels(ModelBase &model, BankModels &bank, Condition mayHold) const
+ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &bank, Condition mayAdd) const
 {
     FirstFailure result;
     LocalArray<ModelBase *, 64> pending;
@@ -174,16 +174,16 @@ ZIRK_RESULT ModelRegistry::holdReferencedModels(ModelBase &model, BankModels &ba
             for (ModelType type : kRemovalOrder)
             {
                 ModelBase *named = kNeverHandedOver.has(type) ? nullptr : mModels[int(type)].get(id);
-                if (!named || !mayHold(*named))
+                if (!named || !mayAdd(*named))
                     continue;
-                ZIRK_TRY(bank.hold(*named));
+                ZIRK_TRY(bank.addRegistered(*named));
                 ZIRK_TRY(pending.pushBack(named));
             }
     }
     return result;
 }
 
-ZIRK_RESULT ModelRegistry::handOn(const BankModels &unloading)
+ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &unloading)
 {
     const auto isShared = [](const ModelBase &model) { return model.mBankCount + model.mIsLive > 1; };
     const auto isRemoved = [&](const ModelBase &model)
@@ -213,7 +213,7 @@ ZIRK_RESULT ModelRegistry::handOn(const BankModels &unloading)
         if (std::none_of(ids.begin(), ids.end(), [&](const ZIRK_GUID &id) { return removedIDs.contains(id); }))
             continue;
         if (BankModels *other = mOwner->findOtherBank(*model, unloading))
-            result.note(holdReferencedModels(
+            result.note(addReferencedModels(
                 *model, *other, [&](const ModelBase &named) { return isRemoved(named) && unloading.has(named); }));
     }
     return result;
@@ -240,8 +240,8 @@ bool ModelRegistry::release(ModelBase *model)
         model->mBankCount = 0;
         if (model->mType == ModelType::Event)
         {
-            mOwner->onLeaving(*model);
-            mOwner->onLeft();
+            mOwner->onModelUnloading(*model);
+            mOwner->onModelUnloaded();
         }
         return false;
     }
@@ -254,13 +254,13 @@ void ModelRegistry::destroy(ModelBase *model)
     const bool isRegistered = model->mBankCount || model->mIsLive;
     if (isRegistered)
     {
-        mOwner->onLeaving(*model);
+        mOwner->onModelUnloading(*model);
         const CritScope lock(mLock);
         mModels[int(model->mType)].remove(model->mID);
     }
     deleteWhenUnused(model);
     if (isRegistered)
-        mOwner->onLeft();
+        mOwner->onModelUnloaded();
 }
 
 // --- Live updates
@@ -280,7 +280,7 @@ ZIRK_RESULT ModelRegistry::replace(BankModels &incoming, BankModels &live, Runti
     for (const DynamicArray<ModelBase *> &models : incoming.mLists)
         for (ModelBase *model : models)
             if (lookup.contains(*model))
-                result.note(holdReferencedModels(*model, live, isNotLive));
+                result.note(addReferencedModels(*model, live, isNotLive));
     return result;
 }
 
@@ -299,12 +299,12 @@ ZIRK_RESULT ModelRegistry::replaceOne(ModelBase *&model, BankModels &live, Runti
         if (!model->mIsLive)
             mModels[int(model->mType)].remove(model->mID);
         ZIRK_REQUIRE(model->mIsLive, ZIRK_ERR_NO_MEMORY);
-        return live.hold(*model);
+        return live.addRegistered(*model);
     }
     Owned<ModelBase> twin(std::exchange(model, known));
     if (comparison.areEqual(*known, *twin))
         return ZIRK_OK;
-    ZIRK_TRY(live.hold(*known));
+    ZIRK_TRY(live.addRegistered(*known));
     return lookup.replace(*known, std::move(twin));
 }
 
@@ -320,7 +320,7 @@ void ModelRegistry::removeLive(BankModels &live)
         models.clear();
 }
 
-void ModelRegistry::forget(ModelBase &model)
+void ModelRegistry::removeWithoutStopping(ModelBase &model)
 {
     {
         const CritScope lock(mLock);

@@ -97,7 +97,7 @@ public:
 
     // Adds a registered model at its place in the sorted list. The model then counts one more bank that contains it,
     // unless the list had it already.
-    ZIRK_RESULT hold(ModelBase &model);
+    ZIRK_RESULT addRegistered(ModelBase &model);
     bool has(const ModelBase &model) const { return find({model.mType}, model.mID) == &model; }
     // Deletes the models that the registry hasn't taken over.
     void deleteUnregistered();
@@ -122,9 +122,9 @@ public:
         // The last bank that contains the model is unloaded, and the model is removed after the call. Instances that
         // play it must end, or hold a reference. An event that a live update holds stays registered, but its instances
         // end, too.
-        virtual void onLeaving(ModelBase &model) = 0;
-        // The model is removed. What the host can reach must stay locked from onLeaving to the end of this call.
-        virtual void onLeft() {}
+        virtual void onModelUnloading(ModelBase &model) = 0;
+        // The model is removed. What the host can reach must stay locked from onModelUnloading to the end of this call.
+        virtual void onModelUnloaded() {}
         // Returns another bank that contains the model, or null.
         virtual BankModels *findOtherBank(const ModelBase &, const BankModels &) { return nullptr; }
 
@@ -158,7 +158,7 @@ public:
     ZIRK_RESULT add(BankModels &models, RuntimeBankModel &bank);
     // Call this before a bank is unloaded. Models that other banks contain, too, stay and may be playing. So everything
     // that they refer to is handed on to one of those banks, unless that bank has brought it itself.
-    ZIRK_RESULT handOn(const BankModels &unloading);
+    ZIRK_RESULT keepModelsStillNeeded(const BankModels &unloading);
     // Removes the models of a bank. Those that other banks contain stay registered, and in these lists.
     void remove(BankModels &models);
     // Applies a live update: changed models get their new content, and new ones are added. `live`, the list of a bank
@@ -169,15 +169,15 @@ public:
     // Both remove a model that no bank contains any more. `destroy` tells the owner, which ends the instances that play
     // it; after `forget`, these instances play on.
     void destroy(ModelBase *model);
-    void forget(ModelBase &model);
+    void removeWithoutStopping(ModelBase &model);
 
     // For models that no bank has brought, but that are created to convert old banks. They count as contained in one
     // bank.
     ZIRK_RESULT add(Owned<ModelBase> model);
     void remove(ModelBase &model) { release(&model); }
 
-    // Starts a walk from model to model. The walk writes the returned number into the mWalk of each model that it has
-    // visited, so that cycles end. The API lock must be held until the walk is over.
+    // Starts a walk from model to model. The walk writes the returned number into the mLastWalk of each model that it
+    // has visited, so that cycles end. The API lock must be held until the walk is over.
     uint32_t beginWalk() const { return ++mWalks; }
 
     OwnedCrit mLock;
@@ -187,7 +187,7 @@ private:
     ZIRK_RESULT replaceOne(ModelBase *&model, BankModels &live, RuntimeBankModel &liveBank, HotSwapLookup &lookup,
                            ModelComparison &comparison);
     template <class Condition>
-    ZIRK_RESULT holdReferencedModels(ModelBase &model, BankModels &bank, Condition mayHold) const;
+    ZIRK_RESULT addReferencedModels(ModelBase &model, BankModels &bank, Condition mayAdd) const;
     bool release(ModelBase *model);
 
     Owner *mOwner = nullptr;

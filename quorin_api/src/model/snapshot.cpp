@@ -23,9 +23,9 @@ void SnapshotModel::serialize(BankStream &s)
     const BankScope item{s, "LIST", "SNAP"};
     if (const BankScope body{s, "SNAB"})
     {
-        s.values(mID, mPriority, mEntries, mScalesVolumes, mBlendMethod);
+        s.serialize(mID, mPriority, mEntries, mScalesVolumes, mBlendMethod);
         s.check(mBlendMethod < Resolution_Max, "value >= 0 && value < range");
-        s.since(51, mIntensity);
+        s.serializeSince(51, mIntensity);
     }
     for (const SnapshotEntry &entry : mEntries)
     {

@@ -9,7 +9,7 @@ struct SnapshotEntry
     uint32_t targetProperty = UINT32_MAX;
     float value = 0; // at full intensity, in units of that property
 
-    void serialize(BankStream &s) { s.values(index, target, targetProperty, value); }
+    void serialize(BankStream &s) { s.serialize(index, target, targetProperty, value); }
 };
 
 class SnapshotModel final : public PropertyOwner

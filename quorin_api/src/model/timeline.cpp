@@ -8,24 +8,24 @@
 
 void NamedMarker::serialize(BankStream &s)
 {
-    s.values(id, position, name);
-    s.since(121, length);
+    s.serialize(id, position, name);
+    s.serializeSince(121, length);
 }
 
 void TransitionTimeline::serialize(BankStream &s)
 {
-    s.values(mLength, mAutomations, mTimeLocked, mTriggered);
+    s.serialize(mLength, mAutomations, mTimeLocked, mTriggered);
     if (s.mVersion < 62)
         mLeadIn = mLength;
-    s.since(62, mLeadIn, mLeadOut, mFadeOut, mFadeIn, mFadeMapping);
-    s.since(126, mAbsoluteAutomations);
+    s.serializeSince(62, mLeadIn, mLeadOut, mFadeOut, mFadeIn, mFadeMapping);
+    s.serializeSince(126, mAbsoluteAutomations);
 }
 
 // Old banks store parameter ranges instead of a program.
 void TransitionRegion::serializeParameterConditions(BankStream &s)
 {
     if (s.mVersion >= 130)
-        return s.values(mConditions);
+        return s.serialize(mConditions);
     if (!s.isReading() && !mConditions.isEmpty())
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TransitionRegion", "serializeParameterConditions",
                  "Writing old transition format data not supported.\n");
@@ -33,13 +33,13 @@ void TransitionRegion::serializeParameterConditions(BankStream &s)
     {
         Ref<ParameterModel> parameter;
         float minimum = 0, maximum = 0;
-        void serialize(BankStream &s) { s.values(parameter, minimum, maximum); }
+        void serialize(BankStream &s) { s.serialize(parameter, minimum, maximum); }
     };
     DynamicArray<ParameterRange> ranges;
     if (s.mVersion >= 67)
-        s.values(ranges);
+        s.serialize(ranges);
     else if (ranges.resize(1) == ZIRK_OK)
-        s.values(ranges[0]);
+        s.serialize(ranges[0]);
     for (const ParameterRange &range : ranges)
         if (s.isReading() && (range.parameter || s.mVersion >= 67))
             s.require(mConditions.addParameterCondition(range.parameter, range.minimum, range.maximum, true) == ZIRK_OK,
@@ -49,20 +49,20 @@ void TransitionRegion::serializeParameterConditions(BankStream &s)
 void TransitionRegion::serializeFlags(BankStream &s)
 {
     if (s.mVersion >= 127)
-        return s.values(mFlags);
-    s.obsolete(4);
+        return s.serialize(mFlags);
+    s.skipObsolete(4);
     if (s.mVersion < 52)
         mFlags |= AtWindowStart;
     if (s.mVersion >= 56)
-        s.flag(mFlags, AtWindowStart);
+        s.serializeFlag(mFlags, AtWindowStart);
     if (s.mVersion >= 103)
-        s.flag(mFlags, InTransition);
+        s.serializeFlag(mFlags, InTransition);
     if (s.mVersion >= 121)
-        s.flag(mFlags, RelativeOffset);
+        s.serializeFlag(mFlags, RelativeOffset);
     if (s.mVersion >= 122)
-        s.flag(mFlags, ReverseOffset);
+        s.serializeFlag(mFlags, ReverseOffset);
     if (s.mVersion >= 123)
-        s.flag(mFlags, ReverseOffset); // the flag is stored twice; the second value applies
+        s.serializeFlag(mFlags, ReverseOffset); // the flag is stored twice; the second value applies
 }
 
 void TransitionRegion::serialize(BankStream &s)
@@ -70,14 +70,14 @@ void TransitionRegion::serialize(BankStream &s)
     const BankScope item{s, "LIST", "TRAN"};
     if (const BankScope body{s, "TRNB"})
     {
-        s.values(mID, mDestination, mStart, mEnd);
+        s.serialize(mID, mDestination, mStart, mEnd);
         serializeParameterConditions(s);
-        s.values(mQuantization, mProbability);
+        s.serialize(mQuantization, mProbability);
         serializeFlags(s);
     }
     if (const BankScope chunk{s, "TRTL"})
         if (s.mVersion < 68 || (s.isReading() ? chunk.size() : mTimeline.mLength))
-            s.values(mTimeline);
+            s.serialize(mTimeline);
 }
 
 void TimelineModel::serialize(BankStream &s)
@@ -85,18 +85,18 @@ void TimelineModel::serialize(BankStream &s)
     const BankScope item{s, "LIST", "TMLN"};
     if (const BankScope body{s, "TLNB"})
     {
-        s.values(mID);
+        s.serialize(mID);
         if (s.mVersion < 109)
-            s.obsolete(sizeof(ZIRK_GUID));
-        s.values(mTriggered, mTimeLocked);
+            s.skipObsolete(sizeof(ZIRK_GUID));
+        s.serialize(mTriggered, mTimeLocked);
         if (s.mVersion >= 132)
-            s.values(mSustainPoints);
+            s.serialize(mSustainPoints);
         else
             serializeSustainPositions(s);
-        s.values(mMarkers, mTempoMarkers);
+        s.serialize(mMarkers, mTempoMarkers);
     }
     if (const BankScope list{s, "LIST", "TRNS"})
-        s.items(mTransitionRegions, 80);
+        s.serializeItems(mTransitionRegions, 80);
     serializeControllers(s, mControllers);
 }
 
@@ -107,7 +107,7 @@ void TimelineModel::serializeSustainPositions(BankStream &s)
     s.require(positions.resize(mSustainPoints.count()) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     for (int i = 0; i < positions.count(); ++i)
         positions[i] = mSustainPoints[i].position;
-    s.values(positions);
+    s.serialize(positions);
     s.require(mSustainPoints.resize(positions.count()) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     for (int i = 0; i < mSustainPoints.count(); ++i)
         mSustainPoints[i].position = positions[i];

@@ -15,7 +15,7 @@ struct TriggerRecord
 
     // Where the instrument ends; UINT64_MAX (never) if that lies beyond the largest position.
     uint64_t end() const { return length >= UINT32_MAX - start ? UINT64_MAX : start + length; }
-    void serialize(BankStream &s) { s.values(instrument, start, length); }
+    void serialize(BankStream &s) { s.serialize(instrument, start, length); }
 };
 
 // The playhead waits here while the conditions hold; without conditions, until the host calls keyOff.
@@ -24,7 +24,7 @@ struct SustainPoint
     uint32_t position = 0;
     EvaluatorProgram conditions;
 
-    void serialize(BankStream &s) { s.values(position, conditions); }
+    void serialize(BankStream &s) { s.serialize(position, conditions); }
 };
 
 struct NamedMarker
@@ -49,7 +49,7 @@ struct TempoMarker
     uint32_t position = 0;
     float tempo = 120; // quarter notes a minute
 
-    void serialize(BankStream &s) { s.values(id, timeSignature.upper, timeSignature.lower, position, tempo); }
+    void serialize(BankStream &s) { s.serialize(id, timeSignature.upper, timeSignature.lower, position, tempo); }
 };
 
 // During a transition, `curve` replaces the controller's own curve.
@@ -58,7 +58,7 @@ struct CurveOverride
     Ref<class ControllerModel> controller;
     Ref<class CurveModel> curve;
 
-    void serialize(BankStream &s) { s.values(controller, curve); }
+    void serialize(BankStream &s) { s.serialize(controller, curve); }
 };
 // Fades the instruments on that track during a transition.
 struct FadeCurve
@@ -66,7 +66,7 @@ struct FadeCurve
     Ref<class BusModel> track;
     Ref<CurveModel> curve;
 
-    void serialize(BankStream &s) { s.values(track, curve); }
+    void serialize(BankStream &s) { s.serialize(track, curve); }
 };
 
 // What plays on the way from a transition region to its destination.

@@ -5,18 +5,18 @@
 void LooseWaveformResourceModel::serialize(BankStream &s)
 {
     const BankScope item{s, "LWAV"};
-    s.values(mID, mPath);
-    s.since(70, mLoadingMode);
-    s.since(99, mLooseValue);
+    s.serialize(mID, mPath);
+    s.serializeSince(70, mLoadingMode);
+    s.serializeSince(99, mLooseValue);
 }
 
 void BankWaveformResourceModel::serialize(BankStream &s)
 {
     const BankScope item{s, "WAV "};
-    s.values(mID);
+    s.serialize(mID);
     const BankScope element{s};
-    s.values(mSource);
-    s.since(70, mLoadingMode);
+    s.serialize(mSource);
+    s.serializeSince(70, mLoadingMode);
     if (s.isReading())
         mSource.mBank = s.mBank;
 }

@@ -17,14 +17,14 @@ using BankTag = uint32_t;
 // The part of a bank's file that holds a waveform.
 struct WaveformSource
 {
-    static constexpr uint32_t kNowhere = UINT32_MAX;
+    static constexpr uint32_t kNotInBank = UINT32_MAX;
 
     class RuntimeBankModel *mBank = nullptr; // null once the bank is unloaded
     uint32_t mSoundBankIndex = 0;
     uint32_t mSubsoundIndex = 0;
 
-    bool isSomewhere() const { return mSoundBankIndex != kNowhere && mSubsoundIndex != kNowhere; }
-    void serialize(BankStream &s) { s.values(mSoundBankIndex, mSubsoundIndex); }
+    bool isInBank() const { return mSoundBankIndex != kNotInBank && mSubsoundIndex != kNotInBank; }
+    void serialize(BankStream &s) { s.serialize(mSoundBankIndex, mSubsoundIndex); }
 };
 BankTag getSourceBankTag(const WaveformSource &source);
 

@@ -142,7 +142,7 @@ void Monitor::putFigures()
 {
     const PlaybackSystem &playback = *mManager.mPlayback;
     const Listeners &listeners = playback.mListeners;
-    mPayload.put(kFiguresVersion, playback.mRate.ticks(playback.mMasterClock), uint8_t(listeners.count()));
+    mPayload.put(kFiguresVersion, playback.mRate.toTicks(playback.mMasterClock), uint8_t(listeners.count()));
     for (int i = 0; i < listeners.count(); ++i)
         mPayload.put(listeners[i].attributes);
     mPayload.compact(playback.mRightHanded);

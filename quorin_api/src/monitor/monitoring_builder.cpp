@@ -45,7 +45,7 @@ void Builder::build(Manager &manager, PacketStream &payload)
         for (const BusInstance *bus : *buses)
             addBus(*bus);
 
-    payload.put(kInstancesVersion, playback.mRate.ticks(playback.mMasterClock));
+    payload.put(kInstancesVersion, playback.mRate.toTicks(playback.mMasterClock));
     for (const PacketArray *array : {&mEvents, &mInstances, &mParameterIDs, &mParameterValues})
         array->appendTo(payload);
     payload.put(uint32_t(0)); // number of instruments
@@ -104,7 +104,7 @@ struct ChannelCount
 
 static bool isPlaced(const ZIRK_3D_ATTRIBUTES &attributes)
 {
-    return memcmp(&attributes, &kUnplaced, sizeof attributes) != 0;
+    return memcmp(&attributes, &kDefaultPosition, sizeof attributes) != 0;
 }
 
 void Builder::addInstance(EventInstance &instance)
@@ -200,7 +200,7 @@ void Builder::addBus(const BusInstance &bus)
     PacketStream &record = mBuses.records;
     ++mBuses.count;
     record.put(bus.busModel().mID);
-    record.count(bus.index());
+    record.count(bus.eventSerial());
     record.varint(uint32_t(bus.preFaderEffects().count()));
     record.compactSigned(own.start);
     record.compactSigned(own.count);

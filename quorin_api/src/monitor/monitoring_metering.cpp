@@ -40,7 +40,7 @@ void MeteringBuilder::build(Manager &manager, PacketStream &payload)
         if (!bus->event()->isStopped())
             addBus(*bus, bus->event()->eventModel().mID);
     playback.mActiveContainers.each([this](EventContainer *event) { addEvent(*event); });
-    payload.put(kMetersVersion, playback.mRate.ticks(playback.mMasterClock));
+    payload.put(kMetersVersion, playback.mRate.toTicks(playback.mMasterClock));
     mRecords.appendTo(payload);
 }
 

@@ -6,7 +6,7 @@ constexpr uint32_t kFullPacket = 0x40000; // bytes for one packet
 ZIRK_RESULT AsyncCommandStreamPrinter::write(const char *text, int length)
 {
     if (!mPacket.size())
-        mPacket.put(kCommandsVersion, mManager.mPlayback->mRate.ticks(mManager.mPlayback->mMasterClock));
+        mPacket.put(kCommandsVersion, mManager.mPlayback->mRate.toTicks(mManager.mPlayback->mMasterClock));
     mPacket.bytes(text, uint32_t(length));
     return mPacket.size() < kFullPacket ? ZIRK_OK : finishFrameInternal();
 }

@@ -29,7 +29,7 @@ ZIRK_RESULT BusInstance::init()
     ZIRK_TRY(createGroup());
     ZIRK_TRY(mGroup->setVolumeRamp(false));      // the first volume needs no ramp
     for (const Ref<VCAModel> &id : mModel.mVCAs) // first, as VCAs are a part of the volume
-        ZIRK_TRY(joinVCA(id));
+        ZIRK_TRY(connectVCA(id));
     ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
     ZIRK_TRY(acquireOutput());
     ZIRK_TRY(createEffects());
@@ -39,11 +39,11 @@ ZIRK_RESULT BusInstance::init()
     ZIRK_TRY(resetProperty(PropertyIndex::Volume));
     ZIRK_TRY(applyMute());
     if (mModel.mAPIPaused)
-        ZIRK_TRY(holdNow(true));
+        ZIRK_TRY(pauseNow(true));
     return mGroup->setVolumeRamp(true);
 }
 
-ZIRK_RESULT BusInstance::joinVCA(const Ref<VCAModel> &id)
+ZIRK_RESULT BusInstance::connectVCA(const Ref<VCAModel> &id)
 {
     VCAInstance *vca;
     ZIRK_TRY(mCore.acquireVCAInstance(id, &vca));
@@ -259,7 +259,7 @@ ZIRK_RESULT BusInstance::attachToOutputPort()
 
 // --- Volume and pitch.
 
-void BusInstance::publish()
+void BusInstance::updateShadow()
 {
     if (BusShadow *known = shadow())
     {
@@ -276,7 +276,7 @@ ZIRK_RESULT BusInstance::applyVolume()
     for (const VCAInstance *vca : mVCAs)
         volume = multiplyLevels(volume, vca->getVolume());
     mFinalVolume = multiplyLevels(volume, mEventVolume);
-    publish();
+    updateShadow();
     ZIRK_TRY(mGroup->setVolume(volume));
     if (mEvent)
         mEvent->markAudibilityDirty();
@@ -367,7 +367,7 @@ ZIRK_RESULT BusInstance::applyMuteState(bool inherited)
     for (BusInstance *input : mInputs)
         result.note(input->applyMuteState(isMuted));
     for (PlayingEvent *event : mPlayingEvents)
-        result.note(event->followMute());
+        result.note(event->applyMuteOfOutput());
     return result;
 }
 
@@ -388,32 +388,32 @@ void BusInstance::setInheritedPaused(bool paused)
 
 void BusInstance::applyPaused()
 {
-    hold(mModel.mAPIPaused);
+    pauseAtEndOfPass(mModel.mAPIPaused);
     setInheritedPaused(mOutput && mOutput->isPaused());
 }
 
-bool BusInstance::isFrozen() const
+bool BusInstance::isClockStopped() const
 {
     const BusInstance *bus = this;
-    while (bus && !bus->mIsHeld && bus->mFinalPitch > 0)
+    while (bus && !bus->mIsPausedItself && bus->mFinalPitch > 0)
         bus = bus->mOutput;
     return bus;
 }
 
-void BusInstance::hold(bool held)
+void BusInstance::pauseAtEndOfPass(bool paused)
 {
-    if (std::exchange(mIsHeld, held) != held && !mCore.mPauses.isLinked(this))
-        mCore.mPauses.pushBack(this);
+    if (std::exchange(mIsPausedItself, paused) != paused && !mCore.mPendingPauses.isLinked(this))
+        mCore.mPendingPauses.pushBack(this);
 }
 
-ZIRK_RESULT BusInstance::holdNow(bool held)
+ZIRK_RESULT BusInstance::pauseNow(bool paused)
 {
-    mIsHeld = held;
-    mCore.mPauses.unlink(this);
+    mIsPausedItself = paused;
+    mCore.mPendingPauses.unlink(this);
     SystemLockScope scope;
     ChannelGroupI *group;
     ZIRK_TRY(ChannelGroupI::validate(mGroup, &group, &scope));
-    return group->setFrozen(held);
+    return group->setFrozen(paused);
 }
 
 // The product of the pitches from one group up to another, that one included: the speed of the first group's clock,
@@ -437,7 +437,7 @@ float BusInstance::speed() const
     return pitchUpTo(mGroup, nullptr);
 }
 
-bool BusInstance::isHeldByMixer() const
+bool BusInstance::isPausedByMixer() const
 {
     SystemLockScope scope;
     ChannelGroupI *group;
@@ -448,7 +448,7 @@ bool BusInstance::isHeldByMixer() const
     return group;
 }
 
-ZIRK_RESULT addInnerGroup(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group)
+ZIRK_RESULT addGroupOnParentClock(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group)
 {
     ZIRK_TRY(parent.addGroup(&group, false));
     SystemLockScope scope;
@@ -522,7 +522,7 @@ ZIRK_RESULT BusInstance::resetDSPs()
 
 ZIRK_RESULT BusInstance::resetPausedDSPs()
 {
-    if (isFrozen())
+    if (isClockStopped())
         return resetDSPs();
     FirstFailure result;
     for (BusInstance *input : mInputs)

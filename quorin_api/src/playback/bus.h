@@ -28,7 +28,7 @@ public:
 class BusInstance final : public PlaybackPropertyOwner,
                           public ListNode<BusInstance, InBuses>,
                           public ListNode<BusInstance, InEvent>,
-                          public ListNode<BusInstance, InPauses>
+                          public ListNode<BusInstance, InPendingPauses>
 {
 public:
     BusInstance(PlaybackCore &core, BusModel &model, PlayingEvent *event);
@@ -37,7 +37,7 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
     BusModel &busModel() const { return mModel; }
-    uint32_t index() const { return mEvent ? mEvent->serial() : kSharedIndex; }
+    uint32_t eventSerial() const { return mEvent ? mEvent->serial() : kNoEventSerial; }
     PlayingEvent *event() const { return mEvent; }
     ZIRK::ChannelGroup *channelGroup() const { return mGroup; }
     ZIRK::DSP *returnDSP() const { return mReturnDSP; }
@@ -46,7 +46,7 @@ public:
     ClockTime clock() const { return mClock; }
     void removeEffect(const EffectModel &model); // the model is being unloaded
     // Connects what was missing until a bank was loaded: the output, VCAs, effects, and the returns of sends.
-    ZIRK_RESULT reconnectParts();
+    ZIRK_RESULT connectMissingParts();
     // Searches this bus and all buses that lead to it. Null if none of them has that ID.
     BusInstance *findTrack(const ZIRK_GUID &id);
     template <class Step> void eachEffect(Step step) const
@@ -65,7 +65,7 @@ public:
     ZIRK_RESULT setPitch(float pitch);
     ZIRK_RESULT setAutomationPitchFromEvent(float pitch);
     ZIRK_RESULT applyVolume();
-    void publish(); // for the host
+    void updateShadow(); // for the host
     float getFinalVolume() const { return mFinalVolume; }
     float getFinalPitch() const { return mFinalPitch; }
 
@@ -79,17 +79,17 @@ public:
     bool isPaused() const;
 
     // --- Pauses. When a bus is paused, everything that plays into it is paused, too. An event is paused by its master
-    // track. `hold` takes effect once all host calls of the frame are known, `holdNow` at once. The mixer adds the
-    // fades.
-    void hold(bool held);
-    ZIRK_RESULT holdNow(bool held);
-    bool isHeld() const { return mIsHeld; } // only this bus, not those that it leads to
+    // track. `pauseAtEndOfPass` takes effect once all host calls of the frame are known, `pauseNow` at once. The mixer
+    // adds the fades.
+    void pauseAtEndOfPass(bool paused);
+    ZIRK_RESULT pauseNow(bool paused);
+    bool isPausedItself() const { return mIsPausedItself; } // only this bus, not those that it leads to
     // Whether the bus's clock stands still, so that nothing is heard: this bus, or one that it leads to, is paused or
     // has a pitch of 0.
-    bool isFrozen() const;
+    bool isClockStopped() const;
     // Whether the mixer holds this bus, or one that it leads to. Pauses reach the mixer only at the end of a pass, and
     // so do their ends.
-    bool isHeldByMixer() const;
+    bool isPausedByMixer() const;
     // Speed of the bus's clock, relative to the mixer's.
     float speed() const;
 
@@ -101,7 +101,7 @@ public:
     // --- For events, which call these on their master track.
     ZIRK_RESULT cacheClocks(ClockTime *parentClock = nullptr);
     ZIRK_RESULT resetDSPs();       // clears all units, so that no tail is heard again
-    ZIRK_RESULT resetPausedDSPs(); // the same, but only for buses that are frozen: see isFrozen()
+    ZIRK_RESULT resetPausedDSPs(); // the same, but only for buses that are frozen: see isClockStopped()
     ZIRK_RESULT isIdle(bool *idle) const;
     void disconnectSends(); // all sends that lead to this bus
     ZIRK_RESULT setMeteringEnabled(bool enabled);
@@ -135,15 +135,15 @@ public:
 private:
     friend class VCAInstance;
 
-    ZIRK_RESULT joinVCA(const Ref<VCAModel> &id);
+    ZIRK_RESULT connectVCA(const Ref<VCAModel> &id);
     ZIRK_RESULT createGroup();
     ZIRK_RESULT createEffects();
     ZIRK_RESULT createEffectsAt(const DynamicArray<Ref<EffectModel>> &models, const DynamicArray<uint32_t> &modes,
                                 DynamicArray<Owned<EffectInstance>> &effects, int chainIndex);
     ZIRK_RESULT applyChannelFormats();
-    ZIRK_RESULT changeOutput();
-    ZIRK_RESULT changeVCAs();
-    ZIRK_RESULT changeEffects(const DynamicArray<Ref<EffectModel>> &models, const DynamicArray<uint32_t> &modes,
+    ZIRK_RESULT updateOutput();
+    ZIRK_RESULT updateVCAs();
+    ZIRK_RESULT updateEffects(const DynamicArray<Ref<EffectModel>> &models, const DynamicArray<uint32_t> &modes,
                               DynamicArray<Owned<EffectInstance>> &effects, int side);
     ZIRK_RESULT acquireOutput();
     ZIRK_RESULT connectOutput(BusInstance &output, bool isPlaying = false);
@@ -176,8 +176,8 @@ private:
     bool mVirtualMute = false;
     bool mIsMetered = false;
     bool mIsOnPort = false;
-    bool mIsHeld = false;
+    bool mIsPausedItself = false;
 };
 
 // Adds a group whose start is planned on the parent's clock. The group's own clock then begins on a whole sample.
-ZIRK_RESULT addInnerGroup(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group);
+ZIRK_RESULT addGroupOnParentClock(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group);

@@ -7,7 +7,7 @@ using ClockTime = uint64_t; // samples; 0 means "not set", or "at once" for the 
 using Ticks = uint64_t;     // banks store 32 bits, but an event may play for longer than that
 
 // About eleven years. Sums of ticks are limited to this value, so that they can still be multiplied by any sample rate.
-constexpr Ticks kLastTick = Ticks(1) << 44;
+constexpr Ticks kMaxTicks = Ticks(1) << 44;
 constexpr uint32_t kTicksPerSecond = 48000;
 constexpr uint32_t kTicksPerMs = 48;
 
@@ -16,7 +16,7 @@ constexpr ClockTime kFadeClocks = 64;
 
 inline Ticks addTicks(Ticks start, Ticks length)
 {
-    return std::min(std::min(start, kLastTick) + std::min(length, kLastTick), kLastTick);
+    return std::min(std::min(start, kMaxTicks) + std::min(length, kMaxTicks), kMaxTicks);
 }
 
 // `from` and `to` are on the same clock. Returns 0 if `to` lies before `from`.
@@ -29,7 +29,7 @@ struct MixerRate
 {
     uint32_t hz = kTicksPerSecond;
 
-    ClockTime clocks(uint64_t ticks) const { return hz == kTicksPerSecond ? ticks : ticks * hz / kTicksPerSecond; }
-    uint64_t ticks(ClockTime clocks) const { return hz == kTicksPerSecond ? clocks : clocks * kTicksPerSecond / hz; }
-    float seconds(ClockTime clocks) const { return float(clocks) / float(hz); }
+    ClockTime toClocks(uint64_t ticks) const { return hz == kTicksPerSecond ? ticks : ticks * hz / kTicksPerSecond; }
+    uint64_t toTicks(ClockTime clocks) const { return hz == kTicksPerSecond ? clocks : clocks * kTicksPerSecond / hz; }
+    float toSeconds(ClockTime clocks) const { return float(clocks) / float(hz); }
 };

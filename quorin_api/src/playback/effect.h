@@ -32,11 +32,11 @@ public:
     // Called when the bus of the effect is muted or unmuted.
     virtual ZIRK_RESULT setMuted(bool muted);
     // Muted or bypassed: listeners, such as side chains, get no signal from the effect.
-    bool isOff() const { return mIsMuted || mModel.mFlags & EffectModel::Bypassed; }
+    bool isMutedOrBypassed() const { return mIsMuted || mModel.mFlags & EffectModel::Bypassed; }
     // Whether a side chain listens to this effect, or to the return that this send leads to.
-    virtual bool hasListeners() const { return false; }
-    virtual void fireCreatedCallback(bool) {}              // with false: the effect is about to be destroyed
-    virtual ZIRK_RESULT reconnectBus() { return ZIRK_OK; } // connects a return bus that was missing
+    virtual bool feedsSideChain() const { return false; }
+    virtual void fireCreatedCallback(bool) {}                   // with false: the effect is about to be destroyed
+    virtual ZIRK_RESULT connectMissingBus() { return ZIRK_OK; } // connects a return bus that was missing
 
     // Who wants to know the effect's levels. The unit measures its levels as long as there is at least one user.
     enum MeterUser : uint32_t
@@ -74,7 +74,7 @@ protected:
     // Called when the effect is complete.
     virtual ZIRK_RESULT connect() { return ZIRK_OK; }
     // A live update has changed the model. `before` is the old one.
-    virtual ZIRK_RESULT followModel(const EffectModel &before) = 0;
+    virtual ZIRK_RESULT applyModelChange(const EffectModel &before) = 0;
     // A property that only this kind has.
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) = 0;
     virtual uint32_t meteringUsersOfInput() const { return BusInput; }

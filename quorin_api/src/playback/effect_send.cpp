@@ -19,7 +19,7 @@ void SendEffectInstance::disconnect()
     mCore.relinquishBusInstance(std::exchange(mReturnBus, nullptr));
 }
 
-ZIRK_RESULT SendEffectInstance::followModel(const EffectModel &before)
+ZIRK_RESULT SendEffectInstance::applyModelChange(const EffectModel &before)
 {
     if (static_cast<const SendEffectModel &>(before).mReturnBus == mSendModel.mReturnBus)
         return resetProperty(PropertyIndex::Volume);
@@ -40,13 +40,13 @@ ZIRK_RESULT SendEffectInstance::connect()
     int id;
     ZIRK_TRY(bus->returnDSP()->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0));
     // Set before the loop: the return may lead back here, and then this send is asked, too.
-    mHasListeners = false;
-    bus->eachEffect([this](const EffectInstance &effect) { mHasListeners |= effect.hasListeners(); });
-    ZIRK_TRY(setFollowed(mHasListeners));
+    mFeedsSideChain = false;
+    bus->eachEffect([this](const EffectInstance &effect) { mFeedsSideChain |= effect.feedsSideChain(); });
+    ZIRK_TRY(setFollowed(mFeedsSideChain));
     return mDSP->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id);
 }
 
-ZIRK_RESULT SendEffectInstance::reconnectBus()
+ZIRK_RESULT SendEffectInstance::connectMissingBus()
 {
     return !mReturnBus && mCore.mLookup->find(mSendModel.mReturnBus) ? connect() : ZIRK_OK;
 }

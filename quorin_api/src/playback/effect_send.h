@@ -15,8 +15,8 @@ public:
     ~SendEffectInstance() override;
 
     ZIRK_RESULT setMuted(bool muted) override;
-    ZIRK_RESULT reconnectBus() override;
-    bool hasListeners() const override { return mHasListeners; }
+    ZIRK_RESULT connectMissingBus() override;
+    bool feedsSideChain() const override { return mFeedsSideChain; }
     void accumulateOverallGain(float &gain) const override;
     void onReturnVolumeChanged();
     void clearReturnBus() { mReturnBus = nullptr; } // the return bus is being destroyed
@@ -24,7 +24,7 @@ public:
 private:
     ZIRK_RESULT createDSP() override { return createUnit(ZIRK_DSP_TYPE_SEND); }
     ZIRK_RESULT connect() override;
-    ZIRK_RESULT followModel(const EffectModel &before) override;
+    ZIRK_RESULT applyModelChange(const EffectModel &before) override;
     void disconnect();
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
     ZIRK_RESULT applyLevel();
@@ -32,5 +32,5 @@ private:
     const SendEffectModel &mSendModel;
     float mLevel; // dB
     BusInstance *mReturnBus = nullptr;
-    bool mHasListeners = false;
+    bool mFeedsSideChain = false;
 };

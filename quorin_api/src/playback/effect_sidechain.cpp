@@ -9,7 +9,7 @@ static SideChainEffectInstance *asSideChain(EffectInstance *effect)
                                                                      : nullptr;
 }
 
-ZIRK_RESULT joinSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects)
+ZIRK_RESULT connectToSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects)
 {
     for (EffectInstance *effect : effects)
         if (SideChainEffectInstance *sideChain = asSideChain(effect))
@@ -17,7 +17,7 @@ ZIRK_RESULT joinSideChains(EffectInstance &listener, DynamicArray<EffectInstance
     return effects.pushBack(&listener);
 }
 
-void leaveSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects)
+void disconnectFromSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects)
 {
     if (!effects.contains(&listener))
         return;
@@ -32,28 +32,28 @@ void leaveSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &e
 SideChainEffectInstance::~SideChainEffectInstance()
 {
     disconnectTargets();
-    leaveSideChains(*this, sideChainEffects());
+    disconnectFromSideChains(*this, sideChainEffects());
 }
 
 ZIRK_RESULT SideChainEffectInstance::connect()
 {
     ZIRK_TRY(resetProperty(PropertyIndex::Volume));
-    ZIRK_TRY(followModulators());
+    ZIRK_TRY(updateModulatorUse());
     ZIRK_TRY(sideChainEffects().pushBack(this));
     return shouldBeConnected() ? connectTargets() : ZIRK_OK;
 }
 
-ZIRK_RESULT SideChainEffectInstance::followModulators()
+ZIRK_RESULT SideChainEffectInstance::updateModulatorUse()
 {
     const bool hasAny = !mSideChainModel.mModulators.isEmpty();
     ZIRK_TRY(setMetering(Modulators, hasAny ? Modulators : 0u));
     return setFollowed(hasAny);
 }
 
-ZIRK_RESULT SideChainEffectInstance::followModel(const EffectModel &)
+ZIRK_RESULT SideChainEffectInstance::applyModelChange(const EffectModel &)
 {
     ZIRK_TRY(resetProperty(PropertyIndex::Volume));
-    ZIRK_TRY(followModulators());
+    ZIRK_TRY(updateModulatorUse());
     for (int i = mTargets.count() - 1; i >= 0; --i)
         if (!mSideChainModel.mTargets.contains(mTargets[i].effect->effectModel().mID))
             disconnectTarget(*mTargets[i].effect);
@@ -127,7 +127,7 @@ ZIRK_RESULT SideChainEffectInstance::onOwnPropertyChanged(uint32_t index, float 
 
 SpectralSideChainEffectInstance::~SpectralSideChainEffectInstance()
 {
-    leaveSideChains(*this, sideChainEffects());
+    disconnectFromSideChains(*this, sideChainEffects());
 }
 
 ZIRK_RESULT SpectralSideChainEffectInstance::createDSP()
@@ -152,7 +152,7 @@ ZIRK_RESULT SpectralSideChainEffectInstance::connect()
     return sideChainEffects().pushBack(this);
 }
 
-ZIRK_RESULT SpectralSideChainEffectInstance::followModel(const EffectModel &)
+ZIRK_RESULT SpectralSideChainEffectInstance::applyModelChange(const EffectModel &)
 {
     ZIRK_TRY(applySettings());
     return resetOwnProperties();

@@ -16,7 +16,7 @@ public:
     const SideChainEffectModel &sideChainModel() const { return mSideChainModel; }
     float level() const { return mLevel; } // dB
     ZIRK_RESULT setMuted(bool muted) override;
-    bool hasListeners() const override { return true; }
+    bool feedsSideChain() const override { return true; }
     ZIRK_RESULT connectTarget(EffectInstance &target); // connects `target` if it listens to this side chain
     void disconnectTarget(EffectInstance &target);
 
@@ -29,12 +29,12 @@ private:
 
     ZIRK_RESULT createDSP() override { return createUnit(ZIRK_DSP_TYPE_MIXER); }
     ZIRK_RESULT connect() override;
-    ZIRK_RESULT followModel(const EffectModel &before) override;
+    ZIRK_RESULT applyModelChange(const EffectModel &before) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
-    ZIRK_RESULT followModulators();
+    ZIRK_RESULT updateModulatorUse();
     ZIRK_RESULT connectTargets();
     void disconnectTargets();
-    bool shouldBeConnected() const { return mSideChainModel.mIsActive && !isOff(); }
+    bool shouldBeConnected() const { return mSideChainModel.mIsActive && !isMutedOrBypassed(); }
 
     const SideChainEffectModel &mSideChainModel;
     float mLevel;
@@ -54,14 +54,14 @@ public:
 
     const SpectralSideChainEffectModel &spectralModel() const { return mSpectralModel; }
     float level() const { return mLevel; }
-    bool hasListeners() const override { return true; }
+    bool feedsSideChain() const override { return true; }
 
 private:
     ZIRK_RESULT createDSP() override;
     ZIRK_RESULT applySettings();
     ZIRK_RESULT resetOwnProperties();
     ZIRK_RESULT connect() override;
-    ZIRK_RESULT followModel(const EffectModel &before) override;
+    ZIRK_RESULT applyModelChange(const EffectModel &before) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
 
     const SpectralSideChainEffectModel &mSpectralModel;
@@ -70,5 +70,5 @@ private:
 
 // Connects an effect to the side chains that name it as a target. Side chains that are created later connect to it,
 // too.
-ZIRK_RESULT joinSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects);
-void leaveSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects);
+ZIRK_RESULT connectToSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects);
+void disconnectFromSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects);

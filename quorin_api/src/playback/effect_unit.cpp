@@ -19,7 +19,7 @@ ZIRK_RESULT UnitEffectInstance::createDSP()
 {
     if (PluginEffectModel *effect = plugin())
     {
-        effect->followPlugin(mCore.mSystem);
+        effect->updatePluginHandle(mCore.mSystem);
         mIsStub = !effect->mPluginHandle;
     }
     if (const BuiltInEffectModel *builtIn = modelAs<BuiltInEffectModel>(&mUnitModel))
@@ -41,20 +41,20 @@ ZIRK_RESULT UnitEffectInstance::createDSP()
 
 ZIRK_RESULT UnitEffectInstance::connect()
 {
-    return mUnitModel.mIsSideChainEnabled ? joinSideChains(*this, sideChainEffects()) : ZIRK_OK;
+    return mUnitModel.mIsSideChainEnabled ? connectToSideChains(*this, sideChainEffects()) : ZIRK_OK;
 }
 
 UnitEffectInstance::~UnitEffectInstance()
 {
     if (mUnitModel.mIsSideChainEnabled)
-        leaveSideChains(*this, sideChainEffects());
+        disconnectFromSideChains(*this, sideChainEffects());
 }
 
-ZIRK_RESULT UnitEffectInstance::followModel(const EffectModel &before)
+ZIRK_RESULT UnitEffectInstance::applyModelChange(const EffectModel &before)
 {
     const DSPEffectModel &unit = static_cast<const DSPEffectModel &>(before);
     if (unit.mIsSideChainEnabled && !mUnitModel.mIsSideChainEnabled)
-        leaveSideChains(*this, sideChainEffects());
+        disconnectFromSideChains(*this, sideChainEffects());
     if (!unit.mIsSideChainEnabled)
         ZIRK_TRY(connect());
     return mIsStub ? ZIRK_OK : updateParameterValues(&unit);

@@ -17,7 +17,7 @@ public:
 private:
     ZIRK_RESULT createDSP() override;
     ZIRK_RESULT connect() override;
-    ZIRK_RESULT followModel(const EffectModel &before) override;
+    ZIRK_RESULT applyModelChange(const EffectModel &before) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
     uint32_t meteringUsersOfInput() const override;
     ZIRK_RESULT updateParameterValues(const DSPEffectModel *before = nullptr);

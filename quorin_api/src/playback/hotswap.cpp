@@ -171,9 +171,9 @@ ZIRK_RESULT SnapshotInstance::hotswapModels(const HotSwapLookup &lookup)
     const SnapshotModel *before = lookup.before(mModel);
     if (!before)
         return result;
-    for (int i = mMovedValues.count() - 1; i >= 0; --i)
-        if (!mModel.findProperty(mMovedValues[i].index))
-            mMovedValues.removeAt(i);
+    for (int i = mAutomatedValues.count() - 1; i >= 0; --i)
+        if (!mModel.findProperty(mAutomatedValues[i].index))
+            mAutomatedValues.removeAt(i);
     if (mIsActive)
     {
         mManager.markEntriesDirty(*before);
@@ -241,12 +241,12 @@ ZIRK_RESULT BusInstance::hotswapModels(const HotSwapLookup &lookup)
         result.note(resetProperty(PropertyIndex::Pitch));
         result.note(resetProperty(PropertyIndex::Volume));
         if (mModel.getBusType() != BusType::Port)
-            result.note(changeOutput());
+            result.note(updateOutput());
         else if (before->mPortType != mModel.mPortType)
             result.note(attachToOutputPort());
-        result.note(changeVCAs());
-        result.note(changeEffects(mModel.mPreFaderEffects, mModel.mPreFaderModes, mPreFaderEffects, 1));
-        result.note(changeEffects(mModel.mPostFaderEffects, mModel.mPostFaderModes, mPostFaderEffects, -1));
+        result.note(updateVCAs());
+        result.note(updateEffects(mModel.mPreFaderEffects, mModel.mPreFaderModes, mPreFaderEffects, 1));
+        result.note(updateEffects(mModel.mPostFaderEffects, mModel.mPostFaderModes, mPostFaderEffects, -1));
         result.note(applyChannelFormats());
         result.note(updateMetering());
         result.note(applyMute());
@@ -255,17 +255,17 @@ ZIRK_RESULT BusInstance::hotswapModels(const HotSwapLookup &lookup)
     return result;
 }
 
-ZIRK_RESULT PlaybackCore::reconnectParts()
+ZIRK_RESULT PlaybackCore::connectMissingParts()
 {
     FirstFailure result;
     for (auto *list : {&mInputBuses, &mGlobalBuses, &mEventBuses})
         for (BusInstance *bus = list->first(); bus; bus = list->next(bus))
-            result.note(bus->reconnectParts());
+            result.note(bus->connectMissingParts());
     result.note(eachVCA([](VCAInstance &vca) { return vca.acquireParents(); }));
     return result;
 }
 
-ZIRK_RESULT BusInstance::reconnectParts()
+ZIRK_RESULT BusInstance::connectMissingParts()
 {
     const auto isThere = [this](const Ref<EffectModel> &effect) { return mCore.mLookup->find(effect); };
     const auto canRegain = [&](const DynamicArray<Ref<EffectModel>> &models, const auto &effects) {
@@ -275,24 +275,24 @@ ZIRK_RESULT BusInstance::reconnectParts()
     FirstFailure result;
     if (!mOutput && mModel.getBusType() != BusType::Port && mCore.mLookup->find(mModel.mOutput.bus))
     {
-        result.note(changeOutput());
+        result.note(updateOutput());
         result.note(applyMute());
     }
     if (mVCAs.count() < mModel.mVCAs.count())
-        result.note(changeVCAs());
+        result.note(updateVCAs());
     const bool lacksPre = canRegain(mModel.mPreFaderEffects, mPreFaderEffects);
     const bool lacksPost = canRegain(mModel.mPostFaderEffects, mPostFaderEffects);
     if (lacksPre)
-        result.note(changeEffects(mModel.mPreFaderEffects, mModel.mPreFaderModes, mPreFaderEffects, 1));
+        result.note(updateEffects(mModel.mPreFaderEffects, mModel.mPreFaderModes, mPreFaderEffects, 1));
     if (lacksPost)
-        result.note(changeEffects(mModel.mPostFaderEffects, mModel.mPostFaderModes, mPostFaderEffects, -1));
+        result.note(updateEffects(mModel.mPostFaderEffects, mModel.mPostFaderModes, mPostFaderEffects, -1));
     if (lacksPre || lacksPost)
     {
         result.note(applyChannelFormats());
         result.note(updateMetering());
         result.note(applyMute());
     }
-    eachEffect([&](EffectInstance &effect) { result.note(effect.reconnectBus()); });
+    eachEffect([&](EffectInstance &effect) { result.note(effect.connectMissingBus()); });
     return result;
 }
 
@@ -300,14 +300,14 @@ static bool isInCircle(const ModelRegistry &models, BusModel &bus)
 {
     const uint32_t walk = models.beginWalk();
     for (BusModel *each = &bus; each; each = models.find(each->mOutput.bus))
-        if (std::exchange(each->mWalk, walk) == walk)
+        if (std::exchange(each->mLastWalk, walk) == walk)
             return true;
     return false;
 }
 
 // The new output may itself get another output. That one is changed first, so that the buses never form a circle in
 // between.
-ZIRK_RESULT BusInstance::changeOutput()
+ZIRK_RESULT BusInstance::updateOutput()
 {
     const Ref<BusModel> &id = mModel.mOutput.bus;
     if (id == (mOutput ? mOutput->mModel.mID : ZIRK_GUID{}))
@@ -317,7 +317,7 @@ ZIRK_RESULT BusInstance::changeOutput()
     BusInstance *output;
     ZIRK_TRY(mCore.acquireBusInstance(id, mEvent, &output));
     FirstFailure result;
-    result.note(output->changeOutput());
+    result.note(output->updateOutput());
     BusInstance *before = std::exchange(mOutput, nullptr);
     if (before)
         before->mInputs.remove(this);
@@ -327,7 +327,7 @@ ZIRK_RESULT BusInstance::changeOutput()
     return result;
 }
 
-ZIRK_RESULT BusInstance::changeVCAs()
+ZIRK_RESULT BusInstance::updateVCAs()
 {
     for (int i = mVCAs.count() - 1; i >= 0; --i)
     {
@@ -342,14 +342,14 @@ ZIRK_RESULT BusInstance::changeVCAs()
     {
         const auto isKnown = [&](const VCAInstance *vca) { return vca->vcaModel().mID == id; };
         if (std::none_of(mVCAs.begin(), mVCAs.end(), isKnown))
-            result.note(joinVCA(id));
+            result.note(connectVCA(id));
     }
     result.note(applyVolume());
     return result;
 }
 
 // `side`: 1 before the fader, -1 after it. Effects that the bus keeps play on as they are, in their new place.
-ZIRK_RESULT BusInstance::changeEffects(const DynamicArray<Ref<EffectModel>> &models,
+ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &models,
                                        const DynamicArray<uint32_t> &modes,
                                        DynamicArray<Owned<EffectInstance>> &effects, int side)
 {
@@ -416,7 +416,7 @@ ZIRK_RESULT EffectInstance::hotswapModels(const HotSwapLookup &lookup)
     {
         result.note(mDSP->setBypass(mModel.mFlags & EffectModel::Bypassed));
         result.note(applyWetDryProperties());
-        result.note(followModel(*before));
+        result.note(applyModelChange(*before));
     }
     return result;
 }

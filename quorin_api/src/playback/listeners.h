@@ -5,11 +5,11 @@
 
 constexpr int kMaxListeners = 8;
 
-constexpr ZIRK_3D_ATTRIBUTES kUnplaced = {{0, 0, 0}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+constexpr ZIRK_3D_ATTRIBUTES kDefaultPosition = {{0, 0, 0}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
 
 struct PlaybackListener
 {
-    ZIRK_3D_ATTRIBUTES attributes = kUnplaced;
+    ZIRK_3D_ATTRIBUTES attributes = kDefaultPosition;
     ZIRK_VECTOR attenuationPosition = {};
     // Whether attenuationPosition is set. Distances are then measured from there, and directions from the listener.
     bool hasAttenuationPosition = false;
@@ -27,7 +27,7 @@ struct PlaybackListener
 // Where an event is.
 struct Event3DState
 {
-    ZIRK_3D_ATTRIBUTES attributes = kUnplaced;
+    ZIRK_3D_ATTRIBUTES attributes = kDefaultPosition;
     uint32_t listenerMask = UINT32_MAX; // a bit for each listener that hears it
     bool hasChanged = false;
 };

@@ -136,7 +136,7 @@ ZIRK_RESULT ModulatorInstance::init()
     return mContext.manager.mModulators.pushBack(this);
 }
 
-ZIRK_RESULT ModulatorInstance::createAmount()
+ZIRK_RESULT ModulatorInstance::deliverAmount()
 {
     if (mModel.mValueMode == ModulatorModel::ValueMode::Plain)
         return resetProperty(PropertyIndex::Amount);
@@ -145,7 +145,7 @@ ZIRK_RESULT ModulatorInstance::createAmount()
     return ZIRK_OK;
 }
 
-float ModulatorInstance::unmapped(float value) const
+float ModulatorInstance::toUnmapped(float value) const
 {
     const MappingModel *mapping = mContext.property.mapping();
     return mapping ? mapping->inverseTransform(value) : value;

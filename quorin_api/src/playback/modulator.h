@@ -98,9 +98,9 @@ protected:
     virtual ZIRK_RESULT basicUpdate() = 0;
     // Delivers the properties that this kind of modulator has.
     virtual ZIRK_RESULT createProperties() = 0;
-    ZIRK_RESULT createAmount();
+    ZIRK_RESULT deliverAmount();
     // Converts an amount from the units that the author saw to those of the property.
-    float unmapped(float value) const;
+    float toUnmapped(float value) const;
     ZIRK_RESULT setValue(float value);
 
     bool usesGlobalClock() const { return mModel.mTimeBase == ModulatorModel::TimeBase::Parent; }

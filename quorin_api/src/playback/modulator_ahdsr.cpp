@@ -16,7 +16,7 @@ ZIRK_RESULT AHDSRModulatorInstance::onPropertyChangedFloat(uint32_t index, Clock
     if (index >= PropertyIndex::FirstLevel && index < PropertyIndex::FirstLevel + kLevels)
         mLevels[index - PropertyIndex::FirstLevel] = value;
     else if (index >= PropertyIndex::FirstMappedLevel && index < PropertyIndex::FirstMappedLevel + kLevels)
-        mLevels[index - PropertyIndex::FirstMappedLevel] = unmapped(value);
+        mLevels[index - PropertyIndex::FirstMappedLevel] = toUnmapped(value);
     else
     {
         ZIRK_ASSERT_TEXT(index >= PropertyIndex::FirstTime && index < PropertyIndex::FirstTime + kTimes, "false",

@@ -30,7 +30,7 @@ float sampleLFO(uint32_t shape, float phase)
 
 ZIRK_RESULT LFOModulatorInstance::createProperties()
 {
-    ZIRK_TRY(createAmount());
+    ZIRK_TRY(deliverAmount());
     return resetProperties({PropertyIndex::Rate, PropertyIndex::Phase, PropertyIndex::Offset});
 }
 
@@ -45,7 +45,7 @@ ZIRK_RESULT LFOModulatorInstance::onPropertyChangedFloat(uint32_t index, ClockTi
         mDepth = value;
         break;
     case PropertyIndex::MappedAmount:
-        mDepth = -unmapped(-value);
+        mDepth = -toUnmapped(-value);
         break;
     case PropertyIndex::Rate:
         mRate = value;

@@ -16,8 +16,8 @@ ZIRK_RESULT RandomModulatorInstance::onPropertyChangedFloat(uint32_t index, Cloc
                      ZIRK_ERR_INTERNAL_FAULT);
     if (index == PropertyIndex::MappedAmount)
     {
-        mLow = unmapped(-amount);
-        mHigh = unmapped(0);
+        mLow = toUnmapped(-amount);
+        mHigh = toUnmapped(0);
     }
     else
     {

@@ -12,7 +12,7 @@ public:
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
 
 private:
-    ZIRK_RESULT createProperties() override { return createAmount(); }
+    ZIRK_RESULT createProperties() override { return deliverAmount(); }
     ZIRK_RESULT basicUpdate() override { return ZIRK_OK; }
     ZIRK_RESULT refresh();
 

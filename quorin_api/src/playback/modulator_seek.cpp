@@ -50,8 +50,8 @@ ZIRK_RESULT SeekModulatorInstance::moveTowards(float target)
     if (mValue == target || mLastUpdate == elapsedTime())
         return ZIRK_OK;
     const MappingModel *mapping = mContext.property.mapping();
-    const double from = mIsSeeking ? mPosition : unmapped(mValue);
-    const double way = unmapped(target) - from;
+    const double from = mIsSeeking ? mPosition : toUnmapped(mValue);
+    const double way = toUnmapped(target) - from;
     float speed = way > 0 ? mUpSpeed : mDownSpeed;
     if (mapping)
         speed *= mapping->inputRange();

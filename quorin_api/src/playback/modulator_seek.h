@@ -24,8 +24,8 @@ private:
 
     float mUpSpeed = 0, mDownSpeed = 0; // per second; 0: at once
     double mLastUpdate = kNever;
-    // Present position, in the units of the mapping's input. Kept apart from the value, because the value may be too
-    // coarse for the small step of one pass.
+    // Present position, in the units of the mapping's input. KeptOnLiveUpdate apart from the value, because the value
+    // may be too coarse for the small step of one pass.
     double mPosition = 0;
     bool mIsSeeking = false;
 };

@@ -18,8 +18,8 @@ ZIRK_RESULT LevelFollower::onPropertyChangedFloat(uint32_t index, ClockTime, flo
     ZIRK_ASSERT_TEXT(index == PropertyIndex::Amount || index == PropertyIndex::MappedAmount, "false",
                      ZIRK_ERR_INTERNAL_FAULT);
     const bool isMapped = index == PropertyIndex::MappedAmount;
-    mBase = isMapped ? unmapped(0) : 0;
-    mTarget = isMapped ? unmapped(-amount) : amount;
+    mBase = isMapped ? toUnmapped(0) : 0;
+    mTarget = isMapped ? toUnmapped(-amount) : amount;
     return refresh();
 }
 
@@ -70,7 +70,7 @@ ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
         if (effect->effectModel().mType != ModelType::SideChainEffect)
             continue;
         const auto *sideChain = static_cast<const SideChainEffectInstance *>(effect);
-        if (!sideChain->sideChainModel().mModulators.contains(mModel.mID) || sideChain->isOff())
+        if (!sideChain->sideChainModel().mModulators.contains(mModel.mID) || sideChain->isMutedOrBypassed())
             continue;
         // Also done here, as the side chain may have started before the bank with its first modulator was loaded.
         ZIRK_TRY(effect->setMetering(EffectInstance::Modulators, EffectInstance::Modulators));
@@ -101,7 +101,7 @@ static ZIRK_RESULT eachAnalyser(const DynamicArray<EffectInstance *> &effects, c
         if (effect->effectModel().mType != ModelType::SpectralSideChainEffect)
             continue;
         const auto *sideChain = static_cast<const SpectralSideChainEffectInstance *>(effect);
-        if (!sideChain->spectralModel().mModulators.contains(modulator.mID) || sideChain->isOff())
+        if (!sideChain->spectralModel().mModulators.contains(modulator.mID) || sideChain->isMutedOrBypassed())
             continue;
         bool isIdle = false;
         float value = 0;

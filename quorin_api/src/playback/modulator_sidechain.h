@@ -22,7 +22,7 @@ protected:
     const DynamicArray<EffectInstance *> &effects() const;
 
 private:
-    ZIRK_RESULT createProperties() override { return createAmount(); }
+    ZIRK_RESULT createProperties() override { return deliverAmount(); }
     ZIRK_RESULT basicUpdate() override { return refresh(); }
     ZIRK_RESULT refresh();
     void moveTowards(float target, float milliseconds);

@@ -25,7 +25,7 @@ ParameterInstance::~ParameterInstance()
     clearLinkedParent();
     mLinkedChildren.each([](ParameterInstance *child) { child->mLinkedParent = nullptr; });
     while (ParameterLayoutInstance *layout = mLayouts.first())
-        layout->forgetParameter();
+        layout->detachParameter();
     releaseProperties();
 }
 
@@ -48,7 +48,7 @@ ZIRK_RESULT ParameterInstance::setValue(bool resetSeek, float value)
     mSetValue = value;
     FirstFailure result;
     mLinkedChildren.each([&](ParameterInstance *child) { result.note(child->setValue(resetSeek, mSetValue)); });
-    if (isHeld() || mModel.mFlags & ParameterModel::ReadOnly)
+    if (isLocked() || mModel.mFlags & ParameterModel::ReadOnly)
         return result;
     const float stored = mModel.mFlags & ParameterModel::Discrete ? std::floor(mSetValue) : mSetValue;
     result.note(store(resetSeek, mModel.clampValue(stored)));
@@ -67,7 +67,7 @@ ZIRK_RESULT ParameterInstance::store(bool resetSeek, float value)
 ZIRK_RESULT ParameterInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
 {
     ZIRK_ASSERT(index == PropertyIndex::Value, ZIRK_ERR_INTERNAL_FAULT);
-    if (isHeld())
+    if (isLocked())
         return ZIRK_OK;
     const float before = mEffective;
     mEffective = mModel.mFlags & ParameterModel::Discrete ? std::min(mModel.mMaximum, std::floor(value)) : value;
@@ -88,7 +88,7 @@ ZIRK_RESULT ParameterInstance::setState(State state)
         // A value that is held while the parameter is active is delivered once more before that.
         mResidual = 0;
         if (PlaybackProperty *property = findProperty(PropertyIndex::Value);
-            property && mModel.mFlags & ParameterModel::HeldWhileActive)
+            property && mModel.mFlags & ParameterModel::LockedWhileActive)
             property->markUndelivered();
         ZIRK_TRY(notifyValueChanged());
     }
@@ -110,7 +110,7 @@ ZIRK_RESULT ParameterInstance::update(float elapsedSeconds)
     mResidual += step;
     const float next = isDiscrete ? mValue + float(std::trunc(mResidual)) : float(mValue + mResidual);
     mResidual -= double(next) - mValue;
-    return isHeld() ? ZIRK_OK : store(true, mModel.clampValue(next));
+    return isLocked() ? ZIRK_OK : store(true, mModel.clampValue(next));
 }
 
 // --- Built-in parameters, which follow the 3D world.
@@ -118,14 +118,14 @@ ZIRK_RESULT ParameterInstance::update(float elapsedSeconds)
 ZIRK_RESULT ParameterInstance::updateBuiltInValue(const Event3DState &place, float minimumDistance,
                                                   float maximumDistance)
 {
-    if (!mModel.isBuiltInKind() || isHeld())
+    if (!mModel.isBuiltInKind() || isLocked())
         return ZIRK_OK;
     const float value = mModel.clampValue(getValueForBuiltInParameter(place, minimumDistance, maximumDistance));
     return std::exchange(mValue, value) == value ? ZIRK_OK : notifyValueChanged();
 }
 
 // The listener's heading is the only built-in kind that needs no event. The value is the heading of the first listener.
-ZIRK_RESULT ParameterInstance::followListener()
+ZIRK_RESULT ParameterInstance::updateFromListener()
 {
     if (mModel.mKind != ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING)
         return ZIRK_OK;
@@ -236,7 +236,7 @@ ZIRK_RESULT ParameterLayoutInstance::addController(Owned<ControllerInstance> con
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ParameterLayoutInstance::passOn(ClockTime time, float value)
+ZIRK_RESULT ParameterLayoutInstance::setControllerInputs(ClockTime time, float value)
 {
     for (ControllerInstance *controller : mControllers)
         ZIRK_TRY(controller->setParameterInput(time, value));
@@ -255,7 +255,7 @@ ZIRK_RESULT ParameterLayoutInstance::refreshControllers()
 
 ZIRK_RESULT ParameterLayoutInstance::updateControllers()
 {
-    return mParameter ? passOn(0, mParameter->effectiveValue()) : ZIRK_OK;
+    return mParameter ? setControllerInputs(0, mParameter->effectiveValue()) : ZIRK_OK;
 }
 
 ZIRK_RESULT ParameterLayoutInstance::start(bool reevaluate)
@@ -288,7 +288,7 @@ ZIRK_RESULT ParameterLayoutInstance::onParameterValueChanged(ParameterInstance &
 {
     if (!mIsStarted)
         return ZIRK_OK;
-    ZIRK_TRY(passOn(mEvent ? mEvent->clock() + mEvent->scheduleDelay() : 0, newValue));
+    ZIRK_TRY(setControllerInputs(mEvent ? mEvent->clock() + mEvent->scheduleDelay() : 0, newValue));
     return mEvent && mEvent->isTimelineActive() ? reevaluateInstruments(false) : ZIRK_OK;
 }
 
@@ -298,7 +298,7 @@ void ParameterLayoutInstance::attachParameter(ParameterInstance &parameter)
     parameter.addLayout(*this);
 }
 
-void ParameterLayoutInstance::forgetParameter()
+void ParameterLayoutInstance::detachParameter()
 {
     stop();
     IntrusiveList<ParameterLayoutInstance, InParameter>::unlink(this);

@@ -29,7 +29,7 @@ public:
     {
         Inactive,
         Starting,
-        Active // the value may move by itself, or is fixed if it is HeldWhileActive
+        Active // the value may move by itself, or is fixed if it is LockedWhileActive
     };
 
     // `event`: null for global parameters.
@@ -45,13 +45,13 @@ public:
     ZIRK_RESULT setValue(bool resetSeek, float value);
     // Called before the event begins. Returns to the value that was set last: undoes what the value has moved by itself
     // since, and applies a value that was set while the parameter was held.
-    ZIRK_RESULT returnToSetValue() { return mModel.isBuiltInKind() ? ZIRK_OK : setValue(true, mSetValue); }
+    ZIRK_RESULT restoreSetValue() { return mModel.isBuiltInKind() ? ZIRK_OK : setValue(true, mSetValue); }
     ZIRK_RESULT setState(State state);
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     ZIRK_RESULT update(float elapsedSeconds);
     ZIRK_RESULT updateBuiltInValue(const Event3DState &place, float minimumDistance, float maximumDistance);
     // For global parameters, which no event updates.
-    ZIRK_RESULT followListener();
+    ZIRK_RESULT updateFromListener();
 
     ZIRK_RESULT addObserver(ParameterObserver &observer) { return mObservers.pushBack(&observer); }
     void addLayout(ParameterLayoutInstance &layout); // the layout belongs to the parameter even while it doesn't play
@@ -74,7 +74,7 @@ public:
     ModulatorManager &modulatorManager() override;
 
 private:
-    bool isHeld() const { return mState == State::Active && mModel.mFlags & ParameterModel::HeldWhileActive; }
+    bool isLocked() const { return mState == State::Active && mModel.mFlags & ParameterModel::LockedWhileActive; }
     ZIRK_RESULT store(bool resetSeek, float value);
     ZIRK_RESULT notifyValueChanged() { return resetProperty(PropertyIndex::Value); }
     float getValueForBuiltInParameter(const Event3DState &place, float minimumDistance, float maximumDistance) const;
@@ -116,12 +116,12 @@ public:
     ZIRK_RESULT start(bool reevaluate);
     void stop();
     void attachParameter(ParameterInstance &parameter); // at creation, or when the parameter was loaded again
-    void forgetParameter();                             // the parameter is being destroyed
+    void detachParameter();                             // the parameter is being destroyed
 
     ZIRK_RESULT onParameterValueChanged(ParameterInstance &parameter, float oldValue, float newValue) override;
 
 private:
-    ZIRK_RESULT passOn(ClockTime time, float value);
+    ZIRK_RESULT setControllerInputs(ClockTime time, float value);
     ZIRK_RESULT reevaluateInstruments(bool atOnce);
 
     const ParameterLayoutModel &mModel;

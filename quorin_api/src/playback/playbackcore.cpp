@@ -51,7 +51,7 @@ ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent 
     ZIRK_ASSERT_TEXT(event || model->isGlobal(), "parentEvent != nullptr", ZIRK_ERR_INTERNAL_FAULT);
     Owned<BusInstance> made = make<BusInstance>(*this, *model, event);
     ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-    const InstanceKey key = {bus, made->index()};
+    const InstanceKey key = {bus, made->eventSerial()};
     ZIRK_TRY(mBuses.insert(key, made.get())); // before init, as the bus's effects may look for it
     ZIRK_RESULT result;
     {
@@ -77,7 +77,7 @@ ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent 
 
 void PlaybackCore::destroyBusInstance(BusInstance *instance)
 {
-    if (auto place = mBuses.find({instance->busModel().mID, instance->index()}); place.isValid())
+    if (auto place = mBuses.find({instance->busModel().mID, instance->eventSerial()}); place.isValid())
         place.removeAndAdvance();
     if (mReleasedBuses.contains(instance))
         mReleasedBuses.remove(instance);
@@ -88,13 +88,13 @@ void PlaybackCore::destroyBusInstance(BusInstance *instance)
 
 void PlaybackCore::relinquishBusInstance(BusInstance *instance)
 {
-    if (instance->index() != kSharedIndex) // destroyed with its event
+    if (instance->eventSerial() != kNoEventSerial) // destroyed with its event
         return;
     if (--instance->mReferences > 0)
         return;
     bool idle = false;
     instance->isIdle(&idle);
-    instance->mPausedReleaseClock = instance->isFrozen() ? std::max<ClockTime>(mMasterClock, 1) : 0;
+    instance->mPausedReleaseClock = instance->isClockStopped() ? std::max<ClockTime>(mMasterClock, 1) : 0;
     if (idle || mReleasedBuses.pushBack(instance) != ZIRK_OK)
         destroyBusInstance(instance);
 }
@@ -109,7 +109,7 @@ void PlaybackCore::destroyIdleBuses()
         bool idle = false;
         bus->isIdle(&idle);
         // What was stopped in a pause won't be heard again, nor will its effect tails. So the bus need not fall silent.
-        const ClockTime left = bus->isFrozen() ? bus->mPausedReleaseClock : 0;
+        const ClockTime left = bus->isClockStopped() ? bus->mPausedReleaseClock : 0;
         if (idle || (left && mMasterClock > left + 2 * ClockTime(mDSPBufferLength)))
             destroyBusInstance(bus);
     }
@@ -117,19 +117,19 @@ void PlaybackCore::destroyIdleBuses()
 
 ZIRK_RESULT PlaybackCore::applyPauses()
 {
-    if (mPauses.isEmpty())
+    if (mPendingPauses.isEmpty())
         return ZIRK_OK;
     SystemLockScope scope;
     ChannelGroupI *group;
-    ZIRK_TRY(ChannelGroupI::validate(mPauses.first()->channelGroup(), &group, &scope));
+    ZIRK_TRY(ChannelGroupI::validate(mPendingPauses.first()->channelGroup(), &group, &scope));
     const SystemCrit lock(group->mSystem, CRIT_DSP_QUEUE); // so that no block is mixed before all pauses are applied
     FirstFailure result;
-    while (BusInstance *bus = mPauses.first())
-        result.note(bus->holdNow(bus->isHeld()));
+    while (BusInstance *bus = mPendingPauses.first())
+        result.note(bus->pauseNow(bus->isPausedItself()));
     return result;
 }
 
-void PlaybackCore::onBusLeaving(const BusModel &bus)
+void PlaybackCore::onBusUnloading(const BusModel &bus)
 {
     if (!bus.isInUse())
         return;
@@ -139,7 +139,7 @@ void PlaybackCore::onBusLeaving(const BusModel &bus)
             BusInstance *next = list->next(each);
             if (&each->busModel() == &bus)
             {
-                onInputBusLeaving(*each);
+                onInputBusDestroying(*each);
                 destroyBusInstance(each);
                 next = list->first(); // others may have been destroyed with it
             }
@@ -147,7 +147,7 @@ void PlaybackCore::onBusLeaving(const BusModel &bus)
         }
 }
 
-void PlaybackCore::onEffectLeaving(const EffectModel &effect)
+void PlaybackCore::onEffectUnloading(const EffectModel &effect)
 {
     if (!effect.isInUse())
         return;
@@ -193,13 +193,13 @@ ZIRK_RESULT PlaybackCore::acquireVCAInstance(const ZIRK_GUID &vca, VCAInstance *
     return ZIRK_OK;
 }
 
-void PlaybackCore::onVCALeaving(const VCAModel &vca)
+void PlaybackCore::onVCAUnloading(const VCAModel &vca)
 {
     VCAInstance *instance = findVCA(vca.mID);
     if (!instance || &instance->vcaModel() != &vca)
         return;
     mVCAs.find(vca.mID).removeAndAdvance();
-    instance->letGoOfAll();
+    instance->disconnectControlled();
     PoolDelete()(instance);
 }
 

@@ -36,19 +36,19 @@ class System;
 struct InModulatedProperties;
 struct InBuses; // all buses of the mixer, all input buses, or all tracks of events
 struct InEvent; // all tracks of one event
-struct InPauses;
+struct InPendingPauses;
 
-// InstanceKey::index of objects that belong to no event.
-constexpr uint32_t kSharedIndex = UINT32_MAX;
+// InstanceKey::eventSerial of objects that belong to no event.
+constexpr uint32_t kNoEventSerial = UINT32_MAX;
 
 // An object that exists once for each event instance is found by its model and the serial of that event.
 struct InstanceKey
 {
     ZIRK_GUID model;
-    uint32_t index;
+    uint32_t eventSerial;
 
     bool operator==(const InstanceKey &) const = default;
-    friend uint32_t keyHash(const InstanceKey &key) { return ::keyHash(key.model) ^ key.index; }
+    friend uint32_t keyHash(const InstanceKey &key) { return ::keyHash(key.model) ^ key.eventSerial; }
 };
 
 class PlaybackCore
@@ -100,20 +100,20 @@ public:
     Owned<ResourceLoader> mResourceLoader;
     IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties;
     // Limits, as playlists and events may contain each other many times over. Instruments beyond these are left out.
-    static constexpr int kMostInstruments = 4096;
-    // Added to kMostInstruments for each event that the host has created: the host decides how many events play.
-    static constexpr int kMostPerHostEvent = 16;
+    static constexpr int kMaxInstruments = 4096;
+    // Added to kMaxInstruments for each event that the host has created: the host decides how many events play.
+    static constexpr int kMaxPerHostEvent = 16;
     // How many instruments one event may start at a time, including all that its instruments start.
-    static constexpr int kMostStarts = 1024;
+    static constexpr int kMaxStarts = 1024;
     bool hasRoomForInstrument()
     {
-        const bool hasRoom = mInstrumentCount < kMostInstruments + kMostPerHostEvent * mHostEvents &&
-                             mWork.instrumentStarts < kMostStarts;
+        const bool hasRoom = mInstrumentCount < kMaxInstruments + kMaxPerHostEvent * mHostEventCount &&
+                             mWork.instrumentStarts < kMaxStarts;
         mHasSkippedInstruments |= !hasRoom;
         return hasRoom;
     }
     int mInstrumentCount = 0; // instruments that play now
-    int mHostEvents = 0;      // instances that the host has made
+    int mHostEventCount = 0;  // instances that the host has made
     struct Work
     {
         int events = 0; // number of BusyScopes of all events; when the first one begins, instrumentStarts is reset
@@ -134,14 +134,14 @@ public:
     void destroyIdleBuses();
     // A model is being unloaded: destroys the objects of the mixer that it describes. Other buses and events play on
     // without them. Tracks of events are destroyed with their event, not here.
-    void onBusLeaving(const BusModel &bus);
-    void onVCALeaving(const VCAModel &vca);
-    void onEffectLeaving(const EffectModel &effect);
-    ZIRK_RESULT reconnectParts(); // connects parts that were missing until a bank was loaded
+    void onBusUnloading(const BusModel &bus);
+    void onVCAUnloading(const VCAModel &vca);
+    void onEffectUnloading(const EffectModel &effect);
+    ZIRK_RESULT connectMissingParts(); // connects parts that were missing until a bank was loaded
     void destroyBusInstance(BusInstance *instance);
-    BusInstance *findSharedBus(const ZIRK_GUID &bus) const { return mBuses.get({bus, kSharedIndex}); }
+    BusInstance *findSharedBus(const ZIRK_GUID &bus) const { return mBuses.get({bus, kNoEventSerial}); }
     // Buses that are to be paused or resumed. All of them change in the same block, so that synchronous sounds stay so.
-    IntrusiveList<BusInstance, InPauses> mPauses;
+    IntrusiveList<BusInstance, InPendingPauses> mPendingPauses;
     ZIRK_RESULT applyPauses();
 
     IntrusiveList<BusInstance, InBuses> mGlobalBuses;
@@ -165,7 +165,7 @@ public:
 
 protected:
     // An input bus is being destroyed. Its events play on without it.
-    virtual void onInputBusLeaving(BusInstance &) {}
+    virtual void onInputBusDestroying(BusInstance &) {}
 
 private:
     template <class Step> ZIRK_RESULT eachVCA(Step step);

@@ -76,7 +76,7 @@ public:
 
     // Whether the bus or event that this event plays into is muted. Then the sends of its tracks are silent, too.
     virtual bool isOutputMuted() const = 0;
-    virtual ZIRK_RESULT followMute() = 0;
+    virtual ZIRK_RESULT applyMuteOfOutput() = 0;
 
     // --- The event's effects. They are created and destroyed together with their buses.
 

@@ -327,7 +327,7 @@ public:
         ZIRK_TRY(mSubsound->setDefaults(frequency, hostPriority));
         return result;
     }
-    bool playsFrom(const void *memory) const override
+    bool readsFromMemory(const void *memory) const override
     {
         SoundI *sound;
         return SoundI::validate(mParentSound, &sound, nullptr) == ZIRK_OK && sound->mHostData == memory &&

@@ -54,7 +54,7 @@ public:
     virtual bool isFinite() const { return true; }
     virtual bool hasEnded() const { return false; } // for effects, whose channels play on
     // Whether this is a programmer sound that still reads from that memory. The memory belongs to a bank.
-    virtual bool playsFrom(const void *) const { return false; }
+    virtual bool readsFromMemory(const void *) const { return false; }
     virtual ZIRK_GUID id() const { return {}; }                 // of the waveform
     virtual const void *memoryOwner() const { return nullptr; } // to whom its sample data are charged
 

@@ -47,12 +47,12 @@ ZIRK_RESULT SnapshotInstance::onPropertyChangedFloat(uint32_t index, ClockTime, 
         return ZIRK_OK;
     }
     ZIRK_CHECK(index >= PropertyIndex::FirstGenericIndex);
-    const auto known = std::find_if(mMovedValues.begin(), mMovedValues.end(),
-                                    [&](const MovedValue &moved) { return moved.index == index; });
-    if (known != mMovedValues.end())
+    const auto known = std::find_if(mAutomatedValues.begin(), mAutomatedValues.end(),
+                                    [&](const AutomatedValue &moved) { return moved.index == index; });
+    if (known != mAutomatedValues.end())
         known->value = value;
     else if (mModel.findProperty(index))
-        ZIRK_TRY(mMovedValues.pushBack({index, value}));
+        ZIRK_TRY(mAutomatedValues.pushBack({index, value}));
     if (mIsActive)
         mManager.markEntriesDirty(mModel);
     return ZIRK_OK;
@@ -60,7 +60,7 @@ ZIRK_RESULT SnapshotInstance::onPropertyChangedFloat(uint32_t index, ClockTime, 
 
 float SnapshotInstance::entryValue(const SnapshotEntry &entry) const
 {
-    for (const MovedValue &moved : mMovedValues)
+    for (const AutomatedValue &moved : mAutomatedValues)
         if (moved.index == entry.index)
             return moved.value;
     return entry.value;

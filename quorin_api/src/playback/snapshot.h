@@ -30,7 +30,7 @@ public:
     ModulatorManager &modulatorManager() override { return mEvent.eventModulators(); }
 
 private:
-    struct MovedValue // of an entry that curves or modulators move
+    struct AutomatedValue // of an entry that curves or modulators move
     {
         uint32_t index;
         float value;
@@ -40,7 +40,7 @@ private:
     const SnapshotModel &mModel;
     const HeldModel mHeld{&mModel};
     PlayingEvent &mEvent;
-    DynamicArray<MovedValue> mMovedValues;
+    DynamicArray<AutomatedValue> mAutomatedValues;
     float mIntensity = 100;         // percent, like the next one
     float mIntensityProperty = 100; // the value of the model's own intensity property
     bool mIsActive = false;

@@ -38,7 +38,7 @@ ZIRK_RESULT VCAInstance::addParent(const Ref<VCAModel> &id)
     return parent->mControlledVCAs.pushBack(this);
 }
 
-void VCAInstance::letGoOfAll()
+void VCAInstance::disconnectControlled()
 {
     while (!mControlledBuses.isEmpty())
     {

@@ -25,8 +25,8 @@ public:
     {
         return multiplyLevels(multiplyLevels(mParentGain, mModel.mAPIVolume), mAutomationVolume);
     }
-    ZIRK_RESULT updateVolume(); // also updates everything that this VCA controls
-    void letGoOfAll();          // the model is being unloaded: buses and VCAs play on without it
+    ZIRK_RESULT updateVolume();  // also updates everything that this VCA controls
+    void disconnectControlled(); // the model is being unloaded: buses and VCAs play on without it
     ZIRK_RESULT addControlledBus(BusInstance &bus);
     void removeControlledBus(BusInstance &bus);
 
