@@ -16,7 +16,7 @@ struct Models final : ModelRegistry::Owner
     Models() { EXPECT_EQ(registry.init(this), ZIRK_OK); }
     ZIRK_RESULT onRegistered(ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
     ZIRK_RESULT onDuplicateModel(ModelBase &, ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
-    void onModelUnloading(ModelBase &) override {}
+    void onModelUnload(ModelBase &) override {}
 
     ModelRegistry registry;
 };

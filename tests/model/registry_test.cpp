@@ -57,7 +57,7 @@ struct Runtime final : ModelRegistry::Owner, EventServices
         ++twins;
         return ZIRK_OK;
     }
-    void onModelUnloading(ModelBase &model) override { order += "-" + std::to_string(model.mID.Data1) + " "; }
+    void onModelUnload(ModelBase &model) override { order += "-" + std::to_string(model.mID.Data1) + " "; }
 
     const ModelRegistry &models() const override { return registry; }
     ZIRK_RESULT enterLock() override { return ZIRK_OK; }

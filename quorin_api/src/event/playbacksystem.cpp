@@ -370,7 +370,7 @@ ZIRK_RESULT PlaybackSystem::listEventsThrough(const BusInstance &bus, DynamicArr
     return result;
 }
 
-void PlaybackSystem::onInputBusDestroying(BusInstance &bus)
+void PlaybackSystem::onInputBusDestroy(BusInstance &bus)
 {
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event : container->value->mInstances)
@@ -515,11 +515,11 @@ bool PlaybackSystem::reconnectParameter(ParameterLayoutInstance &layout)
 void PlaybackSystem::onModelLeaving(ModelBase &model)
 {
     if (const BusModel *bus = modelAs<BusModel>(&model))
-        onBusUnloading(*bus);
+        onBusUnload(*bus);
     else if (const EffectModel *effect = modelAs<EffectModel>(&model))
-        onEffectUnloading(*effect);
+        onEffectUnload(*effect);
     else if (const VCAModel *vca = modelAs<VCAModel>(&model))
-        onVCAUnloading(*vca);
+        onVCAUnload(*vca);
     else if (modelAs<EventModel>(&model))
     {
         EventContainer *container = findContainer(model.mID);

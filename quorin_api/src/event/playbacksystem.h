@@ -130,7 +130,7 @@ public:
     IntrusiveList<ParameterInstance> mGlobalParameters;
 
 private:
-    void onInputBusDestroying(BusInstance &bus) override;
+    void onInputBusDestroy(BusInstance &bus) override;
     ZIRK_RESULT updateModulatedProperties();
     ZIRK_RESULT startDeferredEvents();
     ZIRK_RESULT endPhase();

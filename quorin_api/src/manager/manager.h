@@ -98,8 +98,8 @@ private:
     void close();
     ZIRK_RESULT onRegistered(ModelBase &model, RuntimeBankModel &bank) override;
     ZIRK_RESULT onDuplicateModel(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank) override;
-    void onModelUnloading(ModelBase &model) override;
-    void onModelUnloaded() override;
+    void onModelUnload(ModelBase &model) override;
+    void afterModelUnload() override;
     BankModels *findOtherBank(const ModelBase &model, const BankModels &than) override;
 
     ZIRK_RESULT updateBanks();
@@ -143,7 +143,7 @@ private:
     std::atomic<int> mBanksWaitingForReaders = 0;
     BankTag mLastBankTag = 0;
     std::atomic<bool> mIsReleasing = false;              // the release has begun: no bank may be loaded any more
-    std::optional<AsyncManager::HostScope> mRemovalLock; // held from onModelUnloading to onModelUnloaded
+    std::optional<AsyncManager::HostScope> mRemovalLock; // held from onModelUnload to afterModelUnload
     int mHostLocks = 0;                                  // how many calls of enterLock are open
     std::optional<AsyncManager::HostScope> mHostLock;
 

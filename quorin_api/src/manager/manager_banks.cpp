@@ -269,7 +269,7 @@ ZIRK_RESULT Manager::onDuplicateModel(ModelBase &model, ModelBase &twin, Runtime
     return ZIRK_OK;
 }
 
-void Manager::onModelUnloading(ModelBase &model)
+void Manager::onModelUnload(ModelBase &model)
 {
     mRemovalLock.emplace(*mAsyncManager);
     if (&model == mMasterBus) // another bank may have a master bus, too
@@ -289,7 +289,7 @@ void Manager::onModelUnloading(ModelBase &model)
         ZIRK_CHECK(waveform->mInstance->waveformSourceDestroyed() == ZIRK_OK);
 }
 
-void Manager::onModelUnloaded()
+void Manager::afterModelUnload()
 {
     mRemovalLock.reset();
 }

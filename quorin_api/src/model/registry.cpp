@@ -240,8 +240,8 @@ bool ModelRegistry::release(ModelBase *model)
         model->mBankCount = 0;
         if (model->mType == ModelType::Event)
         {
-            mOwner->onModelUnloading(*model);
-            mOwner->onModelUnloaded();
+            mOwner->onModelUnload(*model);
+            mOwner->afterModelUnload();
         }
         return false;
     }
@@ -254,13 +254,13 @@ void ModelRegistry::destroy(ModelBase *model)
     const bool isRegistered = model->mBankCount || model->mIsLive;
     if (isRegistered)
     {
-        mOwner->onModelUnloading(*model);
+        mOwner->onModelUnload(*model);
         const CritScope lock(mLock);
         mModels[int(model->mType)].remove(model->mID);
     }
     deleteWhenUnused(model);
     if (isRegistered)
-        mOwner->onModelUnloaded();
+        mOwner->afterModelUnload();
 }
 
 // --- Live updates

@@ -122,9 +122,9 @@ public:
         // The last bank that contains the model is unloaded, and the model is removed after the call. Instances that
         // play it must end, or hold a reference. An event that a live update holds stays registered, but its instances
         // end, too.
-        virtual void onModelUnloading(ModelBase &model) = 0;
-        // The model is removed. What the host can reach must stay locked from onModelUnloading to the end of this call.
-        virtual void onModelUnloaded() {}
+        virtual void onModelUnload(ModelBase &model) = 0;
+        // The model is removed. What the host can reach must stay locked from onModelUnload to the end of this call.
+        virtual void afterModelUnload() {}
         // Returns another bank that contains the model, or null.
         virtual BankModels *findOtherBank(const ModelBase &, const BankModels &) { return nullptr; }
 

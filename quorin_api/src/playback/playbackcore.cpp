@@ -129,7 +129,7 @@ ZIRK_RESULT PlaybackCore::applyPauses()
     return result;
 }
 
-void PlaybackCore::onBusUnloading(const BusModel &bus)
+void PlaybackCore::onBusUnload(const BusModel &bus)
 {
     if (!bus.isInUse())
         return;
@@ -139,7 +139,7 @@ void PlaybackCore::onBusUnloading(const BusModel &bus)
             BusInstance *next = list->next(each);
             if (&each->busModel() == &bus)
             {
-                onInputBusDestroying(*each);
+                onInputBusDestroy(*each);
                 destroyBusInstance(each);
                 next = list->first(); // others may have been destroyed with it
             }
@@ -147,7 +147,7 @@ void PlaybackCore::onBusUnloading(const BusModel &bus)
         }
 }
 
-void PlaybackCore::onEffectUnloading(const EffectModel &effect)
+void PlaybackCore::onEffectUnload(const EffectModel &effect)
 {
     if (!effect.isInUse())
         return;
@@ -193,7 +193,7 @@ ZIRK_RESULT PlaybackCore::acquireVCAInstance(const ZIRK_GUID &vca, VCAInstance *
     return ZIRK_OK;
 }
 
-void PlaybackCore::onVCAUnloading(const VCAModel &vca)
+void PlaybackCore::onVCAUnload(const VCAModel &vca)
 {
     VCAInstance *instance = findVCA(vca.mID);
     if (!instance || &instance->vcaModel() != &vca)

@@ -134,9 +134,9 @@ public:
     void destroyIdleBuses();
     // A model is being unloaded: destroys the objects of the mixer that it describes. Other buses and events play on
     // without them. Tracks of events are destroyed with their event, not here.
-    void onBusUnloading(const BusModel &bus);
-    void onVCAUnloading(const VCAModel &vca);
-    void onEffectUnloading(const EffectModel &effect);
+    void onBusUnload(const BusModel &bus);
+    void onVCAUnload(const VCAModel &vca);
+    void onEffectUnload(const EffectModel &effect);
     ZIRK_RESULT connectMissingParts(); // connects parts that were missing until a bank was loaded
     void destroyBusInstance(BusInstance *instance);
     BusInstance *findSharedBus(const ZIRK_GUID &bus) const { return mBuses.get({bus, kNoEventSerial}); }
@@ -165,7 +165,7 @@ public:
 
 protected:
     // An input bus is being destroyed. Its events play on without it.
-    virtual void onInputBusDestroying(BusInstance &) {}
+    virtual void onInputBusDestroy(BusInstance &) {}
 
 private:
     template <class Step> ZIRK_RESULT eachVCA(Step step);
