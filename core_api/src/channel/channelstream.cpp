@@ -18,7 +18,7 @@
 //     Layers -> None     the last layer has finished its seek: all of them start again in the same block
 //
 // Two flags of the sound describe its data, and outlive the play. SOUND_ENDED: the codec has decoded the last sample.
-// SOUND_RING_MOVED: the next play can't begin with what the ring holds now.
+// SOUND_NEEDS_SEEK: the next play can't begin with what the ring holds now.
 #include "channel/channelstream.h"
 
 #include "channel/channeli.h"
@@ -121,7 +121,7 @@ ZIRK_RESULT ChannelStream::stop()
         mRingState = RingState::Valid;
         ZIRK_TRY(mRingVoice->stop());
         if (stream.mMode & ZIRK_OPENUSER)
-            stream.setFlags(SOUND_RING_MOVED); // the host generates new data for each play
+            stream.setFlags(SOUND_NEEDS_SEEK); // the host generates new data for each play
         mRingVoice->mSound = nullptr;
         mRingVoice->mChannel = nullptr;
         mRingVoice = nullptr;
@@ -266,7 +266,7 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     const uint32_t first = mFitsIntoRing ? 0 : stream.startPosition();
-    const bool unplayed = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_RING_MOVED);
+    const bool unplayed = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_NEEDS_SEEK);
     const uint64_t turn = uint64_t(mRingVoice->getTurns()) * stream.mRing->mLength; // place of the ring's first sample
     if (unplayed && !mFitsIntoRing && position == first && !stream.hasNewLoop())
     {
@@ -385,7 +385,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
         result = stream.flush(next.loop);
     // The next play can't begin with what the ring holds now.
     if (stream.canSeek() && (result != ZIRK_OK || now != stream.startPosition()))
-        stream.setFlags(SOUND_RING_MOVED);
+        stream.setFlags(SOUND_NEEDS_SEEK);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     if (!mRingVoice || mSound != &stream)

@@ -162,7 +162,7 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
     if (!wanted && mRingState == RingState::Off)
     {
         mRingState = RingState::Valid;
-        if (!mFitsIntoRing && stream.hasFlag(SOUND_RING_MOVED) && mWaitReason != WaitReason::Seek &&
+        if (!mFitsIntoRing && stream.hasFlag(SOUND_NEEDS_SEEK) && mWaitReason != WaitReason::Seek &&
             !isRingStillValid(stream))
         {
             mRingState = RingState::Stale;
@@ -184,7 +184,7 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
     if (wanted && isVirtual())
     {
         mRingState = RingState::Off;
-        stream.setFlags(SOUND_RING_MOVED);
+        stream.setFlags(SOUND_NEEDS_SEEK);
     }
     return ZIRK_OK;
 }
@@ -227,7 +227,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
             return ZIRK_OK;
         }
         play = mPlayCount;
-        stream.setFlags(SOUND_RING_MOVED); // the host may stop and play the stream again during the refill
+        stream.setFlags(SOUND_NEEDS_SEEK); // the host may stop and play the stream again during the refill
     }
     ZIRK_RESULT result = ZIRK_OK;
     if (!held && stream.canSeek()) // else the codec decodes on from where it is
@@ -280,7 +280,7 @@ ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
     // continue with the new one.
     if (mRingState == RingState::Off)
     {
-        stream.setFlags(SOUND_RING_MOVED);
+        stream.setFlags(SOUND_NEEDS_SEEK);
         if (stream.canSeek() && stream.hasFlag(SOUND_ENDED))
         {
             stream.mContiguousSamples = 0;
@@ -377,7 +377,7 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
         }
         const uint32_t offset = uint32_t(filledTo % ringLength);
         const uint32_t chunk = std::min(stream.mBlockLength, ringLength - offset);
-        stream.setFlags(SOUND_RING_MOVED);
+        stream.setFlags(SOUND_NEEDS_SEEK);
         Loop loop = lastPosition().loop;
         const LoopPoints asked = loop.points;
         loop.count = stream.mLoopsLeft;

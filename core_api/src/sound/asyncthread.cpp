@@ -15,7 +15,8 @@ constexpr int kWaitMs = 2;
 
 #define ASYNC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "AsyncThread", __func__, __VA_ARGS__)
 
-// First the threads that open sounds, then the second thread of each. Guarded by gGlobal.mAsyncCrit.
+// First the kOpeningThreads threads that open sounds, then the second thread of each, in the same order. Guarded by
+// gGlobal.mAsyncCrit.
 static AsyncThread *gAsyncThread[kAsyncThreads];
 
 ZIRK_RESULT AsyncRecord::copyInfo(const ZIRK_CREATESOUNDEXINFO &info)
@@ -82,8 +83,8 @@ ZIRK_RESULT AsyncThread::start(int index, AsyncThread *opener)
     return ZIRK_OK;
 }
 
-// Joins the threads without holding mAsyncCrit, as they may need this lock to finish their work. The second threads
-// come first, as each uses the lock of its first thread.
+// Waits for the threads without holding mAsyncCrit, as they may need this lock to finish their work. The second threads
+// end first, because each uses the mCrit of its first thread.
 ZIRK_RESULT shutDownAsyncThreads()
 {
     for (int i = kAsyncThreads - 1; i >= 0; --i)
@@ -102,6 +103,7 @@ ZIRK_RESULT shutDownAsyncThreads()
     return ZIRK_OK;
 }
 
+// Sets the open state of the sound and of its parent. If the sound is a stream with subsounds, also sets theirs.
 static void setStates(SoundI *sound, ZIRK_OPENSTATE state)
 {
     sound->setOpenState(state);
@@ -117,10 +119,11 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
     AsyncRecord *const record = sound->mAsyncData;
     {
         CritScope scope(mCrit);
-        // The sound is being released. Its release has emptied the queue, but may still invoke callbacks, in which the
-        // host may ask for another task.
+        // Refuse new tasks for a sound that is being released. Its release has already taken it out of the queue, but
+        // may still invoke callbacks, in which the host could ask for another task.
         ZIRK_REQUIRE(!sound->isReleased(), ZIRK_ERR_BAD_HANDLE);
-        // A refill of the stream is in the queue already. A second refill is not needed; a seek or switch replaces it.
+        // If a refill of the stream is queued already, a second one is not needed. A seek or a switch replaces the
+        // refill: the thread looks at the open state to find out what to do.
         if (task != ZIRK_OPENSTATE_LOADING && IntrusiveList<AsyncRecord>::isLinked(record))
         {
             if (task != ZIRK_OPENSTATE_READY)
@@ -131,7 +134,7 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
                          ZIRK_ERR_INTERNAL_FAULT);
         ASYNC_LOG("add sound to async queue : soundi = %p, queue head = %p, queue count = %d\n",
                   static_cast<void *>(sound), static_cast<void *>(&worker.mQueue), worker.mQueue.count());
-        if (record->mSound != sound) // no needless write: the thread may be reading the record
+        if (record->mSound != sound) // don't write without need: the thread may be reading the record
             record->mSound = sound;
         sound->changeBusyCount(1);
         setStates(sound, task);
@@ -160,14 +163,15 @@ bool AsyncThread::isWorkingOn(const AsyncRecord &stream) const
     return seeker && seeker->mCurrentSound && seeker->mCurrentSound->mAsyncData == &stream;
 }
 
-// A stream that plays keeps playing when a seek fails.
+// Whether the sound can still be played after a task that ended with `result`. If a seek fails, a playing stream
+// continues at its old position.
 static bool isUsable(const SoundI &sound, ZIRK_RESULT result)
 {
     const StreamVoice *const voice = sound.isStream() ? static_cast<const Stream &>(sound).mVoice : nullptr;
     return result == ZIRK_OK || (voice && !voice->mFinished);
 }
 
-// Works on one sound. The host may release the sound as soon as its busy count is 0, so changeBusyCount comes last.
+// Does one task. The host may release the sound as soon as its busy count is 0, so changeBusyCount comes last.
 ZIRK_RESULT AsyncThread::threadFunction()
 {
     AsyncRecord *record = nullptr;
@@ -182,17 +186,17 @@ ZIRK_RESULT AsyncThread::threadFunction()
     ASYNC_LOG("Starting Asynchronous operation on sound %p\n", static_cast<void *>(sound));
     gGlobal.mDebugIndent += kLogIndent;
     const MemoryTracking::ThreadOwnerScope charge(sound, true);
-    const bool hostWaits = sound->openState() != ZIRK_OPENSTATE_READY; // false for a refill, which no host asked for
+    const bool isHostRequest = sound->openState() != ZIRK_OPENSTATE_READY; // false for a refill: hosts get no callback
     const ZIRK_RESULT result = work(*record);
     record->mResult = result;
     {
         CritScope scope(mCrit);
-        if (!IntrusiveList<AsyncRecord>::isLinked(record)) // else the next task is queued, and has set its state
+        if (!IntrusiveList<AsyncRecord>::isLinked(record)) // otherwise the next task has already set the open state
             setStates(sound, isUsable(*sound, result) ? ZIRK_OPENSTATE_READY : ZIRK_OPENSTATE_ERROR);
     }
 
     const ZIRK_SOUND_NONBLOCK_CALLBACK callback = record->mInfo.nonblockcallback;
-    if (callback && hostWaits)
+    if (callback && isHostRequest)
     {
         if (sound->mSystem->enterUserCallback(true) == ZIRK_OK)
         {
@@ -278,7 +282,7 @@ ZIRK_RESULT AsyncThread::work(AsyncRecord &record)
         StreamCrit lock{system, stream->streamLock()};
         return stream->switchSubSound(stream->mSubSoundIndex);
     }
-    case ZIRK_OPENSTATE_READY: // a refill, if the stream still needs it
+    case ZIRK_OPENSTATE_READY: // a refill of the ring buffer, if the stream still needs it
         if (sound->isStream() && static_cast<Stream *>(sound)->mVoice->isRefillPending())
             return static_cast<Stream *>(sound)->mVoice->finishRefill();
         return ZIRK_OK;

@@ -1,6 +1,9 @@
-// The threads that open sounds in the background. The process has up to five, created when first needed. Each works on
-// one sound at a time, in the order of the requests. Each may have a second thread for the seeks and subsound switches
-// of its streams: playing streams must not wait until a whole level is loaded.
+// The background threads, which open sounds for hosts that don't want to wait (ZIRK_NONBLOCKING). The process has up to
+// five, created when first needed. Each opens one sound at a time, in the order of the requests.
+//
+// The seeks of non-blocking streams run in the background, too, and so do switches to another subsound and refills of
+// the ring buffer. They are done by a second thread beside each of the five: otherwise a playing stream would have to
+// wait until all queued sounds are loaded.
 #pragma once
 #include "container/intrusivelist.h"
 #include "runtime/lock.h"
@@ -12,59 +15,64 @@ class AsyncThread;
 class SoundI;
 class SystemCore;
 
-// The request for one sound, with all that the background thread needs. The sound owns it.
+// A request to open a sound in the background, and later to seek in it, with all data that the thread needs. The sound
+// owns this record.
 struct AsyncRecord : ListNode<AsyncRecord>
 {
-    // Copies the host's info, with the data it points to, which the host may free after the call.
+    // Copies the host's record and the data to which it points, because the host may free both after its call.
     ZIRK_RESULT copyInfo(const ZIRK_CREATESOUNDEXINFO &info);
 
-    SoundI *mSound = nullptr; // the sound that waits; a stream and its subsound share this record
+    SoundI *mSound = nullptr; // the sound to work on: a stream and its subsound share this record
     AsyncThread *mThread = nullptr;
 
-    OwnedArray<char> mName;        // of the file
-    const char *mMemory = nullptr; // the host's block, if the sound is not opened from a file
+    OwnedArray<char> mName;        // name of the file; null if the sound is opened from memory
+    const char *mMemory = nullptr; // the host's data, if the sound is opened from memory
     uint32_t mStreamBufferSize = 0;
     ZIRK_TIMEUNIT mStreamBufferUnit = 0;
-    bool mHasInfo = false;
+    bool mHasInfo = false; // the host gave a record: mInfo is the copy
     ZIRK_CREATESOUNDEXINFO mInfo = {};
     // Copies of the data to which mInfo points.
     OwnedArray<int> mInclusionList;
     OwnedArray<char> mDLSName;
     OwnedArray<char> mEncryptionKey;
 
-    uint32_t mSeekPosition = 0; // for open state ZIRK_OPENSTATE_SETPOSITION
+    // Where to seek, for the task ZIRK_OPENSTATE_SETPOSITION.
+    uint32_t mSeekPosition = 0;
     ZIRK_TIMEUNIT mSeekUnit = 0;
-    std::atomic<ZIRK_RESULT> mResult = ZIRK_OK; // of the last operation
+    std::atomic<ZIRK_RESULT> mResult = ZIRK_OK; // result of the last task
 };
 
 class AsyncThread final : public Thread
 {
 public:
-    // ZIRK_ERR_BAD_ARGUMENT from index 5 on. With `seeks` the thread gets its second thread, for streams.
+    // Returns one of the five threads, and creates it if needed. `index` is 0 to 4; others fail with
+    // ZIRK_ERR_BAD_ARGUMENT. With `seeks`, which streams need, also creates the second thread beside it.
     static ZIRK_RESULT getAsyncThread(int index, bool seeks, AsyncThread **thread);
 
-    // Called when a system closes: removes its sounds from the queues, with ZIRK_ERR_NOT_INITIALISED as their result,
-    // aborts the tasks in progress, and waits until they have ended.
+    // Called when a system closes. Removes the system's sounds from all queues, with ZIRK_ERR_NOT_INITIALISED as their
+    // result. Aborts the tasks in progress, and waits until they have ended.
     static void endWorkFor(const SystemCore *system);
 
-    // Queues a task: load the sound, seek, or switch to another subsound. The task is given as an open state, and the
-    // sound is in this state from now on. ZIRK_OPENSTATE_READY refills a stream whose voice has asked for a refill.
+    // Queues a task for a sound. The task is given by the open state that the sound has from now on:
+    // ZIRK_OPENSTATE_LOADING opens the sound, SETPOSITION seeks, SWITCHING switches to another subsound.
+    // ZIRK_OPENSTATE_READY refills the ring buffer of a stream, which the host doesn't notice.
     ZIRK_RESULT add(SoundI *sound, ZIRK_OPENSTATE task);
-    // Removes the sound from the queue. False when it was not in there.
+    // Removes the sound from the queue. Returns false if it was not in the queue.
     bool remove(SoundI *sound);
-    // Is the second thread working on this stream now?
+    // Whether the second thread is working on this stream now.
     bool isWorkingOn(const AsyncRecord &stream) const;
 
 private:
     friend ZIRK_RESULT shutDownAsyncThreads();
 
+    // `opener` is null for a thread that opens sounds, and its first thread for a second thread.
     static ZIRK_RESULT start(int index, AsyncThread *opener);
     ZIRK_RESULT threadFunction() override;
     static ZIRK_RESULT work(AsyncRecord &record);
 
     OwnedCrit mOwnCrit;
-    ZIRK_OS_CRITICALSECTION *mCrit = nullptr;     // shared with the second thread, as a sound may be in either queue
-    IntrusiveList<AsyncRecord> mQueue;            // guarded by mCrit
-    SoundI *mCurrentSound = nullptr;              // the sound that the thread is working on, or null; guarded by mCrit
-    std::atomic<AsyncThread *> mSeeker = nullptr; // the second thread, for all tasks but the opening
+    ZIRK_OS_CRITICALSECTION *mCrit = nullptr; // guards the queues of both threads, as a sound may be in either of them
+    IntrusiveList<AsyncRecord> mQueue;        // tasks that wait, the oldest first; guarded by mCrit
+    SoundI *mCurrentSound = nullptr;          // the sound that the thread is working on, or null; guarded by mCrit
+    std::atomic<AsyncThread *> mSeeker = nullptr; // the second thread, which does all tasks but the opening of sounds
 };

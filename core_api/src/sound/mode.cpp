@@ -2,7 +2,8 @@
 
 uint32_t mergeMode(uint32_t old, uint32_t mode)
 {
-    // If `mode` has bits of a group, the first of them replaces the whole group in `old`.
+    // The bits of one row exclude each other. If `mode` has some of them, the first one replaces the whole row in
+    // `old`.
     static constexpr uint32_t groups[][5] = {{ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL},
                                              {ZIRK_2D, ZIRK_3D},
                                              {ZIRK_3D_HEADRELATIVE, ZIRK_3D_WORLDRELATIVE},
@@ -22,7 +23,8 @@ uint32_t mergeMode(uint32_t old, uint32_t mode)
         if (chosen)
             old = (old & ~all) | chosen;
     }
-    // These two bits are always copied from `mode`, set or not.
+    // These two bits are always copied from `mode`, set or not. The second one has no name in the public headers, and
+    // no effect: it is only stored for getMode.
     constexpr uint32_t copied = ZIRK_3D_IGNOREGEOMETRY | 0x80000000;
     return (old & ~copied) | (mode & copied);
 }

@@ -8,29 +8,32 @@
 
 class SoundI;
 
-// A channel that plays a sound of a group. The lower its key, the more important it is to the group.
+// What a sound group knows of a channel that plays one of its sounds.
 // Guarded by the API lock and CRIT_SOUNDGROUP.
 class SoundGroupChannel : public ListNode<SoundGroupChannel>
 {
 public:
     virtual bool plays(const SoundI &sound) const = 0;
-    // Does the channel count for the limit of its group? Not while it waits for a planned start, or was paused before
-    // its first block.
+    // Whether the channel counts towards the group's limit of audible channels. It doesn't while it waits for the start
+    // clock set by setDelay, nor if it was paused before anything of it was played.
     virtual bool countsForLimit() const = 0;
-    // Applies a new mSoundGroupGain, or a new volume of the group.
+    // Sends the channel's level to the mixer again: mSoundGroupGain or the group's volume has changed.
     virtual ZIRK_RESULT applyVolume() = 0;
-    // Computes the channel's importance again, before the update gives voices to the most important channels.
+    // Computes the channel's rank among all channels again. The next update gives the real voices to those that rank
+    // first.
     virtual ZIRK_RESULT updateSortKey() = 0;
 
-    static constexpr uint32_t kNotStarted = UINT32_MAX; // not started yet: the group doesn't change the channel's gain
+    // The channel's rank in the group: the lower, the more important. kNotStarted before the first unpause; until then
+    // the group neither counts nor mutes the channel.
+    static constexpr uint32_t kNotStarted = UINT32_MAX;
     uint32_t mAudibilityKey = kNotStarted;
-    float mSoundGroupGain = 1; // 0 while the group mutes the channel; the update pass fades between 0 and 1
+    float mSoundGroupGain = 1; // 0 while the group mutes the channel; each update moves it on while it fades
 
 protected:
     ~SoundGroupChannel() = default;
 };
 
-// The voice of a stream. It exists as long as the stream does.
+// The voice that plays a stream. It exists as long as the stream does.
 class StreamVoice
 {
 public:
@@ -38,16 +41,16 @@ public:
     // Frees the object. No channel may play on it any more.
     virtual void destroy() = 0;
 
-    // The slow part of a seek or refill of a non-blocking stream, called on the thread that opens sounds in the
-    // background: seek, refill, and let the voice play again. If the voice has stopped meanwhile, there is nothing to
-    // do, and the call succeeds.
+    // The slow part of a seek, or of a refill of the ring buffer, in a non-blocking stream. Called on a background
+    // thread. Afterwards the voice plays again. If the voice has been stopped meanwhile, the call does nothing and
+    // succeeds.
     virtual ZIRK_RESULT finishSeek() = 0;
     virtual ZIRK_RESULT finishRefill() = 0;
     virtual bool isRefillPending() const = 0;
     // Changes the speed of a song, which takes `factor` times as long from now on.
     virtual ZIRK_RESULT setMusicSpeed(SoundI &stream, float speed, double factor) = 0;
 
-    std::atomic<bool> mFinished = true; // the play has ended: no refills any more
-    std::atomic<bool> mIsIdle = true;   // ... and no thread works on the stream any more
+    std::atomic<bool> mFinished = true; // the stream does not play, so its ring buffer gets no refills
+    std::atomic<bool> mIsIdle = true;   // as mFinished, and no thread is working on the stream any more
     OwnedCrit mUpdateCrit;              // CRIT_STREAM_UPDATE of this stream and its subsounds
 };

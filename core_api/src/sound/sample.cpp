@@ -120,63 +120,62 @@ ZIRK_RESULT Sample::unlock(void *part1, void *, uint32_t length1, uint32_t)
     return part1 && length1 ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
 
-ZIRK_RESULT Sample::findRoom(uint32_t offset, uint32_t length, uint8_t **room, uint32_t *fits) const
+ZIRK_RESULT Sample::locate(uint32_t offset, uint32_t length, uint8_t **address, uint32_t *available) const
 {
-    const uint64_t total = unitBytes() ? mDataBytes / unitBytes() : 0;
+    const uint64_t total = bytesPerStep() ? mDataBytes / bytesPerStep() : 0;
     if (!mMemory || offset >= total)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SoundI", "read", "Lock error.  len1 was 0 and len2 was 0.\n");
         return ZIRK_ERR_FILE_LOAD;
     }
-    *room = data() + uint64_t(offset) * unitBytes();
-    *fits = uint32_t(std::min<uint64_t>(length, total - offset));
+    *address = data() + uint64_t(offset) * bytesPerStep();
+    *available = uint32_t(std::min<uint64_t>(length, total - offset));
     return ZIRK_OK;
 }
 
 ZIRK_RESULT Sample::read(uint32_t offset, uint32_t length, uint32_t *read)
 {
     *read = 0;
-    uint8_t *room = nullptr;
-    ZIRK_TRY(findRoom(offset, length, &room, &length));
-    const ZIRK_RESULT result = decode(room, length, read);
+    uint8_t *address = nullptr;
+    ZIRK_TRY(locate(offset, length, &address, &length));
+    const ZIRK_RESULT result = decode(address, length, read);
     mRefills.fetch_add(1, std::memory_order_release);
     return result;
 }
 
-// Writes each element as a whole, as the mixer may be reading them; null as `from` writes silence. The mixer reads
-// without atomics, which the thread sanitizer would report as a race.
-template <class Element>
-[[gnu::no_sanitize("thread")]] static void store(uint8_t *to, const uint8_t *from, uint32_t bytes)
+// Writes each sample in one piece, because the mixer may be reading the same samples now. If `from` is null, writes
+// silence. The mixer itself reads without atomics, which the thread sanitizer would report as a race.
+template <class Bits> [[gnu::no_sanitize("thread")]] static void store(uint8_t *to, const uint8_t *from, uint32_t bytes)
 {
-    auto *const target = reinterpret_cast<Element *>(to);
-    auto *const source = reinterpret_cast<const Element *>(from);
-    for (uint32_t i = 0; i < bytes / sizeof(Element); ++i)
-        __atomic_store_n(&target[i], source ? source[i] : Element(0), __ATOMIC_RELAXED);
+    auto *const target = reinterpret_cast<Bits *>(to);
+    auto *const source = reinterpret_cast<const Bits *>(from);
+    for (uint32_t i = 0; i < bytes / sizeof(Bits); ++i)
+        __atomic_store_n(&target[i], source ? source[i] : Bits(0), __ATOMIC_RELAXED);
 }
 
 void Sample::storeAtomically(uint8_t *to, const uint8_t *from, uint32_t bytes) const
 {
-    const uint32_t element = bytesPerSample(mFormat);
-    (element == 4 ? store<uint32_t> : element == 2 ? store<uint16_t> : store<uint8_t>)(to, from, bytes);
+    const uint32_t sampleBytes = bytesPerSample(mFormat);
+    (sampleBytes == 4 ? store<uint32_t> : sampleBytes == 2 ? store<uint16_t> : store<uint8_t>)(to, from, bytes);
 }
 
-// Decodes in small pieces through a buffer on the stack. A buffer for the whole ring would have to be allocated, and a
-// lack of memory could end the stream.
+// Decodes in small pieces through a buffer on the stack. A buffer for all samples would have to be allocated, and if
+// there was no memory for it, the stream would end.
 ZIRK_RESULT Sample::readWhilePlaying(uint32_t offset, uint32_t length, uint32_t *read)
 {
     *read = 0;
-    uint8_t *room = nullptr;
-    ZIRK_TRY(findRoom(offset, length, &room, &length));
+    uint8_t *address = nullptr;
+    ZIRK_TRY(locate(offset, length, &address, &length));
     alignas(16) uint8_t piece[4096];
-    const uint32_t most = uint32_t(sizeof piece) / unitBytes();
+    const uint32_t pieceLength = uint32_t(sizeof piece) / bytesPerStep();
     ZIRK_RESULT result = ZIRK_OK;
-    for (uint32_t got = 1; got && result == ZIRK_OK && *read < length; *read += got)
+    for (uint32_t decoded = 1; decoded && result == ZIRK_OK && *read < length; *read += decoded)
     {
-        const uint32_t wanted = std::min(most, length - *read);
-        got = 0;
-        result = decode(piece, wanted, &got);
-        got = std::min(got, wanted);
-        storeAtomically(room + uint64_t(*read) * unitBytes(), piece, got * unitBytes());
+        const uint32_t wanted = std::min(pieceLength, length - *read);
+        decoded = 0;
+        result = decode(piece, wanted, &decoded);
+        decoded = std::min(decoded, wanted);
+        storeAtomically(address + uint64_t(*read) * bytesPerStep(), piece, decoded * bytesPerStep());
     }
     mRefills.fetch_add(1, std::memory_order_release);
     return result;
@@ -188,8 +187,8 @@ void Sample::repeatPrevious(uint32_t offset, uint32_t length)
     while (length)
     {
         const uint32_t part = std::min({length, mLength - offset, mLength - from});
-        storeAtomically(data() + uint64_t(offset) * unitBytes(), data() + uint64_t(from) * unitBytes(),
-                        part * unitBytes());
+        storeAtomically(data() + uint64_t(offset) * bytesPerStep(), data() + uint64_t(from) * bytesPerStep(),
+                        part * bytesPerStep());
         offset = (offset + part) % mLength;
         from = (from + part) % mLength;
         length -= part;
@@ -199,8 +198,9 @@ void Sample::repeatPrevious(uint32_t offset, uint32_t length)
 
 void Sample::clear(uint32_t offset, uint32_t length)
 {
-    const uint64_t from = uint64_t(offset) * unitBytes();
+    const uint64_t from = uint64_t(offset) * bytesPerStep();
     if (mMemory && from < mDataBytes)
-        storeAtomically(data() + from, nullptr, std::min<uint64_t>(uint64_t(length) * unitBytes(), mDataBytes - from));
+        storeAtomically(data() + from, nullptr,
+                        std::min<uint64_t>(uint64_t(length) * bytesPerStep(), mDataBytes - from));
     mRefills.fetch_add(1, std::memory_order_release);
 }

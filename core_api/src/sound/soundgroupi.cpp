@@ -8,7 +8,8 @@
 
 #include <algorithm>
 
-// A host may create groups before System::init, when there are no locks yet, and no other threads.
+// Takes CRIT_SOUNDGROUP. A host may create groups before System::init: then there are no locks yet, and none is needed,
+// as the engine has no threads yet.
 static SystemCrit lockGroups(SystemCore *system)
 {
     return SystemCrit(system, CRIT_SOUNDGROUP, system->mInitialized);
@@ -59,10 +60,11 @@ bool SoundGroupI::mayStartAudible(const SoundGroupChannel &channel) const
     if (mBehavior != ZIRK_SOUNDGROUP_BEHAVIOR_MUTE || !mutesWithoutFade())
         return false;
     const SystemCrit lock = lockGroups(mSystem);
-    int before = 0;
+    int numMoreImportant = 0;
     for (const SoundGroupChannel *other : mChannels)
-        before += other != &channel && other->mAudibilityKey <= channel.mAudibilityKey && other->countsForLimit();
-    return mMaxAudible < 0 || before < mMaxAudible;
+        numMoreImportant +=
+            other != &channel && other->mAudibilityKey <= channel.mAudibilityKey && other->countsForLimit();
+    return mMaxAudible < 0 || numMoreImportant < mMaxAudible;
 }
 
 void SoundGroupI::queueForFades()
@@ -142,8 +144,8 @@ ZIRK_RESULT SoundGroupI::setVolume(float volume)
 
 ZIRK_RESULT SoundGroupI::stop()
 {
-    // Stops the sounds from a copy of the list, starting at its end: the end callbacks may release sounds, and the
-    // group.
+    // Works on a copy of the list, because the end callbacks of the stopped channels may release sounds, and even the
+    // group. Starts with the sound that was added last.
     LocalArray<WeakRef<SoundI>, 64> sounds;
     {
         const SystemCrit lock = lockGroups(mSystem);

@@ -1,5 +1,5 @@
-// A set of sounds with one volume and a limit on how many of them are heard at once. Every sound is in one group, the
-// system's master group unless the host moves it.
+// A set of sounds with one volume and a limit on how many of them are heard at once. Each sound is in exactly one
+// group: in the system's master group, until the host moves the sound to another one.
 #pragma once
 #include "container/intrusivelist.h"
 #include "runtime/live_objects.h"
@@ -22,17 +22,20 @@ public:
 
     // Moves the sounds to the master group, which itself can't be released.
     ZIRK_RESULT release();
-    // Adds a channel that begins to play one of the sounds. The channel leaves the list when it stops.
+    // Adds a channel that begins to play one of the group's sounds. The channel leaves the group by itself when it
+    // stops.
     ZIRK_RESULT addChannel(SoundGroupChannel *channel);
-    // Called when `sound` moves to another group: moves the channels that play it, too. The caller holds
-    // CRIT_SOUNDGROUP.
+    // Called when `sound` moves from this group to `group`: moves the channels that play the sound, too. The caller
+    // holds CRIT_SOUNDGROUP.
     ZIRK_RESULT moveChannels(const SoundI &sound, SoundGroupI *group);
     // Frees the group when the system closes; its sounds have no group afterwards.
     ZIRK_RESULT releaseInternal();
-    // For a channel that is about to play, before the next update ranks all channels: is it important enough to be
-    // heard at once in a group that mutes the others without a fade?
+    // Called when a channel that the group has muted is unpaused. Returns whether the channel can be unmuted now,
+    // without waiting for the next update: the group mutes without fades, and the channel is important enough to be
+    // within the limit.
     bool mayStartAudible(const SoundGroupChannel &channel) const;
-    // Makes the next updates check the limit of audible channels, and mute or unmute them by fades.
+    // Makes the following updates check the limit of audible channels, and fade channels in or out. Only matters for
+    // groups that mute the channels above their limit.
     void queueForFades();
 
     ZIRK_RESULT setMaxAudible(int count); // -1: no limit
@@ -51,11 +54,11 @@ public:
 
     const uint64_t mSerial = ++gLastSerial;
     SystemCore *mSystem;
-    IntrusiveList<SoundI> mSounds;              // CRIT_SOUNDGROUP guards this list and the next
+    IntrusiveList<SoundI> mSounds;              // CRIT_SOUNDGROUP guards this list and mChannels
     IntrusiveList<SoundGroupChannel> mChannels; // the channels that play the sounds
     int mMaxAudible = -1;
     ZIRK_SOUNDGROUP_BEHAVIOR mBehavior = ZIRK_SOUNDGROUP_BEHAVIOR_FAIL;
-    float mMuteFadeSpeed = 0; // seconds
+    float mMuteFadeSpeed = 0; // length of a full fade in seconds; 0 mutes at once
     float mVolume = 1;
     void *mUserData = nullptr;
 

@@ -15,9 +15,9 @@
 #include <cmath>
 #include <utility>
 
-constexpr uint32_t kNameSize = 256;
-constexpr int kOpeningCheckMs = 2;
-constexpr uint32_t kReadStep = 4096; // frames
+constexpr uint32_t kNameSize = 256; // with the terminating zero
+constexpr int kBusyCheckMs = 2;     // pause between checks whether a background thread is done
+constexpr uint32_t kReadStepFrames = 4096;
 
 SoundI::~SoundI()
 {
@@ -38,7 +38,7 @@ ZIRK_RESULT SoundI::validate(const void *handle, SoundI **sound, SoundLockScope 
 
 // --- Release
 
-// Are there engine threads that may use the sound?
+// Whether the system has threads that may be using the sound, and locks against them.
 static bool isRunning(const SystemCore *system)
 {
     return system && system->mInitialized;
@@ -49,7 +49,8 @@ ZIRK_RESULT SoundI::release(bool *isBusy, LateFree *memory)
     ZIRK_REQUIRE(!isSharedSubSound(), ZIRK_ERR_SUBSOUND_FIXED);
     ZIRK_REQUIRE(!hasFlag(SOUND_BEING_FREED), ZIRK_ERR_BAD_HANDLE);
     {
-        // Under this lock, a thread in readData has either been counted as busy before, or will be refused.
+        // A host thread may call readData() now. Under this lock, the call has either been counted as busy already, or
+        // will be refused because of the flag.
         const SystemCrit lock{mSystem, CRIT_SOUND, mSystem != nullptr};
         setFlags(SOUND_RELEASED);
     }
@@ -63,7 +64,7 @@ ZIRK_RESULT SoundI::release(bool *isBusy, LateFree *memory)
     if (isRunning(mSystem))
     {
         ZIRK_TRY(mSystem->stopSound(this));
-        StreamCrit(mSystem, streamLock()).leave(); // waits for a host callback that may be generating samples
+        StreamCrit(mSystem, streamLock()).leave(); // waits until the host's callback has finished its samples
     }
     destroy(memory);
     return ZIRK_OK;
@@ -75,8 +76,8 @@ void SoundI::destroy(LateFree *memory)
              static_cast<void *>(this));
     if (isRunning(mSystem))
     {
-        // Under this lock, calls on other threads have either returned, or will find the handle invalid. A host may,
-        // for example, use the sound of an event that is just ending.
+        // Other threads of the host may be calling methods of this sound, for example if it belongs to an event that is
+        // just ending. Under this lock, such a call has either returned, or will find that the handle is invalid.
         const SystemCrit lock(mSystem, CRIT_SOUND);
         gSystemObjects<SoundI>.remove(this, mSystem);
     }
@@ -118,18 +119,18 @@ void SoundI::releaseContents()
     mCodec = nullptr;
 }
 
-// Takes the sound out of the queue of its background thread. If the thread is working on the sound already, waits until
-// it has invoked the host's callback.
+// Takes the sound out of the queue of its background thread. If the thread is already working on the sound, waits until
+// it has finished, and has invoked the host's callback.
 void SoundI::ensureCanRelease()
 {
     leaveQueue();
     const DiskLoan loan;
     while (mBusyCount.load(std::memory_order_acquire))
-        ZIRK_OS_Time_Sleep(kOpeningCheckMs);
+        ZIRK_OS_Time_Sleep(kBusyCheckMs);
 }
 
-// A stream's release waits for its subsound, too. The sound's own count changes last: once it is 0, the sound may be
-// freed at any moment.
+// Also changes the count of the parent, as its release must wait for this work, too. The sound's own count changes
+// last: once it is 0, another thread may free the sound at any moment.
 void SoundI::changeBusyCount(int change)
 {
     if (mSubSoundParent)
@@ -157,7 +158,7 @@ void SoundI::setOpeningFile(File *file)
     mOpeningFile = file;
 }
 
-// --- Defaults for channels. The lock keeps the values of one call together.
+// --- Default settings for channels. Under the lock, a channel gets either all values of a call or none.
 
 SystemCrit SoundI::lockSettings()
 {
@@ -251,7 +252,7 @@ ZIRK_RESULT SoundI::get3DCustomRolloff(ZIRK_VECTOR **points, int *count)
 
 // --- Name, format and length
 
-// Copies at most kNameSize - 1 characters. Null means no name.
+// Copies at most kNameSize - 1 characters. If `name` is null, the copy is null, too.
 static ZIRK_RESULT copyName(const char *name, OwnedArray<char> *copy)
 {
     copy->reset();
@@ -342,7 +343,7 @@ ZIRK_RESULT SoundI::getLength(uint32_t &length, ZIRK_TIMEUNIT unit)
         return ZIRK_OK;
     }
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_FORMAT);
-    if (unit == ZIRK_TIMEUNIT_RAWBYTES && mLengthBytes) // the codec may be switched to another subsound
+    if (unit == ZIRK_TIMEUNIT_RAWBYTES && mLengthBytes) // the codec might answer for another subsound
     {
         length = mLengthBytes;
         return ZIRK_OK;
@@ -426,7 +427,7 @@ ZIRK_OPENSTATE SoundI::playingState(const File *file)
             setResult(fill);
             return ZIRK_OPENSTATE_ERROR;
         }
-        if (result() == ZIRK_ERR_MEDIA_EJECTED) // the medium is back
+        if (result() == ZIRK_ERR_MEDIA_EJECTED) // the last read succeeded, so the medium is back
             setResult(ZIRK_OK);
         const StreamVoice *const voice = streamVoice();
         if ((voice && !voice->mIsIdle) || (file && file->has(File::BUSY)))
@@ -455,7 +456,7 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     ZIRK_REQUIRE(unit, ZIRK_ERR_NOT_SUPPORTED);
     const uint32_t wanted = length / unit;
     // A long read releases the stream's lock after each step, so that the stream thread can refill the ring.
-    const uint32_t step = isStream() && !mPCMReadCallback ? kReadStep : wanted;
+    const uint32_t step = isStream() && !mPCMReadCallback ? kReadStepFrames : wanted;
     const SystemCrit samples{mSystem, CRIT_STREAM_UPDATE, !isStream()};
     uint32_t done = 0;
     uint32_t got = 0;
@@ -476,8 +477,8 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     return result;
 }
 
-// `length` is in samples, or in bytes of compressed data. All data is passed to the host's callback, which also
-// generates the data of user sounds.
+// If the host has set a read callback, it gets the data after decoding, and may change it. For a sound that the host
+// generates (ZIRK_OPENUSER), the codec only counts the samples, and the callback writes them.
 ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
 {
     const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
@@ -486,9 +487,9 @@ ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
     if (mPCMReadCallback && *read)
     {
         const SystemCrit turn{mSystem, CRIT_STREAM_CALLBACK, mCallbackSound->isStream() && isRunning(mSystem)};
-        const uint32_t got = std::exchange(*read, 0); // a callback that fails has written no sound
-        ZIRK_TRY(mPCMReadCallback(mCallbackSound->handle(), buffer, got * (compressed ? 1 : bytesPerFrame())));
-        *read = got;
+        const uint32_t decoded = std::exchange(*read, 0); // if the callback fails, there are no valid samples
+        ZIRK_TRY(mPCMReadCallback(mCallbackSound->handle(), buffer, decoded * (compressed ? 1 : bytesPerFrame())));
+        *read = decoded;
     }
     return result;
 }
@@ -512,12 +513,12 @@ ZIRK_RESULT SoundI::seekData(uint32_t position)
     return seek(position);
 }
 
-// Called before the codec's position is changed for another reader. After that, the codec's next data doesn't follow
-// the data in the stream's ring, so the next play must seek first.
+// Called before the host moves the codec or changes a song. The codec's next samples then no longer follow those in the
+// stream's ring, so the next play must begin with a seek.
 void SoundI::invalidateRing()
 {
     if (isStream() && (!mCodec->mFile || mCodec->mFile->has(File::SEEKABLE)))
-        setFlags(SOUND_RING_MOVED);
+        setFlags(SOUND_NEEDS_SEEK);
 }
 
 ZIRK_RESULT SoundI::seek(uint32_t position)
@@ -541,11 +542,11 @@ ZIRK_RESULT SoundI::setSoundGroup(SoundGroupI *group)
     SystemCrit lock{mSystem, CRIT_SOUNDGROUP};
     IntrusiveList<SoundI>::unlink(this);
     ZIRK_TRY(group->mSounds.pushBack(this));
-    SoundGroupI *const left = std::exchange(mSoundGroup, group);
+    SoundGroupI *const oldGroup = std::exchange(mSoundGroup, group);
     if (!mSystem->mSounds.isLinked(this))
         ZIRK_TRY(mSystem->mSounds.pushBack(this));
-    if (left && left != group)
-        ZIRK_TRY(left->moveChannels(*this, group));
+    if (oldGroup && oldGroup != group)
+        ZIRK_TRY(oldGroup->moveChannels(*this, group));
     group->queueForFades();
     for (int i = 0; isStream() && i < mNumSubSounds; ++i)
         if (mSubSound[i] && mSubSound[i]->mSoundGroup != group)
@@ -606,7 +607,7 @@ ZIRK_RESULT SoundI::getLoopPoints(uint32_t *start, ZIRK_TIMEUNIT startUnit, uint
     return ZIRK_OK;
 }
 
-// --- Sync points, by offset
+// --- Sync points
 
 ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point)
 {
@@ -631,7 +632,7 @@ ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char
     if (sort)
         sortSyncPoints();
     setFlags(SOUND_HAS_SYNCPOINTS);
-    mSystem->mPlaying.queueAll(); // without sync points, updates may have skipped virtual channels
+    mSystem->mPlaying.queueAll(); // updates skip virtual channels without sync points: now they must visit them
     return ZIRK_OK;
 }
 
@@ -654,7 +655,7 @@ void SoundI::sortSyncPoints()
     }
 }
 
-// Counts the points of the current subsound.
+// A stream stores the points of all its subsounds, but only those of the current one are visible.
 ZIRK_RESULT SoundI::getNumSyncPoints(int &count)
 {
     count = 0;

@@ -1,6 +1,8 @@
 // A sound: the object behind the host's Sound handle. It is a sample in memory (Sample), a stream that is decoded while
-// it plays (Stream), or a container of subsounds. It keeps the format, the loop, the defaults for channels that play
-// it, sync points, and the progress of an open in the background.
+// it plays (Stream), or a container of subsounds. This base class stores the format, the loop, the sync points, the
+// default settings for channels that play the sound, and the state of work in the background.
+//
+// A stream is decoded into its ring buffer, called the ring here.
 #pragma once
 #include "codec/codec.h"
 #include "codec/syncpoint.h"
@@ -19,12 +21,12 @@ struct AsyncRecord;
 // Bits of SoundI::mFlags, shared with the stream thread.
 enum SoundFlag : uint32_t
 {
-    SOUND_PLAYED = 0x4,
+    SOUND_PLAYED = 0x4,           // has been played; cleared when a stream seeks
     SOUND_ENDED = 0x8,            // stream: the codec has decoded the last sample
-    SOUND_RING_MOVED = 0x10,      // stream: the ring no longer holds the beginning, so the next play must seek first
-    SOUND_RELEASED = 0x20,        // released, or its system closes: threads give up their work on the sound
+    SOUND_NEEDS_SEEK = 0x10,      // stream: the ring no longer holds the beginning, so the next play must seek there
+    SOUND_RELEASED = 0x20,        // released, or its system is closing: threads stop their work on the sound
     SOUND_HAS_SYNCPOINTS = 0x100, // has, or once had, sync points
-    SOUND_BEING_FREED = 0x200     // the release is in progress, and may be invoking callbacks
+    SOUND_BEING_FREED = 0x200     // release() is freeing the sound, and may be invoking callbacks: refuse a second call
 };
 
 class SoundI : public SyncPointOwner,
@@ -39,29 +41,28 @@ public:
     SoundI(const SoundI &) = delete;
     SoundI &operator=(const SoundI &) = delete;
 
-    // With a scope, this takes the sound lock, and the end of the scope releases it.
+    // Finds the sound of a handle. If `scope` is given, takes the sound lock and holds it until the scope ends.
     static ZIRK_RESULT validate(const void *handle, SoundI **sound, SoundLockScope *scope);
 
     virtual bool isStream() const { return false; }
-    // Stops all channels that play the sound, waits for the threads that work on it, and frees it. With `isBusy` the
-    // call does not wait: if this is set to true, the caller must try again later. With `memory`, the samples are
-    // passed there and freed later.
+    // Stops all channels that play the sound, waits for the threads that work on the sound, and frees it. If `isBusy`
+    // is given, the call never waits: when a thread is still working, it sets `*isBusy` to true, and the caller must
+    // try again later. If `memory` is given, it takes over the samples, and frees them later.
     ZIRK_RESULT release(bool *isBusy = nullptr, LateFree *memory = nullptr);
 
-    // Access to the samples in memory; offsets and lengths are in bytes. A region that passes the end wraps, and comes
-    // in two parts. Only a Sample supports this.
+    // Give the host access to the samples in memory: see Sound::lock in the public headers. Offsets and lengths are in
+    // bytes. Only a Sample supports this.
     virtual ZIRK_RESULT lock(uint32_t, uint32_t, void **, void **, uint32_t *, uint32_t *)
     {
         return ZIRK_ERR_WRONG_TYPE;
     }
     virtual ZIRK_RESULT unlock(void *, void *, uint32_t, uint32_t) { return ZIRK_ERR_WRONG_TYPE; }
 
-    // Called before the host frees the memory from which the sound plays: the sound makes a copy, and playback
-    // continues from there.
+    // Called before the host frees the memory from which the sound plays: makes a copy, from which playback continues.
     virtual ZIRK_RESULT copyHostData() = 0;
 
-    // Defaults for channels that play the sound. A channel copies all of them inside this lock, so that it never sees
-    // half of a change.
+    // Default settings for channels that play the sound. When a channel starts, it holds lockSettings() while it copies
+    // them, so that it never gets only half of a change.
     SystemCrit lockSettings();
     ZIRK_RESULT setDefaults(float frequency, int priority);
     ZIRK_RESULT getDefaults(float *frequency, int *priority);
@@ -82,12 +83,12 @@ public:
     // Returns the result of the last background operation, or the error that has ended a stream.
     ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffered, bool *starving, bool *diskBusy);
 
-    // Decode for the host at the sound's data position, and set this position. Both are called without the sound lock,
-    // as a song may take seconds.
+    // readData() decodes the next samples into the host's buffer, and seekData() sets where the next call continues.
+    // Both are called without the sound lock, as decoding a song may take seconds.
     ZIRK_RESULT readData(void *buffer, uint32_t length, uint32_t *read);
     ZIRK_RESULT seekData(uint32_t position);
 
-    // Null is the master group.
+    // Null stands for the master group.
     ZIRK_RESULT setSoundGroup(SoundGroupI *group);
 
     ZIRK_RESULT getNumSyncPoints(int &count);
@@ -111,33 +112,37 @@ public:
     ZIRK_RESULT setMusicSpeed(float speed);
     ZIRK_RESULT getMusicSpeed(float &speed);
 
-    // --- Within the engine.
-    // Called once. The handle is valid from then on.
+    // --- For other parts of the engine.
+
+    // Called once for each sound. Makes its handle valid.
     ZIRK_RESULT setSystem(SystemCore *system);
-    // Frees data, sync points, subsounds and codec. Nothing may play the sound any more.
+    // Frees data, sync points, subsounds and codec. No channel may be playing the sound.
     void releaseContents();
-    // Frees a sound that is not played or recorded any more, or that was never handed to a host. Needs no API lock.
+    // Frees the sound at once. It must not be playing or recording. Needs no API lock.
     void destroy(LateFree *memory = nullptr);
-    // Exported for companion libraries, which leave the host's own user data alone.
+    // A second user-data pointer, for libraries that come with the engine: the first one belongs to the host.
     ZIRK_EXPORT ZIRK_RESULT setUserDataInternal(void *userData);
     ZIRK_EXPORT ZIRK_RESULT getUserDataInternal(void **userData);
-    // Decodes the codec's next samples, or reads the next bytes of compressed data.
+    // Decodes the codec's next samples, or reads the next bytes of compressed data. `length` and `read` count the same.
     ZIRK_RESULT decode(void *buffer, uint32_t length, uint32_t *read);
+    // Moves the codec, and with it the position of readData(). `position` is in samples, or in bytes of compressed
+    // data.
     ZIRK_RESULT seek(uint32_t position);
     // Invokes the host's seek callback, if there is one.
     ZIRK_RESULT callSeekCallback(uint32_t position, ZIRK_TIMEUNIT unit);
-    // The lock for a StreamCrit; null for sounds that are no streams.
+    // The lock of this stream, for a StreamCrit. Null for other sounds, which need no such lock.
     ZIRK_OS_CRITICALSECTION *streamLock();
-    // Sets the file that a background thread is opening, so that a release can cancel it, and getOpenState can show its
-    // progress.
+    // Tells the sound which file a background thread is opening for it. So a release can cancel the opening, and
+    // getOpenState can show its progress.
     void setOpeningFile(File *file);
-    // Called before the release: threads that wait for the sound's file, which may be slow, return with a failure.
+    // Makes all reads of the sound's file fail from now on, so that no thread waits for a slow file while the sound is
+    // released.
     void abortFileReads();
-    // Takes over name, format, frequency, length and loop.
+    // Copies name, format, frequency, length and loop.
     ZIRK_RESULT setFormat(const ZIRK_CODEC_WAVEFORMAT &format);
     // `start` and `end` are the first and the last sample of the loop, and must lie inside the sound.
     void setLoop(uint32_t start, uint32_t end);
-    ZIRK_RESULT setName(const char *name); // null: none
+    ZIRK_RESULT setName(const char *name); // null removes the name
     const char *name() const { return mName ? mName.get() : ""; }
     void setOpenState(ZIRK_OPENSTATE state) { mOpenState.store(state, std::memory_order_seq_cst); }
     ZIRK_OPENSTATE openState() const { return mOpenState.load(std::memory_order_seq_cst); }
@@ -148,20 +153,22 @@ public:
         return state == ZIRK_OPENSTATE_LOADING || state == ZIRK_OPENSTATE_CONNECTING ||
                state == ZIRK_OPENSTATE_BUFFERING;
     }
-    // Counts the threads that work on the sound without the sound lock. A release waits until there are none.
+    // Adds `change`, 1 or -1, to the number of threads that work on the sound without the sound lock. A release waits
+    // until this number is 0.
     void changeBusyCount(int change);
     bool isReleased() const
     {
         return hasFlag(SOUND_RELEASED) || (mSubSoundParent && mSubSoundParent->hasFlag(SOUND_RELEASED));
     }
+    // The result of the last background task, or the error that has ended a stream.
     ZIRK_RESULT result() const;
     void setResult(ZIRK_RESULT result);
     bool hasFlag(SoundFlag flag) const { return mFlags.load(std::memory_order_acquire) & flag; }
     void setFlags(uint32_t flags) { mFlags.fetch_or(flags); }
     void clearFlags(uint32_t flags) { mFlags.fetch_and(~flags); }
 
-    // Convert samples to a time unit and back. The unit may be samples, milliseconds or bytes of samples; all others
-    // return false.
+    // Convert a number of samples to a time unit and back. The unit may be samples, milliseconds or bytes of decoded
+    // samples. For other units they return false.
     bool fromSamples(uint32_t samples, ZIRK_TIMEUNIT unit, uint32_t *value) const;
     bool toSamples(uint32_t value, ZIRK_TIMEUNIT unit, uint32_t *samples) const;
 
@@ -175,7 +182,8 @@ public:
     uint32_t mLengthBytes = 0;        // length of the data in the file
     float mPeakVolume = 0;
 
-    // Defaults for channels. CRIT_SETTINGS guards these, and changes of mDefaultFrequency by the host.
+    // Default settings for channels that play the sound. Guarded by CRIT_SETTINGS, as is mDefaultFrequency when the
+    // host changes it.
     int mDefaultPriority = 128;
     float mMinDistance = 1;
     float mMaxDistance = 10000;
@@ -194,33 +202,34 @@ public:
     DynamicArray<ZIRK_SYNCPOINT *> mSyncPoints; // sorted by subsound, then by offset; under CRIT_SOUND
 
     std::atomic<ZIRK_OPENSTATE> mOpenState = ZIRK_OPENSTATE_READY;
-    std::atomic<int> mBusyCount = 0; // see changeBusyCount
+    std::atomic<int> mBusyCount = 0; // threads that work on the sound: see changeBusyCount
     // The host's memory from which the sound was opened, or the host's data for its file callbacks.
     std::atomic<const void *> mHostData = nullptr;
-    // True if the sound reads from mHostData as long as it exists. Other sounds only need this memory while they are
-    // being opened.
+    // Whether the sound needs mHostData as long as it exists. Other sounds only read it while they are being opened.
     bool playsInPlace() const { return mHostData && (mMode & ZIRK_OPENMEMORY_POINT || isStream()); }
     AsyncRecord *mAsyncData = nullptr;                // request and result of a non-blocking sound
-    std::atomic<ZIRK_RESULT> mStreamResult = ZIRK_OK; // result of a blocking sound: see result()
+    std::atomic<ZIRK_RESULT> mStreamResult = ZIRK_OK; // used by result() for sounds without mAsyncData
 
-    SoundGroupI *mSoundGroup = nullptr;    // under CRIT_SOUNDGROUP, like the node in the group's list
+    SoundGroupI *mSoundGroup = nullptr;    // guarded by CRIT_SOUNDGROUP
     std::atomic<int> mNumPlaying = 0;      // channels that play the sound
     std::atomic<uint32_t> mLastPlayed = 0; // the system's update count when the last channel stopped
 
     ZIRK_SOUND_PCMREAD_CALLBACK mPCMReadCallback = nullptr;
     ZIRK_SOUND_PCMSETPOS_CALLBACK mPCMSetPosCallback = nullptr;
-    SoundI *mCallbackSound = nullptr; // the sound that these callbacks get
+    SoundI *mCallbackSound = nullptr; // the sound whose handle both callbacks get: for the ring of a stream, the stream
     Relaxed<void *> mUserData;
 
 protected:
-    // Frees the data that only samples or only streams have. Nothing may play the sound any more.
+    // Frees what only a Sample or only a Stream has. No channel may be playing the sound.
     virtual void releaseData() {}
+    // Passes the memory of the samples to `memory`, which frees it later.
     virtual void moveDataTo(LateFree &) {}
     virtual StreamVoice *streamVoice() { return nullptr; }
 
     OwnedArray<char> mName;
 
 private:
+    // Whether this is the one subsound object of a stream, which stands for all its subsounds.
     bool isSharedSubSound() const { return mSubSoundParent && isStream(); }
     void leaveQueue();
     void ensureCanRelease();
@@ -228,13 +237,13 @@ private:
     ZIRK_OPENSTATE playingState(const File *file);
     void invalidateRing();
 
-    // The unit of readData and seekData: samples, or bytes of compressed data.
+    // The unit in which readData() and seekData() count: samples, or bytes of compressed data.
     ZIRK_TIMEUNIT dataUnit() const
     {
         return mMode & ZIRK_CREATECOMPRESSEDSAMPLE ? ZIRK_TIMEUNIT_RAWBYTES : ZIRK_TIMEUNIT_PCM;
     }
 
-    File *mOpeningFile = nullptr; // CRIT_SOUND
-    uint32_t mDataPosition = 0;   // in dataUnit
+    File *mOpeningFile = nullptr; // see setOpeningFile; guarded by CRIT_SOUND
+    uint32_t mDataPosition = 0;   // where readData() continues, in dataUnit()
     void *mUserDataInternal = nullptr;
 };

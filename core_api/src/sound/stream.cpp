@@ -13,9 +13,9 @@ void Stream::releaseData()
     if (mSubSoundParent)
         return; // the parent owns ring and voice
     {
-        // The stream thread holds the first lock while it works on a voice, and the second one while it looks for
-        // streams. The locks are needed even for a sound that has outlived its system's close: if the system was
-        // initialised again, its stream thread is running.
+        // The stream thread holds the first lock while it works on a voice, and the second one while it searches the
+        // list of streams. Both are needed even if the sound's system was closed: the system may have been initialised
+        // again, and then its stream thread is running.
         StreamCrit update{mSystem, streamLock()};
         SystemCrit list{mSystem, CRIT_STREAM_LIST};
         IntrusiveList<SoundI, InStreams>::unlink(this);
@@ -30,13 +30,15 @@ void Stream::releaseData()
 
 // --- Subsounds
 
+// Whether a seek or a switch to another subsound is running in the background.
 bool Stream::isBusy() const
 {
     const ZIRK_OPENSTATE state = openState();
     return state == ZIRK_OPENSTATE_SWITCHING || state == ZIRK_OPENSTATE_SETPOSITION;
 }
 
-// May the host ask for settings now? A seek in the background changes none of them.
+// Whether the host may use settings of the stream now. A seek in the background doesn't change any of them, but other
+// work does.
 bool Stream::canReadSettings() const
 {
     return !(mMode & ZIRK_NONBLOCKING) || openState() == ZIRK_OPENSTATE_READY ||
@@ -62,13 +64,13 @@ ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)
                  "Sound::getOpenState to check completion.\n");
         return ZIRK_ERR_NOT_YET_READY;
     }
-    const bool untouched = child->mSubSoundIndex == index && !child->hasFlag(SOUND_PLAYED);
-    if (!untouched && mMode & ZIRK_NONBLOCKING && mAsyncData)
+    const bool isAtBeginning = child->mSubSoundIndex == index && !child->hasFlag(SOUND_PLAYED);
+    if (!isAtBeginning && mMode & ZIRK_NONBLOCKING && mAsyncData)
     {
         child->mSubSoundIndex = index;
         ZIRK_TRY(mAsyncData->mThread->add(child, ZIRK_OPENSTATE_SWITCHING));
     }
-    else if (!untouched)
+    else if (!isAtBeginning)
     {
         StreamCrit lock{mSystem, streamLock()};
         ZIRK_TRY(child->switchSubSound(index));
@@ -86,7 +88,7 @@ ZIRK_RESULT Stream::updateSubSound(int index)
     ZIRK_TRY(mCodec->getWaveFormat(index, &format));
     if (mHostChannelOrder)
         format.channelorder = ZIRK_CHANNELORDER(mHostChannelOrder);
-    clearEndMark();
+    clearEndMarks();
     setLoopMode(static_cast<const Stream *>(mSubSoundParent)->mHostLoops, format.mode);
     mSubSoundIndex = index;
     ZIRK_TRY(setFormat(format));
@@ -105,7 +107,7 @@ ZIRK_RESULT Stream::switchSubSound(int index)
     ZIRK_TRY(setPosition(startPosition(), ZIRK_TIMEUNIT_PCM));
     if (!(mMode & ZIRK_OPENONLY))
         return flush();
-    setFlags(SOUND_RING_MOVED); // the ring stays empty: the host reads the data itself, or the first play fills it
+    setFlags(SOUND_NEEDS_SEEK); // the ring stays empty: the host reads the data itself, or the first play fills it
     return ZIRK_OK;
 }
 
@@ -126,7 +128,7 @@ ZIRK_RESULT Stream::setMode(uint32_t mode)
     if (mode & kLoopModes)
         mHostLoops = mMode & kLoopModes;
     if ((old ^ mMode) & ZIRK_LOOP_NORMAL && mMode & ZIRK_LOOP_NORMAL && !hasFlag(SOUND_ENDED))
-        clearEndMark();
+        clearEndMarks();
     return ZIRK_OK;
 }
 
@@ -136,7 +138,8 @@ ZIRK_RESULT Stream::setLoopCount(int count)
     return SoundI::setLoopCount(count);
 }
 
-// Is a background thread reading the file? A seek takes the stream's lock when it begins, but reads on without it.
+// Whether a background thread is reading the file. The stream's lock doesn't show this: a seek takes the lock when it
+// begins, but releases it before it reads.
 bool Stream::isReadInBackground() const
 {
     return mAsyncData && mAsyncData->mThread && mAsyncData->mThread->isWorkingOn(*mAsyncData);
@@ -163,27 +166,29 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
     const uint32_t ringLength = mRing->mLength;
     mLoopsLeft = loop.count;
     mPreviousPosition = mPosition;
-    uint32_t done = 0;
-    uint32_t inThisPass = 1; // samples since the last return to the loop's start: an empty loop must not run for ever
-    uint32_t decodedInPass = 0;
-    while (done < samples && !hasFlag(SOUND_ENDED))
+    uint32_t filled = 0;
+    // 0 if nothing was decoded since the last return to the loop's start. Such an empty loop ends the stream, as it
+    // would run for ever. Begins with 1, because earlier calls may have decoded a part of the loop.
+    uint32_t samplesOfRound = 1;
+    uint32_t decodedOfRound = 0; // only by this call
+    while (filled < samples && !hasFlag(SOUND_ENDED))
     {
-        // Checked in each pass, as a song must find its end again after the host has changed its speed.
+        // Checked again for each piece: when the host changes the speed of a song, its length is no longer exact.
         mIsLengthGuessed = mIsLengthGuessed || !mCodec->has(Codec::LENGTH_EXACT);
         const uint64_t loopEnd = loop.points.end();
         const bool loops = loop.isOn && loop.count != 0 && canSeek() && !fitsIntoRing();
-        // If the length is only a guess, the sound plays to the end of its data. So does a loop that ends with the
-        // sound.
+        // If the length is only a guess, the stream plays to the end of its data. So does a loop whose end is the end
+        // of the stream.
         const bool loopsToEnd = loopEnd >= mLength, isGuess = mIsLengthGuessed && (!loops || loopsToEnd);
         const uint32_t end = isGuess ? kUnknownLength : loops ? uint32_t(loopEnd) : mLength;
-        const uint32_t chunk = std::min({samples - done, ringLength - offset, end > mPosition ? end - mPosition : 0});
-        uint32_t got = 0;
-        const ZIRK_RESULT result = chunk ? decodeIntoRing(offset, chunk, playing, &got) : ZIRK_OK;
+        const uint32_t chunk = std::min({samples - filled, ringLength - offset, end > mPosition ? end - mPosition : 0});
+        uint32_t decoded = 0;
+        const ZIRK_RESULT result = chunk ? decodeIntoRing(offset, chunk, playing, &decoded) : ZIRK_OK;
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || isMediumGone(), result);
-        offset = (offset + got) % ringLength;
-        mPosition = mPosition + got;
-        mContiguousSamples = std::min(mContiguousSamples + got, ringLength);
-        if (mPosition == kUnknownLength) // a network station that has played for a day: the count wraps
+        offset = (offset + decoded) % ringLength;
+        mPosition = mPosition + decoded;
+        mContiguousSamples = std::min(mContiguousSamples + decoded, ringLength);
+        if (mPosition == kUnknownLength) // after a day of a radio station the position wraps to 0
             mPosition = 0;
         const bool cancelled = result != ZIRK_OK && mCodec->mFile && mCodec->mFile->isCancelled();
         const bool isOver = result == ZIRK_ERR_FILE_EOF && !cancelled && !isMediumGone();
@@ -197,42 +202,43 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
                 mLoopPoints.replace(guess, loop.points);
             }
         }
-        done += got;
-        inThisPass += got;
-        decodedInPass += got;
+        filled += decoded;
+        samplesOfRound += decoded;
+        decodedOfRound += decoded;
 
         if (mPosition < end && !isOver)
         {
-            if (!got || cancelled)
-                break; // more data may arrive later
+            if (!decoded || cancelled)
+                break; // no data now, but more may arrive later
             continue;
         }
-        // A callback of the host that generates the data also does the loops, so the end of its data is final.
-        if (!loops || !inThisPass || (isOver && mMode & ZIRK_OPENUSER))
+        // If the host generates the data, its callback also repeats the loop. So when the callback delivers no more
+        // data, the stream has ended.
+        if (!loops || !samplesOfRound || (isOver && mMode & ZIRK_OPENUSER))
             markEnded(offset);
         else
         {
-            const uint32_t round = mPosition - loop.points.start;
-            if (round && decodedInPass >= round && !(mMode & ZIRK_OPENUSER))
+            const uint32_t loopLength = mPosition - loop.points.start;
+            if (loopLength && decodedOfRound >= loopLength && !(mMode & ZIRK_OPENUSER))
             {
-                const uint32_t copied = repeatLoop(offset, round, samples - done, loop);
+                const uint32_t copied = repeatLoop(offset, loopLength, samples - filled, loop);
                 offset = (offset + copied) % ringLength;
-                done += copied;
+                filled += copied;
             }
             ZIRK_TRY(returnToLoopStart(loop));
         }
-        inThisPass = decodedInPass = 0;
+        samplesOfRound = decodedOfRound = 0;
     }
 
-    const uint32_t silence = samples - done;
+    const uint32_t silence = samples - filled;
     const uint32_t first = std::min(silence, ringLength - offset);
     mRing->clear(offset, first);
     mRing->clear(0, silence - first);
     return silence && isMediumGone() ? ZIRK_ERR_MEDIA_EJECTED : ZIRK_OK;
 }
 
-// Also measures how many bytes of the file a block needs. Codecs read in pieces of various sizes, so the largest recent
-// value counts, and decays slowly.
+// Also measures in mBlockBytes how many bytes of the file a block needs. Codecs read in pieces of different sizes, so
+// this is the largest recent value, which decays slowly.
 ZIRK_RESULT Stream::decodeIntoRing(uint32_t offset, uint32_t samples, bool playing, uint32_t *got)
 {
     File *const file = mCodec->mFile;
@@ -265,14 +271,15 @@ bool Stream::isMediumGone() const
     return mCodec->mFile && mCodec->mFile->fillResult() == ZIRK_ERR_MEDIA_EJECTED;
 }
 
-// Repeats a short loop by copies within the ring, as a seek for each repeat could take longer than the loop lasts. The
-// `round` samples before `offset` are one whole loop.
-uint32_t Stream::repeatLoop(uint32_t offset, uint32_t round, uint32_t samples, Loop &loop)
+// Repeats a short loop by copying it within the ring, because a seek for each repeat could take longer than the loop
+// lasts. The `loopLength` samples before `offset` must be the whole loop. Returns how many samples were copied, at most
+// `samples`.
+uint32_t Stream::repeatLoop(uint32_t offset, uint32_t loopLength, uint32_t samples, Loop &loop)
 {
     uint32_t copied = 0;
-    for (; samples - copied >= round && (loop.count < 0 || loop.count > 1); copied += round)
+    for (; samples - copied >= loopLength && (loop.count < 0 || loop.count > 1); copied += loopLength)
     {
-        mRing->repeatPrevious((offset + copied) % mRing->mLength, round);
+        mRing->repeatPrevious((offset + copied) % mRing->mLength, loopLength);
         countLoop(loop);
     }
     return copied;
@@ -321,19 +328,19 @@ ZIRK_RESULT Stream::flush(Loop &loop)
     const int count = loop.count;
     const ZIRK_RESULT result = fill(0, mRing->mLength, loop);
     ZIRK_REQUIRE(result == ZIRK_OK || isMediumGone(), result);
-    if (mVoice->mFinished && fitsIntoRing()) // the fill may have found the end of a stream of unknown length
+    if (mVoice->mFinished && fitsIntoRing()) // true now if fill() has just found the end of a stream of unknown length
         mRing->setLengthAndFormat(std::max(mLength, 1u), mRing->mFormat, mRing->mChannels, mRing->mChannelOrder);
-    clearFlags(SOUND_RING_MOVED);
-    if (result != ZIRK_OK) // the missing data may arrive before the first play, which then fills the ring again
-        setFlags(SOUND_RING_MOVED);
+    clearFlags(SOUND_NEEDS_SEEK);
+    if (result != ZIRK_OK) // data is missing: the next play tries again to fill the ring
+        setFlags(SOUND_NEEDS_SEEK);
     mFilledLoop = {loop.isOn, loop.points, count};
     return ZIRK_OK;
 }
 
 // --- Position
 
-// The host's position may be too large for the current subsound; then it wraps at the subsound's length. A position
-// after the loop's end is moved into the loop.
+// mInitialPosition may be too large for the current subsound: then it wraps at the subsound's length. A position after
+// the end of the loop is moved into the loop.
 uint32_t Stream::startPosition() const
 {
     const uint32_t position = mLength ? mInitialPosition % mLength : 0;
@@ -341,7 +348,8 @@ uint32_t Stream::startPosition() const
     return own.wrapsAt(position) ? uint32_t(own.points.wrap(position)) : position;
 }
 
-void Stream::clearEndMark()
+// Removes all marks that the stream was played or has reached its end.
+void Stream::clearEndMarks()
 {
     if (mRing)
         mRing->mRingEnd = SoundData::kNoEnd;
@@ -376,7 +384,7 @@ ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         ZIRK_REQUIRE(!position && !mPosition, ZIRK_ERR_SEEK_FAILED);
         return ZIRK_OK;
     }
-    clearEndMark();
+    clearEndMarks();
     ZIRK_TRY(mCodec->reset());
     ZIRK_TRY(mCodec->setPosition(mCodec->numsubsounds ? mSubSoundIndex : 0, position, unit));
     ZIRK_TRY(callSeekCallback(position, unit));
@@ -395,7 +403,7 @@ ZIRK_RESULT Stream::setSpeed(float speed, double factor)
     mLoopPoints = stretched(LoopPoints(mLoopPoints), factor);
     mInitialPosition = stretched(mInitialPosition, factor);
     mPreviousPosition = stretched(mPreviousPosition, factor);
-    if (mAsyncData && mAsyncData->mSeekUnit == ZIRK_TIMEUNIT_PCM) // a seek may be waiting in the queue
+    if (mAsyncData && mAsyncData->mSeekUnit == ZIRK_TIMEUNIT_PCM) // for a seek that waits in the background queue
         mAsyncData->mSeekPosition = stretched(mAsyncData->mSeekPosition, factor);
     uint32_t position;
     ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));

@@ -1,8 +1,9 @@
-// A sound that is decoded while it plays. It owns a small ring buffer of samples, which a voice plays and the stream
-// thread keeps filled. This class decodes into the ring, follows the loop and finds the end.
+// A sound that is decoded while it plays. It owns a small ring buffer of samples (the ring), which a voice plays and
+// the stream thread keeps filled. This class decodes into the ring, goes back at the end of each loop, and notices the
+// end of the stream.
 //
-// A stream with subsounds has one child object for all of them. The child shares the codec, the ring and the voice with
-// its parent, and can be switched to any subsound.
+// A stream with subsounds has only one child object for all of them, which stands for one subsound
+// at a time. The child shares the codec, the ring and the voice with its parent.
 #pragma once
 #include "sound/sample.h"
 
@@ -16,78 +17,84 @@ public:
     ZIRK_RESULT setLoopCount(int count) override;
     ZIRK_RESULT copyHostData() override;
 
-    // Decodes into the ring, and writes silence after the end of the stream. `offset` and `samples` count in frames.
-    // `loop` is updated: its count goes down with each loop, and an estimated end is replaced by the real one. With
-    // `playing`, the mixer may be reading these samples. Returns ZIRK_ERR_MEDIA_EJECTED when the data is missing but
-    // may come back later.
+    // Decodes the next `samples` frames of the stream into the ring, from frame `offset` of the ring on. After the end
+    // of the stream, writes silence. Updates `loop`: its count goes down with each repeat, and the real end replaces a
+    // guessed one. `playing` means that the mixer may be reading these frames of the ring meanwhile. Returns
+    // ZIRK_ERR_MEDIA_EJECTED when data is missing but may come back later.
     ZIRK_RESULT fill(uint32_t offset, uint32_t samples, Loop &loop, bool playing = false);
+    // Whether the last read failed because the disk or other medium was removed.
     bool isMediumGone() const;
     // Estimates how many bytes of the file must have arrived before this number of samples can be decoded.
     uint32_t fileBytesFor(uint32_t samples) const;
-    // Fills the whole ring from the current position on; for a stream that fits into the ring, from the beginning.
+    // Fills the whole ring from the current position on. If the ring can hold the whole stream, always starts from the
+    // beginning of the stream.
     ZIRK_RESULT flush(Loop &loop);
     ZIRK_RESULT flush()
     {
         Loop own = loop();
         return flush(own);
     }
+    // Whether the ring can hold the whole stream, which then plays from there like a sample. False while the length is
+    // only a guess, and always for songs and for data that the host generates.
     bool fitsIntoRing() const;
     // A stream that can't seek is played once, from its beginning on.
     bool canSeek() const;
-    // True for streams from a network or without seek. On an underrun they wait for the data and skip nothing: a
-    // connection that is just fast enough could never catch up.
+    // True for streams that come from a network or can't seek. On an underrun their position stops until data arrives,
+    // and no data is skipped: a connection that is only just fast enough could never catch up.
     bool waitsOnUnderrun() const;
+    // Seeks in the file. The ring doesn't change: call flush() or fill() afterwards.
     ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit);
-    // Sets the speed of a song, and stretches positions, loop and length by `factor`. The caller holds
-    // CRIT_STREAM_UPDATE.
+    // Sets the speed of a song (a tracker or MIDI file), and multiplies positions, loop points and length by `factor`.
+    // The caller holds CRIT_STREAM_UPDATE.
     ZIRK_RESULT setSpeed(float speed, double factor);
-    // Converts a position in bytes of the file's data to samples, as decoders can't start at every byte. False when the
-    // length is unknown, or the codec does not count bytes.
+    // Converts a position in bytes of the file's data to samples, because decoders can't start at every byte. Returns
+    // false if the length is unknown, or if the codec does not support byte positions.
     bool bytesToSamples(uint32_t bytes, uint32_t *samples) const;
     Loop loop() const { return {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}; }
     // The position at which each play begins, in samples.
     uint32_t startPosition() const;
-    // Has the loop changed since the ring was filled for a play from the start?
+    // Whether the loop has changed since flush() filled the ring.
     bool hasNewLoop() const { return !(mFilledLoop == loop()); }
-    // The position at which the last fill began.
+    // Returns the position in the file at which the last fill() began.
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
-    // Switches the loop on or off: as the host has set it, else as the file says.
+    // Switches the loop on or off. `hostMode` decides if it has a loop bit, otherwise `fileMode`.
     void setLoopMode(uint32_t hostMode, uint32_t fileMode);
     // Copies the format, length and loop of subsound `index` to the child object.
     ZIRK_RESULT updateSubSound(int index);
     // Like updateSubSound, but also seeks to the position where plays of the subsound begin.
     ZIRK_RESULT switchSubSound(int index);
 
-    Sample *mRing = nullptr;
+    Sample *mRing = nullptr; // the ring buffer
     StreamVoice *mVoice = nullptr;
 
     Relaxed<bool> mIsLengthGuessed; // mLength is an estimate: the stream ends with its data
-    uint32_t mRingLength = 0;       // samples that the ring has room for
+    uint32_t mRingLength = 0;       // capacity of the ring in samples
     uint32_t mBlockLength = 0;      // samples that one refill decodes
-    uint32_t mInitialPosition = 0;  // start of each play as set by the host; startPosition() fits it to the subsound
-    int mHostChannelOrder = 0;      // set by the host, and used instead of the order of each subsound; 0: none
-    Relaxed<uint32_t> mPosition;    // of the codec, in samples
-    Relaxed<uint32_t> mPreviousPosition;  // mPosition before the last fill
-    Relaxed<uint32_t> mContiguousSamples; // samples before mPosition that lie in the ring without a jump
-    Relaxed<int> mLoopsLeft = -1;         // loops still to decode from mPosition on
+    uint32_t mInitialPosition = 0;  // where each play begins, as set by the host; see startPosition()
+    int mHostChannelOrder = 0; // channel order set by the host, which replaces that of each subsound; 0 if none is set
+    Relaxed<uint32_t> mPosition;         // position of the codec in samples: the next fill() continues there
+    Relaxed<uint32_t> mPreviousPosition; // mPosition before the last fill
+    // How many samples before mPosition are in the ring, with no seek or loop between them.
+    Relaxed<uint32_t> mContiguousSamples;
+    Relaxed<int> mLoopsLeft = -1; // how often the decoder will still repeat the loop; -1: for ever
 
 protected:
     void releaseData() override;
     StreamVoice *streamVoice() override { return mVoice; }
 
 private:
-    uint32_t repeatLoop(uint32_t offset, uint32_t round, uint32_t samples, Loop &loop);
+    uint32_t repeatLoop(uint32_t offset, uint32_t loopLength, uint32_t samples, Loop &loop);
     ZIRK_RESULT returnToLoopStart(Loop &loop);
     void countLoop(Loop &loop);
-    void markEnded(uint32_t offset); // `offset` of the end in the ring
+    void markEnded(uint32_t offset); // `offset`: frame of the ring at which the stream ends
     ZIRK_RESULT decodeIntoRing(uint32_t offset, uint32_t samples, bool playing, uint32_t *got);
     bool isBusy() const;
     bool isReadInBackground() const;
     bool canReadSettings() const;
-    void clearEndMark();
+    void clearEndMarks();
 
     Loop mFilledLoop;
-    bool mNeedsResync = false;    // the data may have stopped within a frame: the codec must seek to mPosition first
-    uint32_t mBlockBytes = 0;     // most bytes of the file that a recent block needed; 0 before the first block
+    bool mNeedsResync = false; // the last read was cut off, perhaps within an encoded frame: seek before the next one
+    uint32_t mBlockBytes = 0;  // the most bytes that a recent block has read from the file; 0 before the first block
     Relaxed<uint32_t> mHostLoops; // ZIRK_LOOP_OFF or _NORMAL as set by the host; 0: as the file says
 };

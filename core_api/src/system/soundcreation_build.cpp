@@ -378,7 +378,7 @@ ZIRK_RESULT SoundCreation::startStream(Stream &stream)
         ZIRK_TRY(bufferFile(stream));
     if (!(mMode & ZIRK_OPENONLY))
         return first.flush();
-    first.setFlags(SOUND_RING_MOVED); // the first play fills the ring
+    first.setFlags(SOUND_NEEDS_SEEK); // the first play fills the ring
     return ZIRK_OK;
 }
 
