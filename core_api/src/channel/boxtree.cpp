@@ -31,7 +31,7 @@ bool Segment::touches(const Box &box) const
     float enter = 0, leave = 1;
     const auto clip = [&](float start, float inverse, float min, float max)
     {
-        if (std::isinf(inverse)) // parallel to these two faces: completely between them, or not at all
+        if (std::isinf(inverse)) // the segment is parallel to these two faces: it lies between them or misses the box
         {
             if (start < min || start > max)
                 leave = -1;
@@ -50,7 +50,8 @@ bool Segment::touches(const Box &box) const
 ZIRK_RESULT BoxTree::reserve(int boxes)
 {
     ZIRK_TRY(mOrder.ensureCapacity(boxes));
-    return mNodes.ensureCapacity(boxes + 1); // a leaf has two boxes at least, unless there is only one
+    return mNodes.ensureCapacity(boxes +
+                                 1); // enough, because each leaf has at least two boxes, unless there is only one box
 }
 
 void BoxTree::update(const Box *boxes, int count)
@@ -71,7 +72,8 @@ void BoxTree::update(const Box *boxes, int count)
     mSurfaceWhenBuilt = totalSurface();
 }
 
-// Splits the boxes in halves along the longest axis, until a leaf can hold them.
+// Builds the subtree for the boxes mOrder[first] to mOrder[end - 1]: splits them into two halves along the longest
+// axis, until there are few enough for a leaf.
 void BoxTree::build(const Box *boxes, int first, int end)
 {
     const int self = mNodes.count();
@@ -88,14 +90,14 @@ void BoxTree::build(const Box *boxes, int first, int end)
         float ZIRK_VECTOR::*const axis = side.x >= side.y && side.x >= side.z ? &ZIRK_VECTOR::x
                                          : side.y >= side.z                   ? &ZIRK_VECTOR::y
                                                                               : &ZIRK_VECTOR::z;
-        const auto place = [&](int index)
+        const auto centre = [&](int index)
         {
             const float sum = boxes[index].min.*axis + boxes[index].max.*axis;
-            return std::isnan(sum) ? 0 : sum; // an empty or infinite box
+            return std::isnan(sum) ? 0 : sum; // NaN for an empty or infinite box
         };
         const int middle = first + (end - first) / 2;
         std::nth_element(mOrder.begin() + first, mOrder.begin() + middle, mOrder.begin() + end,
-                         [&](int a, int b) { return place(a) < place(b); });
+                         [&](int a, int b) { return centre(a) < centre(b); });
         build(boxes, first, middle);
         build(boxes, middle, end);
     }
@@ -110,7 +112,7 @@ void BoxTree::refit(const Box *boxes)
         node.box = {};
         for (int box = node.first; box < node.end; ++box)
             node.box.add(boxes[mOrder[box]]);
-        if (node.first == node.end) // not a leaf: its first half is the next node, its second half comes after that
+        if (node.first == node.end) // not a leaf: the first half is the next node, the second half follows its subtree
         {
             node.box.add(mNodes[i + 1].box);
             node.box.add(mNodes[mNodes[i + 1].next].box);
@@ -118,8 +120,8 @@ void BoxTree::refit(const Box *boxes)
     }
 }
 
-// The expected cost of a walk. The chance that a line hits a node grows with the node's surface, so this is the sum of
-// the surfaces of all nodes.
+// The sum of the surfaces of all nodes (half of it, to be exact). This is a measure for the expected cost of a search,
+// because the chance that a line hits a node grows with the node's surface.
 float BoxTree::totalSurface() const
 {
     float sum = 0;

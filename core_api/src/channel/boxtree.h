@@ -1,9 +1,9 @@
-// A bounding volume tree: finds the boxes that a line may touch without testing all of them. The boxes belong to the
-// caller, and are known by their index.
+// A bounding volume hierarchy: finds the boxes that a line segment may touch, without testing all boxes. The tree
+// stores only the indices of the boxes, which belong to the caller.
 //
-// The nodes are stored in depth-first order, and each knows the next node outside its own subtree, where the walk
-// continues when the line misses its box. So a walk is one loop over an array, and one pass from the last node to the
-// first updates the tree after boxes have moved.
+// The nodes are stored in depth-first order. Each node has the index of the next node outside its own subtree, where
+// the search continues when the segment misses the node's box. So a search is a single loop over an array. When boxes
+// have moved, one pass over the nodes from the last to the first updates the tree.
 #pragma once
 #include "container/array.h"
 
@@ -33,14 +33,14 @@ struct Segment
 class BoxTree
 {
 public:
-    // Allocates the memory that update() needs for this number of boxes.
+    // Allocates the memory for this number of boxes, so that update() can't fail.
     ZIRK_RESULT reserve(int boxes);
     // Call this after boxes have moved, or when their number has changed.
     void update(const Box *boxes, int count);
     Box bounds() const { return mNodes.isEmpty() ? Box{} : mNodes[0].box; }
 
-    // Calls hit(index) for all boxes that the segment touches, and also for some near by that it misses. When `hit`
-    // returns false, the walk stops and returns false, too.
+    // Calls hit(index) for all boxes that the segment touches, and also for some that it just misses. When `hit`
+    // returns false, the search stops and returns false, too.
     template <class Hit> bool walk(const Segment &segment, Hit hit) const
     {
         const Node *nodes = mNodes.data();
@@ -62,14 +62,17 @@ public:
 
 private:
     static constexpr int kLeafBoxes = 4;
-    // The tree is built again when its totalSurface() has grown by this factor since the last time.
+    // When boxes move, the tree gets slower. It is built again when its totalSurface() has grown by this factor since
+    // it was last built.
     static constexpr float kRebuildGrowth = 2;
 
     struct Node
     {
         Box box;
-        int next;  // index of the next node outside this node's subtree
-        int first; // the boxes of a leaf are mOrder[first] to mOrder[end - 1]; other nodes have none
+        int next; // index of the next node outside this node's subtree
+        // A leaf has the boxes mOrder[first] to mOrder[end - 1]. Other nodes have no boxes of their own: `first` equals
+        // `end`.
+        int first;
         int end;
     };
 
@@ -78,6 +81,6 @@ private:
     float totalSurface() const;
 
     DynamicArray<Node> mNodes;
-    DynamicArray<int> mOrder;
+    DynamicArray<int> mOrder; // indices of the boxes, those of each leaf side by side
     float mSurfaceWhenBuilt = 0;
 };

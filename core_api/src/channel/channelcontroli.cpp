@@ -27,7 +27,7 @@ ZIRK_RESULT ChannelControlI::invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_TYPE ty
 {
     SystemCore *const system = mSystem;
     if (system->enterUserCallback(false) != ZIRK_OK)
-        return ZIRK_OK; // callbacks are never nested: this one is dropped, without a failure
+        return ZIRK_OK; // another callback is running, and callbacks are never nested: this one is dropped
     const ZIRK_RESULT result =
         mCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(mHandle)), controlType(), type, data1, data2);
     ZIRK_TRY(system->leaveUserCallback());
@@ -67,7 +67,7 @@ ZIRK_RESULT ChannelControlI::setMute(bool mute)
     if (mute == bool(mFlags & kControlMuted))
         return ZIRK_OK;
     setFlag(kControlMuted, mute);
-    markChanged(kControlAudibility);
+    markChanged(kControlAudibilityChanged);
     return setVolume(true, mVolume);
 }
 
@@ -99,7 +99,8 @@ ZIRK_RESULT ChannelControlI::getReverbProperties(int instance, float &wet)
     return ZIRK_OK;
 }
 
-// These do nothing on a group, which has no low-pass filter and no levels for single input channels.
+// The following three do nothing on a group, which has no low-pass filter, and no levels for single input channels. A
+// channel overrides them.
 ZIRK_RESULT ChannelControlI::setLowPassGain(float gain)
 {
     return areFinite(gain) ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT;
@@ -119,10 +120,10 @@ ZIRK_RESULT ChannelControlI::setMixLevelsInput(float *, int)
 ZIRK_RESULT ChannelControlI::setPan(float pan)
 {
     ZIRK_REQUIRE(areFinite(pan), ZIRK_ERR_BAD_FLOAT);
-    const float right = std::clamp((pan + 1) * 0.5f, 0.0f, 1.0f); // equal power: the squares of both sum to 1
+    const float right = std::clamp((pan + 1) * 0.5f, 0.0f, 1.0f); // equal power: the squares of both gains sum to 1
     const float sides[] = {std::sqrt(1 - right), std::sqrt(right)};
     int inputs = 0;
-    ZIRK_TRY(preparePan(&inputs));
+    ZIRK_TRY(getPanInputs(&inputs));
     if (inputs <= 2)
         return setMixLevelsOutput(sides[0], sides[1], 0, 0, 0, 0, 0, 0);
     float matrix[kKernelSize] = {};
@@ -146,7 +147,8 @@ ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels
     ZIRK_REQUIRE(isCount(outChannels) && isCount(inChannels) && inChannelHop >= 0, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(hasFiniteGains(matrix, outChannels, inChannels, inChannelHop), ZIRK_ERR_BAD_FLOAT);
 
-    // The number of rows is that of the output channels. With fewer inputs than outputs, the other columns are zeros.
+    // The stored matrix has a row for each output, and at least as many columns as rows. Columns without an input are
+    // 0.
     if (!mMixMatrix.mData || inChannels > mMixMatrix.numin() || outChannels != mMixMatrix.numout())
         ZIRK_TRY(mMixMatrix.alloc(MemPool::global(), outChannels, std::max(inChannels, outChannels)));
     return mMixMatrix.set(matrix, outChannels, inChannels, inChannelHop);
@@ -176,8 +178,9 @@ ZIRK_RESULT ChannelControlI::setFadePointRamp(uint64_t clock, float volume)
 {
     ZIRK_REQUIRE(areFinite(volume), ZIRK_ERR_BAD_FLOAT);
     ZIRK_REQUIRE(mFader, ZIRK_ERR_DSP_UNIT_MISSING);
-    const uint64_t now = parentClock(), mixed = mDelayStart < now ? now : 0;
-    ZIRK_TRY(mFader->setFadePointRamp(clock, volume, mixed));
+    // Before the start of the delay window nothing has been mixed yet, so the ramp may begin at any clock.
+    const uint64_t now = parentClock(), mixedUpTo = mDelayStart < now ? now : 0;
+    ZIRK_TRY(mFader->setFadePointRamp(clock, volume, mixedUpTo));
     return queueForUpdate();
 }
 
@@ -196,7 +199,8 @@ ZIRK_RESULT ChannelControlI::getFadePoints(unsigned int *count, uint64_t *clocks
 
 ZIRK_RESULT ChannelControlI::setDelay(uint64_t start, uint64_t end, bool stopChannels)
 {
-    // A refused window (start after end) is still stored for getDelay. If the host sets it again, this must fail again.
+    // A delay window whose start is after its end is refused below, but still stored for getDelay. So it doesn't count
+    // as unchanged: if the host sets it again, the call must fail again.
     const bool isWindow = !start || !end || start <= end;
     if (isWindow && start == mDelayStart && end == mDelayEnd && stopChannels == mDelayStopChannels)
         return ZIRK_OK;
@@ -208,14 +212,14 @@ ZIRK_RESULT ChannelControlI::setDelay(uint64_t start, uint64_t end, bool stopCha
     return queueForUpdate();
 }
 
-// The master group has no parent, and uses its own clock.
+// The master group has no parent, and returns its own clock.
 uint64_t ChannelControlI::parentClock() const
 {
     const ChannelControlI *const above = mChannelGroupParent ? mChannelGroupParent : this;
     return above->mDSPTail ? uint64_t(above->mDSPTail->mJob.mClockNext) : 0;
 }
 
-// A channel gets its voice this long before its start. Updates come more often than that.
+// A channel with a start clock gets its voice this long before its start. Hosts call update more often than that.
 constexpr uint32_t kVoiceLeadMs = 100;
 
 bool ChannelControlI::isOutsideDelayWindow() const
@@ -223,9 +227,9 @@ bool ChannelControlI::isOutsideDelayWindow() const
     if ((!mDelayStart && !mDelayEnd) || !mChannelGroupParent)
         return false;
     const uint64_t now = parentClock();
-    const uint32_t speed = mChannelGroupParent->mDSPTail->mJob.mClockIncrement;
-    const uint64_t moment = uint64_t(speed) * uint32_t(mSystem->mDSPSampleRate) / 1000 * kVoiceLeadMs;
-    return mDelayStart > now + moment || (mDelayEnd && mDelayEnd <= now);
+    const uint32_t clockPerSample = mChannelGroupParent->mDSPTail->mJob.mClockIncrement;
+    const uint64_t lead = uint64_t(clockPerSample) * uint32_t(mSystem->mDSPSampleRate) / 1000 * kVoiceLeadMs;
+    return mDelayStart > now + lead || (mDelayEnd && mDelayEnd <= now);
 }
 
 bool ChannelControlI::hasPlannedEndPassed() const

@@ -1,7 +1,11 @@
-// What channels and channel groups share: a chain of units that the signal passes on its way to the parent, levels,
-// fades and delays on the mixer's clock, and a place in the 3D world.
+// What channels and channel groups share: a chain of units through which the signal runs on its way to the parent
+// group, levels, fades, delays, and a position in the 3D world.
 //
-// Everything here runs under the system's API lock. What the mixer must know reaches it as queued commands.
+// setDelay gives a channel or group a start and an end on the parent's clock. The time between them is called the delay
+// window.
+//
+// All methods run under the system's API lock, unless they say otherwise. They change the mixer's graph by queued
+// commands.
 #pragma once
 #include "channel/occlusion.h"
 #include "core/systemcore.h"
@@ -23,7 +27,8 @@ template <class... Floats> bool areFinite(Floats... values)
     return (std::isfinite(values) && ...);
 }
 
-// Hosts set finite levels only, but the product of several may exceed the range of a float.
+// Limits a product of levels to the range of a float. The host may only set finite levels, but their product can be
+// larger.
 inline float finiteLevel(double product)
 {
     constexpr double kMax = std::numeric_limits<float>::max();
@@ -36,22 +41,22 @@ enum ControlFlag : uint32_t
     kControlPaused = 0x1,
     kControlMuted = 0x2,
     kControl3DChanged = 0x4,          // distance, cone and doppler must be computed again
-    kControlNoRamp = 0x20,            // the host wants levels to jump
-    kControlFirst3DUpdate = 0x20000,  // during the 3D update of a start or unpause: levels jump instead of ramping
-    kControlDistanceFilter = 0x40000, // the host sets the strength of the distance filter, not the distance
-    kControlAudibility = 0x400000,    // audibility must be computed again
+    kControlNoRamp = 0x20,            // the host has switched off volume ramps: levels jump
+    kControlFirst3DUpdate = 0x20000,  // set during the 3D update of a start or unpause: levels jump instead of ramping
+    kControlDistanceFilter = 0x40000, // the host sets the strength of the distance filter; the distance has no effect
+    kControlAudibilityChanged = 0x400000, // audibility must be computed again
 
     kGroupPaused = 0x10,       // the group or one above it is paused
-    kGroupAlwaysUpdate = 0x40, // a return bus: each update tells its return units how audible the group is
-    kGroupUpdate = 0x80,       // stays on the system's update list for one more pass
-    kGroupSuspended = 0x100,   // the group, or one above it, is held or outside its delay window
-    kGroupFrozen = 0x200,      // see ChannelGroupI::setFrozen
+    kGroupAlwaysUpdate = 0x40, // a return bus: each update passes the group's audibility to its return units
+    kGroupUpdate = 0x80,       // the next update doesn't take the group off the system's update list
+    kGroupSuspended = 0x100,   // the group, or one above it, is frozen or outside its delay window
+    kGroupFrozen = 0x200,      // set by ChannelGroupI::setFrozen
 
-    kChannelStarting = 0x10000,            // from the start to the first unpause
+    kChannelStarting = 0x10000,            // from playSound or playDSP to the first unpause
     kChannelMadeReal = 0x80000,            // the virtual voice has become real in this update, and fades in
-    kChannelUsesReserve = 0x100000,        // may take a source unit from the reserve of the pool
+    kChannelUsesReserve = 0x100000,        // may take one of the source units that the pool keeps in reserve
     kChannelOutsideDelayWindow = 0x200000, // was outside its delay window when its sort key was computed
-    kChannelIsNew = 0x800000               // from the start to the first update after it
+    kChannelIsNew = 0x800000               // from playSound or playDSP to the end of the next update
 };
 
 // The 3D settings of a channel or group, and the gains that its last 3D update computed.
@@ -59,7 +64,7 @@ struct Spatial
 {
     ZIRK_VECTOR mPosition = {0, 0, 0};
     ZIRK_VECTOR mVelocity = {0, 0, 0}; // units per second
-    float mDistance = 0;               // to the nearest listener
+    float mDistance = 0;               // from the nearest listener
     float mMinDistance = 1;
     float mMaxDistance = 10000;
     float mConeInsideAngle = 360; // degrees, the full angle
@@ -74,15 +79,17 @@ struct Spatial
     // True if the host set mOcclusion in 3D mode: then it has no effect in 2D mode. For groups, the host may also set
     // it in 2D mode.
     bool mIsOcclusionSetIn3D = false;
-    Occlusion mGeometryOcclusion;
-    Occlusion mGeometryTarget; // value that mGeometryOcclusion moves towards
-    Occlusion mGeometrySpeed;  // change per millisecond
+    Occlusion mGeometryOcclusion; // by the walls of geometry objects, as heard now
+    Occlusion mGeometryTarget;    // value towards which mGeometryOcclusion moves
+    Occlusion mGeometrySpeed;     // change of mGeometryOcclusion per millisecond
 
     ZIRK_VECTOR *mRolloffPoints = nullptr; // custom rolloff, in the host's memory: x is a distance, y a volume
     int mNumRolloffPoints = 0;
-    float mSpread = 0; // degrees
-    float m3DLevel = 1;
-    int mPannedInputs = 0; // input channels of the mixer's panning matrix; 0 when this matrix must be computed again
+    float mSpread = 0;  // degrees
+    float m3DLevel = 1; // 0: plays like a 2D sound; 1: fully panned and attenuated in 3D
+    // Size of the panning matrix that was last sent to the mixer. mPannedInputs is 0 when the matrix must be computed
+    // again.
+    int mPannedInputs = 0;
     int mPannedOutputs = 0;
     float mDopplerLevel = 1;
     float mDistanceFilterLevel = 1;
@@ -96,8 +103,8 @@ public:
     ChannelControlI(const ChannelControlI &) = delete;
     ChannelControlI &operator=(const ChannelControlI &) = delete;
 
-    // Finds the channel (lowest bit of the handle set) or the group. If `scope` is given, it takes the system's API
-    // lock and holds it until the scope ends.
+    // Finds the channel or group of a handle; only the handles of channels are odd numbers. If `scope` is given, it
+    // takes the system's API lock and holds it until the scope ends.
     static ZIRK_RESULT validate(const void *handle, ChannelControlI **control, SystemLockScope *scope);
 
     virtual ZIRK_CHANNELCONTROL_TYPE controlType() const { return ZIRK_CHANNELCONTROL_CHANNEL; }
@@ -129,7 +136,8 @@ public:
                                            float surroundLeft, float surroundRight, float backLeft,
                                            float backRight) = 0;
     virtual ZIRK_RESULT setMixLevelsInput(float *levels, int count);
-    // Without `store`, the matrix only applies until the stored one is sent to the mixer again.
+    // With `store`, the matrix becomes the host's matrix of this channel or group. Without, the mixer uses it only
+    // until the stored matrix is sent again.
     virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store) = 0;
     virtual ZIRK_RESULT getMixMatrix(float *matrix, int *outChannels, int *inChannels, int inChannelHop);
 
@@ -163,8 +171,8 @@ public:
     virtual ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int count);
     virtual ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *count);
     virtual ZIRK_RESULT set3DOcclusion(float direct, float reverb) = 0;
-    // Sets the occlusion by geometry. With `setTarget`, the occlusion keeps this value until the next line test;
-    // without, it continues to move towards its old target.
+    // Sets mGeometryOcclusion. With `setTarget`, it then stays at this value until walls are tested again. Without, it
+    // continues to move towards its old target.
     virtual ZIRK_RESULT set3DOcclusionInternal(bool setTarget, float direct, float reverb) = 0;
     virtual ZIRK_RESULT get3DOcclusion(float *direct, float *reverb) = 0;
     virtual ZIRK_RESULT set3DSpread(float angle);
@@ -180,14 +188,16 @@ public:
     virtual ZIRK_RESULT setChainEnds(DSPI *head, DSPI *tail);
     virtual ZIRK_RESULT isVirtual(bool &isVirtual) = 0;
     virtual ZIRK_RESULT getSourceChannels(int &channels) = 0;
-    // The host's gain from one channel of the source into a speaker.
+    // The host's gain from channel `in` of the source to speaker `out`.
     virtual float hostGain(int out, int in) const { return mMixMatrix.at(out, in); }
-    // Called when the overall gain has changed: updates what depends on it.
+    // Called when mOverallGain has changed: updates all values that depend on it.
     virtual ZIRK_RESULT updateEffectiveVolume() = 0;
+    // Makes the next update visit the channel or group.
     virtual ZIRK_RESULT queueForUpdate() { return ZIRK_OK; }
+    // Called in each update: queues a group for the next one, too, if its levels are still changing.
     virtual ZIRK_RESULT checkUpdateQueue() { return ZIRK_OK; }
 
-    // Sets flags, and queues the object so that the next update handles them.
+    // Sets flags that say what has changed, and queues the channel or group, so that the next update handles them.
     ZIRK_RESULT markChanged(uint32_t flags)
     {
         mFlags |= flags;
@@ -201,7 +211,8 @@ public:
     float blend3D(float factor) const { return factor * m3DLevel + 1 - m3DLevel; }
     // The occlusion set by the host. A value set in 3D mode is ignored in 2D, and counts again when 3D mode returns.
     Occlusion hostOcclusion() const { return is3D() || !mIsOcclusionSetIn3D ? mOcclusion : Occlusion{}; }
-    // Gain of the direct path after all occlusion. The 3D level does not weaken it.
+    // Gain of the direct path after the host's occlusion and that of walls. Unlike the other 3D gains, it doesn't
+    // depend on m3DLevel.
     float directGain() const { return hostOcclusion().directGain() * mGeometryOcclusion.directGain(); }
     void setHostOcclusion(float direct, float reverb)
     {
@@ -214,29 +225,31 @@ public:
         return blend3D(mConeGain) * blend3D(mRolloffGain) * blend3D(mGeometryOcclusion.directGain()) *
                blend3D(mOcclusion.directGain());
     }
-    // Is the fader's output silent? A channel's occlusion doesn't count here: it is applied after the whole chain.
+    // Whether the fader's output is silent. The occlusion of a channel doesn't count, because it is applied after the
+    // whole chain.
     virtual bool isFaderSilent() const
     {
         return mOverallGain == 0 || (is3D() && blend3D(mConeGain) * blend3D(mRolloffGain) == 0);
     }
-    // True while nobody has heard the object. Until then occlusion jumps to its target, as hosts may start a sound
-    // first and set its position afterwards.
+    // True until the channel, or something in the group, can have been heard. As long as this is so, the occlusion by
+    // walls jumps to its target instead of moving there: hosts may start a sound first, and set its position
+    // afterwards.
     virtual bool isNew() const = 0;
-    // Resets the computed 3D gains, for an object that has become 2D.
+    // Resets the computed 3D gains when the channel or group changes to 2D.
     void reset3DGains();
-    // Withdraws the request for a line test in the background, and drops its result.
+    // Cancels the request to the geometry thread, and drops its result.
     void cancelOcclusion();
     float reverbWet(int instance) const { return mReverbWet[instance]; }
     // The parent's clock at the start of the next block. Delays and fade points are given on this clock.
     uint64_t parentClock() const;
-    // True when the end set by setDelay has passed, or when the start is still more than kVoiceLeadMs away.
+    // True after the end of the delay window, and before its start, except in the last kVoiceLeadMs before it.
     bool isOutsideDelayWindow() const;
-    // True while a start or end set by setDelay lies ahead, so that isOutsideDelayWindow() will change by itself.
+    // True while the start or end of the delay window lies ahead, so that isOutsideDelayWindow() will change by itself.
     bool hasPendingDelay() const;
-    // True when the end set by setDelay has passed, and the host wanted the channel, or all channels of the group, to
-    // stop there.
+    // True after the end of the delay window, if the host wanted the channel, or all channels of the group, to stop
+    // there.
     bool hasPlannedEndPassed() const;
-    // Does a sidechain or a send use the signal? Then it is needed even if no speaker plays it.
+    // Whether a sidechain or a send uses the signal. Then the signal is needed even if no speaker plays it.
     bool hasListeners() const;
 
     SystemCore *mSystem = nullptr;
@@ -247,12 +260,13 @@ public:
 
     float mVolume = 1;
     float mPitch = 1;
+    // The volume, times the loudest fade point from now on, times the gains that units in the chain report.
     float mOverallGain = 1;
-    // Some units in the chain also send their signal elsewhere, and report a gain for it (linear_gain_additive). These
-    // are the gains for all such units after the fader, and for all before the fader.
+    // Some units in the chain also send their signal elsewhere, and report a gain for this send (linear_gain_additive).
+    // These are the sums for the units after the fader, and for those before it.
     float mPostFaderSendGain = 0;
     float mPreFaderSendGain = 0;
-    float mFadeRatio = 1; // current volume of the fade points, divided by the loudest volume that they still reach
+    float mFadeRatio = 1; // current volume of the fade points, divided by their loudest volume from now on
 
     OcclusionRequest mOcclusionRequest;
 
@@ -264,24 +278,27 @@ public:
 protected:
     ChannelControlI() = default;
 
-    // Send a changed pitch, or a changed doppler factor, to the mixer.
+    // Send mPitch or mDopplerFactor to the mixer after a change.
     virtual ZIRK_RESULT applyPitch() = 0;
     virtual ZIRK_RESULT applyDoppler() = 0;
 
-    // Turns the 3D settings into levels, pitch and matrix. With `force`, occlusion jumps to its target.
+    // Computes levels, doppler factor and panning matrix from the 3D settings. With `force`, the occlusion by walls
+    // jumps to its target.
     ZIRK_RESULT update3D(int elapsedMs, bool force);
     void setFlag(uint32_t flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
     ZIRK_RESULT setPitchInternal(float pitch);
     ZIRK_RESULT setReverbPropertiesInternal(int instance, float wet);
-    // Returns the number of channels that a pan must first mix down to stereo. For 1 or 2, no such mix is needed.
-    virtual ZIRK_RESULT preparePan(int *channels) = 0;
+    // Returns the number of source channels for setPan, which first mixes more than two of them down to stereo.
+    virtual ZIRK_RESULT getPanInputs(int *channels) = 0;
     ZIRK_RESULT setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store);
     ZIRK_RESULT updatePanning(unsigned int mode);
+    // Whether a group above is in 3D mode. That group pans a mono signal, so this channel or group is not panned
+    // itself.
     bool isPannedByGroup() const;
     // Sends the host's stored matrix to the mixer, or the default gains when none is stored.
     ZIRK_RESULT applyStoredMatrix();
 
-    // The unit at a position in the chain; 0 is the head.
+    // The unit at a position in the chain. Position 0 is the head.
     DSPI *unitAt(int index) const { return mDSPList ? mDSPList[index] : mDSPHead; }
 
     OwnedArray<DSPI *> mDSPList; // null while the chain is one unit
@@ -289,21 +306,23 @@ protected:
     int mNumGainModifiers = 0; // units in the chain that report an overall gain
 
     MixMatrix mMixMatrix; // set by the host
-    // Send level to each reverb instance. Channels start with 1. Groups start with 0, as their channels already send.
+    // Send level to each reverb instance. Channels start with 1, but groups with 0, because their channels already have
+    // sends.
     float mReverbWet[ZIRK_REVERB_MAXINSTANCES] = {};
     ZIRK_CHANNELCONTROL_CALLBACK mCallback = nullptr;
 
+    // The delay window, on the parent's clock; 0 for an end that is not set.
     uint64_t mDelayStart = 0;
     uint64_t mDelayEnd = 0;
-    bool mDelayStopChannels = false;
+    bool mDelayStopChannels = false; // at mDelayEnd, channels stop instead of falling silent
 
 private:
-    ZIRK_RESULT resolveIndex(int *index, int end);
+    ZIRK_RESULT resolveIndex(int *index, int tailIndex);
     float faderLevel() const;
     ZIRK_RESULT updateObjectPanLevel(DSPI &dsp);
     virtual bool is3D() const = 0;
     ZIRK_RESULT require3D();
-    ZIRK_RESULT set3DFloat(float Spatial::*setting, float value, float most);
+    ZIRK_RESULT set3DFloat(float Spatial::*setting, float value, float max);
     ZIRK_RESULT get3DFloat(float Spatial::*setting, float *value);
     ZIRK_RESULT updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool moved);
     ZIRK_RESULT updateDistance(unsigned int mode);

@@ -1,5 +1,5 @@
-// The place of a channel or group in the 3D world: settings, and the pass that turns them into attenuation, doppler,
-// occlusion and a matrix that pans the signal over the speakers.
+// The 3D settings of a channel or group, and the 3D update. This computes attenuation, doppler factor and occlusion,
+// and the matrix that pans the signal to the speakers.
 #include "channel/channelcontroli.h"
 
 #include "channel/channelgroupi.h"
@@ -13,20 +13,20 @@
 
 namespace
 {
-constexpr float kHighestDoppler = 4;         // two octaves up, however far a source jumps between two updates
-constexpr float kOcclusionSmoothingMs = 500; // unless the host sets a time
-constexpr float kSlowestOcclusion = 0.0001f; // change for each millisecond
-constexpr float kUnitTolerance = 1.11f;      // a listener's directions may be a little longer than 1
+constexpr float kMaxDopplerFactor = 4;         // two octaves up
+constexpr float kDefaultOcclusionFadeMs = 500; // if the host has not set geometryMaxFadeTime
+constexpr float kMinOcclusionSpeed = 0.0001f;  // change per millisecond
+constexpr float kMaxDirectionLength = 1.11f;   // the host's direction vectors may be a little longer than 1
 
 bool isFinite(const ZIRK_VECTOR *vector)
 {
     return !vector || isFinite(*vector);
 }
 
-// Clamps a value from a callback of the host to 0 to 1. NaN becomes 0.
-float clampToUnit(float answer)
+// Clamps a value from a callback of the host to the range from 0 to 1. NaN becomes 0.
+float clampTo01(float value)
 {
-    return answer > 0 ? std::min(answer, 1.0f) : 0;
+    return value > 0 ? std::min(value, 1.0f) : 0;
 }
 
 // A direction in the horizontal plane: x to the right, z to the front. (0, 0) stands for all directions at once.
@@ -44,8 +44,9 @@ struct Direction
     }
 };
 
-// Position of a channel within the spread of its source: -1 is the left end, 1 the right.
-float spreadPlace(int channel, int channels)
+// With a spread angle, the channels of a source are heard from different directions. Returns where one of them is
+// within the spread: -1 is the left end, 1 the right end.
+float positionInSpread(int channel, int channels)
 {
     static constexpr float quad[] = {-1, 1, 0, 0};
     static constexpr float surround[] = {-0.5f, 0.5f, 0, 0, -1, 1};
@@ -64,8 +65,8 @@ float spreadPlace(int channel, int channels)
     }
 }
 
-// Adds a source to the gains of the two speakers next to its direction, or of all speakers when it has none. `column`
-// is a column of the mix matrix, with one gain for each output.
+// Adds a source to the mix matrix: to the gains of the two speakers next to its direction, or to all speakers if `from`
+// is (0, 0). `column` is the column of the source's channel, with one gain for each output.
 void panInPlane(const SpeakerPositions &positions, const Direction &from, float level, float *column)
 {
     const auto speakers = positions.sorted();
@@ -82,18 +83,19 @@ void panInPlane(const SpeakerPositions &positions, const Direction &from, float 
     if (speakers.empty())
         return;
 
-    // Finds the two speakers next to the direction: clockwise, the last one before it and the first one after it.
-    constexpr float kRound = 8;
+    // Finds the two speakers next to the direction of the source: clockwise, the last one before this direction, and
+    // the one after that.
+    constexpr float kFullCircle = 8; // of pseudoAngle()
     const float angle = pseudoAngle(from.x, from.z);
-    const auto turnFrom = [angle](const SpeakerPosition *speaker)
-    { return angle - speaker->pseudoAngle + (angle < speaker->pseudoAngle ? kRound : 0); };
+    const auto angleFrom = [angle](const SpeakerPosition *speaker)
+    { return angle - speaker->pseudoAngle + (angle < speaker->pseudoAngle ? kFullCircle : 0); };
     size_t before = 0;
     for (size_t i = 1; i < speakers.size(); ++i)
-        if (turnFrom(speakers[i]) <= turnFrom(speakers[before]))
+        if (angleFrom(speakers[i]) <= angleFrom(speakers[before]))
             before = i;
     const SpeakerPosition &a = *speakers[before];
     const SpeakerPosition &b = *speakers[(before + 1) % speakers.size()];
-    if (a.vectorPair)
+    if (a.vectorPair) // gainA * a.direction + gainB * b.direction points to the source
     {
         const float gainA = (b.direction.z * from.x - b.direction.x * from.z) * a.pairSign;
         const float gainB = (a.direction.x * from.z - a.direction.z * from.x) * a.pairSign;
@@ -101,7 +103,7 @@ void panInPlane(const SpeakerPositions &positions, const Direction &from, float 
         add(a, length > 0 ? gainA / length : 1);
         add(b, length > 0 ? gainB / length : 0);
     }
-    else // opposite each other: equal power
+    else // the speakers are opposite each other: pans so that the squares of both gains sum to 1
     {
         const float towardsA = std::clamp(a.direction.x * from.x + a.direction.z * from.z, -1.0f, 1.0f);
         const float both = std::sqrt(2 - towardsA * towardsA);
@@ -110,18 +112,20 @@ void panInPlane(const SpeakerPositions &positions, const Direction &from, float 
     }
 }
 
-// Pans a source that is high above or below to all speakers, with the same power as from one side. So a source that
-// crosses overhead moves over smoothly. With two speakers plain panning does that anyway.
+// Like panInPlane(), but the closer a source is to straight above or below the listener, the more it is heard from all
+// speakers, with the same total power. So a source that passes overhead doesn't jump from one side to the other. Two
+// speakers don't need this.
 void panToSpeakers(const SpeakerPositions &positions, const Direction &from, float level, float *column)
 {
-    constexpr float kSteep = 0.5f; // horizontal length of the direction below which this begins: 60 degrees up
+    // Begins 60 degrees above or below the horizon: there the horizontal part of the direction is this long.
+    constexpr float kSteepLength = 0.5f;
     const auto speakers = positions.sorted();
-    const float side = std::hypot(from.x, from.z) / kSteep;
-    if (side >= 1 || speakers.size() < 3)
+    const float directionalPart = std::hypot(from.x, from.z) / kSteepLength;
+    if (directionalPart >= 1 || speakers.size() < 3)
         return panInPlane(positions, from, level, column);
     float gains[kKernelSize] = {};
-    panInPlane(positions, from, side, gains);
-    panInPlane(positions, {}, 1 - side, gains);
+    panInPlane(positions, from, directionalPart, gains);
+    panInPlane(positions, {}, 1 - directionalPart, gains);
     float power = 0;
     for (const SpeakerPosition *speaker : speakers)
         power += gains[speaker->slot * kKernelStride] * gains[speaker->slot * kKernelStride];
@@ -129,7 +133,7 @@ void panToSpeakers(const SpeakerPositions &positions, const Direction &from, flo
         column[speaker->slot * kKernelStride] += gains[speaker->slot * kKernelStride] * level / std::sqrt(power);
 }
 
-// The host's own curve: a volume for each distance, straight lines between them.
+// The host's own rolloff curve. Each point has a distance (x) and a volume (y), with straight lines between the points.
 float customRolloff(std::span<const ZIRK_VECTOR> points, float distance)
 {
     if (points.empty())
@@ -146,8 +150,8 @@ float customRolloff(std::span<const ZIRK_VECTOR> points, float distance)
     return from.y + (to.y - from.y) * (distance - from.x) / (to.x - from.x);
 }
 
-// Gain of a source by the angle between its cone and the listener. `relative` is the source's position relative to the
-// listener.
+// The gain of a source's sound cone, which depends on the angle between the cone's orientation and the listener.
+// `relative` is the source's position relative to the listener.
 float coneGain(const Spatial &source, const ZIRK_VECTOR &relative)
 {
     const float inside = source.mConeInsideAngle, outside = source.mConeOutsideAngle;
@@ -160,7 +164,8 @@ float coneGain(const Spatial &source, const ZIRK_VECTOR &relative)
     return angle >= inside ? std::lerp(1.0f, source.mConeOutsideVolume, (angle - inside) / (outside - inside)) : 1;
 }
 
-// The direction from which the listener hears a source. With several listeners it is (0, 0).
+// Finds the direction from which the listener hears a source. With several listeners, there is no single direction, and
+// `from` is set to (0, 0).
 ZIRK_RESULT directionOf(const SystemCore &system, const ZIRK_VECTOR &position, bool headRelative, Direction *from)
 {
     *from = {};
@@ -175,9 +180,10 @@ ZIRK_RESULT directionOf(const SystemCore &system, const ZIRK_VECTOR &position, b
     if (headRelative)
         *from = {leftHanded.x, leftHanded.z};
     else
-        // mRight was computed from left-handed vectors; mForward is as the host gave it.
+        // mRight belongs to a left-handed system, mForward is in the host's own system.
         *from = {dot(leftHanded, listener.mRight), dot(relative, listener.mForward)};
-    ZIRK_REQUIRE(std::fabs(from->x) <= kUnitTolerance && std::fabs(from->z) <= kUnitTolerance, ZIRK_ERR_BAD_VECTORS);
+    ZIRK_REQUIRE(std::fabs(from->x) <= kMaxDirectionLength && std::fabs(from->z) <= kMaxDirectionLength,
+                 ZIRK_ERR_BAD_VECTORS);
     *from = {std::clamp(from->x, -1.0f, 1.0f), std::clamp(from->z, -1.0f, 1.0f)};
     return ZIRK_OK;
 }
@@ -316,12 +322,12 @@ ZIRK_RESULT ChannelControlI::get3DCustomRolloff(ZIRK_VECTOR **points, int *count
     return ZIRK_OK;
 }
 
-// Stores a setting between 0 and `most`, which the next update applies.
-ZIRK_RESULT ChannelControlI::set3DFloat(float Spatial::*setting, float value, float most)
+// Stores a setting, which the next update applies. It must be between 0 and `max`.
+ZIRK_RESULT ChannelControlI::set3DFloat(float Spatial::*setting, float value, float max)
 {
     ZIRK_TRY(require3D());
     ZIRK_REQUIRE(areFinite(value), ZIRK_ERR_BAD_FLOAT);
-    ZIRK_REQUIRE(value >= 0 && value <= most, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(value >= 0 && value <= max, ZIRK_ERR_BAD_ARGUMENT);
     this->*setting = value;
     return markChanged(kControl3DChanged);
 }
@@ -370,7 +376,7 @@ ZIRK_RESULT ChannelControlI::set3DDistanceFilter(bool custom, float customLevel,
     setFlag(kControlDistanceFilter, custom);
     mDistanceFilterLevel = customLevel;
     mDistanceFilterCenterFreq = centerFreq;
-    return markChanged(kControlAudibility);
+    return markChanged(kControlAudibilityChanged);
 }
 
 ZIRK_RESULT ChannelControlI::get3DDistanceFilter(bool *custom, float *customLevel, float *centerFreq)
@@ -389,24 +395,24 @@ ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
     unsigned int mode = 0;
     ZIRK_TRY(getMode(mode));
     const bool moved = mFlags & kControl3DChanged || anyListenerMoved(*mSystem);
-    const bool isOpen = mGeometryOcclusion == Occlusion{} && mGeometryTarget == Occlusion{};
-    if (!(mode & ZIRK_3D_IGNOREGEOMETRY) && (mSystem->mHasGeometry || !isOpen))
+    const bool isUnoccluded = mGeometryOcclusion == Occlusion{} && mGeometryTarget == Occlusion{};
+    if (!(mode & ZIRK_3D_IGNOREGEOMETRY) && (mSystem->mHasGeometry || !isUnoccluded))
         ZIRK_TRY(updateOcclusion(mode, elapsedMs, force, moved));
     if (moved)
     {
-        const float before = mDopplerFactor;
+        const float oldFactor = mDopplerFactor;
         ZIRK_TRY(updateDistance(mode));
-        if (mDopplerFactor != before || mFlags & kControl3DChanged)
+        if (mDopplerFactor != oldFactor || mFlags & kControl3DChanged)
             ZIRK_TRY(applyDoppler());
     }
-    bool silent = false;
-    ZIRK_TRY(isVirtual(silent));
-    if (moved || silent || mSystem->mListener[0].mRotated)
+    bool hasVirtualVoice = false;
+    ZIRK_TRY(isVirtual(hasVirtualVoice));
+    if (moved || hasVirtualVoice || mSystem->mListener[0].mRotated)
         mPannedInputs = 0;
-    if (silent) // the mixer gets levels and matrix when the voice becomes real
+    if (hasVirtualVoice) // the mixer gets levels and matrix when the voice becomes real
         return ZIRK_OK;
     ZIRK_TRY(updatePanning(mode));
-    return moved || force || mFlags & kControlAudibility ? setVolume(false, mVolume) : ZIRK_OK;
+    return moved || force || mFlags & kControlAudibilityChanged ? setVolume(false, mVolume) : ZIRK_OK;
 }
 
 void ChannelControlI::reset3DGains()
@@ -423,73 +429,73 @@ void ChannelControlI::cancelOcclusion()
 
 ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool moved)
 {
-    const Occlusion before = mGeometryTarget;
-    const auto jumps = [&]
-    { return force || isNew(); }; // only called when needed, as a group searches all its channels
-    bool answered = false;
+    const Occlusion oldTarget = mGeometryTarget;
+    const auto mustJump = [&]
+    { return force || isNew(); }; // a function, as isNew() is slow for groups: it searches all channels
+    bool hasNewTarget = false;
     if (!mSystem->mHasGeometry)
         mGeometryTarget = {};
     else
     {
         GeometryMgr &geometry = *mSystem->mGeometryMgr;
-        answered = geometry.takeOcclusionResult(mOcclusionRequest, &mGeometryTarget);
+        hasNewTarget = geometry.takeOcclusionResult(mOcclusionRequest, &mGeometryTarget);
         if (moved || force || mSystem->mGeometryChanged)
         {
-            mFlags |= kControlAudibility;
+            mFlags |= kControlAudibilityChanged;
             const ZIRK_VECTOR &listener = mSystem->mListener[0].mPosition;
             const ZIRK_VECTOR position = mode & ZIRK_3D_HEADRELATIVE ? mPosition + listener : mPosition;
-            if (mSystem->mMixesInUpdate || jumps()) // mixing in the update may be far ahead of the geometry thread
+            if (mSystem->mMixesInUpdate || mustJump()) // updates that mix can be ahead of real time
             {
-                geometry.cancelOcclusion(mOcclusionRequest); // the request is for an older position
+                geometry.cancelOcclusion(mOcclusionRequest); // it would be answered for an older position
                 ZIRK_TRY(geometry.lineTestAll(listener, position, &mGeometryTarget.direct, &mGeometryTarget.reverb));
-                answered = true;
+                hasNewTarget = true;
             }
             else
                 geometry.requestOcclusion(mOcclusionRequest, position);
         }
     }
-    if (answered && mCallback)
+    if (hasNewTarget && mCallback)
     {
         const uint64_t play = mHandle;
         ZIRK_TRY(
             invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION, &mGeometryTarget.direct, &mGeometryTarget.reverb));
         ZIRK_REQUIRE(mHandle == play, ZIRK_ERR_BAD_HANDLE); // the callback has stopped the channel
-        mGeometryTarget = {clampToUnit(mGeometryTarget.direct), clampToUnit(mGeometryTarget.reverb)};
+        mGeometryTarget = {clampTo01(mGeometryTarget.direct), clampTo01(mGeometryTarget.reverb)};
     }
 
-    const int setting = mSystem->mAdvancedSettings.geometryMaxFadeTime;
-    const float smoothingMs = setting ? float(setting) : kOcclusionSmoothingMs;
-    const auto approach = [&](float current, float target, float oldTarget, float &speed)
+    const int maxFadeMs = mSystem->mAdvancedSettings.geometryMaxFadeTime;
+    const float fadeMs = maxFadeMs ? float(maxFadeMs) : kDefaultOcclusionFadeMs;
+    const auto approach = [&](float current, float target, float previousTarget, float &speed)
     {
         const float distance = std::fabs(target - current);
-        if (target != oldTarget)
-            speed = std::max(distance / smoothingMs, kSlowestOcclusion);
+        if (target != previousTarget)
+            speed = std::max(distance / fadeMs, kMinOcclusionSpeed);
         const float step = speed * float(elapsedMs);
-        if (distance <= step + kSlowestOcclusion || jumps())
+        if (distance <= step + kMinOcclusionSpeed || mustJump())
             return target;
         return current + std::copysign(step, target - current);
     };
     const Occlusion now = {
-        approach(mGeometryOcclusion.direct, mGeometryTarget.direct, before.direct, mGeometrySpeed.direct),
-        approach(mGeometryOcclusion.reverb, mGeometryTarget.reverb, before.reverb, mGeometrySpeed.reverb)};
+        approach(mGeometryOcclusion.direct, mGeometryTarget.direct, oldTarget.direct, mGeometrySpeed.direct),
+        approach(mGeometryOcclusion.reverb, mGeometryTarget.reverb, oldTarget.reverb, mGeometrySpeed.reverb)};
     return now == mGeometryOcclusion ? ZIRK_OK : set3DOcclusionInternal(false, now.direct, now.reverb);
 }
 
 // Computes rolloff, cone gain and doppler factor for the nearest listener.
 ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
 {
-    mFlags |= kControlAudibility;
+    mFlags |= kControlAudibilityChanged;
     const bool headRelative = mode & ZIRK_3D_HEADRELATIVE;
     const Listener *nearest = nullptr;
     ZIRK_VECTOR relative = {};
     for (int i = 0; i < mSystem->mNumListeners; ++i)
     {
         const Listener &listener = mSystem->mListener[i];
-        const ZIRK_VECTOR here = headRelative ? mPosition : mPosition - listener.mPosition;
-        if (!nearest || dot(here, here) < dot(relative, relative))
+        const ZIRK_VECTOR offset = headRelative ? mPosition : mPosition - listener.mPosition;
+        if (!nearest || dot(offset, offset) < dot(relative, relative))
         {
             nearest = &listener;
-            relative = here;
+            relative = offset;
         }
     }
     mDistance = length(relative);
@@ -498,20 +504,20 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
     if (mSystem->m3DRolloffCallback)
     {
         const uint64_t play = mHandle;
-        const bool inside = mSystem->isInUserCallback(); // when another callback plays a sound
-        if (!inside)
+        const bool isNested = mSystem->isInUserCallback(); // another callback of the host has started this sound
+        if (!isNested)
             ZIRK_TRY(mSystem->enterUserCallback(false));
         rolloff = mSystem->m3DRolloffCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(play)), mDistance);
-        if (!inside)
+        if (!isNested)
             ZIRK_TRY(mSystem->leaveUserCallback());
-        ZIRK_REQUIRE(mHandle == play, ZIRK_ERR_BAD_HANDLE); // this callback may stop the channel, too
+        ZIRK_REQUIRE(mHandle == play, ZIRK_ERR_BAD_HANDLE); // the callback has stopped the channel
     }
     else if (mode & ZIRK_3D_ROLLOFF_CUSTOM)
         rolloff = customRolloff({mRolloffPoints, size_t(mNumRolloffPoints)}, mDistance);
     else
         ZIRK_TRY(Pan::calculateRolloff(rolloffOf(mode), &rolloff, mDistance, mMinDistance, mMaxDistance,
                                        mSystem->mRolloffScale));
-    mRolloffGain = clampToUnit(rolloff);
+    mRolloffGain = clampTo01(rolloff);
 
     mConeGain = coneGain(*this, relative);
 
@@ -520,14 +526,13 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
     if (mSystem->mNumListeners == 1 && doppler > 0 && mDistance > 0)
     {
         const ZIRK_VECTOR velocity = headRelative ? mVelocity : mVelocity - nearest->mVelocity;
-        const float away = dot(velocity, relative) / mDistance;
+        const float speedAway = dot(velocity, relative) / mDistance; // from the listener
         const float speedOfSound = mSystem->mDistanceFactor * kSpeedOfSound;
-        mDopplerFactor = std::clamp((speedOfSound - doppler * away) / speedOfSound, 0.000001f, kHighestDoppler);
+        mDopplerFactor = std::clamp((speedOfSound - doppler * speedAway) / speedOfSound, 0.000001f, kMaxDopplerFactor);
     }
     return ZIRK_OK;
 }
 
-// Is a group above in 3D mode? That group pans a mono signal, so this object is not panned itself.
 bool ChannelControlI::isPannedByGroup() const
 {
     const ChannelGroupI *group = mChannelGroupParent;
@@ -545,7 +550,7 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
     if (inputs == mPannedInputs && outputs == mPannedOutputs)
         return ZIRK_OK;
     mPannedOutputs = outputs;
-    if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW) // the host alone knows where its speakers stand
+    if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW) // only the host knows where its speakers are
     {
         ZIRK_TRY(applyStoredMatrix());
         mPannedInputs = inputs;
@@ -556,7 +561,7 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
     std::fill_n(matrix, outputs * kKernelStride, 0.0f);
     if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_MONO) // nothing to pan
         ZIRK_TRY(buildDefaultMixMatrix(matrix, false, outputs, inputs, m3DLevel));
-    else if (outputs == 1) // for a 3D group: channels add up, as they do when all are panned to one place
+    else if (outputs == 1) // input of a 3D group: the source's channels are added up, as panning would do
         std::fill_n(matrix, inputs, m3DLevel);
     else if (m3DLevel > 0)
     {
@@ -566,17 +571,18 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
         if (mSpread == 0)
             for (int i = 0; i < inputs; ++i)
                 panToSpeakers(speakers, from, m3DLevel, matrix + i);
-        else if (inputs == 1) // a mono source is spread as two halves
+        else if (inputs == 1) // a mono source is heard from two directions, with half the level each
             for (const float side : {-0.5f, 0.5f})
                 panToSpeakers(speakers, from.turnedLeft(mSpread * side), m3DLevel / 2, matrix);
         else
             for (int i = 0; i < inputs; ++i)
-                panToSpeakers(speakers, from.turnedLeft(mSpread * spreadPlace(i, inputs) / -2), m3DLevel, matrix + i);
+                panToSpeakers(speakers, from.turnedLeft(mSpread * positionInSpread(i, inputs) / -2), m3DLevel,
+                              matrix + i);
     }
-    if (m3DLevel < 1) // adds the 2D part of the level
+    if (m3DLevel < 1) // the rest of the level plays in 2D, with the host's gains
         addOnward(matrix, false, outputs, mMixMatrix.mData ? mMixMatrix.numout() : inputs, inputs, 1 - m3DLevel,
                   [this](int out, int in) { return hostGain(out, in); });
-    // The low-frequency channel is not panned: the host's gains apply.
+    // The low-frequency speaker is not panned: the host's gains apply there.
     if (mMixMatrix.mData && mSystem->mSpeakers.isActive(ZIRK_SPEAKER_LOW_FREQUENCY))
         for (int i = 0; i < inputs; ++i)
             matrix[ZIRK_SPEAKER_LOW_FREQUENCY * kKernelStride + i] = hostGain(ZIRK_SPEAKER_LOW_FREQUENCY, i);

@@ -1,5 +1,5 @@
 // The chain of units of a channel or group. Index 0 is the head, which feeds the parent; the signal enters at the tail.
-// The fader is always part of it. Each change also goes to the mixer's graph, by queued commands.
+// The fader is always part of the chain. Each change is also made in the mixer's graph, by queued commands.
 #include "channel/channelcontroli.h"
 
 #include "channel/channelgroupi.h"
@@ -47,17 +47,17 @@ ZIRK_RESULT ChannelControlI::getDSPIndex(DSPI *dsp, int *index)
     return ZIRK_ERR_DSP_UNIT_MISSING;
 }
 
-// Turns the host's index, which may be a ZIRK_CHANNELCONTROL_DSP_* constant, into a position in the chain. `end` is the
-// position that ZIRK_CHANNELCONTROL_DSP_TAIL stands for.
-ZIRK_RESULT ChannelControlI::resolveIndex(int *index, int end)
+// Replaces a ZIRK_CHANNELCONTROL_DSP_* constant by the position in the chain that it stands for. `tailIndex` is the
+// position for ZIRK_CHANNELCONTROL_DSP_TAIL, and the highest that is allowed.
+ZIRK_RESULT ChannelControlI::resolveIndex(int *index, int tailIndex)
 {
     if (*index == ZIRK_CHANNELCONTROL_DSP_HEAD)
         *index = 0;
     else if (*index == ZIRK_CHANNELCONTROL_DSP_TAIL)
-        *index = end;
+        *index = tailIndex;
     else if (*index == ZIRK_CHANNELCONTROL_DSP_FADER)
         ZIRK_TRY(getDSPIndex(mFader, index));
-    return *index >= 0 && *index <= end ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
+    return *index >= 0 && *index <= tailIndex ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
 
 ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
@@ -69,7 +69,7 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     {
         int current = 0;
         ZIRK_TRY(getDSPIndex(dsp, &current));
-        if (index == ZIRK_CHANNELCONTROL_DSP_FADER) // the fader's position without the moved unit
+        if (index == ZIRK_CHANNELCONTROL_DSP_FADER) // the position that the fader has once this unit is taken out
         {
             ZIRK_TRY(getDSPIndex(mFader, &index));
             index -= current < index;
@@ -92,7 +92,7 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     ZIRK_TRY(dsp->reset());
     ZIRK_TRY(dsp->setActive(true));
     ZIRK_TRY(mDSPHead->addInputChainAt(dsp, -1, index));
-    // Set here, as the host may ask for the unit's clock and idle state before the next block.
+    // The mixer sets these in its next block, but the host may ask for the unit's clock or idle state before that.
     dsp->mJob.mClock = mDSPTail->mJob.mClock;
     dsp->mJob.mClockNext = mDSPTail->mJob.mClockNext;
     dsp->mJob.set(DSP_IDLE, mDSPHead->mJob.is(DSP_IDLE));
@@ -101,7 +101,7 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     if (dsp->getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, &dsp->mGainParameter) == ZIRK_OK)
         ++mNumGainModifiers;
 
-    std::swap(mDSPList, list); // the old list is freed after the locks, so that the mixer need not wait for it
+    std::swap(mDSPList, list); // the old list is freed after the locks are released, so that the mixer waits less
     ++mNumDSPs;
     DSPI *head = index == 0 ? dsp : nullptr;
     DSPI *tail = index == mNumDSPs - 1 ? dsp : nullptr;
@@ -140,7 +140,7 @@ ZIRK_RESULT ChannelControlI::removeDSP(DSPI *dsp)
         --mNumGainModifiers;
     dsp->mGainParameter = -1;
 
-    // The list only shrinks: nothing can fail here.
+    // Removes the entry in place: the array is not reallocated, so this can't fail.
     std::copy(mDSPList.get() + index + 1, mDSPList.get() + mNumDSPs, mDSPList.get() + index);
     --mNumDSPs;
     if (head || tail)
@@ -161,10 +161,10 @@ ZIRK_RESULT ChannelControlI::setDSPIndex(DSPI *dsp, int index)
         return ZIRK_OK;
 
     int fader = 0;
-    const bool pans = (is3D() || mMixMatrix.mData) && dsp != mFader && getDSPIndex(mFader, &fader) == ZIRK_OK;
-    // The fader pans, so the signal has different channels before and after it. When a unit moves to the other side,
-    // addDSP resets it.
-    if (pans && (current < fader ? index >= fader : index <= fader))
+    const bool isPanned = (is3D() || mMixMatrix.mData) && dsp != mFader && getDSPIndex(mFader, &fader) == ZIRK_OK;
+    // The fader pans the signal, which therefore has different channels before and after the fader. A unit that moves
+    // to the other side is removed and added again, because addDSP resets its state.
+    if (isPanned && (current < fader ? index >= fader : index <= fader))
     {
         SystemCrit premix(mSystem, CRIT_DSP_PREMIX);
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
@@ -198,7 +198,7 @@ ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
     if (mFader)
         ZIRK_TRY(mFader->setQueuedValue(&head->mJob)); // fades run on the head's clock
 
-    // The head, which feeds the parent, carries the delay window and the pitch.
+    // The delay window and the pitch belong to whichever unit is the head: move them to the new one.
     uint64_t start = 0;
     uint64_t end = 0;
     bool stopAtEnd = false;
@@ -210,7 +210,7 @@ ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
     ZIRK_TRY(oldHead->setPitch(1));
     ZIRK_TRY(applyPitch());
 
-    // A pause only stops the head.
+    // A pause deactivates only the head, so the old head must run again.
     ZIRK_TRY(head->setActive(!(mFlags & kControlPaused)));
     if (oldHead->mOwner == this)
         ZIRK_TRY(oldHead->setActive(true));
@@ -219,7 +219,7 @@ ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
 
 bool ChannelControlI::hasListeners() const
 {
-    // Follows the signal from the tail to the head. After a silent fader there is no signal left to use.
+    // Follows the signal from the tail to the head. After a silent fader, there is no signal that a unit could use.
     for (int i = mNumDSPs - 1; i >= 0; --i)
     {
         if (unitAt(i) == mFader && isFaderSilent())
@@ -235,9 +235,9 @@ float ChannelControlI::faderLevel() const
     return mFader && mFader->mConnection ? mFader->mConnection->mVolumeUser : 1;
 }
 
-// An object panner sends its signal directly to a 3D object of the output, past the faders that come after the unit. So
-// the unit must know the level of these faders. In a group it gets the level by its parameter for the output gain; in a
-// channel by an event, because there the host uses this parameter.
+// An object panner sends its signal directly to a 3D object of the output. The signal bypasses all faders after the
+// unit, so the unit itself must apply their level. In a group, this function sets the unit's parameter for the output
+// gain. In a channel, the host uses this parameter, so the unit gets the level by an event.
 ZIRK_RESULT ChannelControlI::updateObjectPanLevel(DSPI &dsp)
 {
     double level = 1;
@@ -246,27 +246,27 @@ ZIRK_RESULT ChannelControlI::updateObjectPanLevel(DSPI &dsp)
             level = faderLevel();
     for (const ChannelGroupI *group = mChannelGroupParent; group; group = group->mChannelGroupParent)
         level *= group->faderLevel();
-    float behind = finiteLevel(level);
+    float levelAfterUnit = finiteLevel(level);
     if (controlType() == ZIRK_CHANNELCONTROL_CHANNELGROUP)
-        ZIRK_TRY(dsp.setParameterFloat(ZIRK_DSP_OBJECTPAN_OUTPUT_GAIN, std::exchange(behind, 1.0f)));
-    return dsp.callEvent(DSP_EVENT_LEVEL, &behind);
+        ZIRK_TRY(dsp.setParameterFloat(ZIRK_DSP_OBJECTPAN_OUTPUT_GAIN, std::exchange(levelAfterUnit, 1.0f)));
+    return dsp.callEvent(DSP_EVENT_LEVEL, &levelAfterUnit);
 }
 
 ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
 {
     double factor = 1;
-    double behindFader = 0, beforeFader = 0;
-    double fadePart = 1;
+    double postFaderSend = 0, preFaderSend = 0; // see mPostFaderSendGain
+    double ratio = 1;                           // see mFadeRatio
     const auto applyFader = [&]
     {
-        // A fade counts with its loudest volume from now on.
+        // A fade counts with its loudest volume from now on, so that a sound that fades in keeps its voice.
         const uint64_t clock = std::max(mDelayStart, parentClock());
         const double fade = mFader ? mFader->loudestFrom(clock) : 1;
         if (mFader && fade > 0)
-            fadePart = mFader->volumeAt(clock) / fade;
+            ratio = mFader->volumeAt(clock) / fade;
         factor *= fade * mVolume;
-        // The loop runs from head to tail, against the signal: the units so far come after the fader.
-        behindFader = std::exchange(beforeFader, 0) * fade * mVolume;
+        // The loop below runs from the head to the tail, against the signal: the sends summed up so far are post-fader.
+        postFaderSend = std::exchange(preFaderSend, 0) * fade * mVolume;
     };
     if (mNumGainModifiers == 0)
         applyFader();
@@ -287,20 +287,20 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
                 continue; // a plugin may declare the parameter without having a value
             const auto &own = *static_cast<const ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data);
             factor *= own.linear_gain;
-            behindFader *= own.linear_gain;
-            beforeFader = own.linear_gain * beforeFader + own.linear_gain_additive;
+            postFaderSend *= own.linear_gain;
+            preFaderSend = own.linear_gain * preFaderSend + own.linear_gain_additive;
         }
 
     const float gain = finiteLevel(factor);
-    const float behind = finiteLevel(behindFader), before = finiteLevel(beforeFader);
-    const float part = finiteLevel(fadePart);
-    if (gain != mOverallGain || behind != mPostFaderSendGain || before != mPreFaderSendGain || part != mFadeRatio ||
-        force)
+    const float postFader = finiteLevel(postFaderSend), preFader = finiteLevel(preFaderSend);
+    const float fadeRatio = finiteLevel(ratio);
+    if (gain != mOverallGain || postFader != mPostFaderSendGain || preFader != mPreFaderSendGain ||
+        fadeRatio != mFadeRatio || force)
     {
         mOverallGain = gain;
-        mPostFaderSendGain = behind;
-        mPreFaderSendGain = before;
-        mFadeRatio = part;
+        mPostFaderSendGain = postFader;
+        mPreFaderSendGain = preFader;
+        mFadeRatio = fadeRatio;
         ZIRK_TRY(updateEffectiveVolume());
     }
     return checkUpdateQueue();

@@ -63,7 +63,7 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
 {
     ZIRK_REQUIRE(child, ZIRK_ERR_BAD_ARGUMENT);
     for (const ChannelGroupI *above = this; above; above = above->mChannelGroupParent)
-        ZIRK_REQUIRE(above != child, ZIRK_ERR_BAD_ARGUMENT); // no loops
+        ZIRK_REQUIRE(above != child, ZIRK_ERR_BAD_ARGUMENT); // a group can't be below itself
     if (child->mChannelGroupParent == this)
     {
         if (connection)
@@ -99,7 +99,7 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
     return child->pauseChannels();
 }
 
-// Sets the clocks of the whole subtree to that of another unit.
+// Sets the clocks of this group and of all groups below to `clock`.
 void ChannelGroupI::setClock(const DSPClock &clock)
 {
     for (int i = 0; i < mNumDSPs; ++i)
@@ -107,7 +107,9 @@ void ChannelGroupI::setClock(const DSPClock &clock)
         unitAt(i)->mJob.mClock = clock.mClock;
         unitAt(i)->mJob.mClockNext = clock.mClockNext;
     }
-    for (ChannelI *channel : mChannels) // on the new clock, the start of a resting channel may lie ahead again
+    // The mixer skips resting channels, which are virtual and have started. On the new clock, their start may lie ahead
+    // again.
+    for (ChannelI *channel : mChannels)
         if (channel->mVirtualDSP.isResting())
             mSystem->post(WakeCmd{&channel->mVirtualDSP});
     for (ChannelGroupI *child : mGroups)
@@ -142,9 +144,10 @@ ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
         ZIRK_TRY(mGroups.first()->releaseInternal(true));
     if (this != master && master)
     {
-        if (hasPlannedEndPassed()) // the next block would have stopped its channels
+        if (hasPlannedEndPassed()) // the mixer would stop the channels in its next block
             ZIRK_TRY(stop());
-        // Unpauses all channels at once: one by one, they would steal voices from each other.
+        // Unpauses the whole group before its channels are moved. If they were unpaused one by one, they would steal
+        // voices from each other.
         if (mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused)
             ZIRK_TRY(master->addGroup(this, false, nullptr));
         ZIRK_TRY(setPaused(false));
@@ -156,7 +159,7 @@ ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
     if (mPort)
         ZIRK_TRY(mSystem->detachChannelGroupFromPort(this));
     if (mDSPHead)
-        ZIRK_TRY(removeDSP(nullptr)); // the host may use its units elsewhere
+        ZIRK_TRY(removeDSP(nullptr)); // the host still owns its units, and may use them elsewhere
     cancelOcclusion();
     ZIRK_TRY(releaseFader());
     mMixMatrix.release(MemPool::global());
@@ -208,8 +211,9 @@ ZIRK_RESULT ChannelGroupI::getName(char *name, int length)
     return ZIRK_OK;
 }
 
-// --- Calls to all channels below. They may invoke callbacks, in which the host may stop, start or release anything, so
-// each channel is looked up by its handle first.
+// --- Calls to all channels of the group and of the groups below. Each call may invoke callbacks, in which the host may
+// stop or release other channels and groups. So the handles are collected first, and each is checked before its channel
+// is called.
 
 ZIRK_RESULT ChannelGroupI::collectChannels(DynamicArray<uint64_t> &handles) const
 {
@@ -265,7 +269,7 @@ ZIRK_RESULT ChannelGroupI::setPaused(bool paused)
     const InUse keep(this);
     setFlag(kControlPaused, paused);
     markPaused(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
-    if (!paused) // the channels need the new levels to find out which of them are heard
+    if (!paused) // first, as the importance of the channels depends on the group's new level
         ZIRK_TRY(updateEffectiveVolume());
     ZIRK_TRY(pauseChannels());
     if (mReleased)
@@ -285,7 +289,7 @@ ZIRK_RESULT ChannelGroupI::setFrozen(bool frozen)
     if (frozen == bool(mFlags & kGroupFrozen))
         return ZIRK_OK;
     setFlag(kGroupFrozen, frozen);
-    ZIRK_TRY(queueForUpdate()); // the update decides which channels need a voice
+    ZIRK_TRY(queueForUpdate()); // the next update marks the channels, which need no voices while they are frozen
     return mDSPHead ? mDSPHead->hold(frozen) : ZIRK_OK;
 }
 
@@ -297,7 +301,7 @@ void ChannelGroupI::enableSubsampleStart()
 
 ZIRK_RESULT ChannelGroupI::pauseChannels() const
 {
-    if (!(mFlags & kGroupPaused)) // first update the importance of all channels: it decides which get a voice at once
+    if (!(mFlags & kGroupPaused)) // each channel that is unpaused below is compared with the importance of the others
         ZIRK_TRY(forEachChannelBelow([](ChannelI &channel) { return channel.updateImportance(); }));
     return forEachChannelBelow([](ChannelI &channel) { return channel.setPaused(channel.mFlags & kControlPaused); });
 }
@@ -308,12 +312,13 @@ void ChannelGroupI::markPaused(bool parentPaused)
     if (paused && !(mFlags & kGroupPaused))
         mPausedAt = mSystem->mMixerClock;
     setFlag(kGroupPaused, paused);
-    markChanged(kControlAudibility);
+    markChanged(kControlAudibilityChanged);
     for (ChannelGroupI *child : mGroups)
         child->markPaused(paused);
 }
 
-// Marks the group and all below it as held or outside the delay window, where no channel needs a voice.
+// Marks this group and all groups below as suspended if one of them is frozen or outside its delay window. Then the
+// channels inside need no voices.
 void ChannelGroupI::markSuspended(bool parentSuspended)
 {
     const bool suspended = parentSuspended || mFlags & kGroupFrozen || isOutsideDelayWindow();
@@ -321,7 +326,7 @@ void ChannelGroupI::markSuspended(bool parentSuspended)
         return;
     setFlag(kGroupSuspended, suspended);
     for (ChannelI *channel : mChannels)
-        channel->markChanged(kControlAudibility);
+        channel->markChanged(kControlAudibilityChanged);
     for (ChannelGroupI *child : mGroups)
         child->markSuspended(suspended);
 }
@@ -343,8 +348,8 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
         return ZIRK_OK;
     const bool wasSilent = mAudibility == 0;
     ZIRK_TRY(updateOverallGain(force));
-    // The group is still silent, so the channels below get no new level that would update them. But a sidechain may use
-    // their signal again.
+    // The group was silent and still is, so the channels below get no new level, and the next update could skip them.
+    // But the change may mean that a sidechain uses their signal again, and then they need voices.
     if (wasSilent && mAudibility == 0)
         mSystem->mPlaying.queueAll();
     return ZIRK_OK;
@@ -357,8 +362,8 @@ ZIRK_RESULT ChannelGroupI::getAudibility(float *audibility)
     return ZIRK_OK;
 }
 
-// Multiplies the group's levels with those of the groups above, and updates all groups and channels below with the
-// products.
+// Multiplies the group's levels with those of the groups above. If a product has changed, updates all groups and
+// channels below.
 ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
 {
     const ChannelGroupI *parent = mChannelGroupParent;
@@ -367,19 +372,19 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
     float sendLevel = 0;
     if (!(mFlags & (kControlMuted | kGroupPaused)))
     {
-        const double own = mMode & ZIRK_3D ? gain3D() : hostOcclusion().directGain();
+        const double spatialGain = mMode & ZIRK_3D ? gain3D() : hostOcclusion().directGain();
         const double atFader = mPostFaderSendGain + mOverallGain * (parent ? parent->mAudibility : 1);
         volume = finiteLevel(double(mVolume) * (parent ? parent->mEffectiveVolume : 1));
-        audibility = finiteLevel(atFader * own + mPreFaderSendGain);
+        audibility = finiteLevel(atFader * spatialGain + mPreFaderSendGain);
     }
-    if (!(mFlags & kControlMuted)) // a pause keeps the send levels: else the sends would fade in after it
+    if (!(mFlags & kControlMuted)) // a pause doesn't change the send levels: otherwise they would fade in after it
     {
-        // Reverb sends have an occlusion of their own (mReverbGainOfGroups). Gains of units that send their signal
-        // elsewhere don't count here.
-        const double place = mMode & ZIRK_3D ? double(blend3D(mConeGain)) * blend3D(mRolloffGain) : 1;
-        sendLevel = finiteLevel(double(mOverallGain) * (parent ? parent->mSendLevel : 1) * place * mFadeRatio);
+        // Without occlusion: sendLevel() applies mReverbGainOfGroups instead.
+        const double coneAndRolloff = mMode & ZIRK_3D ? double(blend3D(mConeGain)) * blend3D(mRolloffGain) : 1;
+        sendLevel = finiteLevel(double(mOverallGain) * (parent ? parent->mSendLevel : 1) * coneAndRolloff * mFadeRatio);
     }
-    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i) // the group's own sends follow the parent's level, not these
+    // The group's own reverb sends only depend on the levels of the groups above.
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
         ZIRK_TRY(updateReverbLevel(i));
     if (volume == mEffectiveVolume && audibility == mAudibility && sendLevel == mSendLevel)
         return ZIRK_OK;
@@ -394,7 +399,8 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
     return ZIRK_OK;
 }
 
-// Tells the return units in the chain how audible the group is: the signals that they receive are heard at this level.
+// Passes the group's audibility to the return units in the chain: the signals that they receive are heard at this
+// level.
 void ChannelGroupI::updateReturnGains()
 {
     for (int i = 0; i < mNumDSPs; ++i)
@@ -437,7 +443,7 @@ ZIRK_RESULT ChannelGroupI::setMixLevelsOutput(float frontLeft, float frontRight,
     return setMixMatrix(matrix, channels, channels, columns, true);
 }
 
-ZIRK_RESULT ChannelGroupI::preparePan(int *channels)
+ZIRK_RESULT ChannelGroupI::getPanInputs(int *channels)
 {
     ZIRK_REQUIRE(mFader, ZIRK_ERR_DSP_UNIT_MISSING);
     *channels = mSystem->mSpeakerModeChannels;
@@ -466,8 +472,8 @@ ZIRK_RESULT ChannelGroupI::getSourceChannels(int &channels)
     return ZIRK_OK;
 }
 
-// A 3D group mixes all its input to mono. When the host's matrix has several inputs, the mono signal enters it like a
-// mono sound: on the left and right, at half the power each.
+// A 3D group mixes all its input to mono. If the host's matrix has several inputs, the mono signal goes to the first
+// two, left and right, with half the power each.
 float ChannelGroupI::hostGain(int out, int in) const
 {
     constexpr float kHalfPower = 0.70710678f;
@@ -486,7 +492,7 @@ ZIRK_RESULT ChannelGroupI::getDSPClock(uint64_t *clock, uint64_t *parentClock)
     ZIRK_REQUIRE(mDSPTail, ZIRK_ERR_DSP_UNIT_MISSING);
     const DSPI *parent = mChannelGroupParent ? mChannelGroupParent->mDSPTail : mDSPTail;
     if (clock)
-        *clock = mDSPTail->mJob.mClockNext; // where the next block starts
+        *clock = mDSPTail->mJob.mClockNext; // the clock at the start of the next block
     if (parentClock)
         *parentClock = parent->mJob.mClockNext;
     return ZIRK_OK;
@@ -507,7 +513,7 @@ ZIRK_RESULT ChannelGroupI::setReverbProperties(int instance, float wet)
     getReverbProperties(instance, before); // the next call refuses an invalid instance
     ZIRK_TRY(setReverbPropertiesInternal(instance, wet));
     if ((before != 0) != (wet != 0))
-        ZIRK_TRY(updateOcclusionGains()); // silent channels below may need a voice for the reverb
+        ZIRK_TRY(updateOcclusionGains()); // channels behind a wall may now be heard through the reverb
     return updateReverbConnection(instance);
 }
 
@@ -517,14 +523,15 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
     DSPI *reverb = mSystem->mReverb[instance];
     if (!reverb || !mFader)
     {
-        send = nullptr; // the connection was freed with the reverb
+        send = nullptr; // the reverb unit doesn't exist, and its connections were freed with it
         return ZIRK_OK;
     }
     const bool isConnected = gSystemObjects<DSPConnectionI>.contains(send); // the host may have disconnected it
     if (mReverbWet[instance] == 0 && !isConnected)
         return ZIRK_OK;
     const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set
-    if (!isConnected)                               // the connection stays at level 0, so that later changes can ramp
+    // Once connected, the send stays connected even at level 0, so that later changes can ramp.
+    if (!isConnected)
         ZIRK_TRY(reverb->addReverbSend(mFader, &send));
     return updateReverbLevel(instance);
 }
@@ -583,8 +590,9 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
     return queueForUpdate();
 }
 
-// Sets the channel format of the fader's input: mono in a 3D group, the speaker layout when the host's matrix has an
-// input for each speaker (as after a pan), else the format of the signal that arrives.
+// Sets the channel format of the fader's input. A 3D group mixes its input to mono. If the host's matrix has an input
+// for each speaker, as after setPan, the input has the layout of the speakers. Otherwise it has the format of the
+// signal that arrives.
 ZIRK_RESULT ChannelGroupI::applyFormat()
 {
     if (!mFader)
@@ -600,7 +608,7 @@ ZIRK_RESULT ChannelGroupI::set3DOcclusion(float direct, float reverb)
 {
     ZIRK_REQUIRE(areFinite(direct, reverb), ZIRK_ERR_BAD_FLOAT);
     setHostOcclusion(direct, reverb);
-    markChanged(kControlAudibility);
+    markChanged(kControlAudibilityChanged);
     ZIRK_TRY(updateOcclusionGains());
     return setVolume(false, mVolume);
 }
@@ -610,7 +618,7 @@ ZIRK_RESULT ChannelGroupI::set3DOcclusionInternal(bool setTarget, float direct, 
     mGeometryOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
     if (setTarget)
         mGeometryTarget = mGeometryOcclusion;
-    mFlags |= kControlAudibility;
+    mFlags |= kControlAudibilityChanged;
     return updateOcclusionGains();
 }
 
@@ -638,12 +646,13 @@ ZIRK_RESULT ChannelGroupI::updateOcclusionGains()
 
 bool ChannelGroupI::hasChannelThatIsNew(bool isNew) const
 {
-    const auto counts = [isNew](const ChannelControlI &control) { return isNew || !(control.mFlags & kControlPaused); };
+    const auto isCounted = [isNew](const ChannelControlI &control)
+    { return isNew || !(control.mFlags & kControlPaused); };
     for (const ChannelI *channel : mChannels)
-        if (channel->isNew() == isNew && counts(*channel))
+        if (channel->isNew() == isNew && isCounted(*channel))
             return true;
     for (const ChannelGroupI *child : mGroups)
-        if (counts(*child) && child->hasChannelThatIsNew(isNew))
+        if (isCounted(*child) && child->hasChannelThatIsNew(isNew))
             return true;
     return false;
 }
@@ -654,16 +663,16 @@ ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
 {
     const InUse keep(this);
     leaveUpdateQueue();
-    ZIRK_TRY(updateOverallGain(false)); // may put the group back on the update list
+    ZIRK_TRY(updateOverallGain(false)); // also keeps the group on the update list during fades
     markSuspended(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupSuspended);
     const ZIRK_RESULT result = mMode & ZIRK_3D ? update3D(elapsedMs, force) : ZIRK_OK;
-    if (mReleased) // in a callback
+    if (mReleased) // the host has released the group in a callback
         return ZIRK_OK;
     ZIRK_TRY(result);
     updateReturnGains();
-    if (!(mFlags & (kControlAudibility | kControl3DChanged)) && !anyListenerMoved(*mSystem))
+    if (!(mFlags & (kControlAudibilityChanged | kControl3DChanged)) && !anyListenerMoved(*mSystem))
         return ZIRK_OK;
-    mFlags &= ~(kControlAudibility | kControl3DChanged);
+    mFlags &= ~(kControlAudibilityChanged | kControl3DChanged);
     return updateEffectiveVolume();
 }
 
@@ -675,7 +684,7 @@ ZIRK_RESULT ChannelGroupI::queueForUpdate()
     return mSystem->mGroupUpdateList.pushBack(this);
 }
 
-// Keeps the group on the update list while its levels may change without a call of the host.
+// Keeps the group on the update list while its levels can change without a call of the host, as during a fade.
 ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
 {
     const bool fades = mFader && mFader->hasFadePoints();
@@ -685,8 +694,7 @@ ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
     return ZIRK_OK;
 }
 
-// When no reason for updates is left, the group stays on the update list for one more pass, so that no change by the
-// host is missed.
+// Takes the group off the update list, unless queueForUpdate() was called since the last update.
 void ChannelGroupI::leaveUpdateQueue()
 {
     if (mFlags & kGroupUpdate)

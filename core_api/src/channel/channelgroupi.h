@@ -1,4 +1,5 @@
-// A channel group: a bus of the mixing tree, with child groups and channels below it. Its handle is its address.
+// A channel group: a bus that mixes channels and other groups. All groups form a tree, with the master group at the
+// top.
 #pragma once
 #include "channel/channelcontroli.h"
 #include "container/array.h"
@@ -8,7 +9,8 @@
 struct InParent;
 struct InGroup; // a group's channels
 
-// An internal mode bit, never shown to hosts: nothing in the group is heard, so updates need not follow its units.
+// An internal mode bit, which hosts never see. Set by the event runtime for a group in which nothing is heard: updates
+// then don't ask the group's units for their gains.
 constexpr ZIRK_MODE kModeInaudible = 0x1000000;
 
 class ChannelGroupI final : public ChannelControlI,
@@ -20,14 +22,14 @@ public:
     ~ChannelGroupI() override;
     static ZIRK_RESULT validate(const void *handle, ChannelGroupI **group, SystemLockScope *scope);
 
-    // Gives the group its fader, which is its whole chain at first.
+    // Gives the group its fader, which is the only unit of the chain at first.
     ZIRK_RESULT init(DSPFader *fader, const char *name);
-    // Makes `child` feed this group. With `propagateClock`, the child and everything below it continue from this
-    // group's clock.
+    // Moves `child` into this group. With `propagateClock`, the clocks of the child and of everything below are set to
+    // this group's clock. `connection`, if not null, returns the connection from the child.
     ZIRK_RESULT addGroup(ChannelGroupI *child, bool propagateClock, DSPConnectionI **connection);
     // Moves the group's channels and child groups to the master group, and frees the group.
     ZIRK_RESULT release();
-    // With `recursive`, the whole subtree is released, as when the system closes.
+    // Like release(). With `recursive`, also releases all groups below, as when the system closes.
     ZIRK_RESULT releaseInternal(bool recursive);
 
     ZIRK_RESULT getChannel(int index, ZIRK_CHANNEL *&channel);
@@ -36,14 +38,15 @@ public:
     ZIRK_RESULT getParentGroup(ChannelGroupI *&group);
     ZIRK_RESULT getName(char *name, int length);
 
-    // Freezes the group and all that feeds it, or lets them continue, each with a short fade. Unlike a pause, this does
-    // not touch the state of the channels, so its cost does not grow with their number.
+    // Stops the clock of the group and of everything below, or lets all continue, with a short fade. Unlike a pause,
+    // this doesn't change the state of each channel, and so is fast even for many channels.
     ZIRK_RESULT setFrozen(bool frozen);
-    // Makes the group start exactly at its planned clock, even if that lies between two samples: see DSP_KEEPS_TIME.
+    // Makes the group start exactly at the start clock set by setDelay, even if that lies between two samples.
     void enableSubsampleStart();
-    // Stops all channels below with a short fade-out.
+    // Stops all channels of the group and of the groups below, with a short fade-out.
     ZIRK_RESULT fadeOut();
 
+    // The group's part of the system's update.
     ZIRK_RESULT update(int elapsedMs, bool force);
     ZIRK_RESULT updateReverbConnectionRecursive(int instance);
 
@@ -75,26 +78,29 @@ public:
     ZIRK_RESULT checkUpdateQueue() override;
 
     const uint64_t mSerial = ++gLastSerial;
-    IntrusiveList<ChannelGroupI, InParent> mGroups; // in the order of adding
-    IntrusiveList<ChannelI, InGroup> mChannels;     // the newest first
+    IntrusiveList<ChannelGroupI, InParent> mGroups; // child groups, the first added first
+    IntrusiveList<ChannelI, InGroup> mChannels;     // the last added first
     int mNumChannels = 0;
 
     OutputPort *mPort = nullptr;   // the output port that the group feeds
     bool mPortPassThrough = false; // the group feeds the main mix as well as its port
 
-    // Products over this group and all above it.
+    // Each of these is the product of a level of this group and of all groups above.
     float mEffectiveVolume = 1;
     float mAudibility = 1;
-    float mSendLevel = 1; // for reverb sends: like mAudibility, but with fades as they are now, and not 0 in a pause
-    float mDirectGainOfGroups = 1; // gain after occlusion
+    // For reverb sends: like mAudibility, but with the current volume of fades instead of the loudest one ahead, and
+    // not 0 during a pause.
+    float mSendLevel = 1;
+    float mDirectGainOfGroups = 1; // the gains that occlusion leaves
     float mReverbGainOfGroups = 1;
+    // The level of the groups that a channel's reverb send must apply.
     float sendLevel() const { return mSendLevel * mReverbGainOfGroups; }
     bool is3D() const override { return mMode & ZIRK_3D; }
-    // A group's occlusion acts at its fader.
+    // Unlike for a channel, the occlusion of a group is a part of its fader level.
     bool isFaderSilent() const override { return directGain() == 0 || ChannelControlI::isFaderSilent(); }
     bool isNew() const override { return hasChannelThatIsNew(true) && !hasChannelThatIsNew(false); }
-    // True when a block has been mixed since the pause began: nobody hears it if levels jump now. Before that block,
-    // the host may still undo the pause.
+    // True if at least one block has been mixed since the pause began. Then the group is silent, and levels may jump.
+    // Before that, the host may still undo the pause without a gap in the sound.
     bool isPausedInMixer() const { return mFlags & kGroupPaused && mPausedAt != mSystem->mMixerClock; }
 
 private:
@@ -102,13 +108,13 @@ private:
     void markPaused(bool parentPaused);
     void markSuspended(bool parentSuspended);
     void leaveUpdateQueue();
-    // Looks for a channel in the group and all groups below: with `isNew` for a new one, without for one that is
-    // neither new nor paused.
+    // Whether the group, or one below, has a channel whose isNew() equals `isNew`. With `isNew` false, paused channels
+    // don't count.
     bool hasChannelThatIsNew(bool isNew) const;
     ZIRK_RESULT pauseChannels() const;
     ZIRK_RESULT updateOcclusionGains();
     ZIRK_RESULT applyFormat();
-    ZIRK_RESULT preparePan(int *channels) override;
+    ZIRK_RESULT getPanInputs(int *channels) override;
     void updateReturnGains();
     ZIRK_RESULT updateReverbLevel(int instance);
     ZIRK_RESULT dissolve(bool recursive);
@@ -116,15 +122,15 @@ private:
     ZIRK_RESULT collectChannels(DynamicArray<uint64_t> &handles) const;
     template <class Action> ZIRK_RESULT forEachChannelBelow(Action action) const;
 
-    OwnedArray<char> mName; // null: none
+    OwnedArray<char> mName; // null if the group has no name
     uint32_t mMode = ZIRK_2D;
-    int mMatrixInputs = 0;  // input channels of the host's matrix; 0 without one
+    int mMatrixInputs = 0;  // input channels of the host's mix matrix; 0 if there is none
     float mHeadPitch = 1;   // pitch of the chain's head, as last sent to the mixer
     uint64_t mPausedAt = 0; // number of the first mixer block after the pause began
     DSPConnectionI *mReverbConnection[ZIRK_REVERB_MAXINSTANCES] = {};
 
-    // A method of the group may invoke a callback in which the host releases the group. This scope keeps the object
-    // until the method returns.
+    // Methods that may invoke callbacks have such a scope: if the host releases the group in the callback, the object
+    // is not freed before the method has returned.
     struct InUse
     {
         explicit InUse(ChannelGroupI *group) : group(group) { ++group->mInUse; }

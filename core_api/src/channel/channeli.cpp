@@ -16,14 +16,19 @@
 
 #include <algorithm>
 
-// The bits of a handle, from the lowest: marker (1), generation (16), index in the pool (12), system (3), and how often
-// the generation has wrapped round (32), as a busy slot uses up all generations within a week.
-constexpr uint32_t kAnyGeneration = 0xFFFF; // in a handle from System::getChannel: fits whatever the slot plays
-constexpr uint64_t kNumGenerations = kAnyGeneration - 1; // they count from 1
+// The bits of a handle, from the lowest:
+//
+//     1   always 1: tells the handle of a channel from that of a group
+//     16  generation: changes with each start and each end of a play
+//     12  index of the slot
+//     3   index of the system in the process
+//     32  how often the generation has wrapped, as a busy slot uses up all generations within a week
+constexpr uint32_t kAnyGeneration = 0xFFFF; // in handles from System::getChannel, which are valid for every play
+constexpr uint64_t kNumGenerations = kAnyGeneration - 1; // from 1 to 0xFFFE
 constexpr uint32_t kMaxIndex = 0xFFF;
 
-// The turn (see handleNumberOf) of each slot when its system closed. The first index is the system's index in the
-// process. The next system continues from there, so that an old handle never fits a new channel.
+// The handle number of each slot (see handleNumberOf) when its system closed. The first index is that of the system.
+// The next system counts on from there, so that an old handle is never valid for a new channel.
 static Relaxed<uint64_t> gLastHandleNumber[ZIRK_SYSTEMI_MAX][kMaxIndex + 1];
 
 static uint32_t generationOf(uint64_t handle)
@@ -31,7 +36,8 @@ static uint32_t generationOf(uint64_t handle)
     return handle >> 1 & 0xFFFF;
 }
 
-// A slot's turn is the number of its starts and ends so far. Each handle contains one.
+// A slot gets a new handle at each start and each end of a play. Returns the number of a handle in this sequence:
+// generation and wraps as a single count.
 static uint64_t handleNumberOf(uint64_t handle)
 {
     return (handle >> 32) * kNumGenerations + generationOf(handle);
@@ -59,9 +65,9 @@ ZIRK_RESULT ChannelI::validate(const void *handle, ChannelI **channel, SystemLoc
             *channel = ended;
             return ZIRK_OK;
         }
-        ZIRK_REQUIRE(given >> 32 <= slot.mHandle >> 32, ZIRK_ERR_BAD_HANDLE); // never given out
-        // If the handle is one turn old, the channel has ended, and the slot is free. If it is older, the slot has been
-        // reused, unless the handle is from before the present system.
+        ZIRK_REQUIRE(given >> 32 <= slot.mHandle >> 32, ZIRK_ERR_BAD_HANDLE); // no such handle exists yet
+        // If the handle is the last but one of the slot, its play has ended and the slot is free. If it is older,
+        // another play has used the slot since then. Handles of an earlier system are just invalid.
         const uint64_t number = handleNumberOf(given);
         return handleNumberOf(slot.mHandle) - number >= 2 && number > slot.mFirstHandleNumber ? ZIRK_ERR_CHANNEL_REUSED
                                                                                               : ZIRK_ERR_BAD_HANDLE;
@@ -77,22 +83,22 @@ uintptr_t ChannelI::handleOf(uint64_t number) const
     return uintptr_t(1 | generation << 1 | mIndex << 17 | mSystem->mSystemIndex << 29 | wraps << 32);
 }
 
-ZIRK_RESULT ChannelI::advanceHandle(bool store)
+ZIRK_RESULT ChannelI::advanceHandle(bool isStart)
 {
-    mHandle = handleOf(handleNumberOf(store ? uint64_t(mHandle) : mHandleAtStart) + 1);
-    if (store)
+    mHandle = handleOf(handleNumberOf(isStart ? uint64_t(mHandle) : mHandleAtStart) + 1);
+    if (isStart)
         mHandleAtStart = mHandle;
     return ZIRK_OK;
 }
 
-// --- Life of a slot.
+// --- Creation and start, stop and release.
 
 ZIRK_RESULT ChannelI::init(int index, SystemCore *system)
 {
     mIndex = uint32_t(index);
     mSystem = system;
     mFirstHandleNumber = gLastHandleNumber[mSystem->mSystemIndex][mIndex] + 1;
-    mHandleAtStart = handleOf(mFirstHandleNumber) - 1; // without the marker: no handle fits it
+    mHandleAtStart = handleOf(mFirstHandleNumber) - 1; // without the lowest bit, so that it equals no real handle
     mHandle = mHandleAtStart;
 
     DSPRegistration fader = *DSPFader::getDescription();
@@ -146,9 +152,9 @@ void ChannelI::resetToDefaults()
     mGroupAudibility = 1;
     mGroupSendLevel = 1;
     mUserData = nullptr;
-    mCallback = nullptr; // the end callback may start a new sound on this slot, which must not inherit it
+    mCallback = nullptr; // still set if the last play's end callback is starting this play
     mFlags &= ~(kControlPaused | kControlMuted | kControl3DChanged | kControlNoRamp | kControlDistanceFilter |
-                kControlAudibility);
+                kControlAudibilityChanged);
 }
 
 void ChannelI::clearChain()
@@ -158,10 +164,10 @@ void ChannelI::clearChain()
     mMixMatrix.release(MemPool::global());
 }
 
-// The stream thread reads the voice's fields too, hence the lock.
+// Takes the lock because the stream thread reads the same fields of the voice.
 void ChannelI::releaseVoice()
 {
-    clearChain(); // removes delays and units that an end callback may have added
+    clearChain(); // again, because an end callback may have added units or a delay since the stop
     if (!mRealChannel)
         return;
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -177,18 +183,18 @@ void ChannelI::detachVoice(ChannelReal *voice)
         mRealChannel = nullptr;
 }
 
-// Binds the voice to the channel. From here on stopEx cleans up, however far the start gets.
+// The first step of a play: makes `voice` the channel's voice. If the start fails after this, stopEx() undoes it.
 void ChannelI::bindVoice(ChannelReal *voice)
 {
     releaseVoice();
-    // The stream's voice may be in use: a callback has started the stream since the caller stopped it, or this call
-    // comes from the stream's own end callback.
+    // The voice of a stream may still belong to another channel: a callback has started the stream again after the
+    // caller stopped it, or this call comes from the stream's own end callback.
     if (ChannelI *other = voice->mChannel)
     {
         other->stopEx(STOP_ADVANCE_HANDLE | STOP_LEAVE_GROUP);
         other->releaseVoice();
     }
-    ++mStarts;
+    ++mPlayCount;
     mFlags |= kChannelStarting | kChannelIsNew;
     mRealChannel = voice;
     voice->mFlags = 0;
@@ -199,7 +205,7 @@ ZIRK_RESULT ChannelI::connectTo(ChannelGroupI &group)
     return group.mDSPTail->addBranch(mDSPHead, &mOutput);
 }
 
-// The first half of a start: default settings, and the chain between voice and group.
+// The second step of a play: sets the default settings, and connects the chain to the group.
 ZIRK_RESULT ChannelI::prepareChain(ChannelGroupI *group)
 {
     resetToDefaults();
@@ -216,18 +222,18 @@ ZIRK_RESULT ChannelI::prepareChain(ChannelGroupI *group)
     return ZIRK_OK;
 }
 
-// The second half of a start, when the voice has its source unit.
+// The last step of a play, when the voice has its source unit.
 ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool startMuted)
 {
     ZIRK_TRY(setPaused(true));
     mSoundGroupGain = startMuted ? 0.0f : 1.0f;
     ZIRK_TRY(setFrequency(frequency));
-    ZIRK_TRY(setVolume(true, 1)); // the fader still has the gain of the last play
+    ZIRK_TRY(setVolume(true, 1)); // forced, as the fader still has the gain of the last play
     ZIRK_TRY(mRealChannel->setPosition(positionOf(position)));
     mReportedPlayhead = {position, mOwnVoice.isBackwards()};
     ZIRK_TRY(mRealChannel->start());
     ZIRK_TRY(updateSortKey());
-    return advanceHandle(true); // callbacks from here on get the handle that the host will hold
+    return advanceHandle(true); // callbacks that run before playSound returns already get the new handle
 }
 
 ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startMuted)
@@ -237,7 +243,8 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
     bindVoice(streamVoice ? static_cast<ChannelReal *>(streamVoice) : &mOwnVoice);
     ZIRK_REQUIRE(sound && !stream == !streamVoice, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(sound->mNumSubSounds == 0, ZIRK_ERR_SUBSOUND_MISMATCH);
-    // A callback of a channel that was stopped for this play may have played the stream and started a seek.
+    // To make room for this play, a channel may have been stopped. Its end callback may have played the same stream,
+    // and started a seek.
     ZIRK_REQUIRE(sound->openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
     ZIRK_TRY(prepareChain(group));
 
@@ -267,7 +274,7 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
     for (SoundI *played = sound; played; played = played->mSubSoundParent)
         played->setFlags(SOUND_PLAYED);
 
-    if (sound->mMode & ZIRK_3D) // at the listener until the host sets a position
+    if (sound->mMode & ZIRK_3D) // the channel is at the listener until the host sets a position
     {
         if (!(sound->mMode & ZIRK_3D_HEADRELATIVE))
             mPosition = mSystem->mListener[0].mPosition;
@@ -306,15 +313,15 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
         return ZIRK_OK;
     if (options & STOP_SYNC_POINTS)
     {
-        const uint32_t play = mStarts;
+        const uint32_t play = mPlayCount;
         updateSyncPoints(false);
-        if (hasPlayEnded(play)) // a callback stopped it already
+        if (hasPlayEnded(play)) // a callback has already stopped the channel
             return ZIRK_OK;
     }
 
     cancelOcclusion();
     mDSPHead->setActive(false);
-    // Disconnect before clearChain, which would let the output of removed units fade out.
+    // Disconnect the chain first: otherwise clearChain would fade out the output of the units that it removes.
     const bool fades = options & STOP_FADES;
     fades ? mDSPHead->disconnectAll(false, true) : mDSPHead->cutOff(false, true);
     clearChain();
@@ -335,14 +342,14 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     if (ZIRK_CHECK_TEXT(mSystem->mNumChannelsPlaying > 0, "mSystem->mNumChannelsPlaying > 0"))
         --mSystem->mNumChannelsPlaying;
 
-    // The slot is free already, so the end callback may start another sound on it. Then nothing is left to do here.
+    // The slot is already free. If the end callback starts the next play on it, there is nothing left to do here.
     if (options & STOP_CALLBACK && mCallback && mSystem->isInUserCallback())
         mSystem->mDeferredEndCallbacks->add(*this);
     else if (options & STOP_CALLBACK && mCallback)
     {
-        const uint32_t play = mStarts;
+        const uint32_t play = mPlayCount;
         invokeEndCallback();
-        if (mStarts != play)
+        if (mPlayCount != play)
             return ZIRK_OK;
     }
     releaseVoice();
@@ -364,11 +371,12 @@ ZIRK_RESULT ChannelI::isPlaying(bool &playing)
     if (isStopped())
         return ZIRK_OK;
     ZIRK_TRY(mRealChannel->isPlaying(&playing));
-    // While the group is paused or suspended, no mixer block ends the channel: check its planned end here.
+    // While the group is paused or suspended, the mixer doesn't stop the channel at the end of its delay window. So
+    // check the end here, for the channel and for all groups above.
     if (mChannelGroupParent && mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended))
         for (const ChannelControlI *at = this; at; at = at->mChannelGroupParent)
             playing = playing && !at->hasPlannedEndPassed();
-    if (!playing) // until the next update stops the channel, it is the first to be stolen
+    if (!playing) // until the next update frees the slot, other plays should steal it first
     {
         mSystem->mPlaying.setKey(int(mIndex), PlayingChannels::kLastKey);
         mAudibilityKey = PlayingChannels::kLastKey;
@@ -380,23 +388,23 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     setFlag(kControlPaused, paused);
-    markChanged(kControlAudibility);
+    markChanged(kControlAudibilityChanged);
     const bool groupPaused = mChannelGroupParent->mFlags & kGroupPaused;
     paused = paused || groupPaused;
     const bool starts = !paused && mFlags & kChannelStarting;
     const bool resumes = !paused && mRealChannel->has(kVoicePaused);
     if (starts)
     {
-        // Nothing has been heard yet: all levels must be right from the first sample on.
+        // This is the first unpause. Compute the 3D levels now, so that they are right from the first sample on.
         if (!(mRealChannel->mMode & ZIRK_2D))
         {
-            const uint32_t play = mStarts;
+            const uint32_t play = mPlayCount;
             mFlags |= kControlFirst3DUpdate;
             const ZIRK_RESULT result = update3D(0, true);
             mFlags &= ~kControlFirst3DUpdate;
             const bool pausedMeanwhile =
                 mFlags & kControlPaused || (mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
-            if (hasPlayEnded(play) || pausedMeanwhile) // in a callback
+            if (hasPlayEnded(play) || pausedMeanwhile) // by the host, in a callback of the 3D update
                 return ZIRK_OK;
             ZIRK_TRY(result);
         }
@@ -419,7 +427,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
             ZIRK_TRY(claimVoice());
     }
     else if (paused && !(mFlags & kChannelStarting))
-        ZIRK_TRY(updateSortKey()); // a sound that starts before the next update may take this channel's voice
+        ZIRK_TRY(updateSortKey()); // now, so that a sound that starts next can take this channel's voice
     ZIRK_TRY(applyPause(paused, groupPaused));
     return !starts && wasVirtual && !mOwnVoice.has(kVoiceVirtual) ? reportVirtual(false) : ZIRK_OK;
 }
@@ -434,7 +442,7 @@ ZIRK_RESULT ChannelI::updateImportance()
 ZIRK_RESULT ChannelI::applyPause(bool paused, bool groupPaused)
 {
     SystemCrit voice(mSystem, CRIT_STREAM_CHANNEL, mRealChannel->isStream());
-    SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // all units start in one block
+    SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // so that all units start or stop in the same block
     if (!groupPaused && paused)
     {
         ZIRK_TRY(mDSPHead->setActive(false));
@@ -493,8 +501,8 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
     }
     mGroupAudibility = group->mAudibility;
     mGroupSendLevel = group->sendLevel();
-    const uint32_t play = mStarts;
-    ZIRK_TRY(setPaused(mFlags & kControlPaused)); // a first unpause may invoke callbacks, which may stop the channel
+    const uint32_t play = mPlayCount;
+    ZIRK_TRY(setPaused(mFlags & kControlPaused)); // follows the new group's pause; may invoke callbacks
     if (hasPlayEnded(play))
         return ZIRK_OK;
     ZIRK_TRY(setVolume(true, mVolume));
@@ -528,7 +536,7 @@ ZIRK_RESULT ChannelI::setPitch(float pitch)
     return applyPitch();
 }
 
-// The pitch sets how fast the clock at the chain's head runs. Source, delays and fades follow this clock.
+// The pitch is the speed of the clock at the chain's head. The source, delays and fades of the channel use this clock.
 ZIRK_RESULT ChannelI::applyPitch()
 {
     return mDSPHead->setPitch(mPitch);
@@ -551,15 +559,15 @@ ZIRK_RESULT ChannelI::setFrequency(float frequency)
     ZIRK_REQUIRE(areFinite(frequency), ZIRK_ERR_BAD_FLOAT);
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     frequency = std::clamp(frequency, mRealChannel->mMinFrequency, mRealChannel->mMaxFrequency);
-    const bool turned = std::signbit(frequency) != std::signbit(mFrequency);
-    const uint32_t play = mStarts;
-    if (turned)
-        ZIRK_TRY(updateSyncPoints(false)); // report the points passed before playback turns round
+    const bool isReversed = std::signbit(frequency) != std::signbit(mFrequency);
+    const uint32_t play = mPlayCount;
+    if (isReversed)
+        ZIRK_TRY(updateSyncPoints(false)); // reports the points passed before the direction changes
     if (hasPlayEnded(play))
         return ZIRK_OK;
     mFrequency = frequency;
     ZIRK_TRY(mRealChannel->setFrequency(frequency));
-    return turned ? updateSyncPoints(true) : ZIRK_OK;
+    return isReversed ? updateSyncPoints(true) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelI::setPriority(int priority)
@@ -589,7 +597,7 @@ ZIRK_RESULT ChannelI::setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback)
     mCallback = callback;
     if (mSystem->mPlaying.isQueued(int(mIndex)))
         return ZIRK_OK;
-    ZIRK_TRY(updateSyncPoints(true)); // skip the points passed while no update visited the channel
+    ZIRK_TRY(updateSyncPoints(true)); // ignores points passed while no update visited the channel
     return queueForUpdate();
 }
 
@@ -605,14 +613,14 @@ ZIRK_RESULT ChannelI::setMode(unsigned int mode)
     ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
     if (mode & kLoopModes && !isStopped())
     {
-        const uint32_t play = mStarts;
+        const uint32_t play = mPlayCount;
         ZIRK_TRY(updateSyncPoints(false)); // report the points passed in the old loop
         if (hasPlayEnded(play))
             return ZIRK_OK;
     }
     const uint32_t old = mRealChannel->mMode;
     ZIRK_TRY(mRealChannel->setMode(mode));
-    // A bidirectional loop may have ended while playing backwards.
+    // If the new mode has ended a bidirectional loop on its way back, the direction has changed.
     mReportedPlayhead.backwards = mOwnVoice.isBackwards();
     const uint32_t changed = old ^ mRealChannel->mMode;
     if (changed & ZIRK_3D_IGNOREGEOMETRY && mode & ZIRK_3D_IGNOREGEOMETRY && mRealChannel->mMode & ZIRK_3D)
@@ -643,7 +651,7 @@ ZIRK_RESULT ChannelI::updateReverbConnection(int instance)
 {
     ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(mRealChannel->setReverbWet(instance, mReverbWet[instance]));
-    return markChanged(kControlAudibility); // the reverb may be all that is heard of the channel
+    return markChanged(kControlAudibilityChanged); // the reverb may be the only way in which the channel is heard
 }
 
 ZIRK_RESULT ChannelI::setLowPassGain(float gain)
@@ -672,18 +680,19 @@ ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, floa
     int columns = 0;
     ZIRK_TRY(DSPI::calculateDefaultMixMatrix(mSpeakerMode, inputs, order, matrix, &columns, frontLeft, frontRight,
                                              center, lfe, surroundLeft, surroundRight, backLeft, backRight));
-    if (columns == 0) // speaker levels are not defined for so many channels
+    if (columns == 0) // sounds with so many channels have no speaker levels
         return ZIRK_OK;
-    // If only the front pair plays the sound, the matrix has only these two outputs. With more, a 3D group, which mixes
-    // its input to mono, would make the sound softer.
+    // If only the two front speakers play the sound, the matrix gets only these two outputs. With more outputs, the
+    // sound would become softer in a 3D group, which mixes its input to mono.
     const bool isPair = !(center || lfe || surroundLeft || surroundRight || backLeft || backRight);
     const bool stereo = mSpeakerMode == ZIRK_SPEAKERMODE_STEREO || mSpeakerMode == ZIRK_SPEAKERMODE_PLAIN_STEREO;
     const int speakers = mSystem->mSpeakerModeChannels;
     return setMixMatrix(matrix, stereo || (isPair && speakers > 2) ? 2 : speakers, inputs, columns, true);
 }
 
-// A sound with its own channel order is not mixed down to stereo first, because setMixLevelsOutput knows these orders.
-ZIRK_RESULT ChannelI::preparePan(int *channels)
+// If the sound has a channel order of its own, setPan must not mix it down to stereo first: setMixLevelsOutput handles
+// these orders itself.
+ZIRK_RESULT ChannelI::getPanInputs(int *channels)
 {
     ZIRK_TRY(getSourceChannels(*channels));
     if (mRealChannel->mSound && mRealChannel->mSound->mChannelOrder)
@@ -691,8 +700,9 @@ ZIRK_RESULT ChannelI::preparePan(int *channels)
     return ZIRK_OK;
 }
 
-// Scales the default matrix by one level for each source channel. If a matrix is stored already, for example after a
-// pan, its outputs are the speakers. Then the new matrix gets the same outputs, so that the levels can ramp.
+// Takes the default matrix, and multiplies the gains of each source channel by its level. If a matrix is stored
+// already, for example after setPan, its outputs are the speakers. Then the new matrix gets the same outputs, so that
+// the mixer can ramp from the old gains to the new ones.
 ZIRK_RESULT ChannelI::setMixLevelsInput(float *levels, int count)
 {
     ZIRK_REQUIRE(levels && count > 0, ZIRK_ERR_BAD_ARGUMENT);
@@ -715,13 +725,14 @@ ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannel
 {
     ZIRK_REQUIRE(mRealChannel && mFader, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, inChannelHop, store));
-    // The matrix of a mono sound also applies to units that the host connects to the fader. For this, the fader mixes
-    // all its inputs to mono.
+    // The host may connect more units to the fader of a mono sound. So that the sound's matrix fits them, too, the
+    // fader mixes all its inputs to mono.
     int channels = 0;
     ZIRK_TRY(getSourceChannels(channels));
     if (channels == 1 && (store || !matrix || inChannels == 1))
         ZIRK_TRY(mFader->setChannelFormat(0, matrix && inChannels == 1, ZIRK_SPEAKERMODE_DEFAULT));
-    // The update computes the matrix of a 3D channel. A virtual channel gets its matrix when it becomes real.
+    // Don't send the matrix now: for a 3D channel, the next update computes it, and a virtual channel gets it when it
+    // becomes real.
     if ((store && mRealChannel->mMode & ZIRK_3D) || mRealChannel->isVirtual())
         return ZIRK_OK;
     return mFader->setMixMatrix(matrix, outChannels, inChannels, inChannelHop, rampSamples(), true);
@@ -739,7 +750,8 @@ ZIRK_RESULT ChannelI::sendMixToFader()
 
 uint32_t ChannelI::rampSamples() const
 {
-    if (mFlags & kChannelMadeReal || mOwnVoice.has(kVoiceGoingVirtual)) // fades in or out in the middle of a sound
+    if (mFlags & kChannelMadeReal ||
+        mOwnVoice.has(kVoiceGoingVirtual)) // the channel fades in or out in the middle of its sound
         return kRampSamples;
     const bool jump = mFlags & (kControlNoRamp | kChannelStarting | kControlFirst3DUpdate) ||
                       (mChannelGroupParent && mChannelGroupParent->isPausedInMixer());
@@ -752,7 +764,7 @@ ZIRK_RESULT ChannelI::set3DOcclusion(float direct, float reverb)
     ZIRK_REQUIRE(mRealChannel->mMode & ZIRK_3D, ZIRK_ERR_NOT_3D);
     ZIRK_REQUIRE(areFinite(direct, reverb), ZIRK_ERR_BAD_FLOAT);
     setHostOcclusion(direct, reverb);
-    markChanged(kControlAudibility);
+    markChanged(kControlAudibilityChanged);
     return setVolume(false, mVolume);
 }
 
@@ -762,7 +774,7 @@ ZIRK_RESULT ChannelI::set3DOcclusionInternal(bool setTarget, float direct, float
     mGeometryOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
     if (setTarget)
         mGeometryTarget = mGeometryOcclusion;
-    mFlags |= kControlAudibility;
+    mFlags |= kControlAudibilityChanged;
     return ZIRK_OK;
 }
 
@@ -778,7 +790,7 @@ ZIRK_RESULT ChannelI::get3DOcclusion(float *direct, float *reverb)
 ZIRK_RESULT ChannelI::set3DLevel(float level)
 {
     ZIRK_TRY(ChannelControlI::set3DLevel(level));
-    // A paused channel is updated now, so that its levels are right when it is unpaused.
+    // Updates a paused channel now, so that its levels are right when it is unpaused.
     return mRealChannel->has(kVoicePaused) && level < 1 ? update(0, false) : ZIRK_OK;
 }
 

@@ -1,5 +1,9 @@
-// A channel: one playing instance of a sound or of a unit. The system owns a fixed pool of them and reuses each slot
-// for play after play; a generation in the handle tells a live channel from a stale one.
+// A channel: plays one sound or one DSP unit. The system has a fixed pool of channel objects, called slots here, and
+// uses each slot again and again. One such use, from playSound to the stop, is called a play. The handle that the host
+// gets is only valid for one play.
+//
+// More channels can play than the mixer can mix. In each update, a sort key ranks them by importance. Only the most
+// important ones get a real voice: see channeli_virtual.cpp.
 #pragma once
 #include "channel/channelcontroli.h"
 #include "channel/channelsoftware.h"
@@ -9,11 +13,11 @@
 // What ChannelI::stopEx does besides stopping the channel.
 enum StopOption : uint32_t
 {
-    STOP_ADVANCE_HANDLE = 1,
-    STOP_CALLBACK = 2,
-    STOP_LEAVE_GROUP = 4,
-    STOP_SYNC_POINTS = 8,
-    STOP_FADES = 16, // ends in a short fade-out; without it the sound is cut off, for hosts that fade it themselves
+    STOP_ADVANCE_HANDLE = 1, // makes the host's handle invalid
+    STOP_CALLBACK = 2,       // invokes the end callback
+    STOP_LEAVE_GROUP = 4,    // removes the channel from its group
+    STOP_SYNC_POINTS = 8,    // first reports the sync points that were passed since the last update
+    STOP_FADES = 16,         // ends with a short fade-out instead of cutting the sound off
 
     STOP_FAILED_START = STOP_LEAVE_GROUP | STOP_SYNC_POINTS,
     STOP_STOLEN = STOP_ADVANCE_HANDLE | STOP_CALLBACK | STOP_LEAVE_GROUP | STOP_FADES,
@@ -21,10 +25,11 @@ enum StopOption : uint32_t
     STOP_ALL = STOP_ADVANCE_HANDLE | STOP_CALLBACK | STOP_LEAVE_GROUP | STOP_SYNC_POINTS
 };
 
-// Source units and voices that more important channels have taken so far, in one pass over the sorted channels.
+// How many source units and real voices are taken. An update passes this from channel to channel, the most important
+// first, and each adds what it takes.
 struct VoiceUse
 {
-    int mCodecs[9] = {}; // by pool type
+    int mCodecs[9] = {}; // source units, by the pool that they come from
     int mVoices = 0;
 };
 
@@ -36,30 +41,32 @@ class ChannelI final : public ChannelControlI,
                        public SoundGroupChannel
 {
 public:
-    // Finds the channel of a handle. The handle is not a pointer but a packed value: see channeli.cpp.
+    // Finds the channel of a handle, which is not a pointer but a packed number: see channeli.cpp.
     static ZIRK_RESULT validate(const void *handle, ChannelI **channel, SystemLockScope *scope);
 
     ZIRK_RESULT init(int index, SystemCore *system);
     ZIRK_RESULT close();
-    // Called before the pool is freed: saves the handle counter, so that a later system reuses no old handle.
+    // Called before the system frees the slot: saves the number of its last handle, so that the next system doesn't
+    // give out the same handles again.
     void saveHandleNumber() const;
 
-    // Start a sound or a unit on this slot, which the system has chosen. The channel is paused at first. Its first
-    // unpause may invoke callbacks, in which the host may stop the channel or reuse the slot.
+    // Start a sound or a unit on this slot, which must be free. The channel is paused at first. `startMuted` starts it
+    // muted by its sound group, which unmutes it when there is room.
     ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *group, bool startMuted);
     ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *group, bool startMuted);
+    // Stops the play. `options` are StopOption bits. Callbacks may run meanwhile, in which the host may start the next
+    // play on this slot.
     ZIRK_RESULT stopEx(uint32_t options);
-    // Invokes the end callback of a channel that has stopped.
     void invokeEndCallback();
-    // Gives the slot its next handle, which makes the old one stale. At a start, `store` is true, and the host gets the
-    // new handle. At an end, `store` is false; then a second call changes nothing until the next start.
-    ZIRK_RESULT advanceHandle(bool store);
+    // Gives the slot its next handle, which makes the old one invalid. Called with `isStart` at the start of a play,
+    // whose handle the host gets, and without at its end. A second call at the end changes nothing.
+    ZIRK_RESULT advanceHandle(bool isStart);
 
-    // The update pass: first `update` applies changes and invokes callbacks; then, with all channels sorted by
-    // importance, `updateVirtualState` decides whether the channel gets a real voice.
+    // The channel's part of the system's update. First, update() applies changes and invokes callbacks. When all
+    // channels are sorted by importance, updateVirtualState() decides whether this one gets a real voice.
     ZIRK_RESULT update(int elapsedMs, bool force);
     ZIRK_RESULT updateSortKey() override;
-    // Computes the channel's importance now instead of in the next update.
+    // Updates the levels that the sort key depends on, and then the key, now instead of in the next update.
     ZIRK_RESULT updateImportance();
     ZIRK_RESULT updateVirtualState(VoiceUse &use);
 
@@ -67,6 +74,8 @@ public:
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getLoopPoints(unsigned int *start, ZIRK_TIMEUNIT startUnit, unsigned int *end, ZIRK_TIMEUNIT endUnit);
     ZIRK_RESULT setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit, unsigned int end, ZIRK_TIMEUNIT endUnit);
+    // Reports the sync points that were passed since the last call to the host's callback. With `seek`, the position
+    // has jumped, and no points were passed.
     ZIRK_RESULT updateSyncPoints(bool seek);
     ZIRK_RESULT getLoopCount(int &count);
     ZIRK_RESULT setLoopCount(int count);
@@ -76,7 +85,7 @@ public:
     ZIRK_RESULT getIndex(int &index);
     ZIRK_RESULT getCurrentSound(SoundI *&sound);
     ZIRK_RESULT getChannelGroup(ChannelGroupI *&group);
-    // Null is the master group.
+    // Null stands for the master group.
     ZIRK_RESULT setChannelGroup(ChannelGroupI *group);
 
     ZIRK_RESULT stop() override { return stopEx(STOP_ALL); }
@@ -99,7 +108,7 @@ public:
     ZIRK_RESULT setMixLevelsInput(float *levels, int count) override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store) override;
     ZIRK_RESULT getDSPClock(uint64_t *clock, uint64_t *parentClock) override;
-    // System::getChannel also returns free slots: nothing may be added to their chain.
+    // Refuses free slots, which the host can get from System::getChannel: their chain must stay empty.
     ZIRK_RESULT addDSP(int index, DSPI *dsp) override
     {
         ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
@@ -120,43 +129,46 @@ public:
     }
     // True for a virtual channel without pending changes, fades or callbacks: updates skip it until something changes.
     bool canSkipUpdates() const;
-    // The short update when only a listener has moved.
+    // A shorter update for channels that are not queued, when only a listener has moved.
     ZIRK_RESULT updateForListeners();
 
     bool plays(const SoundI &sound) const override { return mRealChannel && mRealChannel->mSound == &sound; }
-    bool isStartPending() const { return mDelayStart > parentClock(); } // the start set by setDelay lies ahead
+    // Whether the channel still waits for the start of its delay window.
+    bool isStartPending() const { return mDelayStart > parentClock(); }
     bool countsForLimit() const override;
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
 
-    // Sends level and mix matrix to the fader again: while the channel is virtual, the fader gets neither.
+    // Sends level and mix matrix to the fader when the channel has become real. A virtual channel doesn't send them.
     ZIRK_RESULT sendMixToFader();
-    // Length in samples of the ramp for a level change made now; 0 when the level must jump.
+    // How many samples a level change that is made now must ramp; 0 if the level must jump.
     uint32_t rampSamples() const;
 
     bool isNew() const override { return mFlags & kChannelIsNew || !hasBegun(); }
-    // True once the mixer has played some of the channel, audibly or not.
+    // True when the mixer has played the first samples of the channel, audibly or not.
     bool hasBegun() const { return ownClock() > 0; }
 
-    // Called before `voice` is destroyed, so that the channel keeps no pointer to it.
+    // Called before `voice` is destroyed: the channel drops its pointer to the voice.
     void detachVoice(ChannelReal *voice);
     bool isStopped() const { return !mRealChannel || mRealChannel->has(kVoiceStopped); }
-    // Clears the chain and unlinks the channel from its voice and sound, after the end of a play.
+    // After the end of a play: empties the chain, and separates the channel from its voice and sound.
     void releaseVoice();
 
-    ChannelReal *mRealChannel = nullptr; // null while the slot is free
-    DSPConnectionI *mOutput = nullptr;   // from the head of the chain to the group
-    ChannelSoftware mOwnVoice;
-    DSPEmulated mVirtualDSP;
+    // The voice that plays the channel, real or virtual: mOwnVoice, or the voice of a stream. Null while the slot is
+    // free.
+    ChannelReal *mRealChannel = nullptr;
+    DSPConnectionI *mOutput = nullptr; // connection from the head of the chain to the group
+    ChannelSoftware mOwnVoice;         // plays samples and units, and the ring buffer of a stream
+    DSPEmulated mVirtualDSP;           // the source unit of mOwnVoice while the voice is virtual
 
     int mPriority = 128; // 0 is the most important, 256 the least
     float mLowPassGain = 1;
-    // The group's mAudibility and sendLevel() at the last update. NaN as mGroupSendLevel makes the next update set all
-    // sends again.
+    // The group's mAudibility and sendLevel() at the last update, to notice changes. If mGroupSendLevel is NaN, the
+    // next update sets the level of all reverb sends again.
     float mGroupAudibility = 1;
     float mGroupSendLevel = 1;
 
 private:
-    friend class DeferredEndCallbacks; // copies the state of a channel that has ended
+    friend class DeferredEndCallbacks; // copies the values of a channel that has ended
 
     uintptr_t handleOf(uint64_t number) const;
     void resetToDefaults();
@@ -168,12 +180,13 @@ private:
     ZIRK_RESULT prepareChain(ChannelGroupI *group);
     ZIRK_RESULT connectTo(ChannelGroupI &group);
     ZIRK_RESULT start(float frequency, uint32_t position, bool startMuted);
-    // True when a callback has ended the play whose mStarts was `play`, or has started another one on the slot.
-    bool hasPlayEnded(uint32_t play) const { return mStarts != play || isStopped(); }
+    // Called after callbacks, which may stop the channel or start the next play. `play` is the value that mPlayCount
+    // had before.
+    bool hasPlayEnded(uint32_t play) const { return mPlayCount != play || isStopped(); }
 
     struct TimeConverter;
     TimeConverter timeConverter() const;
-    // A play position: the next sample, and the direction.
+    // The play position in the sound: the next sample, and the direction.
     struct Playhead
     {
         uint32_t sample = 0;
@@ -182,9 +195,9 @@ private:
     };
     void findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const;
     bool is3D() const override { return mRealChannel->mMode & ZIRK_3D; }
-    ZIRK_RESULT preparePan(int *channels) override;
+    ZIRK_RESULT getPanInputs(int *channels) override;
     ZIRK_RESULT updateSortKeyIfChanged();
-    ZIRK_RESULT mustBeVirtual(VoiceUse &use, bool *wanted);
+    ZIRK_RESULT mustBeVirtual(VoiceUse &use, bool *result);
     int poolType() const;
     ZIRK_RESULT updateRivalImportance();
     bool wouldGetVoice() const;
@@ -193,31 +206,31 @@ private:
     bool hasVoice() const { return !mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual); }
     ZIRK_RESULT reportVirtual(bool isVirtual);
     ZIRK_RESULT updateGroupLevels();
-    // The channel's own clock at the start of the next block. While the virtual unit rests, the clock comes from this
-    // unit. But if hasEnded() is true, the unit still rests from the last play, and its clock doesn't count.
+    // The channel's own clock at the start of the next block: 0 before its first sample. While the mixer lets a virtual
+    // voice rest (see dsp/dsp_emulated.h), mVirtualDSP has the clock. But if mVirtualDSP.hasEnded(), it still rests
+    // from an earlier play.
     uint64_t ownClock() const
     {
         const bool rests = mVirtualDSP.isResting() && !mVirtualDSP.hasEnded();
         return rests ? mVirtualDSP.restClock() : mDSPTail->mJob.mClockNext;
     }
     ZIRK_RESULT applyPause(bool paused, bool groupPaused);
-    // The gain with which the channel is heard, without the volume of its sound group. `soundGroupGain` is the group's
-    // mute fade for the channel, or 1 to ignore it.
+    // The gain with which the channel is heard, without the volume of its sound group. `soundGroupGain` is
+    // mSoundGroupGain, or 1 to ignore that the sound group mutes the channel.
     float audibility(float soundGroupGain) const;
-    // Also true when the channel's sound group has muted it or has volume 0.
+    // Also true if the sound group mutes the channel or has volume 0.
     bool isFaderSilent() const override;
-    // True when the channel or its group is paused, muted, or outside the time window of setDelay.
-    bool isHeldBack() const;
+    // True if the channel or its group is paused, muted, frozen, or outside its delay window.
+    bool isPausedOrMuted() const;
     bool isFullyOccluded() const;
     bool isHeardIndirectly() const;
     bool feedsReverb() const;
 
     uint32_t mIndex = 0;
-    uint64_t mFirstHandleNumber =
-        0; // count of starts and ends (see handleNumberOf) before the slot's first play; no handle has it
-    uint64_t mHandleAtStart = 0;
-    uint32_t mStarts = 0; // number of plays started on this slot
-    float mFrequency = 0; // Hz
+    uint64_t mFirstHandleNumber = 0; // the number before that of the slot's first handle: see handleNumberOf
+    uint64_t mHandleAtStart = 0;     // the slot's handle during the last play
+    uint32_t mPlayCount = 0;         // number of plays started on this slot
+    float mFrequency = 0;            // Hz
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
-    Playhead mReportedPlayhead; // sync points up to here have been reported to the host
+    Playhead mReportedPlayhead; // the host has been told of all sync points up to here
 };

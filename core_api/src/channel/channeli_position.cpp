@@ -1,4 +1,4 @@
-// Where a channel is in its sound: positions and loops in the host's units, and the sync points that it passes.
+// The play position of a channel, its loops, the sync points that it passes, and its part of the system's update.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "dsp/dsp_fader.h"
@@ -6,7 +6,7 @@
 #include "runtime/give.h"
 #include "sound/soundi.h"
 
-// Converts between the host's time units and samples of what the voice plays.
+// Converts between the time units of the host and samples of the sound or unit that the voice plays.
 struct ChannelI::TimeConverter
 {
     double frequency; // samples per second
@@ -53,8 +53,8 @@ ZIRK_RESULT ChannelI::setPosition(unsigned int position, ZIRK_TIMEUNIT unit)
         ZIRK_TRY(sound->getLength(length, unit));
         ZIRK_REQUIRE(position < length || !position, ZIRK_ERR_BAD_POSITION);
     }
-    const uint32_t play = mStarts;
-    ZIRK_TRY(updateSyncPoints(false)); // report the points passed before the jump
+    const uint32_t play = mPlayCount;
+    ZIRK_TRY(updateSyncPoints(false)); // reports the points passed before the jump
     if (hasPlayEnded(play))
         return ZIRK_OK;
     if (TimeConverter::canConvert(unit))
@@ -84,10 +84,11 @@ ZIRK_RESULT ChannelI::setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit,
     const uint32_t first = timeConverter().toSamples(start, startUnit);
     uint32_t last = timeConverter().toSamples(end, endUnit);
     const uint32_t lastOfSound = mRealChannel->mSound->mLength - 1;
-    if (last > lastOfSound && end == timeConverter().fromSamples(lastOfSound, endUnit)) // milliseconds are rounded
+    // The end that getLoopPoints returned in milliseconds is rounded, and may be a little too large.
+    if (last > lastOfSound && end == timeConverter().fromSamples(lastOfSound, endUnit))
         last = lastOfSound;
     ZIRK_REQUIRE(first < last, ZIRK_ERR_BAD_ARGUMENT);
-    const uint32_t play = mStarts;
+    const uint32_t play = mPlayCount;
     ZIRK_TRY(updateSyncPoints(false)); // report the points passed in the old loop
     if (hasPlayEnded(play))
         return ZIRK_OK;
@@ -121,12 +122,13 @@ ZIRK_RESULT ChannelI::getLoopCount(int &count)
     return ZIRK_OK;
 }
 
-// Collects the sync points that playback has passed between two positions. It assumes that playback has reached an end
-// of the loop, where it turns or jumps, at most twice. The caller holds CRIT_SOUND.
+// Adds the indices of all sync points that playback has passed on its way between two positions to `passed`. Assumes
+// that playback has reached an end of the loop at most once, or twice if the loop is bidirectional. The caller holds
+// CRIT_SOUND.
 void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const
 {
     const SoundI &sound = *mRealChannel->mSound;
-    const auto pass = [&](uint32_t first, uint32_t end, bool backwards)
+    const auto addPoints = [&](uint32_t first, uint32_t end, bool backwards)
     {
         const int count = sound.mSyncPoints.count();
         for (int i = 0; i < count; ++i)
@@ -136,35 +138,34 @@ void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &pas
                 passed.pushBack(point.mIndex);
         }
     };
-    if (from.backwards && to.backwards && to.sample >= sound.mLength) // the position of a sound that has ended
-        return pass(0, from.sample + 1, true);
+    if (from.backwards && to.backwards && to.sample >= sound.mLength) // playback has passed the first sample and ended
+        return addPoints(0, from.sample + 1, true);
 
-    const bool turns = mRealChannel->mMode & ZIRK_LOOP_BIDIRECTIONAL;
+    const bool isBidirectional = mRealChannel->mMode & ZIRK_LOOP_BIDIRECTIONAL;
     const LoopPoints loop = mRealChannel->mLoopPoints;
     const uint32_t start = loop.start, end = uint32_t(loop.end());
     const auto isAhead = [&] { return to.backwards ? to.sample <= from.sample : to.sample >= from.sample; };
-    // Playback was after the loop's end, and has jumped into the loop.
+    // Playback began after the loop's end, and has jumped into the loop: move `from` into the loop, too.
     if (!from.backwards && from.sample >= end && (to.backwards || !isAhead()))
-        from = turns ? Playhead{std::max(start, end - std::min(from.sample - end, end)), true}
-                     : Playhead{uint32_t(loop.wrap(from.sample)), false};
+        from = isBidirectional ? Playhead{std::max(start, end - std::min(from.sample - end, end)), true}
+                               : Playhead{uint32_t(loop.wrap(from.sample)), false};
 
-    // How often has playback reached an end of the loop?
-    int ends = turns ? 2 : 1;
+    // How often has playback reached an end of the loop, where it jumps or changes direction?
+    int endsReached = isBidirectional ? 2 : 1;
     if (from.backwards != to.backwards)
-        ends = 1;
+        endsReached = 1;
     else if (isAhead())
-        ends = 0;
-    for (; ends > 0; --ends)
+        endsReached = 0;
+    for (; endsReached > 0; --endsReached)
     {
-        from.backwards ? pass(start, from.sample + 1, true) : pass(from.sample, end, false);
-        from.backwards ^= turns;
-        from.sample = from.backwards ? end - 1 : start + turns; // a loop that turns plays its last sample twice
+        from.backwards ? addPoints(start, from.sample + 1, true) : addPoints(from.sample, end, false);
+        from.backwards ^= isBidirectional;
+        // A bidirectional loop plays its last sample twice, but its first sample once.
+        from.sample = from.backwards ? end - 1 : start + isBidirectional;
     }
-    to.backwards ? pass(to.sample + 1, from.sample + 1, true) : pass(from.sample, to.sample, false);
+    to.backwards ? addPoints(to.sample + 1, from.sample + 1, true) : addPoints(from.sample, to.sample, false);
 }
 
-// Reports each sync point passed since the last call to the host. With `seek` the position has jumped, and no point was
-// passed.
 ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
 {
     const SoundI *const sound = mRealChannel->mSound;
@@ -181,16 +182,16 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
     }
     if (seek || now == before || !mCallback || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
         return ZIRK_OK;
-    if (!mSystem->mPlaying.isQueued(int(mIndex))) // updates have skipped the channel, so `before` is too old to compare
+    if (!mSystem->mPlaying.isQueued(int(mIndex))) // updates have skipped the channel: `before` is too old
         return ZIRK_OK;
 
-    // Collects all points before the first callback, which may delete some.
+    // Finds all points before the first callback, because callbacks may delete sync points.
     LocalArray<int, 32> passed;
     {
         SystemCrit lock(mSystem, CRIT_SOUND);
         findSyncPoints(before, now, passed);
     }
-    const uint32_t play = mStarts;
+    const uint32_t play = mPlayCount;
     for (const int index : passed)
     {
         invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT, reinterpret_cast<void *>(uintptr_t(index)), nullptr);
@@ -202,17 +203,17 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
 
 bool ChannelI::canSkipUpdates() const
 {
-    // The virtual unit of a real voice may still rest until the mixer has replaced it.
+    // If the voice is real, it needs updates, even if mVirtualDSP rests until the mixer has replaced it.
     if (!mOwnVoice.has(kVoiceVirtual))
         return false;
-    if (!mVirtualDSP.isResting() || mVirtualDSP.hasEnded() || mFlags & (kControlAudibility | kControl3DChanged))
+    if (!mVirtualDSP.isResting() || mVirtualDSP.hasEnded() || mFlags & (kControlAudibilityChanged | kControl3DChanged))
         return false;
     if (!mFader->mFadePointData.mSettled)
         return false;
     const uint32_t mode = mRealChannel->mMode;
-    const bool followsWalls = mode & ZIRK_3D && !(mode & ZIRK_3D_IGNOREGEOMETRY) &&
-                              (mSystem->mHasGeometry || !(mGeometryOcclusion == mGeometryTarget));
-    return !followsWalls && !(mCallback && mRealChannel->mSound->hasFlag(SOUND_HAS_SYNCPOINTS));
+    const bool needsLineTests = mode & ZIRK_3D && !(mode & ZIRK_3D_IGNOREGEOMETRY) &&
+                                (mSystem->mHasGeometry || !(mGeometryOcclusion == mGeometryTarget));
+    return !needsLineTests && !(mCallback && mRealChannel->mSound->hasFlag(SOUND_HAS_SYNCPOINTS));
 }
 
 ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
@@ -220,7 +221,7 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
     ZIRK_TRY(updateOverallGain(false));
     if (mFlags & kChannelStarting)
         return ZIRK_OK;
-    const uint32_t play = mStarts;
+    const uint32_t play = mPlayCount;
     if (!(mRealChannel->mMode & ZIRK_2D))
         ZIRK_TRY(update3D(elapsedMs, force || (mRealChannel->has(kVoicePaused) && mRealChannel->has(kVoicePlaying))));
     if (hasPlayEnded(play))
@@ -231,7 +232,7 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
     if (hasPlayEnded(play))
         return ZIRK_OK;
     if (isOutsideDelayWindow() != bool(mFlags & kChannelOutsideDelayWindow))
-        mFlags |= kControlAudibility;
+        mFlags |= kControlAudibilityChanged;
     return updateSortKeyIfChanged();
 }
 
@@ -242,23 +243,23 @@ ZIRK_RESULT ChannelI::updateGroupLevels()
         return ZIRK_OK;
     mGroupAudibility = mChannelGroupParent->mAudibility;
     mGroupSendLevel = sendLevel;
-    mFlags |= kControlAudibility;
-    return setVolume(false, mVolume); // the reverb sends follow the group
+    mFlags |= kControlAudibilityChanged;
+    return setVolume(false, mVolume); // sets the reverb sends, whose level depends on the group
 }
 
 ZIRK_RESULT ChannelI::updateForListeners()
 {
     if (!mRealChannel || mRealChannel->mMode & ZIRK_2D)
         return ZIRK_OK;
-    const uint32_t play = mStarts;
+    const uint32_t play = mPlayCount;
     ZIRK_TRY(update3D(0, false));
     return hasPlayEnded(play) ? ZIRK_OK : updateSortKeyIfChanged();
 }
 
 ZIRK_RESULT ChannelI::updateSortKeyIfChanged()
 {
-    constexpr uint32_t changes = kControlAudibility | kControl3DChanged;
-    const bool changed = mFlags & changes;
-    mFlags &= ~changes;
+    constexpr uint32_t kChangeFlags = kControlAudibilityChanged | kControl3DChanged;
+    const bool changed = mFlags & kChangeFlags;
+    mFlags &= ~kChangeFlags;
     return changed ? updateSortKey() : ZIRK_OK;
 }

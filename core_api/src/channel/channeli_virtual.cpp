@@ -1,5 +1,6 @@
-// More channels can play than the mixer can mix. Each update sorts them by importance: the most important ones get real
-// voices. The others are virtual: they keep counting their position, but are not mixed.
+// Decides which channels get real voices. More channels can play than the mixer can mix, so each update sorts them by a
+// key: the smaller the key, the more important the channel. The first ones get real voices. The others are virtual:
+// they keep counting their position, but are not mixed.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "dsp/dsp_codecpool.h"
@@ -9,11 +10,12 @@
 
 #include <algorithm>
 
-constexpr int kPriorityStep = 10001; // more than the whole range of loudness
+constexpr int kPriorityStep = 10001; // more than the audibility can add, so that the priority always comes first
 static_assert(256 * kPriorityStep + 10000 < PlayingChannels::kLastKey);
-constexpr float kStealWarningAudibility = 0.1f; // audibility above which a warning is logged when a voice is stolen
+constexpr float kStealWarningAudibility = 0.1f; // log a warning when a more audible channel loses its voice
 
-// The lower the key, the more important the channel. With a larger `scale`, smaller differences of loudness count.
+// Computes a sort key from the priority and, among equal priorities, the audibility. The larger `scale` is, the smaller
+// the differences of audibility that count.
 static uint32_t makeKey(int priority, float audibility, float scale)
 {
     const int64_t key = int64_t(priority) * kPriorityStep - toInt32(audibility * scale) + 10000;
@@ -41,17 +43,18 @@ ZIRK_RESULT ChannelI::getAudibility(float *audible)
     return ZIRK_OK;
 }
 
-// --- Who needs a voice. Channels that nobody hears are less important than all channels that are heard, and take no
-// voice from them. A channel that is heard again, or is about to start, gets its rank back and claims a voice at once.
+// --- Which channels need a voice. Silent channels are less important than all others, whatever their priority, and
+// never take a voice from them. When a channel starts or is unpaused, it gets a voice at once if it is important
+// enough.
 
-bool ChannelI::isHeldBack() const
+bool ChannelI::isPausedOrMuted() const
 {
     return mFlags & (kControlPaused | kControlMuted) ||
            mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended) || isOutsideDelayWindow();
 }
 
-// True when occlusion blocks the whole direct path. The audibility may still say otherwise, as the 3D level weakens the
-// occlusion there.
+// Whether occlusion blocks the direct path completely. The audibility doesn't show this, because there occlusion has
+// less effect when m3DLevel is below 1.
 bool ChannelI::isFullyOccluded() const
 {
     return directGain() * mChannelGroupParent->mDirectGainOfGroups == 0;
@@ -65,8 +68,8 @@ bool ChannelI::isFaderSilent() const
     return isMutedByGroup || ChannelControlI::isFaderSilent();
 }
 
-// Is the channel needed though no speaker plays it directly? Behind a wall its reverb may be heard, and a sidechain or
-// a send may take its signal.
+// Whether a channel that no speaker plays directly is still needed: its reverb may be heard from behind a wall, or a
+// sidechain or a send may use its signal.
 bool ChannelI::isHeardIndirectly() const
 {
     if (isFullyOccluded() && feedsReverb())
@@ -81,6 +84,7 @@ bool ChannelI::isHeardIndirectly() const
     return false;
 }
 
+// Whether a reverb gets the channel's signal, from the channel's own sends or from those of a group above.
 bool ChannelI::feedsReverb() const
 {
     const auto sends = [](const ChannelControlI &control)
@@ -92,7 +96,7 @@ bool ChannelI::feedsReverb() const
     };
     if (hostOcclusion().reverbGain() * mGeometryOcclusion.reverbGain() != 0 && !isFaderSilent() && sends(*this))
         return true;
-    // The reverb send of a group only gets the signal that has passed all occlusion up to this group.
+    // The reverb send of a group gets only what the direct paths of the channel and of the groups below it let through.
     for (const ChannelControlI *at = this; at->mChannelGroupParent; at = at->mChannelGroupParent)
     {
         if (at->directGain() == 0 || at->isFaderSilent() || at->mFlags & kControlMuted)
@@ -105,9 +109,11 @@ bool ChannelI::feedsReverb() const
 
 ZIRK_RESULT ChannelI::updateEffectiveVolume()
 {
-    if (mSystem->mPlaying.hasVoice(int(mIndex))) // sounds that start now are compared with this key
+    // A sound that starts before the next update is compared with the keys of channels that have a voice: mark them as
+    // outdated.
+    if (mSystem->mPlaying.hasVoice(int(mIndex)))
         mSystem->mPlaying.setOutdated(true);
-    markChanged(kControlAudibility);
+    markChanged(kControlAudibilityChanged);
     return ZIRK_OK;
 }
 
@@ -115,23 +121,24 @@ ZIRK_RESULT ChannelI::updateSortKey()
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     const SoundI *sound = mRealChannel->mSound;
-    const float ofAll = sound && sound->mSoundGroup ? std::fabs(sound->mSoundGroup->mVolume) : 1;
-    const float audible = audibility(1), heard = audible * mSoundGroupGain * ofAll;
-    const bool hasLimit = mSystem->mInitFlags & ZIRK_INIT_VOL0_VIRTUAL && mPriority != 0;
-    const bool isSoft = hasLimit && heard <= mSystem->mAdvancedSettings.vol0virtualvol;
-    const bool isLost = (isSoft || heard == 0 || isFullyOccluded()) && !isHeardIndirectly();
+    const float soundGroupVolume = sound && sound->mSoundGroup ? std::fabs(sound->mSoundGroup->mVolume) : 1;
+    const float unmutedAudibility = audibility(1), heardLevel = unmutedAudibility * mSoundGroupGain * soundGroupVolume;
+    const bool hasMinimum = mSystem->mInitFlags & ZIRK_INIT_VOL0_VIRTUAL && mPriority != 0;
+    const bool isTooSoft = hasMinimum && heardLevel <= mSystem->mAdvancedSettings.vol0virtualvol;
+    const bool isUnheard = (isTooSoft || heardLevel == 0 || isFullyOccluded()) && !isHeardIndirectly();
     setFlag(kChannelOutsideDelayWindow, isOutsideDelayWindow());
 
     PlayingChannels &playing = mSystem->mPlaying;
     const int index = int(mIndex);
     playing.setPool(index, poolType());
-    playing.setSilent(index, isLost || isHeldBack());
-    // A soft channel that is paused or suspended keeps its voice: it costs nothing, and may still have to fade out.
+    playing.setSilent(index, isUnheard || isPausedOrMuted());
+    // Channels that are too soft become virtual even when there are free voices. But not during a pause: there, a real
+    // voice costs nothing, and may still be fading out.
     const bool isSuspended = mFlags & kControlPaused || mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended);
-    playing.setInaudible(index, isSoft && isLost && !isSuspended);
-    playing.setKey(index, makeKey(mPriority, audible * mSoundGroupGain, 1000));
-    if (!(mFlags & kChannelStarting)) // the sound group does not count a channel before its first unpause
-        mAudibilityKey = makeKey(mPriority, audible, 10000);
+    playing.setInaudible(index, isTooSoft && isUnheard && !isSuspended);
+    playing.setKey(index, makeKey(mPriority, unmutedAudibility * mSoundGroupGain, 1000));
+    if (!(mFlags & kChannelStarting)) // otherwise it stays kNotStarted, and the sound group ignores the channel
+        mAudibilityKey = makeKey(mPriority, unmutedAudibility, 10000);
     return ZIRK_OK;
 }
 
@@ -147,7 +154,8 @@ ZIRK_RESULT ChannelI::isVirtual(bool &isVirtual)
     return mRealChannel ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE;
 }
 
-// A unit of System::playDSP brings its own source, and counts as a sample: pool 0 has a source for each voice.
+// The number of the pool from which the channel takes its source unit. A unit of System::playDSP needs none, and counts
+// like a sample: pool 0 has a source unit for each voice, and so never runs out.
 int ChannelI::poolType() const
 {
     const SoundI *sound = mRealChannel->mSound;
@@ -159,20 +167,20 @@ static const char *nameOf(const SoundI *sound)
     return sound ? sound->name() : "";
 }
 
-// Counts the channel among the source units and voices in use, and sets `*wanted` when none was left for it. A sample
-// with a start delay is only counted once it starts: until then it has a voice from the reserve, which is too small for
-// decoders.
-ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *wanted)
+// Adds the channel to the source units and voices in use. Sets `*result` to true if none was left, or if the channel is
+// too soft for one. A sample that waits for its start clock is not counted yet: it uses one of the spare source units.
+// There are not enough spare decoders to do the same for compressed sounds.
+ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *result)
 {
     const SoundI *sound = mRealChannel->mSound;
     const auto log = [&](const char *reason)
     {
         ZIRK_LOG(ZIRK_DEBUG_TYPE_VIRTUAL, "ChannelI", "updateVirtualState",
                  "Channel virtualized. %s Channel: 0x%X Sound: %s\n", reason, uint32_t(mHandle), nameOf(sound));
-        *wanted = true;
+        *result = true;
     };
-    *wanted = false;
-    const int places = isStartPending() && poolType() == 0 ? 0 : 1;
+    *result = false;
+    const int needed = isStartPending() && poolType() == 0 ? 0 : 1;
     if (mSystem->mPlaying.isInaudible(int(mIndex)))
     {
         log("Audiblity below vol0virtualvol.");
@@ -185,32 +193,33 @@ ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *wanted)
         int total = 0;
         ZIRK_TRY(mSystem->getDSPCodecPool(type, &pool));
         ZIRK_TRY(pool->getUsage(nullptr, &total));
-        if (std::exchange(use.mCodecs[type], use.mCodecs[type] + places) >= total)
+        if (std::exchange(use.mCodecs[type], use.mCodecs[type] + needed) >= total)
         {
             log("All codecs in use.");
             return ZIRK_OK;
         }
     }
-    if (std::exchange(use.mVoices, use.mVoices + places) >= mSystem->mSoftwareChannels)
+    if (std::exchange(use.mVoices, use.mVoices + needed) >= mSystem->mSoftwareChannels)
         log("All softwareChannels in use.");
     return ZIRK_OK;
 }
 
-// Updates the sort keys of audible channels: since the last update some may have become softer, or muted.
+// Updates the sort keys of the audible channels, if levels have changed since the last update. Some of them may now be
+// softer, or muted, and less important than this channel.
 ZIRK_RESULT ChannelI::updateRivalImportance()
 {
     PlayingChannels &playing = mSystem->mPlaying;
     if (!playing.isOutdated())
         return ZIRK_OK;
     for (const int index : playing)
-        if (!playing.isSilent(index) && mSystem->mChannel[index].mFlags & kControlAudibility)
+        if (!playing.isSilent(index) && mSystem->mChannel[index].mFlags & kControlAudibilityChanged)
             ZIRK_TRY(mSystem->mChannel[index].updateImportance());
     playing.setOutdated(false);
     return ZIRK_OK;
 }
 
-// Would the next update give the channel a voice? Not if channels of the same or higher importance leave no voice, or
-// no source unit.
+// Whether the next update would give the channel a voice: it would if the channels of the same or higher importance
+// leave a voice and a source unit.
 bool ChannelI::wouldGetVoice() const
 {
     const PlayingChannels &playing = mSystem->mPlaying;
@@ -233,8 +242,8 @@ bool ChannelI::wouldGetVoice() const
     return isAnyLeft();
 }
 
-// Gives an audible channel a voice at once, from the reserve when all are in use. The next update then takes the voice
-// of a less important channel.
+// Gives the channel a real voice now. If all source units are in use, an audible channel gets a spare one, and the next
+// update takes a voice from a less important channel.
 ZIRK_RESULT ChannelI::claimVoice()
 {
     setFlag(kChannelUsesReserve, !mSystem->mPlaying.isSilent(int(mIndex)));
@@ -243,8 +252,8 @@ ZIRK_RESULT ChannelI::claimVoice()
     return result;
 }
 
-// A unit may report, by a data parameter, that its sound ends by itself. Such a unit is never made virtual, but played
-// to its end.
+// A unit that System::playDSP plays may report, by a data parameter, that its sound ends by itself. Its channel is
+// never made virtual, because only the unit can tell when its sound has ended.
 static bool mustStayReal(DSPI *dsp)
 {
     int index = 0;
@@ -259,9 +268,9 @@ ZIRK_RESULT ChannelI::updateVirtualState(VoiceUse &use)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     const bool wasVirtual = mOwnVoice.has(kVoiceVirtual);
-    bool wanted = false;
-    ZIRK_TRY(mustBeVirtual(use, &wanted));
-    ZIRK_TRY(wanted && !mustStayReal(mRealChannel->mDSP) ? mRealChannel->setVirtual(true) : claimVoice());
+    bool isRefused = false;
+    ZIRK_TRY(mustBeVirtual(use, &isRefused));
+    ZIRK_TRY(isRefused && !mustStayReal(mRealChannel->mDSP) ? mRealChannel->setVirtual(true) : claimVoice());
     const bool playsSample = mRealChannel == &mOwnVoice && mRealChannel->mSound && poolType() == 0;
     mSystem->mPlaying.setHasVoice(int(mIndex), hasVoice());
     mSystem->mPlaying.setKeepsVoice(int(mIndex), hasVoice() && playsSample);
@@ -269,14 +278,15 @@ ZIRK_RESULT ChannelI::updateVirtualState(VoiceUse &use)
     return isVirtual == wasVirtual ? ZIRK_OK : reportVirtual(isVirtual);
 }
 
+// Logs that the channel has become virtual or real, and tells the host's callback.
 ZIRK_RESULT ChannelI::reportVirtual(bool isVirtual)
 {
     if (isVirtual)
     {
-        const float audible = audibility(mSoundGroupGain);
-        if (audible > kStealWarningAudibility)
+        const float lostAudibility = audibility(mSoundGroupGain);
+        if (lostAudibility > kStealWarningAudibility)
             ZIRK_LOG(ZIRK_DEBUG_TYPE_VIRTUAL | ZIRK_DEBUG_LEVEL_WARNING, "ChannelI", "updateVirtualState",
-                     "Channel 0x%X Stolen with audibility %f\n", uint32_t(mHandle), double(audible));
+                     "Channel 0x%X Stolen with audibility %f\n", uint32_t(mHandle), double(lostAudibility));
     }
     else
         ZIRK_LOG(ZIRK_DEBUG_TYPE_VIRTUAL, "ChannelI", "updateVirtualState",

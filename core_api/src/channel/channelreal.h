@@ -1,5 +1,7 @@
-// A voice: what makes a channel's sound. This base class keeps the settings; ChannelSoftware and ChannelStream derive
-// from it and play.
+// A voice: the part of a channel that makes the sound. Each channel has a voice of its own (ChannelSoftware), and each
+// stream brings one, too (ChannelStream). This base class stores the settings that both kinds have.
+//
+// Despite the name of the class, a voice can also be virtual: then it is not heard, and only counts its position.
 #pragma once
 #include "core/loop.h"
 #include "core/position.h"
@@ -20,7 +22,7 @@ enum VoiceFlag : uint32_t
     kVoiceGoingVirtual = 0x80,      // fading out, before it gives back its source unit and becomes virtual
     kVoiceNeedsFadeIn = 0x400,      // starts in the middle of its sound: fades in
     kVoiceVirtual = 0x800,          // keeps counting its position, but makes no sound
-    kVoicePositionRestored = 0x8000 // stream: a failed seek has moved the position back; this passes no sync points
+    kVoicePositionRestored = 0x8000 // stream: a seek has failed, so the position has jumped back to the old one
 };
 
 class ChannelReal
@@ -32,11 +34,13 @@ public:
     ChannelReal &operator=(const ChannelReal &) = delete;
 
     virtual bool isStream() const { return false; }
+    // Prepares the voice to play `sound` on mChannel.
     virtual ZIRK_RESULT alloc(SoundI *sound) = 0;
     virtual ZIRK_RESULT start();
     virtual ZIRK_RESULT stop();
 
-    // A virtual voice keeps counting its position, but decodes and mixes nothing, at almost no cost.
+    // Makes the voice virtual, or real again. This may take several calls: see the derived classes. A virtual voice
+    // keeps counting its position, but is neither decoded nor mixed, and so costs almost nothing.
     virtual ZIRK_RESULT setVirtual(bool wanted) = 0;
     virtual bool isVirtual() const { return has(kVoiceVirtual); }
     virtual ZIRK_RESULT setPaused(bool paused);
@@ -49,7 +53,7 @@ public:
 
     virtual ZIRK_RESULT setPosition(uint64_t position);
     virtual ZIRK_RESULT getPosition(uint64_t *position);
-    // For the time units other than samples, milliseconds and bytes.
+    // For the other time units: all but samples, milliseconds and bytes of samples.
     virtual ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit) = 0;
     virtual ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit) = 0;
     virtual ZIRK_RESULT setLoopPoints(LoopPoints points);
@@ -62,7 +66,7 @@ public:
     SystemCore *mSystem = nullptr;
     ChannelI *mChannel = nullptr; // the channel that plays on this voice; null while it is free
     SoundI *mSound = nullptr;
-    DSPI *mDSP = nullptr; // the unit of System::playDSP
+    DSPI *mDSP = nullptr; // the unit that System::playDSP plays instead of a sound; null for a sound
 
     // In the voice of a stream, the stream thread reads and writes these fields, too.
     Relaxed<uint32_t> mMode;
@@ -71,10 +75,11 @@ public:
     Relaxed<int> mLoopCount = -1;
     Relaxed<LoopPoints> mLoopPoints;
 
-    float mMinFrequency = 100; // Hz; negative plays backwards
+    // Range of ChannelI::setFrequency in Hz. The minimum is negative if the voice can play backwards.
+    float mMinFrequency = 100;
     float mMaxFrequency = 1000000;
 
 protected:
-    // The first step of each `alloc`: clears what is left of the last play.
+    // The first step of alloc(): clears the flags and the position of the last play.
     void resetPlayState();
 };

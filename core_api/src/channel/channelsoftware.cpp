@@ -14,8 +14,8 @@
 #include <algorithm>
 #include <limits>
 
-constexpr float kLowestCutoff = 10; // Hz
-constexpr float kHighestCutoff = 22050;
+constexpr float kLowestCutoff = 10;     // Hz, as far as the filters go
+constexpr float kHighestCutoff = 22050; // Hz: the low-pass filter is open
 
 int codecPoolType(const SoundI &sound)
 {
@@ -46,8 +46,8 @@ ZIRK_RESULT ChannelSoftware::close()
 
 // --- Start and stop.
 
-// Takes a source unit for the sound from its pool. When none is free, returns the channel's virtual unit instead, and
-// does not fail.
+// Takes a source unit for the sound from its pool. If none is free, this doesn't fail, but returns the channel's
+// mVirtualDSP, which makes the voice virtual.
 ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
 {
     DSPCodecPool *pool = nullptr;
@@ -59,9 +59,9 @@ ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
     return ZIRK_OK;
 }
 
-// May the mixer still run `unit` for the slot's previous sound? If that sound has started and stopped since the mixer
-// last executed commands, it has never reached the mixer. The test saves time when many sounds start at once: each
-// flush of the command queue may wait for a mixer block.
+// Whether the mixer may still be running the slot's mVirtualDSP for the previous play. Not if that play has started and
+// stopped since the mixer last executed commands: then the mixer has never seen it. This test saves time when many
+// sounds start at once, because each flush of the command queue may wait for a mixer block.
 static bool mayBeMixed(const DSPSource &unit)
 {
     if (unit.isAvailable())
@@ -75,7 +75,7 @@ ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
     resetPlayState();
     for (DSPI *filter : {mLowPass, mHighPass})
         if (filter)
-            ZIRK_TRY(filter->reset()); // it still holds samples of the slot's last sound
+            ZIRK_TRY(filter->reset()); // clears what is left of the last sound
     const int poolType = codecPoolType(*sound);
     mMinFrequency = poolType ? std::max(mMinFrequency, 100.0f) : -mMaxFrequency;
     ZIRK_TRY(takeSource(&mSource));
@@ -103,12 +103,13 @@ ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
         return ZIRK_ERR_DSP_CONNECT;
     }
     ZIRK_REQUIRE(dsp->mJob.is(DSP_FROM_HOST), ZIRK_ERR_DSP_SYSTEM_OWNED);
-    // A unit with inputs is played in the mixer's channel layout, as it is not known yet what will feed it.
-    const bool follows = !dsp->isGenerator();
+    // The output of a unit with inputs depends on the signal that the host will connect to it. It is not known yet, so
+    // assume the mixer's format.
+    const bool hasInputs = !dsp->isGenerator();
     int channels = 0;
-    ZIRK_TRY(dsp->getOutputChannelFormat(0, follows ? mSystem->mSpeakerModeChannels : 0,
-                                         follows ? mSystem->mSpeakerMode : ZIRK_SPEAKERMODE_DEFAULT, nullptr, &channels,
-                                         nullptr));
+    ZIRK_TRY(dsp->getOutputChannelFormat(0, hasInputs ? mSystem->mSpeakerModeChannels : 0,
+                                         hasInputs ? mSystem->mSpeakerMode : ZIRK_SPEAKERMODE_DEFAULT, nullptr,
+                                         &channels, nullptr));
 
     DSPResamplerSetup setup;
     setup.mChannels = uint32_t(std::max(channels, 1));
@@ -127,14 +128,14 @@ ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
     return connectSource();
 }
 
-// A sound that is decoded while it plays can't play backwards, so its loop is never bidirectional. While it is virtual,
-// its position must move in the same way.
+// The mode for the source unit. Compressed sounds are decoded while they play and can't play backwards, so their loops
+// are never bidirectional. This must also be so for mVirtualDSP, or the position would move differently there.
 uint32_t ChannelSoftware::sourceMode() const
 {
     return mSound && codecPoolType(*mSound) ? mMode & ~ZIRK_LOOP_BIDIRECTIONAL : uint32_t(mMode);
 }
 
-// source -> high pass -> low pass -> tail of the channel's chain
+// Connects source -> high pass -> low pass -> tail of the channel's chain.
 ZIRK_RESULT ChannelSoftware::connectSource()
 {
     DSPI *output = mChannel->mDSPTail;
@@ -149,8 +150,8 @@ ZIRK_RESULT ChannelSoftware::connectSource()
     return connectSends();
 }
 
-// The unit of System::playDSP. Null if that is also part of a chain, where it must keep running when this channel
-// stops.
+// The unit that System::playDSP plays, if it starts and stops with this voice. Null if the unit is also in the chain of
+// another channel or group, where it must keep running.
 DSPI *ChannelSoftware::playedUnit() const
 {
     return mDSP && !mDSP->mJob.is(DSP_IN_CHAIN) ? mDSP : nullptr;
@@ -166,7 +167,7 @@ ZIRK_RESULT ChannelSoftware::setUnitsActive(bool active)
 
 int ChannelSoftware::resamplerChannels() const
 {
-    int channels = 0; // stays 0 if a host has set the unit to follow its input
+    int channels = 0; // stays 0 if the resampler has no fixed format
     if (mResampler)
         mResampler->getChannelFormat(nullptr, &channels, nullptr);
     return std::max(channels, 1);
@@ -223,7 +224,7 @@ ZIRK_RESULT ChannelSoftware::planFadeIn(uint64_t position)
     if (!isStarting && mChannel->hasBegun())
         return ZIRK_OK;
     set(kVoiceNeedsFadeIn, frameOf(position) != 0);
-    return isStarting ? ZIRK_OK : fadeInIfNeeded(); // else the channel is unpaused, and waits for its start clock
+    return isStarting ? ZIRK_OK : fadeInIfNeeded(); // if not starting, the channel only waits for its start clock
 }
 
 ZIRK_RESULT ChannelSoftware::fadeInIfNeeded()
@@ -231,8 +232,8 @@ ZIRK_RESULT ChannelSoftware::fadeInIfNeeded()
     if (!has(kVoiceNeedsFadeIn))
         return ZIRK_OK;
     set(kVoiceNeedsFadeIn, false);
-    const bool isAtItsBeginning = isBackwards() && frameOf(mPosition) + 1 == mSource->mLength;
-    return isAtItsBeginning ? ZIRK_OK : mChannel->mFader->refreshMix();
+    const bool isAtBeginning = isBackwards() && frameOf(mPosition) + 1 == mSource->mLength;
+    return isAtBeginning ? ZIRK_OK : mChannel->mFader->refreshMix();
 }
 
 ZIRK_RESULT ChannelSoftware::setPaused(bool paused)
@@ -255,7 +256,7 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
             return updateResting();
         if (!has(kVoiceGoingVirtual))
             return ZIRK_OK;
-        set(kVoiceGoingVirtual, false); // the voice is wanted again before its fade-out has ended
+        set(kVoiceGoingVirtual, false); // cancels a fade-out that has not ended yet
         return mChannel->applyVolume();
     }
 
@@ -281,29 +282,30 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
     if (mSound)
         ZIRK_TRY(takeSource(&source));
     if (source == &mChannel->mVirtualDSP || !source->isAvailable())
-        return ZIRK_OK; // no source is free: stays virtual
+        return ZIRK_OK; // no source unit is free, so the voice stays virtual
     ZIRK_TRY(replaceSource(source));
     set(kVoiceVirtual, false);
-    if (mChannel->hasBegun()) // else the sound starts with its first sample, and needs no fade-in
+    if (mChannel->hasBegun()) // fade in, as the sound continues in its middle
         mChannel->mFlags |= kChannelMadeReal;
     return mChannel->sendMixToFader();
 }
 
-// Lets the mixer skip the branch of a virtual voice while nothing changes and no fade is in progress, and wakes the
-// branch otherwise. Branches with units of the host keep running, and so do streams, which track their own position.
+// Lets the units of a virtual voice rest while nothing changes and no fade is in progress: the mixer then skips them
+// (see dsp/dsp_emulated.h). Otherwise wakes them. Channels with units of the host never rest. Nor do streams, whose
+// position depends on the source unit.
 ZIRK_RESULT ChannelSoftware::updateResting()
 {
     DSPEmulated &source = mChannel->mVirtualDSP;
     DSPFader *fader = mChannel->mFader;
-    const bool isPlain = mSound && mChannel->mRealChannel == this && mChannel->mDSPHead == mChannel->mDSPTail;
-    const bool mayRest = isPlain && !has(kVoicePaused) && fader->mFadePointData.mSettled;
-    if (mayRest == source.isResting() || source.mJob.is(DSP_REPLACE_QUEUED))
+    const bool canRest = mSound && mChannel->mRealChannel == this && mChannel->mDSPHead == mChannel->mDSPTail;
+    const bool mustRest = canRest && !has(kVoicePaused) && fader->mFadePointData.mSettled;
+    if (mustRest == source.isResting() || source.mJob.is(DSP_REPLACE_QUEUED))
         return ZIRK_OK;
-    return mayRest ? mSystem->post(RestCmd{&source, fader}) : mSystem->post(WakeCmd{&source});
+    return mustRest ? mSystem->post(RestCmd{&source, fader}) : mSystem->post(WakeCmd{&source});
 }
 
-// Lets `next` continue at the position of the present source unit. If `next` can't play the sound, it returns to its
-// pool. The mixer exchanges the two units between two blocks.
+// Replaces the source unit by `next`, which continues at the same position. The mixer exchanges the two units between
+// two blocks. If `next` can't play the sound, it returns to its pool, and the call fails.
 ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
 {
     DSPSource *old = mSource;
@@ -321,7 +323,7 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
     next->mMode = old->mMode.load();
     next->mLength = old->mLength;
     next->mLoopPoints = old->mLoopPoints;
-    next->mLoopCount = old->getLoopCount(); // for calls of getLoopCount before the mixer has exchanged the units
+    next->mLoopCount = old->getLoopCount(); // the mixer copies it again when it exchanges the units
     next->setFrequency(old->getFrequency());
     next->mOwner = mChannel;
 
@@ -341,13 +343,13 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
 
 float ChannelSoftware::soundGroupVolume() const
 {
-    const SoundI *sound = mChannel->mRealChannel->mSound; // the stream, and not its ring buffer, which this voice plays
+    const SoundI *sound = mChannel->mRealChannel->mSound; // not mSound: for a stream, that is its ring buffer
     return sound && sound->mSoundGroup ? sound->mSoundGroup->mVolume : 1;
 }
 
 ZIRK_RESULT ChannelSoftware::setVolume(float volume)
 {
-    if (has(kVoiceStopped | kVoiceVirtual)) // ChannelI::sendMixToFader sends the level when the voice becomes real
+    if (has(kVoiceStopped | kVoiceVirtual)) // sendMixToFader() does this when the voice becomes real
         return ZIRK_OK;
     if (has(kVoiceGoingVirtual) || mChannel->mFlags & kControlMuted)
         volume = 0;
@@ -370,19 +372,20 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
     return ZIRK_OK;
 }
 
-// This connection comes after the reverb sends, so a sound that is blocked by walls may still be heard through a
-// reverb.
+// The occlusion of the direct path is applied after the reverb sends, so that a sound behind a wall can still be heard
+// through a reverb.
 ZIRK_RESULT ChannelSoftware::occludeOutput(uint32_t ramp)
 {
     return mChannel->mOutput->setMix(mDirectGain, {.ramp = ramp});
 }
 
-// Occlusion and distance remove high frequencies; distance removes low ones, too.
+// Occlusion closes the low-pass filter. The distance filter also uses both filters: with the distance, less of the high
+// and of the low frequencies is left.
 ZIRK_RESULT ChannelSoftware::updateFilters(float directGain)
 {
     const ChannelI &channel = *mChannel;
     const float center = channel.mDistanceFilterCenterFreq;
-    float far = 0; // 0 near by, 1 at the maximum distance
+    float far = 0; // 0 up to the minimum distance, 1 from the maximum distance on
     if (mHighPass)
     {
         if (channel.mRealChannel->mMode & ZIRK_2D)
@@ -433,7 +436,7 @@ ZIRK_RESULT ChannelSoftware::disconnectSend(int instance)
 {
     DSPConnectionI *send = mSend[instance];
     mSend[instance] = nullptr;
-    // A released reverb has freed its connections already.
+    // If the reverb was released, its connections were freed with it.
     return send && mSystem->mReverb[instance] ? mSystem->post(DisconnectConnectionCmd{send}) : ZIRK_OK;
 }
 
@@ -442,7 +445,7 @@ ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
     DSPI *reverb = mSystem->mReverb[instance];
     if (!reverb || has(kVoiceStopped))
         return disconnectSend(instance);
-    const bool isConnected = gSystemObjects<DSPConnectionI>.contains(mSend[instance]); // a host may have cut it
+    const bool isConnected = gSystemObjects<DSPConnectionI>.contains(mSend[instance]); // the host may disconnect it
     if (wet == 0 && !isConnected)
         return ZIRK_OK;
     const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set
@@ -451,20 +454,20 @@ ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
     return setSendLevel(instance, !isConnected);
 }
 
-// The send starts at the fader, so its signal has the channel's own volume. The levels of the groups would only come
-// later in the graph, and are part of the send level.
+// A reverb send takes the signal after the channel's fader, with the channel's own volume. But the signal hasn't run
+// through the groups, so the send level must include their levels.
 ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNew)
 {
     if (!gSystemObjects<DSPConnectionI>.contains(mSend[instance]))
         return ZIRK_OK;
     ChannelI &channel = *mChannel;
-    const float ofGroup = channel.mChannelGroupParent->sendLevel();
-    // The next update compares the group's level with mGroupSendLevel. By then the group may be back at the old level,
-    // but this send has the new one. NaN makes sure that the update sets the send again.
-    if (ofGroup != channel.mGroupSendLevel)
+    const float groupLevel = channel.mChannelGroupParent->sendLevel();
+    // The next update sets the sends again if the group's level differs from mGroupSendLevel. But the group may be back
+    // at that level by then, while this send has the present one. NaN always differs.
+    if (groupLevel != channel.mGroupSendLevel)
         channel.mGroupSendLevel = std::numeric_limits<float>::quiet_NaN();
     const double level = double(channel.reverbWet(instance)) * channel.hostOcclusion().reverbGain() *
-                         channel.mGeometryOcclusion.reverbGain() * ofGroup;
+                         channel.mGeometryOcclusion.reverbGain() * groupLevel;
     const uint32_t ramp = channel.rampSamples();
     return mSend[instance]->setMix(finiteLevel(level), {.ramp = ramp, .isFromSilence = isNew && ramp});
 }
@@ -510,7 +513,7 @@ bool ChannelSoftware::isBackwards() const
     return mSource && mSource->mDirection;
 }
 
-// Of the other time units, a voice only supports the fraction of a sample.
+// The only other time unit that this voice supports is the fraction of a sample.
 ZIRK_RESULT ChannelSoftware::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCMFRACTION, ZIRK_ERR_NOT_SUPPORTED);
@@ -554,7 +557,8 @@ ZIRK_RESULT ChannelSoftware::setMode(unsigned int mode)
     ZIRK_TRY(ChannelReal::setMode(mode));
     if (!mSource)
         return ZIRK_OK;
-    const uint32_t now = sourceMode(), ended = mSource->mMode.exchange(now) & ~now;
-    // A bidirectional loop may have ended while playing backwards: setting the frequency restores the direction.
-    return ended & ZIRK_LOOP_BIDIRECTIONAL ? mChannel->applyDoppler() : ZIRK_OK;
+    const uint32_t newMode = sourceMode(), removed = mSource->mMode.exchange(newMode) & ~newMode;
+    // The source unit may be on its way back in a bidirectional loop that has just been switched off. Setting the
+    // frequency again restores its direction.
+    return removed & ZIRK_LOOP_BIDIRECTIONAL ? mChannel->applyDoppler() : ZIRK_OK;
 }

@@ -1,5 +1,5 @@
-// The voice that plays in the mixer's graph. The signal runs from its source unit through the optional filters of
-// occlusion and distance into the tail of the channel's chain.
+// The voice that each channel owns. It plays a sample, a unit, or the ring buffer of a stream. A source unit produces
+// the signal, which runs through optional filters for occlusion and distance into the tail of the channel's chain.
 #pragma once
 #include "channel/channelcontroli.h"
 #include "channel/channelreal.h"
@@ -8,7 +8,8 @@ class DSPConnectionI;
 class DSPResampler;
 class DSPSource;
 
-// Index of the pool that has the source units for a sound: by codec for compressed samples, else 0.
+// The number of the pool from which a sound gets its source unit. Each codec of compressed samples has its own pool;
+// pool 0 is for all other sounds.
 int codecPoolType(const SoundI &sound);
 
 class ChannelSoftware final : public ChannelReal
@@ -24,7 +25,8 @@ public:
     ZIRK_RESULT start() override;
     ZIRK_RESULT stop() override;
 
-    // A voice fades out for kFadeOutBlocks mixer blocks before it becomes virtual: call this in each update until then.
+    // Before the voice becomes virtual, it fades out for kFadeOutBlocks mixer blocks. So call this again in each
+    // update.
     ZIRK_RESULT setVirtual(bool wanted) override;
     ZIRK_RESULT setPaused(bool paused) override;
     ZIRK_RESULT isPlaying(bool *playing) override;
@@ -42,21 +44,24 @@ public:
     ZIRK_RESULT setLoopCount(int count) override;
     int getLoopCount() const override;
 
-    // How often playback has gone back to the loop's start. Read this before the position: see DSPSource::mTurns.
+    // How often playback has gone back to the start of the loop. Read this before the position: see DSPSource::mTurns.
     uint32_t getTurns() const;
     // Playback may run backwards because of a negative frequency, or on the way back in a bidirectional loop.
     bool isBackwards() const;
     // Called when the position is set. If the channel has not begun to play, and will begin in the middle of its sound,
-    // it gets a fade-in from its first sample on. `position` counts in the sound, not in the ring buffer of a stream.
+    // plans a short fade-in for its first samples. For a stream, `position` is that in the stream, not in the ring
+    // buffer.
     ZIRK_RESULT planFadeIn(uint64_t position);
+    // Starts the planned fade-in, if there is one.
     ZIRK_RESULT fadeInIfNeeded();
-    // Applies the occlusion, as a gain, to the connection from the channel to its group.
+    // Sets the gain of the connection from the channel to its group to mDirectGain. `ramp` is in samples.
     ZIRK_RESULT occludeOutput(uint32_t ramp);
-    // Starts or stops the voice's units in the mixer. A stream does so during a seek, while its channel stays unpaused.
+    // Starts or stops the voice's units in the mixer. Unlike setPaused(), this doesn't change the state of the voice: a
+    // stream uses it to stop during a seek.
     ZIRK_RESULT setUnitsActive(bool active);
     // Sets the position to the first sample.
     ZIRK_RESULT rewind();
-    // Number of channels in which a unit of System::playDSP is played.
+    // The number of channels of a unit that System::playDSP plays.
     int resamplerChannels() const;
 
 private:
@@ -72,11 +77,11 @@ private:
     float soundGroupVolume() const;
     DSPI *playedUnit() const;
 
-    DSPSource *mSource = nullptr; // from a codec pool, mResampler, or the channel's virtual unit
-    DSPResampler *mResampler = nullptr;
+    DSPSource *mSource = nullptr;       // from a pool, or mResampler; mVirtualDSP of the channel while virtual
+    DSPResampler *mResampler = nullptr; // plays a unit of System::playDSP, and resamples it to the channel's frequency
     DSPI *mLowPass = nullptr;
     DSPI *mHighPass = nullptr;
     DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {}; // from the channel's fader to the reverbs
-    float mDirectGain = 1;                                // gain of the direct path after occlusion, as last set
-    uint32_t mFadeOutStartBlock = 0;                      // mixer block at which the fade-out to virtual began
+    float mDirectGain = 1;           // gain that occlusion leaves on the direct path, as last sent to the mixer
+    uint32_t mFadeOutStartBlock = 0; // the mixer block in which the fade-out began, before the voice becomes virtual
 };

@@ -1,24 +1,24 @@
-// The voice of a stream as hosts use it: its plays, pauses, loops and seeks. How the ring is kept filled is in
-// channelstream_ring.cpp.
+// Start, stop, pause, loop and seek of a stream's voice. channelstream_ring.cpp keeps the ring buffer (the ring)
+// filled. The header explains what the ring voice and places in the ring are.
 //
 // Three independent values make up the state of a stream:
 //
 //     mRingVoice, mFinished   does the stream play, and has it reached its end?
-//     mWaitReason                why does it wait, apart from a pause?
-//     mRingState              does the ring hold the samples that follow?
+//     mWaitReason             why does it not play, apart from a pause?
+//     mRingState              does the ring contain the samples that must be played next?
 //
-// A play goes from `alloc` to `stop`. At the end of the stream, the first thread that sees it (mostly the stream
-// thread) calls `endPlay`, and the system's next update stops the play.
+// A play lasts from alloc() to stop(). When the stream has reached its end, the first thread that notices this, mostly
+// the stream thread, calls endPlay(). The system's next update then calls stop().
 //
 // How mWaitReason changes:
 //
 //     None   -> Seek     the host sets the position of a non-blocking stream
-//     Seek   -> Layers   a background thread has finished the seek, or it has failed and the stream stays where it was
+//     Seek   -> Layers   a background thread has finished the seek, or has failed
 //     None   -> Layers   the host unpauses the stream while other layers of its song seek
-//     Layers -> None     the last layer has finished its seek: all of them start again in the same block
+//     Layers -> None     no layer seeks any more: all of them start again in the same block
 //
-// Two flags of the sound describe its data, and outlive the play. SOUND_ENDED: the codec has decoded the last sample.
-// SOUND_NEEDS_SEEK: the next play can't begin with what the ring holds now.
+// Two flags of the Stream object describe its data, and stay after the play. SOUND_ENDED: the codec has decoded the
+// last sample. SOUND_NEEDS_SEEK: the ring doesn't contain the beginning, so the next play must seek.
 #include "channel/channelstream.h"
 
 #include "channel/channeli.h"
@@ -29,12 +29,12 @@
 
 #include <algorithm>
 
-constexpr uint32_t kGameFrameMs = 10;     // time within which a host makes all calls of one frame
-constexpr uint32_t kLayerTimeoutMs = 500; // longest wait for the seeks of other layers
+constexpr uint32_t kGameFrameMs = 10;     // a game makes all calls of one of its frames within this time
+constexpr uint32_t kLayerTimeoutMs = 500; // a stream waits no longer than this for the seeks of other layers
 
 ChannelStream::~ChannelStream()
 {
-    if (mChannel) // the channel's end callback has released the stream
+    if (mChannel) // the host has released the stream in the channel's end callback
         mChannel->detachVoice(this);
 }
 
@@ -57,7 +57,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
     Stream &stream = static_cast<Stream &>(*sound);
     Sample &ring = *stream.mRing;
     const bool fits = stream.fitsIntoRing();
-    if (fits && !ring.mRefills) // the stream was opened without decoding any samples
+    if (fits && !ring.mRefills) // the ring is still empty: the stream was opened with ZIRK_OPENONLY
     {
         StreamCrit update(mSystem, mUpdateCrit.get());
         ZIRK_TRY(stream.setPosition(0, ZIRK_TIMEUNIT_PCM));
@@ -76,7 +76,8 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
             ring.mFilledTo = UINT64_MAX;
         ring.mWaitsForData = stream.waitsOnUnderrun();
 
-        // A stream that fits into its ring plays like a sample. For others, the ring voice loops over the ring.
+        // If the whole stream fits into the ring, the ring voice plays it with the stream's own loop. Otherwise the
+        // ring voice repeats the ring for ever.
         mRingVoice->mFlags = 0;
         mRingVoice->mChannel = channel;
         mRingVoice->mSound = &ring;
@@ -87,7 +88,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
     }
     ZIRK_TRY(mRingVoice->alloc(&ring));
     mRingState = isVirtual() ? RingState::Off : RingState::Valid;
-    mMinFrequency = std::max(mRingVoice->mMinFrequency, 100.0f); // streams don't play backwards
+    mMinFrequency = std::max(mRingVoice->mMinFrequency, 100.0f); // streams can't play backwards
     mMaxFrequency = mRingVoice->mMaxFrequency;
     SystemCrit list(mSystem, CRIT_STREAM_LIST);
     return mSystem->mStreamVoiceList.pushBack(this);
@@ -106,8 +107,8 @@ ZIRK_RESULT ChannelStream::stop()
     if (!mRingVoice)
         return ChannelReal::stop();
     Stream &stream = *this->stream();
-    // The stream thread may be waiting for the stream's file, so to wait for this thread may take long. A non-blocking
-    // stream does not wait here but in its release, and so does a stream that has ended by itself.
+    // The stream thread may be reading the stream's file, which may take long. A blocking stream waits here until this
+    // thread is done. A non-blocking stream, and one that has ended by itself, only waits when the sound is released.
     const bool waits = !hasEnded && (!(stream.mMode & ZIRK_NONBLOCKING) || isInternalThread(*mSystem));
     File *const file = waits && stream.mCodec ? stream.mCodec->mFile : nullptr;
     if (file)
@@ -121,7 +122,7 @@ ZIRK_RESULT ChannelStream::stop()
         mRingState = RingState::Valid;
         ZIRK_TRY(mRingVoice->stop());
         if (stream.mMode & ZIRK_OPENUSER)
-            stream.setFlags(SOUND_NEEDS_SEEK); // the host generates new data for each play
+            stream.setFlags(SOUND_NEEDS_SEEK); // the host must generate new data for each play
         mRingVoice->mSound = nullptr;
         mRingVoice->mChannel = nullptr;
         mRingVoice = nullptr;
@@ -141,7 +142,7 @@ ZIRK_RESULT ChannelStream::isPlaying(bool *playing)
     return ZIRK_OK;
 }
 
-// --- Settings, passed on to the ring voice.
+// --- Settings, most of which go to the ring voice.
 
 ZIRK_RESULT ChannelStream::setVolume(float volume)
 {
@@ -239,7 +240,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         return ZIRK_OK;
     if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !isInternalThread(*mSystem))
     {
-        ZIRK_REQUIRE(stream.canSeek(), ZIRK_ERR_SEEK_FAILED); // in the background, the failure would end the stream
+        ZIRK_REQUIRE(stream.canSeek(), ZIRK_ERR_SEEK_FAILED); // the host can still be told now, but not later
         {
             SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
             if (has(kVoicePlaying))
@@ -259,37 +260,37 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     return seek(stream, position, unit);
 }
 
-// Moves without a seek if the ring already holds the new position. This is so for a short stream that fits into the
-// ring, and near the beginning of a stream that has not played yet. In the second case, at least half of the ring must
-// lie after the position, to last until the next refill.
+// Sets the position without a seek, if the ring already contains the new position. This is so for a stream that fits
+// into the ring, and near the beginning of a stream that has not begun to play. In the second case, at least half of
+// the ring must come after the new position: otherwise the ring could run empty before the next refill.
 ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, bool *moved)
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     const uint32_t first = mFitsIntoRing ? 0 : stream.startPosition();
-    const bool unplayed = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_NEEDS_SEEK);
-    const uint64_t turn = uint64_t(mRingVoice->getTurns()) * stream.mRing->mLength; // place of the ring's first sample
-    if (unplayed && !mFitsIntoRing && position == first && !stream.hasNewLoop())
+    const bool hasFreshRing = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_NEEDS_SEEK);
+    const uint64_t ringStart = uint64_t(mRingVoice->getTurns()) * stream.mRing->mLength; // place of the first frame
+    if (hasFreshRing && !mFitsIntoRing && position == first && !stream.hasNewLoop())
     {
-        restartRing(stream, turn, position); // the ring may already contain loops and the end of the stream
+        restartRing(stream, ringStart, position); // the ring was filled from this position on
         *moved = true;
         return mRingVoice->setPosition(0);
     }
-    const bool fresh = unplayed && (hasHalfRingAhead(stream, frameOf(mPosition)) || !stream.canSeek());
+    const bool canSkip = hasFreshRing && (hasHalfRingAhead(stream, frameOf(mPosition)) || !stream.canSeek());
     const uint32_t ringLength = stream.mRing->mLength;
-    *moved = position >= first && position - first < (mFitsIntoRing ? ringLength : fresh ? ringLength / 2 : 0);
+    *moved = position >= first && position - first < (mFitsIntoRing ? ringLength : canSkip ? ringLength / 2 : 0);
     if (!*moved)
         return ZIRK_OK;
     const uint32_t skipped = position - first;
     ZIRK_TRY(mRingVoice->setPosition(positionOf(skipped)));
     if (!mFitsIntoRing)
-        restartRing(stream, turn, first);
-    mRingPlace = turn + skipped;
+        restartRing(stream, ringStart, first);
+    mRingPlace = ringStart + skipped;
     mPosition = positionOf(position);
     stream.mLoopsLeft = mLoopCount;
     return ZIRK_OK;
 }
 
-// Measures the present position, which is newer than what the stream thread has stored in mPosition.
+// Measures the position now, because mPosition is as old as the last refill.
 ZIRK_RESULT ChannelStream::getPosition(uint64_t *position)
 {
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
@@ -311,23 +312,24 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     ZIRK_REQUIRE(position && mSound, ZIRK_ERR_BAD_ARGUMENT);
     if (unit == ZIRK_TIMEUNIT_PCMFRACTION && mRingVoice)
         return mRingVoice->getPosition(position, unit);
-    // For a song, the host gets the row and order that are heard now, not those that were decoded last.
+    // For a song, the host gets the row and pattern that are heard now, not those that were decoded last: the codec
+    // must know how many frames lie between them.
     if (mRingVoice && stream()->mCodec->mDescription.getmusicnumchannels)
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         const Stream &stream = *this->stream();
         uint64_t place = 0;
         ZIRK_TRY(measureRingPlace(stream, &place));
-        uint64_t heard = place, read = stream.mRing->mFilledTo;
-        if (stream.hasFlag(SOUND_ENDED)) // after the song's end the ring holds silence, which doesn't count
-            heard = positionAt(stream, place).frame, read = stream.mPosition;
-        stream.mCodec->mFramesAhead = uint32_t(read - std::min(heard, read));
+        uint64_t heard = place, decoded = stream.mRing->mFilledTo;
+        if (stream.hasFlag(SOUND_ENDED)) // don't count the silence after the song's end, which is also in the ring
+            heard = positionAt(stream, place).frame, decoded = stream.mPosition;
+        stream.mCodec->mFramesAhead = uint32_t(decoded - std::min(heard, decoded));
     }
     return stream()->getPosition(position, unit);
 }
 
-// The song continues at the same bar. The samples in the ring were decoded at the old speed, so the new speed is only
-// heard after them. If the song has not begun to play, it is decoded again.
+// The song continues at the same bar. The new speed is heard when the samples in the ring have been played, as these
+// were decoded at the old speed. But if the song has not begun to play, the ring is filled again.
 ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double factor)
 {
     Stream &stream = static_cast<Stream &>(sound);
@@ -341,11 +343,11 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
             return stream.setSpeed(speed, factor);
         ZIRK_TRY(updatePosition(stream));
         const uint32_t before = frameOf(mPosition);
-        // How far loops have moved the decoder back since `before`; 0 without loops.
-        const double round = double(ringEndFrame(stream, before)) - double(stream.mPosition);
+        // If the ring contains the end of a loop, the decoder has jumped back by this many frames; otherwise 0.
+        const double jumpedBack = double(ringEndFrame(stream, before)) - double(stream.mPosition);
         ZIRK_TRY(stream.setSpeed(speed, factor));
         const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mRingPlace, filledTo);
-        const double position = double(stream.mPosition) + round * factor - double(ahead);
+        const double position = double(stream.mPosition) + jumpedBack * factor - double(ahead);
         mPosition = positionOf(saturate<uint32_t>(position));
         mZeroPositionUntil = position < 0 ? mRingPlace + uint64_t(-position) : 0;
         mLoopPoints = stretched(LoopPoints(mLoopPoints), factor);
@@ -358,8 +360,8 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
 
 // --- Pauses, seeks and layers.
 
-// Fills the ring from another position of the stream. The caller holds CRIT_STREAM_UPDATE, or is the background thread
-// whose seek the stream waits for.
+// Seeks, and fills the ring from the new position on. The caller holds CRIT_STREAM_UPDATE, or is the background thread
+// that does the seek for which the stream waits.
 ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit)
 {
     StreamPlace next;
@@ -368,43 +370,43 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
         if (!mRingVoice || mSound != &stream)
             return ZIRK_OK;
         next = {0, position, lastPosition().loop};
-        if (unit == ZIRK_TIMEUNIT_PCM) // the host may have set another loop since it requested the seek
+        if (unit == ZIRK_TIMEUNIT_PCM) // the host may have set another loop since it called setPosition
             next = next.wrappedIntoLoop();
         ZIRK_TRY(mRingVoice->setUnitsActive(false));
     }
-    ZIRK_TRY(mSystem->flushDSPQueueCmd(true)); // from here on the mixer does not read the ring
-    const LoopPoints asked = next.loop.points;
-    const uint32_t before = stream.mPosition;
+    ZIRK_TRY(mSystem->flushDSPQueueCmd(true)); // after this, the mixer doesn't read the ring any more
+    const LoopPoints oldPoints = next.loop.points;
+    const uint32_t oldPosition = stream.mPosition;
     ZIRK_RESULT result = stream.setPosition(next.frame, unit);
-    const uint32_t now = stream.mPosition;
-    // If the host's callbacks generate the stream, and refuse to seek back to the old position, too, then the stream
-    // has never left that position.
-    const bool stays =
-        result != ZIRK_OK && stream.mMode & ZIRK_OPENUSER && stream.setPosition(before, ZIRK_TIMEUNIT_PCM) != ZIRK_OK;
+    const uint32_t newPosition = stream.mPosition;
+    // If the host generates the data, a failed seek is undone by a seek back. If the host's callback refuses this one,
+    // too, it can't seek at all, and its data continues at the old position anyway.
+    const bool neverMoved = result != ZIRK_OK && stream.mMode & ZIRK_OPENUSER &&
+                            stream.setPosition(oldPosition, ZIRK_TIMEUNIT_PCM) != ZIRK_OK;
     if (result == ZIRK_OK)
         result = stream.flush(next.loop);
-    // The next play can't begin with what the ring holds now.
-    if (stream.canSeek() && (result != ZIRK_OK || now != stream.startPosition()))
+    // Unless the ring now contains the beginning, the next play must seek.
+    if (stream.canSeek() && (result != ZIRK_OK || newPosition != stream.startPosition()))
         stream.setFlags(SOUND_NEEDS_SEEK);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     if (!mRingVoice || mSound != &stream)
-        return ZIRK_OK; // stopped meanwhile
-    correctLoopEnd(asked, next.loop.points);
+        return ZIRK_OK; // the voice was stopped meanwhile
+    correctLoopEnd(oldPoints, next.loop.points);
     if (result == ZIRK_OK)
     {
         restartRing(stream, uint64_t(mRingVoice->getTurns()) * stream.mRing->mLength,
-                    unit == ZIRK_TIMEUNIT_PCM ? position : now);
+                    unit == ZIRK_TIMEUNIT_PCM ? position : newPosition);
         ZIRK_TRY(mRingVoice->rewind());
     }
-    else if (stream.canSeek() && !stays) // playback continues at the old position, where the codec no longer is
+    else if (stream.canSeek() && !neverMoved) // playback continues at the old position, but the codec is elsewhere
     {
         stream.mPosition = kUnknownLength;
         degradeRing(RingState::Stale);
     }
     if (stream.isMediumGone())
         degradeRing(RingState::Underrun);
-    if (mWaitReason == WaitReason::None) // else finishSeek starts the units again
+    if (mWaitReason == WaitReason::None) // otherwise finishSeek() starts the units again
         ZIRK_TRY(mRingVoice->setUnitsActive(!has(kVoicePaused)));
     return result;
 }
@@ -415,9 +417,9 @@ Stream *ChannelStream::playedStream() const
     return mRingVoice ? stream() : nullptr;
 }
 
-// Seeks without CRIT_STREAM_UPDATE, as the file may be slow and other threads need the lock. The open state keeps the
-// threads that refill streams away. Songs keep the lock: their data is in memory, and a change of speed, which changes
-// what a position means, must wait for the seek.
+// Releases CRIT_STREAM_UPDATE before it reads the file, which may be slow, because other threads need the lock. While
+// the open state is ZIRK_OPENSTATE_SETPOSITION, no thread refills the stream. Songs keep the lock, as their data is in
+// memory: a change of speed, after which the position would mean another place in the song, must wait for the seek.
 ZIRK_RESULT ChannelStream::finishSeek()
 {
     StreamCrit update(mSystem, mUpdateCrit.get());
@@ -442,7 +444,7 @@ ZIRK_RESULT ChannelStream::finishSeek()
     }
     lock.leave();
     update.leave();
-    // The ring is stale when the seek has failed, or when the host has changed the loop meanwhile.
+    // If the seek has failed, or if the host has changed the loop meanwhile, the ring must be filled again.
     const ZIRK_RESULT refilled = mRingState == RingState::Stale ? finishRefill() : ZIRK_OK;
     return result == ZIRK_OK ? refilled : result;
 }
@@ -456,7 +458,7 @@ ZIRK_RESULT ChannelStream::setPaused(bool paused)
         joinLayerGroup();
     ZIRK_TRY(ChannelReal::setPaused(paused));
     if (!paused)
-        ZIRK_TRY(mRingVoice->fadeInIfNeeded()); // set now, even if the stream must wait for a seek
+        ZIRK_TRY(mRingVoice->fadeInIfNeeded()); // now, even if the stream must still wait for a seek
     if (mWaitReason == WaitReason::Seek)
         return ZIRK_OK;
     if (resumes || paused)
@@ -464,9 +466,13 @@ ZIRK_RESULT ChannelStream::setPaused(bool paused)
     return mWaitReason == WaitReason::Layers ? mRingVoice->setUnitsActive(false) : mRingVoice->setPaused(paused);
 }
 
-// The layers of a song are streams that must stay in sync. Streams count as layers if the host moves or unpauses them
-// in the same frame of the game, or unpauses one of them while others seek. Their seeks end one after another, but all
-// layers start again in the same mixer block: when that frame is over and the last seek has ended.
+// Some games play a song as several streams, its layers, which must stay in sync. When the host seeks in all of them,
+// the seeks end one after another in the background. But the layers must start again in the same mixer block.
+//
+// So streams in which the host seeks during the same frame of the game, which is the time between two updates, form a
+// layer group. If the host later unpauses them in one frame while some still seek, they form a new group. When the
+// frame is over and no stream of the group seeks any more, all start together. A stream with a delay window joins no
+// group, because the host has already said when it plays.
 void ChannelStream::joinLayerGroup()
 {
     mLayerGroup = mChannel->hasPendingDelay() ? 0 : mSystem->mUpdateCount.load();
@@ -493,8 +499,8 @@ bool ChannelStream::isAnyLayerSeeking(bool orPaused) const
     return false;
 }
 
-// Starts this stream and all other waiting layers of its frame, once none of them seeks any more. The caller holds
-// CRIT_STREAM_CHANNEL.
+// Starts this stream and all other streams of its layer group that wait, if none of them seeks any more. The caller
+// holds CRIT_STREAM_CHANNEL.
 ZIRK_RESULT ChannelStream::startLayers()
 {
     if (waitsForLayers())

@@ -1,10 +1,11 @@
-// The voice of a stream. The channel's own voice, called the ring voice here, plays a small ring buffer of samples in a
-// loop, and the stream thread keeps the ring filled. This class controls the ring voice, and turns the samples it has
-// consumed into a position in the stream.
+// The voice of a stream. The stream thread decodes the stream into a small ring buffer of samples (the ring). The
+// channel's own voice, called the ring voice here, plays the ring in an endless loop. This class controls the ring
+// voice, and computes the position in the stream from the position of the ring voice.
 //
-// Places in the ring never wrap: they keep counting up when playback returns to the ring's start. The ring voice is at
-// one place, and the ring is filled up to another, which is at most one ring length ahead. On an underrun the voice
-// plays silence, and its position keeps moving.
+// A "place" in the ring is a frame number that doesn't wrap: when playback returns to the start of the ring, places
+// count on. So they can be compared. The ring voice is at one place (mRingPlace), and the ring is filled up to another
+// (mFilledTo), which is at most one ring length ahead. On an underrun the ring voice plays silence, and its place still
+// moves on.
 //
 // Host threads hold the API lock. CRIT_STREAM_CHANNEL guards what the stream thread and the background threads use too;
 // CRIT_STREAM_UPDATE, which is taken first, guards the ring and the stream's codec.
@@ -46,12 +47,13 @@ public:
     ZIRK_RESULT setLoopCount(int count) override;
     int getLoopCount() const override;
 
-    // Refills the ring by what was consumed since the last call. The caller holds CRIT_STREAM_UPDATE.
+    // Called again and again by the stream thread: refills the part of the ring that was played since the last call,
+    // and notices the end of the stream. The caller holds CRIT_STREAM_UPDATE.
     ZIRK_RESULT updateStream();
-    // Is the ring so short that it must be refilled after each block of the mixer?
+    // Whether the ring is so short that it must be refilled after each mixer block.
     bool hasShortRing() const;
-    // Is the stream silent only because of a seek in the background? False if the data comes from a server or from the
-    // host, as such a seek may take any time.
+    // Whether the stream is silent only because of a seek in the background. Always false if the data comes from a
+    // server or from the host, because then the seek may take any time.
     bool isWaitingForSeek() const;
     // Called on a background thread.
     ZIRK_RESULT finishSeek() override;
@@ -61,27 +63,27 @@ public:
     void destroy() override;
 
     ChannelSoftware *mRingVoice = nullptr; // the channel's own voice; null while nothing plays
-    uint32_t mLastRound = 0; // last SystemI::mRefillRound in which the stream was refilled; under CRIT_STREAM_LIST
+    uint32_t mLastRound = 0; // last SystemI::mRefillRound that refilled the stream; guarded by CRIT_STREAM_LIST
 
 private:
-    // Why the stream waits, apart from a pause.
+    // Why the stream doesn't play, apart from a pause.
     enum class WaitReason : uint8_t
     {
         None,
-        Seek,  // for its seek in the background
-        Layers // for other streams that are layers of the same song and still seek; its own seek is done
+        Seek,  // a background thread is still seeking in this stream
+        Layers // the stream is ready, but waits for other layers of the same song: see joinLayerGroup()
     };
-    // What the ring holds, from good to bad.
+    // What the ring contains, from best to worst.
     enum class RingState : uint8_t
     {
-        Valid,    // the samples that are played next
-        Underrun, // the same with a gap, because the file had no data in time
+        Valid,    // the samples that must be played next
+        Underrun, // the same, but some are missing, because the file had no data in time
         Stale,    // samples that must not be played any more, for example after a change of the loop
-        Off       // nothing of use: the voice is virtual, and the stream is not decoded
+        Off       // nothing: the voice is virtual, and the stream is not decoded
     };
 
     Stream *stream() const;
-    Stream *playedStream() const; // null once it has been stopped; takes CRIT_STREAM_CHANNEL
+    Stream *playedStream() const; // like stream(), but null if the voice was stopped; takes CRIT_STREAM_CHANNEL
     ZIRK_RESULT moveWithinRing(Stream &stream, uint32_t position, bool *moved);
     ZIRK_RESULT seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
     void joinLayerGroup();
@@ -89,7 +91,7 @@ private:
     bool isAnyLayerSeeking(bool orPaused) const;
     ZIRK_RESULT startLayers();
 
-    // channelstream_ring.cpp
+    // These functions are in channelstream_ring.cpp.
     ZIRK_RESULT measureRingPlace(const Stream &stream, uint64_t *place) const;
     StreamPlace lastPosition() const;
     StreamPlace positionAt(const Stream &stream, uint64_t inRing) const;
@@ -114,24 +116,26 @@ private:
     ZIRK_RESULT endPlay();
     ZIRK_RESULT endWithError(Stream &stream, ZIRK_RESULT result);
 
-    // Once a play has started, these fields only change under CRIT_STREAM_CHANNEL.
+    // From alloc() on, these fields only change under CRIT_STREAM_CHANNEL.
     WaitReason mWaitReason = WaitReason::None;
     Relaxed<RingState> mRingState = RingState::Valid;
-    // The ring holds the whole stream and plays like a sample; may be read with the API lock alone.
+    // The stream is so short that the ring contains all of it, and plays like a sample. Threads that hold the API lock
+    // may read this without CRIT_STREAM_CHANNEL.
     bool mFitsIntoRing = false;
-    Loop mSoundLoop;         // loop of the stream's sound when last compared
-    uint32_t mPlayCount = 0; // counts plays: shows the stream thread whether a new one began while it held no lock
-    // Place of the ring voice in the ring when last measured; mPosition is the position in the stream there.
+    Loop mSoundLoop; // the loop of the Stream object when last read, to notice changes by the host
+    // Counts the plays. So a thread that released the lock for a while can see that another play has begun.
+    uint32_t mPlayCount = 0;
+    // The place of the ring voice when last measured. mPosition is the position in the stream at the same moment.
     uint64_t mRingPlace = 0;
-    // mPosition stays at 0 until the voice reaches this place in the ring. This is needed when the host makes a song
-    // faster near its beginning: the ring still holds more samples, decoded at the old speed, than the same part of the
-    // song has at the new speed.
+    // mPosition stays at 0 until the ring voice reaches this place. Needed when the host makes a song faster near its
+    // beginning: the ring still contains samples that were decoded at the old speed, and these are more than the same
+    // part of the song has at the new speed.
     uint64_t mZeroPositionUntil = 0;
     uint64_t mLastRefillPlace = 0;    // mRingPlace at the last refill
-    uint64_t mPositionBeforeSeek = 0; // mPosition before the seek in the background
+    uint64_t mPositionBeforeSeek = 0; // mPosition before the present seek in the background: restored if the seek fails
 
-    // When the host last moved the stream, or unpaused it while other layers of its song were seeking: as the system's
-    // update count, and as a time. The count is 0 for a stream with a planned start or end, which waits for no layers.
+    // Streams with the same number are layers of one song: see joinLayerGroup(). 0 for a stream that waits for no
+    // others.
     uint32_t mLayerGroup = 0;
-    uint32_t mLayerGroupMs = 0;
+    uint32_t mLayerGroupMs = 0; // time at which the stream joined the group
 };

@@ -1,16 +1,19 @@
-// How the ring buffer of a stream is kept filled. In normal playback the stream thread replaces the samples that were
-// played, block by block. mRingState says whether the ring holds the samples that must be played next:
+// Keeps the ring buffer of a stream (the ring) filled. During normal playback, the stream thread replaces the samples
+// that were played by the next ones, block by block. The header explains what the ring voice and places in the ring
+// are.
 //
-//     Valid           -> Underrun  the file had no data in time, and silence is heard
-//     Valid, Underrun -> Stale     the host sets another loop, or a seek fails and leaves the codec elsewhere
-//     Underrun, Stale -> Valid     the ring is filled again from the present position of the voice
-//     all             -> Off       the system's update makes the voice virtual: nothing is decoded
-//     Off             -> Stale     the update wants the voice real again, which must wait until the ring is refilled
-//     Off             -> Valid     the same after a short time: the ring still holds the samples that follow
+// mRingState says whether the ring contains the samples that must be played next. How it changes:
 //
-// After an underrun, or when it is stale, the ring is refilled by the stream thread on its next round, or by a
-// background thread if the stream is non-blocking. The host's own thread refills it after it has changed the loop of a
-// blocking stream, and when the mixer runs on that thread.
+//     Valid           -> Underrun  the file has no data in time, and silence is heard
+//     Valid, Underrun -> Stale     the host sets another loop, or a seek fails after the codec has moved
+//     Underrun, Stale -> Valid     the ring has been filled again from the present position on
+//     any state       -> Off       the system's update makes the voice virtual: nothing is decoded
+//     Off             -> Stale     an update wants the voice to be real again, but the ring must be filled first
+//     Off             -> Valid     the same, but after so short a time that the ring still contains the next samples
+//
+// After an underrun, the stream thread fills the ring again, in its next call. When the ring is stale, so does the
+// stream thread for a blocking stream, and a background thread for a non-blocking one. The host's own thread does so
+// right after it has changed the loop of a blocking stream, and when updates mix.
 #include "channel/channelstream.h"
 
 #include "channel/channeli.h"
@@ -21,31 +24,31 @@
 
 #include <algorithm>
 
-constexpr uint32_t kReserveRounds = 3; // rounds of the stream thread for which the ring must last
-constexpr uint32_t kShortRingMs = 150;
+constexpr uint32_t kReserveCalls = 3;  // calls of updateStream() for which the samples in the ring must last
+constexpr uint32_t kShortRingMs = 150; // shorter rings are refilled after each mixer block
 
 // --- The position.
 
-// The present place of the ring voice in the ring. The caller holds CRIT_STREAM_CHANNEL.
+// Measures the present place of the ring voice. The caller holds CRIT_STREAM_CHANNEL.
 ZIRK_RESULT ChannelStream::measureRingPlace(const Stream &stream, uint64_t *place) const
 {
     const uint64_t turns = mRingVoice->getTurns(); // read before the position: see DSPSource::mTurns
     uint64_t position = 0;
     ZIRK_TRY(mRingVoice->getPosition(&position));
     *place = turns * stream.mRing->mLength + frameOf(position);
-    if (*place < mRingPlace) // the voice has wrapped round in the ring, after its turns were read
+    if (*place < mRingPlace) // the ring voice has returned to the ring's start between the two reads
         *place += stream.mRing->mLength;
     return ZIRK_OK;
 }
 
-// The position when last measured. The caller holds CRIT_STREAM_CHANNEL.
+// Returns the position that was last measured. The caller holds CRIT_STREAM_CHANNEL.
 StreamPlace ChannelStream::lastPosition() const
 {
     return {mRingPlace, frameOf(mPosition), {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}};
 }
 
-// The position in the stream when the ring voice is at a place in the ring. On an underrun, a stream that waits for
-// data stands still; the position of others keeps moving.
+// Converts a place in the ring to the position in the stream. For a stream that waits for data on an underrun, this is
+// at most the position up to which the ring is filled.
 StreamPlace ChannelStream::positionAt(const Stream &stream, uint64_t inRing) const
 {
     if (waitsForData(stream))
@@ -60,7 +63,8 @@ bool ChannelStream::waitsForData(const Stream &stream) const
     return stream.waitsOnUnderrun() && (mRingState != RingState::Off || !stream.canSeek());
 }
 
-// Measures the position and stores it, with the remaining loops. The caller holds CRIT_STREAM_CHANNEL.
+// Measures the present position, and stores it with the number of loops that are left. The caller holds
+// CRIT_STREAM_CHANNEL.
 ZIRK_RESULT ChannelStream::updatePosition(const Stream &stream)
 {
     uint64_t inRing = 0;
@@ -72,8 +76,8 @@ ZIRK_RESULT ChannelStream::updatePosition(const Stream &stream)
     return ZIRK_OK;
 }
 
-// Called before a change of the loop: updates the position with the old loop, in which the voice has played until now.
-// The voice may have reached its end there, and the stream thread has not noticed yet.
+// Called before the loop changes: updates the position while the old loop is still known. Also ends the play if the
+// stream has reached its end, which the stream thread may not have noticed yet.
 ZIRK_RESULT ChannelStream::updateProgress()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -86,10 +90,10 @@ ZIRK_RESULT ChannelStream::updateProgress()
     return !playing || hasReachedEnd(stream) ? endPlay() : ZIRK_OK;
 }
 
-// --- What the ring holds.
+// --- What the ring contains.
 
-// Called when the ring is full. The next sample to be played is at `place` in the ring, and at `position` in the
-// stream. The caller holds CRIT_STREAM_CHANNEL.
+// Called when the whole ring has been filled. The next sample to be played is at `place` in the ring, and at `position`
+// in the stream. The caller holds CRIT_STREAM_CHANNEL.
 void ChannelStream::restartRing(const Stream &stream, uint64_t place, uint32_t position)
 {
     mRingPlace = place;
@@ -100,36 +104,39 @@ void ChannelStream::restartRing(const Stream &stream, uint64_t place, uint32_t p
         mRingState = RingState::Valid;
 }
 
-// Only changes to a worse state, because the refill that a worse state needs also repairs the better ones. The callers
-// hold CRIT_STREAM_CHANNEL.
+// Sets mRingState, but only to a worse state than the present one: the refill that the worse state needs mends the
+// other one, too. The caller holds CRIT_STREAM_CHANNEL.
 void ChannelStream::degradeRing(RingState state)
 {
     if (state > mRingState)
         mRingState = state;
 }
 
+// Called after a refill. The voice may have become virtual meanwhile: then the state stays Off.
 void ChannelStream::markRingValid()
 {
     if (mRingState != RingState::Off)
         mRingState = RingState::Valid;
 }
 
-// The frame of the stream up to which the ring is filled, if the stream neither loops nor ends before it.
+// The frame of the stream up to which the ring is filled, if playback is at `position` and no loop or end comes
+// between.
 uint64_t ChannelStream::ringEndFrame(const Stream &stream, uint32_t position) const
 {
     const uint64_t filledTo = stream.mRing->mFilledTo;
     return position + filledTo - std::min(std::max(mRingPlace, mZeroPositionUntil), filledTo);
 }
 
-// The number of frames in the ring that come after `position`; 0 if the stream loops or ends among them.
+// The number of frames in the ring that are still to be played, if playback is at `position`. 0 if there is a loop or
+// the end of the stream among them.
 uint32_t ChannelStream::framesAhead(const Stream &stream, uint32_t position) const
 {
     const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mRingPlace, filledTo);
-    const uint64_t read = ringEndFrame(stream, position);
+    const uint64_t decodedTo = ringEndFrame(stream, position);
     const Loop loop = lastPosition().loop;
-    const bool follows = stream.mPosition == read && ahead <= stream.mContiguousSamples &&
-                         !stream.hasFlag(SOUND_ENDED) && (!loop.willLoop() || read <= loop.points.end());
-    return follows ? uint32_t(ahead) : 0;
+    const bool isContinuous = stream.mPosition == decodedTo && ahead <= stream.mContiguousSamples &&
+                              !stream.hasFlag(SOUND_ENDED) && (!loop.willLoop() || decodedTo <= loop.points.end());
+    return isContinuous ? uint32_t(ahead) : 0;
 }
 
 bool ChannelStream::hasHalfRingAhead(const Stream &stream, uint32_t position) const
@@ -137,8 +144,8 @@ bool ChannelStream::hasHalfRingAhead(const Stream &stream, uint32_t position) co
     return framesAhead(stream, position) >= stream.mRing->mLength / 2;
 }
 
-// Does the ring still hold enough of what follows? It does after a pause, or a short time as a virtual voice. The
-// caller holds CRIT_STREAM_CHANNEL, and no refill is in progress.
+// Whether the ring still contains enough of the samples that must be played next. This is so after a short time as a
+// virtual voice. The caller holds CRIT_STREAM_CHANNEL, and no refill is in progress.
 bool ChannelStream::isRingStillValid(const Stream &stream)
 {
     return updatePosition(stream) == ZIRK_OK && stream.mLoopsLeft == mLoopCount &&
@@ -152,8 +159,8 @@ bool ChannelStream::isVirtual() const
     return mRingVoice && mRingVoice->has(kVoiceVirtual);
 }
 
-// Nothing is decoded while the voice is virtual. Before it becomes real again, the stream thread or a background thread
-// refills the ring.
+// A virtual voice is not decoded. So before it becomes real again, its ring must be filled, by the stream thread or a
+// background thread. Until that is done, the voice stays virtual, and the update calls this again.
 ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
 {
     ZIRK_REQUIRE(mRingVoice, ZIRK_ERR_BAD_HANDLE);
@@ -168,7 +175,7 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
             mRingState = RingState::Stale;
             if (refillsInBackground(stream))
                 ZIRK_TRY(stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY));
-            else if (mSystem->mMixesInUpdate) // the next block is mixed before the stream thread could refill the ring
+            else if (mSystem->mMixesInUpdate) // the stream thread would be too late for the next block
             {
                 lock.leave();
                 ZIRK_TRY(finishRefill());
@@ -191,73 +198,75 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
 
 // --- Refills.
 
-// When updates mix, they may run ahead of real time, and a background thread would bring its data too late.
+// Whether a background thread refills a stale ring. Not if updates mix: they can be ahead of real time, and the
+// background thread would be too late.
 bool ChannelStream::refillsInBackground(const Stream &stream) const
 {
     return stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !mSystem->mMixesInUpdate;
 }
 
-// Fills the ring from the present position of the ring voice, so that the stream continues where it would be without
-// the gap. Samples in the ring that still follow are kept: songs lose notes when they seek back. The caller holds
-// CRIT_STREAM_UPDATE.
+// Fills the ring again from the present position on. So after a gap, the stream continues where it would be without the
+// gap. If the ring still contains some of the next samples, these stay, and the codec needs no seek: seeks make songs
+// lose notes. The caller holds CRIT_STREAM_UPDATE.
 ZIRK_RESULT ChannelStream::refill(Stream &stream)
 {
     const uint32_t ringLength = stream.mRing->mLength;
-    const uint32_t ahead = ringLength - Sample::kPaddingFrames; // keeps the last frames played, for interpolation
+    const uint32_t fillLength = ringLength - Sample::kPaddingFrames; // interpolation needs the last frames played
     StreamPlace next;
-    Loop asked;
-    uint32_t play, held;
+    Loop oldLoop;
+    uint32_t play, validFrames;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         if (!mRingVoice || mSound != &stream)
             return ZIRK_OK;
         ZIRK_TRY(updatePosition(stream));
-        asked = lastPosition().loop;
+        oldLoop = lastPosition().loop;
         next = lastPosition().wrappedIntoLoop();
         if (next.frame && next.frame >= stream.mLength)
         {
-            degradeRing(RingState::Stale); // nothing follows: the next round of the stream thread ends the play
+            degradeRing(RingState::Stale); // the end is reached: the next updateStream() ends the play
             return ZIRK_OK;
         }
-        held = framesAhead(stream, frameOf(mPosition));
-        if (held >= ringLength / 2)
+        validFrames = framesAhead(stream, frameOf(mPosition));
+        if (validFrames >= ringLength / 2)
         {
             stream.mLoopsLeft = mLoopCount;
             markRingValid();
             return ZIRK_OK;
         }
         play = mPlayCount;
-        stream.setFlags(SOUND_NEEDS_SEEK); // the host may stop and play the stream again during the refill
+        stream.setFlags(SOUND_NEEDS_SEEK); // set now, as the host may start the next play during the refill
     }
     ZIRK_RESULT result = ZIRK_OK;
-    if (!held && stream.canSeek()) // else the codec decodes on from where it is
+    if (!validFrames && stream.canSeek()) // otherwise the codec continues where it is
         result = stream.setPosition(next.frame, ZIRK_TIMEUNIT_PCM);
     if (result == ZIRK_OK)
-        result = stream.fill(uint32_t((next.inRing + held) % ringLength), ahead - held, next.loop, true);
+        result =
+            stream.fill(uint32_t((next.inRing + validFrames) % ringLength), fillLength - validFrames, next.loop, true);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     if (!mRingVoice || mPlayCount != play)
         return ZIRK_OK;
-    // The host has changed the loop again: still stale.
-    if (mRingState == RingState::Stale && !(lastPosition().loop == asked))
+    // If the host has changed the loop again during the refill, the ring must be filled once more.
+    if (mRingState == RingState::Stale && !(lastPosition().loop == oldLoop))
     {
-        stream.mRing->mFilledTo = next.inRing + held;
+        stream.mRing->mFilledTo = next.inRing + validFrames;
         return refillsInBackground(stream) ? stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY) : ZIRK_OK;
     }
-    // A stream that waits for data reported a position at which it stood still, while the place of its virtual voice
-    // kept moving. From here on both match again.
-    if (waitsForData(stream) && mWaitReason != WaitReason::Seek && lastPosition().loop == asked)
+    // On an underrun, the position of a stream that waits for data has stopped, while the place of the ring voice has
+    // moved on. The new samples start at both, so store them as a pair.
+    if (waitsForData(stream) && mWaitReason != WaitReason::Seek && lastPosition().loop == oldLoop)
     {
         mRingPlace = next.inRing;
         mPosition = positionOf(next.frame);
     }
-    correctLoopEnd(asked.points, next.loop.points);
-    stream.mRing->mFilledTo = next.inRing + (result == ZIRK_OK ? ahead : held);
+    correctLoopEnd(oldLoop.points, next.loop.points);
+    stream.mRing->mFilledTo = next.inRing + (result == ZIRK_OK ? fillLength : validFrames);
     markRingValid();
     const File *const file = stream.mCodec->mFile;
     if (stream.isMediumGone() || (result != ZIRK_OK && file && file->isCancelled()))
-        degradeRing(RingState::Underrun); // the next round tries again
-    else if (result == ZIRK_ERR_FILE_EOF) // the length of the stream was a guess
+        degradeRing(RingState::Underrun); // the next updateStream() tries again
+    else if (result == ZIRK_ERR_FILE_EOF) // the stream is shorter than its length said
         return endPlay();
     else if (result != ZIRK_OK)
         return endWithError(stream, result);
@@ -273,11 +282,11 @@ ZIRK_RESULT ChannelStream::finishRefill()
     return refill(*stream);
 }
 
-// Called when the loop has changed: the ring holds what would have followed with the old loop.
+// Called when the loop has changed: the ring may contain samples that only the old loop would play next.
 ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
 {
-    // The stream is decoded again when the voice becomes real. If it had reached its end in the old loop, it may
-    // continue with the new one.
+    // The ring is filled when the voice becomes real. If the codec had reached the end of the stream with the old loop,
+    // there may be more to play with the new one.
     if (mRingState == RingState::Off)
     {
         stream.setFlags(SOUND_NEEDS_SEEK);
@@ -288,14 +297,14 @@ ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
         }
     }
     if (mFinished || mRingState >= RingState::Stale || !stream.canSeek())
-        return ZIRK_OK; // a refill is due already, or is impossible
+        return ZIRK_OK; // a refill will follow anyway, or is impossible
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         const bool seeks = mWaitReason == WaitReason::Seek, inBackground = refillsInBackground(stream);
         if (seeks || inBackground)
             degradeRing(RingState::Stale);
         if (seeks)
-            return ZIRK_OK; // the seek reads the file without a lock, and is followed by a refill
+            return ZIRK_OK; // finishSeek() fills a stale ring after the seek
         if (inBackground)
             return stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY);
     }
@@ -343,33 +352,34 @@ ZIRK_RESULT ChannelStream::updateStream()
     return replaceConsumed(stream, lock);
 }
 
-// Replaces the samples that were played by the next ones of the stream, block by block. `lock` is released while a
-// block is decoded, so another play may have begun when this function takes the lock again.
+// Replaces the samples that were played by the next ones of the stream, block by block. Releases `lock` while it
+// decodes a block. So when it has the lock again, it must check that no other play has begun.
 ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
 {
     const uint32_t play = mPlayCount;
     const uint32_t ringLength = stream.mRing->mLength;
     std::atomic<uint64_t> &filledTo = stream.mRing->mFilledTo;
-    const uint64_t pace = mRingPlace - std::min(mRingPlace, mLastRefillPlace); // frames played since the last call
+    const uint64_t playedFrames = mRingPlace - std::min(mRingPlace, mLastRefillPlace); // since the last call
     mLastRefillPlace = mRingPlace;
-    // The last frames played stay in the ring, for interpolation.
+    // The last few frames that were played stay in the ring, because interpolation needs them.
     while (mRingPlace + ringLength >= filledTo + stream.mBlockLength + Sample::kPaddingFrames)
     {
         File *const file = stream.mCodec->mFile;
         const uint32_t bytes = stream.fileBytesFor(stream.mBlockLength);
         if (file && file->isStarving(bytes))
         {
-            if (filledTo > mRingPlace + std::max<uint64_t>(ringLength / 8, kReserveRounds * pace))
-                return ZIRK_OK; // the ring still lasts for some rounds
+            if (filledTo > mRingPlace + std::max<uint64_t>(ringLength / 8, kReserveCalls * playedFrames))
+                return ZIRK_OK; // there is time to try again in the next call
             lock.leave();
-            const bool comes = file->waitBriefly(bytes);
+            const bool hasArrived = file->waitBriefly(bytes);
             lock.enter();
-            if (!comes || !mRingVoice || mPlayCount != play)
+            if (!hasArrived || !mRingVoice || mPlayCount != play)
                 return ZIRK_OK;
         }
-        if (waitsForData(stream)) // the stream stood still during the gap, and continues with the next data
+        if (waitsForData(stream)) // after a gap, the next samples go to where the ring voice is now
             filledTo = std::max<uint64_t>(filledTo, mRingPlace);
-        // If the decoder is less than a ring length late, it is faster to decode the gap than to seek.
+        // After a gap, continue where playback would be without it. If the ring voice is at most one ring length ahead
+        // of the decoder, just decode on until the decoder has caught up. This is faster than the seek in refill().
         if (mRingState == RingState::Underrun || mRingPlace > filledTo + ringLength)
         {
             lock.leave();
@@ -379,14 +389,14 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
         const uint32_t chunk = std::min(stream.mBlockLength, ringLength - offset);
         stream.setFlags(SOUND_NEEDS_SEEK);
         Loop loop = lastPosition().loop;
-        const LoopPoints asked = loop.points;
+        const LoopPoints oldPoints = loop.points;
         loop.count = stream.mLoopsLeft;
         lock.leave();
         const ZIRK_RESULT result = stream.fill(offset, chunk, loop);
         lock.enter();
         if (!mRingVoice || mPlayCount != play)
             return ZIRK_OK;
-        correctLoopEnd(asked, loop.points);
+        correctLoopEnd(oldPoints, loop.points);
         const bool isGone = result != ZIRK_OK && stream.isMediumGone();
         if (result != ZIRK_OK && !isGone)
             return endWithError(stream, result);
@@ -400,7 +410,8 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
     return ZIRK_OK;
 }
 
-// For a stream that fits into its ring: the ring voice plays it like a sample, and only needs changes of the loop.
+// The update for a stream that fits into its ring, which needs no refills: only passes changes of the loop to the ring
+// voice.
 ZIRK_RESULT ChannelStream::updateLikeSample(const Stream &stream, uint64_t position)
 {
     mPosition = position;
@@ -412,7 +423,8 @@ ZIRK_RESULT ChannelStream::updateLikeSample(const Stream &stream, uint64_t posit
     return mRingVoice->setLoopCount(mLoopCount);
 }
 
-// Takes over the loop that the host has set on the sound, not on the channel, during the play. False if unchanged.
+// If the host has changed the loop on the sound instead of the channel, copies this loop to the channel and returns
+// true.
 bool ChannelStream::adoptSoundLoop(const Stream &stream)
 {
     const Loop loop = stream.loop();
@@ -426,34 +438,39 @@ bool ChannelStream::adoptSoundLoop(const Stream &stream)
     return true;
 }
 
-// Stores the loop's real end when a fill has found it: until then the length of the stream, and so the end of its loop,
-// was a guess. This is no change by the host. The caller holds CRIT_STREAM_CHANNEL.
+// Called after each fill(). As long as the length of the stream is a guess, so is the end of its loop. When fill() has
+// found the real end, stores it as if it had always been known: this must not look like a change by the host. The
+// caller holds CRIT_STREAM_CHANNEL.
 void ChannelStream::correctLoopEnd(LoopPoints guessed, LoopPoints learned)
 {
     if (mLoopPoints == guessed)
         mLoopPoints = mSoundLoop.points = learned;
 }
 
-// Has playback reached the end? A file may be shorter than its header says, so the header's length only counts when the
-// codec has reached the end, or when the ring holds nothing else that could be heard.
+// Whether playback has reached the end of the stream. The length in a file's header may be wrong. So this length alone
+// is not enough: the codec must also have reached the end, or the ring must contain nothing more to play.
 bool ChannelStream::hasReachedEnd(const Stream &stream) const
 {
     const bool ended = stream.hasFlag(SOUND_ENDED);
     const uint64_t filledTo = stream.mRing->mFilledTo;
-    if (ended && lastPosition().loop.willLoop()) // the host's callback has ended it, perhaps a loop ahead of playback
+    // A loop only ends like this if the host generates the data. Its callback may have ended the data while playback
+    // was still in an earlier repeat, so compare places in the ring, not positions in the stream.
+    if (ended && lastPosition().loop.willLoop())
         return mRingPlace >= filledTo - (filledTo - stream.mRing->mRingEnd) % stream.mRing->mLength;
     const uint32_t end = ended ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
-    const bool ranDry = mRingPlace >= filledTo && !stream.mIsLengthGuessed;
-    return frameOf(mPosition) >= end && (ended || mRingState >= RingState::Stale || ranDry);
+    const bool isRingEmpty = mRingPlace >= filledTo && !stream.mIsLengthGuessed;
+    return frameOf(mPosition) >= end && (ended || mRingState >= RingState::Stale || isRingEmpty);
 }
 
+// Ends the playback. The system's next update then stops the channel.
 ZIRK_RESULT ChannelStream::endPlay()
 {
     mFinished = true;
     return mRingVoice->setUnitsActive(false);
 }
 
-// Ends a stream that has failed. Without refills, its ring would repeat for ever. The caller holds CRIT_STREAM_CHANNEL.
+// Ends the play after an error. Otherwise the ring voice would repeat the last samples in the ring for ever. The caller
+// holds CRIT_STREAM_CHANNEL.
 ZIRK_RESULT ChannelStream::endWithError(Stream &stream, ZIRK_RESULT result)
 {
     stream.setResult(result);

@@ -3,7 +3,7 @@
 #include "dsp/dspi.h"
 #include "sound/soundi.h"
 
-// What a host may ask about an ended channel in its end callback.
+// The values of an ended channel that the host may ask for in the end callback.
 struct DeferredEndCallbacks::EndedChannel : ListNode<EndedChannel>
 {
     explicit EndedChannel(const ChannelI &channel)

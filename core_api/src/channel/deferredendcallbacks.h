@@ -1,6 +1,7 @@
-// The end callbacks of channels that ended inside another callback of the host. Callbacks are never nested, so these
-// wait until the other callback has returned. By then the slot may play something else. So when the host calls methods
-// of the ended channel, a stand-in answers them.
+// The end callbacks of channels that ended while another callback of the host was running. Callbacks are never nested,
+// so these are invoked after the other one has returned. By then the channel's slot in the pool may play another sound.
+// But in its end callback, the host may still call methods of the ended channel. So each ended channel is copied, and
+// for the time of its end callback the copy is restored to a spare channel object, the stand-in.
 //
 // All calls need the API lock.
 #pragma once
@@ -13,11 +14,13 @@ public:
     ZIRK_RESULT init(SystemCore *system);
     ZIRK_RESULT close();
 
+    // Copies the ended channel, and invokes its end callback later.
     ZIRK_RESULT add(const ChannelI &ended);
-    // Invokes the end callbacks that wait now. Channels that end inside these wait for the next update: in a full
-    // system, two sounds whose end callbacks restart them would steal each other's channel without end.
+    // Invokes all end callbacks that are waiting now. If more channels end inside these callbacks, theirs wait for the
+    // next call. Otherwise this could go on for ever: when all channels are in use, two sounds that are restarted by
+    // their end callbacks would steal each other's channel again and again.
     void invokeAll();
-    // The stand-in, if `handle` is the channel whose end callback is running; else null.
+    // Returns the stand-in if `handle` belongs to the channel whose end callback is running, otherwise null.
     ChannelI *find(uint64_t handle) { return mStandIn.mHandle == handle ? &mStandIn : nullptr; }
 
 private:

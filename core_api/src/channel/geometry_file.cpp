@@ -1,40 +1,43 @@
-// The block that Geometry::save writes and System::loadGeometry reads, little-endian without gaps:
+// The data that Geometry::save writes and System::loadGeometry reads. All numbers are little-endian and have 4 bytes:
 //
+//     offset
 //     0   "ZIRK"
-//     4   size of the block
-//     8   number of polygons, most polygons, most vertices
-//     20  each polygon: number of vertices, x y z of each, direct occlusion, reverb occlusion, double-sided 0 or 1
-//     end forward, up, position, scale: x y z of each
+//     4   size of the data in bytes
+//     8   number of polygons
+//     12  maximum number of polygons, maximum number of vertices
+//     20  for each polygon:
+//             number of vertices, x y z of each vertex, direct occlusion, reverb occlusion, 1 if double-sided (else 0)
+//     ... x y z of the object's forward direction, up direction, position and scale
 #include "channel/geometryi.h"
 #include "channel/geometrymgr.h"
 #include "runtime/lock.h"
 
 #include <cstring>
 
-constexpr uint32_t kMagic = 0x4B52495A;
+constexpr uint32_t kMagic = 0x4B52495A; // "ZIRK"
 constexpr uint64_t kFixedBytes = 20 + 4 * sizeof(ZIRK_VECTOR);
-constexpr uint64_t kPolygonBytes = 16; // without the vertices
+constexpr uint64_t kPolygonBytes = 16; // of each polygon, without its vertices
 
-// Reads or writes a block of memory from its beginning on, and refuses to go past its end.
+// Reads or writes values in a block of memory one after another. Returns false instead of going past the end.
 template <class Byte> class Cursor
 {
 public:
-    Cursor(Byte *data, uint64_t size) : mAt(data), mRest(size) {}
+    Cursor(Byte *data, uint64_t size) : mAt(data), mBytesLeft(size) {}
 
     template <class T> bool read(T *values, uint64_t count = 1) { return copy(values, count, false); }
     template <class T> bool write(const T *values, uint64_t count = 1)
     {
         return copy(const_cast<T *>(values), count, true);
     }
-    uint64_t rest() const { return mRest; }
+    uint64_t bytesLeft() const { return mBytesLeft; }
 
 private:
     template <class T> bool copy(T *values, uint64_t count, bool out)
     {
         const uint64_t bytes = count * sizeof(T);
-        if (bytes > mRest)
+        if (bytes > mBytesLeft)
             return false;
-        if (!bytes) // an object without polygons has no arrays
+        if (!bytes) // `values` may be null then
             return true;
         if constexpr (!std::is_const_v<Byte>)
             if (out)
@@ -42,12 +45,12 @@ private:
         if (!out)
             std::memcpy(values, mAt, bytes);
         mAt += bytes;
-        mRest -= bytes;
+        mBytesLeft -= bytes;
         return true;
     }
 
     Byte *mAt;
-    uint64_t mRest;
+    uint64_t mBytesLeft;
 };
 
 ZIRK_RESULT GeometryI::save(void *data, int *size)
@@ -77,9 +80,9 @@ ZIRK_RESULT GeometryI::save(void *data, int *size)
         out.write(occlusion, 2);
         out.write(&doubleSided);
     }
-    const ZIRK_VECTOR place[] = {mForward, mUp, mPosition, mScale};
-    out.write(place, std::size(place));
-    return uint64_t(*size) == needed ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT; // `load` refuses a block of another size
+    const ZIRK_VECTOR transform[] = {mForward, mUp, mPosition, mScale};
+    out.write(transform, std::size(transform));
+    return uint64_t(*size) == needed ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT; // the header has *size, which `load` checks
 }
 
 ZIRK_RESULT GeometryI::load(const void *data, int size)
@@ -94,16 +97,17 @@ ZIRK_RESULT GeometryI::load(const void *data, int size)
     ZIRK_TRY(alloc(int(header[3]), int(header[4])));
 
     OwnedArray<ZIRK_VECTOR> vertices;
-    uint32_t room = 0;
+    uint32_t capacity = 0;
     for (int i = 0; i < numPolygons; ++i)
     {
         uint32_t numVertices, doubleSided;
         float occlusion[2];
-        ZIRK_REQUIRE(in.read(&numVertices) && numVertices * sizeof(ZIRK_VECTOR) <= in.rest(), ZIRK_ERR_BAD_ARGUMENT);
-        if (numVertices > room)
+        ZIRK_REQUIRE(in.read(&numVertices) && numVertices * sizeof(ZIRK_VECTOR) <= in.bytesLeft(),
+                     ZIRK_ERR_BAD_ARGUMENT);
+        if (numVertices > capacity)
         {
-            room = std::max(numVertices, 64u);
-            vertices = makeArray<ZIRK_VECTOR>(room);
+            capacity = std::max(numVertices, 64u);
+            vertices = makeArray<ZIRK_VECTOR>(capacity);
             ZIRK_REQUIRE(vertices, ZIRK_ERR_NO_MEMORY);
         }
         ZIRK_REQUIRE(in.read(vertices.get(), numVertices) && in.read(occlusion, 2) && in.read(&doubleSided),
@@ -111,9 +115,9 @@ ZIRK_RESULT GeometryI::load(const void *data, int size)
         ZIRK_TRY(addPolygon(occlusion[0], occlusion[1], doubleSided, int(numVertices), vertices.get(), nullptr));
     }
 
-    ZIRK_VECTOR place[4];
-    ZIRK_REQUIRE(in.read(place, 4) && in.rest() == 0, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_TRY(setRotation(place[0], place[1]));
-    ZIRK_TRY(setPosition(place[2]));
-    return setScale(place[3]);
+    ZIRK_VECTOR transform[4];
+    ZIRK_REQUIRE(in.read(transform, 4) && in.bytesLeft() == 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(setRotation(transform[0], transform[1]));
+    ZIRK_TRY(setPosition(transform[2]));
+    return setScale(transform[3]);
 }

@@ -47,7 +47,7 @@ ZIRK_RESULT GeometryI::alloc(int maxPolygons, int maxVertices)
 
 ZIRK_RESULT GeometryI::release()
 {
-    // This also updates the channels, which are no longer occluded by the object.
+    // remove() also runs an update, so that channels are no longer occluded by this object.
     mManager->remove(this);
     PoolDelete()(this);
     return ZIRK_OK;
@@ -116,10 +116,10 @@ ZIRK_RESULT GeometryI::setPolygonVertex(int index, int vertexIndex, const ZIRK_V
     Polygon *found = findPolygon(index);
     ZIRK_REQUIRE(found && vertexIndex >= 0 && vertexIndex < found->numVertices, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(isFinite(vertex), ZIRK_ERR_BAD_FLOAT);
-    ZIRK_VECTOR &place = mVertices[found->firstVertex + vertexIndex];
-    if (place == vertex)
+    ZIRK_VECTOR &stored = mVertices[found->firstVertex + vertexIndex];
+    if (stored == vertex)
         return ZIRK_OK;
-    place = vertex;
+    stored = vertex;
     found->changed = mPolygonsChanged = true;
     markChanged();
     return ZIRK_OK;
@@ -226,8 +226,8 @@ ZIRK_RESULT GeometryI::getScale(ZIRK_VECTOR &scale)
     return readLocked(scale, mScale);
 }
 
-// Computes the plane and the bounding box of a polygon. The sum of the normals of its triangles is right for any flat
-// polygon, convex or not.
+// Computes the plane and the bounding box of a polygon. The normal is the sum of the normals of its triangles, which is
+// right for every flat polygon, convex or not.
 void GeometryI::updatePlane(Polygon &polygon, Box *box)
 {
     const ZIRK_VECTOR *vertices = &mVertices[polygon.firstVertex];
@@ -239,13 +239,13 @@ void GeometryI::updatePlane(Polygon &polygon, Box *box)
             sum = sum + cross(vertices[i + 1] - vertices[0], vertices[i + 2] - vertices[0]);
         box->add(vertices[i]);
     }
-    const float size = std::hypot(sum.x, sum.y, sum.z); // safe even if the square of the length overflows a float
+    const float size = std::hypot(sum.x, sum.y, sum.z); // hypot works even if the squares overflow a float
     const bool isWall = size > 0 && std::isfinite(size);
     polygon.normal = isWall ? sum * (1 / size) : ZIRK_VECTOR{};
     polygon.distance = dot(polygon.normal, vertices[0]);
     polygon.changed = false;
 
-    // Rounding errors could make a line miss a box without thickness.
+    // Adds a margin: the box of a wall may be flat, and with rounding errors a line could miss it.
     const ZIRK_VECTOR side = box->max - box->min;
     const float margin = std::max({side.x, side.y, side.z}) * 0.01f;
     box->add(box->min - ZIRK_VECTOR{margin, margin, margin});
@@ -299,8 +299,8 @@ bool GeometryI::isInside(const Polygon &polygon, const ZIRK_VECTOR &point) const
     return true;
 }
 
-// The segment leads from the listener to the source. A one-sided wall only occludes when the source is in front of it
-// and the listener behind it.
+// The segment leads from the listener to the source. A one-sided wall only occludes sounds whose source is in front of
+// the wall while the listener is behind it.
 bool GeometryI::testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyDensest, Transmission *left) const
 {
     const Segment segment(toLocal(from), toLocal(to));
@@ -310,11 +310,11 @@ bool GeometryI::testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool
                           const Polygon &wall = mPolygons[index];
                           const float start = dot(wall.normal, segment.from) - wall.distance;
                           const float end = dot(wall.normal, segment.to) - wall.distance;
-                          const bool passes = (start < 0 && end > 0) || (start > 0 && end < 0 && wall.doubleSided);
-                          if (!passes)
+                          const bool isCrossed = (start < 0 && end > 0) || (start > 0 && end < 0 && wall.doubleSided);
+                          if (!isCrossed)
                               return true;
-                          const float along = start / (start - end);
-                          if (isInside(wall, segment.from + (segment.to - segment.from) * along))
+                          const float fraction = start / (start - end); // where the segment meets the plane
+                          if (isInside(wall, segment.from + (segment.to - segment.from) * fraction))
                               left->passWall(wall.occlusion, onlyDensest);
                           return !left->isInaudible();
                       });

@@ -1,8 +1,8 @@
-// A geometry object: walls made of flat polygons, which attenuate each sound that passes through them. The object has
-// its own position, rotation and scale in the world.
+// A geometry object: a set of walls, which are flat polygons that attenuate each sound behind them. The object has its
+// own position, rotation and scale in the world.
 //
-// Edits only mark what has changed; the next line test updates the trees. The manager's geometry lock guards everything
-// here.
+// The setters only mark what has changed. The next line test (GeometryMgr::lineTestAll) then updates the trees in which
+// walls are searched. The manager's geometry lock guards everything here.
 #pragma once
 #include "channel/boxtree.h"
 #include "channel/occlusion.h"
@@ -15,12 +15,13 @@ class GeometryMgr;
 struct InGeometryList;
 struct ChangedGeometry;
 
-// How much of a sound is left, as gains, after the walls found so far on its way.
+// The gains that are left of a sound after the walls found so far between source and listener.
 struct Transmission
 {
     float direct = 1;
     float reverb = 1;
 
+    // Applies the occlusion of one more wall. With `onlyDensest`, only the wall that attenuates most counts.
     void passWall(const Occlusion &wall, bool onlyDensest);
     bool isInaudible() const { return direct < 0.05f && reverb < 0.05f; }
 };
@@ -31,7 +32,7 @@ public:
     explicit GeometryI(GeometryMgr *manager) : mManager(manager) {}
     static ZIRK_RESULT validate(const void *handle, GeometryI **geometry);
 
-    // Allocates the memory for all polygons and vertices that the object can ever hold.
+    // Allocates the memory for all polygons and vertices. The object can't grow later.
     ZIRK_RESULT alloc(int maxPolygons, int maxVertices);
     ZIRK_RESULT load(const void *data, int size);
     ZIRK_RESULT release();
@@ -54,16 +55,16 @@ public:
     ZIRK_RESULT getPosition(ZIRK_VECTOR &position);
     ZIRK_RESULT setScale(const ZIRK_VECTOR &scale);
     ZIRK_RESULT getScale(ZIRK_VECTOR &scale);
-    // With null as `data`, only returns the size.
+    // Writes the object to `data`. If `data` is null, only returns the size that is needed.
     ZIRK_RESULT save(void *data, int *size);
 
-    // For the manager: applies edits, and returns the object's bounding box in the world. The box is empty while the
-    // object is inactive or has no walls.
+    // Called by the manager after a change: updates the object's own tree, and returns the object's bounding box in the
+    // world. The box is empty while the object is inactive or has no walls.
     Box update();
-    // Multiplies `left` by the gains of the walls that the segment crosses. False when nothing is left of the sound.
+    // Applies the walls that the segment crosses to `left`. Returns false when nothing is left of the sound.
     bool testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyDensest, Transmission *left) const;
 
-    int mIndex = -1; // of the object's box in the manager's tree
+    int mIndex = -1; // index of the object's box in the manager's tree
     Relaxed<void *> mUserData;
 
 private:
@@ -72,10 +73,10 @@ private:
         int firstVertex;
         uint16_t numVertices;
         bool doubleSided;
-        bool changed;
+        bool changed; // normal, distance and bounding box must be computed again
         Occlusion occlusion;
-        ZIRK_VECTOR normal; // 0 when the vertices lie on a line: such a polygon is no wall
-        float distance;     // of its plane from the origin, along the normal
+        ZIRK_VECTOR normal; // 0 if all vertices lie on one line: such a polygon is no wall
+        float distance;     // distance of the polygon's plane from the origin, along the normal
     };
 
     template <class Value> ZIRK_RESULT readLocked(Value &value, const Value &stored);
@@ -95,15 +96,15 @@ private:
     int mNumPolygons = 0;
     int mMaxVertices = 0;
     int mNumVertices = 0;
-    bool mPolygonsChanged = false; // some polygon has changed
-    BoxTree mTree;
+    bool mPolygonsChanged = false; // at least one polygon has changed since update()
+    BoxTree mTree;                 // over mBoxes
 
     bool mActive = true;
     ZIRK_VECTOR mForward = {0, 0, 1};
     ZIRK_VECTOR mUp = {0, 1, 0};
-    // The directions of the object's x, y and z axes in the world. They are computed from mForward and mUp, but have
-    // exactly length 1 and right angles. The host's vectors have small errors there, which would shift walls that are
-    // far from the object's origin.
+    // The directions of the object's x, y and z axes in the world. They are computed from mForward and mUp, but are
+    // made exactly 1 long and perpendicular. The host's vectors are so only roughly, and such errors would shift walls
+    // that are far from the object's origin.
     ZIRK_VECTOR mAxes[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
     ZIRK_VECTOR mPosition = {0, 0, 0};
     ZIRK_VECTOR mScale = {1, 1, 1};

@@ -3,7 +3,7 @@
 #include "core/systemcore.h"
 #include "runtime/live_objects.h"
 
-constexpr int kIdleMs = 10;
+constexpr int kIdleMs = 10; // how long the thread sleeps when there are no requests
 
 ZIRK_RESULT GeometryMgr::init()
 {
@@ -62,12 +62,13 @@ void GeometryMgr::remove(GeometryI *geometry)
         CritScope lock(mGeometryCrit);
         mObjects.unlink(geometry);
         mChanged.unlink(geometry);
-        // The index in the tree is kept for another object, which saves rebuilding: hosts release thousands in a row.
+        // The tree keeps an empty box at this index, for an object that is created later. So the tree need not be built
+        // again each time when a host releases thousands of objects in a row.
         mByIndex[geometry->mIndex] = nullptr;
         mBoxes[geometry->mIndex] = {};
-        mFreeIndices.pushBack(geometry->mIndex); // without memory for this, the index is never used again
+        mFreeIndices.pushBack(geometry->mIndex); // if this fails for lack of memory, the index is just never used again
         mSystem->mHasGeometry = !mObjects.isEmpty();
-        if (mObjects.isEmpty()) // start with an empty tree: the host's next world may be smaller
+        if (mObjects.isEmpty()) // empty the tree: the next level of the game may have fewer objects
         {
             mFreeIndices.removeAll();
             mByIndex.removeAll();
@@ -76,8 +77,8 @@ void GeometryMgr::remove(GeometryI *geometry)
         }
         mSystem->mGeometryEdited = true;
     }
-    // Runs an update now, so that the change is heard at once. On a thread that may not run updates, the change is
-    // heard after the next one.
+    // Runs an update now, so that the change is heard at once. A thread that can't get the API lock leaves this to the
+    // next update.
     if (mSystem->enterMainUpdateLock() == ZIRK_OK)
     {
         mSystem->update();
@@ -113,7 +114,8 @@ ZIRK_RESULT GeometryMgr::lineTestAll(const ZIRK_VECTOR &from, const ZIRK_VECTOR 
     {
         CritScope lock(mGeometryCrit);
         updateTree();
-        // The walk also visits boxes near by, such as the empty ones of inactive or released objects.
+        // The search also visits boxes that the segment misses, such as the empty boxes of released objects, so each
+        // box is tested here.
         mTree.walk(
             segment, [&](int index)
             { return !segment.touches(mBoxes[index]) || mByIndex[index]->testSegment(from, to, onlyDensest, &left); });
@@ -151,7 +153,7 @@ void GeometryMgr::cancelOcclusion(OcclusionRequest &request)
         mCurrentRequest = nullptr;
 }
 
-// Answers one request, or sleeps for a moment when there is none.
+// Called in a loop: answers one request, or sleeps for a moment if there is none.
 ZIRK_RESULT GeometryMgr::threadFunction()
 {
     ZIRK_VECTOR listener, position;
@@ -173,7 +175,7 @@ ZIRK_RESULT GeometryMgr::threadFunction()
     ZIRK_TRY(lineTestAll(listener, position, &result.direct, &result.reverb));
     {
         CritScope lock(mRequestCrit);
-        if (mCurrentRequest) // else it was cancelled meanwhile
+        if (mCurrentRequest) // null if it was cancelled meanwhile
         {
             mCurrentRequest->mResult = result;
             mCurrentRequest->mAnswered = true;

@@ -1,5 +1,6 @@
-// Computes how much the walls of the world setHostOcclusion a sound on its way to the listener: at once, or on a
-// background thread for channels, which need new results again and again while things move.
+// Finds out how much the walls of all geometry objects occlude a sound on its way to the listener. Such a line test can
+// run at once, or on the geometry thread: while sources and listener move, each channel needs a new test in each
+// update.
 #pragma once
 #include "channel/boxtree.h"
 #include "channel/geometryi.h"
@@ -14,23 +15,26 @@ class GeometryMgr final : public Thread
 public:
     explicit GeometryMgr(SystemCore *system) : mSystem(system) {}
     ZIRK_RESULT init();
-    // Ends the thread and frees all objects, even those to which the host still holds handles.
+    // Ends the thread, and frees all geometry objects and the manager. The host's handles become invalid.
     ZIRK_RESULT release();
 
-    // A new object, or one from a saved block when `data` is given.
+    // Creates a geometry object. If `data` is given, loads it from there (see GeometryI::save), and ignores the first
+    // two parameters.
     ZIRK_RESULT create(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry);
+    // Called before an object is freed. Then runs an update of the system, so that the change is heard at once.
     void remove(GeometryI *geometry);
-    void queueUpdate(GeometryI *geometry); // the caller holds the geometry lock
+    // Called when an object has changed: the next line test updates it. The caller holds the geometry lock.
+    void queueUpdate(GeometryI *geometry);
     ZIRK_OS_CRITICALSECTION *geometryCrit() const { return mGeometryCrit.get(); }
 
-    // Computes the occlusion at once. May be called on any thread but the mixer.
+    // Does a line test at once, and returns the occlusion, from 0 to 1. May be called on any thread but the mixer's.
     ZIRK_RESULT lineTestAll(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, float *direct, float *reverb);
 
     // Queues a line test for the background thread, from the first listener to the position of a channel or group.
     void requestOcclusion(OcclusionRequest &request, const ZIRK_VECTOR &position);
-    // Returns true, and the result, once for each answered request.
+    // Returns true and the result when the geometry thread has answered the request. Returns each answer only once.
     bool takeOcclusionResult(OcclusionRequest &request, Occlusion *result);
-    // After this call the request may be freed, or used for another sound.
+    // Drops the request and its answer. After this call, the request may be freed or used for another sound.
     void cancelOcclusion(OcclusionRequest &request);
 
 private:
@@ -39,16 +43,16 @@ private:
 
     SystemCore *const mSystem;
 
-    // Guards the objects with their polygons, and the members up to mTree.
+    // The geometry lock: guards the geometry objects with their polygons, and the members from here to mTree.
     OwnedCrit mGeometryCrit;
     IntrusiveList<GeometryI, InGeometryList> mObjects;
     IntrusiveList<GeometryI, ChangedGeometry> mChanged;
-    DynamicArray<GeometryI *> mByIndex; // by index in the tree; null where an object was released
+    DynamicArray<GeometryI *> mByIndex; // the objects by their mIndex; null where an object was released
     DynamicArray<int> mFreeIndices;     // the entries of mByIndex that are null
-    DynamicArray<Box> mBoxes;
-    BoxTree mTree;
+    DynamicArray<Box> mBoxes;           // bounding boxes of the objects in the world, by mIndex
+    BoxTree mTree;                      // over mBoxes
 
-    OwnedCrit mRequestCrit;
+    OwnedCrit mRequestCrit; // guards all requests, and the members below
     IntrusiveList<OcclusionRequest> mRequests;
     OcclusionRequest *mCurrentRequest = nullptr; // the request that the thread is working on
 };

@@ -1,19 +1,23 @@
-// How much walls attenuate a sound, and the request by which a channel asks the geometry thread for it.
+// How much walls attenuate a sound, and the request with which a channel or group asks the geometry thread to find this
+// out.
 #pragma once
 #include "container/intrusivelist.h"
 
-// 0 is no occlusion, 1 blocks the sound: on the direct path, and on the path to the reverbs.
+// The occlusion of the direct path, from the source to the listener, and of the path to the reverbs. 0 attenuates
+// nothing, 1 blocks the sound completely.
 struct Occlusion
 {
     float direct = 0;
     float reverb = 0;
 
+    // The gains that are left.
     float directGain() const { return 1 - direct; }
     float reverbGain() const { return 1 - reverb; }
     bool operator==(const Occlusion &) const = default;
 };
 
-// Each channel and group has one. GeometryMgr guards it with its own lock.
+// A line test: which walls lie between the listener and a position? Each channel and group has one request. The
+// manager's mRequestCrit guards it.
 class OcclusionRequest : public ListNode<OcclusionRequest>
 {
     friend class GeometryMgr;

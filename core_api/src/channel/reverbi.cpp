@@ -9,11 +9,12 @@
 
 namespace
 {
+// How ReverbBlend averages a property.
 enum Domain
 {
     LINEAR,
-    FREQUENCY,
-    LEVEL
+    FREQUENCY, // by the logarithm
+    LEVEL      // dB, by a value that doubles every 3.5 dB, about like the power
 };
 
 struct Property

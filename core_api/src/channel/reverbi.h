@@ -1,5 +1,6 @@
-// A 3D reverb zone: a sphere in the world with its own reverb. In each update the system blends the zones around the
-// listener into one of its reverb instances.
+// A 3D reverb zone: a sphere in the world with its own reverb. In each update, the system blends the zones that the
+// listener is in, and sets one of its reverb instances to the result.
+//
 // Guarded by the API lock.
 #pragma once
 #include "core/systemcore.h"
@@ -11,8 +12,8 @@ ZIRK_REVERB_PROPERTIES clampReverb(const ZIRK_REVERB_PROPERTIES &properties);
 // A reverb without any output: reverb instances and zones start with it.
 extern const ZIRK_REVERB_PROPERTIES kSilentReverb;
 
-// A weighted mean of reverbs: linear for times and percentages, logarithmic for frequencies, by loudness for levels. A
-// silent reverb only lowers the level of the mean; its other properties don't count.
+// The weighted mean of several reverbs. Times and percentages are averaged as they are, frequencies by their logarithm,
+// and levels by (about) their power. A silent reverb lowers the mean wet level; its other properties don't count.
 class ReverbBlend
 {
 public:
@@ -23,7 +24,7 @@ public:
 private:
     ZIRK_REVERB_PROPERTIES mSum = {};
     float mWeight = 0;
-    float mHeardWeight = 0;
+    float mHeardWeight = 0; // without the silent reverbs
 };
 
 class ReverbI : public ListNode<ReverbI>
@@ -33,7 +34,8 @@ public:
     static ZIRK_RESULT validate(const void *handle, ReverbI **reverb, SystemLockScope *scope);
     ZIRK_RESULT release();
 
-    // Full strength inside the minimum distance, none from the maximum on.
+    // The reverb has its full strength up to the minimum distance from `position`, and none from the maximum distance
+    // on.
     ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *position, float minDistance, float maxDistance);
     ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *position, float *minDistance, float *maxDistance);
     ZIRK_RESULT setProperties(const ZIRK_REVERB_PROPERTIES &properties);

@@ -18,21 +18,21 @@ StreamPlace StreamPlace::movedTo(uint64_t place, uint32_t length) const
 {
     if (place == inRing)
         return *this;
-    StreamPlace there = wrappedIntoLoop();
-    uint64_t position = there.frame + (place - inRing);
-    if (there.loop.wrapsAt(position))
+    StreamPlace next = wrappedIntoLoop();
+    uint64_t position = next.frame + (place - inRing);
+    if (next.loop.wrapsAt(position))
     {
-        uint64_t rounds = (position - loop.points.start) / loop.points.length;
-        if (there.loop.count > 0)
+        uint64_t repeats = (position - loop.points.start) / loop.points.length;
+        if (next.loop.count > 0)
         {
-            rounds = std::min(rounds, uint64_t(there.loop.count));
-            there.loop.count -= int(rounds);
+            repeats = std::min(repeats, uint64_t(next.loop.count));
+            next.loop.count -= int(repeats);
         }
-        position -= rounds * loop.points.length;
+        position -= repeats * loop.points.length;
     }
     if (length == kUnknownLength)
-        position %= kUnknownLength; // the stream's own count wraps there, too
-    there.frame = uint32_t(std::min<uint64_t>(position, length));
-    there.inRing = place;
-    return there;
+        position %= kUnknownLength; // Stream::mPosition also wraps there
+    next.frame = uint32_t(std::min<uint64_t>(position, length));
+    next.inRing = place;
+    return next;
 }

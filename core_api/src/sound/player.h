@@ -8,8 +8,7 @@
 
 class SoundI;
 
-// What a sound group knows of a channel that plays one of its sounds.
-// Guarded by the API lock and CRIT_SOUNDGROUP.
+// What a sound group knows of a channel that plays one of its sounds. Guarded by the API lock and CRIT_SOUNDGROUP.
 class SoundGroupChannel : public ListNode<SoundGroupChannel>
 {
 public:

@@ -2,8 +2,8 @@
 // the stream thread keeps filled. This class decodes into the ring, goes back at the end of each loop, and notices the
 // end of the stream.
 //
-// A stream with subsounds has only one child object for all of them, which stands for one subsound
-// at a time. The child shares the codec, the ring and the voice with its parent.
+// A stream with subsounds has only one child object for all of them, which stands for one subsound at a time. The child
+// shares the codec, the ring and the voice with its parent.
 #pragma once
 #include "sound/sample.h"
 

@@ -143,7 +143,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
         if (isPlaying)
         {
             if (all)
-                channel.mFlags |= kControlAudibility;
+                channel.mFlags |= kControlAudibilityChanged;
             channel.update(elapsedMs, false);
             channel.isPlaying(isPlaying);
         }
