@@ -152,8 +152,9 @@ public:
                               ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread,
                               ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel, int blockalign);
     /* Sets callbacks that watch how the engine uses files: all files that it opens from now on, until they are closed.
-       Any callback may be null. `useropen` receives a pointer to the `userdata` that the other callbacks get. In
-       `userread`, `sizebytes` and `bytesread` are both the number of bytes that were read. */
+       Any callback may be null. In `useropen`, `userdata` is the address of a `void *`: the pointer that you store
+       there is the `userdata` of the other callbacks. In `userread`, `sizebytes` and `bytesread` are both the number of
+       bytes that were read. */
     ZIRK_RESULT attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                                  ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek);
     /* Sets the proxy for network streams: "host:port" or "user:password@host:port"; an empty text for none. All systems
@@ -166,8 +167,8 @@ public:
     ZIRK_RESULT getNetworkTimeout(int *timeoutms);
 
     /* Sets the callback that tells you what happens in the engine. `callbackmask`: the types that you want,
-       ZIRK_SYSTEM_CALLBACK_* combined with |. Events that belong to no particular system, such as failed calls, go to
-       one callback only: the one that was set last among all systems' callbacks that ask for them.
+       ZIRK_SYSTEM_CALLBACK_* combined with |. What belongs to no particular system, such as a failed call, is told to
+       one callback only. If several systems have a callback that asks for it, this is the one that was set last.
        The previous callback is no longer running when setCallback returns, unless you call setCallback inside a
        callback. So don't hold a lock that the previous callback may wait for. */
     ZIRK_RESULT setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask = 0xFFFFFFFF);
@@ -341,9 +342,9 @@ public:
     /* Returns the number of channels of a speaker mode; for ZIRK_SPEAKERMODE_DEFAULT, those of the mixer. Only works
        after init. */
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
-    /* Returns the gains with which events convert one speaker mode to another; sounds that you play yourself are
-       converted with other gains. `matrix` receives a row for each target channel. `matrixhop`: the distance between
-       two rows in values, at most 32; 0 is the number of source channels. */
+    /* Returns the gains with which the event runtime converts one speaker mode to another. Sounds that you play
+       yourself are converted with other gains. `matrix` receives a row for each target channel. `matrixhop`: the
+       distance between two rows in values, at most 32; 0 is the number of source channels. */
     ZIRK_RESULT getDefaultMixMatrix(ZIRK_SPEAKERMODE sourcespeakermode, ZIRK_SPEAKERMODE targetspeakermode,
                                     float *matrix, int matrixhop);
 
@@ -356,8 +357,8 @@ public:
     ZIRK_RESULT getRecordDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels, unsigned int *state);
     /* Returns how far a recording is, in samples of the sound that it records into; 0 when the recording has ended.
-       Without `loop` it ends by itself when the sound is full. Fails with ZIRK_ERR_RECORD_LOST if the device was
-       disconnected. */
+       A recording that was started without `loop` ends by itself when the sound is full. Fails with
+       ZIRK_ERR_RECORD_LOST if the device was disconnected. */
     ZIRK_RESULT getRecordPosition(int id, unsigned int *position);
     /* Records into `sound`, from its start. `sound` must be a sample that you created with the wanted format and
        length: see ZIRK_OPENUSER. `loop`: whether to start again at the beginning when the sound is full. `id`: 0 is the
@@ -377,7 +378,8 @@ public:
 class ZIRK_EXPORT Sound
 {
 public:
-    /* Frees the sound and stops all channels that play it. Only the channel of a stream calls its callback for this. */
+    /* Frees the sound and stops all channels that play it. If the sound is a stream, its channel's callback reports
+       ZIRK_CHANNELCONTROL_CALLBACK_END; for other sounds no callback comes. */
     ZIRK_RESULT release();
     ZIRK_RESULT getSystemObject(System **system);
 
@@ -437,9 +439,9 @@ public:
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
     /* Tells how far a sound has opened in the background, and how well a stream is supplied with data. The return value
        is the result of opening the sound, or of the last seek in the background.
-       `percentbuffered`: how much of its file buffer a stream has read ahead. A paused stream is as full as it gets
-       when `diskbusy` stays false. `starving`: the stream waits for data. Pause its channel until `diskbusy` stays
-       false, or open the stream after a call of System::setStreamBufferSize with a larger size.
+       `percentbuffered`: how much of its file buffer a stream has read ahead. A paused stream has finished reading
+       ahead when `diskbusy` stays false. `starving`: the stream waits for data. Pause its channel until `diskbusy`
+       stays false, or open the stream after a call of System::setStreamBufferSize with a larger size.
        Samples have no percentage. For a loading bar, count the sounds that are ready. */
     ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *openstate, unsigned int *percentbuffered, bool *starving, bool *diskbusy);
 
@@ -580,23 +582,23 @@ public:
     /* --- Speakers --- */
 
     /* Places the sound between left (-1) and right (1); 0 is the middle. Replaces what setMixLevelsOutput,
-       setMixLevelsInput or setMixMatrix has set. 3D channels are placed by their position instead, and follow the pan
-       only as far as set3DLevel is below 1.
+       setMixLevelsInput or setMixMatrix has set. 3D channels are placed by their position instead: the pan only has an
+       effect if set3DLevel is below 1.
        The power stays the same at each place: the gains are the square roots of (1 - pan) / 2 and (1 + pan) / 2. So a
        stereo sound is 3 dB softer in the middle than without a pan. Sounds with more channels are mixed down to stereo
        first. */
     ZIRK_RESULT setPan(float pan);
-    /* Sets the volume on each speaker. Replaces what setPan, setMixLevelsInput or setMixMatrix has set. 3D channels
-       follow it only as far as set3DLevel is below 1. */
+    /* Sets the volume on each speaker. Replaces what setPan, setMixLevelsInput or setMixMatrix has set. For 3D
+       channels, this only has an effect if set3DLevel is below 1. */
     ZIRK_RESULT setMixLevelsOutput(float frontleft, float frontright, float center, float lfe, float surroundleft,
                                    float surroundright, float backleft, float backright);
     /* Sets the volume of each channel of the sound. Replaces what setPan, setMixLevelsOutput or setMixMatrix has set.
-       3D channels follow it only as far as set3DLevel is below 1. Has no effect on groups. */
+       For 3D channels, this only has an effect if set3DLevel is below 1. Has no effect on groups. */
     ZIRK_RESULT setMixLevelsInput(float *levels, int numlevels);
     /* Sets a gain from each channel of the sound to each speaker, at most 32 by 32. `matrix` has a row for each
        speaker; null returns to the default. `inchannel_hop`: the distance between two rows in values; 0 is
-       `inchannels`. Replaces what setPan, setMixLevelsOutput or setMixLevelsInput has set. 3D channels follow it only
-       as far as set3DLevel is below 1. */
+       `inchannels`. Replaces what setPan, setMixLevelsOutput or setMixLevelsInput has set. For 3D channels, this only
+       has an effect if set3DLevel is below 1. */
     ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int inchannel_hop = 0);
     /* Returns the mix matrix. Set `outchannels` and `inchannels` to the size that you want, or to 0 for the size of the
        stored matrix.
@@ -702,8 +704,8 @@ public:
     ZIRK_RESULT get3DSpread(float *angle);
     /* Blends between 3D and 2D: 1, the default, places the sound in the world, 0 plays it on the speakers like a 2D
        sound. Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D.
-       Note: occlusion counts in full at any level. A radio behind a wall that becomes the film score also needs
-       set3DOcclusion(0, 0) and ZIRK_3D_IGNOREGEOMETRY. */
+       Note: occlusion counts in full at any level. If a 3D sound behind a wall is to become 2D music, also call
+       set3DOcclusion(0, 0) and add ZIRK_3D_IGNOREGEOMETRY to its mode. */
     ZIRK_RESULT set3DLevel(float level);
     ZIRK_RESULT get3DLevel(float *level);
     /* Sets the strength of the doppler effect, 0 to 5, 1 by default. Fails with ZIRK_ERR_NOT_3D if the mode does not
@@ -753,7 +755,10 @@ public:
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT postype);
     ZIRK_RESULT getPosition(unsigned int *position, ZIRK_TIMEUNIT postype);
     /* Moves the channel to another group; null is the master group. A playing sound jumps to the level that it has
-       there, and may click. */
+       there, and may click.
+       Note: the times of setDelay then count by the clock of the new group. If that group has been paused for a while,
+       its clock is behind, and a sound that was started with setDelay is silent until the clock reaches its start time
+       again. To prevent this, call setDelay(0, 0) before the move. */
     ZIRK_RESULT setChannelGroup(ChannelGroup *channelgroup);
     ZIRK_RESULT getChannelGroup(ChannelGroup **channelgroup);
     /* Sets how often the sound still goes back to the start of its loop: 0 plays to the end, -1 loops forever. The
@@ -856,8 +861,8 @@ public:
 
     /* Connects the output of `input` to this unit. Sound that is playing fades in over 64 samples, and fades out when
        you disconnect the units. Fails with ZIRK_ERR_DSP_CONNECT if this unit has no input or `input` has no output.
-       A unit that feeds several others runs only once per block. A channel or group that you connect keeps the speed
-       and delay that it has by its place in the tree of groups.
+       A unit that feeds several others runs only once per block. If `input` belongs to a channel or group, its pitch
+       and delay still come from the groups that contain it.
        Note: if units feed each other in a loop, sound goes round once per block. The sound grows without limit if it
        comes back louder. */
     ZIRK_RESULT addInput(DSP *input, DSPConnection **connection = nullptr,

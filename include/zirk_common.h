@@ -22,7 +22,8 @@
 /* The version of these headers, 0x00MMmmpp: major, minor and patch. Pass it to ZIRK_System_Create. */
 #define ZIRK_VERSION 0x00020312
 
-/* Gives enumerations the size of 32 bits in C++, as in C. So the engine can check any value that it gets. */
+/* Gives enumerations 32 bits in C++, as in C. The engine can then safely receive, and refuse, a value that is not in
+   the list. */
 #ifdef __cplusplus
 #define ZIRK_INT32 : int
 #else
@@ -41,12 +42,12 @@ typedef enum ZIRK_RESULT ZIRK_INT32
     ZIRK_ERR_CHANNEL_REUSED = 3,         /* the channel of this handle plays another sound now */
     ZIRK_ERR_DMA_FAILED = 4,             /* DMA failure */
     ZIRK_ERR_DSP_CONNECT = 5,            /* these DSP units can't be connected */
-    ZIRK_ERR_DSP_DONTPROCESS = 6,        /* a DSP unit's query returns this: don't process, pass the input on */
+    ZIRK_ERR_DSP_DONTPROCESS = 6,        /* from a DSP unit's ZIRK_DSP_PROCESS_QUERY: pass the input on */
     ZIRK_ERR_DSP_WRONG_FORMAT = 7,       /* a DSP unit or mix matrix has the wrong channel format */
     ZIRK_ERR_DSP_STILL_LINKED = 8,       /* the DSP unit is still in a chain or in use */
     ZIRK_ERR_DSP_UNIT_MISSING = 9,       /* there is no such DSP unit here */
     ZIRK_ERR_DSP_SYSTEM_OWNED = 10,      /* the DSP unit belongs to the engine */
-    ZIRK_ERR_DSP_SILENCE = 11,           /* a DSP unit's query returns this: the output is silent, the unit can idle */
+    ZIRK_ERR_DSP_SILENCE = 11,           /* from a DSP unit's ZIRK_DSP_PROCESS_QUERY: the output is silent */
     ZIRK_ERR_DSP_WRONG_KIND = 12,        /* not possible with this type of DSP unit */
     ZIRK_ERR_FILE_LOAD = 13,             /* a file could not be read */
     ZIRK_ERR_SEEK_FAILED = 14,           /* the medium or file format can't seek */
@@ -61,7 +62,7 @@ typedef enum ZIRK_RESULT ZIRK_INT32
     ZIRK_ERR_HTTP_PROXY_LOGIN = 23,      /* HTTP: the proxy needs a login */
     ZIRK_ERR_HTTP_SERVER = 24,           /* HTTP: the server has an error */
     ZIRK_ERR_HTTP_TIMED_OUT = 25,        /* HTTP: the server did not answer in time */
-    ZIRK_ERR_NOT_PREPARED = 26,          /* the system was not initialised with what this needs */
+    ZIRK_ERR_NOT_PREPARED = 26,          /* System::init was called without a flag that this call needs */
     ZIRK_ERR_AFTER_INIT = 27,            /* only possible before System::init */
     ZIRK_ERR_INTERNAL_FAULT = 28,        /* an internal error; the log says more */
     ZIRK_ERR_BAD_FLOAT = 29,             /* the value is NaN, infinite or denormal */
@@ -93,7 +94,7 @@ typedef enum ZIRK_RESULT ZIRK_INT32
     ZIRK_ERR_PLUGIN_NEEDS_RESOURCE = 55, /* a file or library that the plugin needs is missing */
     ZIRK_ERR_PLUGIN_SDK = 56,            /* the plugin was built for another version */
     ZIRK_ERR_RECORD_INIT = 57,           /* the recording device can't be started */
-    ZIRK_ERR_REVERB_OWNED_BY_GROUP = 58, /* a group owns the connection to the reverb */
+    ZIRK_ERR_REVERB_OWNED_BY_GROUP = 58, /* the channel's reverb send can't be set: its group controls it */
     ZIRK_ERR_REVERB_BAD_INSTANCE = 59,   /* the number of the reverb is not 0 to 3 */
     ZIRK_ERR_SUBSOUND_MISMATCH = 60,     /* the sound has subsounds but must not, or has none but must */
     ZIRK_ERR_SUBSOUND_TAKEN = 61,        /* the subsound already belongs to another sound */
@@ -231,8 +232,8 @@ typedef void (*ZIRK_MEMORY_FREE_CALLBACK)(void *memory, ZIRK_MEMORY_TYPE type, c
    them. `data1` and `data2` are null unless a type says something else.
    PREMIX and POSTMIX run on the mixer thread, before and after each block: be quick there, and don't wait for anything.
    Some calls would have to wait for a lock. They fail with ZIRK_ERR_WRONG_THREAD in RECORDED, THREADCREATED and
-   THREADDESTROYED, and in the updates at the end of System::close. No callback can close the system, and no callback on
-   the mixer thread can change the output. */
+   THREADDESTROYED, and in every callback that comes while System::close runs. No callback can close the system, and no
+   callback on the mixer thread can change the output. */
 typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
 /* Devices were connected or disconnected. If you ask for this type, you choose the device yourself with
    System::setDriver. Otherwise playback moves to the default device when its own device is gone.
@@ -250,7 +251,7 @@ typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
 #define ZIRK_SYSTEM_CALLBACK_PREUPDATE 0x00000200         /* at the start of System::update */
 #define ZIRK_SYSTEM_CALLBACK_POSTUPDATE 0x00000400        /* at the end of System::update */
 #define ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED 0x00000800 /* recording devices were connected or disconnected */
-/* There was no room for a new block: the device has played less than one since the last. */
+/* There was no room for a new block: the device has played less than a block since the last one was written. */
 #define ZIRK_SYSTEM_CALLBACK_BUFFERFULL 0x00001000
 /* A driver was started. data1: the ZIRK_OUTPUTTYPE, data2: the index of the driver, both as numbers. */
 #define ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED 0x00002000
@@ -342,7 +343,8 @@ typedef enum ZIRK_SOUND_FORMAT ZIRK_INT32
 } ZIRK_SOUND_FORMAT;
 
 /* The speakers that the channels of a signal belong to, in this order: front left, front right, centre, low frequency,
-   surround left, surround right, back left, back right, and the four above. */
+   surround left, surround right, back left, back right, and the four height speakers: top front left, top front right,
+   top back left, top back right. */
 typedef enum ZIRK_SPEAKERMODE ZIRK_INT32
 {
     ZIRK_SPEAKERMODE_DEFAULT = 0, /* the speaker mode of the system */
@@ -384,8 +386,9 @@ typedef enum ZIRK_OUTPUTTYPE ZIRK_INT32
     ZIRK_OUTPUTTYPE_AUTODETECT = 0, /* the default device of the operating system */
     ZIRK_OUTPUTTYPE_PLUGIN = 1,     /* the first output that you registered or loaded */
     ZIRK_OUTPUTTYPE_NOSOUND = 2,    /* mixes in real time, but plays nothing */
-    /* Writes the mix to a WAV file, in real time. The file is complete after System::close. The drivers of this output
-       are sample formats. If you choose this output again, it begins another file: "mix2.wav" after "mix.wav". */
+    /* Writes the mix to a WAV file, in real time. The file is complete after System::close. System::setDriver chooses
+       the sample format of the file. If you choose this output again, it begins another file: "mix2.wav" after
+       "mix.wav". */
     ZIRK_OUTPUTTYPE_WAVWRITER = 3,
     /* Mixes one block (System::setDSPBufferSize) in each System::update, not in real time, and plays nothing. */
     ZIRK_OUTPUTTYPE_NOSOUND_NRT = 4,
@@ -465,13 +468,13 @@ typedef struct ZIRK_REVERB_PROPERTIES
 } ZIRK_REVERB_PROPERTIES;
 
 /* Settings that few games need. To change some, clear the record, set cbSize, call System::getAdvancedSettings, change
-   the fields, and call System::setAdvancedSettings. Settings that size the engine take effect at the next
-   System::init. */
+   the fields, and call System::setAdvancedSettings. The numbers of codecs, buffers and spatial objects, the port and
+   randomSeed take effect at the next System::init. */
 typedef struct ZIRK_ADVANCEDSETTINGS
 {
     int cbSize; /* sizeof(ZIRK_ADVANCEDSETTINGS) */
-    /* How many compressed samples (ZIRK_CREATECOMPRESSEDSAMPLE) of each format can play at the same time. 0: 32, and
-       the memory for them is only allocated when the first one is loaded. */
+    /* How many compressed samples (ZIRK_CREATECOMPRESSEDSAMPLE) of each format can play at the same time. 0 stands for
+       32, whose memory is only allocated when the first such sample is loaded. */
     int maxMPEGCodecs;
     int maxADPCMCodecs;
     int maxXMACodecs; /* no codec built in */
@@ -484,7 +487,7 @@ typedef struct ZIRK_ADVANCEDSETTINGS
     int *ASIOSpeakerList;  /* no effect */
     float vol0virtualvol;  /* with ZIRK_INIT_VOL0_VIRTUAL: channels up to this volume count as silent */
     /* How much sound a stream decodes at a time: 1 to 30000 ms, 400 by default.
-       ZIRK_CREATESOUNDEXINFO::decodebuffersize says what it needs at least. */
+       For the minimum, see ZIRK_CREATESOUNDEXINFO::decodebuffersize. */
     unsigned int defaultDecodeBufferSize;
     unsigned short profilePort;       /* port for tools (ZIRK_INIT_PROFILE_ENABLE); 0: 9264 */
     unsigned int geometryMaxFadeTime; /* how long a change of occlusion by walls takes, in ms; 0: 500 */
@@ -558,8 +561,8 @@ typedef unsigned int ZIRK_MODE;
 /* The sound has no file: your callback ZIRK_CREATESOUNDEXINFO::pcmreadcallback makes it. Without a callback it is an
    empty sample, to record into or to fill with Sound::lock. Set format, defaultfrequency, numchannels and length. */
 #define ZIRK_OPENUSER 0x00000400
-/* The name is the address of a file in memory. Set ZIRK_CREATESOUNDEXINFO::length. A stream reads it while it plays, so
-   keep the memory until you release the sound. */
+/* The sound is a file in memory: pass its address in place of the file name, and its size in
+   ZIRK_CREATESOUNDEXINFO::length. A stream reads it while it plays, so keep the memory until you release the sound. */
 #define ZIRK_OPENMEMORY 0x00000800
 /* The file has no header. Set format, defaultfrequency and numchannels in ZIRK_CREATESOUNDEXINFO. 8-bit samples are
    read as unsigned. */
@@ -567,8 +570,8 @@ typedef unsigned int ZIRK_MODE;
 #define ZIRK_OPENONLY 0x00002000 /* don't decode anything yet: you do it with Sound::readData and seekData */
 /* Finds the exact length while opening, which may take a while. Without this flag:
    - the length of many MPEG files is an estimate, and so are the positions of their streams after a loop;
-   - streams of music modules have no end and play forever. A stream that seeks to an order begins it at the time 0,
-   with the tempo of the song's beginning. */
+   - streams of music modules have no end and play forever. After a seek with ZIRK_TIMEUNIT_ORDER, their position in ms
+   counts from 0 again, and the tempo is that of the song's beginning. */
 #define ZIRK_ACCURATE_LENGTH 0x00004000
 #define ZIRK_MPEG_SEARCH 0x00008000 /* look for the first MPEG frame in the whole file */
 #define ZIRK_NONBLOCKING 0x00010000 /* open in the background: see Sound::getOpenState */
@@ -592,7 +595,7 @@ typedef unsigned int ZIRK_MODE;
 /* The unit of a position or length. */
 typedef unsigned int ZIRK_TIMEUNIT;
 #define ZIRK_TIMEUNIT_MS 0x00000001          /* milliseconds */
-#define ZIRK_TIMEUNIT_PCM 0x00000002         /* samples, counted once for all channels together */
+#define ZIRK_TIMEUNIT_PCM 0x00000002         /* frames: one sample of each channel counts as 1 */
 #define ZIRK_TIMEUNIT_PCMBYTES 0x00000004    /* bytes of the decoded sound */
 #define ZIRK_TIMEUNIT_RAWBYTES 0x00000008    /* bytes of the sound data in the file */
 #define ZIRK_TIMEUNIT_PCMFRACTION 0x00000010 /* the part after the whole sample, in 1/2^32 of a sample */
@@ -655,7 +658,7 @@ typedef enum ZIRK_SOUNDGROUP_BEHAVIOR ZIRK_INT32
 typedef enum ZIRK_CHANNELORDER ZIRK_INT32
 {
     ZIRK_CHANNELORDER_DEFAULT = 0,    /* the order of the file format */
-    ZIRK_CHANNELORDER_WAV = 1,        /* 7.1: the back pair comes before the surround pair, as in files */
+    ZIRK_CHANNELORDER_WAV = 1,        /* 7.1: the back pair comes before the surround pair, as in WAV files */
     ZIRK_CHANNELORDER_CENTER_LAST = 5 /* 5.1 and 7.1: the surround pair comes before centre and low frequency */
 } ZIRK_CHANNELORDER;
 
@@ -715,8 +718,8 @@ typedef ZIRK_RESULT (*ZIRK_FILE_READ_CALLBACK)(void *handle, void *buffer, unsig
 typedef ZIRK_RESULT (*ZIRK_FILE_SEEK_CALLBACK)(void *handle, unsigned int position, void *userdata);
 /* Starts a read and returns at once. Call `info->done` when the read has ended, from any thread. */
 typedef ZIRK_RESULT (*ZIRK_FILE_ASYNCREAD_CALLBACK)(ZIRK_ASYNCREADINFO *info, void *userdata);
-/* Cancels a read. Do not return before the engine may free `info`: when you have called `info->done`, or will never
-   call it. */
+/* Cancels a read. The engine frees `info` when this function returns. So return only after you have called
+   `info->done`, or when you are sure that you will never call it. */
 typedef ZIRK_RESULT (*ZIRK_FILE_ASYNCCANCEL_CALLBACK)(ZIRK_ASYNCREADINFO *info, void *userdata);
 typedef void (*ZIRK_FILE_ASYNCDONE_CALLBACK)(ZIRK_ASYNCREADINFO *info, ZIRK_RESULT result);
 
@@ -738,10 +741,10 @@ struct ZIRK_ASYNCREADINFO
    If you have no samples yet, write silence: any failure ends a stream for good. To end the sound, return
    ZIRK_ERR_FILE_EOF. Everything that you wrote in earlier calls is still heard, but not what you write in this one. So
    fill up your last samples with silence, and return ZIRK_ERR_FILE_EOF in the next call.
-   For a stream, this runs on a thread of the engine, but not while its channel is paused or virtual. So what a phone
-   call or radio station has sent meanwhile is old when the channel continues.
-   Note: a thread that creates, plays, moves, stops or releases the sound waits until this function returns. Do not hold
-   a lock in such a call if this function takes it too.
+   For a stream, this runs on a thread of the engine, but not while its channel is paused or virtual. So if the samples
+   come from a live source, such as voice chat, drop those that have become too old when the calls resume.
+   Note: a thread that creates, plays, moves, stops or releases the sound waits until this function returns. If this
+   function takes a lock, do not hold that lock while you create, play, move, stop or release the sound.
    Note: of the engine's functions, only call Sound::getUserData, getFormat and getDefaults here. Others may never
    return. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMREAD_CALLBACK)(ZIRK_SOUND *sound, void *data, unsigned int datalen);
@@ -771,7 +774,7 @@ typedef struct ZIRK_CREATESOUNDEXINFO
        the sound plays in one mixer block, and 10 samples more. */
     unsigned int decodebuffersize;
     int initialsubsound; /* the subsound with which a stream begins */
-    /* ZIRK_OPENUSER: the number of subsounds. For a file, the most subsounds that are loaded; 0: all. */
+    /* ZIRK_OPENUSER: the number of subsounds. For a file, the largest number of subsounds to load; 0: all. */
     int numsubsounds;
     /* The subsounds of a sample that are loaded, by their index. Sound::getSubSound returns null for the others. */
     int *inclusionlist;
@@ -798,13 +801,13 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     unsigned int fileblocksize;
     ZIRK_CHANNELORDER channelorder;     /* of the data; 0: the order of the file format */
     ZIRK_SOUNDGROUP *initialsoundgroup; /* null: the master sound group */
-    /* Where a stream starts. A position behind its end starts at 0 or, if the stream loops, where the loop would be by
-       then. */
+    /* Where a stream starts. If this is behind its end, a stream that loops starts where it would be after playing for
+       so long, and any other stream starts at 0. */
     unsigned int initialseekposition;
     ZIRK_TIMEUNIT initialseekpostype; /* the unit of initialseekposition */
     int ignoresetfilesystem;          /* not 0: read this sound from the disk, despite System::setFileSystem */
     unsigned int audioqueuepolicy;    /* no effect */
-    /* How many samples of a MIDI file are mixed between two events; fewer are more exact. */
+    /* MIDI files: notes start and change in steps of this many frames. Shorter steps are more exact. 0: 512. */
     unsigned int minmidigranularity;
     int asyncthreadindex; /* the background thread that opens the sound: 0 to 4 */
     /* The GUID of the sample bank. If this bank is already open, its headers need not be read again. The variable
@@ -875,9 +878,9 @@ typedef struct ZIRK_PLUGINLIST
 /* How the sound of one DSP unit reaches another. */
 typedef enum ZIRK_DSPCONNECTION_TYPE ZIRK_INT32
 {
-    ZIRK_DSPCONNECTION_TYPE_STANDARD = 0,  /* into the input of the unit */
-    ZIRK_DSPCONNECTION_TYPE_SIDECHAIN = 1, /* into the sidechain of the unit, not into its input */
-    ZIRK_DSPCONNECTION_TYPE_SEND = 2,      /* takes what the other unit has produced anyway, but does not make it run */
+    ZIRK_DSPCONNECTION_TYPE_STANDARD = 0,       /* into the input of the unit */
+    ZIRK_DSPCONNECTION_TYPE_SIDECHAIN = 1,      /* into the sidechain of the unit, not into its input */
+    ZIRK_DSPCONNECTION_TYPE_SEND = 2,           /* copies the other unit's output, but does not make that unit run */
     ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN = 3, /* a send into the sidechain */
     ZIRK_DSPCONNECTION_TYPE_PREALLOCATED = 4,   /* for DSP::addInput: a connection of System::createDSPConnection */
     ZIRK_DSPCONNECTION_TYPE_MAX = 5

@@ -239,7 +239,7 @@ typedef struct ZIRK_DSP_DESCRIPTION
 typedef struct ZIRK_DSP_PARAMETER_OVERALLGAIN
 {
     float linear_gain;          /* the gain from the input to the output */
-    float linear_gain_additive; /* the gain of what the unit adds to that, such as a send */
+    float linear_gain_additive; /* added to that: the gain of sound that leaves by another way, as from a send */
 } ZIRK_DSP_PARAMETER_OVERALLGAIN;
 
 /* The position of a sound, for units that know one listener. */
@@ -371,10 +371,12 @@ typedef enum ZIRK_DSP_PAN_3D_ROLLOFF_TYPE ZIRK_INT32
     ZIRK_DSP_PAN_3D_ROLLOFF_CUSTOM = 4 /* the gain is always 1 */
 } ZIRK_DSP_PAN_3D_ROLLOFF_TYPE;
 
-/* How sumSurroundMatrix rotates a surround source. */
+/* How sumSurroundMatrix rotates a surround source. By default, a full turn is divided by the number of speakers: in
+   5.1, with its five speakers around the listener, 72 degrees move each channel exactly to the next speaker, however
+   far that is. */
 typedef unsigned int ZIRK_DSP_PAN_SURROUND_FLAGS;
-#define ZIRK_DSP_PAN_SURROUND_DEFAULT 0x00000000        /* each channel moves from speaker to speaker */
-#define ZIRK_DSP_PAN_SURROUND_EXACT_ROTATION 0x00000001 /* each channel turns by the exact angle */
+#define ZIRK_DSP_PAN_SURROUND_DEFAULT 0x00000000        /* `rotation` counts in speakers: see above */
+#define ZIRK_DSP_PAN_SURROUND_EXACT_ROTATION 0x00000001 /* each channel turns by exactly `rotation` degrees */
 
 /* Functions that compute gains for panning. They add the gains to a matrix that has a row for each channel of the
    target and a column for each channel of the source. `hop`: the distance between two rows, in values. Gains are

@@ -1,5 +1,5 @@
-/* Functions of the operating system for plugins and companion libraries: locks, files, threads, clocks and debug text.
-   The engine itself uses the same ones. */
+/* Functions of the operating system for plugins and for other libraries that build on the engine: locks, files,
+   threads, clocks and debug text. The engine itself uses the same ones. */
 #ifndef ZIRK_OS_H
 #define ZIRK_OS_H
 

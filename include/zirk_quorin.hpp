@@ -21,8 +21,8 @@
    Calls return at once. The runtime collects the calls of a frame, and carries them out together in the first update
    pass after the next System::update. Update passes run on a thread of the runtime, every 20 ms by default, or inside
    System::update with ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE. Getters return what you have set at once, even before the
-   pass. Exceptions, which follow with the pass, are `final` values, the states of events after Bus::stopAllEvents, and
-   global parameters that you read through an EventInstance.
+   pass. Only these change later, in the pass: `final` values, the states of events after Bus::stopAllEvents, and global
+   parameters that you read through an EventInstance.
 
    Objects are handles: numbers in the form of a pointer. You can keep a handle after its object is gone. Its methods
    then fail with ZIRK_ERR_BAD_HANDLE, and isValid returns false.
@@ -221,10 +221,11 @@ public:
     /* Writes the descriptions of up to `capacity` global parameters to `array`. `count` receives how many were written;
        it must not be null. */
     ZIRK_RESULT getParameterDescriptionList(ZIRK_QUORIN_PARAMETER_DESCRIPTION *array, int capacity, int *count);
-    /* Returns the label of one value of a global parameter, found by its name or path. `labelindex`: the value, counted
-       from 0. */
+    /* Returns the label of one value of a global parameter, found by its name or path. `labelindex`: 0 for the label of
+       the value 0, 1 for that of the value 1, and so on. */
     ZIRK_RESULT getParameterLabelByName(const char *name, int labelindex, char *label, int size, int *retrieved);
-    /* Returns the label of one value of a global parameter. `labelindex`: the value, counted from 0. */
+    /* Returns the label of one value of a global parameter. `labelindex`: 0 for the label of the value 0, 1 for that of
+       the value 1, and so on. */
     ZIRK_RESULT getParameterLabelByID(ZIRK_QUORIN_PARAMETER_ID id, int labelindex, char *label, int size,
                                       int *retrieved);
 
@@ -361,13 +362,14 @@ public:
     /* Returns the name, range and type of a parameter. Fails with ZIRK_ERR_NOT_FOUND if the event has no such
        parameter. */
     ZIRK_RESULT getParameterDescriptionByID(ZIRK_QUORIN_PARAMETER_ID id, ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter);
-    /* Returns the label of one value of a parameter. `index`: 0 to getParameterDescriptionCount - 1. `labelindex`: the
-       value, counted from 0. */
+    /* Returns the label of one value of a parameter. `index`: 0 to getParameterDescriptionCount - 1. `labelindex`: 0
+       for the label of the value 0, 1 for that of the value 1, and so on. */
     ZIRK_RESULT getParameterLabelByIndex(int index, int labelindex, char *label, int size, int *retrieved);
-    /* Returns the label of one value of a parameter, found by its name or path. `labelindex`: the value, counted from
-       0. */
+    /* Returns the label of one value of a parameter, found by its name or path. `labelindex`: 0 for the label of the
+       value 0, 1 for that of the value 1, and so on. */
     ZIRK_RESULT getParameterLabelByName(const char *name, int labelindex, char *label, int size, int *retrieved);
-    /* Returns the label of one value of a parameter. `labelindex`: the value, counted from 0. */
+    /* Returns the label of one value of a parameter. `labelindex`: 0 for the label of the value 0, 1 for that of the
+       value 1, and so on. */
     ZIRK_RESULT getParameterLabelByID(ZIRK_QUORIN_PARAMETER_ID id, int labelindex, char *label, int size,
                                       int *retrieved);
 
@@ -412,7 +414,7 @@ public:
        current sound fades out over 64 samples. Events with streams are heard 0.17 s later; see `streamingscheduledelay`
        in ZIRK_QUORIN_ADVANCEDSETTINGS.
        The update can refuse the start. For example, the event may have reached its maximum number of instances, where a
-       stopped instance counts until its release has ended. ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED tells you. If the
+       stopped instance counts until its fade-out has ended. ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED tells you. If the
        bank of the event is unloaded in the same frame, the event is not heard.
        Note: if you start a snapshot while it fades out, it begins again from nothing, and the mix may jump. If a
        snapshot comes and goes quickly, keep it playing and control its intensity with a parameter. */
@@ -433,14 +435,14 @@ public:
     /* Lets the timeline continue from the sustain point at which it waits. Each call releases one sustain point; if the
        timeline does not wait now, it passes the next one without waiting. Fails with ZIRK_ERR_NOT_FOUND if the event
        has no sustain points.
-       Calls before the first start count for that start. Before a later start, only calls in the same frame count, and
-       only if the event has stopped. To restart an event that still plays and release its sustain point, call `start`
-       first and then keyOff. */
+       You can call keyOff before the first `start`: it then applies to that start. Before a later `start`, call it in
+       the same frame as `start`, when the event has already stopped. To restart an event that still plays and release
+       its sustain point, call `start` first and then keyOff. */
     ZIRK_RESULT keyOff();
     /* Moves the event to another position of its timeline, in milliseconds. If you call it before `start`, that start
        begins there, and later ones at 0 again.
-       If parameters decide where the timeline continues after the jump, the values at the end of the frame count. The
-       same is true for keyOff. */
+       If parameters decide where the timeline continues after the jump, it uses the values that they have at the end of
+       the frame. The same is true for keyOff. */
     ZIRK_RESULT setTimelinePosition(int position);
     /* Returns the position on the timeline in milliseconds. It changes with each update pass, so it can be 20 ms behind
        what you hear. Callbacks for beats can be just as late.
@@ -472,7 +474,8 @@ public:
     ZIRK_RESULT setReverbLevel(int index, float level);
     ZIRK_RESULT getReverbLevel(int index, float *level);
     /* Replaces a value that the author has set, for this instance only. -1 returns to the author's value.
-       Note: the two distances have no effect if the author has given the panner a range of its own. */
+       Note: ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE and _MAXIMUMDISTANCE have no effect if the author has set other
+       distances in the event's pan effect. */
     ZIRK_RESULT setProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float value);
     /* Returns the value that you have set with setProperty; -1 if the author's value applies. */
     ZIRK_RESULT getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float *value);
@@ -557,8 +560,8 @@ public:
 
     /* Sets the volume as a linear gain, which is multiplied with the author's volume; 1 by default. A negative volume
        inverts the signal and is not silent, so end your fade-outs at 0.
-       Note: sends and sidechains before the fader of the bus still receive the signal at a volume of 0. To silence them
-       too, call setMute. */
+       Note: even when the volume is 0, sends and sidechains before the fader of the bus still receive the full signal.
+       To silence them too, call setMute. */
     ZIRK_RESULT setVolume(float volume);
     /* Returns the volume that you have set (`volume`) and the resulting gain (`finalvolume`), which also contains the
        author's volume and all changes by parameters, snapshots and VCAs. Either pointer may be null. */
@@ -576,7 +579,7 @@ public:
     /* Stops all events that play through the bus. Snapshots continue, even if you stop the events of "bus:/". */
     ZIRK_RESULT stopAllEvents(ZIRK_QUORIN_STOP_MODE mode);
 
-    /* Sets which device a port bus plays on, for example the speaker of which controller; see
+    /* Sets the device that a port bus plays on, for example the speaker of the second game controller; see
        ZIRK::System::attachChannelGroupToPort. Fails with ZIRK_ERR_NOT_SUPPORTED if the author has not made the bus a
        port. */
     ZIRK_RESULT setPortIndex(uint64_t index);
@@ -639,8 +642,8 @@ public:
        uses memory or callbacks of yours, as soon as no thread reads from them any more.
        Note: if the bank is in memory, events that play on get a copy of the data that they need. Sounds that you have
        given to events (ZIRK_QUORIN_HOST_SOUND) and that come from this memory are cut off.
-       Note: unless the bank is a file, release all streams and compressed samples that you have made from its entries
-       (System::getSoundInfo) and play yourself before you unload it. */
+       Note: you may have created streams or compressed samples from the bank's entries (System::getSoundInfo). Unless
+       the bank is a file, release them before you unload it. */
     ZIRK_RESULT unload();
     /* Returns whether the bank is loaded. If loading has failed, `state` is ZIRK_QUORIN_LOADING_STATE_ERROR, and the
        call returns the reason. Unload such a bank, too. */
@@ -737,10 +740,10 @@ public:
 
     /* Sets a callback that runs before the commands of each frame. Null removes it. */
     ZIRK_RESULT setFrameCallback(ZIRK_QUORIN_REPLAY_FRAME_CALLBACK callback);
-    /* Sets a callback that loads the banks in place of the replay. Null removes it. You need it if the captured game
-       loaded banks from memory or through callbacks of its own: without it, nothing from these banks is heard. */
+    /* Sets a callback that loads the banks, instead of the replay itself. Null removes it. You need it if the captured
+       game loaded banks from memory or through callbacks of its own: without it, nothing from these banks is heard. */
     ZIRK_RESULT setLoadBankCallback(ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK callback);
-    /* Sets a callback that creates the event instances in place of the replay. Null removes it. */
+    /* Sets a callback that creates the event instances, instead of the replay itself. Null removes it. */
     ZIRK_RESULT setCreateInstanceCallback(ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK callback);
     /* Sets a pointer of your own. The callbacks of the replay receive it too. */
     ZIRK_RESULT setUserData(void *userdata);

@@ -51,9 +51,9 @@ typedef unsigned int ZIRK_QUORIN_INITFLAGS;
    unit. */
 #define ZIRK_QUORIN_INIT_ALLOW_MISSING_PLUGINS 0x00000002
 /* There is no update thread: System::update does all the work itself.
-   Note: if the game hangs, the device plays on, but no new sounds begin. When the game continues, the sounds of the
-   last half second that were missed begin all at once. Calls that wait for a load keep updating, so they don't cause
-   this. */
+   Note: if the game hangs, the device plays on, but no new sounds begin. When the game continues, the sounds that
+   should have begun in the last half second all begin at once. A call that waits for a bank to load does not have this
+   effect, because it does the updates meanwhile. */
 #define ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE 0x00000004
 /* The callbacks for markers and beats come from System::update, on the thread that calls it. By default they come from
    the update thread. */
@@ -177,9 +177,10 @@ typedef struct ZIRK_QUORIN_BANK_INFO
     ZIRK_FILE_SEEK_CALLBACK seekcallback;
 } ZIRK_QUORIN_BANK_INFO;
 
-/* What System::getSoundInfo returns: an entry of an audio table, ready for ZIRK::System::createSound. Everything that
-   the record points to belongs to the bank, so call createSound while the bank is loaded. With ZIRK_NONBLOCKING the
-   bank is only needed during the call, even if the sound opens later.
+/* What System::getSoundInfo returns: a sound that the author has stored in a bank under a key, such as a line of
+   dialogue, ready for ZIRK::System::createSound. The list of these sounds is called an audio table. Everything that the
+   record points to belongs to the bank, so call createSound while the bank is loaded. With ZIRK_NONBLOCKING the bank is
+   only needed during the call, even if the sound opens later.
    Note: streams, and samples that stay compressed, read from the bank while they play. If the bank is in memory,
    release them before you unload it. */
 typedef struct ZIRK_QUORIN_SOUND_INFO
@@ -220,8 +221,8 @@ typedef enum ZIRK_QUORIN_PARAMETER_TYPE ZIRK_INT32
 
 /* Properties of a parameter, combined with |. */
 typedef unsigned int ZIRK_QUORIN_PARAMETER_FLAGS;
-/* You can't set the parameter here. EventDescription also reports this for global parameters, which only System can
-   set. */
+/* You can't set the parameter through the object that gave you this description. EventDescription reports this for
+   global parameters, too, as only System can set them. */
 #define ZIRK_QUORIN_PARAMETER_READONLY 0x00000001
 /* The runtime sets the parameter: its type is not ZIRK_QUORIN_PARAMETER_TYPE_HOST. You can set it, too, but your value
    only holds until the event or a listener moves. */
@@ -272,8 +273,8 @@ typedef enum ZIRK_QUORIN_EVENT_PROPERTY ZIRK_INT32
     /* How far ahead the timeline is planned, in samples at 48000 Hz. With less than the time of two update passes,
        notes begin late. */
     ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD = 2,
-    ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE = 3, /* at which the event begins to get softer */
-    ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE = 4, /* at which the event stops getting softer */
+    ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE = 3, /* distance from which on the event gets softer */
+    ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE = 4, /* distance from which on it gets no softer */
     ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN = 5, /* for so many seconds after a start, the event refuses to start again */
     ZIRK_QUORIN_EVENT_PROPERTY_MAX = 6
 } ZIRK_QUORIN_EVENT_PROPERTY;
@@ -305,13 +306,15 @@ typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTING 0x00000004  /* `start` was called; sample data may still be loading */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTED 0x00000008   /* the event has started to play */
 #define ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED 0x00000010 /* the event was started again while it was playing */
-/* The event has stopped. Even if it ends by itself, its envelopes first go through their release, heard or not, and its
-   effects ring out. */
+/* The event has stopped. Even if the event ends by itself, this comes only after the release phase of its envelopes,
+   even when nothing is heard any more, and after the tails of its effects. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STOPPED 0x00000020
 /* A start was refused, because of a limit of the event or a bus, because of the event's cooldown, or because `stop` was
    called in the same frame.
-   If the instance was still playing or fading out: a limit ends it, and this callback comes instead of STOPPED. The
-   cooldown lets it play on until STOPPED. A `stop` in the same frame ends it with STOPPED alone. */
+   If the instance was still playing or fading out when you called `start` again, it depends on the reason:
+   - a limit ends it, and only STARTREFUSED comes;
+   - because of the cooldown, STARTREFUSED comes, the instance plays on, and STOPPED comes at its end;
+   - because of `stop`, the instance ends, and only STOPPED comes. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED 0x00000040
 /* An instrument needs a sound from your game. `parameters`: a ZIRK_QUORIN_HOST_SOUND, for you to fill. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND 0x00000080
@@ -351,7 +354,7 @@ typedef ZIRK_RESULT (*ZIRK_QUORIN_EVENT_CALLBACK)(ZIRK_QUORIN_EVENT_CALLBACK_TYP
    ends. You get the sound back before the memory is freed: release it in the callback.
    This gives an entry of an audio table to the instrument:
 
-       ZIRK_QUORIN_SOUND_INFO line; // in ..._WANTSOUND, with `host` for `parameters`
+       ZIRK_QUORIN_SOUND_INFO line; // in the callback for WANTSOUND; `host` is its `parameters`
        system->getSoundInfo("intro_03", &line);
        const ZIRK_MODE mode = line.mode | ZIRK_CREATESTREAM | ZIRK_NONBLOCKING;
        engine->createSound(line.name_or_data, mode, &line.exinfo, &host->sound);
@@ -443,14 +446,14 @@ typedef struct ZIRK_QUORIN_COMMAND_INFO
    in which the replay waits for the time of that frame. `currenttime` is in seconds. */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_REPLAY_FRAME_CALLBACK)(ZIRK_QUORIN_COMMANDREPLAY *replay, int commandindex,
                                                          float currenttime, void *userdata);
-/* The callback of CommandReplay::setLoadBankCallback. It loads a bank in place of the replay and returns it in `bank`.
-   `bankfilename` is null if the bank did not come from a file. */
+/* The callback of CommandReplay::setLoadBankCallback. The replay calls it instead of loading a bank itself. It loads
+   the bank and returns it in `bank`. `bankfilename` is null if the bank did not come from a file. */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK)(ZIRK_QUORIN_COMMANDREPLAY *replay, int commandindex,
                                                             const ZIRK_GUID *bankguid, const char *bankfilename,
                                                             ZIRK_QUORIN_LOAD_BANK_FLAGS flags, ZIRK_QUORIN_BANK **bank,
                                                             void *userdata);
-/* The callback of CommandReplay::setCreateInstanceCallback. It creates an event instance in place of the replay and
-   returns it in `instance`. */
+/* The callback of CommandReplay::setCreateInstanceCallback. The replay calls it instead of creating an event instance
+   itself. It returns the new instance in `instance`. */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK)(ZIRK_QUORIN_COMMANDREPLAY *replay, int commandindex,
                                                                   ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
                                                                   ZIRK_QUORIN_EVENTINSTANCE **instance, void *userdata);

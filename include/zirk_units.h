@@ -122,8 +122,8 @@ enum
        sound is delayed by the length of the window. Changes click. */
     ZIRK_DSP_PITCHSHIFT_FFT_SIZE,
     ZIRK_DSP_PITCHSHIFT_OVERLAP, /* no effect: always 4 */
-    /* 0 to 16, 0 by default: sounds with more channels pass unchanged. 0 stands for the number of the mixer's
-       channels. */
+    /* The largest number of channels that is shifted: 1 to 16, or 0 (default) for as many as the mixer has. Sounds with
+       more channels pass unchanged. */
     ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS,
     ZIRK_DSP_PITCHSHIFT_NUM_PARAMETERS
 };
@@ -147,7 +147,7 @@ enum
     ZIRK_DSP_ITECHO_FEEDBACK,    /* the level of each repeat: 0 to 100 % of the previous repeat, 50 by default */
     ZIRK_DSP_ITECHO_LEFT_DELAY,  /* 1 to 2000 ms, 500 by default. A new delay on either side ends the current echo */
     ZIRK_DSP_ITECHO_RIGHT_DELAY, /* 1 to 2000 ms, 500 by default */
-    ZIRK_DSP_ITECHO_PAN_DELAY,   /* no effect; 0 or 1, because modules set it */
+    ZIRK_DSP_ITECHO_PAN_DELAY,   /* no effect: only there because IT modules set it; 0 or 1 */
     ZIRK_DSP_ITECHO_NUM_PARAMETERS
 };
 
@@ -248,7 +248,7 @@ enum
 
 /* ZIRK_DSP_TYPE_PAN: places the sound among the speakers. By default the sound is spread over all speakers. To hear it
    from one direction, reduce ZIRK_DSP_PAN_SURR_EXTENT. For stereo sound, also set ZIRK_DSP_PAN_STEREO_SURROUND_MODE to
-   0; in a group on two speakers all sound is stereo.
+   0; if the mixer is stereo, all sound that reaches a group is stereo.
    Note: if you add or remove the unit while mono sound plays, filters and echoes after it click. */
 enum
 {
@@ -258,22 +258,23 @@ enum
     ZIRK_DSP_PAN_SURR_EXTENT,     /* how wide the sound is spread: 0 to 360 degrees, 360 by default */
     ZIRK_DSP_PAN_SURR_ROTATION,   /* turns the sound's own channels: -180 to 180 degrees, 0 by default */
     ZIRK_DSP_PAN_SURR_LFE_LEVEL,  /* the level of the low-frequency channel: -80 to 20 dB, 0 by default */
-    /* int, for stereo sound and surround output: 0 spreads the sound over the extent. 1 (default) makes it two points,
-       which only separation and axis move; direction, extent and rotation have no effect. */
+    /* int, for stereo sound and surround output: 0 spreads the sound over the extent. 1 (default) places the left and
+       the right channel as two points. Only ZIRK_DSP_PAN_SURR_STEREO_SEPARATION and _AXIS move these; direction, extent
+       and rotation have no effect. */
     ZIRK_DSP_PAN_STEREO_SURROUND_MODE,
-    ZIRK_DSP_PAN_SURR_STEREO_SEPARATION, /* the angle between the two points: -180 to 180 degrees, 60 by default */
-    ZIRK_DSP_PAN_SURR_STEREO_AXIS,       /* the middle between the two points: -180 to 180 degrees, 0 by default */
+    ZIRK_DSP_PAN_SURR_STEREO_SEPARATION, /* the angle between left and right: -180 to 180 degrees, 60 by default */
+    ZIRK_DSP_PAN_SURR_STEREO_AXIS,       /* the middle between left and right: -180 to 180 degrees, 0 by default */
     ZIRK_DSP_PAN_SURR_SPEAKERS_ENABLED,  /* int: a bit for each ZIRK_SPEAKER that may play; all by default */
     ZIRK_DSP_PAN_3D_POSITION,            /* data: a ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI */
     ZIRK_DSP_PAN_3D_ROLLOFF,             /* int: a ZIRK_DSP_PAN_3D_ROLLOFF_TYPE, 0 by default */
-    ZIRK_DSP_PAN_3D_MIN_DISTANCE,        /* at which the sound begins to get softer, 1 by default */
-    ZIRK_DSP_PAN_3D_MAX_DISTANCE,        /* at which the sound stops getting softer, 20 by default */
+    ZIRK_DSP_PAN_3D_MIN_DISTANCE,        /* distance from which on the sound gets softer, 1 by default */
+    ZIRK_DSP_PAN_3D_MAX_DISTANCE,        /* distance from which on it gets no softer, 20 by default */
     /* int, the diameter of the source, which makes the sound wider when the source is near: 0 (default) twice the
        minimum distance, 1 ZIRK_DSP_PAN_3D_SOUND_SIZE, 2 a point. */
     ZIRK_DSP_PAN_3D_EXTENT_MODE,
     ZIRK_DSP_PAN_3D_SOUND_SIZE,       /* the diameter of the source, for extent mode 1; 0 by default */
     ZIRK_DSP_PAN_3D_MIN_EXTENT,       /* the least width, for extent mode 1: 0 to 360 degrees, 0 by default */
-    ZIRK_DSP_PAN_3D_PAN_BLEND,        /* 0 (2D: by the parameters above, default) to 1 (3D: by the position) */
+    ZIRK_DSP_PAN_3D_PAN_BLEND,        /* 0 (2D, default) to 1 (3D: placed by ZIRK_DSP_PAN_3D_POSITION) */
     ZIRK_DSP_PAN_LFE_UPMIX_ENABLED,   /* int: 1 gives the low-frequency speaker a part of all sounds; 0 by default */
     ZIRK_DSP_PAN_OVERALL_GAIN,        /* data, read only: a ZIRK_DSP_PARAMETER_OVERALLGAIN */
     ZIRK_DSP_PAN_OUTPUT_SPEAKER_MODE, /* int, a ZIRK_SPEAKERMODE for surround output; 0 (default) for the mixer's */
@@ -318,8 +319,8 @@ enum
 };
 
 /* ZIRK_DSP_TYPE_LOUDNESS_METER: measures the loudness. The sound passes unchanged.
-   Note: the integrated loudness is known after half a second. For a single word it can be wrong by 3 dB: loop short
-   sounds for some seconds. */
+   Note: the integrated loudness is known after half a second. For a very short sound, such as one spoken word, it can
+   be wrong by 3 dB: loop such sounds for some seconds. */
 enum
 {
     /* int: 1 (default) measures, 0 pauses. -3 restarts the integrated loudness, -2 the true peak, -1 both. */
@@ -349,8 +350,8 @@ enum
 /* ZIRK_DSP_TYPE_CHANNELMIX: sets a gain and a target for each channel. */
 enum
 {
-    /* int, the output: 0 (default) like the input, 1 mono, 2 stereo, 3 quad, 4 5.1, 5 7.1, 6 everything in the
-       low-frequency channel, 7 7.1.4. */
+    /* int, the output: 0 = like the input (default), 1 = mono, 2 = stereo, 3 = quad, 4 = 5.1, 5 = 7.1, 6 = everything
+       in the low-frequency channel, 7 = 7.1.4. */
     ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT,
     /* The gain of input channel 0: -80 to 10 dB, 0 by default. The 31 indices after this are channels 1 to 31. */
     ZIRK_DSP_CHANNELMIX_CHANNEL_GAIN,
@@ -377,8 +378,8 @@ enum
 {
     ZIRK_DSP_OBJECTPAN_3D_POSITION,     /* data: a ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI */
     ZIRK_DSP_OBJECTPAN_3D_ROLLOFF,      /* int: a ZIRK_DSP_PAN_3D_ROLLOFF_TYPE, 0 by default */
-    ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE, /* at which the sound begins to get softer, 1 by default */
-    ZIRK_DSP_OBJECTPAN_3D_MAX_DISTANCE, /* at which the sound stops getting softer, 20 by default */
+    ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE, /* distance from which on the sound gets softer, 1 by default */
+    ZIRK_DSP_OBJECTPAN_3D_MAX_DISTANCE, /* distance from which on it gets no softer, 20 by default */
     /* int, the diameter of the source, which makes the sound wider when the source is near: 0 (default) twice the
        minimum distance, 1 ZIRK_DSP_OBJECTPAN_3D_SOUND_SIZE, 2 a point. */
     ZIRK_DSP_OBJECTPAN_3D_EXTENT_MODE,
@@ -387,7 +388,8 @@ enum
     ZIRK_DSP_OBJECTPAN_OVERALL_GAIN,    /* data, read only: a ZIRK_DSP_PARAMETER_OVERALLGAIN */
     ZIRK_DSP_OBJECTPAN_OUTPUT_GAIN,     /* a linear gain: 0 to 20, 1 by default */
     ZIRK_DSP_OBJECTPAN_ATTENUATION_RNG, /* data: a ZIRK_DSP_PARAMETER_ATTENUATION_RANGE */
-    /* bool: true (default) uses the minimum and maximum distance above, false ZIRK_DSP_OBJECTPAN_ATTENUATION_RNG. */
+    /* bool: true (default) uses ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE and _MAX_DISTANCE, false
+       ZIRK_DSP_OBJECTPAN_ATTENUATION_RNG. */
     ZIRK_DSP_OBJECTPAN_OVERRIDE_RANGE,
     ZIRK_DSP_OBJECTPAN_NUM_PARAMETERS
 };
@@ -395,9 +397,10 @@ enum
 /* ZIRK_DSP_TYPE_MULTIBAND_EQ: five filters, A to E, one after the other. Each has the four parameters that A has. */
 enum
 {
-    /* int: 0 off. Low-pass: 13 with 6, 1 (default of A) with 12, 2 with 24, 3 with 48 dB per octave. High-pass: 14 with
-       6, 4 with 12, 5 with 24, 6 with 48 dB per octave; the corner of 14 lies an octave above its frequency. 7 low
-       shelf, 8 high shelf, 9 peak, 10 band-pass, 11 notch, 12 all-pass. B to E are off by default. */
+    /* int, the type of the filter. 0 = off, the default of B to E. Low-pass: 13 = 6 dB per octave, 1 = 12 dB (default
+       of A), 2 = 24 dB, 3 = 48 dB. High-pass: 14 = 6 dB per octave, 4 = 12 dB, 5 = 24 dB, 6 = 48 dB. 7 = low shelf, 8 =
+       high shelf, 9 = peak, 10 = band-pass, 11 = notch, 12 = all-pass. The corner of type 14 lies an octave above the
+       frequency that you set. */
     ZIRK_DSP_MULTIBAND_EQ_A_FILTER,
     ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, /* 20 to 22000 Hz, 8000 by default */
     ZIRK_DSP_MULTIBAND_EQ_A_Q,         /* 0.1 to 10, 0.707 by default */
@@ -425,14 +428,14 @@ enum
     /* A gain for the level that is compared with the threshold; the sound itself does not change: -30 to 30 dB, 0 by
        default. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN,
-    /* -80 to 0, -5 by default: twice the level in dB from which the band is changed. So -20 works from -10 dB on. -80
-       stands for silence: with it, compressing downwards leaves nothing of the sound. */
+    /* The threshold, -80 to 0, -5 by default. The level that counts is half of this value in dB: -20 changes the band
+       from -10 dB on. -80 stands for silence: with it, compressing downwards leaves nothing of the sound. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD,
     /* 1 to 50, 2.5 by default. For compression, 13.5 is a ratio of 2:1, 20 is 4:1, and 26 limits. With more, louder
        input gives quieter output. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO,
-    /* How fast the gain follows a level that rises: 0.1 to 1000 ms, 20 by default. In modes 1 and 4 it counts for a
-       level that falls: a gate closes in this time. */
+    /* How fast the gain follows a level that rises: 0.1 to 1000 ms, 20 by default. If the mode is 1 (compress upwards)
+       or 4 (a gate), this is the time for a level that falls: the gate closes in it. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_ATTACK,
     /* How fast the gain returns: 10 to 5000 ms, 100 by default. A gate opens in this time. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_RELEASE,
