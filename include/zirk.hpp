@@ -100,7 +100,8 @@ public:
     /* Returns the number of drivers. Drivers are the devices of the current output; driver 0 is the default device. */
     ZIRK_RESULT getNumDrivers(int *numdrivers);
     /* Returns the properties of a driver (device). `name` receives at most `namelen` bytes of UTF-8, terminator
-       included. `guid` is always the same for the same device. `systemrate` is in Hz.
+       included; a longer name is cut without an error. `guid` is always the same for the same device. `systemrate` is
+       in Hz.
        Note: a sound server does not tell which speakers it has. It is reported as stereo, but plays every speaker mode
        that you choose with setSoftwareFormat. */
     ZIRK_RESULT getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
@@ -266,7 +267,7 @@ public:
 
     /* Plays a sound on a new channel. `channelgroup`: null is the master group. `paused`: start with true to set the
        channel up before it is heard, then call ChannelControl::setPaused. `channel` may be null. If no channel is free,
-       the least important one fades out.
+       the least important one fades out. On stereo speakers, a mono sound plays with a gain of 0.71 on each side.
        Fails with ZIRK_ERR_NOT_YET_READY while the sound opens or seeks, ZIRK_ERR_GROUP_FULL if its sound group is full,
        and ZIRK_ERR_SUBSOUND_MISMATCH if the sound only contains subsounds.
        Note: a stream that was opened with ZIRK_NONBLOCKING is heard at once when you play it for the first time. When
@@ -297,8 +298,9 @@ public:
 
     /* --- The 3D world --- */
 
-    /* Sets the scale of the 3D world; all values are 1 by default. `dopplerscale`: the strength of the doppler effect.
-       `distancefactor`: how many units make a metre. `rolloffscale`: how fast sounds get softer with distance. */
+    /* Sets the scale of the 3D world; all values are 1 by default. `dopplerscale`: the strength of the doppler effect;
+       at 1, sound travels at 340 metres per second. `distancefactor`: how many units make a metre. `rolloffscale`: how
+       fast sounds get softer with distance. */
     ZIRK_RESULT set3DSettings(float dopplerscale, float distancefactor, float rolloffscale);
     ZIRK_RESULT get3DSettings(float *dopplerscale, float *distancefactor, float *rolloffscale);
     /* Sets the number of listeners, 1 to 8; more than one is for split screens. Each sound is heard by the nearest
@@ -610,8 +612,8 @@ public:
 
     /* Returns the mixer's clock in samples. `dspclock`: the clock of this channel or group. `parentclock`: the clock of
        the group that it plays in, which times delays and fades.
-       Note: the clock of a group stands still while the group is paused, even if the groups above it play on. So time
-       each sound by the clock of its own group. */
+       Note: the clock of a group stops while the group is paused, even if the groups above it play on, and follows the
+       pitch of the group: at 0.5 it runs half as fast. So time each sound by the clock of its own group. */
     ZIRK_RESULT getDSPClock(uint64_t *dspclock, uint64_t *parentclock);
     /* Sets when the channel or group begins to be heard (`dspclock_start`) and when it is silent again
        (`dspclock_end`), by the clock of its parent group: see getDSPClock. 0 is no limit. `stopchannels`: whether the
@@ -642,8 +644,9 @@ public:
     /* --- The chain of DSP units that the sound passes through --- */
 
     /* Adds a DSP unit to the chain that the sound passes through, from the highest index to 0. `index`: the place in
-       the chain, or ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. The unit leaves the chain that it was in before, and
-       fades in over 64 samples if a sound plays. It is not released together with the channel or group.
+       the chain, or ZIRK_CHANNELCONTROL_DSP_HEAD (index 0), _FADER or _TAIL. The units from there on move up by one.
+       The unit leaves the chain that it was in before, and fades in over 64 samples if a sound plays. It is not
+       released together with the channel or group.
        Note: the units of a channel end with its sound. Put an echo that should ring out into a group.
        Note: in a group, the unit at the tail always works in the mixer's speaker mode, or in mono if the group is 3D or
        inside a 3D group. In a channel, it works in the format of the sound. */
@@ -922,7 +925,7 @@ public:
     /* Sets a boolean parameter. `index`: zirk_units.h lists the parameters of the built-in units. */
     ZIRK_RESULT setParameterBool(int index, bool value);
     /* Sets a data parameter. `length` is in bytes.
-       Note: most units do not copy the data. Keep it until the unit returns it: see setCallback. */
+       Note: a unit may use the data in place. Keep it until the unit returns it: see setCallback. */
     ZIRK_RESULT setParameterData(int index, void *data, unsigned int length);
     /* Returns a float parameter and, if `valuestr` is not null, its value as text. The text is empty for
        ZIRK_DSP_TYPE_PAN. */
@@ -996,10 +999,10 @@ public:
     DSPConnection(const DSPConnection &) = delete;
 };
 
-/* Walls between sounds and the first listener. 3D channels and groups behind a wall get softer within half a second
-   (geometryMaxFadeTime in ZIRK_ADVANCEDSETTINGS). In systems with ZIRK_INIT_CHANNEL_LOWPASS, channels get duller
-   instead: low frequencies, such as an engine's hum, keep their level. Where a wall should stop them too, lower the
-   volume.
+/* Walls between sounds and the first listener. 3D channels and groups that get behind a wall become softer within half
+   a second (geometryMaxFadeTime in ZIRK_ADVANCEDSETTINGS); sounds that start there are soft at once. In systems with
+   ZIRK_INIT_CHANNEL_LOWPASS, channels get duller instead: low frequencies, such as an engine's hum, keep their level.
+   Where a wall should stop them too, lower the volume.
    Events are not occluded. For them, set a parameter or the volume of each event from System::getGeometryOcclusion. */
 class ZIRK_EXPORT Geometry
 {

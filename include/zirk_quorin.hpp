@@ -79,9 +79,10 @@ public:
        ZIRK_ERR_VERSION_MISMATCH. */
     static ZIRK_RESULT create(System **system, unsigned int headerversion = ZIRK_QUORIN_VERSION);
     /* Opens the output and starts the runtime. `maxchannels`, `flags` and `extradriverdata` are those of
-       ZIRK::System::init. `quorinflags`: ZIRK_QUORIN_INIT_* values, combined with |. Outputs that mix in update,
-       such as ZIRK_OUTPUTTYPE_*_NRT, switch ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE on. Fails with ZIRK_ERR_AFTER_INIT if
-       the runtime is already initialised. */
+       ZIRK::System::init. `quorinflags`: ZIRK_QUORIN_INIT_* values, combined with |. ZIRK_INIT_VOL0_VIRTUAL is always
+       on. Outputs that mix in update, such as ZIRK_OUTPUTTYPE_*_NRT, switch ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE on, and
+       you should set ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE for them. Fails with ZIRK_ERR_AFTER_INIT if the runtime is
+       already initialised. */
     ZIRK_RESULT initialize(int maxchannels, ZIRK_QUORIN_INITFLAGS quorinflags, ZIRK_INITFLAGS flags,
                            void *extradriverdata);
     /* Stops all sounds, unloads all banks, and frees the runtime and its engine. Fails with ZIRK_ERR_WRONG_THREAD
@@ -284,7 +285,10 @@ public:
     ZIRK_RESULT stopCommandCapture();
     /* Loads a capture, to play it again. CommandReplay::start starts the replay, which then continues in the updates.
        Lines that can't be read are skipped, with a warning in the log. The replay loads the banks from where they were
-       during the capture; if they are somewhere else now, call CommandReplay::setBankPath. */
+       during the capture; if they are somewhere else now, call CommandReplay::setBankPath. It uses banks that are
+       loaded already as they are.
+       Note: random choices are only the same as in the capture if the capture began at the start of the program, and
+       the replay runs in a new program with the same randomSeed (ZIRK_ADVANCEDSETTINGS). */
     ZIRK_RESULT loadCommandReplay(const char *filename, ZIRK_QUORIN_REPLAY_FLAGS flags, CommandReplay **replay);
 
     System(const System &) = delete;
@@ -571,7 +575,7 @@ public:
     /* Whether the bus is paused, either by setPaused or because a bus that it leads to is paused. The latter is only
        known while something plays through the bus. */
     ZIRK_RESULT getPaused(bool *paused);
-    /* Silences the bus without changing its volume. */
+    /* Silences the bus without changing its volume. What the bus has already sent to a reverb still rings out. */
     ZIRK_RESULT setMute(bool mute);
     /* Whether the bus is muted, either by setMute or because a bus that it leads to is muted. The latter is only known
        while something plays through the bus. */

@@ -58,8 +58,11 @@ typedef unsigned int ZIRK_QUORIN_INITFLAGS;
 /* The callbacks for markers and beats come from System::update, on the thread that calls it. By default they come from
    the update thread. */
 #define ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS 0x00000008
-#define ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE 0x00000010 /* no loading threads: the update passes load everything */
-#define ZIRK_QUORIN_INIT_MEMORY_TRACKING 0x00000020  /* the getMemoryUsage methods work; costs some time */
+/* There are no loading threads: the update passes load everything.
+   Note: set this flag with outputs that mix in update, such as ZIRK_OUTPUTTYPE_WAVWRITER_NRT. They run faster than the
+   loading threads, so events would begin late, and by another time in each run. */
+#define ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE 0x00000010
+#define ZIRK_QUORIN_INIT_MEMORY_TRACKING 0x00000020 /* the getMemoryUsage methods work; costs some time */
 
 /* Settings that few games need, for System::setAdvancedSettings. Clear the record and set `cbsize`; 0 is the default of
    each other field.
@@ -413,7 +416,7 @@ typedef unsigned int ZIRK_QUORIN_REPLAY_FLAGS;
 #define ZIRK_QUORIN_REPLAY_NORMAL 0x00000000
 #define ZIRK_QUORIN_REPLAY_KEEP_OBJECTS 0x00000001 /* everything that the replay has created stays when it ends */
 #define ZIRK_QUORIN_REPLAY_FAST 0x00000002         /* make the calls as fast as possible, not at their times */
-#define ZIRK_QUORIN_REPLAY_NO_BANKS 0x00000004     /* load no banks: you have loaded them yourself */
+#define ZIRK_QUORIN_REPLAY_NO_BANKS 0x00000004     /* load no banks: you load them yourself */
 
 /* The type of an object that a handle stands for. */
 typedef enum ZIRK_QUORIN_INSTANCETYPE ZIRK_INT32

@@ -16,8 +16,8 @@ enum
     ZIRK_DSP_OSCILLATOR_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_LOWPASS: a low-pass filter with resonance. Changes of the cutoff are smooth, so this is the filter to
-   muffle the game in a pause menu. */
+/* ZIRK_DSP_TYPE_LOWPASS: a low-pass filter with 24 dB per octave and resonance. Changes of the cutoff are smooth, so
+   this is the filter to muffle the game in a pause menu. */
 enum
 {
     ZIRK_DSP_LOWPASS_CUTOFF_FREQ, /* 10 to 22000 Hz, 5000 by default */
@@ -36,7 +36,7 @@ enum
     ZIRK_DSP_ITLOWPASS_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_HIGHPASS: a high-pass filter with resonance. */
+/* ZIRK_DSP_TYPE_HIGHPASS: a high-pass filter with 12 dB per octave and resonance. */
 enum
 {
     ZIRK_DSP_HIGHPASS_CUTOFF_FREQ, /* 10 to 22000 Hz, 5000 by default */
@@ -151,7 +151,8 @@ enum
     ZIRK_DSP_ITECHO_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_COMPRESSOR: makes loud sound quieter. */
+/* ZIRK_DSP_TYPE_COMPRESSOR: makes loud sound quieter. It follows the power of the signal: a sine at full scale counts
+   as -3 dB. */
 enum
 {
     ZIRK_DSP_COMPRESSOR_THRESHOLD,    /* the level from which it works: -60 to 0 dB, 0 by default */
@@ -161,7 +162,9 @@ enum
     ZIRK_DSP_COMPRESSOR_MAKE_UP_GAIN, /* -30 to 30 dB, 0 by default */
     /* data, a ZIRK_DSP_PARAMETER_SIDECHAIN: whether the level of the sidechain counts instead of that of the input. */
     ZIRK_DSP_COMPRESSOR_USE_SIDECHAIN,
-    ZIRK_DSP_COMPRESSOR_LINKED, /* bool, true by default: whether all channels get the same gain */
+    /* bool, true by default: whether all channels get the same gain, from their power added up. So a sound that is
+       equally loud on two sides counts 3 dB more than on one. */
+    ZIRK_DSP_COMPRESSOR_LINKED,
     ZIRK_DSP_COMPRESSOR_NUM_PARAMETERS
 };
 
