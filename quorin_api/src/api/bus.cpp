@@ -99,7 +99,7 @@ struct SetPortIndex : Command<"Bus::setPortIndex">
 // request.
 ZIRK_RESULT applyLock(ShadowBus &shadow)
 {
-    const AsyncManager::HostScope lock(*shadow.manager().mAsyncManager);
+    const AsyncManager::HostLockScope lock(*shadow.manager().mAsyncManager);
     if (shadow.mIsLocked == shadow.mHoldsGroup)
         return ZIRK_OK;
     PlaybackSystem &playback = *shadow.manager().mPlayback;
@@ -298,7 +298,7 @@ ZIRK_RESULT ShadowBus::getPortIndex(uint64_t &index)
 ZIRK_RESULT ShadowBus::getChannelGroup(ZIRK::ChannelGroup *&group)
 {
     group = mGroup;
-    return group ? record<GetChannelGroup>(mHandle, group) : ZIRK_ERR_RESOURCE_NOT_LOADED;
+    return group ? captureQuery<GetChannelGroup>(mHandle, group) : ZIRK_ERR_RESOURCE_NOT_LOADED;
 }
 
 ZIRK_RESULT ShadowBus::getCPUUsage(unsigned int &exclusive, unsigned int &inclusive)

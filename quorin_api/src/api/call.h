@@ -236,7 +236,7 @@ template <class C, class... Args> ZIRK_RESULT call(const HostCall &call, const A
     Queued<C> command(call.handle);
     const auto fields = argumentsOf(command.fields);
     const int missing = std::apply([&](auto &...each) { return findMissingArgument(accept(each, args)...); }, fields);
-    const auto work = [&] { return runCommand(command.trimmed()); };
+    const auto work = [&] { return runCommand(command.trim()); };
     ZIRK_RESULT result = missing < 0 ? ZIRK_OK : refuse(call, missing);
     if constexpr (isPrepared)
     {

@@ -11,7 +11,7 @@ ZIRK_RESULT startCapture(Manager &manager, const char *filename, ZIRK_QUORIN_CAP
 {
     ZIRK_REQUIRE(manager.isInitialized(), ZIRK_ERR_RUNTIME_NOT_READY);
     AsyncManager &commands = *manager.mAsyncManager;
-    const AsyncManager::PassScope lock(commands);
+    const AsyncManager::PassLockScope lock(commands);
     ZIRK_TRY(lock.result());
     ZIRK_REQUIRE(!commands.mPrimaryPrinter, ZIRK_ERR_BANK_LOADED); // two captures could write to the same file
     Owned<AsyncCommandFilePrinter> printer = make<AsyncCommandFilePrinter>(manager);
@@ -31,14 +31,14 @@ ZIRK_RESULT stopCapture(Manager &manager)
     ZIRK_REQUIRE(manager.isInitialized(), ZIRK_ERR_RUNTIME_NOT_READY);
     AsyncManager &commands = *manager.mAsyncManager;
     {
-        const AsyncManager::PassScope lock(commands);
+        const AsyncManager::PassLockScope lock(commands);
         ZIRK_TRY(lock.result());
         if (!commands.mPrimaryPrinter)
             return ZIRK_OK;
     }
     if (!commands.isInPass()) // in a pass, all queued commands have already been executed
         objectOf<Quorin::System>(manager.handle())->flushCommands(); // other threads' commands may fail
-    const AsyncManager::PassScope lock(commands);
+    const AsyncManager::PassLockScope lock(commands);
     ZIRK_TRY(lock.result());
     const Owned<CommandPrinter> printer = commands.removePrinter(std::exchange(commands.mPrimaryPrinter, nullptr));
     return printer ? static_cast<AsyncCommandFilePrinter &>(*printer).close() : ZIRK_OK;
@@ -67,7 +67,7 @@ ZIRK_RESULT loadReplay(Manager &manager, const char *filename, ZIRK_QUORIN_REPLA
     Owned<AsyncCommandPlayback> playback = make<AsyncCommandPlayback>(manager);
     ZIRK_ASSERT_TEXT(playback, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(playback->load(filename, flags));
-    const AsyncManager::PassScope lock(commands);
+    const AsyncManager::PassLockScope lock(commands);
     ZIRK_TRY(lock.result());
     ZIRK_TRY(manager.mHandles.add(*playback));
     const uint32_t handle = playback->mHandle;

@@ -16,7 +16,7 @@ struct ReleaseAllInstances : Command<"EventDescription::releaseAllInstances">
 {
     ZIRK_RESULT onUpdate(ShadowEventDescription &event)
     {
-        const AsyncManager::HostScope lock(*event.manager().mAsyncManager); // the host may be creating instances
+        const AsyncManager::HostLockScope lock(*event.manager().mAsyncManager); // the host may be creating instances
         for (ShadowEventInstance *instance : event.mInstances)
             if (instance->playing())
                 instance->playing()->release();
@@ -58,7 +58,7 @@ using Shadow = ShadowEventDescription;
 ZIRK_RESULT getInstanceCount(Shadow &event, int &count)
 {
     count = event.mInstanceCount;
-    return record<GetInstanceCount>(event.mHandle, count);
+    return captureQuery<GetInstanceCount>(event.mHandle, count);
 }
 
 ZIRK_RESULT getInstanceList(Shadow &event, Quorin::EventInstance **array, int capacity, int *count)
@@ -74,7 +74,7 @@ ZIRK_RESULT getInstanceList(Shadow &event, Quorin::EventInstance **array, int ca
 ZIRK_RESULT getSampleLoadingState(Shadow &event, ZIRK_QUORIN_LOADING_STATE &state)
 {
     ZIRK_TRY(event.getSampleLoadingState(state));
-    return record<GetSampleLoadingState>(event.mHandle, int(state));
+    return captureQuery<GetSampleLoadingState>(event.mHandle, int(state));
 }
 } // namespace
 

@@ -45,7 +45,7 @@ template <class Step> ZIRK_RESULT executeQueued(Shadow &shadow, Shadow::QueuedCa
     const uint32_t handle = shadow.mHandle; // a copy, as `shadow` may be deleted in a callback
     ++(shadow.*queued).begun;
     const ZIRK_RESULT result = shadow.playing() ? step(*shadow.playing()) : ZIRK_ERR_BAD_HANDLE;
-    const AsyncManager::HostScope lock(*manager.mAsyncManager);
+    const AsyncManager::HostLockScope lock(*manager.mAsyncManager);
     if (Shadow *still = findObject<Shadow>(handle))
     {
         --(still->*queued).begun;
@@ -379,14 +379,14 @@ ZIRK_RESULT getDescription(Shadow &shadow, Quorin::EventDescription *&descriptio
 {
     const uint32_t handle = shadow.description().mHandle;
     description = objectOf<Quorin::EventDescription>(handle);
-    return record<GetDescription>(shadow.mHandle, handle);
+    return captureQuery<GetDescription>(shadow.mHandle, handle);
 }
 
 ZIRK_RESULT getChannelGroup(Shadow &shadow, ZIRK::ChannelGroup *&group)
 {
     ZIRK_REQUIRE(shadow.playing(), ZIRK_ERR_RESOURCE_NOT_LOADED);
     group = shadow.playing()->masterTrack()->channelGroup();
-    return record<GetChannelGroup>(shadow.mHandle, group);
+    return captureQuery<GetChannelGroup>(shadow.mHandle, group);
 }
 
 ZIRK_RESULT getSystemOf(Shadow &shadow, Quorin::System *&system)

@@ -42,7 +42,7 @@ struct SetListenerAttributes : Command<"System::setListenerAttributes">
     ZIRK_VECTOR attenuationPosition;
     bool hasAttenuationPosition;
 
-    bool isGiven(int argument, uint32_t version) const
+    bool hasArgument(int argument, uint32_t version) const
     {
         return argument == 1 || version >= (argument == 0 ? 0x00010600 : 0x00020100);
     }

@@ -52,7 +52,7 @@ template <CommandName Name, class Parameters> struct SetParameterByName : Comman
     Text<128> name;
 
     auto arguments() { return std::tie(name, value, ignoreSeekSpeed); }
-    bool isGiven(int argument, uint32_t version) const
+    bool hasArgument(int argument, uint32_t version) const
     {
         return argument < 2 || Command<Name>::kKind == Kind::System || version >= 0x00011100;
     }

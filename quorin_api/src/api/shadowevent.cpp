@@ -60,7 +60,7 @@ ZIRK_RESULT ShadowEventDescription::play(uint32_t handle)
     ZIRK_RESULT result = mManager.mPlayback->createEventInstance(mEvent.mID, &instance);
     if (result != ZIRK_OK)
     {
-        const AsyncManager::HostScope lock(*mManager.mAsyncManager);
+        const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
         PoolDelete()(shadow); // its handle is stale from now on
         return result;
     }

@@ -50,7 +50,7 @@ ZIRK_RESULT ShadowEventInstance::hotswapModels()
 
 void ShadowEventInstance::link(EventInstance &instance)
 {
-    const AsyncManager::HostScope lock(*mDescription.manager().mAsyncManager);
+    const AsyncManager::HostLockScope lock(*mDescription.manager().mAsyncManager);
     mPlaying = &instance;
     instance.assignShadow(this);
 }
@@ -59,13 +59,13 @@ void ShadowEventInstance::link(EventInstance &instance)
 
 void ShadowEventInstance::unlink()
 {
-    const AsyncManager::HostScope lock(*mDescription.manager().mAsyncManager);
+    const AsyncManager::HostLockScope lock(*mDescription.manager().mAsyncManager);
     mPlaying = nullptr;
 }
 
 void ShadowEventInstance::onDestroyed()
 {
-    const AsyncManager::HostScope lock(*mDescription.manager().mAsyncManager);
+    const AsyncManager::HostLockScope lock(*mDescription.manager().mAsyncManager);
     PoolDelete()(this);
 }
 
@@ -93,7 +93,7 @@ ZIRK_RESULT ShadowEventInstance::onEventCallback(uint32_t type, void *parameter)
     Manager &manager = mDescription.manager();
     if (!(manager.mFlags & ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS) || !(type & kDeferred))
     {
-        const AsyncManager::HostScope lock(*manager.mAsyncManager);
+        const AsyncManager::HostLockScope lock(*manager.mAsyncManager);
         return lock.result() == ZIRK_OK ? executeCallback(type, parameter) : lock.result();
     }
     Owned<DeferredCallback> callback = make<DeferredCallback>(mHandle, type);

@@ -20,7 +20,7 @@ public:
     explicit HostSide(Manager &manager) : mManager(manager) {}
     ZIRK_RESULT onEventStarted(EventInstance &started, EventInstance &by) override
     {
-        const AsyncManager::HostScope lock(*mManager.mAsyncManager);
+        const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
         ShadowEventDescription *description;
         ZIRK_TRY(ShadowEventDescription::get(mManager, started.mutableModel(), &description));
         uint32_t handle;
@@ -124,7 +124,7 @@ ZIRK_RESULT initialize(Manager &manager, int maxChannels, ZIRK_QUORIN_INITFLAGS 
                        void *extraDriverData)
 {
     ZIRK_TRY(manager.init(maxChannels, flags, engineFlags, extraDriverData));
-    const AsyncManager::HostScope lock(*manager.mAsyncManager);
+    const AsyncManager::HostLockScope lock(*manager.mAsyncManager);
     manager.mPlayback->mHostSide = make<HostSide>(manager);
     return ZIRK_OK;
 }
@@ -183,7 +183,7 @@ template <class Flush> ZIRK_RESULT flush(Manager &manager)
     APILockScope lock;
     ZIRK_TRY(lock.enterLock(manager));
     // Recorded before the flush, so that a capture that ends during the flush contains this command.
-    ZIRK_TRY(record<Flush>(manager.handle()));
+    ZIRK_TRY(captureQuery<Flush>(manager.handle()));
     lock.leaveLock();
     return manager.mAsyncManager->flush(std::is_same_v<Flush, FlushSampleLoading>);
 }

@@ -85,7 +85,7 @@ class ParseTable
 public:
     ParseTable()
     {
-        ListedCommand::each(
+        RegisteredCommand::each(
             [this](const CommandType &type)
             {
                 if (type.isCaptured)
@@ -147,7 +147,7 @@ ZIRK_RESULT CaptureParser::parse(char *line, const ParseEntry **entry, QueuedCom
     if (found->role == ParseRole::TriggerCue)
         parsed.object = mCues.get(parsed.object);
     if (found->role == ParseRole::Version)
-        mVersion = Queued<VersionMarker>::in(parsed).libraryVersion;
+        mVersion = Queued<VersionMarker>::commandIn(parsed).libraryVersion;
     *entry = found;
     *command = &parsed;
     return ZIRK_OK;

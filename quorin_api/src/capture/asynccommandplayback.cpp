@@ -93,15 +93,15 @@ private:
     {
         const int index = mReplay.mCommandEntries.count();
         if (parsed.role == ParseRole::Version)
-            ZIRK_TRY(checkVersion(Queued<VersionMarker>::in(command)));
+            ZIRK_TRY(checkVersion(Queued<VersionMarker>::commandIn(command)));
         if (parsed.role == ParseRole::Frame)
-            ZIRK_TRY(addFrame(index, Queued<FrameMarker>::in(command).ticks));
+            ZIRK_TRY(addFrame(index, Queued<FrameMarker>::commandIn(command).ticks));
         CommandEntry entry = {.parsed = &parsed, .parent = kNone, .frame = mReplay.mFrames.count() - 1};
         if (command.type->kind > Kind::System)
             if (const auto creator = mCreators.find(keyOf(command.object)); creator.isValid())
                 entry.parent = creator->value;
-        if (const uint32_t *output = command.type->output(command))
-            ZIRK_TRY(mCreators.forceInsert(keyOf(*output), index));
+        if (const uint32_t *returnedHandle = command.type->returnedHandle(command))
+            ZIRK_TRY(mCreators.forceInsert(keyOf(*returnedHandle), index));
         if (entry.parent != kNone)
         {
             CommandEntry &creator = mReplay.mCommandEntries[entry.parent];
@@ -182,8 +182,8 @@ ZIRK_RESULT AsyncCommandPlayback::getCommand(int index, const CommandEntry **ent
 
 uint32_t AsyncCommandPlayback::outputOf(const CommandEntry &entry)
 {
-    const uint32_t *output = entry.command->type->output(*entry.command);
-    return output ? *output : 0;
+    const uint32_t *returnedHandle = entry.command->type->returnedHandle(*entry.command);
+    return returnedHandle ? *returnedHandle : 0;
 }
 
 ZIRK_RESULT AsyncCommandPlayback::getCommandInfo(int index, ZIRK_QUORIN_COMMAND_INFO &info)
@@ -196,7 +196,7 @@ ZIRK_RESULT AsyncCommandPlayback::getCommandInfo(int index, ZIRK_QUORIN_COMMAND_
             .framenumber = std::max(entry->frame, 0),
             .frametime = secondsOf(ticksOf(*entry)),
             .instancetype = ZIRK_QUORIN_INSTANCETYPE(type.kind),
-            .outputtype = ZIRK_QUORIN_INSTANCETYPE(type.outputKind),
+            .outputtype = ZIRK_QUORIN_INSTANCETYPE(type.returnedKind),
             .instancehandle = type.kind > Kind::System ? entry->command->object : 0,
             .outputhandle = outputOf(*entry)};
     return ZIRK_OK;
@@ -212,7 +212,7 @@ ZIRK_RESULT AsyncCommandPlayback::getCommandString(int index, char *buffer, int 
     char text[1024];
     ArgumentWriter line(text, sizeof(text));
     line.add(entry->command->type->name);
-    entry->command->type->show(*entry->command, line);
+    entry->command->type->formatArguments(*entry->command, line);
     ZIRK_REQUIRE(length > 0, ZIRK_ERR_TEXT_CUT);
     ZIRK_strcpy_safe(buffer, line.text(), length);
     return line.length() < length ? ZIRK_OK : ZIRK_ERR_TEXT_CUT;

@@ -282,7 +282,7 @@ bool AsyncCommandPlayback::isStillLoading(const CommandEntry &entry)
         return mManager.isLoadingBanks() || mManager.isLoadingSamples();
     case ParseRole::BankLoaded:
     {
-        const Live *live = findLive(Queued<BankLoadedMarker>::in(*entry.command).bank);
+        const Live *live = findLive(Queued<BankLoadedMarker>::commandIn(*entry.command).bank);
         const ShadowBank *bank = live ? findObject<ShadowBank>(live->handle) : nullptr;
         return bank && bank->mState == ZIRK_QUORIN_LOADING_STATE_LOADING;
     }
@@ -304,13 +304,13 @@ void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
         return;
     alignas(QueuedCommand) char memory[kMaxCommandSize];
     QueuedCommand &command = *static_cast<QueuedCommand *>(std::memcpy(memory, entry.command, entry.command->size));
-    uint32_t *output = command.type->output(command);
-    const uint32_t recorded = output ? std::exchange(*output, 0) : 0;
+    uint32_t *returnedHandle = command.type->returnedHandle(command);
+    const uint32_t recorded = returnedHandle ? std::exchange(*returnedHandle, 0) : 0;
     const ZIRK_RESULT result = fixupInput(entry, command) ? perform(entry, command) : ZIRK_ERR_BAD_HANDLE;
     if (result != ZIRK_OK)
         AsyncManager::report(command, result);
-    if (output)
-        fixupOutput(entry, recorded, result == ZIRK_OK ? *output : 0);
+    if (returnedHandle)
+        fixupOutput(entry, recorded, result == ZIRK_OK ? *returnedHandle : 0);
 }
 
 bool AsyncCommandPlayback::isWanted(const CommandEntry &entry)
@@ -406,7 +406,7 @@ ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedComm
     {
         arguments[0] = ' '; // the parser skips one space before a text, as in a capture's line
         ArgumentWriter line(arguments + 1, sizeof(arguments) - 1);
-        command.type->show(command, line);
+        command.type->formatArguments(command, line);
         char *rest = arguments, *name;
         uint32_t flags;
         ZIRK_TRY(ZIRK_ParseTextField(rest, 2, name));
@@ -447,8 +447,8 @@ ZIRK_RESULT AsyncCommandPlayback::createInstance(QueuedCommand &command)
 ZIRK_RESULT AsyncCommandPlayback::useHostObject(const void *object, QueuedCommand &command)
 {
     const uint32_t handle = handleOf(object);
-    ZIRK_REQUIRE(!handle || isOwn(handle, command.type->outputKind), ZIRK_ERR_BAD_HANDLE);
-    *command.type->output(command) = handle;
+    ZIRK_REQUIRE(!handle || isOwn(handle, command.type->returnedKind), ZIRK_ERR_BAD_HANDLE);
+    *command.type->returnedHandle(command) = handle;
     return ZIRK_OK;
 }
 
@@ -457,7 +457,7 @@ ZIRK_GUID AsyncCommandPlayback::getBankGUIDForCommand(const CommandEntry &entry)
 {
     for (const CommandEntry *later = &entry; later != mCommandEntries.end(); ++later)
         if (later->parsed->role == ParseRole::BankLoaded)
-            if (const BankLoadedMarker &marker = Queued<BankLoadedMarker>::in(*later->command);
+            if (const BankLoadedMarker &marker = Queued<BankLoadedMarker>::commandIn(*later->command);
                 // The ID is zero where the load had failed, or was still running.
                 marker.bank == outputOf(entry) && !(marker.id == ZIRK_GUID{}))
                 return marker.id;
@@ -500,7 +500,7 @@ bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &
 void AsyncCommandPlayback::fixupOutput(CommandEntry &entry, uint32_t recorded, uint32_t live)
 {
     entry.isDead = !live;
-    const Kind kind = entry.command->type->outputKind;
+    const Kind kind = entry.command->type->returnedKind;
     if (recorded && live)
     {
         if (Live *known = findLive(recorded); known && known->handle == live)

@@ -80,7 +80,7 @@ void AsyncCommandPrinter::printLine(const QueuedCommand &command)
     line.add(command.type->name);
     if (const int32_t size = command.type->listSize(command))
         line.add(size);
-    command.type->show(command, line);
+    command.type->formatArguments(command, line);
     int length = line.length();
     char *text = buffer + 2;
     if (length > kMaxLineLength)
@@ -90,7 +90,7 @@ void AsyncCommandPrinter::printLine(const QueuedCommand &command)
             std::memcpy(half, &command, command.size);
         QueuedCommand &first = *reinterpret_cast<QueuedCommand *>(halves[0]);
         QueuedCommand &second = *reinterpret_cast<QueuedCommand *>(halves[1]);
-        if (command.type->split(first, second))
+        if (command.type->splitList(first, second))
         {
             printLine(first);
             return printLine(second);

@@ -1,5 +1,5 @@
-// Reads and writes the arguments of a call as text, for captures and error reports. The fields of a plain struct are
-// listed in their order of declaration; the struct needs no code of its own for that.
+// Reads and writes the arguments of a call as text, for captures and error reports. This works for each plain struct
+// without code of its own: fieldsOf() lists the fields in their order of declaration.
 #pragma once
 #include "command/parsearg.h"
 #include "runtime/debug.h"
@@ -54,8 +54,8 @@ int ZIRK_FormatArg(char *buffer, int capacity, const R &record)
 {
     int used = 0;
     const auto put = [&](const auto &value) { used += ZIRK_FormatArg(buffer + used, capacity - used, value); };
-    const char *before = "{";
-    std::apply([&](const auto &...fields) { ((put(before), put(fields), before = ","), ...); }, fieldsOf(record));
+    const char *separator = "{";
+    std::apply([&](const auto &...fields) { ((put(separator), put(fields), separator = ","), ...); }, fieldsOf(record));
     put("}");
     return used;
 }
@@ -65,8 +65,8 @@ requires std::is_class_v<R> && std::is_aggregate_v<R> ZIRK_RESULT ZIRK_ParseArg(
     char *inside;
     ZIRK_TRY(ZIRK_ParseNextField(cursor, inside));
     ZIRK_RESULT result = ZIRK_OK;
-    const auto take = [&](auto &field) { return (result = ZIRK_ParseArg(inside, field)) == ZIRK_OK; };
-    std::apply([&](auto &...fields) { static_cast<void>((... && take(fields))); }, fieldsOf(record));
+    const auto parseField = [&](auto &field) { return (result = ZIRK_ParseArg(inside, field)) == ZIRK_OK; };
+    std::apply([&](auto &...fields) { static_cast<void>((... && parseField(fields))); }, fieldsOf(record));
     return result;
 }
 
@@ -76,7 +76,8 @@ template <int Size> class Text
 public:
     operator const char *() const { return mText; }
     const char *text() const { return mText; }
-    void operator=(const char *text) { ZIRK_strcpy_safe(mText, text, Size); } // truncated to what fits
+    void operator=(const char *text) { ZIRK_strcpy_safe(mText, text, Size); } // cuts off what is too long
+    // Returns false, and copies nothing, if the text is null or too long.
     bool set(const char *text)
     {
         if (!text || std::strlen(text) >= Size)
@@ -101,22 +102,24 @@ template <int Size> ZIRK_RESULT ZIRK_ParseArg(char *&cursor, Text<Size> &text)
     return ZIRK_OK;
 }
 
-// Parses a text that may itself contain commas, quotes or braces. `fieldsBehind` more fields follow it in the line.
-template <int Size> ZIRK_RESULT parseOnlyText(char *&cursor, int fieldsBehind, Text<Size> &text)
+// Parses a text that may itself contain commas, quotes or braces. `fieldsAfter` is the number of fields that follow the
+// text in the line.
+template <int Size> ZIRK_RESULT parseRawText(char *&cursor, int fieldsAfter, Text<Size> &text)
 {
     char *field;
-    ZIRK_TRY(ZIRK_ParseTextField(cursor, fieldsBehind, field));
+    ZIRK_TRY(ZIRK_ParseTextField(cursor, fieldsAfter, field));
     return text.set(field) ? ZIRK_OK : ZIRK_ERR_FORMAT;
 }
 
+// The number of Text fields in a tuple of references.
 template <class Fields> constexpr int countTexts = 0;
 template <int Size, class... Fields>
 constexpr int countTexts<std::tuple<Text<Size> &, Fields...>> = 1 + countTexts<std::tuple<Fields...>>;
 template <class Field, class... Fields>
 constexpr int countTexts<std::tuple<Field, Fields...>> = countTexts<std::tuple<Fields...>>;
 
-// Up to 32 event parameters. As text "2, {{1,2},{3,4}}, {0.5,1}": their number, their keys (IDs or names), their
-// values.
+// Up to 32 event parameters with their values. The key of a parameter is its ID or its name. As text, the list is the
+// number of parameters, then all keys, then all values: "2, {{1,2},{3,4}}, {0.5,1}".
 template <class Key> struct ParameterList
 {
     struct Item
@@ -133,8 +136,8 @@ template <class Key> struct ParameterList
     const Item *end() const { return items + count; }
     uint32_t unusedBytes() const { return uint32_t(size_t(32 - count) * sizeof(Item)); }
     int32_t bytes() const { return count * int32_t(sizeof(Item)); }
-    // Moves the second half of the items to `rest`. False if that half is empty.
-    bool split(ParameterList &rest)
+    // Moves the second half of the items to `rest`. Returns false if there are fewer than two.
+    bool splitList(ParameterList &rest)
     {
         rest.count = count / 2;
         count -= rest.count;

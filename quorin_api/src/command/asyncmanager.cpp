@@ -7,12 +7,13 @@
 #include "system/systemi.h"
 #include "zirk.hpp"
 
-// The manager whose pass the calling thread runs; and one bit for each runtime, set while the calling thread is in a
-// callback of that runtime that must not block.
+// The manager whose pass the calling thread is running, or null.
 static constinit thread_local const AsyncManager *gPassManager = nullptr;
+// One bit for each runtime: set while the calling thread is in a callback of that runtime that must not block.
 static constinit thread_local uint32_t gMustNotWait = 0;
 
-constexpr uint32_t kIdleMs = 50; // after this time without a mixed block, the host's updates wake the thread instead
+// If the mixer hasn't finished a block for this long, it doesn't wake the update thread. Then System::update does.
+constexpr uint32_t kIdleMs = 50;
 
 // --- Creation and release
 
@@ -36,7 +37,7 @@ ZIRK_RESULT AsyncManager::init(bool asynchronous, float updatePeriodSeconds, uin
         const float block = float(blockSize) / float(rate);
         mBlocksPerUpdate = std::max(1, int(updatePeriodSeconds / block + 0.5f));
         mUpdatePeriod = float(mBlocksPerUpdate) * block;
-        ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWork));
+        ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWakeSignal));
         mIsAsynchronous = true;
         ZIRK_TRY(mThread.initThread("ZIRK Quorin update thread", threadLoop, this, ZIRK_THREAD_TYPE_QUORIN_UPDATE,
                                     false, 0, mRuntime.mEngine, false));
@@ -48,11 +49,11 @@ ZIRK_RESULT AsyncManager::init(bool asynchronous, float updatePeriodSeconds, uin
 
 void AsyncManager::stop()
 {
-    mWantsStop = true;
+    mIsStopping = true;
     mRuntime.mEngine->setInternalCallback(0, nullptr, nullptr);
     if (std::exchange(mIsAsynchronous, false))
     {
-        ZIRK_OS_Semaphore_Signal(mWork);
+        ZIRK_OS_Semaphore_Signal(mWakeSignal);
         mThread.closeThread();
     }
 }
@@ -60,8 +61,8 @@ void AsyncManager::stop()
 AsyncManager::~AsyncManager()
 {
     stop();
-    if (mWork)
-        ZIRK_OS_Semaphore_Free(mWork);
+    if (mWakeSignal)
+        ZIRK_OS_Semaphore_Free(mWakeSignal);
 }
 
 // --- The lock
@@ -94,14 +95,14 @@ bool AsyncManager::isInHostCallback() const
     return isInPass() && mRuntime.mEngine->isInsideCall();
 }
 
-AsyncManager::HostScope::HostScope(AsyncManager &manager) : mManager(manager)
+AsyncManager::HostLockScope::HostLockScope(AsyncManager &manager) : mManager(manager)
 {
     mResult = mEngineLock.lockSystem(manager.mRuntime.mEngine);
     if (mResult == ZIRK_OK)
         mResult = manager.enterLock();
 }
 
-AsyncManager::HostScope::~HostScope()
+AsyncManager::HostLockScope::~HostLockScope()
 {
     if (mResult == ZIRK_OK)
         mManager.leaveLock();
@@ -145,43 +146,44 @@ void AsyncManager::onBlockMixed()
 {
     if (!mIsAsynchronous)
         return;
-    mLastWake = nowMs();
-    if (++mBlockCount >= mBlocksPerUpdate && mIsWaiting.exchange(false))
+    mLastWakeMs = nowMs();
+    if (++mBlockCount >= mBlocksPerUpdate && mIsThreadWaiting.exchange(false))
     {
         mBlockCount = 0;
-        ZIRK_OS_Semaphore_Signal(mWork);
+        ZIRK_OS_Semaphore_Signal(mWakeSignal);
     }
 }
 
 void AsyncManager::wakeIfIdle()
 {
     const uint32_t now = nowMs();
-    if (now - mLastWake <= kIdleMs)
+    if (now - mLastWakeMs <= kIdleMs)
         return;
-    mLastWake = now;
-    ZIRK_OS_Semaphore_Signal(mWork);
+    mLastWakeMs = now;
+    ZIRK_OS_Semaphore_Signal(mWakeSignal);
 }
 
 void AsyncManager::wakeUpdateThread()
 {
-    if (mIsAsynchronous && mIsWaiting.exchange(false))
-        ZIRK_OS_Semaphore_Signal(mWork);
+    if (mIsAsynchronous && mIsThreadWaiting.exchange(false))
+        ZIRK_OS_Semaphore_Signal(mWakeSignal);
 }
 
 ZIRK_RESULT AsyncManager::threadLoop(void *manager)
 {
     AsyncManager *self = static_cast<AsyncManager *>(manager);
-    gPassManager = self; // also between two passes, as reportFailure below may call the host
-    while (!self->mRuntime.isInitialized() && !self->mWantsStop)
+    // Set between the passes, too: reportFailure below may call the host, whose commands are then executed at once.
+    gPassManager = self;
+    while (!self->mRuntime.isInitialized() && !self->mIsStopping)
         ZIRK_OS_Time_Sleep(5);
-    while (!self->mWantsStop)
+    while (!self->mIsStopping)
     {
-        self->mIsWaiting = true;
-        ZIRK_OS_Semaphore_Wait(self->mWork);
-        if (self->mWantsStop)
+        self->mIsThreadWaiting = true;
+        ZIRK_OS_Semaphore_Wait(self->mWakeSignal);
+        if (self->mIsStopping)
             break;
         const ZIRK_RESULT result = self->runPass();
-        self->mLastResult = result;
+        self->mLastPassResult = result;
         if (result == ZIRK_OK)
             continue;
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "AsyncManager", "asyncThreadLoop", "System::update returned error %d.\n",
@@ -203,17 +205,17 @@ ZIRK_RESULT AsyncManager::update()
     if (mIsAsynchronous)
         wakeIfIdle();
     else
-        mLastResult = runPass();
+        mLastPassResult = runPass();
     deliverCallbacks();
-    return mLastResult;
+    return mLastPassResult;
 }
 
-AsyncManager::TimeStop::TimeStop(AsyncManager &manager) : mManager(manager)
+AsyncManager::OfflineMixerPause::OfflineMixerPause(AsyncManager &manager) : mManager(manager)
 {
     ++mManager.mRuntime.mEngine->mWaitingCalls;
 }
 
-AsyncManager::TimeStop::~TimeStop()
+AsyncManager::OfflineMixerPause::~OfflineMixerPause()
 {
     --mManager.mRuntime.mEngine->mWaitingCalls;
 }
@@ -222,13 +224,13 @@ ZIRK_RESULT AsyncManager::flush(bool waitForSamples)
 {
     ZIRK_REQUIRE(mayWait(), ZIRK_ERR_WRONG_THREAD);
     FirstFailure first;
-    mLastResult = ZIRK_OK; // errors from before this flush don't count
+    mLastPassResult = ZIRK_OK; // errors from before this flush don't count
     first.note(update());
-    const TimeStop stop(*this);
+    const OfflineMixerPause stop(*this);
     // A pass that is running now may have started before the commit, so wait for two passes.
-    for (const uint32_t before = mPasses; mIsAsynchronous && mPasses - before < 2; ZIRK_OS_Time_Sleep(1))
+    for (const uint32_t before = mPassCount; mIsAsynchronous && mPassCount - before < 2; ZIRK_OS_Time_Sleep(1))
         wakeUpdateThread();
-    first.note(mLastResult);
+    first.note(mLastPassResult);
     while (mRuntime.isLoadingBanks() || (waitForSamples && mRuntime.isLoadingSamples()))
     {
         ZIRK_OS_Time_Sleep(1);
@@ -249,7 +251,7 @@ void AsyncManager::deliverCallbacks()
             callback = std::move(mCallbacks.first());
             mCallbacks.removeAt(0);
         }
-        const HostScope scope(*this);
+        const HostLockScope scope(*this);
         CallbackTarget *target = scope.result() == ZIRK_OK ? findObject<CallbackTarget>(callback->instance) : nullptr;
         if (target) // null if the instance was released meanwhile
             target->executeCallback(callback->type, &callback->marker);
@@ -266,13 +268,13 @@ ZIRK_RESULT AsyncManager::defer(Owned<DeferredCallback> callback)
 
 // --- The pass
 
-// Carries on after a failure, and returns the first one.
+// Continues after a failure, and returns the first one.
 ZIRK_RESULT AsyncManager::runPass()
 {
     const CritScope pass(mPassLock);
     const MemoryTracking::ThreadSystemScope system(mRuntime.mEngine);
     const MemoryTracking::ThreadOwnerScope owner(nullptr);
-    const AsyncManager *outer = std::exchange(gPassManager, this);
+    const AsyncManager *previous = std::exchange(gPassManager, this);
     FirstFailure first;
     mTimer.stampIn();
     first.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE));
@@ -281,8 +283,8 @@ ZIRK_RESULT AsyncManager::runPass()
     first.note(mRuntime.update(&mTimer));
     first.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE));
     mTimer.stampOut(kMeterSmoothing);
-    gPassManager = outer;
-    ++mPasses;
+    gPassManager = previous;
+    ++mPassCount;
     return first;
 }
 
@@ -315,7 +317,7 @@ ZIRK_RESULT AsyncManager::processCommands()
 
 ZIRK_RESULT AsyncManager::updateSources()
 {
-    const HostScope lock(*this);
+    const HostLockScope lock(*this);
     ZIRK_TRY(lock.result());
     FirstFailure first;
     for (int i = 0; i < mSources.count(); ++i)
@@ -330,7 +332,7 @@ ZIRK_RESULT AsyncManager::finishSources()
 {
     if (mSources.isEmpty())
         return ZIRK_OK;
-    const HostScope lock(*this);
+    const HostLockScope lock(*this);
     ZIRK_TRY(lock.result());
     FirstFailure first;
     for (int i = 0; i < mSources.count(); ++i)
@@ -356,14 +358,14 @@ void AsyncManager::report(const QueuedCommand &command, ZIRK_RESULT result)
     if (!errorCallbackArmed())
         return;
     ArgumentText text;
-    command.type->show(command, text);
+    command.type->formatArguments(command, text);
     reportFailure(result, command.type->kind, command.object, command.type->name, text.text());
 }
 
 ZIRK_RESULT runCommand(QueuedCommand &command)
 {
     AsyncManager &manager = *runtimeOf(command.object)->mAsyncManager;
-    const bool isQueued = !command.type->isQuestion || manager.isCaptured();
+    const bool isQueued = !command.type->isQuery || manager.isCaptured();
     if (isQueued)
         ZIRK_TRY(manager.makeRoom(command.size)); // fails before onCall has changed anything
     const ZIRK_RESULT result = command.type->onCall(command);
@@ -387,7 +389,7 @@ ZIRK_RESULT AsyncManager::addPrinter(Owned<CommandPrinter> printer)
 
 Owned<CommandPrinter> AsyncManager::removePrinter(const CommandPrinter *printer)
 {
-    const HostScope lock(*this); // the host's threads read the list in isCaptured
+    const HostLockScope lock(*this); // the host's threads read the list in isCaptured
     Owned<CommandPrinter> removed;
     for (int i = 0; i < mPrinters.count() && !removed; ++i)
         if (mPrinters[i].get() == printer)
@@ -407,6 +409,6 @@ ZIRK_RESULT AsyncManager::addSource(Owned<CommandSource> source)
 
 void AsyncManager::removeSources()
 {
-    const PassScope lock(*this);
+    const PassLockScope lock(*this);
     mSources.clear();
 }

@@ -1,9 +1,10 @@
-// Carries the host's commands to the update pass. The host's threads queue commands, and the pass executes them: on its
-// own thread, which the mixer wakes, or inside the host's System::update.
+// Runs the update pass of an event runtime. A pass executes the commands that the host's threads have queued, and then
+// updates all playing events. Passes run on a thread of their own (the update thread, which the mixer wakes after every
+// few blocks), or, in a synchronous runtime, inside the host's System::update.
 //
 // Locks, in the order in which a thread may take them: mUpdateLock, mPassLock, the engine's API lock, the runtime's API
-// lock (mLock), the registry's lock. A thread that calls the host or the engine while it holds the runtime's API lock
-// must have taken the engine's API lock before (HostScope).
+// lock (mLock), the lock of the model registry. If a thread calls a host callback or the engine while it holds the
+// runtime's API lock, it must have taken the engine's API lock first: HostLockScope takes both.
 #pragma once
 #include "command/commandqueue.h"
 #include "command/runtime.h"
@@ -15,7 +16,8 @@
 
 #include <optional>
 
-// The host's view of an event instance. Receives the callbacks that were deferred to the host's next System::update.
+// The shadow of an event instance implements this. It executes callbacks that were deferred to the host's next
+// System::update.
 class CallbackTarget : public Handled<Kind::EventInstance>
 {
 public:
@@ -25,6 +27,7 @@ protected:
     ~CallbackTarget() = default;
 };
 
+// An event callback that waits for the host's next System::update.
 struct DeferredCallback
 {
     uint32_t instance;
@@ -38,9 +41,9 @@ struct DeferredCallback
     OwnedArray<char> name;
 };
 
-// Receives each command before it is executed, for example to write a capture. A frame is the part of a pass that reads
-// the queue; commands from event callbacks come after it, between two frames. The functions return nothing: even if a
-// printer fails, the commands must be executed.
+// Receives each command before it is executed, for example to write a capture. The queued commands of a pass are one
+// frame. Commands that the host gives in event callbacks follow after finishFrame. The functions return nothing: even
+// if a printer fails, the commands must be executed.
 class CommandPrinter
 {
 public:
@@ -50,14 +53,14 @@ public:
     virtual void finishFrame() = 0;
 };
 
-// Issues commands in each pass, as a host would from a callback. A replay is such a source.
+// Gives commands in each pass, as a host does from a callback. The replay of a capture is such a source.
 class CommandSource
 {
 public:
     virtual ~CommandSource() = default;
     virtual ZIRK_RESULT update() = 0;
     virtual ZIRK_RESULT finishUpdate() = 0; // called after each phase of the events' update
-    virtual bool isReleased() const = 0;    // if true, deleted after update()
+    virtual bool isReleased() const = 0;    // if true, the source is deleted after update()
 };
 
 class AsyncManager
@@ -68,39 +71,39 @@ public:
     ZIRK_RESULT init(bool asynchronous, float updatePeriodSeconds, uint32_t queueSize);
     void stop(); // when it returns, no pass runs any more
 
-    // --- The API lock. ZIRK_ERR_WRONG_THREAD on a thread that must not block.
+    // --- The API lock. enterLock fails with ZIRK_ERR_WRONG_THREAD on a thread that must not block, like the mixer's.
     ZIRK_RESULT enterLock();
     void leaveLock() { ZIRK_OS_CriticalSection_Leave(mLock.get()); }
 
-    // --- For the host. ZIRK_ERR_WRONG_THREAD where the caller must not block (mayWait).
+    // --- For the host. These fail with ZIRK_ERR_WRONG_THREAD if the caller must not block (see mayWait).
     ZIRK_RESULT update();
-    // Returns when all queued commands are executed and all banks, and on request all samples, are loaded. The result
-    // is the first error of any pass until then.
+    // Returns when all queued commands are executed and all banks are loaded; with `waitForSamples`, also when all
+    // sample data is loaded. Returns the first error of the passes that ran meanwhile.
     ZIRK_RESULT flush(bool waitForSamples);
     // Runs updates until isDone() returns true.
     template <class Condition> void updateUntil(Condition isDone)
     {
         update();
-        for (const TimeStop stop(*this); !isDone(); update())
+        for (const OfflineMixerPause stop(*this); !isDone(); update())
         {
             wakeUpdateThread();
             ZIRK_OS_Time_Sleep(1);
         }
     }
-    // False in a pass and in every callback, file callbacks included. If the caller waited there, this could be a
-    // deadlock: the thread that would have to do the work may itself be waiting for the caller.
+    // Returns whether the caller may block until a pass has run. False in a pass and in every callback, file callbacks
+    // included: the thread that must run the pass may itself be waiting for this callback, which would be a deadlock.
     bool mayWait() const;
 
-    // --- Commands, under the API lock. In a pass they are executed at once: a host callback can't wait for the next
-    // pass.
-    bool isInPass() const;
-    ZIRK_RESULT makeRoom(uint32_t size);
+    // --- Commands. The caller must hold the API lock. Commands that the host gives in a callback from a pass are not
+    // queued but executed at once.
+    bool isInPass() const;               // whether the calling thread is running a pass of this runtime
+    ZIRK_RESULT makeRoom(uint32_t size); // after it, `add` of a command of `size` bytes can't fail
     void add(const QueuedCommand &command) { mQueue.add(command); }
     void execute(QueuedCommand &command);
     // Passes a failure to the host's error callback.
     static void report(const QueuedCommand &command, ZIRK_RESULT result);
 
-    // --- Captures and replays. Add and remove them only in a pass, or inside a PassScope.
+    // --- Captures and replays. Add and remove them only in a pass, or inside a PassLockScope.
     bool isCaptured() const { return !mPrinters.isEmpty(); }
     ZIRK_RESULT addPrinter(Owned<CommandPrinter> printer);
     Owned<CommandPrinter> removePrinter(const CommandPrinter *printer); // null if it isn't registered
@@ -110,21 +113,22 @@ public:
     void removeSources();
 
     // --- The pass.
+    // Makes the event callback wait for the host's next System::update.
     ZIRK_RESULT defer(Owned<DeferredCallback> callback);
-    // True in a host callback that the pass made, directly or through the engine.
+    // True if the caller is inside a host callback that the pass, or the engine on behalf of the pass, has called.
     bool isInHostCallback() const;
-    // In seconds, rounded to whole mixer blocks; 0 without an update thread.
+    // Time between two passes in seconds, rounded to whole mixer blocks; 0 without an update thread.
     float updatePeriod() const { return mUpdatePeriod; }
     ZIRK_RESULT getCPUUsage(float *usage) const { return mTimer.getCPUUsage(usage); }
 
-    // Holds the API locks of the engine and of the runtime. Needed around each host callback that the pass makes, and
-    // around changes to what the host's threads can see.
-    class HostScope
+    // Holds the API locks of the engine and of the runtime. The pass needs both locks when it calls a host callback,
+    // and when it changes data that the host's threads may read.
+    class HostLockScope
     {
     public:
-        explicit HostScope(AsyncManager &manager);
-        ~HostScope();
-        HostScope(const HostScope &) = delete;
+        explicit HostLockScope(AsyncManager &manager);
+        ~HostLockScope();
+        HostLockScope(const HostLockScope &) = delete;
         ZIRK_RESULT result() const { return mResult; }
 
     private:
@@ -133,12 +137,12 @@ public:
         ZIRK_RESULT mResult;
     };
 
-    // Waits for a running pass to end and keeps the next one from starting. Holds the API locks, too.
-    // ZIRK_ERR_WRONG_THREAD where the caller must not block.
-    class PassScope
+    // Waits until no pass runs, and lets no pass start as long as this scope exists. Holds the API locks, too. result()
+    // is ZIRK_ERR_WRONG_THREAD if the caller must not block.
+    class PassLockScope
     {
     public:
-        explicit PassScope(AsyncManager &manager)
+        explicit PassLockScope(AsyncManager &manager)
         {
             if (!manager.isInPass())
             {
@@ -153,18 +157,19 @@ public:
 
     private:
         std::optional<CritScope> mUpdate, mPass;
-        std::optional<HostScope> mHost;
+        std::optional<HostLockScope> mHost;
     };
 
 private:
-    // Stops an offline mixer, which renders in System::update, while a call waits. flush and updateUntil repeat updates
-    // until they are done; without this stop, the length of the rendered sound would depend on how long that takes.
-    class TimeStop
+    // An offline mixer renders a block in each System::update. flush and updateUntil call update until some other
+    // thread has done its work, which takes a different number of updates each time. While this scope exists, the
+    // offline mixer renders nothing, so that its sound doesn't depend on that number.
+    class OfflineMixerPause
     {
     public:
-        explicit TimeStop(AsyncManager &manager);
-        ~TimeStop();
-        TimeStop(const TimeStop &) = delete;
+        explicit OfflineMixerPause(AsyncManager &manager);
+        ~OfflineMixerPause();
+        OfflineMixerPause(const OfflineMixerPause &) = delete;
 
     private:
         AsyncManager &mManager;
@@ -189,17 +194,17 @@ private:
 
     bool mIsAsynchronous = false;
     Thread mThread;
-    ZIRK_OS_SEMAPHORE *mWork = nullptr;
-    std::atomic<bool> mWantsStop = false;
-    std::atomic<bool> mIsWaiting = false; // the update thread waits for mWork
-    // Time in ms at which the last block was mixed, or a host's update last woke the thread.
-    std::atomic<uint32_t> mLastWake = 0;
+    ZIRK_OS_SEMAPHORE *mWakeSignal = nullptr; // the update thread waits for this before each pass
+    std::atomic<bool> mIsStopping = false;
+    std::atomic<bool> mIsThreadWaiting = false; // the update thread waits for mWakeSignal
+    // When the mixer last finished a block, or the host's System::update last woke the update thread.
+    std::atomic<uint32_t> mLastWakeMs = 0;
     int mBlockCount = 0; // blocks mixed since the thread was last woken
     int mBlocksPerUpdate = 1;
     float mUpdatePeriod = 0;
 
-    std::atomic<uint32_t> mPasses = 0;
-    std::atomic<ZIRK_RESULT> mLastResult = ZIRK_OK;
+    std::atomic<uint32_t> mPassCount = 0; // may overflow
+    std::atomic<ZIRK_RESULT> mLastPassResult = ZIRK_OK;
     TimeStamp mTimer;
 
     DynamicArray<Owned<CommandPrinter>> mPrinters;
@@ -209,7 +214,7 @@ private:
     DynamicArray<Owned<DeferredCallback>> mCallbacks;
 };
 
-// The API lock for the length of a host's call.
+// Holds the API lock during a call of the host.
 class APILockScope
 {
 public:
@@ -217,7 +222,7 @@ public:
     ~APILockScope() { leaveLock(); }
     APILockScope(const APILockScope &) = delete;
 
-    // Does nothing for a runtime that isn't initialised, as that has no lock yet.
+    // Does nothing if the runtime isn't initialised: it has no lock yet.
     ZIRK_RESULT enterLock(Runtime &runtime);
     void leaveLock()
     {

@@ -1,23 +1,26 @@
-// Whatever a host asks the event runtime to do is a command: a struct of its arguments with two steps, onCall and
-// onUpdate. Its place in the queue, its line in a capture, the parser for that line and the text in error reports all
-// follow from its name and its fields.
+// Each call with which a host changes something in the event runtime is a command: a struct with the call's arguments
+// and two functions, onCall and onUpdate. A command needs no more code: how it is queued, written into a capture (a
+// text file that records the host's commands), read from there and shown in error reports follows from its name and
+// fields.
 //
 //     struct SetPitch : Command<"EventInstance::setPitch">
 //     {
 //         float pitch;
 //
-//         // In the host's call: checks the arguments and shows their effect at once.
+//         // Runs in the host's thread, inside the call. Checks the arguments and stores them in the shadow (the host's
+//         // copy of the object), so that getters return them at once.
 //         ZIRK_RESULT onCall(ShadowEventInstance &shadow) { ... }
-//         // In the next update pass: does it.
+//         // Runs in the next update pass. Changes the playing object.
 //         ZIRK_RESULT onUpdate(EventInstance &instance) { return instance.setPitch(pitch); }
 //     };
 //
-// A command without onUpdate is a question: onCall answers it at once, and it is queued only for a capture to record.
+// A command without onUpdate is a query: onCall answers it at once. It is queued only while a capture runs, so that the
+// capture contains it.
 //
-// Commands stand in unnamed namespaces, beside the exported methods that are their only users. Their fields are plain
-// data, at most five; a text or a list comes last. If the arguments in a command's line or call have another order than
-// the fields, or leave some out, the command lists them itself: `auto arguments() { return std::tie(name, value); }`. A
-// command that no exported method uses, only captures, is registered by `template struct Queued<SetPitch>;`.
+// Each command is defined in an unnamed namespace, next to the exported method that uses it. It has at most five fields
+// of plain data; a text or a list must be the last. If the arguments of the call are not exactly these fields in this
+// order, the command lists the arguments itself: `auto arguments() { return std::tie(name, value); }`. A command that
+// no exported method uses, but that captures contain, must be registered: `template struct Queued<SetPitch>;`.
 #pragma once
 #include "command/arguments.h"
 #include "command/asyncmanager.h"
@@ -46,12 +49,13 @@ consteval Kind kindOf(std::string_view name)
     return Kind::None;
 }
 
-// `Output` is the kind of object that the command finds or creates. The last argument is then that object's handle.
-template <CommandName Name, Kind Output = Kind::None> struct Command
+// `Returned` is the kind of the object that the command returns to the host, if any. The last argument is then the
+// handle of that object.
+template <CommandName Name, Kind Returned = Kind::None> struct Command
 {
     static constexpr const char *kName = Name.text;
     static constexpr Kind kKind = kindOf(Name.text);
-    static constexpr Kind kOutputKind = Output;
+    static constexpr Kind kReturnedKind = Returned;
     static constexpr bool kIsCaptured = true;
     static constexpr bool kIsReplayable = true;
 };
@@ -62,6 +66,7 @@ concept HasUpdate = requires
     &C::onUpdate;
 };
 
+// The arguments as a tuple of references.
 template <class C> auto argumentsOf(C &command)
 {
     if constexpr (requires { command.arguments(); })
@@ -70,59 +75,63 @@ template <class C> auto argumentsOf(C &command)
         return fieldsOf(command);
 }
 
-constexpr uint32_t kMaxCommandSize = 768;
+constexpr uint32_t kMaxCommandSize = 768; // in bytes
 
+// What the queue, captures and replays need to know of a command whose C++ type they don't know.
 struct CommandType
 {
     const char *name;
     Kind kind;
-    Kind outputKind;
-    bool isQuestion;
+    Kind returnedKind;
+    bool isQuery;
     bool isCaptured;
     bool isReplayable;
 
-    void (*show)(const QueuedCommand &, ArgumentWriter &);
-    // Constructs a command in `memory`, which has room for kMaxCommandSize bytes, from the arguments in a capture's
-    // line. `version` is that of the library that wrote the capture.
+    void (*formatArguments)(const QueuedCommand &, ArgumentWriter &);
+    // Constructs a command in `memory`, which has room for kMaxCommandSize bytes. `line` is the argument part of a
+    // capture's line. `version` is the version of the library that wrote the capture.
     ZIRK_RESULT (*parse)(void *memory, char *line, uint32_t version);
-    // Points to the handle of the object that the command returns; null if it returns none.
-    uint32_t *(*output)(QueuedCommand &);
-    // A capture's line starts with the size in bytes that a command with a list had in older versions. 0 for other
-    // commands.
+    // Returns the address of the argument that receives the returned object's handle; null if the command returns no
+    // object.
+    uint32_t *(*returnedHandle)(QueuedCommand &);
+    // For a command with a parameter list, the capture's line begins with this number: the size that the command had in
+    // the memory of older versions, in bytes. 0 for all other commands.
     int32_t (*listSize)(const QueuedCommand &);
-    // Moves the second half of the command's list to `rest`, a copy of the command. False if there is nothing to split.
-    bool (*split)(QueuedCommand &, QueuedCommand &rest);
+    // Moves the second half of the command's parameter list to `rest`, which is a copy of the command. Returns false if
+    // the command has no list, or one with fewer than two parameters.
+    bool (*splitList)(QueuedCommand &, QueuedCommand &rest);
 
     ZIRK_RESULT (*onCall)(QueuedCommand &);
     ZIRK_RESULT (*onUpdate)(QueuedCommand &);
 };
 
-// The list of all commands, in which replays look up a command by its name.
-class ListedCommand
+// Each command registers itself in a global list when the library is loaded. Replays look up commands there by name.
+class RegisteredCommand
 {
 public:
-    explicit ListedCommand(const CommandType &type) : mType(type), mNext(std::exchange(sFirst, this)) {}
+    explicit RegisteredCommand(const CommandType &type) : mType(type), mNext(std::exchange(sFirst, this)) {}
     template <class Step> static void each(Step step)
     {
-        for (const ListedCommand *listed = sFirst; listed; listed = listed->mNext)
+        for (const RegisteredCommand *listed = sFirst; listed; listed = listed->mNext)
             step(listed->mType);
     }
 
 private:
     const CommandType &mType;
-    const ListedCommand *const mNext;
-    static constinit inline const ListedCommand *sFirst = nullptr;
+    const RegisteredCommand *const mNext;
+    static constinit inline const RegisteredCommand *sFirst = nullptr;
 };
 
-// Calls a step with the object that the handle names. The type of the step's parameter selects the object: the shadow,
-// or the playing object behind it, for which findObject is specialised.
-template <class C, class Object> ZIRK_RESULT take(ZIRK_RESULT (C::*step)(Object &), C &command, uint32_t handle)
+// Calls `step` (onCall or onUpdate) with the object that the handle belongs to. The parameter type of `step` decides
+// which object: the host's shadow, or the playing object, for which findObject is specialised.
+template <class C, class Object>
+ZIRK_RESULT callWithObject(ZIRK_RESULT (C::*step)(Object &), C &command, uint32_t handle)
 {
     Object *object = findObject<Object>(handle);
     return object ? (command.*step)(*object) : ZIRK_ERR_BAD_HANDLE;
 }
 
-// A command as it lies in the queue: head and arguments as plain bytes.
+// A command as it is stored in the queue: the header QueuedCommand, then the command's fields.
 template <class C> struct Queued : QueuedCommand
 {
     C fields;
@@ -131,12 +140,12 @@ template <class C> struct Queued : QueuedCommand
     {
         static_assert(std::is_trivially_copyable_v<C> && sizeof(Queued) <= kMaxCommandSize);
         static_assert(sizeof(QueuedCommand) == 16);
-        static_cast<void>(sListed); // instantiates sListed, which registers the command
+        static_cast<void>(sRegistration); // instantiates sRegistration, which registers the command
     }
-    static C &in(QueuedCommand &command) { return static_cast<Queued &>(command).fields; }
+    static C &commandIn(QueuedCommand &command) { return static_cast<Queued &>(command).fields; }
 
-    // Reduces `size` by the bytes that the last field doesn't use.
-    Queued &trimmed()
+    // Reduces `size` by the unused bytes of the last field, a text or a list.
+    Queued &trim()
     {
         uint32_t unused = 0;
         std::apply([&](const auto &...each) { ((unused = unusedBytes(each)), ...); }, fieldsOf(fields));
@@ -144,12 +153,12 @@ template <class C> struct Queued : QueuedCommand
         return *this;
     }
 
-    static void show(const QueuedCommand &command, ArgumentWriter &text)
+    static void formatArguments(const QueuedCommand &command, ArgumentWriter &text)
     {
         if (C::kKind > Kind::System)
             text.add(command.object);
         std::apply([&](const auto &...each) { (text.add(each), ...); },
-                   argumentsOf(in(const_cast<QueuedCommand &>(command))));
+                   argumentsOf(commandIn(const_cast<QueuedCommand &>(command))));
     }
 
     static ZIRK_RESULT parse(void *memory, char *line, uint32_t version)
@@ -163,93 +172,93 @@ template <class C> struct Queued : QueuedCommand
             ZIRK_TRY(ZIRK_ParseArg(line, command.object));
         ZIRK_TRY(parseArguments(command.fields, line, version));
         ZIRK_REQUIRE(size >= listSize(command), ZIRK_ERR_FORMAT);
-        command.trimmed();
+        command.trim();
         return ZIRK_OK;
     }
 
-    static uint32_t *output(QueuedCommand &command)
+    static uint32_t *returnedHandle(QueuedCommand &command)
     {
-        if constexpr (C::kOutputKind == Kind::None)
+        if constexpr (C::kReturnedKind == Kind::None)
             return nullptr;
         else
-            return &std::get<kArguments - 1>(argumentsOf(in(command)));
+            return &std::get<kArguments - 1>(argumentsOf(commandIn(command)));
     }
 
     static int32_t listSize(const QueuedCommand &command)
     {
-        constexpr int32_t kHead = C::kKind == Kind::System ? 24 : 32;
+        constexpr int32_t kOldHeaderSize = C::kKind == Kind::System ? 24 : 32;
         if constexpr (kHasList)
-            return kHead + static_cast<const Queued &>(command).fields.parameters.bytes();
+            return kOldHeaderSize + static_cast<const Queued &>(command).fields.parameters.bytes();
         return 0;
     }
-    static bool split(QueuedCommand &command, QueuedCommand &rest)
+    static bool splitList(QueuedCommand &command, QueuedCommand &rest)
     {
         if constexpr (kHasList)
-            return in(command).parameters.split(in(rest).parameters);
+            return commandIn(command).parameters.splitList(commandIn(rest).parameters);
         return false;
     }
 
     static ZIRK_RESULT onCall(QueuedCommand &command)
     {
         if constexpr (requires { &C::onCall; })
-            return take(&C::onCall, in(command), command.object);
+            return callWithObject(&C::onCall, commandIn(command), command.object);
         return ZIRK_OK;
     }
     static ZIRK_RESULT onUpdate(QueuedCommand &command)
     {
         if constexpr (HasUpdate<C>)
-            return take(&C::onUpdate, in(command), command.object);
+            return callWithObject(&C::onUpdate, commandIn(command), command.object);
         return ZIRK_OK;
     }
 
     static constexpr CommandType kType = {
         .name = C::kName,
         .kind = C::kKind,
-        .outputKind = C::kOutputKind,
-        .isQuestion = !HasUpdate<C>,
+        .returnedKind = C::kReturnedKind,
+        .isQuery = !HasUpdate<C>,
         .isCaptured = C::kIsCaptured,
         .isReplayable = C::kIsReplayable,
-        .show = show,
+        .formatArguments = formatArguments,
         .parse = parse,
-        .output = output,
+        .returnedHandle = returnedHandle,
         .listSize = listSize,
-        .split = split,
+        .splitList = splitList,
         .onCall = onCall,
         .onUpdate = onUpdate,
     };
-    static inline const ListedCommand sListed{kType};
+    static inline const RegisteredCommand sRegistration{kType};
 
 private:
     using Arguments = decltype(argumentsOf(std::declval<C &>()));
     static constexpr int kArguments = std::tuple_size_v<Arguments>;
     static constexpr bool kHasList = requires(C command) { command.parameters.count; };
 
-    // Lines of older captures lack some arguments. A command with such arguments defines its own isGiven(argument,
-    // version).
-    static bool isGiven([[maybe_unused]] const C &fields, [[maybe_unused]] int argument,
-                        [[maybe_unused]] uint32_t version)
+    // Whether a capture's line contains the argument with this index. Captures of older library versions lack some
+    // arguments. A command with such arguments defines its own hasArgument(argument, version).
+    static bool hasArgument([[maybe_unused]] const C &fields, [[maybe_unused]] int argument,
+                            [[maybe_unused]] uint32_t version)
     {
-        if constexpr (requires { fields.isGiven(argument, version); })
-            return fields.isGiven(argument, version);
+        if constexpr (requires { fields.hasArgument(argument, version); })
+            return fields.hasArgument(argument, version);
         return true;
     }
 
-    // A text may contain the characters that end a field. So if a command has only one text, that text is whatever
-    // remains of the line without the other arguments.
+    // A text may contain commas, which otherwise separate the arguments. So if a command has exactly one text, the
+    // parser counts the other arguments, and the text is everything else in the line.
     static ZIRK_RESULT parseArguments(C &fields, char *line, uint32_t version)
     {
         ZIRK_RESULT result = ZIRK_OK;
         int index = -1;
         const auto read = [&](auto &field)
         {
-            if (!isGiven(fields, ++index, version))
+            if (!hasArgument(fields, ++index, version))
                 return true;
             if constexpr (countTexts<Arguments> == 1 && countTexts<std::tuple<decltype(field)>> == 1)
             {
-                int behind = 0;
+                int fieldsAfter = 0;
                 for (int i = index + 1; i < kArguments; ++i)
-                    behind += isGiven(fields, i, version);
-                result = parseOnlyText(line, behind, field);
+                    fieldsAfter += hasArgument(fields, i, version);
+                result = parseRawText(line, fieldsAfter, field);
             }
             else
                 result = ZIRK_ParseArg(line, field);
@@ -260,7 +269,8 @@ private:
     }
 };
 
-// A command's onCall returns this when nothing is left to do for its onUpdate. Then the command is not queued.
+// A command's onCall returns this when its onUpdate would have nothing to do. Then the command isn't queued, and the
+// host gets ZIRK_OK.
 constexpr ZIRK_RESULT kSkipUpdate = ZIRK_RESULT(-1);
 
 // Calls onCall, and queues the command for the next pass. The caller holds the API lock.
@@ -270,18 +280,19 @@ template <class C, class... Values> ZIRK_RESULT run(uint32_t object, const Value
 {
     Queued<C> command(object);
     argumentsOf(command.fields) = std::tie(values...);
-    return runCommand(command.trimmed());
+    return runCommand(command.trim());
 }
 
-// Lets a capture record a question that the caller has answered already.
-template <class C, class... Values> ZIRK_RESULT record(uint32_t object, const Values &...values)
+// Adds a query to the running captures, if there are any. `values` are the query's arguments and its answer, which the
+// caller already knows.
+template <class C, class... Values> ZIRK_RESULT captureQuery(uint32_t object, const Values &...values)
 {
     static_assert(!HasUpdate<C>);
     return runtimeOf(object)->mAsyncManager->isCaptured() ? run<C>(object, values...) : ZIRK_OK;
 }
 
-// Writes a command to a capture as if the host had just called it. A capture that starts late uses this to record the
-// current state.
+// Writes a command into a capture as if the host had just given it. When a capture starts in the middle of a game, such
+// commands restore the current state.
 template <class C, class... Values> void print(CommandPrinter &printer, uint32_t object, const Values &...values)
 {
     Queued<C> command(object);

@@ -35,11 +35,11 @@ ZIRK_RESULT CommandQueue::init(uint32_t size)
     return ZIRK_OK;
 }
 
-// A command is never split, so one that doesn't fit before the end of the ring goes to its beginning.
+// A command is never split: if it doesn't fit before the end of the ring, it is written at the start of the ring.
 bool CommandQueue::hasRoom(uint32_t size) const
 {
-    const uint32_t place = mNewest->place(mNewest->written);
-    const uint32_t skipped = place + size > mNewest->size ? mNewest->size - place : 0;
+    const uint32_t offset = mNewest->offsetOf(mNewest->written);
+    const uint32_t skipped = offset + size > mNewest->size ? mNewest->size - offset : 0;
     return uint64_t(mNewest->written - mNewest->read) + skipped + size <= mNewest->size;
 }
 
@@ -78,15 +78,15 @@ ZIRK_RESULT CommandQueue::grow()
 void CommandQueue::add(const QueuedCommand &command)
 {
     const uint32_t size = roundUp(command.size);
-    uint32_t place = mNewest->place(mNewest->written);
-    if (place + size > mNewest->size)
+    uint32_t offset = mNewest->offsetOf(mNewest->written);
+    if (offset + size > mNewest->size)
     {
-        const uint32_t gap = mNewest->size - place;
-        *reinterpret_cast<QueuedCommand *>(mNewest->data() + place) = {nullptr, gap, 0};
+        const uint32_t gap = mNewest->size - offset;
+        *reinterpret_cast<QueuedCommand *>(mNewest->data() + offset) = {nullptr, gap, 0};
         mNewest->written += gap;
-        place = 0;
+        offset = 0;
     }
-    std::memcpy(mNewest->data() + place, &command, command.size);
+    std::memcpy(mNewest->data() + offset, &command, command.size);
     mNewest->written += size;
 }
 
@@ -100,10 +100,10 @@ uint32_t CommandQueue::beginRead()
 {
     mReadRing = mOldest;
     mRead = mOldest->read;
-    mEndRing = mCommittedRing;
-    mEnd = mCommitted;
-    uint32_t bytes = mEnd;
-    for (const Ring *ring = mOldest; ring != mEndRing; ring = ring->newer)
+    mReadEndRing = mCommittedRing;
+    mReadEnd = mCommitted;
+    uint32_t bytes = mReadEnd;
+    for (const Ring *ring = mOldest; ring != mReadEndRing; ring = ring->newer)
         bytes += ring->written;
     return bytes - mRead;
 }
@@ -112,15 +112,15 @@ QueuedCommand *CommandQueue::next()
 {
     for (;;)
     {
-        if (mReadRing == mEndRing ? mRead == mEnd : mRead == mReadRing->written)
+        if (mReadRing == mReadEndRing ? mRead == mReadEnd : mRead == mReadRing->written)
         {
-            if (mReadRing == mEndRing)
+            if (mReadRing == mReadEndRing)
                 return nullptr;
             mReadRing = mReadRing->newer;
             mRead = mReadRing->read;
             continue;
         }
-        auto *command = reinterpret_cast<QueuedCommand *>(mReadRing->data() + mReadRing->place(mRead));
+        auto *command = reinterpret_cast<QueuedCommand *>(mReadRing->data() + mReadRing->offsetOf(mRead));
         mRead += roundUp(command->size);
         if (command->type)
             return command;

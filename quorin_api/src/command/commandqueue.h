@@ -1,6 +1,6 @@
-// Carries commands from the host's threads to the update pass, in their order, in a ring buffer of plain bytes. When
-// the ring is full, the writer continues in a new one of double size, and the reader empties the old one first: neither
-// ever waits for the other.
+// Carries commands from the host's threads to the update pass, in their order, in a ring buffer. When the ring buffer
+// is full, the host's thread makes a new one of double size and writes there. The update pass empties the old one
+// first. So neither thread ever waits for the other.
 #pragma once
 #include "runtime/memory.h"
 #include "zirk_quorin_common.h"
@@ -10,7 +10,7 @@ struct CommandType;
 // The head of each command. Its arguments follow it in memory.
 struct QueuedCommand
 {
-    const CommandType *type; // null: padding up to the end of the ring
+    const CommandType *type; // null for padding, which fills the rest of the ring up to its end
     uint32_t size;           // in bytes, with the arguments
     uint32_t object;         // handle of the object that the command acts on
 };
@@ -25,10 +25,10 @@ public:
     ~CommandQueue();
     ZIRK_RESULT init(uint32_t size); // a power of two, at least 1024
 
-    // --- Under the API lock. After makeRoom, `add` can't fail.
+    // --- For the host's threads, which must hold the API lock. After makeRoom, `add` can't fail.
     ZIRK_RESULT makeRoom(uint32_t size, ZIRK_QUORIN_BUFFER_INFO *usage);
     void add(const QueuedCommand &command); // copies the command
-    void commit();                          // makes all commands added so far readable
+    void commit();                          // lets the next pass read all commands that were added until now
 
     // --- For the update pass, which reads the commands that were committed before beginRead. beginRead and endRead
     // need the API lock.
@@ -42,10 +42,11 @@ private:
     {
         Ring *newer;
         uint32_t size;
-        // Total bytes written and read since the ring was made. They may wrap around.
+        // Total bytes written and read since the ring was made. They may overflow: only their difference and their
+        // remainder count.
         uint32_t written, read;
         char *data() { return reinterpret_cast<char *>(this + 1); }
-        uint32_t place(uint32_t count) const { return count & (size - 1); }
+        uint32_t offsetOf(uint32_t totalBytes) const { return totalBytes & (size - 1); }
     };
     static constexpr uint32_t roundUp(uint32_t size) { return (size + kAlignment - 1) & ~(kAlignment - 1); }
     static Ring *makeRing(uint32_t size);
@@ -54,8 +55,11 @@ private:
 
     Ring *mOldest = nullptr; // being read
     Ring *mNewest = nullptr; // being written
-    Ring *mCommittedRing = nullptr, *mEndRing = nullptr;
-    uint32_t mCommitted = 0, mEnd = 0;
-    Ring *mReadRing = nullptr; // position of the pass that reads now
+
+    // Each position is a ring and the total bytes up to there. The next pass may read up to the committed position. The
+    // current pass reads from mRead to mReadEnd.
+    Ring *mCommittedRing = nullptr, *mReadEndRing = nullptr;
+    uint32_t mCommitted = 0, mReadEnd = 0;
+    Ring *mReadRing = nullptr;
     uint32_t mRead = 0;
 };

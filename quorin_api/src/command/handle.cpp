@@ -14,13 +14,14 @@ const char *kindName(Kind kind)
     return kNames[int(kind)];
 }
 
-// A free entry has the kind None. It holds the generation for its next handle and the number, plus one, of the next
-// free entry.
+// The free entries are a linked list. A free entry has the kind None. In place of an address, it stores the number of
+// the next free entry plus one. Its generation is already that of its next handle.
 constexpr int kGenerationShift = 53;
 constexpr int kSpareHandles = 1024; // minimum number of free entries, so that a freed entry is not reused soon
 constexpr uint64_t kLastGeneration = 2047;
 
-// The first generation for the next runtime with the same index, so that handles of the previous runtime stay stale.
+// For each index of a runtime, the first generation of the next runtime with that index. Handles of the previous
+// runtime stay invalid, as it has never used this generation.
 static uint64_t gNextGenerations[kMaxRuntimes] = {1, 1, 1, 1, 1, 1, 1, 1};
 
 static uint64_t nextGeneration(uint64_t generation)
@@ -32,7 +33,7 @@ ZIRK_RESULT HandleTable::open(int runtime, int bytes)
 {
     mRuntime = uint32_t(runtime);
     mFirstGeneration = gNextGenerations[runtime];
-    mMostUses = 0;
+    mMaxReuseCount = 0;
     mPageCount = mLiveCount = mPeakCount = 0;
     mFirstFree = mLastFree = 0;
     do
@@ -44,7 +45,7 @@ ZIRK_RESULT HandleTable::open(int runtime, int bytes)
 void HandleTable::close()
 {
     if (mPageCount > 0)
-        gNextGenerations[mRuntime] = nextGeneration(mFirstGeneration + mMostUses);
+        gNextGenerations[mRuntime] = nextGeneration(mFirstGeneration + mMaxReuseCount);
     while (mPageCount > 0)
         MemPool::global().free(page(uint32_t(--mPageCount)).exchange(nullptr));
 }
@@ -84,7 +85,7 @@ ZIRK_RESULT HandleTable::add(HandleTarget &object, Kind kind)
     return ZIRK_OK;
 }
 
-static uint32_t numberOf(uint32_t handle)
+static uint32_t entryNumberOf(uint32_t handle)
 {
     return (handle & 31) * kPageEntries + (handle >> 8 & (kPageEntries - 1));
 }
@@ -93,8 +94,8 @@ void HandleTable::move(HandleTarget &from, HandleTarget &to)
 {
     if (!from.mHandle || mPageCount == 0)
         return;
-    std::atomic<uint64_t> &place = entry(numberOf(from.mHandle));
-    place = place >> 48 << 48 | uintptr_t(&to);
+    std::atomic<uint64_t> &place = entry(entryNumberOf(from.mHandle));
+    place = place >> 48 << 48 | uintptr_t(&to); // keeps the generation and kind, replaces the address
     to.mHandle = std::exchange(from.mHandle, 0);
 }
 
@@ -102,9 +103,9 @@ void HandleTable::remove(HandleTarget &object)
 {
     if (!object.mHandle || mPageCount == 0)
         return;
-    const uint32_t number = numberOf(object.mHandle);
+    const uint32_t number = entryNumberOf(object.mHandle);
     const uint64_t next = nextGeneration(object.mHandle >> 21);
-    mMostUses = std::max(mMostUses, (next + kLastGeneration - mFirstGeneration) % kLastGeneration);
+    mMaxReuseCount = std::max(mMaxReuseCount, (next + kLastGeneration - mFirstGeneration) % kLastGeneration);
     addFree(number, next);
     object.mHandle = 0;
     --mLiveCount;

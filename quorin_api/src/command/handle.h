@@ -1,15 +1,18 @@
-// A host holds handles, never addresses. The 32 bits of a handle:
+// The pointers that a host gets from the event runtime are no addresses but handles: numbers that select an entry in a
+// table. The 32 bits of a handle:
 //
-//     bits 0-4 page | 5-7 runtime | 8-20 entry of the page | 21-31 generation, 1 to 2047
+//     bits 0-4 page of the table | 5-7 runtime | 8-20 entry in the page | 21-31 generation, 1 to 2047
 //
-// The table entry of a handle holds the object's address in 48 bits, and its kind and generation in the other 16. So
-// one comparison rejects a stale handle or one of another kind, without a lock and without touching the object.
+// Each time an entry is reused for another object, its generation changes, which makes the old handles invalid. An
+// entry has 64 bits: the object's address in the lower 48, its generation and kind in the upper 16. So one comparison
+// rejects a handle of a released object or of an object of another kind, without a lock and without touching the
+// object.
 #pragma once
 #include "zirk_common.h"
 
 #include <atomic>
 
-// Captures store these numbers.
+// What a handle belongs to. Hosts get these numbers too, as ZIRK_QUORIN_INSTANCETYPE.
 enum class Kind : uint32_t
 {
     None,
@@ -49,7 +52,7 @@ constexpr int runtimeIndexOf(uint32_t handle)
     return handle >> 5 & 7;
 }
 
-// The pointer types of the public headers only carry a handle.
+// Convert between the pointer types of the public headers and the handles that they contain.
 inline uint32_t handleOf(const void *object)
 {
     return uint32_t(uintptr_t(object));
@@ -59,7 +62,7 @@ template <class T> T *objectOf(uint32_t handle)
     return reinterpret_cast<T *>(uintptr_t(handle));
 }
 
-// Null unless the handle names a living object of that kind.
+// Returns null unless the handle belongs to an existing object of that kind.
 inline HandleTarget *findTarget(uint32_t handle, Kind kind)
 {
     const HandlePage *page = gHandlePages[handle & 255].load(std::memory_order_acquire);
@@ -68,7 +71,7 @@ inline HandleTarget *findTarget(uint32_t handle, Kind kind)
         return nullptr;
     return reinterpret_cast<HandleTarget *>(entry << 16 >> 16);
 }
-// The object stays alive as long as the API lock is held, or on the update thread.
+// The object can't be deleted while the caller holds the API lock or runs in the update pass.
 template <class Object> Object *findObject(uint32_t handle)
 {
     return static_cast<Object *>(findTarget(handle, Object::kKind));
@@ -81,7 +84,7 @@ class HandleTable
 public:
     ~HandleTable() { close(); }
     ZIRK_RESULT open(int runtime, int bytes);
-    void close(); // all handles are stale from now on
+    void close(); // makes all handles invalid
 
     template <class Object> ZIRK_RESULT add(Object &object) { return add(object, Object::kKind); }
     void remove(HandleTarget &object);
@@ -98,6 +101,7 @@ private:
     ZIRK_RESULT addPage();
     void addFree(uint32_t number, uint64_t generation);
     std::atomic<HandlePage *> &page(uint32_t index) const { return gHandlePages[mRuntime << 5 | index]; }
+    // `number` counts the entries of all pages.
     std::atomic<uint64_t> &entry(uint32_t number) const
     {
         return page(number / kPageEntries).load()->entries[number % kPageEntries];
@@ -107,8 +111,8 @@ private:
     int mPageCount = 0;
     int mLiveCount = 0;
     int mPeakCount = 0;
-    uint64_t mFirstGeneration = 1;
-    uint64_t mMostUses = 0; // how often the most used entry has been freed
-    uint32_t mFirstFree = 0;
+    uint64_t mFirstGeneration = 1; // of all entries when the table was opened
+    uint64_t mMaxReuseCount = 0;   // how often the most used entry has been freed
+    uint32_t mFirstFree = 0;       // entry numbers: the ends of the list of free entries
     uint32_t mLastFree = 0;
 };

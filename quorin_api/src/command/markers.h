@@ -1,4 +1,5 @@
-// Lines that only captures have. They record when something happened.
+// Markers: commands that no host gives. A capture (a text file that records the host's commands) uses them to note when
+// something happened, so that a replay can keep the same timing.
 #pragma once
 #include "command/command.h"
 
@@ -9,22 +10,23 @@ struct VersionMarker : Command<"Playback::version">
     int32_t captureVersion;
     uint32_t libraryVersion; // since capture version 2
 
-    bool isGiven(int argument, uint32_t) const { return argument == 0 || captureVersion >= 2; }
+    bool hasArgument(int argument, uint32_t) const { return argument == 0 || captureVersion >= 2; }
 };
 
-// The commands after this marker belong to the same update.
+// Begins an update. All commands up to the next FrameMarker were executed in this update.
 struct FrameMarker : Command<"Playback::frame">
 {
     uint64_t ticks; // time since the previous frame, in samples at 48 kHz
 };
 
-// The commands after this marker came from callbacks of events. A frame may have three such markers: the commands after
-// the first came from events that started in that update; after the second, from events that were already playing;
-// after the third, from events whose start had to wait until all others were updated.
+// The host gave the commands after this marker in event callbacks. An update has up to three such markers: the first
+// stands before the commands from callbacks of events that started in this update, the second before those of events
+// that were already playing, the third before those of events whose start had to wait until all others were updated.
 struct EventsUpdatedMarker : Command<"Playback::eventsUpdated">
 {
 };
 
+// The load of a bank has ended.
 struct BankLoadedMarker : Command<"Playback::loadBankFinished">
 {
     ZIRK_GUID id; // zero if the load failed, or was still running when the capture began

@@ -53,13 +53,13 @@ ZIRK_RESULT ZIRK_ParseNextField(char *&cursor, char *&field)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ZIRK_ParseTextField(char *&cursor, int fieldsBehind, char *&field)
+ZIRK_RESULT ZIRK_ParseTextField(char *&cursor, int fieldsAfter, char *&field)
 {
     field = *cursor == ' ' ? ++cursor : cursor; // further spaces belong to the text
     char *end = field + std::strcspn(field, "\r\n");
     *end = 0;
     cursor = end;
-    for (; fieldsBehind > 0; --fieldsBehind)
+    for (; fieldsAfter > 0; --fieldsAfter)
     {
         do
             ZIRK_REQUIRE(end-- != field, ZIRK_ERR_FORMAT);
@@ -85,7 +85,7 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, int32_t &value)
     return parseNumber(cursor, value);
 }
 
-// Some captures write unsigned values with a sign, such as the stop mode -1.
+// Some captures contain negative numbers for unsigned values, such as -1 for a stop mode.
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, uint32_t &value)
 {
     int64_t wide;
@@ -162,7 +162,7 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, bool &value)
     return ZIRK_OK;
 }
 
-// A group of digits may lack its leading zeros.
+// Accepts groups of digits without their leading zeros.
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, ZIRK_GUID &value)
 {
     char *field;

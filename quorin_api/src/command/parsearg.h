@@ -1,6 +1,6 @@
-// Parses the text that ZIRK_FormatArg makes of a command's arguments. A line is a writable, terminated text; each
-// function reads the next field and moves the cursor past it. The functions return ZIRK_ERR_FORMAT if there is no
-// field, or if it has another type. The text doesn't depend on the host's locale.
+// Parses the arguments of a command that ZIRK_FormatArg has written into a line of text. Each function reads the field
+// at the cursor and moves the cursor behind it. The parser writes terminators into the line. The functions return
+// ZIRK_ERR_FORMAT if there is no more field, or if the field has another type. The host's locale has no influence.
 #pragma once
 #include "zirk_quorin_common.h"
 
@@ -10,8 +10,8 @@ constexpr int kMaxLineLength = 511; // characters in a line of a capture: older 
 // removed, the quotes stay.
 ZIRK_RESULT ZIRK_ParseNextField(char *&cursor, char *&field);
 
-// Reads everything before the last `fieldsBehind` fields of the line, commas, quotes and braces included.
-ZIRK_RESULT ZIRK_ParseTextField(char *&cursor, int fieldsBehind, char *&field);
+// Reads a text that may contain commas, quotes and braces: everything up to the last `fieldsAfter` fields of the line.
+ZIRK_RESULT ZIRK_ParseTextField(char *&cursor, int fieldsAfter, char *&field);
 
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, int32_t &value);
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, uint32_t &value);

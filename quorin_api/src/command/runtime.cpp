@@ -8,6 +8,7 @@ constinit RuntimeScope::Gate RuntimeScope::gGates[kMaxRuntimes];
 
 void reportFailure(ZIRK_RESULT result, Kind kind, uint32_t object, const char *method, const char *arguments)
 {
+    // The error callback's instance types are in the order of Kind.
     constexpr uint32_t kFirstType = ZIRK_ERRORCALLBACK_INSTANCETYPE_QUORIN_SYSTEM - uint32_t(Kind::System);
     invokeErrorCallback(result, kFirstType + uint32_t(kind), objectOf<void>(object), method, arguments);
 }

@@ -136,7 +136,7 @@ void Manager::close()
 
 void Manager::refuseBanks()
 {
-    const AsyncManager::HostScope lock(*mAsyncManager);
+    const AsyncManager::HostLockScope lock(*mAsyncManager);
     mIsReleasing = true;
 }
 

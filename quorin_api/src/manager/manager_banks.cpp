@@ -29,7 +29,7 @@ RuntimeBankModel *Manager::findBank(const ZIRK_GUID &id) const
 
 bool Manager::isLoaded(const ZIRK_GUID &id) const
 {
-    const AsyncManager::HostScope lock(*mAsyncManager);
+    const AsyncManager::HostLockScope lock(*mAsyncManager);
     return findBank(id);
 }
 
@@ -69,7 +69,7 @@ ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source,
         shadow.mIsLoading = true;
         RuntimeBankModel *model = bank.get();
         {
-            const AsyncManager::HostScope lock(*mAsyncManager);
+            const AsyncManager::HostLockScope lock(*mAsyncManager);
             shadow.mBank = std::move(bank);
         }
         result = mBankLoader.queueBank({BankLoadEntry::Load, model});
@@ -119,7 +119,7 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
     if (result != ZIRK_OK) // remove the part that was registered
     {
         {
-            const AsyncManager::HostScope lock(*mAsyncManager);
+            const AsyncManager::HostLockScope lock(*mAsyncManager);
             bank.mIsRegistered = false;
         }
         releaseBankModels(bank);
@@ -138,7 +138,7 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
 
 ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
 {
-    const AsyncManager::HostScope lock(*mAsyncManager); // the host finds all models of the bank or none
+    const AsyncManager::HostLockScope lock(*mAsyncManager); // the host finds all models of the bank or none
     const bool hadMasterBus = mMasterBus;
     dropDeletedModels(bank);
     ZIRK_TRY(mModels.add(bank.mModels, bank));
@@ -232,7 +232,7 @@ ZIRK_RESULT Manager::instantiateGlobalParameters(const RuntimeBankModel &bank)
 
 void Manager::finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result)
 {
-    const AsyncManager::HostScope lock(*mAsyncManager);
+    const AsyncManager::HostLockScope lock(*mAsyncManager);
     const ZIRK_GUID id = result == ZIRK_OK ? shadow.mBank->mID : ZIRK_GUID{};
     ZIRK_CHECK(record<BankLoadedMarker>(handle(), id, shadow.mHandle, result) == ZIRK_OK);
     if (result == ZIRK_OK)
@@ -335,7 +335,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
     if (shadow.mBank)
     {
         {
-            const AsyncManager::HostScope lock(*mAsyncManager);
+            const AsyncManager::HostLockScope lock(*mAsyncManager);
             shadow.releasePreloadedEvents();
             shadow.releaseSampleData();
             shadow.mSampleLoadCount = 0;
@@ -371,7 +371,7 @@ ShadowBank *Manager::findUnloadedBank() const
 {
     if (mBanksWaitingForReaders == 0)
         return nullptr;
-    const AsyncManager::HostScope lock(*mAsyncManager);
+    const AsyncManager::HostLockScope lock(*mAsyncManager);
     for (ShadowBank *shadow : mBanks)
         if (shadow->mIsWaitingForReaders && !isHostDataInUse(*shadow))
             return shadow;
@@ -384,7 +384,7 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
     {
         Owned<RuntimeBankModel> gone; // destroyed after the lock is released, as its memory may be large
         {
-            const AsyncManager::HostScope lock(*mAsyncManager);
+            const AsyncManager::HostLockScope lock(*mAsyncManager);
             gone = std::move(shadow.mBank);
         }
         // At the end of the runtime, the host's own sounds may play from the bank until the engine is released.
@@ -425,7 +425,7 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
 {
     FirstFailure result;
     {
-        const AsyncManager::HostScope lock(*mAsyncManager); // the host may be listing the models of other banks
+        const AsyncManager::HostLockScope lock(*mAsyncManager); // the host may be listing the models of other banks
         result.note(mModels.keepModelsStillNeeded(bank.mModels));
     }
     mModels.remove(bank.mModels);
@@ -435,7 +435,7 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
     // through the host's file callbacks, which may need the lock.
     for (BankWaveformResourceModel *waveform : bank.mModels.all<BankWaveformResourceModel>())
         result.note(waveform->removeBankSource(bank));
-    const AsyncManager::HostScope lock(*mAsyncManager);
+    const AsyncManager::HostLockScope lock(*mAsyncManager);
     for (EventModel *event : bank.mModels.all<EventModel>())
         result.note(event->mAPIData->removeOwnerBank(bank.mBankTag));
     while (!bank.mDependentEvents.isEmpty())
@@ -452,7 +452,7 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
 
 void Manager::destroyShadow(ShadowBank &shadow)
 {
-    const AsyncManager::HostScope lock(*mAsyncManager);
+    const AsyncManager::HostLockScope lock(*mAsyncManager);
     mHandles.remove(shadow);
     IntrusiveList<ShadowBank>::unlink(&shadow);
     PoolDelete()(&shadow);
@@ -463,7 +463,7 @@ ZIRK_RESULT Manager::unloadAll()
     mPlayback->releaseAllEvents();
     DynamicArray<uint32_t> handles; // not pointers: a callback may unload banks, too
     {
-        const AsyncManager::HostScope lock(*mAsyncManager);
+        const AsyncManager::HostLockScope lock(*mAsyncManager);
         for (const ShadowBank *shadow : mBanks)
             if (shadow->hasBegun()) // the loads of other banks were requested after this call
                 ZIRK_TRY(handles.pushBack(shadow->mHandle));

@@ -64,7 +64,7 @@ ZIRK_RESULT Manager::checkHotswapBank(const RuntimeBankModel &bank)
 ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
 {
     FirstFailure result;
-    const AsyncManager::HostScope lock(*mAsyncManager); // the host sees all changes or none
+    const AsyncManager::HostLockScope lock(*mAsyncManager); // the host sees all changes or none
     if (!mHotswapBank)
         mHotswapBank = make<RuntimeBankModel>(++mLastBankTag, RuntimeBankModel::LiveUpdate);
     ZIRK_ASSERT(mHotswapBank, ZIRK_ERR_NO_MEMORY);
@@ -124,7 +124,7 @@ void Manager::releaseHotswapBank()
     if (!mHotswapBank)
         return;
     {
-        const AsyncManager::HostScope lock(*mAsyncManager);
+        const AsyncManager::HostLockScope lock(*mAsyncManager);
         ZIRK_CHECK(mModels.keepModelsStillNeeded(mHotswapBank->mModels) == ZIRK_OK);
     }
     mModels.removeLive(mHotswapBank->mModels);

@@ -117,7 +117,7 @@ static uint32_t speakerModeCode(ZIRK::System &system)
 
 ZIRK_RESULT LiveUpdate::introduce(ProfileClient *client)
 {
-    const AsyncManager::HostScope lock(*mManager.mAsyncManager);
+    const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
     ZIRK_GUID platform = {};
     mManager.eachBank(
         [&](const ShadowBank &bank)
@@ -201,12 +201,12 @@ void LiveUpdate::update()
         return;
     uint32_t connection;
     {
-        const AsyncManager::HostScope lock(*mManager.mAsyncManager);
+        const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
         connection = mControllingClient ? mConnections : 0;
     }
     if (connection != mReportedConnection)
         notifyHost(connection);
-    const AsyncManager::HostScope lock(*mManager.mAsyncManager);
+    const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
     if (!mControllingClient || mConnections != mReportedConnection) // the host must be told of a new connection first
         return;
     const ZIRK_GUID masterBus = mManager.mMasterBus ? mManager.mMasterBus->mID : ZIRK_GUID{};

@@ -115,7 +115,7 @@ void Monitor::updatePrinter()
         return;
     }
     Owned<AsyncCommandStreamPrinter> printer = make<AsyncCommandStreamPrinter>(mManager, mModule);
-    const AsyncManager::HostScope lock(commands);
+    const AsyncManager::HostLockScope lock(commands);
     if (!printer || lock.result() != ZIRK_OK || printer->printHeader() != ZIRK_OK)
         return;
     printInitialState(mManager, *printer);

@@ -121,7 +121,7 @@ const char *ProfileQuorinGroups::nameOf(const ZIRK_GUID &model)
     if (const auto known = mNameIndex.find(model); known.isValid())
         return mNames[known->value].text;
     Name name;
-    const AsyncManager::HostScope lock(*mManager.mAsyncManager);
+    const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
     const ZIRK_RESULT result = mManager.lookupPath(model, name.text, sizeof name.text, nullptr);
     const bool isKnown = result == ZIRK_OK || result == ZIRK_ERR_TEXT_CUT;
     if (!isKnown || mNames.pushBack(name) != ZIRK_OK || mNameIndex.insert(model, mNames.count() - 1) != ZIRK_OK)
