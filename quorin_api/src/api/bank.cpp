@@ -326,19 +326,19 @@ template <class Items> ZIRK_RESULT countItems(ShadowBank &shadow, int &count)
 {
     ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
     Items::each(shadow.mBank->mModels, [&](const ModelBase &) { ++count; });
-    return captureQuery<typename Items::Count>(shadow.mHandle, count);
+    return addToCaptures<typename Items::Count>(shadow.mHandle, count);
 }
 
 template <class Items, class Handle>
 ZIRK_RESULT recordList(const ShadowBank &shadow, Handle *const *array, int capacity, int count)
 {
-    ZIRK_TRY(captureQuery<typename Items::List>(shadow.mHandle, capacity, count));
+    ZIRK_TRY(addToCaptures<typename Items::List>(shadow.mHandle, capacity, count));
     for (int i = 0; i < count; ++i)
     {
         const uint32_t handle = handleOf(array[i]);
         ZIRK_GUID id;
         ZIRK_TRY(findObject<typename Items::Shadow>(handle)->getID(id));
-        ZIRK_TRY(captureQuery<typename Items::Item>(shadow.mHandle, i, id, handle));
+        ZIRK_TRY(addToCaptures<typename Items::Item>(shadow.mHandle, i, id, handle));
     }
     return ZIRK_OK;
 }
@@ -390,7 +390,7 @@ using GetBankListItem = ListItemCommand<"System::getBankListItem">;
 ZIRK_RESULT getBankCount(Manager &manager, int &count)
 {
     manager.eachBank([&](const ShadowBank &) { ++count; });
-    return captureQuery<GetBankCount>(manager.handle(), count);
+    return addToCaptures<GetBankCount>(manager.handle(), count);
 }
 
 ZIRK_RESULT getBankList(Manager &manager, Quorin::Bank **array, int capacity, int *count)
@@ -411,14 +411,14 @@ struct GetSampleLoadingState : Command<"Bank::getSampleLoadingState">
 ZIRK_RESULT getLoadingState(ShadowBank &shadow, ZIRK_QUORIN_LOADING_STATE &state)
 {
     const ZIRK_RESULT loaded = shadow.getLoadingState(state);
-    ZIRK_TRY(captureQuery<GetLoadingState>(shadow.mHandle, int(state)));
+    ZIRK_TRY(addToCaptures<GetLoadingState>(shadow.mHandle, int(state)));
     return loaded;
 }
 
 ZIRK_RESULT getSampleLoadingState(ShadowBank &shadow, ZIRK_QUORIN_LOADING_STATE &state)
 {
     ZIRK_TRY(shadow.getSampleLoadingState(state));
-    return captureQuery<GetSampleLoadingState>(shadow.mHandle, int(state));
+    return addToCaptures<GetSampleLoadingState>(shadow.mHandle, int(state));
 }
 } // namespace
 

@@ -298,7 +298,7 @@ ZIRK_RESULT ShadowBus::getPortIndex(uint64_t &index)
 ZIRK_RESULT ShadowBus::getChannelGroup(ZIRK::ChannelGroup *&group)
 {
     group = mGroup;
-    return group ? captureQuery<GetChannelGroup>(mHandle, group) : ZIRK_ERR_RESOURCE_NOT_LOADED;
+    return group ? addToCaptures<GetChannelGroup>(mHandle, group) : ZIRK_ERR_RESOURCE_NOT_LOADED;
 }
 
 ZIRK_RESULT ShadowBus::getCPUUsage(unsigned int &exclusive, unsigned int &inclusive)

@@ -58,7 +58,7 @@ using Shadow = ShadowEventDescription;
 ZIRK_RESULT getInstanceCount(Shadow &event, int &count)
 {
     count = event.mInstanceCount;
-    return captureQuery<GetInstanceCount>(event.mHandle, count);
+    return addToCaptures<GetInstanceCount>(event.mHandle, count);
 }
 
 ZIRK_RESULT getInstanceList(Shadow &event, Quorin::EventInstance **array, int capacity, int *count)
@@ -74,7 +74,7 @@ ZIRK_RESULT getInstanceList(Shadow &event, Quorin::EventInstance **array, int ca
 ZIRK_RESULT getSampleLoadingState(Shadow &event, ZIRK_QUORIN_LOADING_STATE &state)
 {
     ZIRK_TRY(event.getSampleLoadingState(state));
-    return captureQuery<GetSampleLoadingState>(event.mHandle, int(state));
+    return addToCaptures<GetSampleLoadingState>(event.mHandle, int(state));
 }
 } // namespace
 

@@ -379,14 +379,14 @@ ZIRK_RESULT getDescription(Shadow &shadow, Quorin::EventDescription *&descriptio
 {
     const uint32_t handle = shadow.description().mHandle;
     description = objectOf<Quorin::EventDescription>(handle);
-    return captureQuery<GetDescription>(shadow.mHandle, handle);
+    return addToCaptures<GetDescription>(shadow.mHandle, handle);
 }
 
 ZIRK_RESULT getChannelGroup(Shadow &shadow, ZIRK::ChannelGroup *&group)
 {
     ZIRK_REQUIRE(shadow.playing(), ZIRK_ERR_RESOURCE_NOT_LOADED);
     group = shadow.playing()->masterTrack()->channelGroup();
-    return captureQuery<GetChannelGroup>(shadow.mHandle, group);
+    return addToCaptures<GetChannelGroup>(shadow.mHandle, group);
 }
 
 ZIRK_RESULT getSystemOf(Shadow &shadow, Quorin::System *&system)

@@ -108,7 +108,7 @@ using GetParameterDescriptionList = ListCommand<"System::getParameterDescription
 ZIRK_RESULT getParameterDescriptionCount(Manager &manager, int &count)
 {
     count = manager.mPlayback->mGlobalParameters.count();
-    return captureQuery<GetParameterDescriptionCount>(manager.handle(), count);
+    return addToCaptures<GetParameterDescriptionCount>(manager.handle(), count);
 }
 
 ZIRK_RESULT getParameterDescriptionList(Manager &manager, ZIRK_QUORIN_PARAMETER_DESCRIPTION *array, int capacity,
@@ -119,7 +119,7 @@ ZIRK_RESULT getParameterDescriptionList(Manager &manager, ZIRK_QUORIN_PARAMETER_
     for (const ParameterInstance *parameter : manager.mPlayback->mGlobalParameters)
         if (count < capacity)
             ZIRK_TRY(describe(parameter, array[count++]));
-    return captureQuery<GetParameterDescriptionList>(manager.handle(), capacity, count);
+    return addToCaptures<GetParameterDescriptionList>(manager.handle(), capacity, count);
 }
 
 template <class Key>

@@ -40,8 +40,8 @@ ZIRK_RESULT giveList(uint32_t owner, Handle **array, int capacity, int *count, E
                 array[written++] = objectOf<Handle>(object.mHandle);
         });
     finishList(array, capacity, written, count);
-    ZIRK_TRY(captureQuery<List>(owner, capacity, written));
+    ZIRK_TRY(addToCaptures<List>(owner, capacity, written));
     for (int i = 0; i < written; ++i)
-        ZIRK_TRY(captureQuery<Item>(owner, i, handleOf(array[i])));
+        ZIRK_TRY(addToCaptures<Item>(owner, i, handleOf(array[i])));
     return ZIRK_OK;
 }

@@ -183,7 +183,7 @@ template <class Flush> ZIRK_RESULT flush(Manager &manager)
     APILockScope lock;
     ZIRK_TRY(lock.enterLock(manager));
     // Recorded before the flush, so that a capture that ends during the flush contains this command.
-    ZIRK_TRY(captureQuery<Flush>(manager.handle()));
+    ZIRK_TRY(addToCaptures<Flush>(manager.handle()));
     lock.leaveLock();
     return manager.mAsyncManager->flush(std::is_same_v<Flush, FlushSampleLoading>);
 }

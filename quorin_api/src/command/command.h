@@ -283,9 +283,9 @@ template <class C, class... Values> ZIRK_RESULT run(uint32_t object, const Value
     return runCommand(command.trim());
 }
 
-// Adds a query to the running captures, if there are any. `values` are the query's arguments and its answer, which the
-// caller already knows.
-template <class C, class... Values> ZIRK_RESULT captureQuery(uint32_t object, const Values &...values)
+// Adds a command without onUpdate to the running captures, if there are any: a marker, or a query. `values` are the
+// query's arguments and its answer, which the caller already knows.
+template <class C, class... Values> ZIRK_RESULT addToCaptures(uint32_t object, const Values &...values)
 {
     static_assert(!HasUpdate<C>);
     return runtimeOf(object)->mAsyncManager->isCaptured() ? run<C>(object, values...) : ZIRK_OK;

@@ -234,7 +234,7 @@ void Manager::finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result)
 {
     const AsyncManager::HostLockScope lock(*mAsyncManager);
     const ZIRK_GUID id = result == ZIRK_OK ? shadow.mBank->mID : ZIRK_GUID{};
-    ZIRK_CHECK(record<BankLoadedMarker>(handle(), id, shadow.mHandle, result) == ZIRK_OK);
+    ZIRK_CHECK(addToCaptures<BankLoadedMarker>(handle(), id, shadow.mHandle, result) == ZIRK_OK);
     if (result == ZIRK_OK)
         shadow.holdPreloadedEvents();
     shadow.mLoadResult = result;
