@@ -17,24 +17,24 @@ static bool isUnit(const ZIRK_VECTOR &v)
 }
 
 #define WARN(...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, "ZIRK_CHECKATTRIBUTES", __VA_ARGS__)
-#define PARTS(v) double((v).x), double((v).y), double((v).z)
+#define COMPONENTS(v) double((v).x), double((v).y), double((v).z)
 
-ZIRK_RESULT checkAttributes(const ZIRK_3D_ATTRIBUTES &place)
+ZIRK_RESULT checkAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
 {
-    const ZIRK_VECTOR &forward = place.forward, &up = place.up;
-    for (const ZIRK_VECTOR *each : {&place.position, &place.velocity, &forward, &up})
+    const ZIRK_VECTOR &forward = attributes.forward, &up = attributes.up;
+    for (const ZIRK_VECTOR *each : {&attributes.position, &attributes.velocity, &forward, &up})
         ZIRK_REQUIRE(isFinite(*each), ZIRK_ERR_BAD_ARGUMENT);
     for (const ZIRK_VECTOR *each : {&forward, &up})
         ZIRK_REQUIRE(each->x != 0 || each->y != 0 || each->z != 0, ZIRK_ERR_BAD_ARGUMENT);
-    if (!isInRange(place.position))
-        WARN("Position vector { %g, %g, %g } is out of range.\n", PARTS(place.position));
+    if (!isInRange(attributes.position))
+        WARN("Position vector { %g, %g, %g } is out of range.\n", COMPONENTS(attributes.position));
     if (!isUnit(forward))
-        WARN("Forward vector { %g, %g, %g } is not a unit vector.\n", PARTS(forward));
+        WARN("Forward vector { %g, %g, %g } is not a unit vector.\n", COMPONENTS(forward));
     if (!isUnit(up))
-        WARN("Up vector { %g, %g, %g } is not a unit vector.\n", PARTS(up));
+        WARN("Up vector { %g, %g, %g } is not a unit vector.\n", COMPONENTS(up));
     if (std::abs(dot(forward, up)) > 0.01f)
-        WARN("Up vector { %g, %g, %g } is not orthogonal to forward vector { %g, %g, %g }.\n", PARTS(up),
-             PARTS(forward));
+        WARN("Up vector { %g, %g, %g } is not orthogonal to forward vector { %g, %g, %g }.\n", COMPONENTS(up),
+             COMPONENTS(forward));
     return ZIRK_OK;
 }
 
@@ -42,6 +42,6 @@ ZIRK_RESULT checkAttenuationPosition(const ZIRK_VECTOR &position)
 {
     ZIRK_REQUIRE(isFinite(position), ZIRK_ERR_BAD_ARGUMENT);
     if (!isInRange(position))
-        WARN("Attenuation position vector { %g, %g, %g } is out of range.\n", PARTS(position));
+        WARN("Attenuation position vector { %g, %g, %g } is out of range.\n", COMPONENTS(position));
     return ZIRK_OK;
 }

@@ -57,7 +57,7 @@ struct LoadBankMemory : Command<"System::loadBankMemory", Kind::Bank>
         }
         return ZIRK_OK;
     }
-    void onRefused() { source().freeCopies(); }
+    void undoBeforeCall() { source().freeCopies(); }
     ZIRK_RESULT onCall(Manager &manager) { return manager.addBank(&bank); }
     ZIRK_RESULT onUpdate(Manager &) { return startLoad(bank, source(), flags); }
 
@@ -120,7 +120,7 @@ struct LoadBankCustom : Command<"System::loadBankCustom", Kind::Bank>
         }
         return ZIRK_OK;
     }
-    void onRefused() { source().freeCopies(); }
+    void undoBeforeCall() { source().freeCopies(); }
     ZIRK_RESULT onCall(Manager &manager) { return manager.addBank(&bank); }
     ZIRK_RESULT onUpdate(Manager &) { return startLoad(bank, source(), flags); }
 
@@ -170,25 +170,25 @@ ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
     ZIRK_RESULT result;
     const auto hasEnded = [&]
     {
-        bool is = true; // stays true if another thread has unloaded the bank
-        const auto look = [&]
+        bool ended = true; // stays true if another thread has unloaded the bank
+        const auto checkBank = [&]
         {
             const ShadowBank *shadow = findObject<ShadowBank>(handle);
-            is = !shadow || shadow->hasEnded();
+            ended = !shadow || shadow->hasEnded();
             return shadow ? shadow->mLoadResult : ZIRK_ERR_BAD_HANDLE;
         };
-        result = locked(handle, look);
-        return is;
+        result = withAPILock(handle, checkBank);
+        return ended;
     };
-    bool isLeaving = false;
+    bool isUnloading = false;
     const auto isDone = [&]
     {
-        if (isLeaving)
+        if (isUnloading)
             return !isAlive<ShadowBank>(objectOf<void>(handle));
         if (!hasEnded())
             return false;
-        isLeaving = result != ZIRK_OK && locked(handle, [handle] { return run<Unload>(handle); }) == ZIRK_OK;
-        return !isLeaving;
+        isUnloading = result != ZIRK_OK && withAPILock(handle, [handle] { return run<Unload>(handle); }) == ZIRK_OK;
+        return !isUnloading;
     };
     manager.updateUntil(isDone);
     return result;
@@ -200,28 +200,28 @@ template <class Load, class... Args>
 ZIRK_RESULT loadBank(const HostCall &host, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Quorin::Bank **bank, const Args &...args)
 {
     give(bank, nullptr);
-    const auto failed = [&](ZIRK_RESULT why) { return fail(why, Kind::System, host, args..., flags, bank); };
+    const auto failWith = [&](ZIRK_RESULT why) { return fail(why, Kind::System, host, args..., flags, bank); };
     const RuntimeScope scope(host.handle); // keeps the runtime alive until this call returns
     if (!scope.isInside())
-        return failed(ZIRK_ERR_BAD_HANDLE);
+        return failWith(ZIRK_ERR_BAD_HANDLE);
     const Runtime *runtime = runtimeOf(host.handle);
-    const bool waits = !(flags & ZIRK_QUORIN_LOAD_BANK_NONBLOCKING);
-    if (waits && runtime && runtime->isInitialized() && !runtime->mAsyncManager->mayWait())
-        return failed(ZIRK_ERR_WRONG_THREAD);
+    const bool isBlocking = !(flags & ZIRK_QUORIN_LOAD_BANK_NONBLOCKING);
+    if (isBlocking && runtime && runtime->isInitialized() && !runtime->mAsyncManager->mayWait())
+        return failWith(ZIRK_ERR_WRONG_THREAD);
     ZIRK_RESULT result = call<Load>(host, args..., flags, bank);
-    if (result != ZIRK_OK || !waits)
+    if (result != ZIRK_OK || !isBlocking)
         return result;
     result = waitForBank(*runtime->mAsyncManager, handleOf(*bank));
     if (result == ZIRK_OK)
         return ZIRK_OK;
     *bank = nullptr;
-    return failed(result);
+    return failWith(result);
 }
 
 // --- Sample data. Calls are counted; only the first load and the last unload are queued. A command from a callback is
 // executed before commands that are still queued, so each command applies the latest count.
 
-ZIRK_RESULT followSampleLoadCount(ShadowBank &shadow)
+ZIRK_RESULT applySampleLoadCount(ShadowBank &shadow)
 {
     const AsyncManager::HostLockScope lock(*managerOf(shadow.mHandle).mAsyncManager);
     ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
@@ -236,7 +236,7 @@ struct LoadSampleData : Command<"Bank::loadSampleData">
         ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
         return shadow.mSampleLoadCount++ == 0 ? ZIRK_OK : kSkipUpdate;
     }
-    ZIRK_RESULT onUpdate(ShadowBank &shadow) { return followSampleLoadCount(shadow); }
+    ZIRK_RESULT onUpdate(ShadowBank &shadow) { return applySampleLoadCount(shadow); }
 };
 
 struct UnloadSampleData : Command<"Bank::unloadSampleData">
@@ -247,7 +247,7 @@ struct UnloadSampleData : Command<"Bank::unloadSampleData">
         ZIRK_REQUIRE(shadow.mSampleLoadCount > 0, ZIRK_ERR_RESOURCE_NOT_LOADED);
         return --shadow.mSampleLoadCount == 0 ? ZIRK_OK : kSkipUpdate;
     }
-    ZIRK_RESULT onUpdate(ShadowBank &shadow) { return followSampleLoadCount(shadow); }
+    ZIRK_RESULT onUpdate(ShadowBank &shadow) { return applySampleLoadCount(shadow); }
 };
 
 // --- Questions
@@ -298,15 +298,15 @@ struct Buses
     using Item = ListItemByID<"Bank::getBusListItem", Buses>;
     template <class Step> static void each(const BankModels &models, Step step)
     {
-        const auto pass = [&](auto buses)
+        const auto visit = [&](auto buses)
         {
             for (BusModel *bus : buses)
                 if (bus->isGlobal())
                     step(*bus);
         };
-        pass(models.all<GroupBusModel>());
-        pass(models.all<ReturnBusModel>());
-        pass(models.all<MasterBusModel>());
+        visit(models.all<GroupBusModel>());
+        visit(models.all<ReturnBusModel>());
+        visit(models.all<MasterBusModel>());
     }
 };
 struct VCAs
@@ -330,7 +330,7 @@ template <class Items> ZIRK_RESULT countItems(ShadowBank &shadow, int &count)
 }
 
 template <class Items, class Handle>
-ZIRK_RESULT recordList(const ShadowBank &shadow, Handle *const *array, int capacity, int count)
+ZIRK_RESULT captureList(const ShadowBank &shadow, Handle *const *array, int capacity, int count)
 {
     ZIRK_TRY(addToCaptures<typename Items::List>(shadow.mHandle, capacity, count));
     for (int i = 0; i < count; ++i)
@@ -362,7 +362,7 @@ template <class Items, class Handle> ZIRK_RESULT listItems(ShadowBank &shadow, H
     if (result == ZIRK_OK)
         Items::each(shadow.mBank->mModels, list);
     if (result == ZIRK_OK && manager.mAsyncManager->isCaptured())
-        result = recordList<Items>(shadow, array, capacity, written);
+        result = captureList<Items>(shadow, array, capacity, written);
     finishList(array, capacity, result == ZIRK_OK ? written : 0, count);
     return result;
 }

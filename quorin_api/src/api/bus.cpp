@@ -15,7 +15,7 @@ struct ConnectBus : Command<"Bus::connect">
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {
         shadow.bus().mPlayingShadow = &shadow;
-        if (BusInstance *bus = shadow.playing())
+        if (BusInstance *bus = shadow.playingInstance())
             bus->updateShadow();
         return ZIRK_OK;
     }
@@ -34,7 +34,7 @@ struct SetVolume : Command<"Bus::setVolume">
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {
         shadow.bus().mAPIVolume = volume;
-        return shadow.playing() ? shadow.playing()->applyVolume() : ZIRK_OK;
+        return shadow.playingInstance() ? shadow.playingInstance()->applyVolume() : ZIRK_OK;
     }
 };
 
@@ -50,8 +50,8 @@ struct SetPaused : Command<"Bus::setPaused">
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {
         shadow.bus().mAPIPaused = paused;
-        if (shadow.playing())
-            shadow.playing()->applyPaused();
+        if (shadow.playingInstance())
+            shadow.playingInstance()->applyPaused();
         return ZIRK_OK;
     }
 };
@@ -68,7 +68,7 @@ struct SetMute : Command<"Bus::setMute">
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {
         shadow.bus().mAPIMute = mute;
-        return shadow.playing() ? shadow.playing()->applyMute() : ZIRK_OK;
+        return shadow.playingInstance() ? shadow.playingInstance()->applyMute() : ZIRK_OK;
     }
 };
 
@@ -91,7 +91,7 @@ struct SetPortIndex : Command<"Bus::setPortIndex">
     {
         if (std::exchange(shadow.bus().mPortIndex, index) == index)
             return ZIRK_OK;
-        return shadow.playing() ? shadow.playing()->attachToOutputPort() : ZIRK_OK;
+        return shadow.playingInstance() ? shadow.playingInstance()->attachToOutputPort() : ZIRK_OK;
     }
 };
 
@@ -100,13 +100,13 @@ struct SetPortIndex : Command<"Bus::setPortIndex">
 ZIRK_RESULT applyLock(ShadowBus &shadow)
 {
     const AsyncManager::HostLockScope lock(*shadow.manager().mAsyncManager);
-    if (shadow.mIsLocked == shadow.mHoldsGroup)
+    if (shadow.mIsLocked == shadow.mIsLockApplied)
         return ZIRK_OK;
     PlaybackSystem &playback = *shadow.manager().mPlayback;
-    shadow.mHoldsGroup = shadow.mIsLocked;
+    shadow.mIsLockApplied = shadow.mIsLocked;
     if (!shadow.mIsLocked)
     {
-        if (BusInstance *bus = shadow.playing())
+        if (BusInstance *bus = shadow.playingInstance())
             playback.relinquishBusInstance(bus);
         return ZIRK_OK;
     }
@@ -115,7 +115,7 @@ ZIRK_RESULT applyLock(ShadowBus &shadow)
     if (result == ZIRK_OK)
         bus->updateShadow();
     else // there is nothing to unlock
-        shadow.mIsLocked = shadow.mHoldsGroup = false;
+        shadow.mIsLocked = shadow.mIsLockApplied = false;
     return result;
 }
 
@@ -143,17 +143,17 @@ struct StopAllEvents : Command<"Bus::stopAllEvents">
 
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {
-        const BusInstance *bus = shadow.playing();
+        const BusInstance *bus = shadow.playingInstance();
         if (!bus)
             return ZIRK_OK;
         LocalArray<EventInstance *, 64> events; // a copy, as callbacks may start other events
         ZIRK_TRY(shadow.manager().mPlayback->listEventsThrough(*bus, events));
-        const StopMode how = mode == ZIRK_QUORIN_STOP_ALLOWFADEOUT ? StopMode_AllowFadeOut : StopMode_Immediate;
+        const StopMode stopMode = mode == ZIRK_QUORIN_STOP_ALLOWFADEOUT ? StopMode_AllowFadeOut : StopMode_Immediate;
         FirstFailure first;
         for (EventInstance *event : events)
-            first.note(event->stop(how));
-        if (BusInstance *left = shadow.playing())
-            first.note(left->resetPausedDSPs());
+            first.note(event->stop(stopMode));
+        if (BusInstance *remaining = shadow.playingInstance())
+            first.note(remaining->resetPausedDSPs());
         return first;
     }
 };
@@ -164,7 +164,7 @@ struct ConnectVCA : Command<"VCA::connect">
     ZIRK_RESULT onUpdate(ShadowVCA &shadow)
     {
         shadow.vca().mPlayingShadow = &shadow;
-        if (const VCAInstance *vca = shadow.playing())
+        if (const VCAInstance *vca = shadow.playingInstance())
             shadow.mFinalVolume = vca->getVolume();
         return ZIRK_OK;
     }
@@ -183,7 +183,7 @@ struct SetVCAVolume : Command<"VCA::setVolume">
     ZIRK_RESULT onUpdate(ShadowVCA &shadow)
     {
         shadow.vca().mAPIVolume = volume;
-        return shadow.playing() ? shadow.playing()->updateVolume() : ZIRK_OK;
+        return shadow.playingInstance() ? shadow.playingInstance()->updateVolume() : ZIRK_OK;
     }
 };
 
@@ -267,7 +267,7 @@ ZIRK_RESULT ShadowBus::getPath(char *path, int size, int *retrieved)
 
 ZIRK_RESULT ShadowBus::getVolume(float *volume, float *finalVolume)
 {
-    return answer(mVolume, mFinalVolume, volume, finalVolume);
+    return giveBoth(mVolume, mFinalVolume, volume, finalVolume);
 }
 
 ZIRK_RESULT ShadowBus::getPaused(bool &paused)
@@ -328,7 +328,7 @@ ZIRK_RESULT ShadowVCA::getPath(char *path, int size, int *retrieved)
 
 ZIRK_RESULT ShadowVCA::getVolume(float *volume, float *finalVolume)
 {
-    return answer(mVolume, mFinalVolume, volume, finalVolume);
+    return giveBoth(mVolume, mFinalVolume, volume, finalVolume);
 }
 
 // --- The exported methods

@@ -1,7 +1,7 @@
 #include "api/call.h"
 
 // Finds the argument's name in `call.arguments`, a list such as "name, value".
-ZIRK_RESULT refuse(const HostCall &call, int argument)
+ZIRK_RESULT refuseArgument(const HostCall &call, int argument)
 {
     const char *name = call.arguments;
     for (; argument > 0 && std::strchr(name, ','); --argument)

@@ -43,7 +43,7 @@ inline Manager &managerOf(uint32_t handle)
 #define CALL_UNLOCKED(work, ...) callUnlocked<work>(HOST_CALL(__VA_ARGS__) __VA_OPT__(, ) __VA_ARGS__)
 
 // Runs `work` under the API lock. Fails if the runtime isn't initialised.
-template <class Work> ZIRK_RESULT locked(uint32_t handle, Work work)
+template <class Work> ZIRK_RESULT withAPILock(uint32_t handle, Work work)
 {
     const RuntimeScope scope(handle);
     Runtime *runtime = scope.isInside() ? runtimeOf(handle) : nullptr;
@@ -54,7 +54,7 @@ template <class Work> ZIRK_RESULT locked(uint32_t handle, Work work)
     return result == ZIRK_OK ? work() : result;
 }
 
-template <class Work> ZIRK_RESULT unlocked(uint32_t handle, Work work)
+template <class Work> ZIRK_RESULT withoutAPILock(uint32_t handle, Work work)
 {
     const RuntimeScope scope(handle);
     return scope.isInside() ? work() : ZIRK_ERR_BAD_HANDLE;
@@ -68,12 +68,12 @@ template <class Object> bool isAlive(const void *object)
 
 // --- Failures
 
-ZIRK_RESULT refuse(const HostCall &call, int argument); // logs the argument's name
+ZIRK_RESULT refuseArgument(const HostCall &call, int argument); // logs the argument's name
 void report(ZIRK_RESULT result, Kind kind, const HostCall &call, const char *arguments);
 
-inline void showArguments(ArgumentText &) {}
+inline void formatArguments(ArgumentText &) {}
 template <class Argument, class... Rest>
-void showArguments(ArgumentText &text, const Argument &argument, const Rest &...rest)
+void formatArguments(ArgumentText &text, const Argument &argument, const Rest &...rest)
 {
     if constexpr (std::is_function_v<std::remove_pointer_t<Argument>>)
         text.add(reinterpret_cast<const void *>(argument));
@@ -81,14 +81,14 @@ void showArguments(ArgumentText &text, const Argument &argument, const Rest &...
         text.add(int32_t(argument));
     else
         text.add(argument);
-    showArguments(text, rest...);
+    formatArguments(text, rest...);
 }
 template <class... Rest>
-void showArguments(ArgumentText &text, char *const &buffer, const int &length, const Rest &...rest)
+void formatArguments(ArgumentText &text, char *const &buffer, const int &length, const Rest &...rest)
 {
     text.add(buffer, length);
     text.add(length);
-    showArguments(text, rest...);
+    formatArguments(text, rest...);
 }
 
 template <class... Args>
@@ -98,7 +98,7 @@ template <class... Args>
     if (errorCallbackArmed())
     {
         ArgumentText text;
-        showArguments(text, args...);
+        formatArguments(text, args...);
         report(result, kind, call, text.text());
     }
     return result;
@@ -107,7 +107,7 @@ template <class... Args>
 // --- Questions
 
 // Sets an output to 0, in case the call fails. False if the argument is null but must not be.
-template <class Parameter, class Argument> bool prepare(const Argument &argument)
+template <class Parameter, class Argument> bool clearOutput(const Argument &argument)
 {
     if constexpr (std::is_pointer_v<Argument>)
     {
@@ -122,18 +122,18 @@ template <class Parameter, class Argument> bool prepare(const Argument &argument
     return true;
 }
 // Empties a text buffer of the host, in case the call fails.
-inline void prepareText() {}
-template <class... Rest> void prepareText(char *const &buffer, const int &size, const Rest &...)
+inline void clearText() {}
+template <class... Rest> void clearText(char *const &buffer, const int &size, const Rest &...)
 {
     if (buffer && size > 0)
         *buffer = 0;
 }
-template <class Argument, class... Rest> void prepareText(const Argument &, const Rest &...rest)
+template <class Argument, class... Rest> void clearText(const Argument &, const Rest &...rest)
 {
-    prepareText(rest...);
+    clearText(rest...);
 }
 // Returns two values. The host may pass null for the one that it doesn't need.
-inline ZIRK_RESULT answer(float first, float second, float *toFirst, float *toSecond)
+inline ZIRK_RESULT giveBoth(float first, float second, float *toFirst, float *toSecond)
 {
     give(toFirst, first);
     give(toSecond, second);
@@ -142,7 +142,7 @@ inline ZIRK_RESULT answer(float first, float second, float *toFirst, float *toSe
 // Checks a text buffer. It may be null if its size is 0: the host then only asks for the length.
 ZIRK_RESULT checkBuffer(const char *buffer, int size);
 
-template <class Parameter, class Argument> Parameter passOn(const Argument &argument)
+template <class Parameter, class Argument> Parameter convertArgument(const Argument &argument)
 {
     if constexpr (std::is_reference_v<Parameter>)
         return *argument;
@@ -160,53 +160,53 @@ template <class... Complete> int findMissingArgument(Complete... isComplete)
 }
 
 template <class Object, class... P, class Method, class... Args>
-ZIRK_RESULT askObject(bool isLocked, Method method, const HostCall &call, const Args &...args)
+ZIRK_RESULT queryObject(bool isLocked, Method method, const HostCall &call, const Args &...args)
 {
-    const int missing = findMissingArgument(prepare<P>(args)...);
-    prepareText(args...);
+    const int missing = findMissingArgument(clearOutput<P>(args)...);
+    clearText(args...);
     const auto work = [&]
     {
         Object *object = findObject<Object>(call.handle);
-        return object ? std::invoke(method, *object, passOn<P>(args)...) : ZIRK_ERR_BAD_HANDLE;
+        return object ? std::invoke(method, *object, convertArgument<P>(args)...) : ZIRK_ERR_BAD_HANDLE;
     };
     ZIRK_RESULT result;
     if (missing >= 0)
-        result = refuse(call, missing);
+        result = refuseArgument(call, missing);
     else if (isLocked)
-        result = locked(call.handle, work);
+        result = withAPILock(call.handle, work);
     else
-        result = unlocked(call.handle, work);
+        result = withoutAPILock(call.handle, work);
     return result == ZIRK_OK ? ZIRK_OK : fail(result, Object::kKind, call, args...);
 }
 template <class Object, class... P, class... Args>
-ZIRK_RESULT ask(bool isLocked, ZIRK_RESULT (Object::*method)(P...), const HostCall &call, const Args &...args)
+ZIRK_RESULT query(bool isLocked, ZIRK_RESULT (Object::*method)(P...), const HostCall &call, const Args &...args)
 {
-    return askObject<Object, P...>(isLocked, method, call, args...);
+    return queryObject<Object, P...>(isLocked, method, call, args...);
 }
 template <class Object, class... P, class... Args>
-ZIRK_RESULT ask(bool isLocked, ZIRK_RESULT (Object::*method)(P...) const, const HostCall &call, const Args &...args)
+ZIRK_RESULT query(bool isLocked, ZIRK_RESULT (Object::*method)(P...) const, const HostCall &call, const Args &...args)
 {
-    return askObject<Object, P...>(isLocked, method, call, args...);
+    return queryObject<Object, P...>(isLocked, method, call, args...);
 }
 template <class Object, class... P, class... Args>
-ZIRK_RESULT ask(bool isLocked, ZIRK_RESULT (*function)(Object &, P...), const HostCall &call, const Args &...args)
+ZIRK_RESULT query(bool isLocked, ZIRK_RESULT (*function)(Object &, P...), const HostCall &call, const Args &...args)
 {
-    return askObject<Object, P...>(isLocked, function, call, args...);
+    return queryObject<Object, P...>(isLocked, function, call, args...);
 }
 template <auto Method, class... Args> ZIRK_RESULT call(const HostCall &call, const Args &...args)
 {
-    return ask(true, Method, call, args...);
+    return query(true, Method, call, args...);
 }
 template <auto Method, class... Args> ZIRK_RESULT callUnlocked(const HostCall &call, const Args &...args)
 {
-    return ask(false, Method, call, args...);
+    return query(false, Method, call, args...);
 }
 
 // --- Commands
 
 // Copies a host's argument to a field of the command. The host passes a pointer to a struct, and a pointer to the place
 // for a new handle.
-template <class Field, class Argument> bool accept(Field &field, const Argument &argument)
+template <class Field, class Argument> bool setField(Field &field, const Argument &argument)
 {
     if constexpr (requires { field.set(argument); })
         return field.set(argument);
@@ -215,46 +215,46 @@ template <class Field, class Argument> bool accept(Field &field, const Argument 
     else
         return field = Field(argument), true;
 }
-template <class T> bool accept(uint32_t &handle, T **const &host)
+template <class T> bool setField(uint32_t &handle, T **const &host)
 {
     return host && (*host = nullptr, handle = 0, true);
 }
-template <class Field, class Argument> void giveHandle(const Field &, const Argument &) {}
-template <class T> void giveHandle(uint32_t handle, T **host)
+template <class Field, class Argument> void returnHandle(const Field &, const Argument &) {}
+template <class T> void returnHandle(uint32_t handle, T **host)
 {
     *host = objectOf<T>(handle);
 }
 
 // Calls a command. If it has long preparations or checks, it defines beforeCall, which runs without the API lock and so
-// blocks no other thread. If the call then fails, onRefused undoes beforeCall.
+// blocks no other thread. If the call then fails, undoBeforeCall undoes beforeCall.
 template <class C, class... Args> ZIRK_RESULT call(const HostCall &call, const Args &...args)
 {
-    constexpr bool isPrepared = requires(C fields)
+    constexpr bool hasBeforeCall = requires(C fields)
     {
         fields.beforeCall();
     };
     Queued<C> command(call.handle);
     const auto fields = argumentsOf(command.fields);
-    const int missing = std::apply([&](auto &...each) { return findMissingArgument(accept(each, args)...); }, fields);
+    const int missing = std::apply([&](auto &...each) { return findMissingArgument(setField(each, args)...); }, fields);
     const auto work = [&] { return runCommand(command.trim()); };
-    ZIRK_RESULT result = missing < 0 ? ZIRK_OK : refuse(call, missing);
-    if constexpr (isPrepared)
+    ZIRK_RESULT result = missing < 0 ? ZIRK_OK : refuseArgument(call, missing);
+    if constexpr (hasBeforeCall)
     {
         if (result == ZIRK_OK)
-            result = locked(call.handle, [] { return ZIRK_OK; });
+            result = withAPILock(call.handle, [] { return ZIRK_OK; });
         if (result == ZIRK_OK)
             result = command.fields.beforeCall();
         if (result == ZIRK_OK)
         {
-            result = locked(call.handle, work);
+            result = withAPILock(call.handle, work);
             if (result != ZIRK_OK)
-                command.fields.onRefused();
+                command.fields.undoBeforeCall();
         }
     }
     else if (result == ZIRK_OK)
-        result = locked(call.handle, work);
+        result = withAPILock(call.handle, work);
     if (result != ZIRK_OK)
         return fail(result, C::kKind, call, args...);
-    std::apply([&](auto &...each) { (giveHandle(each, args), ...); }, fields);
+    std::apply([&](auto &...each) { (returnHandle(each, args), ...); }, fields);
     return ZIRK_OK;
 }

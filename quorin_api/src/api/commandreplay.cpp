@@ -109,7 +109,7 @@ int timelinePosition(uint32_t eventInstance)
 double speedOf(uint32_t eventInstance)
 {
     const ShadowEventInstance *instance = findObject<ShadowEventInstance>(eventInstance);
-    EventInstance *event = instance ? instance->playing() : nullptr;
+    EventInstance *event = instance ? instance->playingInstance() : nullptr;
     const bool isClockStopped =
         !event || event->isPaused() || (event->inputBus() && event->inputBus()->isClockStopped());
     return isClockStopped ? 0 : double(event->masterTrack()->speed());

@@ -62,12 +62,12 @@ struct Panner
 };
 constexpr Panner kPanners[] = {{ZIRK_DSP_TYPE_PAN, 17, 14, 15, 12}, {ZIRK_DSP_TYPE_OBJECTPAN, -1, 4, 5, 2}};
 
-float parameterOf(DSPEffectModel &effect, int index)
+float floatParameterOf(DSPEffectModel &effect, int index)
 {
     const EffectParameterValue *parameter = effect.getParameter(index);
     return parameter ? parameter->mFloat : 0;
 }
-int choiceOf(DSPEffectModel &effect, int index)
+int intParameterOf(DSPEffectModel &effect, int index)
 {
     const EffectParameterValue *parameter = effect.getParameter(index);
     return parameter ? parameter->mInt : 0;
@@ -88,7 +88,7 @@ bool is3DEffect(DSPEffectModel &effect)
 {
     const auto *builtIn = modelAs<BuiltInEffectModel>(&effect);
     if (builtIn && builtIn->mDSPType == ZIRK_DSP_TYPE_PAN)
-        return parameterOf(effect, kPanners[0].blend) > 0;
+        return floatParameterOf(effect, kPanners[0].blend) > 0;
     for (const EffectParameterValue &parameter : effect.mParameters)
         if (parameter.mType == EffectParameterValue::Type::Data &&
             (parameter.mDataType == ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES ||
@@ -99,16 +99,16 @@ bool is3DEffect(DSPEffectModel &effect)
 
 bool is3DEvent(const ModelRegistry &models, const EventModel &event)
 {
-    bool isPlaced = false;
-    const auto check = [&](DSPEffectModel &effect) { isPlaced |= is3DEffect(effect); };
+    bool isSpatial = false;
+    const auto check = [&](DSPEffectModel &effect) { isSpatial |= is3DEffect(effect); };
     eachEffect(models, Ref<BusModel>(event.mMasterTrack), check);
     for (const Ref<BusModel> &track : event.mTrackBuses)
         eachEffect(models, track, check);
     for (const Ref<ParameterLayoutModel> &id : event.mParameterLayouts)
         if (const ParameterLayoutModel *layout = models.get(id))
             if (const ParameterModel *parameter = models.get(layout->mParameter))
-                isPlaced |= parameter->isSpatialKind();
-    return isPlaced;
+                isSpatial |= parameter->isSpatialKind();
+    return isSpatial;
 }
 
 // True if the event never ends by itself.
@@ -138,11 +138,12 @@ bool isEndless(const InstrumentModel &instrument)
     return scatterer && scatterer->mSpawnCount == ScattererInstrumentModel::kEndlessCount;
 }
 
-template <class Find> bool getCachedAnswer(EventModelAPIData &data, uint32_t valid, uint32_t yes, Find find)
+template <class Find>
+bool getCachedAnswer(EventModelAPIData &data, uint32_t validFlag, uint32_t answerFlag, Find findAnswer)
 {
-    if (!(data.mCachedFacts & valid))
-        data.mCachedFacts |= valid | (find() ? yes : 0);
-    return data.mCachedFacts & yes;
+    if (!(data.mCachedFacts & validFlag))
+        data.mCachedFacts |= validFlag | (findAnswer() ? answerFlag : 0);
+    return data.mCachedFacts & answerFlag;
 }
 } // namespace
 
@@ -152,7 +153,7 @@ ZIRK_RESULT ShadowEventDescription::is3D(bool &is3D)
 {
     const ModelRegistry &models = mManager.mModels;
     const CritScope lock(models.mLock);
-    const auto isPlaced = [&](const ModelBase &model)
+    const auto isSpatial = [&](const ModelBase &model)
     {
         if (const auto *event = modelAs<const EventModel>(&model))
             return is3DEvent(models, *event);
@@ -160,7 +161,7 @@ ZIRK_RESULT ShadowEventDescription::is3D(bool &is3D)
                static_cast<const InstrumentModel &>(model).mDistance > FLT_EPSILON;
     };
     is3D = getCachedAnswer(*mEvent.mAPIData, APIData::Is3DValid, APIData::Is3D,
-                           [&] { return AnswerWalk(models, "is3D", true).run(mEvent, isPlaced); });
+                           [&] { return AnswerWalk(models, "is3D", true).run(mEvent, isSpatial); });
     return ZIRK_OK;
 }
 
@@ -207,13 +208,13 @@ ZIRK_RESULT ShadowEventDescription::getSoundSize(float &size)
                    {
                        if (!builtIn || builtIn->mDSPType != panner.type)
                            continue;
-                       if (panner.blend >= 0 && !(parameterOf(effect, panner.blend) > 0))
+                       if (panner.blend >= 0 && !(floatParameterOf(effect, panner.blend) > 0))
                            continue;
-                       const int mode = choiceOf(effect, panner.extentMode);
+                       const int mode = intParameterOf(effect, panner.extentMode);
                        if (mode == 0)
-                           size = std::fmax(size, 2 * parameterOf(effect, panner.minimumDistance));
+                           size = std::fmax(size, 2 * floatParameterOf(effect, panner.minimumDistance));
                        else if (mode == 1)
-                           size = std::fmax(size, parameterOf(effect, panner.soundSize));
+                           size = std::fmax(size, floatParameterOf(effect, panner.soundSize));
                    }
                });
     return ZIRK_OK;

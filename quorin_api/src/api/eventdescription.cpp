@@ -9,7 +9,7 @@ struct CreateInstance : Command<"EventDescription::createInstance", Kind::EventI
     uint32_t instance;
 
     ZIRK_RESULT onCall(ShadowEventDescription &event) { return event.addInstance(&instance); }
-    ZIRK_RESULT onUpdate(ShadowEventDescription &event) { return event.play(instance); }
+    ZIRK_RESULT onUpdate(ShadowEventDescription &event) { return event.createPlayingInstance(instance); }
 };
 
 struct ReleaseAllInstances : Command<"EventDescription::releaseAllInstances">
@@ -18,8 +18,8 @@ struct ReleaseAllInstances : Command<"EventDescription::releaseAllInstances">
     {
         const AsyncManager::HostLockScope lock(*event.manager().mAsyncManager); // the host may be creating instances
         for (ShadowEventInstance *instance : event.mInstances)
-            if (instance->playing())
-                instance->playing()->release();
+            if (instance->playingInstance())
+                instance->playingInstance()->release();
         return ZIRK_OK;
     }
 };
@@ -87,7 +87,8 @@ void printState(CommandPrinter &printer, const Shadow &event)
 void printInstances(CommandPrinter &printer, const Shadow &event)
 {
     for (ShadowEventInstance *instance : event.mInstances)
-        if (instance->playing()) // otherwise the call that creates the instance is still queued, and will be captured
+        if (instance->playingInstance()) // otherwise the call that creates the instance is still queued, and will be
+                                         // captured
         {
             print<CreateInstance>(printer, event.mHandle, instance->mHandle);
             printState(printer, *instance);

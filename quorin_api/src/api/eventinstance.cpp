@@ -19,8 +19,8 @@ struct Start : Command<"EventInstance::start">
 {
     ZIRK_RESULT onCall(Shadow &shadow)
     {
-        shadow.mIsStartWanted = true;
-        ++shadow.mQueuedCommands.count;
+        shadow.mWasStartLast = true;
+        ++shadow.mPendingStartsAndStops.count;
         return ZIRK_OK;
     }
     ZIRK_RESULT onUpdate(Shadow &shadow);
@@ -32,37 +32,39 @@ struct Stop : Command<"EventInstance::stop">
 
     ZIRK_RESULT onCall(Shadow &shadow)
     {
-        shadow.mIsStartWanted = false;
-        ++shadow.mQueuedCommands.count;
+        shadow.mWasStartLast = false;
+        ++shadow.mPendingStartsAndStops.count;
         return ZIRK_OK;
     }
     ZIRK_RESULT onUpdate(Shadow &shadow);
 };
 
-template <class Step> ZIRK_RESULT executeQueued(Shadow &shadow, Shadow::QueuedCalls Shadow::*queued, Step step)
+template <class Step> ZIRK_RESULT executePending(Shadow &shadow, Shadow::PendingCalls Shadow::*queued, Step step)
 {
     Manager &manager = shadow.description().manager();
     const uint32_t handle = shadow.mHandle; // a copy, as `shadow` may be deleted in a callback
-    ++(shadow.*queued).begun;
-    const ZIRK_RESULT result = shadow.playing() ? step(*shadow.playing()) : ZIRK_ERR_BAD_HANDLE;
+    ++(shadow.*queued).executing;
+    const ZIRK_RESULT result = shadow.playingInstance() ? step(*shadow.playingInstance()) : ZIRK_ERR_BAD_HANDLE;
     const AsyncManager::HostLockScope lock(*manager.mAsyncManager);
-    if (Shadow *still = findObject<Shadow>(handle))
+    if (Shadow *remaining = findObject<Shadow>(handle))
     {
-        --(still->*queued).begun;
-        --(still->*queued).count;
+        --(remaining->*queued).executing;
+        --(remaining->*queued).count;
     }
     return result;
 }
 
 ZIRK_RESULT Start::onUpdate(Shadow &shadow)
 {
-    return executeQueued(shadow, &Shadow::mQueuedCommands, [](EventInstance &event) { return event.startForHost(); });
+    return executePending(shadow, &Shadow::mPendingStartsAndStops,
+                          [](EventInstance &event) { return event.startForHost(); });
 }
 
 ZIRK_RESULT Stop::onUpdate(Shadow &shadow)
 {
-    const StopMode how = mode == ZIRK_QUORIN_STOP_ALLOWFADEOUT ? StopMode_AllowFadeOut : StopMode_Immediate;
-    return executeQueued(shadow, &Shadow::mQueuedCommands, [how](EventInstance &event) { return event.stop(how); });
+    const StopMode stopMode = mode == ZIRK_QUORIN_STOP_ALLOWFADEOUT ? StopMode_AllowFadeOut : StopMode_Immediate;
+    return executePending(shadow, &Shadow::mPendingStartsAndStops,
+                          [stopMode](EventInstance &event) { return event.stop(stopMode); });
 }
 
 struct Release : Command<"EventInstance::release">
@@ -105,13 +107,13 @@ struct SetTimelinePosition : Command<"EventInstance::setTimelinePosition">
     ZIRK_RESULT onCall(Shadow &shadow)
     {
         shadow.mSeekPosition = int(ticks() / kTicksPerMs);
-        ++shadow.mQueuedSeeks.count;
+        ++shadow.mPendingSeeks.count;
         return ZIRK_OK;
     }
     ZIRK_RESULT onUpdate(Shadow &shadow)
     {
-        return executeQueued(shadow, &Shadow::mQueuedSeeks,
-                             [&](EventInstance &event) { return event.seekForHost(ticks()); });
+        return executePending(shadow, &Shadow::mPendingSeeks,
+                              [&](EventInstance &event) { return event.seekForHost(ticks()); });
     }
     Ticks ticks() const { return Ticks(std::max(position, 0)) * kTicksPerMs; }
 };
@@ -250,10 +252,10 @@ struct EventParameters
     }
     static ZIRK_RESULT setPlaying(Shadow &shadow, ID id, float value, bool ignoreSeekSpeed)
     {
-        ZIRK_REQUIRE(shadow.playing(), ZIRK_ERR_BAD_HANDLE);
+        ZIRK_REQUIRE(shadow.playingInstance(), ZIRK_ERR_BAD_HANDLE);
         const int index = shadow.description().findParameter(id);
         ParameterInstance *parameter =
-            index < 0 ? nullptr : shadow.playing()->findParameterByModel(shadow.mParameters[index].model->mID);
+            index < 0 ? nullptr : shadow.playingInstance()->findParameterByModel(shadow.mParameters[index].model->mID);
         return parameter ? parameter->setValue(ignoreSeekSpeed, value) : ZIRK_OK;
     }
 };
@@ -283,7 +285,7 @@ ZIRK_RESULT checkIndex(const Shadow &shadow, int index)
 
 ZIRK_RESULT setPlayingParameter(const ShadowParameter &parameter, float value)
 {
-    EventInstance *event = parameter.instance->playing();
+    EventInstance *event = parameter.instance->playingInstance();
     ZIRK_REQUIRE(event, ZIRK_ERR_BAD_HANDLE);
     ParameterInstance *playing = event->findParameterByModel(parameter.model->mID);
     return playing ? playing->setValue(false, value) : ZIRK_OK;
@@ -384,8 +386,8 @@ ZIRK_RESULT getDescription(Shadow &shadow, Quorin::EventDescription *&descriptio
 
 ZIRK_RESULT getChannelGroup(Shadow &shadow, ZIRK::ChannelGroup *&group)
 {
-    ZIRK_REQUIRE(shadow.playing(), ZIRK_ERR_RESOURCE_NOT_LOADED);
-    group = shadow.playing()->masterTrack()->channelGroup();
+    ZIRK_REQUIRE(shadow.playingInstance(), ZIRK_ERR_RESOURCE_NOT_LOADED);
+    group = shadow.playingInstance()->masterTrack()->channelGroup();
     return addToCaptures<GetChannelGroup>(shadow.mHandle, group);
 }
 
@@ -425,10 +427,10 @@ void printState(CommandPrinter &printer, Shadow &instance)
         if (instance.mProperties[i] != -1)
             print<SetProperty>(printer, handle, i, instance.mProperties[i]);
 
-    const EventInstance &event = *instance.playing();
-    const bool startsAnew = !event.isStopped() && instance.mIsStartWanted && instance.mQueuedCommands.count > 0;
+    const EventInstance &event = *instance.playingInstance();
+    const bool willRestart = !event.isStopped() && instance.mWasStartLast && instance.mPendingStartsAndStops.count > 0;
     const int position = int(event.timelinePosition() / kTicksPerMs);
-    if (position > 0 && !startsAnew)
+    if (position > 0 && !willRestart)
         print<SetTimelinePosition>(printer, handle, position);
     if (event.isPaused())
         print<SetPaused>(printer, handle, true);

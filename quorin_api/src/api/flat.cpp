@@ -10,7 +10,7 @@
 namespace Quorin = ZIRK::Quorin;
 
 // How an argument of the C form reaches the method.
-template <class Parameter, class C> Parameter pass(C value)
+template <class Parameter, class C> Parameter convertArgument(C value)
 {
     if constexpr (std::is_same_v<Parameter, bool>)
         return value != 0;
@@ -19,11 +19,12 @@ template <class Parameter, class C> Parameter pass(C value)
 }
 
 template <class Class, class... P, class... Args>
-static ZIRK_RESULT flat(ZIRK_RESULT (Class::*method)(P...), Class *self, Args... args)
+static ZIRK_RESULT callMethod(ZIRK_RESULT (Class::*method)(P...), Class *self, Args... args)
 {
-    return (self->*method)(pass<P>(args)...);
+    return (self->*method)(convertArgument<P>(args)...);
 }
-template <class Class> static ZIRK_RESULT flat(ZIRK_RESULT (Class::*method)(bool *), Class *self, ZIRK_BOOL *answer)
+template <class Class>
+static ZIRK_RESULT callMethod(ZIRK_RESULT (Class::*method)(bool *), Class *self, ZIRK_BOOL *answer)
 {
     if (!answer)
         return ZIRK_ERR_BAD_ARGUMENT;
@@ -33,13 +34,13 @@ template <class Class> static ZIRK_RESULT flat(ZIRK_RESULT (Class::*method)(bool
     return result;
 }
 
-#define FLAT_PARAMETERS(...) __VA_OPT__(, ) __VA_ARGS__
-#define FLAT(Class, Name, method, parameters, ...)                                                                     \
-    ZIRK_RESULT ZIRK_Quorin_##Class##_##Name(Quorin::Class *self FLAT_PARAMETERS parameters)                           \
+#define C_PARAMETERS(...) __VA_OPT__(, ) __VA_ARGS__
+#define C_FUNCTION(Class, Name, method, parameters, ...)                                                               \
+    ZIRK_RESULT ZIRK_Quorin_##Class##_##Name(Quorin::Class *self C_PARAMETERS parameters)                              \
     {                                                                                                                  \
-        return flat(&Quorin::Class::method, self __VA_OPT__(, ) __VA_ARGS__);                                          \
+        return callMethod(&Quorin::Class::method, self __VA_OPT__(, ) __VA_ARGS__);                                    \
     }
-#define FLAT_VALID(Class)                                                                                              \
+#define C_IS_VALID(Class)                                                                                              \
     ZIRK_BOOL ZIRK_Quorin_##Class##_IsValid(Quorin::Class *self)                                                       \
     {                                                                                                                  \
         return self->isValid();                                                                                        \
@@ -60,257 +61,257 @@ ZIRK_RESULT ZIRK_Quorin_System_Create(ZIRK_QUORIN_SYSTEM **system, unsigned int 
 
 // --- System
 
-FLAT_VALID(System)
-FLAT(System, Initialize, initialize, (int maxchannels, ZIRK_QUORIN_INITFLAGS quorinflags, ZIRK_INITFLAGS flags,
+C_IS_VALID(System)
+C_FUNCTION(System, Initialize, initialize, (int maxchannels, ZIRK_QUORIN_INITFLAGS quorinflags, ZIRK_INITFLAGS flags,
     void *extradriverdata), maxchannels, quorinflags, flags, extradriverdata)
-FLAT(System, Release, release, ())
-FLAT(System, Update, update, ())
-FLAT(System, FlushCommands, flushCommands, ())
-FLAT(System, FlushSampleLoading, flushSampleLoading, ())
-FLAT(System, GetCoreSystem, getCoreSystem, (ZIRK_SYSTEM **coresystem), coresystem)
-FLAT(System, SetAdvancedSettings, setAdvancedSettings, (ZIRK_QUORIN_ADVANCEDSETTINGS *settings), settings)
-FLAT(System, GetAdvancedSettings, getAdvancedSettings, (ZIRK_QUORIN_ADVANCEDSETTINGS *settings), settings)
-FLAT(System, SetCallback, setCallback, (ZIRK_QUORIN_SYSTEM_CALLBACK callback,
+C_FUNCTION(System, Release, release, ())
+C_FUNCTION(System, Update, update, ())
+C_FUNCTION(System, FlushCommands, flushCommands, ())
+C_FUNCTION(System, FlushSampleLoading, flushSampleLoading, ())
+C_FUNCTION(System, GetCoreSystem, getCoreSystem, (ZIRK_SYSTEM **coresystem), coresystem)
+C_FUNCTION(System, SetAdvancedSettings, setAdvancedSettings, (ZIRK_QUORIN_ADVANCEDSETTINGS *settings), settings)
+C_FUNCTION(System, GetAdvancedSettings, getAdvancedSettings, (ZIRK_QUORIN_ADVANCEDSETTINGS *settings), settings)
+C_FUNCTION(System, SetCallback, setCallback, (ZIRK_QUORIN_SYSTEM_CALLBACK callback,
     ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE callbackmask), callback, callbackmask)
-FLAT(System, SetUserData, setUserData, (void *userdata), userdata)
-FLAT(System, GetUserData, getUserData, (void **userdata), userdata)
-FLAT(System, LoadBankFile, loadBankFile, (const char *filename, ZIRK_QUORIN_LOAD_BANK_FLAGS flags,
+C_FUNCTION(System, SetUserData, setUserData, (void *userdata), userdata)
+C_FUNCTION(System, GetUserData, getUserData, (void **userdata), userdata)
+C_FUNCTION(System, LoadBankFile, loadBankFile, (const char *filename, ZIRK_QUORIN_LOAD_BANK_FLAGS flags,
     ZIRK_QUORIN_BANK **bank), filename, flags, bank)
-FLAT(System, LoadBankMemory, loadBankMemory, (const char *buffer, int length, ZIRK_QUORIN_LOAD_MEMORY_MODE mode,
+C_FUNCTION(System, LoadBankMemory, loadBankMemory, (const char *buffer, int length, ZIRK_QUORIN_LOAD_MEMORY_MODE mode,
     ZIRK_QUORIN_LOAD_BANK_FLAGS flags, ZIRK_QUORIN_BANK **bank), buffer, length, mode, flags, bank)
-FLAT(System, LoadBankCustom, loadBankCustom, (const ZIRK_QUORIN_BANK_INFO *info, ZIRK_QUORIN_LOAD_BANK_FLAGS flags,
+C_FUNCTION(System, LoadBankCustom, loadBankCustom, (const ZIRK_QUORIN_BANK_INFO *info, ZIRK_QUORIN_LOAD_BANK_FLAGS flags,
     ZIRK_QUORIN_BANK **bank), info, flags, bank)
-FLAT(System, UnloadAll, unloadAll, ())
-FLAT(System, GetBankCount, getBankCount, (int *count), count)
-FLAT(System, GetBankList, getBankList, (ZIRK_QUORIN_BANK **array, int capacity, int *count), array, capacity, count)
-FLAT(System, GetEvent, getEvent, (const char *path, ZIRK_QUORIN_EVENTDESCRIPTION **event), path, event)
-FLAT(System, GetBus, getBus, (const char *path, ZIRK_QUORIN_BUS **bus), path, bus)
-FLAT(System, GetVCA, getVCA, (const char *path, ZIRK_QUORIN_VCA **vca), path, vca)
-FLAT(System, GetBank, getBank, (const char *path, ZIRK_QUORIN_BANK **bank), path, bank)
-FLAT(System, GetEventByID, getEventByID, (const ZIRK_GUID *id, ZIRK_QUORIN_EVENTDESCRIPTION **event), id, event)
-FLAT(System, GetBusByID, getBusByID, (const ZIRK_GUID *id, ZIRK_QUORIN_BUS **bus), id, bus)
-FLAT(System, GetVCAByID, getVCAByID, (const ZIRK_GUID *id, ZIRK_QUORIN_VCA **vca), id, vca)
-FLAT(System, GetBankByID, getBankByID, (const ZIRK_GUID *id, ZIRK_QUORIN_BANK **bank), id, bank)
-FLAT(System, LookupID, lookupID, (const char *path, ZIRK_GUID *id), path, id)
-FLAT(System, LookupPath, lookupPath, (const ZIRK_GUID *id, char *path, int size, int *retrieved), id, path, size,
+C_FUNCTION(System, UnloadAll, unloadAll, ())
+C_FUNCTION(System, GetBankCount, getBankCount, (int *count), count)
+C_FUNCTION(System, GetBankList, getBankList, (ZIRK_QUORIN_BANK **array, int capacity, int *count), array, capacity, count)
+C_FUNCTION(System, GetEvent, getEvent, (const char *path, ZIRK_QUORIN_EVENTDESCRIPTION **event), path, event)
+C_FUNCTION(System, GetBus, getBus, (const char *path, ZIRK_QUORIN_BUS **bus), path, bus)
+C_FUNCTION(System, GetVCA, getVCA, (const char *path, ZIRK_QUORIN_VCA **vca), path, vca)
+C_FUNCTION(System, GetBank, getBank, (const char *path, ZIRK_QUORIN_BANK **bank), path, bank)
+C_FUNCTION(System, GetEventByID, getEventByID, (const ZIRK_GUID *id, ZIRK_QUORIN_EVENTDESCRIPTION **event), id, event)
+C_FUNCTION(System, GetBusByID, getBusByID, (const ZIRK_GUID *id, ZIRK_QUORIN_BUS **bus), id, bus)
+C_FUNCTION(System, GetVCAByID, getVCAByID, (const ZIRK_GUID *id, ZIRK_QUORIN_VCA **vca), id, vca)
+C_FUNCTION(System, GetBankByID, getBankByID, (const ZIRK_GUID *id, ZIRK_QUORIN_BANK **bank), id, bank)
+C_FUNCTION(System, LookupID, lookupID, (const char *path, ZIRK_GUID *id), path, id)
+C_FUNCTION(System, LookupPath, lookupPath, (const ZIRK_GUID *id, char *path, int size, int *retrieved), id, path, size,
     retrieved)
-FLAT(System, GetSoundInfo, getSoundInfo, (const char *key, ZIRK_QUORIN_SOUND_INFO *info), key, info)
-FLAT(System, GetParameterByID, getParameterByID, (ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue), id,
+C_FUNCTION(System, GetSoundInfo, getSoundInfo, (const char *key, ZIRK_QUORIN_SOUND_INFO *info), key, info)
+C_FUNCTION(System, GetParameterByID, getParameterByID, (ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue), id,
     value, finalvalue)
-FLAT(System, SetParameterByID, setParameterByID, (ZIRK_QUORIN_PARAMETER_ID id, float value, ZIRK_BOOL ignoreseekspeed),
+C_FUNCTION(System, SetParameterByID, setParameterByID, (ZIRK_QUORIN_PARAMETER_ID id, float value, ZIRK_BOOL ignoreseekspeed),
     id, value, ignoreseekspeed)
-FLAT(System, SetParameterByIDWithLabel, setParameterByIDWithLabel, (ZIRK_QUORIN_PARAMETER_ID id, const char *label,
+C_FUNCTION(System, SetParameterByIDWithLabel, setParameterByIDWithLabel, (ZIRK_QUORIN_PARAMETER_ID id, const char *label,
     ZIRK_BOOL ignoreseekspeed), id, label, ignoreseekspeed)
-FLAT(System, SetParametersByIDs, setParametersByIDs, (const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
+C_FUNCTION(System, SetParametersByIDs, setParametersByIDs, (const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
     ZIRK_BOOL ignoreseekspeed), ids, values, count, ignoreseekspeed)
-FLAT(System, GetParameterByName, getParameterByName, (const char *name, float *value, float *finalvalue), name, value,
+C_FUNCTION(System, GetParameterByName, getParameterByName, (const char *name, float *value, float *finalvalue), name, value,
     finalvalue)
-FLAT(System, SetParameterByName, setParameterByName, (const char *name, float value, ZIRK_BOOL ignoreseekspeed), name,
+C_FUNCTION(System, SetParameterByName, setParameterByName, (const char *name, float value, ZIRK_BOOL ignoreseekspeed), name,
     value, ignoreseekspeed)
-FLAT(System, SetParameterByNameWithLabel, setParameterByNameWithLabel, (const char *name, const char *label,
+C_FUNCTION(System, SetParameterByNameWithLabel, setParameterByNameWithLabel, (const char *name, const char *label,
     ZIRK_BOOL ignoreseekspeed), name, label, ignoreseekspeed)
-FLAT(System, GetParameterDescriptionByName, getParameterDescriptionByName, (const char *name,
+C_FUNCTION(System, GetParameterDescriptionByName, getParameterDescriptionByName, (const char *name,
     ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter), name, parameter)
-FLAT(System, GetParameterDescriptionByID, getParameterDescriptionByID, (ZIRK_QUORIN_PARAMETER_ID id,
+C_FUNCTION(System, GetParameterDescriptionByID, getParameterDescriptionByID, (ZIRK_QUORIN_PARAMETER_ID id,
     ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter), id, parameter)
-FLAT(System, GetParameterDescriptionCount, getParameterDescriptionCount, (int *count), count)
-FLAT(System, GetParameterDescriptionList, getParameterDescriptionList, (ZIRK_QUORIN_PARAMETER_DESCRIPTION *array,
+C_FUNCTION(System, GetParameterDescriptionCount, getParameterDescriptionCount, (int *count), count)
+C_FUNCTION(System, GetParameterDescriptionList, getParameterDescriptionList, (ZIRK_QUORIN_PARAMETER_DESCRIPTION *array,
     int capacity, int *count), array, capacity, count)
-FLAT(System, GetParameterLabelByName, getParameterLabelByName, (const char *name, int labelindex, char *label, int size,
+C_FUNCTION(System, GetParameterLabelByName, getParameterLabelByName, (const char *name, int labelindex, char *label, int size,
     int *retrieved), name, labelindex, label, size, retrieved)
-FLAT(System, GetParameterLabelByID, getParameterLabelByID, (ZIRK_QUORIN_PARAMETER_ID id, int labelindex, char *label,
+C_FUNCTION(System, GetParameterLabelByID, getParameterLabelByID, (ZIRK_QUORIN_PARAMETER_ID id, int labelindex, char *label,
     int size, int *retrieved), id, labelindex, label, size, retrieved)
-FLAT(System, SetNumListeners, setNumListeners, (int numlisteners), numlisteners)
-FLAT(System, GetNumListeners, getNumListeners, (int *numlisteners), numlisteners)
-FLAT(System, SetListenerAttributes, setListenerAttributes, (int index, const ZIRK_3D_ATTRIBUTES *attributes,
+C_FUNCTION(System, SetNumListeners, setNumListeners, (int numlisteners), numlisteners)
+C_FUNCTION(System, GetNumListeners, getNumListeners, (int *numlisteners), numlisteners)
+C_FUNCTION(System, SetListenerAttributes, setListenerAttributes, (int index, const ZIRK_3D_ATTRIBUTES *attributes,
     const ZIRK_VECTOR *attenuationposition), index, attributes, attenuationposition)
-FLAT(System, GetListenerAttributes, getListenerAttributes, (int index, ZIRK_3D_ATTRIBUTES *attributes,
+C_FUNCTION(System, GetListenerAttributes, getListenerAttributes, (int index, ZIRK_3D_ATTRIBUTES *attributes,
     ZIRK_VECTOR *attenuationposition), index, attributes, attenuationposition)
-FLAT(System, SetListenerWeight, setListenerWeight, (int index, float weight), index, weight)
-FLAT(System, GetListenerWeight, getListenerWeight, (int index, float *weight), index, weight)
-FLAT(System, GetCPUUsage, getCPUUsage, (ZIRK_QUORIN_CPU_USAGE *usage, ZIRK_CPU_USAGE *coreusage), usage, coreusage)
-FLAT(System, GetBufferUsage, getBufferUsage, (ZIRK_QUORIN_BUFFER_USAGE *usage), usage)
-FLAT(System, ResetBufferUsage, resetBufferUsage, ())
-FLAT(System, GetMemoryUsage, getMemoryUsage, (ZIRK_QUORIN_MEMORY_USAGE *memoryusage), memoryusage)
-FLAT(System, RegisterPlugin, registerPlugin, (const ZIRK_DSP_DESCRIPTION *description), description)
-FLAT(System, UnregisterPlugin, unregisterPlugin, (const char *name), name)
-FLAT(System, StartCommandCapture, startCommandCapture, (const char *filename, ZIRK_QUORIN_CAPTURE_FLAGS flags),
+C_FUNCTION(System, SetListenerWeight, setListenerWeight, (int index, float weight), index, weight)
+C_FUNCTION(System, GetListenerWeight, getListenerWeight, (int index, float *weight), index, weight)
+C_FUNCTION(System, GetCPUUsage, getCPUUsage, (ZIRK_QUORIN_CPU_USAGE *usage, ZIRK_CPU_USAGE *coreusage), usage, coreusage)
+C_FUNCTION(System, GetBufferUsage, getBufferUsage, (ZIRK_QUORIN_BUFFER_USAGE *usage), usage)
+C_FUNCTION(System, ResetBufferUsage, resetBufferUsage, ())
+C_FUNCTION(System, GetMemoryUsage, getMemoryUsage, (ZIRK_QUORIN_MEMORY_USAGE *memoryusage), memoryusage)
+C_FUNCTION(System, RegisterPlugin, registerPlugin, (const ZIRK_DSP_DESCRIPTION *description), description)
+C_FUNCTION(System, UnregisterPlugin, unregisterPlugin, (const char *name), name)
+C_FUNCTION(System, StartCommandCapture, startCommandCapture, (const char *filename, ZIRK_QUORIN_CAPTURE_FLAGS flags),
     filename, flags)
-FLAT(System, StopCommandCapture, stopCommandCapture, ())
-FLAT(System, LoadCommandReplay, loadCommandReplay, (const char *filename, ZIRK_QUORIN_REPLAY_FLAGS flags,
+C_FUNCTION(System, StopCommandCapture, stopCommandCapture, ())
+C_FUNCTION(System, LoadCommandReplay, loadCommandReplay, (const char *filename, ZIRK_QUORIN_REPLAY_FLAGS flags,
     ZIRK_QUORIN_COMMANDREPLAY **replay), filename, flags, replay)
 
 // --- EventDescription
 
-FLAT_VALID(EventDescription)
-FLAT(EventDescription, GetID, getID, (ZIRK_GUID *id), id)
-FLAT(EventDescription, GetPath, getPath, (char *path, int size, int *retrieved), path, size, retrieved)
-FLAT(EventDescription, CreateInstance, createInstance, (ZIRK_QUORIN_EVENTINSTANCE **instance), instance)
-FLAT(EventDescription, GetInstanceCount, getInstanceCount, (int *count), count)
-FLAT(EventDescription, GetInstanceList, getInstanceList, (ZIRK_QUORIN_EVENTINSTANCE **array, int capacity, int *count),
+C_IS_VALID(EventDescription)
+C_FUNCTION(EventDescription, GetID, getID, (ZIRK_GUID *id), id)
+C_FUNCTION(EventDescription, GetPath, getPath, (char *path, int size, int *retrieved), path, size, retrieved)
+C_FUNCTION(EventDescription, CreateInstance, createInstance, (ZIRK_QUORIN_EVENTINSTANCE **instance), instance)
+C_FUNCTION(EventDescription, GetInstanceCount, getInstanceCount, (int *count), count)
+C_FUNCTION(EventDescription, GetInstanceList, getInstanceList, (ZIRK_QUORIN_EVENTINSTANCE **array, int capacity, int *count),
     array, capacity, count)
-FLAT(EventDescription, ReleaseAllInstances, releaseAllInstances, ())
-FLAT(EventDescription, LoadSampleData, loadSampleData, ())
-FLAT(EventDescription, UnloadSampleData, unloadSampleData, ())
-FLAT(EventDescription, GetSampleLoadingState, getSampleLoadingState, (ZIRK_QUORIN_LOADING_STATE *state), state)
-FLAT(EventDescription, GetLength, getLength, (int *length), length)
-FLAT(EventDescription, GetMinMaxDistance, getMinMaxDistance, (float *min, float *max), min, max)
-FLAT(EventDescription, GetSoundSize, getSoundSize, (float *size), size)
-FLAT(EventDescription, IsSnapshot, isSnapshot, (ZIRK_BOOL *snapshot), snapshot)
-FLAT(EventDescription, IsOneshot, isOneshot, (ZIRK_BOOL *oneshot), oneshot)
-FLAT(EventDescription, IsStream, isStream, (ZIRK_BOOL *isstream), isstream)
-FLAT(EventDescription, Is3D, is3D, (ZIRK_BOOL *is3d), is3d)
-FLAT(EventDescription, IsDopplerEnabled, isDopplerEnabled, (ZIRK_BOOL *doppler), doppler)
-FLAT(EventDescription, HasSustainPoint, hasSustainPoint, (ZIRK_BOOL *sustainpoint), sustainpoint)
-FLAT(EventDescription, GetParameterDescriptionCount, getParameterDescriptionCount, (int *count), count)
-FLAT(EventDescription, GetParameterDescriptionByIndex, getParameterDescriptionByIndex, (int index,
+C_FUNCTION(EventDescription, ReleaseAllInstances, releaseAllInstances, ())
+C_FUNCTION(EventDescription, LoadSampleData, loadSampleData, ())
+C_FUNCTION(EventDescription, UnloadSampleData, unloadSampleData, ())
+C_FUNCTION(EventDescription, GetSampleLoadingState, getSampleLoadingState, (ZIRK_QUORIN_LOADING_STATE *state), state)
+C_FUNCTION(EventDescription, GetLength, getLength, (int *length), length)
+C_FUNCTION(EventDescription, GetMinMaxDistance, getMinMaxDistance, (float *min, float *max), min, max)
+C_FUNCTION(EventDescription, GetSoundSize, getSoundSize, (float *size), size)
+C_FUNCTION(EventDescription, IsSnapshot, isSnapshot, (ZIRK_BOOL *snapshot), snapshot)
+C_FUNCTION(EventDescription, IsOneshot, isOneshot, (ZIRK_BOOL *oneshot), oneshot)
+C_FUNCTION(EventDescription, IsStream, isStream, (ZIRK_BOOL *isstream), isstream)
+C_FUNCTION(EventDescription, Is3D, is3D, (ZIRK_BOOL *is3d), is3d)
+C_FUNCTION(EventDescription, IsDopplerEnabled, isDopplerEnabled, (ZIRK_BOOL *doppler), doppler)
+C_FUNCTION(EventDescription, HasSustainPoint, hasSustainPoint, (ZIRK_BOOL *sustainpoint), sustainpoint)
+C_FUNCTION(EventDescription, GetParameterDescriptionCount, getParameterDescriptionCount, (int *count), count)
+C_FUNCTION(EventDescription, GetParameterDescriptionByIndex, getParameterDescriptionByIndex, (int index,
     ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter), index, parameter)
-FLAT(EventDescription, GetParameterDescriptionByName, getParameterDescriptionByName, (const char *name,
+C_FUNCTION(EventDescription, GetParameterDescriptionByName, getParameterDescriptionByName, (const char *name,
     ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter), name, parameter)
-FLAT(EventDescription, GetParameterDescriptionByID, getParameterDescriptionByID, (ZIRK_QUORIN_PARAMETER_ID id,
+C_FUNCTION(EventDescription, GetParameterDescriptionByID, getParameterDescriptionByID, (ZIRK_QUORIN_PARAMETER_ID id,
     ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter), id, parameter)
-FLAT(EventDescription, GetParameterLabelByIndex, getParameterLabelByIndex, (int index, int labelindex, char *label,
+C_FUNCTION(EventDescription, GetParameterLabelByIndex, getParameterLabelByIndex, (int index, int labelindex, char *label,
     int size, int *retrieved), index, labelindex, label, size, retrieved)
-FLAT(EventDescription, GetParameterLabelByName, getParameterLabelByName, (const char *name, int labelindex, char *label,
+C_FUNCTION(EventDescription, GetParameterLabelByName, getParameterLabelByName, (const char *name, int labelindex, char *label,
     int size, int *retrieved), name, labelindex, label, size, retrieved)
-FLAT(EventDescription, GetParameterLabelByID, getParameterLabelByID, (ZIRK_QUORIN_PARAMETER_ID id, int labelindex,
+C_FUNCTION(EventDescription, GetParameterLabelByID, getParameterLabelByID, (ZIRK_QUORIN_PARAMETER_ID id, int labelindex,
     char *label, int size, int *retrieved), id, labelindex, label, size, retrieved)
-FLAT(EventDescription, GetUserPropertyCount, getUserPropertyCount, (int *count), count)
-FLAT(EventDescription, GetUserPropertyByIndex, getUserPropertyByIndex, (int index, ZIRK_QUORIN_USER_PROPERTY *property),
+C_FUNCTION(EventDescription, GetUserPropertyCount, getUserPropertyCount, (int *count), count)
+C_FUNCTION(EventDescription, GetUserPropertyByIndex, getUserPropertyByIndex, (int index, ZIRK_QUORIN_USER_PROPERTY *property),
     index, property)
-FLAT(EventDescription, GetUserProperty, getUserProperty, (const char *name, ZIRK_QUORIN_USER_PROPERTY *property), name,
+C_FUNCTION(EventDescription, GetUserProperty, getUserProperty, (const char *name, ZIRK_QUORIN_USER_PROPERTY *property), name,
     property)
-FLAT(EventDescription, SetCallback, setCallback, (ZIRK_QUORIN_EVENT_CALLBACK callback,
+C_FUNCTION(EventDescription, SetCallback, setCallback, (ZIRK_QUORIN_EVENT_CALLBACK callback,
     ZIRK_QUORIN_EVENT_CALLBACK_TYPE callbackmask), callback, callbackmask)
-FLAT(EventDescription, SetUserData, setUserData, (void *userdata), userdata)
-FLAT(EventDescription, GetUserData, getUserData, (void **userdata), userdata)
+C_FUNCTION(EventDescription, SetUserData, setUserData, (void *userdata), userdata)
+C_FUNCTION(EventDescription, GetUserData, getUserData, (void **userdata), userdata)
 
 // --- EventInstance
 
-FLAT_VALID(EventInstance)
-FLAT(EventInstance, GetDescription, getDescription, (ZIRK_QUORIN_EVENTDESCRIPTION **description), description)
-FLAT(EventInstance, GetSystem, getSystem, (ZIRK_QUORIN_SYSTEM **system), system)
-FLAT(EventInstance, Start, start, ())
-FLAT(EventInstance, Stop, stop, (ZIRK_QUORIN_STOP_MODE mode), mode)
-FLAT(EventInstance, Release, release, ())
-FLAT(EventInstance, GetPlaybackState, getPlaybackState, (ZIRK_QUORIN_PLAYBACK_STATE *state), state)
-FLAT(EventInstance, SetPaused, setPaused, (ZIRK_BOOL paused), paused)
-FLAT(EventInstance, GetPaused, getPaused, (ZIRK_BOOL *paused), paused)
-FLAT(EventInstance, KeyOff, keyOff, ())
-FLAT(EventInstance, SetTimelinePosition, setTimelinePosition, (int position), position)
-FLAT(EventInstance, GetTimelinePosition, getTimelinePosition, (int *position), position)
-FLAT(EventInstance, IsVirtual, isVirtual, (ZIRK_BOOL *virtualstate), virtualstate)
-FLAT(EventInstance, SetVolume, setVolume, (float volume), volume)
-FLAT(EventInstance, GetVolume, getVolume, (float *volume, float *finalvolume), volume, finalvolume)
-FLAT(EventInstance, SetPitch, setPitch, (float pitch), pitch)
-FLAT(EventInstance, GetPitch, getPitch, (float *pitch, float *finalpitch), pitch, finalpitch)
-FLAT(EventInstance, SetReverbLevel, setReverbLevel, (int index, float level), index, level)
-FLAT(EventInstance, GetReverbLevel, getReverbLevel, (int index, float *level), index, level)
-FLAT(EventInstance, SetProperty, setProperty, (ZIRK_QUORIN_EVENT_PROPERTY index, float value), index, value)
-FLAT(EventInstance, GetProperty, getProperty, (ZIRK_QUORIN_EVENT_PROPERTY index, float *value), index, value)
-FLAT(EventInstance, GetChannelGroup, getChannelGroup, (ZIRK_CHANNELGROUP **group), group)
-FLAT(EventInstance, Set3DAttributes, set3DAttributes, (const ZIRK_3D_ATTRIBUTES *attributes), attributes)
-FLAT(EventInstance, Get3DAttributes, get3DAttributes, (ZIRK_3D_ATTRIBUTES *attributes), attributes)
-FLAT(EventInstance, SetListenerMask, setListenerMask, (unsigned int mask), mask)
-FLAT(EventInstance, GetListenerMask, getListenerMask, (unsigned int *mask), mask)
-FLAT(EventInstance, GetMinMaxDistance, getMinMaxDistance, (float *min, float *max), min, max)
-FLAT(EventInstance, GetParameterByID, getParameterByID, (ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue),
+C_IS_VALID(EventInstance)
+C_FUNCTION(EventInstance, GetDescription, getDescription, (ZIRK_QUORIN_EVENTDESCRIPTION **description), description)
+C_FUNCTION(EventInstance, GetSystem, getSystem, (ZIRK_QUORIN_SYSTEM **system), system)
+C_FUNCTION(EventInstance, Start, start, ())
+C_FUNCTION(EventInstance, Stop, stop, (ZIRK_QUORIN_STOP_MODE mode), mode)
+C_FUNCTION(EventInstance, Release, release, ())
+C_FUNCTION(EventInstance, GetPlaybackState, getPlaybackState, (ZIRK_QUORIN_PLAYBACK_STATE *state), state)
+C_FUNCTION(EventInstance, SetPaused, setPaused, (ZIRK_BOOL paused), paused)
+C_FUNCTION(EventInstance, GetPaused, getPaused, (ZIRK_BOOL *paused), paused)
+C_FUNCTION(EventInstance, KeyOff, keyOff, ())
+C_FUNCTION(EventInstance, SetTimelinePosition, setTimelinePosition, (int position), position)
+C_FUNCTION(EventInstance, GetTimelinePosition, getTimelinePosition, (int *position), position)
+C_FUNCTION(EventInstance, IsVirtual, isVirtual, (ZIRK_BOOL *virtualstate), virtualstate)
+C_FUNCTION(EventInstance, SetVolume, setVolume, (float volume), volume)
+C_FUNCTION(EventInstance, GetVolume, getVolume, (float *volume, float *finalvolume), volume, finalvolume)
+C_FUNCTION(EventInstance, SetPitch, setPitch, (float pitch), pitch)
+C_FUNCTION(EventInstance, GetPitch, getPitch, (float *pitch, float *finalpitch), pitch, finalpitch)
+C_FUNCTION(EventInstance, SetReverbLevel, setReverbLevel, (int index, float level), index, level)
+C_FUNCTION(EventInstance, GetReverbLevel, getReverbLevel, (int index, float *level), index, level)
+C_FUNCTION(EventInstance, SetProperty, setProperty, (ZIRK_QUORIN_EVENT_PROPERTY index, float value), index, value)
+C_FUNCTION(EventInstance, GetProperty, getProperty, (ZIRK_QUORIN_EVENT_PROPERTY index, float *value), index, value)
+C_FUNCTION(EventInstance, GetChannelGroup, getChannelGroup, (ZIRK_CHANNELGROUP **group), group)
+C_FUNCTION(EventInstance, Set3DAttributes, set3DAttributes, (const ZIRK_3D_ATTRIBUTES *attributes), attributes)
+C_FUNCTION(EventInstance, Get3DAttributes, get3DAttributes, (ZIRK_3D_ATTRIBUTES *attributes), attributes)
+C_FUNCTION(EventInstance, SetListenerMask, setListenerMask, (unsigned int mask), mask)
+C_FUNCTION(EventInstance, GetListenerMask, getListenerMask, (unsigned int *mask), mask)
+C_FUNCTION(EventInstance, GetMinMaxDistance, getMinMaxDistance, (float *min, float *max), min, max)
+C_FUNCTION(EventInstance, GetParameterByID, getParameterByID, (ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue),
     id, value, finalvalue)
-FLAT(EventInstance, SetParameterByID, setParameterByID, (ZIRK_QUORIN_PARAMETER_ID id, float value,
+C_FUNCTION(EventInstance, SetParameterByID, setParameterByID, (ZIRK_QUORIN_PARAMETER_ID id, float value,
     ZIRK_BOOL ignoreseekspeed), id, value, ignoreseekspeed)
-FLAT(EventInstance, SetParameterByIDWithLabel, setParameterByIDWithLabel, (ZIRK_QUORIN_PARAMETER_ID id,
+C_FUNCTION(EventInstance, SetParameterByIDWithLabel, setParameterByIDWithLabel, (ZIRK_QUORIN_PARAMETER_ID id,
     const char *label, ZIRK_BOOL ignoreseekspeed), id, label, ignoreseekspeed)
-FLAT(EventInstance, SetParametersByIDs, setParametersByIDs, (const ZIRK_QUORIN_PARAMETER_ID *ids, float *values,
+C_FUNCTION(EventInstance, SetParametersByIDs, setParametersByIDs, (const ZIRK_QUORIN_PARAMETER_ID *ids, float *values,
     int count, ZIRK_BOOL ignoreseekspeed), ids, values, count, ignoreseekspeed)
-FLAT(EventInstance, GetParameterByName, getParameterByName, (const char *name, float *value, float *finalvalue), name,
+C_FUNCTION(EventInstance, GetParameterByName, getParameterByName, (const char *name, float *value, float *finalvalue), name,
     value, finalvalue)
-FLAT(EventInstance, SetParameterByName, setParameterByName, (const char *name, float value, ZIRK_BOOL ignoreseekspeed),
+C_FUNCTION(EventInstance, SetParameterByName, setParameterByName, (const char *name, float value, ZIRK_BOOL ignoreseekspeed),
     name, value, ignoreseekspeed)
-FLAT(EventInstance, SetParameterByNameWithLabel, setParameterByNameWithLabel, (const char *name, const char *label,
+C_FUNCTION(EventInstance, SetParameterByNameWithLabel, setParameterByNameWithLabel, (const char *name, const char *label,
     ZIRK_BOOL ignoreseekspeed), name, label, ignoreseekspeed)
-FLAT(EventInstance, GetCPUUsage, getCPUUsage, (unsigned int *exclusive, unsigned int *inclusive), exclusive, inclusive)
-FLAT(EventInstance, GetMemoryUsage, getMemoryUsage, (ZIRK_QUORIN_MEMORY_USAGE *memoryusage), memoryusage)
-FLAT(EventInstance, SetCallback, setCallback, (ZIRK_QUORIN_EVENT_CALLBACK callback,
+C_FUNCTION(EventInstance, GetCPUUsage, getCPUUsage, (unsigned int *exclusive, unsigned int *inclusive), exclusive, inclusive)
+C_FUNCTION(EventInstance, GetMemoryUsage, getMemoryUsage, (ZIRK_QUORIN_MEMORY_USAGE *memoryusage), memoryusage)
+C_FUNCTION(EventInstance, SetCallback, setCallback, (ZIRK_QUORIN_EVENT_CALLBACK callback,
     ZIRK_QUORIN_EVENT_CALLBACK_TYPE callbackmask), callback, callbackmask)
-FLAT(EventInstance, SetUserData, setUserData, (void *userdata), userdata)
-FLAT(EventInstance, GetUserData, getUserData, (void **userdata), userdata)
+C_FUNCTION(EventInstance, SetUserData, setUserData, (void *userdata), userdata)
+C_FUNCTION(EventInstance, GetUserData, getUserData, (void **userdata), userdata)
 
 // --- Bus
 
-FLAT_VALID(Bus)
-FLAT(Bus, GetID, getID, (ZIRK_GUID *id), id)
-FLAT(Bus, GetPath, getPath, (char *path, int size, int *retrieved), path, size, retrieved)
-FLAT(Bus, SetVolume, setVolume, (float volume), volume)
-FLAT(Bus, GetVolume, getVolume, (float *volume, float *finalvolume), volume, finalvolume)
-FLAT(Bus, SetPaused, setPaused, (ZIRK_BOOL paused), paused)
-FLAT(Bus, GetPaused, getPaused, (ZIRK_BOOL *paused), paused)
-FLAT(Bus, SetMute, setMute, (ZIRK_BOOL mute), mute)
-FLAT(Bus, GetMute, getMute, (ZIRK_BOOL *mute), mute)
-FLAT(Bus, StopAllEvents, stopAllEvents, (ZIRK_QUORIN_STOP_MODE mode), mode)
-FLAT(Bus, SetPortIndex, setPortIndex, (uint64_t index), index)
-FLAT(Bus, GetPortIndex, getPortIndex, (uint64_t *index), index)
-FLAT(Bus, LockChannelGroup, lockChannelGroup, ())
-FLAT(Bus, UnlockChannelGroup, unlockChannelGroup, ())
-FLAT(Bus, GetChannelGroup, getChannelGroup, (ZIRK_CHANNELGROUP **group), group)
-FLAT(Bus, GetCPUUsage, getCPUUsage, (unsigned int *exclusive, unsigned int *inclusive), exclusive, inclusive)
-FLAT(Bus, GetMemoryUsage, getMemoryUsage, (ZIRK_QUORIN_MEMORY_USAGE *memoryusage), memoryusage)
+C_IS_VALID(Bus)
+C_FUNCTION(Bus, GetID, getID, (ZIRK_GUID *id), id)
+C_FUNCTION(Bus, GetPath, getPath, (char *path, int size, int *retrieved), path, size, retrieved)
+C_FUNCTION(Bus, SetVolume, setVolume, (float volume), volume)
+C_FUNCTION(Bus, GetVolume, getVolume, (float *volume, float *finalvolume), volume, finalvolume)
+C_FUNCTION(Bus, SetPaused, setPaused, (ZIRK_BOOL paused), paused)
+C_FUNCTION(Bus, GetPaused, getPaused, (ZIRK_BOOL *paused), paused)
+C_FUNCTION(Bus, SetMute, setMute, (ZIRK_BOOL mute), mute)
+C_FUNCTION(Bus, GetMute, getMute, (ZIRK_BOOL *mute), mute)
+C_FUNCTION(Bus, StopAllEvents, stopAllEvents, (ZIRK_QUORIN_STOP_MODE mode), mode)
+C_FUNCTION(Bus, SetPortIndex, setPortIndex, (uint64_t index), index)
+C_FUNCTION(Bus, GetPortIndex, getPortIndex, (uint64_t *index), index)
+C_FUNCTION(Bus, LockChannelGroup, lockChannelGroup, ())
+C_FUNCTION(Bus, UnlockChannelGroup, unlockChannelGroup, ())
+C_FUNCTION(Bus, GetChannelGroup, getChannelGroup, (ZIRK_CHANNELGROUP **group), group)
+C_FUNCTION(Bus, GetCPUUsage, getCPUUsage, (unsigned int *exclusive, unsigned int *inclusive), exclusive, inclusive)
+C_FUNCTION(Bus, GetMemoryUsage, getMemoryUsage, (ZIRK_QUORIN_MEMORY_USAGE *memoryusage), memoryusage)
 
 // --- VCA
 
-FLAT_VALID(VCA)
-FLAT(VCA, GetID, getID, (ZIRK_GUID *id), id)
-FLAT(VCA, GetPath, getPath, (char *path, int size, int *retrieved), path, size, retrieved)
-FLAT(VCA, SetVolume, setVolume, (float volume), volume)
-FLAT(VCA, GetVolume, getVolume, (float *volume, float *finalvolume), volume, finalvolume)
+C_IS_VALID(VCA)
+C_FUNCTION(VCA, GetID, getID, (ZIRK_GUID *id), id)
+C_FUNCTION(VCA, GetPath, getPath, (char *path, int size, int *retrieved), path, size, retrieved)
+C_FUNCTION(VCA, SetVolume, setVolume, (float volume), volume)
+C_FUNCTION(VCA, GetVolume, getVolume, (float *volume, float *finalvolume), volume, finalvolume)
 
 // --- Bank
 
-FLAT_VALID(Bank)
-FLAT(Bank, GetID, getID, (ZIRK_GUID *id), id)
-FLAT(Bank, GetPath, getPath, (char *path, int size, int *retrieved), path, size, retrieved)
-FLAT(Bank, Unload, unload, ())
-FLAT(Bank, GetLoadingState, getLoadingState, (ZIRK_QUORIN_LOADING_STATE *state), state)
-FLAT(Bank, LoadSampleData, loadSampleData, ())
-FLAT(Bank, UnloadSampleData, unloadSampleData, ())
-FLAT(Bank, GetSampleLoadingState, getSampleLoadingState, (ZIRK_QUORIN_LOADING_STATE *state), state)
-FLAT(Bank, GetEventCount, getEventCount, (int *count), count)
-FLAT(Bank, GetEventList, getEventList, (ZIRK_QUORIN_EVENTDESCRIPTION **array, int capacity, int *count), array,
+C_IS_VALID(Bank)
+C_FUNCTION(Bank, GetID, getID, (ZIRK_GUID *id), id)
+C_FUNCTION(Bank, GetPath, getPath, (char *path, int size, int *retrieved), path, size, retrieved)
+C_FUNCTION(Bank, Unload, unload, ())
+C_FUNCTION(Bank, GetLoadingState, getLoadingState, (ZIRK_QUORIN_LOADING_STATE *state), state)
+C_FUNCTION(Bank, LoadSampleData, loadSampleData, ())
+C_FUNCTION(Bank, UnloadSampleData, unloadSampleData, ())
+C_FUNCTION(Bank, GetSampleLoadingState, getSampleLoadingState, (ZIRK_QUORIN_LOADING_STATE *state), state)
+C_FUNCTION(Bank, GetEventCount, getEventCount, (int *count), count)
+C_FUNCTION(Bank, GetEventList, getEventList, (ZIRK_QUORIN_EVENTDESCRIPTION **array, int capacity, int *count), array,
     capacity, count)
-FLAT(Bank, GetBusCount, getBusCount, (int *count), count)
-FLAT(Bank, GetBusList, getBusList, (ZIRK_QUORIN_BUS **array, int capacity, int *count), array, capacity, count)
-FLAT(Bank, GetVCACount, getVCACount, (int *count), count)
-FLAT(Bank, GetVCAList, getVCAList, (ZIRK_QUORIN_VCA **array, int capacity, int *count), array, capacity, count)
-FLAT(Bank, GetStringCount, getStringCount, (int *count), count)
-FLAT(Bank, GetStringInfo, getStringInfo, (int index, ZIRK_GUID *id, char *path, int size, int *retrieved), index, id,
+C_FUNCTION(Bank, GetBusCount, getBusCount, (int *count), count)
+C_FUNCTION(Bank, GetBusList, getBusList, (ZIRK_QUORIN_BUS **array, int capacity, int *count), array, capacity, count)
+C_FUNCTION(Bank, GetVCACount, getVCACount, (int *count), count)
+C_FUNCTION(Bank, GetVCAList, getVCAList, (ZIRK_QUORIN_VCA **array, int capacity, int *count), array, capacity, count)
+C_FUNCTION(Bank, GetStringCount, getStringCount, (int *count), count)
+C_FUNCTION(Bank, GetStringInfo, getStringInfo, (int index, ZIRK_GUID *id, char *path, int size, int *retrieved), index, id,
     path, size, retrieved)
-FLAT(Bank, SetUserData, setUserData, (void *userdata), userdata)
-FLAT(Bank, GetUserData, getUserData, (void **userdata), userdata)
+C_FUNCTION(Bank, SetUserData, setUserData, (void *userdata), userdata)
+C_FUNCTION(Bank, GetUserData, getUserData, (void **userdata), userdata)
 
 // --- CommandReplay
 
-FLAT_VALID(CommandReplay)
-FLAT(CommandReplay, GetSystem, getSystem, (ZIRK_QUORIN_SYSTEM **system), system)
-FLAT(CommandReplay, GetLength, getLength, (float *length), length)
-FLAT(CommandReplay, GetCommandCount, getCommandCount, (int *count), count)
-FLAT(CommandReplay, GetCommandInfo, getCommandInfo, (int commandindex, ZIRK_QUORIN_COMMAND_INFO *info), commandindex,
+C_IS_VALID(CommandReplay)
+C_FUNCTION(CommandReplay, GetSystem, getSystem, (ZIRK_QUORIN_SYSTEM **system), system)
+C_FUNCTION(CommandReplay, GetLength, getLength, (float *length), length)
+C_FUNCTION(CommandReplay, GetCommandCount, getCommandCount, (int *count), count)
+C_FUNCTION(CommandReplay, GetCommandInfo, getCommandInfo, (int commandindex, ZIRK_QUORIN_COMMAND_INFO *info), commandindex,
     info)
-FLAT(CommandReplay, GetCommandString, getCommandString, (int commandindex, char *buffer, int length), commandindex,
+C_FUNCTION(CommandReplay, GetCommandString, getCommandString, (int commandindex, char *buffer, int length), commandindex,
     buffer, length)
-FLAT(CommandReplay, GetCommandAtTime, getCommandAtTime, (float time, int *commandindex), time, commandindex)
-FLAT(CommandReplay, SetBankPath, setBankPath, (const char *bankpath), bankpath)
-FLAT(CommandReplay, Start, start, ())
-FLAT(CommandReplay, Stop, stop, ())
-FLAT(CommandReplay, SeekToTime, seekToTime, (float time), time)
-FLAT(CommandReplay, SeekToCommand, seekToCommand, (int commandindex), commandindex)
-FLAT(CommandReplay, SetPaused, setPaused, (ZIRK_BOOL paused), paused)
-FLAT(CommandReplay, GetPaused, getPaused, (ZIRK_BOOL *paused), paused)
-FLAT(CommandReplay, GetPlaybackState, getPlaybackState, (ZIRK_QUORIN_PLAYBACK_STATE *state), state)
-FLAT(CommandReplay, GetCurrentCommand, getCurrentCommand, (int *commandindex, float *currenttime), commandindex,
+C_FUNCTION(CommandReplay, GetCommandAtTime, getCommandAtTime, (float time, int *commandindex), time, commandindex)
+C_FUNCTION(CommandReplay, SetBankPath, setBankPath, (const char *bankpath), bankpath)
+C_FUNCTION(CommandReplay, Start, start, ())
+C_FUNCTION(CommandReplay, Stop, stop, ())
+C_FUNCTION(CommandReplay, SeekToTime, seekToTime, (float time), time)
+C_FUNCTION(CommandReplay, SeekToCommand, seekToCommand, (int commandindex), commandindex)
+C_FUNCTION(CommandReplay, SetPaused, setPaused, (ZIRK_BOOL paused), paused)
+C_FUNCTION(CommandReplay, GetPaused, getPaused, (ZIRK_BOOL *paused), paused)
+C_FUNCTION(CommandReplay, GetPlaybackState, getPlaybackState, (ZIRK_QUORIN_PLAYBACK_STATE *state), state)
+C_FUNCTION(CommandReplay, GetCurrentCommand, getCurrentCommand, (int *commandindex, float *currenttime), commandindex,
     currenttime)
-FLAT(CommandReplay, Release, release, ())
-FLAT(CommandReplay, SetFrameCallback, setFrameCallback, (ZIRK_QUORIN_REPLAY_FRAME_CALLBACK callback), callback)
-FLAT(CommandReplay, SetLoadBankCallback, setLoadBankCallback, (ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK callback), callback)
-FLAT(CommandReplay, SetCreateInstanceCallback, setCreateInstanceCallback,
+C_FUNCTION(CommandReplay, Release, release, ())
+C_FUNCTION(CommandReplay, SetFrameCallback, setFrameCallback, (ZIRK_QUORIN_REPLAY_FRAME_CALLBACK callback), callback)
+C_FUNCTION(CommandReplay, SetLoadBankCallback, setLoadBankCallback, (ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK callback), callback)
+C_FUNCTION(CommandReplay, SetCreateInstanceCallback, setCreateInstanceCallback,
     (ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK callback), callback)
-FLAT(CommandReplay, SetUserData, setUserData, (void *userdata), userdata)
-FLAT(CommandReplay, GetUserData, getUserData, (void **userdata), userdata)
+C_FUNCTION(CommandReplay, SetUserData, setUserData, (void *userdata), userdata)
+C_FUNCTION(CommandReplay, GetUserData, getUserData, (void **userdata), userdata)

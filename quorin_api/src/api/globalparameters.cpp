@@ -38,8 +38,8 @@ template <class Key> ZIRK_RESULT getParameter(Manager &manager, Key key, float *
     const ParameterInstance *parameter = findGlobal(manager, key);
     ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
     const ParameterModel &model = parameter->parameterModel();
-    return answer(model.isBuiltInKind() ? parameter->value() : model.apiValue(), parameter->effectiveValue(), value,
-                  finalValue);
+    return giveBoth(model.isBuiltInKind() ? parameter->value() : model.apiValue(), parameter->effectiveValue(), value,
+                    finalValue);
 }
 
 struct GlobalParameters
@@ -90,7 +90,7 @@ using SetByIDs = SetParametersByIDs<"System::setParametersByIDs", GlobalParamete
 using SetByName = SetParameterByName<"System::setParameterByName", GlobalParameters>;
 using SetByNameWithLabel = SetParameterByNameWithLabel<"System::setParameterByNameWithLabel", GlobalParameters>;
 
-ZIRK_RESULT describe(const ParameterInstance *parameter, ZIRK_QUORIN_PARAMETER_DESCRIPTION &description)
+ZIRK_RESULT describeGlobal(const ParameterInstance *parameter, ZIRK_QUORIN_PARAMETER_DESCRIPTION &description)
 {
     ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
     return describeParameter(parameter->parameterModel(), publicID(parameter->parameterModel()), true, description);
@@ -99,7 +99,7 @@ ZIRK_RESULT describe(const ParameterInstance *parameter, ZIRK_QUORIN_PARAMETER_D
 template <class Key>
 ZIRK_RESULT getParameterDescription(Manager &manager, Key key, ZIRK_QUORIN_PARAMETER_DESCRIPTION &parameter)
 {
-    return describe(findGlobal(manager, key), parameter);
+    return describeGlobal(findGlobal(manager, key), parameter);
 }
 
 using GetParameterDescriptionCount = CountCommand<"System::getParameterDescriptionCount">;
@@ -118,7 +118,7 @@ ZIRK_RESULT getParameterDescriptionList(Manager &manager, ZIRK_QUORIN_PARAMETER_
     ZIRK_ASSERT(capacity > 0, ZIRK_ERR_BAD_ARGUMENT);
     for (const ParameterInstance *parameter : manager.mPlayback->mGlobalParameters)
         if (count < capacity)
-            ZIRK_TRY(describe(parameter, array[count++]));
+            ZIRK_TRY(describeGlobal(parameter, array[count++]));
     return addToCaptures<GetParameterDescriptionList>(manager.handle(), capacity, count);
 }
 

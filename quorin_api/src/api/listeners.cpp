@@ -60,12 +60,13 @@ struct SetListenerAttributes : Command<"System::setListenerAttributes">
     ZIRK_RESULT onUpdate(Manager &manager)
     {
         PlaybackListener &listener = manager.mPlayback->mListeners[index];
-        ZIRK_3D_ATTRIBUTES &now = listener.attributes;
-        now = sanitizeAttributes(attributes, now.up);
+        ZIRK_3D_ATTRIBUTES &current = listener.attributes;
+        current = sanitizeAttributes(attributes, current.up);
         listener.attenuationPosition = sanitizePosition(attenuationPosition);
         listener.hasAttenuationPosition = hasAttenuationPosition;
         listener.hasChanged = listener.isPlaced = true;
-        return manager.mSystem->set3DListenerAttributes(index, &now.position, &now.velocity, &now.forward, &now.up);
+        return manager.mSystem->set3DListenerAttributes(index, &current.position, &current.velocity, &current.forward,
+                                                        &current.up);
     }
 };
 
@@ -124,9 +125,11 @@ void printListeners(CommandPrinter &printer, const Manager &manager)
     for (int i = 0; i < manager.mNumListeners; ++i)
     {
         const Manager::ShadowListener &listener = manager.mListeners[i];
-        const ZIRK_VECTOR &ears = listener.attenuationPosition, &position = listener.attributes.position;
-        const bool isElsewhere = std::memcmp(&ears, &position, sizeof(ears)) != 0;
-        print<SetListenerAttributes>(printer, manager.handle(), i, listener.attributes, ears, isElsewhere);
+        const ZIRK_VECTOR &attenuationPosition = listener.attenuationPosition, &position = listener.attributes.position;
+        const bool hasAttenuationPosition =
+            std::memcmp(&attenuationPosition, &position, sizeof(attenuationPosition)) != 0;
+        print<SetListenerAttributes>(printer, manager.handle(), i, listener.attributes, attenuationPosition,
+                                     hasAttenuationPosition);
         if (listener.weight != 1)
             print<SetListenerWeight>(printer, manager.handle(), i, listener.weight);
     }

@@ -14,7 +14,7 @@ public:
 
     Manager &manager() const { return mManager; }
     BusModel &bus() const { return mBus; }
-    BusInstance *playing() const { return mManager.mPlayback->findSharedBus(mBus.mID); } // in a pass only
+    BusInstance *playingInstance() const { return mManager.mPlayback->findSharedBus(mBus.mID); } // in a pass only
 
     void setInheritedMute(bool muted) override { mInheritedMute = muted; }
     void setInheritedPaused(bool paused) override { mInheritedPaused = paused; }
@@ -35,7 +35,7 @@ public:
     bool mIsMuted = false;
     bool mIsLocked = false;
     uint64_t mPortIndex = UINT64_MAX;
-    bool mHoldsGroup = false; // for the update thread, which follows mIsLocked
+    bool mIsLockApplied = false; // for the update thread, which follows mIsLocked
 
 private:
     Manager &mManager;
@@ -51,7 +51,7 @@ public:
     ~ShadowVCA() override { mManager.mHandles.remove(*this); }
 
     VCAModel &vca() const { return mVCA; }
-    VCAInstance *playing() const { return mManager.mPlayback->findVCA(mVCA.mID); } // in a pass only
+    VCAInstance *playingInstance() const { return mManager.mPlayback->findVCA(mVCA.mID); } // in a pass only
 
     ZIRK_RESULT getID(ZIRK_GUID &id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);

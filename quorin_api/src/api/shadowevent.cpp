@@ -51,7 +51,7 @@ ZIRK_RESULT ShadowEventDescription::addInstance(uint32_t *handle)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ShadowEventDescription::play(uint32_t handle)
+ZIRK_RESULT ShadowEventDescription::createPlayingInstance(uint32_t handle)
 {
     ShadowEventInstance *shadow = findObject<ShadowEventInstance>(handle);
     if (!shadow)
@@ -68,11 +68,11 @@ ZIRK_RESULT ShadowEventDescription::play(uint32_t handle)
     if (!(mEvent.mFlags & EventModel::NoPreload))
         result = instance->preloadSoundData();
     shadow->link(*instance);
-    const ZIRK_RESULT told = instance->fireCreatedCallback();
-    return result == ZIRK_OK ? told : result;
+    const ZIRK_RESULT callbackResult = instance->fireCreatedCallback();
+    return result == ZIRK_OK ? callbackResult : result;
 }
 
-ZIRK_RESULT ShadowEventDescription::adopt(EventInstance &instance, uint32_t *handle)
+ZIRK_RESULT ShadowEventDescription::addStartedInstance(EventInstance &instance, uint32_t *handle)
 {
     Owned<ShadowEventInstance> shadow;
     ZIRK_TRY(makeInstance(&shadow));
@@ -98,11 +98,13 @@ ZIRK_RESULT ShadowEventDescription::getPath(char *path, int size, int *retrieved
 ZIRK_RESULT ShadowEventDescription::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
 {
     const EventModelAPIData &data = *mEvent.mAPIData;
-    const bool isWanted = data.sampleLoadReferenceCountShadow() > 0, isHeld = data.sampleLoadReferenceCount() > 0;
-    if (isWanted)
-        state = isHeld ? ZIRK_QUORIN_LOADING_STATE(data.getSampleLoadingState()) : ZIRK_QUORIN_LOADING_STATE_LOADING;
+    const bool isRequested = data.sampleLoadReferenceCountShadow() > 0,
+               isLoadCounted = data.sampleLoadReferenceCount() > 0;
+    if (isRequested)
+        state =
+            isLoadCounted ? ZIRK_QUORIN_LOADING_STATE(data.getSampleLoadingState()) : ZIRK_QUORIN_LOADING_STATE_LOADING;
     else
-        state = isHeld ? ZIRK_QUORIN_LOADING_STATE_UNLOADING : ZIRK_QUORIN_LOADING_STATE_UNLOADED;
+        state = isLoadCounted ? ZIRK_QUORIN_LOADING_STATE_UNLOADING : ZIRK_QUORIN_LOADING_STATE_UNLOADED;
     return ZIRK_OK;
 }
 
@@ -124,7 +126,7 @@ ZIRK_RESULT ShadowEventDescription::getLength(int &length)
 
 ZIRK_RESULT ShadowEventDescription::getMinMaxDistance(float *minimum, float *maximum)
 {
-    return answer(mEvent.mMinimumDistance, mEvent.mMaximumDistance, minimum, maximum);
+    return giveBoth(mEvent.mMinimumDistance, mEvent.mMaximumDistance, minimum, maximum);
 }
 
 ZIRK_RESULT ShadowEventDescription::isSnapshot(bool &snapshot)

@@ -28,9 +28,9 @@ public:
     Manager &manager() const { return mManager; }
 
     ZIRK_RESULT addInstance(uint32_t *handle);
-    ZIRK_RESULT play(uint32_t instance); // in a pass
+    ZIRK_RESULT createPlayingInstance(uint32_t instance); // in a pass
     // Creates the view of an instance that another event has started.
-    ZIRK_RESULT adopt(EventInstance &instance, uint32_t *handle);
+    ZIRK_RESULT addStartedInstance(EventInstance &instance, uint32_t *handle);
 
     ZIRK_RESULT getID(ZIRK_GUID &id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
@@ -96,7 +96,7 @@ public:
 
     ShadowEventDescription &description() const { return mDescription; }
     // Null until a pass has created the playing instance.
-    EventInstance *playing() const { return mPlaying; }
+    EventInstance *playingInstance() const { return mPlaying; }
     void link(EventInstance &instance);
 
     // --- For the event that plays.
@@ -133,15 +133,15 @@ public:
     ZIRK_RESULT storeParameter(int index, float &value); // clamps `value` to the parameter's range
     ZIRK_RESULT readParameter(int index, float *value, float *finalValue) const;
 
-    // Guarded by the API lock, except for `begun`, which only the pass uses.
-    struct QueuedCalls
+    // Guarded by the API lock, except for `executing`, which only the pass uses.
+    struct PendingCalls
     {
-        int count = 0; // calls that no pass has finished yet
-        int begun = 0; // the part of them that a pass has begun: callbacks during these calls see their effect
+        int count = 0;     // calls that no pass has finished yet
+        int executing = 0; // the part of them that a pass has executing: callbacks during these calls see their effect
     };
-    QueuedCalls mQueuedCommands; // starts and stops
-    bool mIsStartWanted = false;
-    QueuedCalls mQueuedSeeks; // seeks on the timeline; the last one leads to mSeekPosition, in ms
+    PendingCalls mPendingStartsAndStops; // starts and stops
+    bool mWasStartLast = false;
+    PendingCalls mPendingSeeks; // seeks on the timeline; the last one leads to mSeekPosition, in ms
     int mSeekPosition = 0;
     bool mIsPaused = false;
     float mVolume = 1, mPitch = 1;
@@ -173,7 +173,7 @@ ZIRK_RESULT setCallback(Shadow &shadow, ZIRK_QUORIN_EVENT_CALLBACK callback, ZIR
 template <> inline EventInstance *findObject<EventInstance>(uint32_t handle)
 {
     const ShadowEventInstance *shadow = findObject<ShadowEventInstance>(handle);
-    return shadow ? shadow->playing() : nullptr;
+    return shadow ? shadow->playingInstance() : nullptr;
 }
 
 // A failed query has set its output to 0, which means "unloading". Corrects this to "unloaded", as the object doesn't

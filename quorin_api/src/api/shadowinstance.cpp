@@ -27,24 +27,24 @@ ZIRK_RESULT ShadowEventInstance::hotswapModels()
     const int count = mDescription.event().mParameterLayouts.count();
     for (int i = 0; i < count; ++i)
         ZIRK_ASSERT_TEXT(mDescription.parameterAt(i), "paramModel", ZIRK_ERR_INTERNAL_FAULT);
-    DynamicArray<ShadowParameter> now;
-    ZIRK_TRY(now.resize(count));
+    DynamicArray<ShadowParameter> parameters;
+    ZIRK_TRY(parameters.resize(count));
     for (int i = 0; i < count; ++i)
     {
         const ParameterModel *model = mDescription.parameterAt(i);
-        now[i].instance = this;
-        now[i].model = model;
-        now[i].value = model->defaultValue();
-        for (ShadowParameter &before : mParameters)
-            if (before.model == model)
+        parameters[i].instance = this;
+        parameters[i].model = model;
+        parameters[i].value = model->defaultValue();
+        for (ShadowParameter &old : mParameters)
+            if (old.model == model)
             {
-                now[i].value = model->clampValue(before.value);
-                mDescription.manager().mHandles.move(before, now[i]);
+                parameters[i].value = model->clampValue(old.value);
+                mDescription.manager().mHandles.move(old, parameters[i]);
             }
     }
-    std::swap(mParameters, now);
-    for (ShadowParameter &gone : now)
-        mDescription.manager().mHandles.remove(gone);
+    std::swap(mParameters, parameters);
+    for (ShadowParameter &unused : parameters)
+        mDescription.manager().mHandles.remove(unused);
     return ZIRK_OK;
 }
 
@@ -153,8 +153,8 @@ ZIRK_RESULT ShadowEventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP 
 ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state)
 {
     const bool isInPass = mDescription.manager().mAsyncManager->isInPass();
-    if (mQueuedCommands.count > (isInPass ? mQueuedCommands.begun : 0))
-        state = mIsStartWanted                                       ? ZIRK_QUORIN_PLAYBACK_STARTING
+    if (mPendingStartsAndStops.count > (isInPass ? mPendingStartsAndStops.executing : 0))
+        state = mWasStartLast                                        ? ZIRK_QUORIN_PLAYBACK_STARTING
                 : isInPass && mState == ZIRK_QUORIN_PLAYBACK_STOPPED ? ZIRK_QUORIN_PLAYBACK_STOPPED
                                                                      : ZIRK_QUORIN_PLAYBACK_STOPPING;
     else
@@ -164,7 +164,7 @@ ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &st
 
 ZIRK_RESULT ShadowEventInstance::getTimelinePosition(int &position)
 {
-    position = mQueuedSeeks.count > 0 ? mSeekPosition : int(mFigures.position);
+    position = mPendingSeeks.count > 0 ? mSeekPosition : int(mFigures.position);
     return ZIRK_OK;
 }
 
@@ -176,12 +176,12 @@ ZIRK_RESULT ShadowEventInstance::isVirtual(bool &virtualState)
 
 ZIRK_RESULT ShadowEventInstance::getVolume(float *volume, float *finalVolume)
 {
-    return answer(mVolume, mFigures.volume, volume, finalVolume);
+    return giveBoth(mVolume, mFigures.volume, volume, finalVolume);
 }
 
 ZIRK_RESULT ShadowEventInstance::getPitch(float *pitch, float *finalPitch)
 {
-    return answer(mPitch, mFigures.pitch, pitch, finalPitch);
+    return giveBoth(mPitch, mFigures.pitch, pitch, finalPitch);
 }
 
 ZIRK_RESULT ShadowEventInstance::getReverbLevel(int index, float &level)
@@ -200,12 +200,14 @@ ZIRK_RESULT ShadowEventInstance::getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, f
 
 ZIRK_RESULT ShadowEventInstance::getMinMaxDistance(float *minimum, float *maximum)
 {
-    const auto orElse = [](float own, float authored) { return own >= 0 ? own : authored; };
-    const float most = orElse(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE],
-                              mPlaying ? float(mFigures.maximumDistance) : mDescription.event().mMaximumDistance);
-    const float least = orElse(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE],
-                               mPlaying ? float(mFigures.minimumDistance) : mDescription.event().mMinimumDistance);
-    return answer(std::min(least, most), most, minimum, maximum);
+    const auto overrideOr = [](float own, float authored) { return own >= 0 ? own : authored; };
+    const float largest =
+        overrideOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE],
+                   mPlaying ? float(mFigures.maximumDistance) : mDescription.event().mMaximumDistance);
+    const float smallest =
+        overrideOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE],
+                   mPlaying ? float(mFigures.minimumDistance) : mDescription.event().mMinimumDistance);
+    return giveBoth(std::min(smallest, largest), largest, minimum, maximum);
 }
 
 ZIRK_RESULT ShadowEventInstance::readParameter(int index, float *value, float *finalValue) const
@@ -213,9 +215,9 @@ ZIRK_RESULT ShadowEventInstance::readParameter(int index, float *value, float *f
     ZIRK_REQUIRE(index >= 0 && index < mParameters.count(), ZIRK_ERR_NOT_FOUND);
     const ShadowParameter &parameter = mParameters[index];
     ParameterInstance *playing = mPlaying ? mPlaying->findParameterByModel(parameter.model->mID) : nullptr;
-    const float heard = playing ? playing->effectiveValue() : parameter.value;
-    const bool isHosts = !parameter.model->isGlobal() && !parameter.model->isBuiltInKind();
-    return answer(isHosts || !playing ? parameter.value : playing->value(), heard, value, finalValue);
+    const float effective = playing ? playing->effectiveValue() : parameter.value;
+    const bool isSetByHost = !parameter.model->isGlobal() && !parameter.model->isBuiltInKind();
+    return giveBoth(isSetByHost || !playing ? parameter.value : playing->value(), effective, value, finalValue);
 }
 
 ZIRK_RESULT ShadowEventInstance::getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalValue)

@@ -24,7 +24,7 @@ public:
         ShadowEventDescription *description;
         ZIRK_TRY(ShadowEventDescription::get(mManager, started.mutableModel(), &description));
         uint32_t handle;
-        ZIRK_TRY(description->adopt(started, &handle));
+        ZIRK_TRY(description->addStartedInstance(started, &handle));
         return by.fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED, objectOf<void>(handle));
     }
 
@@ -134,9 +134,9 @@ ZIRK_RESULT fadeOut(Manager &manager)
     ZIRK::ChannelGroup *master;
     ZIRK_TRY(manager.mSystem->getMasterChannelGroup(&master));
     SystemLockScope scope;
-    ChannelGroupI *all;
-    ZIRK_TRY(ChannelGroupI::validate(master, &all, &scope));
-    return all->fadeOut();
+    ChannelGroupI *masterGroup;
+    ZIRK_TRY(ChannelGroupI::validate(master, &masterGroup, &scope));
+    return masterGroup->fadeOut();
 }
 
 // Unloads the banks while the runtime still works, as this calls callbacks of the host, which may call the runtime.
@@ -145,7 +145,7 @@ ZIRK_RESULT release(Manager &manager)
     if (manager.isInitialized())
     {
         ZIRK_REQUIRE(manager.mAsyncManager->mayWait(), ZIRK_ERR_WRONG_THREAD);
-        const auto check = [](const char *step, ZIRK_RESULT result)
+        const auto logFailure = [](const char *step, ZIRK_RESULT result)
         {
             if (result != ZIRK_OK)
                 ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "system_release",
@@ -153,12 +153,12 @@ ZIRK_RESULT release(Manager &manager)
         };
         manager.refuseBanks(); // other threads may still be loading banks
         Quorin::System *system = objectOf<Quorin::System>(manager.handle());
-        check("stopRecordCommands", system->stopCommandCapture());
+        logFailure("stopRecordCommands", system->stopCommandCapture());
         // Stops the sounds that the host has started itself, too: their data may be in a bank that is unloaded below.
-        check("stop", fadeOut(manager));
+        logFailure("stop", fadeOut(manager));
         manager.mAsyncManager->removeSources();
-        check("unloadAll", system->unloadAll());
-        check("flushCommands", manager.mAsyncManager->flush(false));
+        logFailure("unloadAll", system->unloadAll());
+        logFailure("flushCommands", manager.mAsyncManager->flush(false));
     }
     return manager.release();
 }
@@ -237,7 +237,7 @@ ZIRK_RESULT Quorin::System::create(System **system, unsigned int headerversion)
     if (result != ZIRK_OK && errorCallbackArmed()) // the callback was set through another runtime or engine
     {
         ArgumentText text;
-        showArguments(text, static_cast<const void *>(system), headerversion);
+        formatArguments(text, static_cast<const void *>(system), headerversion);
         invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_NONE, nullptr, "System::create", text.text());
     }
     return result;
