@@ -2,7 +2,7 @@
 #pragma once
 #include "zirk_common.h"
 
-// ZIRK_ERR_BAD_ARGUMENT for infinite values or NaN, and for direction vectors of length 0. Unlikely values are only
-// logged.
+// Return ZIRK_ERR_BAD_ARGUMENT for infinite values, NaN, and direction vectors of length 0. Other suspicious values,
+// such as directions that are no unit vectors, are accepted with a warning in the log.
 ZIRK_RESULT checkAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
 ZIRK_RESULT checkAttenuationPosition(const ZIRK_VECTOR &position);

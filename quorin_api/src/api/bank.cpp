@@ -1,4 +1,4 @@
-// Banks: the commands that load and unload them, and what a host may ask about what they hold.
+// The functions with which a host loads and unloads banks and lists their contents.
 #include "api/finditem.h"
 #include "api/initialstate.h"
 #include "api/listcommands.h"
@@ -7,7 +7,7 @@
 
 namespace
 {
-// --- Loading. The host's call makes the handle, a pass begins the load.
+// --- Loading. The host's call creates the handle of the bank. The next update pass starts to load the bank.
 
 ZIRK_RESULT startLoad(uint32_t handle, const BankSource &source, uint32_t flags)
 {
@@ -37,7 +37,7 @@ struct LoadBankMemory : Command<"System::loadBankMemory", Kind::Bank>
     uint32_t flags;
     uint32_t bank;
 
-    // Copies the memory without the API lock, as that may take long.
+    // Copies the host's memory here, without the API lock, as a large bank takes long.
     ZIRK_RESULT beforeCall()
     {
         ZIRK_ASSERT(buffer, ZIRK_ERR_BAD_ARGUMENT);
@@ -70,7 +70,7 @@ private:
     }
 };
 
-// Older hosts pass a shorter struct.
+// The struct may be shorter if the host was compiled with older headers, which lack the last fields.
 struct BankInfo : ZIRK_QUORIN_BANK_INFO
 {
     bool set(const ZIRK_QUORIN_BANK_INFO *info)
@@ -90,7 +90,7 @@ struct BankInfo : ZIRK_QUORIN_BANK_INFO
         return true;
     }
 };
-// A capture shows no addresses, as they mean nothing outside the process.
+// A capture doesn't contain the struct, as its addresses mean nothing outside the process.
 int ZIRK_FormatArg(char *buffer, int capacity, const BankInfo &)
 {
     return ::ZIRK_FormatArg(buffer, capacity, "{}");
@@ -133,7 +133,8 @@ private:
     }
 };
 
-// This command is only found in captures. It can't be replayed, as the memory that held the bank is gone.
+// No exported method uses this command, but captures may contain it. It can't be replayed, as the capture doesn't
+// contain the memory from which the bank was loaded.
 struct DirectLoadBankMemory : Command<"Manager::directLoadBankMemory">
 {
     static constexpr bool kIsReplayable = false;
@@ -161,7 +162,7 @@ struct Unload : Command<"Bank::unload">
     ZIRK_RESULT onUpdate(ShadowBank &shadow) { return managerOf(shadow.mHandle).unloadBank(shadow); }
 };
 
-// --- Loads that the host waits for
+// --- Blocking loads
 
 // Waits until the bank is loaded, and returns the result. Unloads a bank whose load has failed. Doesn't wait for other
 // banks.
@@ -170,7 +171,7 @@ ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
     ZIRK_RESULT result;
     const auto hasEnded = [&]
     {
-        bool ended = true; // stays true if another thread has unloaded the bank
+        bool ended = true; // stays true if checkBank doesn't run because the runtime is being released
         const auto checkBank = [&]
         {
             const ShadowBank *shadow = findObject<ShadowBank>(handle);
@@ -194,8 +195,8 @@ ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
     return result;
 }
 
-// Waits for the end of the load, unless the host has asked for a non-blocking one. A callback can't wait: it is
-// blocking the pass that would finish the load.
+// Waits until the bank is loaded, unless the host has asked for a non-blocking load. Fails in a callback: the load
+// would never end, as the update pass, which must finish it, waits for the callback.
 template <class Load, class... Args>
 ZIRK_RESULT loadBank(const HostCall &host, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Quorin::Bank **bank, const Args &...args)
 {
@@ -218,8 +219,9 @@ ZIRK_RESULT loadBank(const HostCall &host, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Qu
     return failWith(result);
 }
 
-// --- Sample data. Calls are counted; only the first load and the last unload are queued. A command from a callback is
-// executed before commands that are still queued, so each command applies the latest count.
+// --- Sample data. Loads and unloads are counted. Only the first load and the last unload are queued. Commands that the
+// host gives in a callback are executed before those that are already queued. So that the order doesn't matter, each
+// command loads or unloads by the current count.
 
 ZIRK_RESULT applySampleLoadCount(ShadowBank &shadow)
 {
@@ -250,7 +252,7 @@ struct UnloadSampleData : Command<"Bank::unloadSampleData">
     ZIRK_RESULT onUpdate(ShadowBank &shadow) { return applySampleLoadCount(shadow); }
 };
 
-// --- Questions
+// --- Queries
 
 ZIRK_RESULT getID(ShadowBank &shadow, ZIRK_GUID &id)
 {
@@ -266,7 +268,8 @@ ZIRK_RESULT getPath(ShadowBank &shadow, char *path, int size, int *retrieved)
     return managerOf(shadow.mHandle).lookupPath(shadow.mBank->mID, path, size, retrieved);
 }
 
-// The capture contains the item's ID, so a replay finds the item no matter which bank has listed it.
+// The command for an item in a captured list. It contains the item's ID, so that a replay finds the item even if the
+// banks have changed.
 template <CommandName Name, class Items> struct ListItemByID : Command<Name, Items::Shadow::kKind>
 {
     int index;
@@ -276,7 +279,7 @@ template <CommandName Name, class Items> struct ListItemByID : Command<Name, Ite
     ZIRK_RESULT onCall(Manager &manager) { return findHandle<typename Items::Shadow>(manager, id, item); }
 };
 
-// What a bank lists. `each` visits all items that a host may see, in the order of the list.
+// The kinds of items that a bank can list. `each` calls `step` with all items that a host may see, in the list's order.
 struct Events
 {
     using Shadow = ShadowEventDescription;
@@ -424,7 +427,7 @@ ZIRK_RESULT getSampleLoadingState(ShadowBank &shadow, ZIRK_QUORIN_LOADING_STATE 
 
 template struct Queued<DirectLoadBankMemory>;
 
-// --- For captures that start late
+// --- The current state, for captures that start in the middle of a game
 
 static void printLoad(CommandPrinter &printer, const ShadowBank &bank)
 {
@@ -480,7 +483,7 @@ ZIRK_RESULT Quorin::System::loadBankFile(const char *filename, ZIRK_QUORIN_LOAD_
 ZIRK_RESULT Quorin::System::loadBankMemory(const char *buffer, int length, ZIRK_QUORIN_LOAD_MEMORY_MODE mode,
                                            ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Bank **bank)
 {
-    const void *memory = buffer; // not a text, which an error report would read
+    const void *memory = buffer; // as an address: an error report would print a `const char *` as text
     return loadBank<LoadBankMemory>(HOST_CALL(buffer, length, mode, flags, bank), flags, bank, memory, length, mode);
 }
 ZIRK_RESULT Quorin::System::loadBankCustom(const ZIRK_QUORIN_BANK_INFO *info, ZIRK_QUORIN_LOAD_BANK_FLAGS flags,

@@ -1,4 +1,4 @@
-// Buses and VCAs: what a host does to them and asks about them.
+// The functions of buses and VCAs that a host can call.
 #include "api/initialstate.h"
 #include "capture/asynccommandplayback.h"
 
@@ -8,10 +8,12 @@
 
 namespace
 {
-// Makes the playing bus report to its shadow.
+// Connects the playing bus to its new shadow: from now on, the bus writes its final volume, its channel group and its
+// usage into the shadow.
 struct ConnectBus : Command<"Bus::connect">
 {
-    static constexpr bool kIsCaptured = false; // queued automatically with the call that finds the bus
+    static constexpr bool kIsCaptured =
+        false; // the host doesn't give this command: it is queued when the shadow is created
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {
         shadow.bus().mPlayingShadow = &shadow;
@@ -95,8 +97,8 @@ struct SetPortIndex : Command<"Bus::setPortIndex">
     }
 };
 
-// A command from a callback is executed before commands that are still queued, so each command applies the latest
-// request.
+// Locks or unlocks the channel group of the bus. Commands that the host gives in a callback are executed before those
+// that are already queued. So that the order doesn't matter, each command applies what the host has called last.
 ZIRK_RESULT applyLock(ShadowBus &shadow)
 {
     const AsyncManager::HostLockScope lock(*shadow.manager().mAsyncManager);
@@ -114,7 +116,7 @@ ZIRK_RESULT applyLock(ShadowBus &shadow)
     const ZIRK_RESULT result = playback.acquireBusInstance(shadow.bus().mID, nullptr, &bus);
     if (result == ZIRK_OK)
         bus->updateShadow();
-    else // there is nothing to unlock
+    else // nothing was locked, so the host must not have to unlock it
         shadow.mIsLocked = shadow.mIsLockApplied = false;
     return result;
 }

@@ -1,12 +1,13 @@
-// What all exported methods have in common. A call finds the runtime and the object behind the handle, works under the
-// API lock, and then, without the lock, traces and reports a failure.
+// The common part of all exported methods. A call finds the runtime and the object that belong to the handle, and does
+// its work under the API lock. Then, without the lock, it logs and reports a failure.
 //
-//     // A question calls a method of the object, or a function that takes the object first. For a parameter by
-//     // reference, and for a text that is read, the host must not pass null.
+//     // A query calls a method of the object, or a function whose first parameter is the object. If a further
+//     parameter
+//     // is a reference or a `const char *`, the host must not pass null for it.
 //     ZIRK_RESULT Quorin::Bus::getMute(bool *mute) { return CALL(&ShadowBus::getMute, mute); }
-//     // A value that is only stored needs no method.
+//     // A value that is only stored needs no method of its own.
 //     ZIRK_RESULT Quorin::Bank::getUserData(void **data) { return CALL(getMember<&ShadowBank::mUserData>, data); }
-//     // An action is a command.
+//     // Whatever changes something is a command (command/command.h).
 //     ZIRK_RESULT Quorin::Bus::setMute(bool mute) { return CALL(SetMute, mute); }
 #pragma once
 #include "command/command.h"
@@ -20,10 +21,11 @@
 
 namespace Quorin = ZIRK::Quorin;
 
+// Describes the host's call, for error reports.
 struct HostCall
 {
     uint32_t handle;
-    const char *arguments; // their names: "name, value"
+    const char *arguments; // the names of the arguments, such as "name, value"
     const char *method = __builtin_FUNCTION();
     const char *file = __builtin_FILE();
     int line = __builtin_LINE();
@@ -39,7 +41,8 @@ inline Manager &managerOf(uint32_t handle)
         handleOf(this), #__VA_ARGS__                                                                                   \
     }
 #define CALL(work, ...) call<work>(HOST_CALL(__VA_ARGS__) __VA_OPT__(, ) __VA_ARGS__)
-// Without the API lock: for calls that are allowed before System::initialize, or that run beside other calls.
+// Like CALL, but without the API lock: for calls that are allowed before System::initialize, and for long ones, which
+// must not block other calls.
 #define CALL_UNLOCKED(work, ...) callUnlocked<work>(HOST_CALL(__VA_ARGS__) __VA_OPT__(, ) __VA_ARGS__)
 
 // Runs `work` under the API lock. Fails if the runtime isn't initialised.
@@ -59,7 +62,7 @@ template <class Work> ZIRK_RESULT withoutAPILock(uint32_t handle, Work work)
     const RuntimeScope scope(handle);
     return scope.isInside() ? work() : ZIRK_ERR_BAD_HANDLE;
 }
-// For the isValid methods.
+// Returns whether the handle belongs to an existing object of this class.
 template <class Object> bool isAlive(const void *object)
 {
     const RuntimeScope scope(handleOf(object));
@@ -104,9 +107,10 @@ template <class... Args>
     return result;
 }
 
-// --- Questions
+// --- Queries
 
-// Sets an output to 0, in case the call fails. False if the argument is null but must not be.
+// If the argument is an address for a result, sets that result to 0, in case the call fails. Returns false if the
+// argument is null but must not be.
 template <class Parameter, class Argument> bool clearOutput(const Argument &argument)
 {
     if constexpr (std::is_pointer_v<Argument>)
@@ -132,16 +136,18 @@ template <class Argument, class... Rest> void clearText(const Argument &, const 
 {
     clearText(rest...);
 }
-// Returns two values. The host may pass null for the one that it doesn't need.
+// Writes two results. The host may pass null for one that it doesn't need.
 inline ZIRK_RESULT giveBoth(float first, float second, float *toFirst, float *toSecond)
 {
     give(toFirst, first);
     give(toSecond, second);
     return ZIRK_OK;
 }
-// Checks a text buffer. It may be null if its size is 0: the host then only asks for the length.
+// Checks a text buffer of the host. It may be null if its size is 0: then the host only wants to know the text's
+// length.
 ZIRK_RESULT checkBuffer(const char *buffer, int size);
 
+// Dereferences the host's pointer if the method takes a reference.
 template <class Parameter, class Argument> Parameter convertArgument(const Argument &argument)
 {
     if constexpr (std::is_reference_v<Parameter>)
@@ -150,8 +156,9 @@ template <class Parameter, class Argument> Parameter convertArgument(const Argum
         return argument;
 }
 
-// Returns the index of the first argument that is missing, or -1. All arguments are evaluated, so that every output is
-// set to 0 even if another argument is missing.
+// Returns the index of the first argument that is false, which means missing, or -1. The caller passes one
+// clearOutput() or setField() for each argument of the host. As C++ evaluates all of them, every result is cleared even
+// if another argument is missing.
 template <class... Complete> int findMissingArgument(Complete... isComplete)
 {
     int index = 0, missing = -1;
@@ -178,6 +185,7 @@ ZIRK_RESULT queryObject(bool isLocked, Method method, const HostCall &call, cons
         result = withoutAPILock(call.handle, work);
     return result == ZIRK_OK ? ZIRK_OK : fail(result, Object::kKind, call, args...);
 }
+// These overloads deduce the class of the object and the parameter types of the method.
 template <class Object, class... P, class... Args>
 ZIRK_RESULT query(bool isLocked, ZIRK_RESULT (Object::*method)(P...), const HostCall &call, const Args &...args)
 {
@@ -204,8 +212,8 @@ template <auto Method, class... Args> ZIRK_RESULT callUnlocked(const HostCall &c
 
 // --- Commands
 
-// Copies a host's argument to a field of the command. The host passes a pointer to a struct, and a pointer to the place
-// for a new handle.
+// Copies an argument of the host to a field of the command. The host passes structs as pointers. Returns false if the
+// argument is missing or invalid.
 template <class Field, class Argument> bool setField(Field &field, const Argument &argument)
 {
     if constexpr (requires { field.set(argument); })
@@ -215,6 +223,7 @@ template <class Field, class Argument> bool setField(Field &field, const Argumen
     else
         return field = Field(argument), true;
 }
+// The field is the handle of an object that the command returns. The host's result is null until the call succeeds.
 template <class T> bool setField(uint32_t &handle, T **const &host)
 {
     return host && (*host = nullptr, handle = 0, true);
@@ -225,8 +234,8 @@ template <class T> void returnHandle(uint32_t handle, T **host)
     *host = objectOf<T>(handle);
 }
 
-// Calls a command. If it has long preparations or checks, it defines beforeCall, which runs without the API lock and so
-// blocks no other thread. If the call then fails, undoBeforeCall undoes beforeCall.
+// Runs a command for the host. A command may define beforeCall() for preparations that take long: it runs without the
+// API lock, so that it blocks no other thread. If the command fails after that, undoBeforeCall() is called.
 template <class C, class... Args> ZIRK_RESULT call(const HostCall &call, const Args &...args)
 {
     constexpr bool hasBeforeCall = requires(C fields)

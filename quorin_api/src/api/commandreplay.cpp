@@ -1,4 +1,4 @@
-// Capture and replay of the host's calls.
+// The functions with which a host records its calls in a file (a capture), and replays such a file.
 #include "api/shadowevent.h"
 #include "capture/asynccommandplayback.h"
 #include "capture/asynccommandprinter.h"
@@ -37,7 +37,8 @@ ZIRK_RESULT stopCapture(Manager &manager)
             return ZIRK_OK;
     }
     if (!commands.isInPass()) // in a pass, all queued commands have already been executed
-        objectOf<Quorin::System>(manager.handle())->flushCommands(); // other threads' commands may fail
+        objectOf<Quorin::System>(manager.handle())
+            ->flushCommands(); // the result doesn't matter: it may come from commands of other threads
     const AsyncManager::PassLockScope lock(commands);
     ZIRK_TRY(lock.result());
     const Owned<CommandPrinter> printer = commands.removePrinter(std::exchange(commands.mPrimaryPrinter, nullptr));
@@ -58,7 +59,7 @@ ZIRK_RESULT Quorin::System::stopCommandCapture()
 
 namespace
 {
-// Loads without the API lock, so that other calls aren't blocked.
+// Loads the file without the API lock, so that other calls aren't blocked.
 ZIRK_RESULT loadReplay(Manager &manager, const char *filename, ZIRK_QUORIN_REPLAY_FLAGS flags,
                        Quorin::CommandReplay *&replay)
 {

@@ -1,4 +1,5 @@
-// Queries about an event whose answers depend on everything that it plays. The answers are cached with the event.
+// Queries such as "does this event end by itself?". The answers depend on everything that the event plays, also in its
+// nested events, and are cached in the event's model.
 #include "api/shadowevent.h"
 #include "model/contentwalk.h"
 #include "model/effect.h"
@@ -8,7 +9,7 @@
 
 namespace
 {
-// Visits the content that matters for the answers.
+// Visits the event, its nested events and its instruments.
 class AnswerWalk final : public ContentWalk
 {
 public:
@@ -33,7 +34,8 @@ private:
         for (const TransitionRegion &region : timeline->mTransitionRegions)
             addTriggers(region.mTimeline);
     }
-    // A nested event may go on playing for ever after its range on the timeline has ended; sounds don't.
+    // Whether the event ends by itself depends on the nested events on its timeline, but not on the other instruments
+    // there: only a nested event may continue forever after the end of its clip on the timeline.
     void addNestedEvents(const TimelineModel &timeline)
     {
         for (const TriggerRecord &trigger : timeline.triggered())
@@ -53,11 +55,11 @@ private:
     const bool mWithTimeline;
 };
 
-// The indices of some parameters of the engine's panners.
+// The indices of some parameters of the engine's panner units.
 struct Panner
 {
     uint32_t type;
-    int blend; // index of the parameter that is 0 if the panner isn't 3D; -1: the panner is always 3D
+    int blend; // the 3D blend: at 0, the panner works in 2D. -1 for a panner that always works in 3D
     int extentMode, soundSize, minimumDistance;
 };
 constexpr Panner kPanners[] = {{ZIRK_DSP_TYPE_PAN, 17, 14, 15, 12}, {ZIRK_DSP_TYPE_OBJECTPAN, -1, 4, 5, 2}};
@@ -138,6 +140,7 @@ bool isEndless(const InstrumentModel &instrument)
     return scatterer && scatterer->mSpawnCount == ScattererInstrumentModel::kEndlessCount;
 }
 
+// Calls `findAnswer` if the cache has no valid answer yet.
 template <class Find>
 bool getCachedAnswer(EventModelAPIData &data, uint32_t validFlag, uint32_t answerFlag, Find findAnswer)
 {

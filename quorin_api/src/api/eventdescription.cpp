@@ -1,4 +1,4 @@
-// Events, from which a host makes instances.
+// The functions of an event (not of its instances) that a host can call.
 #include "api/initialstate.h"
 #include "api/listcommands.h"
 
@@ -43,7 +43,7 @@ struct UnloadSampleData : Command<"EventDescription::unloadSampleData">
     ZIRK_RESULT onUpdate(ShadowEventDescription &event) { return event.event().mAPIData->decrementEventLoadCount(); }
 };
 
-// --- Questions
+// --- Queries
 
 using GetInstanceCount = CountCommand<"EventDescription::getInstanceCount">;
 using GetInstanceList = ListCommand<"EventDescription::getInstanceList">;
@@ -87,8 +87,8 @@ void printState(CommandPrinter &printer, const Shadow &event)
 void printInstances(CommandPrinter &printer, const Shadow &event)
 {
     for (ShadowEventInstance *instance : event.mInstances)
-        if (instance->playingInstance()) // otherwise the call that creates the instance is still queued, and will be
-                                         // captured
+        // If there is no playing instance yet, the command that creates it is still queued, and will be captured.
+        if (instance->playingInstance())
         {
             print<CreateInstance>(printer, event.mHandle, instance->mHandle);
             printState(printer, *instance);

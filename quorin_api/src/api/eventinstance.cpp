@@ -1,4 +1,4 @@
-// Instances of events: all that a host can do while one plays.
+// The functions of an event instance that a host can call.
 #include "api/attributes.h"
 #include "api/initialstate.h"
 #include "api/parametercommands.h"
@@ -14,7 +14,7 @@ namespace
 {
 // --- Playing
 
-// Until a pass has executed its starts and stops, the host gets the state to which they will lead.
+// Until a pass has executed the pending starts and stops, getPlaybackState() returns the state to which they will lead.
 struct Start : Command<"EventInstance::start">
 {
     ZIRK_RESULT onCall(Shadow &shadow)
@@ -39,6 +39,7 @@ struct Stop : Command<"EventInstance::stop">
     ZIRK_RESULT onUpdate(Shadow &shadow);
 };
 
+// Calls `step` with the playing instance, and counts the pending call as executed.
 template <class Step> ZIRK_RESULT executePending(Shadow &shadow, Shadow::PendingCalls Shadow::*queued, Step step)
 {
     Manager &manager = shadow.description().manager();
@@ -265,7 +266,8 @@ using SetByIDs = SetParametersByIDs<"EventInstance::setParametersByIDs", EventPa
 using SetByName = SetParameterByName<"EventInstance::setParameterByName", EventParameters>;
 using SetByNameWithLabel = SetParameterByNameWithLabel<"EventInstance::setParameterByNameWithLabel", EventParameters>;
 
-// --- Parameters as captures of older versions set them: by their index in the event, or by their own handles.
+// --- Commands that only older captures contain. They set parameters by their index in the event, or by handles that
+// belonged to the parameters.
 
 ZIRK_RESULT getParameterHandle(Shadow &shadow, int index, uint32_t *handle)
 {
@@ -366,7 +368,7 @@ struct SetParameterValuesByIndices : Command<"EventInstance::setParameterValuesB
     }
 };
 
-// --- Questions
+// --- Queries
 
 struct GetDescription : Command<"EventInstance::getDescription">
 {
@@ -436,7 +438,7 @@ void printState(CommandPrinter &printer, Shadow &instance)
         print<SetPaused>(printer, handle, true);
     if (!event.isStopped())
         print<Start>(printer, handle);
-    // Doesn't ask getPlaybackState(): at a sustain point that reports "sustaining", even if the event is stopping.
+    // getPlaybackState() can't tell whether the event is stopping: at a sustain point, it always returns "sustaining".
     if (event.isStopping() || event.state() > EventInstance::State::Playing)
         print<Stop>(printer, handle, ZIRK_QUORIN_STOP_ALLOWFADEOUT);
     if (event.isReleased())

@@ -1,5 +1,5 @@
-// The event runtime as plain C functions. A handle is the same number in both forms, so each function only passes on
-// its arguments. Booleans are an int here, and are 0 after a failure.
+// The C functions of the event runtime. Each calls the C++ method of the same name. C and C++ use the same handles and
+// arguments, except for booleans: these are integers in C. After a failure, a boolean result is 0.
 #include "api/guidtext.h"
 #include "runtime/debug.h"
 #include "zirk_quorin.h"
@@ -9,8 +9,8 @@
 
 namespace Quorin = ZIRK::Quorin;
 
-// How an argument of the C form reaches the method.
-template <class Parameter, class C> Parameter convertArgument(C value)
+// Converts an argument of the C function to the type that the C++ method expects.
+template <class Parameter, class C> Parameter convertFromC(C value)
 {
     if constexpr (std::is_same_v<Parameter, bool>)
         return value != 0;
@@ -21,7 +21,7 @@ template <class Parameter, class C> Parameter convertArgument(C value)
 template <class Class, class... P, class... Args>
 static ZIRK_RESULT callMethod(ZIRK_RESULT (Class::*method)(P...), Class *self, Args... args)
 {
-    return (self->*method)(convertArgument<P>(args)...);
+    return (self->*method)(convertFromC<P>(args)...);
 }
 template <class Class>
 static ZIRK_RESULT callMethod(ZIRK_RESULT (Class::*method)(bool *), Class *self, ZIRK_BOOL *answer)
@@ -79,11 +79,12 @@ C_FUNCTION(System, LoadBankFile, loadBankFile, (const char *filename, ZIRK_QUORI
     ZIRK_QUORIN_BANK **bank), filename, flags, bank)
 C_FUNCTION(System, LoadBankMemory, loadBankMemory, (const char *buffer, int length, ZIRK_QUORIN_LOAD_MEMORY_MODE mode,
     ZIRK_QUORIN_LOAD_BANK_FLAGS flags, ZIRK_QUORIN_BANK **bank), buffer, length, mode, flags, bank)
-C_FUNCTION(System, LoadBankCustom, loadBankCustom, (const ZIRK_QUORIN_BANK_INFO *info, ZIRK_QUORIN_LOAD_BANK_FLAGS flags,
-    ZIRK_QUORIN_BANK **bank), info, flags, bank)
+C_FUNCTION(System, LoadBankCustom, loadBankCustom, (const ZIRK_QUORIN_BANK_INFO *info,
+    ZIRK_QUORIN_LOAD_BANK_FLAGS flags, ZIRK_QUORIN_BANK **bank), info, flags, bank)
 C_FUNCTION(System, UnloadAll, unloadAll, ())
 C_FUNCTION(System, GetBankCount, getBankCount, (int *count), count)
-C_FUNCTION(System, GetBankList, getBankList, (ZIRK_QUORIN_BANK **array, int capacity, int *count), array, capacity, count)
+C_FUNCTION(System, GetBankList, getBankList, (ZIRK_QUORIN_BANK **array, int capacity, int *count), array, capacity,
+    count)
 C_FUNCTION(System, GetEvent, getEvent, (const char *path, ZIRK_QUORIN_EVENTDESCRIPTION **event), path, event)
 C_FUNCTION(System, GetBus, getBus, (const char *path, ZIRK_QUORIN_BUS **bus), path, bus)
 C_FUNCTION(System, GetVCA, getVCA, (const char *path, ZIRK_QUORIN_VCA **vca), path, vca)
@@ -96,18 +97,18 @@ C_FUNCTION(System, LookupID, lookupID, (const char *path, ZIRK_GUID *id), path, 
 C_FUNCTION(System, LookupPath, lookupPath, (const ZIRK_GUID *id, char *path, int size, int *retrieved), id, path, size,
     retrieved)
 C_FUNCTION(System, GetSoundInfo, getSoundInfo, (const char *key, ZIRK_QUORIN_SOUND_INFO *info), key, info)
-C_FUNCTION(System, GetParameterByID, getParameterByID, (ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue), id,
+C_FUNCTION(System, GetParameterByID, getParameterByID, (ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue),
+    id, value, finalvalue)
+C_FUNCTION(System, SetParameterByID, setParameterByID, (ZIRK_QUORIN_PARAMETER_ID id, float value,
+    ZIRK_BOOL ignoreseekspeed), id, value, ignoreseekspeed)
+C_FUNCTION(System, SetParameterByIDWithLabel, setParameterByIDWithLabel, (ZIRK_QUORIN_PARAMETER_ID id,
+    const char *label, ZIRK_BOOL ignoreseekspeed), id, label, ignoreseekspeed)
+C_FUNCTION(System, SetParametersByIDs, setParametersByIDs, (const ZIRK_QUORIN_PARAMETER_ID *ids, float *values,
+    int count, ZIRK_BOOL ignoreseekspeed), ids, values, count, ignoreseekspeed)
+C_FUNCTION(System, GetParameterByName, getParameterByName, (const char *name, float *value, float *finalvalue), name,
     value, finalvalue)
-C_FUNCTION(System, SetParameterByID, setParameterByID, (ZIRK_QUORIN_PARAMETER_ID id, float value, ZIRK_BOOL ignoreseekspeed),
-    id, value, ignoreseekspeed)
-C_FUNCTION(System, SetParameterByIDWithLabel, setParameterByIDWithLabel, (ZIRK_QUORIN_PARAMETER_ID id, const char *label,
-    ZIRK_BOOL ignoreseekspeed), id, label, ignoreseekspeed)
-C_FUNCTION(System, SetParametersByIDs, setParametersByIDs, (const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
-    ZIRK_BOOL ignoreseekspeed), ids, values, count, ignoreseekspeed)
-C_FUNCTION(System, GetParameterByName, getParameterByName, (const char *name, float *value, float *finalvalue), name, value,
-    finalvalue)
-C_FUNCTION(System, SetParameterByName, setParameterByName, (const char *name, float value, ZIRK_BOOL ignoreseekspeed), name,
-    value, ignoreseekspeed)
+C_FUNCTION(System, SetParameterByName, setParameterByName, (const char *name, float value, ZIRK_BOOL ignoreseekspeed),
+    name, value, ignoreseekspeed)
 C_FUNCTION(System, SetParameterByNameWithLabel, setParameterByNameWithLabel, (const char *name, const char *label,
     ZIRK_BOOL ignoreseekspeed), name, label, ignoreseekspeed)
 C_FUNCTION(System, GetParameterDescriptionByName, getParameterDescriptionByName, (const char *name,
@@ -117,10 +118,10 @@ C_FUNCTION(System, GetParameterDescriptionByID, getParameterDescriptionByID, (ZI
 C_FUNCTION(System, GetParameterDescriptionCount, getParameterDescriptionCount, (int *count), count)
 C_FUNCTION(System, GetParameterDescriptionList, getParameterDescriptionList, (ZIRK_QUORIN_PARAMETER_DESCRIPTION *array,
     int capacity, int *count), array, capacity, count)
-C_FUNCTION(System, GetParameterLabelByName, getParameterLabelByName, (const char *name, int labelindex, char *label, int size,
-    int *retrieved), name, labelindex, label, size, retrieved)
-C_FUNCTION(System, GetParameterLabelByID, getParameterLabelByID, (ZIRK_QUORIN_PARAMETER_ID id, int labelindex, char *label,
-    int size, int *retrieved), id, labelindex, label, size, retrieved)
+C_FUNCTION(System, GetParameterLabelByName, getParameterLabelByName, (const char *name, int labelindex, char *label,
+    int size, int *retrieved), name, labelindex, label, size, retrieved)
+C_FUNCTION(System, GetParameterLabelByID, getParameterLabelByID, (ZIRK_QUORIN_PARAMETER_ID id, int labelindex,
+    char *label, int size, int *retrieved), id, labelindex, label, size, retrieved)
 C_FUNCTION(System, SetNumListeners, setNumListeners, (int numlisteners), numlisteners)
 C_FUNCTION(System, GetNumListeners, getNumListeners, (int *numlisteners), numlisteners)
 C_FUNCTION(System, SetListenerAttributes, setListenerAttributes, (int index, const ZIRK_3D_ATTRIBUTES *attributes,
@@ -129,7 +130,8 @@ C_FUNCTION(System, GetListenerAttributes, getListenerAttributes, (int index, ZIR
     ZIRK_VECTOR *attenuationposition), index, attributes, attenuationposition)
 C_FUNCTION(System, SetListenerWeight, setListenerWeight, (int index, float weight), index, weight)
 C_FUNCTION(System, GetListenerWeight, getListenerWeight, (int index, float *weight), index, weight)
-C_FUNCTION(System, GetCPUUsage, getCPUUsage, (ZIRK_QUORIN_CPU_USAGE *usage, ZIRK_CPU_USAGE *coreusage), usage, coreusage)
+C_FUNCTION(System, GetCPUUsage, getCPUUsage, (ZIRK_QUORIN_CPU_USAGE *usage, ZIRK_CPU_USAGE *coreusage), usage,
+    coreusage)
 C_FUNCTION(System, GetBufferUsage, getBufferUsage, (ZIRK_QUORIN_BUFFER_USAGE *usage), usage)
 C_FUNCTION(System, ResetBufferUsage, resetBufferUsage, ())
 C_FUNCTION(System, GetMemoryUsage, getMemoryUsage, (ZIRK_QUORIN_MEMORY_USAGE *memoryusage), memoryusage)
@@ -148,8 +150,8 @@ C_FUNCTION(EventDescription, GetID, getID, (ZIRK_GUID *id), id)
 C_FUNCTION(EventDescription, GetPath, getPath, (char *path, int size, int *retrieved), path, size, retrieved)
 C_FUNCTION(EventDescription, CreateInstance, createInstance, (ZIRK_QUORIN_EVENTINSTANCE **instance), instance)
 C_FUNCTION(EventDescription, GetInstanceCount, getInstanceCount, (int *count), count)
-C_FUNCTION(EventDescription, GetInstanceList, getInstanceList, (ZIRK_QUORIN_EVENTINSTANCE **array, int capacity, int *count),
-    array, capacity, count)
+C_FUNCTION(EventDescription, GetInstanceList, getInstanceList, (ZIRK_QUORIN_EVENTINSTANCE **array, int capacity,
+    int *count), array, capacity, count)
 C_FUNCTION(EventDescription, ReleaseAllInstances, releaseAllInstances, ())
 C_FUNCTION(EventDescription, LoadSampleData, loadSampleData, ())
 C_FUNCTION(EventDescription, UnloadSampleData, unloadSampleData, ())
@@ -170,17 +172,17 @@ C_FUNCTION(EventDescription, GetParameterDescriptionByName, getParameterDescript
     ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter), name, parameter)
 C_FUNCTION(EventDescription, GetParameterDescriptionByID, getParameterDescriptionByID, (ZIRK_QUORIN_PARAMETER_ID id,
     ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter), id, parameter)
-C_FUNCTION(EventDescription, GetParameterLabelByIndex, getParameterLabelByIndex, (int index, int labelindex, char *label,
-    int size, int *retrieved), index, labelindex, label, size, retrieved)
-C_FUNCTION(EventDescription, GetParameterLabelByName, getParameterLabelByName, (const char *name, int labelindex, char *label,
-    int size, int *retrieved), name, labelindex, label, size, retrieved)
+C_FUNCTION(EventDescription, GetParameterLabelByIndex, getParameterLabelByIndex, (int index, int labelindex,
+    char *label, int size, int *retrieved), index, labelindex, label, size, retrieved)
+C_FUNCTION(EventDescription, GetParameterLabelByName, getParameterLabelByName, (const char *name, int labelindex,
+    char *label, int size, int *retrieved), name, labelindex, label, size, retrieved)
 C_FUNCTION(EventDescription, GetParameterLabelByID, getParameterLabelByID, (ZIRK_QUORIN_PARAMETER_ID id, int labelindex,
     char *label, int size, int *retrieved), id, labelindex, label, size, retrieved)
 C_FUNCTION(EventDescription, GetUserPropertyCount, getUserPropertyCount, (int *count), count)
-C_FUNCTION(EventDescription, GetUserPropertyByIndex, getUserPropertyByIndex, (int index, ZIRK_QUORIN_USER_PROPERTY *property),
-    index, property)
-C_FUNCTION(EventDescription, GetUserProperty, getUserProperty, (const char *name, ZIRK_QUORIN_USER_PROPERTY *property), name,
-    property)
+C_FUNCTION(EventDescription, GetUserPropertyByIndex, getUserPropertyByIndex, (int index,
+    ZIRK_QUORIN_USER_PROPERTY *property), index, property)
+C_FUNCTION(EventDescription, GetUserProperty, getUserProperty, (const char *name, ZIRK_QUORIN_USER_PROPERTY *property),
+    name, property)
 C_FUNCTION(EventDescription, SetCallback, setCallback, (ZIRK_QUORIN_EVENT_CALLBACK callback,
     ZIRK_QUORIN_EVENT_CALLBACK_TYPE callbackmask), callback, callbackmask)
 C_FUNCTION(EventDescription, SetUserData, setUserData, (void *userdata), userdata)
@@ -215,21 +217,22 @@ C_FUNCTION(EventInstance, Get3DAttributes, get3DAttributes, (ZIRK_3D_ATTRIBUTES 
 C_FUNCTION(EventInstance, SetListenerMask, setListenerMask, (unsigned int mask), mask)
 C_FUNCTION(EventInstance, GetListenerMask, getListenerMask, (unsigned int *mask), mask)
 C_FUNCTION(EventInstance, GetMinMaxDistance, getMinMaxDistance, (float *min, float *max), min, max)
-C_FUNCTION(EventInstance, GetParameterByID, getParameterByID, (ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue),
-    id, value, finalvalue)
+C_FUNCTION(EventInstance, GetParameterByID, getParameterByID, (ZIRK_QUORIN_PARAMETER_ID id, float *value,
+    float *finalvalue), id, value, finalvalue)
 C_FUNCTION(EventInstance, SetParameterByID, setParameterByID, (ZIRK_QUORIN_PARAMETER_ID id, float value,
     ZIRK_BOOL ignoreseekspeed), id, value, ignoreseekspeed)
 C_FUNCTION(EventInstance, SetParameterByIDWithLabel, setParameterByIDWithLabel, (ZIRK_QUORIN_PARAMETER_ID id,
     const char *label, ZIRK_BOOL ignoreseekspeed), id, label, ignoreseekspeed)
 C_FUNCTION(EventInstance, SetParametersByIDs, setParametersByIDs, (const ZIRK_QUORIN_PARAMETER_ID *ids, float *values,
     int count, ZIRK_BOOL ignoreseekspeed), ids, values, count, ignoreseekspeed)
-C_FUNCTION(EventInstance, GetParameterByName, getParameterByName, (const char *name, float *value, float *finalvalue), name,
-    value, finalvalue)
-C_FUNCTION(EventInstance, SetParameterByName, setParameterByName, (const char *name, float value, ZIRK_BOOL ignoreseekspeed),
-    name, value, ignoreseekspeed)
-C_FUNCTION(EventInstance, SetParameterByNameWithLabel, setParameterByNameWithLabel, (const char *name, const char *label,
-    ZIRK_BOOL ignoreseekspeed), name, label, ignoreseekspeed)
-C_FUNCTION(EventInstance, GetCPUUsage, getCPUUsage, (unsigned int *exclusive, unsigned int *inclusive), exclusive, inclusive)
+C_FUNCTION(EventInstance, GetParameterByName, getParameterByName, (const char *name, float *value, float *finalvalue),
+    name, value, finalvalue)
+C_FUNCTION(EventInstance, SetParameterByName, setParameterByName, (const char *name, float value,
+    ZIRK_BOOL ignoreseekspeed), name, value, ignoreseekspeed)
+C_FUNCTION(EventInstance, SetParameterByNameWithLabel, setParameterByNameWithLabel, (const char *name,
+    const char *label, ZIRK_BOOL ignoreseekspeed), name, label, ignoreseekspeed)
+C_FUNCTION(EventInstance, GetCPUUsage, getCPUUsage, (unsigned int *exclusive, unsigned int *inclusive), exclusive,
+    inclusive)
 C_FUNCTION(EventInstance, GetMemoryUsage, getMemoryUsage, (ZIRK_QUORIN_MEMORY_USAGE *memoryusage), memoryusage)
 C_FUNCTION(EventInstance, SetCallback, setCallback, (ZIRK_QUORIN_EVENT_CALLBACK callback,
     ZIRK_QUORIN_EVENT_CALLBACK_TYPE callbackmask), callback, callbackmask)
@@ -282,8 +285,8 @@ C_FUNCTION(Bank, GetBusList, getBusList, (ZIRK_QUORIN_BUS **array, int capacity,
 C_FUNCTION(Bank, GetVCACount, getVCACount, (int *count), count)
 C_FUNCTION(Bank, GetVCAList, getVCAList, (ZIRK_QUORIN_VCA **array, int capacity, int *count), array, capacity, count)
 C_FUNCTION(Bank, GetStringCount, getStringCount, (int *count), count)
-C_FUNCTION(Bank, GetStringInfo, getStringInfo, (int index, ZIRK_GUID *id, char *path, int size, int *retrieved), index, id,
-    path, size, retrieved)
+C_FUNCTION(Bank, GetStringInfo, getStringInfo, (int index, ZIRK_GUID *id, char *path, int size, int *retrieved), index,
+    id, path, size, retrieved)
 C_FUNCTION(Bank, SetUserData, setUserData, (void *userdata), userdata)
 C_FUNCTION(Bank, GetUserData, getUserData, (void **userdata), userdata)
 
@@ -293,10 +296,10 @@ C_IS_VALID(CommandReplay)
 C_FUNCTION(CommandReplay, GetSystem, getSystem, (ZIRK_QUORIN_SYSTEM **system), system)
 C_FUNCTION(CommandReplay, GetLength, getLength, (float *length), length)
 C_FUNCTION(CommandReplay, GetCommandCount, getCommandCount, (int *count), count)
-C_FUNCTION(CommandReplay, GetCommandInfo, getCommandInfo, (int commandindex, ZIRK_QUORIN_COMMAND_INFO *info), commandindex,
-    info)
-C_FUNCTION(CommandReplay, GetCommandString, getCommandString, (int commandindex, char *buffer, int length), commandindex,
-    buffer, length)
+C_FUNCTION(CommandReplay, GetCommandInfo, getCommandInfo, (int commandindex, ZIRK_QUORIN_COMMAND_INFO *info),
+    commandindex, info)
+C_FUNCTION(CommandReplay, GetCommandString, getCommandString, (int commandindex, char *buffer, int length),
+    commandindex, buffer, length)
 C_FUNCTION(CommandReplay, GetCommandAtTime, getCommandAtTime, (float time, int *commandindex), time, commandindex)
 C_FUNCTION(CommandReplay, SetBankPath, setBankPath, (const char *bankpath), bankpath)
 C_FUNCTION(CommandReplay, Start, start, ())
@@ -310,7 +313,8 @@ C_FUNCTION(CommandReplay, GetCurrentCommand, getCurrentCommand, (int *commandind
     currenttime)
 C_FUNCTION(CommandReplay, Release, release, ())
 C_FUNCTION(CommandReplay, SetFrameCallback, setFrameCallback, (ZIRK_QUORIN_REPLAY_FRAME_CALLBACK callback), callback)
-C_FUNCTION(CommandReplay, SetLoadBankCallback, setLoadBankCallback, (ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK callback), callback)
+C_FUNCTION(CommandReplay, SetLoadBankCallback, setLoadBankCallback, (ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK callback),
+    callback)
 C_FUNCTION(CommandReplay, SetCreateInstanceCallback, setCreateInstanceCallback,
     (ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK callback), callback)
 C_FUNCTION(CommandReplay, SetUserData, setUserData, (void *userdata), userdata)

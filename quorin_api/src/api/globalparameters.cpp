@@ -1,4 +1,4 @@
-// Parameters with one value for the whole runtime.
+// The functions for global parameters, which have one value for the whole runtime.
 #include "api/initialstate.h"
 #include "api/listcommands.h"
 #include "api/parametercommands.h"
@@ -141,7 +141,7 @@ void printGlobalParameters(CommandPrinter &printer, const Manager &manager)
     {
         const ParameterModel &model = parameter->parameterModel();
         if (!model.isReadOnly(false) && model.apiValue() != model.defaultValue())
-            // Ignores the seek speed, as the value was reached before the capture.
+            // Ignores the seek speed, so that a replay starts with this value at once.
             print<SetByName>(printer, manager.handle(), model.mName.text(), model.apiValue(), true);
     }
 }

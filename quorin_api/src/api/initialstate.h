@@ -1,5 +1,5 @@
-// For captures that start while the runtime is in use: these functions write the state of an object as the commands
-// that would produce it. Each is implemented beside the commands that it writes.
+// A capture that starts in the middle of a game first records the current state of the runtime. These functions write
+// the state of an object as the commands that would produce it. Each function is implemented next to these commands.
 #pragma once
 #include "api/shadowbus.h"
 #include "api/shadowevent.h"
@@ -7,7 +7,7 @@
 void printLoadedSamples(CommandPrinter &printer, const Manager &manager);
 void printListeners(CommandPrinter &printer, const Manager &manager);
 void printGlobalParameters(CommandPrinter &printer, const Manager &manager);
-// These two also write the objects that the host has requested from the bank or event.
+// Also writes the events, buses and VCAs of the bank that the host has requested.
 void printState(CommandPrinter &printer, const ShadowBank &bank);
 void printState(CommandPrinter &printer, const ShadowEventDescription &event);
 void printState(CommandPrinter &printer, const ShadowBus &bus);

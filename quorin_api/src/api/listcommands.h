@@ -1,4 +1,5 @@
-// Lists that a host requests, and what a capture records of them: the count, the list, and each item that has a handle.
+// Gives the host a list of objects. In a capture, such a request is a command for the list and one for each item. A
+// request for the number of items is a command of its own.
 #pragma once
 #include "api/call.h"
 
@@ -17,7 +18,7 @@ template <CommandName Name> struct ListItemCommand : Command<Name>
     uint32_t item;
 };
 
-// If the host asks for no count, the rest of the array is set to null, which marks the end.
+// Tells the host how many items its array now has: in `count`, or, if that is null, by a null behind the last item.
 template <class Handle> void finishList(Handle **array, int capacity, int written, int *count)
 {
     if (count)
@@ -26,7 +27,8 @@ template <class Handle> void finishList(Handle **array, int capacity, int writte
         std::fill(array + written, array + capacity, nullptr);
 }
 
-// Writes the handles of as many objects as fit. `each` calls a step with one object after the other.
+// Writes the handles of the objects into the host's array, as many as fit. `each(step)` must call `step` with every
+// object.
 template <class List, class Item, class Handle, class Each>
 ZIRK_RESULT giveList(uint32_t owner, Handle **array, int capacity, int *count, Each each)
 {

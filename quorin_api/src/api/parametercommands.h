@@ -1,14 +1,15 @@
-// The commands that set parameters, those of one event or those of the whole runtime. `Parameters` says how:
+// The commands that set parameters. They serve both the parameters of an event instance and the global ones. The
+// template argument `Parameters` is a struct with the functions that differ:
 //
-//     using Owner = Manager;                                                // what the command is for
+//     using Owner = Manager;                                 // the object that has the parameters
 //     static uint32_t handleOf(const Owner &);
 //     static ZIRK_RESULT find(Owner &, const char *name, ID *id);
 //     static ZIRK_RESULT getLabelValue(Owner &, ID, const char *label, float *value);
-//     static ZIRK_RESULT check(Owner &, ID, float value);                   // whether the host may set it
-//     static ZIRK_RESULT store(Owner &, ID, float &value);                  // clamps and stores it
-//     static ZIRK_RESULT setPlaying(Owner &, ID, float value, bool ignoreSeekSpeed);
+//     static ZIRK_RESULT check(Owner &, ID, float value);    // fails if the host must not set the parameter
+//     static ZIRK_RESULT store(Owner &, ID, float &value);   // clamps the value and stores it for getters
+//     static ZIRK_RESULT setPlaying(Owner &, ID, float value, bool ignoreSeekSpeed); // in the update pass
 //
-// Names and labels are looked up in the call: the pass gets the ID and the value.
+// Names and labels are looked up in the host's call. The update pass only uses the ID and the value.
 #pragma once
 #include "command/command.h"
 
@@ -111,7 +112,7 @@ template <CommandName Name, class Parameters> struct SetParametersByIDs : Comman
         return ZIRK_OK;
     }
 
-    // The host's call.
+    // Called by the exported method.
     static ZIRK_RESULT set(Owner &owner, const ZIRK_QUORIN_PARAMETER_ID *ids, const float *values, int count,
                            bool ignoreSeekSpeed)
     {

@@ -1,4 +1,5 @@
-// The host's view of the mixer's buses and VCAs. It exists as long as the model, whether anything plays or not.
+// The shadows of buses and VCAs: the host's copies, from which getters return at once what the host has set. A shadow
+// exists from the host's first request until the model of the bus or VCA is unloaded, whether sound plays or not.
 #pragma once
 #include "api/call.h"
 #include "playback/bus.h"
@@ -7,14 +8,17 @@
 class ShadowBus final : public BusShadow, public Handled<Kind::Bus>
 {
 public:
-    // Returns the view of a bus, and creates it on the first request.
+    // Returns the shadow of a bus. Creates the shadow on the first request.
     static ZIRK_RESULT get(Manager &manager, BusModel &bus, ShadowBus **shadow);
     ShadowBus(Manager &manager, BusModel &bus) : mManager(manager), mBus(bus) {}
     ~ShadowBus() override { mManager.mHandles.remove(*this); }
 
     Manager &manager() const { return mManager; }
     BusModel &bus() const { return mBus; }
-    BusInstance *playingInstance() const { return mManager.mPlayback->findSharedBus(mBus.mID); } // in a pass only
+    BusInstance *playingInstance() const
+    {
+        return mManager.mPlayback->findSharedBus(mBus.mID);
+    } // null if there is none; only for the pass
 
     void setInheritedMute(bool muted) override { mInheritedMute = muted; }
     void setInheritedPaused(bool paused) override { mInheritedPaused = paused; }
@@ -29,13 +33,13 @@ public:
     ZIRK_RESULT getCPUUsage(unsigned int &exclusive, unsigned int &inclusive);
     ZIRK_RESULT getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage);
 
-    // Set by the host.
+    // What the host has set.
     float mVolume = 1;
     bool mIsPaused = false;
     bool mIsMuted = false;
-    bool mIsLocked = false;
+    bool mIsLocked = false; // by lockChannelGroup
     uint64_t mPortIndex = UINT64_MAX;
-    bool mIsLockApplied = false; // for the update thread, which follows mIsLocked
+    bool mIsLockApplied = false; // the value of mIsLocked that the last pass has applied to the bus
 
 private:
     Manager &mManager;
@@ -51,7 +55,10 @@ public:
     ~ShadowVCA() override { mManager.mHandles.remove(*this); }
 
     VCAModel &vca() const { return mVCA; }
-    VCAInstance *playingInstance() const { return mManager.mPlayback->findVCA(mVCA.mID); } // in a pass only
+    VCAInstance *playingInstance() const
+    {
+        return mManager.mPlayback->findVCA(mVCA.mID);
+    } // null if there is none; only for the pass
 
     ZIRK_RESULT getID(ZIRK_GUID &id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);

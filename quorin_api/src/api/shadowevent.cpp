@@ -18,8 +18,8 @@ ZIRK_RESULT ShadowEventDescription::get(Manager &manager, EventModel &event, Sha
     return ZIRK_OK;
 }
 
-// Called when the event's model is removed. By then, playing instances have ended. What is left are the host's views of
-// instances that no pass has created yet: these are deleted here.
+// Called when the event's model is unloaded. All playing instances have already been destroyed, with their shadows.
+// Only shadows whose playing instance has never been created are still in the list.
 ShadowEventDescription::~ShadowEventDescription()
 {
     while (ShadowEventInstance *instance = mInstances.first())
@@ -61,7 +61,7 @@ ZIRK_RESULT ShadowEventDescription::createPlayingInstance(uint32_t handle)
     if (result != ZIRK_OK)
     {
         const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
-        PoolDelete()(shadow); // its handle is stale from now on
+        PoolDelete()(shadow); // from now on, its handle is invalid
         return result;
     }
     instance->countAsHostEvent();

@@ -1,5 +1,6 @@
-// The host's view of events and their instances. A value that the host sets is stored here at once, and the playing
-// instance follows in the next pass. Values that the host queries are written here by the pass.
+// The shadows of events and of their instances: the host's copies. A value that the host sets is stored in the shadow
+// at once. The next update pass applies it to the playing instance, and writes what changes by itself, such as the
+// timeline position, into the shadow.
 #pragma once
 #include "api/call.h"
 #include "event/eventinstance.h"
@@ -11,14 +12,14 @@ class ShadowEventInstance;
 struct ShadowParameter : Handled<Kind::ParameterInstance>
 {
     ShadowEventInstance *instance = nullptr;
-    SharedPtr<const ParameterModel> model; // held, as the event may lose the parameter with a bank
+    SharedPtr<const ParameterModel> model; // shared, as its bank may be unloaded before the event's
     float value = 0;
 };
 
 class ShadowEventDescription final : public ModelShadow, public Handled<Kind::EventDescription>
 {
 public:
-    // Returns the view of an event, and creates it on the first request.
+    // Returns the shadow of an event. Creates the shadow on the first request.
     static ZIRK_RESULT get(Manager &manager, EventModel &event, ShadowEventDescription **description);
     ShadowEventDescription(Manager &manager, EventModel &event) : mManager(manager), mEvent(event) {}
     ~ShadowEventDescription() override;
@@ -27,9 +28,11 @@ public:
     const EventModel &event() const { return mEvent; }
     Manager &manager() const { return mManager; }
 
+    // createInstance: the host's call adds a shadow for the new instance. The next pass creates the instance that
+    // plays.
     ZIRK_RESULT addInstance(uint32_t *handle);
-    ZIRK_RESULT createPlayingInstance(uint32_t instance); // in a pass
-    // Creates the view of an instance that another event has started.
+    ZIRK_RESULT createPlayingInstance(uint32_t instance);
+    // Creates the shadow of an instance that another event has started.
     ZIRK_RESULT addStartedInstance(EventInstance &instance, uint32_t *handle);
 
     ZIRK_RESULT getID(ZIRK_GUID &id);
@@ -55,7 +58,8 @@ public:
     ZIRK_RESULT getParameterLabelByName(const char *name, int labelIndex, char *label, int size, int *retrieved);
     ZIRK_RESULT getParameterLabelByID(ZIRK_QUORIN_PARAMETER_ID id, int labelIndex, char *label, int size,
                                       int *retrieved);
-    // Index among the event's parameters, or -1. A name is compared without case; "parameter:/..." is a path.
+    // Return the index of the parameter in the event, or -1. Upper and lower case are the same in names. A name that
+    // begins with "parameter:" is a path.
     int findParameter(ZIRK_QUORIN_PARAMETER_ID id) const;
     int findParameter(const char *name) const;
     const ParameterModel *parameterAt(int index) const;
@@ -69,7 +73,7 @@ public:
     ZIRK_RESULT getUserPropertyByIndex(int index, ZIRK_QUORIN_USER_PROPERTY &property);
     ZIRK_RESULT getUserProperty(const char *name, ZIRK_QUORIN_USER_PROPERTY &property);
 
-    // Guarded by the API lock, like everything here.
+    // Like everything in this class, guarded by the API lock.
     IntrusiveList<ShadowEventInstance> mInstances; // owned, the oldest first
     int mInstanceCount = 0;
     ZIRK_QUORIN_EVENT_CALLBACK mCallback = nullptr;
@@ -92,14 +96,14 @@ public:
     }
     ~ShadowEventInstance();
     ZIRK_RESULT init();
-    ZIRK_RESULT hotswapModels(); // adapts to changed parameters of the event
+    ZIRK_RESULT hotswapModels(); // called when a live update has changed the event's parameters
 
     ShadowEventDescription &description() const { return mDescription; }
     // Null until a pass has created the playing instance.
     EventInstance *playingInstance() const { return mPlaying; }
     void link(EventInstance &instance);
 
-    // --- For the event that plays.
+    // --- Called by the playing instance.
     uint32_t handle() const override { return mHandle; }
     void setPlaybackState(uint32_t state) override { mState = state; }
     void unlink() override;
@@ -114,7 +118,7 @@ public:
     ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) override;
     ZIRK_RESULT executeCallback(uint32_t type, void *parameters) override;
 
-    // --- For the host.
+    // --- Called by the host.
     ZIRK_RESULT getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state);
     ZIRK_RESULT getTimelinePosition(int &position);
     ZIRK_RESULT isVirtual(bool &virtualState);
@@ -128,25 +132,26 @@ public:
     ZIRK_RESULT getCPUUsage(unsigned int &exclusive, unsigned int &inclusive);
     ZIRK_RESULT getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage);
 
-    // ZIRK_ERR_BAD_ARGUMENT if the host can't set this parameter on an instance.
+    // Fails with ZIRK_ERR_BAD_ARGUMENT if a host can't set this parameter, or can't set it for a single instance.
     ZIRK_RESULT checkParameter(int index, float value) const;
     ZIRK_RESULT storeParameter(int index, float &value); // clamps `value` to the parameter's range
     ZIRK_RESULT readParameter(int index, float *value, float *finalValue) const;
 
-    // Guarded by the API lock, except for `executing`, which only the pass uses.
+    // Calls of the host that the pass hasn't executed yet. `count` is guarded by the API lock; only the pass uses
+    // `executing`.
     struct PendingCalls
     {
-        int count = 0;     // calls that no pass has finished yet
-        int executing = 0; // the part of them that a pass has executing: callbacks during these calls see their effect
+        int count = 0;     // includes those that the pass is executing now
+        int executing = 0; // in a callback from these calls, getters already return the new state
     };
-    PendingCalls mPendingStartsAndStops; // starts and stops
-    bool mWasStartLast = false;
-    PendingCalls mPendingSeeks; // seeks on the timeline; the last one leads to mSeekPosition, in ms
-    int mSeekPosition = 0;
+    PendingCalls mPendingStartsAndStops;
+    bool mWasStartLast = false; // whether the last of these calls was a start
+    PendingCalls mPendingSeeks; // calls of setTimelinePosition
+    int mSeekPosition = 0;      // in ms; set by the last of these calls
     bool mIsPaused = false;
     float mVolume = 1, mPitch = 1;
     float mReverbLevels[kReverbInstances] = {};
-    float mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAX]; // -1: the author's value applies
+    float mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAX]; // -1 for the value that the author has set in the event
     ZIRK_3D_ATTRIBUTES m3DAttributes = kDefaultPosition;
     uint32_t mListenerMask = UINT32_MAX;
     DynamicArray<ShadowParameter> mParameters; // in the event's order
@@ -160,7 +165,7 @@ private:
     Relaxed<uint32_t> mState = uint32_t(ZIRK_QUORIN_PLAYBACK_STOPPED);
 };
 
-// Sets the callback of one instance, or of an event for its future instances.
+// Sets the callback of an instance, or the one that an event gives to its future instances.
 template <class Shadow>
 ZIRK_RESULT setCallback(Shadow &shadow, ZIRK_QUORIN_EVENT_CALLBACK callback, ZIRK_QUORIN_EVENT_CALLBACK_TYPE mask)
 {
@@ -169,15 +174,14 @@ ZIRK_RESULT setCallback(Shadow &shadow, ZIRK_QUORIN_EVENT_CALLBACK callback, ZIR
     return ZIRK_OK;
 }
 
-// The playing instance behind a handle; null until a pass has created it.
+// Returns the playing instance that belongs to a handle; null until a pass has created the instance.
 template <> inline EventInstance *findObject<EventInstance>(uint32_t handle)
 {
     const ShadowEventInstance *shadow = findObject<ShadowEventInstance>(handle);
     return shadow ? shadow->playingInstance() : nullptr;
 }
 
-// A failed query has set its output to 0, which means "unloading". Corrects this to "unloaded", as the object doesn't
-// exist any more.
+// A query that fails sets its result to 0, which as a loading state would mean "unloading". Changes that to "unloaded".
 inline ZIRK_RESULT correctLoadingState(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_STATE *state)
 {
     if (result != ZIRK_OK && state && *state == ZIRK_QUORIN_LOADING_STATE_UNLOADING)
