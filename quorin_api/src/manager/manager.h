@@ -142,9 +142,9 @@ private:
     DynamicArray<Owned<RuntimeBankModel>> mBanksInUse;
     std::atomic<int> mBanksWaitingForReaders = 0;
     BankTag mLastBankTag = 0;
-    std::atomic<bool> mIsReleasing = false;              // the release has begun: no bank may be loaded any more
+    std::atomic<bool> mIsReleasing = false;                  // the release has begun: no bank may be loaded any more
     std::optional<AsyncManager::HostLockScope> mRemovalLock; // held from onModelUnload to afterModelUnload
-    int mHostLocks = 0;                                  // how many calls of enterLock are open
+    int mHostLocks = 0;                                      // how many calls of enterLock are open
     std::optional<AsyncManager::HostLockScope> mHostLock;
 
     // The models that live updates have added or changed. They stay when their banks are unloaded and loaded again.
