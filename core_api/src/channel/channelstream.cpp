@@ -323,7 +323,7 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
         uint64_t heard = place, decoded = stream.mRing->mFilledTo;
         if (stream.hasFlag(SOUND_ENDED)) // don't count the silence after the song's end, which is also in the ring
             heard = positionAt(stream, place).frame, decoded = stream.mPosition;
-        stream.mCodec->mFramesAhead = uint32_t(decoded - std::min(heard, decoded));
+        stream.mCodec->mDecodedFramesAhead = uint32_t(decoded - std::min(heard, decoded));
     }
     return stream()->getPosition(position, unit);
 }

@@ -6,18 +6,19 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kSmallestObject = 384; // minimum in bytes, on which plugins may rely
+constexpr uint32_t kMinimumObjectBytes = 384; // plugins may rely on this minimum
 
 #define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "Codec", __func__, __VA_ARGS__)
 
 uint32_t Codec::objectSize(const ZIRK_CODEC_DESCRIPTION_EX &description)
 {
-    return std::max({description.mSize, uint32_t(sizeof(Codec)), kSmallestObject});
+    return std::max({description.mSize, uint32_t(sizeof(Codec)), kMinimumObjectBytes});
 }
 
 Codec *Codec::construct(void *memory, const ZIRK_CODEC_DESCRIPTION_EX &description, SystemCore *system)
 {
-    Codec *const codec = description.mObject ? description.mObject->construct(memory) : new (memory) Codec();
+    Codec *const codec =
+        description.mObjectFunctions ? description.mObjectFunctions->construct(memory) : new (memory) Codec();
     codec->mDescription = description;
     if (!description.getwaveformat)
         codec->mDescription.getwaveformat = defaultGetWaveFormat;
@@ -50,11 +51,11 @@ void Codec::releaseBuffers()
     mContext.reset();
 }
 
-ZIRK_RESULT Codec::keepMemory()
+ZIRK_RESULT Codec::copyHostMemory()
 {
     ZIRK_CODEC_WAVEFORMAT format;
     ZIRK_TRY(getWaveFormat(std::max(mSubSoundIndex, 0), &format));
-    return mFile ? mFile->keepMemory(mDecoder ? mDecoder->mDataOffset : mDataOffset, format.lengthbytes) : ZIRK_OK;
+    return mFile ? mFile->copyHostMemory(mDecoder ? mDecoder->mDataOffset : mDataOffset, format.lengthbytes) : ZIRK_OK;
 }
 
 ZIRK_RESULT Codec::release()
@@ -67,7 +68,7 @@ ZIRK_RESULT Codec::release()
         mFile->close();
         PoolDelete()(std::exchange(mFile, nullptr));
     }
-    const CodecObject *const object = mDescription.mObject;
+    const CodecObjectFunctions *const object = mDescription.mObjectFunctions;
     void *memory = this;
     if (object)
         memory = object->destroy(this);
@@ -124,12 +125,12 @@ ZIRK_RESULT Codec::allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FO
         mStagingBytes = bytes;
     }
     mStagingLength = samples;
-    emptyStaging();
+    clearStaging();
     return ZIRK_OK;
 }
 
-// A codec that decodes in blocks writes them to the staging buffer, from which callers can take any number of frames.
-// Only whole blocks go straight to the caller.
+// Some codecs can only decode whole blocks. They write a block into the staging buffer, and callers can read any number
+// of frames from there. When the caller wants whole blocks, the codec writes them directly into the caller's buffer.
 ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
 {
     ZIRK_CODEC_WAVEFORMAT format;
@@ -143,7 +144,7 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
     while (done < samples && result == ZIRK_OK)
     {
         if (mFile)
-            mFile->expectSound();
+            mFile->extendUnplayableLimit();
         const uint32_t rest = samples - done;
         uint8_t *const to = out ? out + uint64_t(done) * frameBytes : nullptr;
         uint32_t got = 0;
@@ -151,7 +152,7 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
         {
             if (mStagingRead == mStagingValid)
             {
-                emptyStaging();
+                clearStaging();
                 result = mDescription.read(this, mStaging.get(), mStagingLength, &mStagingValid);
                 mStagingValid = std::min(mStagingValid, mStagingLength);
             }
@@ -159,7 +160,7 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
             if (to)
                 std::memcpy(to, mStaging.get() + uint64_t(mStagingRead) * frameBytes, uint64_t(got) * frameBytes);
             mStagingRead += got;
-            // Reports the end only after the last frame was read.
+            // The last block may still have frames: return ZIRK_ERR_FILE_EOF only after all of them were read.
             if (result == ZIRK_ERR_FILE_EOF && got)
                 result = ZIRK_OK;
         }
@@ -180,8 +181,9 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
     return result;
 }
 
-// Converts `position` to a time unit that the codec supports (`units`). Where that unit is too coarse, `skip` gets the
-// number of frames to skip after the seek. PCMBYTES exists only for uncompressed samples.
+// Converts `position` from `unit` to one of `units`, the time units that the codec can seek in. A position in
+// milliseconds may lie before the target: `skip` gets the number of frames to skip after the seek. PCMBYTES exists only
+// for uncompressed samples.
 static ZIRK_RESULT convertPosition(const ZIRK_CODEC_WAVEFORMAT &format, ZIRK_TIMEUNIT units, uint32_t *position,
                                    ZIRK_TIMEUNIT *unit, uint32_t *skip)
 {
@@ -237,8 +239,8 @@ ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT un
         mSubSoundIndex = subsound;
     }
 
-    // Frames to skip after the seek: the codec only seeks to the start of a millisecond or block, and the target may
-    // lie inside it.
+    // The codec may only be able to seek to the start of a millisecond or of a block. `skip` is the number of frames
+    // from there to the target.
     uint32_t skip = 0;
     ZIRK_TRY(convertPosition(format, mDescription.timeunits, &position, &unit, &skip));
     if (unit == ZIRK_TIMEUNIT_PCM && mStaging && format.pcmblocksize)
@@ -246,7 +248,7 @@ ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT un
         skip = position % format.pcmblocksize;
         position -= skip;
     }
-    emptyStaging();
+    clearStaging();
     const ZIRK_RESULT result = mDescription.setposition(this, subsound, position, unit);
     ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
     mSubSoundIndex = subsound;
@@ -293,7 +295,7 @@ ZIRK_RESULT Codec::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
 
 ZIRK_RESULT Codec::reset()
 {
-    emptyStaging();
+    clearStaging();
     return mDescription.reset ? mDescription.reset(this) : ZIRK_OK;
 }
 
@@ -314,7 +316,7 @@ ZIRK_RESULT Codec::unbind()
     return mDescription.unbind ? mDescription.unbind(this) : ZIRK_OK;
 }
 
-// Takes a lock, because the host may read the tags while a stream brings new ones.
+// Takes a lock, because the host may read the tags while a stream receives new ones.
 ZIRK_RESULT Codec::metaData(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
                             ZIRK_TAGDATATYPE dataType, bool unique)
 {

@@ -1,7 +1,9 @@
 // A codec reads one file format. It consists of a record of callbacks (ZIRK_CODEC_DESCRIPTION), built in or from a
-// plugin, and of an object that they work on. The engine tries the registered codecs in turn until one opens the data.
-// From then on it uses the methods of Codec, which add to the callbacks what all codecs need: decoding in blocks,
-// conversion of time units, tags.
+// plugin, and of an object with the codec's state. The engine tries the registered codecs in turn until one can open
+// the file. Then the engine calls the methods of Codec. They call the callbacks, and do what all codecs need: decode in
+// blocks, convert time units, collect tags.
+//
+// A codec for a container, a file with several subsounds, has a second codec that decodes them: mDecoder.
 //
 //     class CodecWav : public Codec { ... };   // its callbacks are methods: see describeCodec below
 #pragma once
@@ -33,8 +35,8 @@ struct CodecContextInfo
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
 };
 
-// Constructor and destructor for the object of a built-in codec.
-struct CodecObject
+// Create and destroy the object of a built-in codec.
+struct CodecObjectFunctions
 {
     Codec *(*construct)(void *memory);
     void *(*destroy)(Codec *codec); // returns the memory, which the caller frees
@@ -49,10 +51,10 @@ struct ZIRK_CODEC_DESCRIPTION_EX : ZIRK_CODEC_DESCRIPTION
     void *mLibrary = nullptr; // shared library of a plugin
     uint32_t mHandle = 0;     // handle of a plugin
     CodecKind mKind = CODEC_KIND_PCM;
-    const CodecObject *mObject = nullptr; // null for plugins, whose object is a plain Codec
+    const CodecObjectFunctions *mObjectFunctions = nullptr; // null for plugins, whose object is a plain Codec
 
     ZIRK_RESULT (*reset)(ZIRK_CODEC_STATE *codec) = nullptr; // clears the decoder's state before a seek
-    // Succeeds when the data can be played where they are in the host's memory (ZIRK_OPENMEMORY_POINT).
+    // Succeeds when the samples can be played directly from the host's memory, without a copy (ZIRK_OPENMEMORY_POINT).
     ZIRK_RESULT (*canpoint)(ZIRK_CODEC_STATE *codec) = nullptr;
     ZIRK_RESULT (*getmusicnumchannels)(ZIRK_CODEC_STATE *codec, int *count) = nullptr;
     ZIRK_RESULT (*setmusicchannelvolume)(ZIRK_CODEC_STATE *codec, int channel, float volume) = nullptr;
@@ -60,10 +62,10 @@ struct ZIRK_CODEC_DESCRIPTION_EX : ZIRK_CODEC_DESCRIPTION
     ZIRK_RESULT (*modulecallback)(ZIRK_CODEC_STATE *codec, void *argument) = nullptr;
     ZIRK_RESULT (*setmusicspeed)(ZIRK_CODEC_STATE *codec, float speed) = nullptr;
     ZIRK_RESULT (*getmusicspeed)(ZIRK_CODEC_STATE *codec, float *speed) = nullptr;
-    // The data that a container stores to set up the decoder of a subsound.
+    // Gets the setup data that a container stores for the decoder of a subsound.
     ZIRK_RESULT (*getmetadata)(ZIRK_CODEC_STATE *codec, int subsound, const void **data, uint32_t *length) = nullptr;
     ZIRK_RESULT (*getcontextinfo)(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info) = nullptr;
-    // Attaches a decoder to the data of `source`. `memory` has the size that getcontextinfo has stated.
+    // Attaches a decoder to the data of `source`. `memory` has the size that getcontextinfo has returned.
     ZIRK_RESULT(*bind)
     (ZIRK_CODEC_STATE *codec, int channels, int frequency, int subsound, void *memory, Codec *source) = nullptr;
     ZIRK_RESULT (*unbind)(ZIRK_CODEC_STATE *codec) = nullptr;
@@ -75,11 +77,11 @@ class Codec : public ZIRK_CODEC_STATE
 public:
     enum Flag : uint32_t
     {
-        LENGTH_EXACT = 0x1,           // the stated length is no estimate
+        LENGTH_EXACT = 0x1,           // the length that the codec returns is exact, not an estimate
         BANK_DATA = 0x2,              // the data come from a sample bank
-        MPEG_VERIFY_NEXT_FRAME = 0x4, // the next MPEG frame counts only if another one follows it
+        MPEG_VERIFY_NEXT_FRAME = 0x4, // accept the next MPEG frame only if another frame follows it
         IN_MEMORY = 0x8,              // open() has loaded all data: a stream no longer needs the file
-        POOLED = 0x100,               // plays compressed samples from memory, where 8-bit samples are already signed
+        POOLED = 0x100,               // plays samples from memory, where 8-bit PCM is already signed
         BOUND = 0x200                 // bind was called
     };
 
@@ -99,35 +101,38 @@ public:
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getLength(uint32_t *length, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format);
-    // Clears the decoder's state and the staging buffer before a seek, so that no earlier frame is heard after it.
+    // Clears the decoder's state and the staging buffer before a seek. Otherwise old frames would be heard after the
+    // seek.
     ZIRK_RESULT reset();
     // Attaches this decoder to a subsound of `source`, and detaches it.
     ZIRK_RESULT bind(Codec *source, int channels, int frequency, int subsound);
     ZIRK_RESULT unbind();
-    // Frees the decoder and the buffers, which are only needed for reading. Tags and formats stay.
+    // Frees the decoder and the buffers when no more data will be read. Tags and formats can still be used.
     void releaseBuffers();
     // Copies the data of the current subsound, because the host is about to free the memory that the codec reads from.
-    ZIRK_RESULT keepMemory();
+    ZIRK_RESULT copyHostMemory();
     // Closes the codec with its decoder and its file, and frees the object.
     ZIRK_RESULT release();
 
+    // Adds a tag to the sound.
     ZIRK_RESULT metaData(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
                          ZIRK_TAGDATATYPE dataType, bool unique);
-    // Adds the tags that the file has received since the last call, such as the titles of a radio station.
+    // Adds the tags that the file has received since the last call, such as the song titles of a radio station.
     ZIRK_RESULT getMetadataFromFile();
     static ZIRK_RESULT defaultGetWaveFormat(ZIRK_CODEC_STATE *codec, int index, ZIRK_CODEC_WAVEFORMAT *format);
 
-    // Logs that a file has another format: "'RIFF' ID check failed [....]", with the four bytes found in its place.
+    // Logs that the file has another format: "'RIFF' ID check failed [....]", with the four bytes that were found
+    // instead.
     void logWrongId(const char *codec, const char *id, const char *others, const uint8_t *found) const;
 
-    // Allocates mContext, the decoder's memory, which bind() passes on.
+    // Allocates mContext, the decoder's memory. bind() gives it to the decoder.
     ZIRK_RESULT allocateContext(uint32_t bytes);
-    // Makes the codec decode in blocks of `samples` frames with at most `channels` channels. A staging buffer that is
-    // large enough already is kept.
+    // Makes the codec decode in blocks of `samples` frames with at most `channels` channels. Allocates the staging
+    // buffer, which holds one decoded block, unless the present one is large enough.
     ZIRK_RESULT allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FORMAT format);
 
-    void emptyStaging() { mStagingRead = mStagingValid = 0; }
-    bool isStaged() const { return mStaging != nullptr; }
+    void clearStaging() { mStagingRead = mStagingValid = 0; }
+    bool decodesInBlocks() const { return mStaging != nullptr; }
 
     bool has(Flag flag) const { return mFlags & flag; }
 
@@ -136,16 +141,16 @@ public:
     SystemCore *mSystem = nullptr;
     ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN; // written by open
     uint32_t mFlags = 0;
-    uint32_t mDataOffset = 0;       // position of the first audio byte in the file
-    int mSubSoundIndex = 0;         // the current subsound; -1 while a container's decoder is bound to none
-    Relaxed<uint32_t> mFramesAhead; // frames that a stream has decoded but not played yet
+    uint32_t mDataOffset = 0; // position of the first audio byte in the file
+    int mSubSoundIndex = 0;   // the current subsound; -1 while a container's decoder is not bound to any subsound
+    Relaxed<uint32_t> mDecodedFramesAhead; // frames that a stream has decoded but not played yet
     File *mFile = nullptr;
     Codec *mDecoder = nullptr; // decodes the data of a container
     Owned<Metadata> mTags;
-    AlignedArray<uint8_t> mContext; // the decoder's memory, which bind() passes on
+    AlignedArray<uint8_t> mContext; // the decoder's memory: see allocateContext()
 
 private:
-    bool mIsRead = false;           // true once reading has begun
+    bool mIsRead = false;           // true after the first read()
     AlignedArray<uint8_t> mStaging; // one decoded block
     uint64_t mStagingBytes = 0;
     uint32_t mStagingLength = 0; // capacity of mStaging; in frames, like the next two
@@ -156,7 +161,7 @@ private:
 // The functions of the engine that codecs may call: see codec_services.cpp.
 extern const ZIRK_CODEC_STATE_FUNCTIONS kCodecServices;
 
-// A method of a codec as a callback: `d.read = codecCallback<&CodecWav::readInternal>;`.
+// Turns a method of a codec class into a callback: `d.read = codecCallback<&CodecWav::readInternal>;`.
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wnonnull" // g++ 12 for Arm warns where a codec has virtual methods
 template <auto Method> struct CodecCallback;
@@ -170,16 +175,17 @@ template <class T, class... Arguments, ZIRK_RESULT (T::*Method)(Arguments...)> s
 #pragma GCC diagnostic pop
 template <auto Method> constexpr auto codecCallback = CodecCallback<Method>::call;
 
-// Makes the record of the codec class T. Public methods of T that have one of the names below become its callbacks.
+// Creates the record of callbacks for the codec class T. Public methods of T that have one of the names below become
+// its callbacks.
 template <class T> ZIRK_CODEC_DESCRIPTION_EX describeCodec(const char *name, ZIRK_SOUND_TYPE type, ZIRK_TIMEUNIT units)
 {
-    static constexpr CodecObject object = {[](void *memory) -> Codec * { return new (memory) T(); },
-                                           [](Codec *codec) -> void *
-                                           {
-                                               T *const object = static_cast<T *>(codec);
-                                               object->~T();
-                                               return object;
-                                           }};
+    static constexpr CodecObjectFunctions object = {[](void *memory) -> Codec * { return new (memory) T(); },
+                                                    [](Codec *codec) -> void *
+                                                    {
+                                                        T *const object = static_cast<T *>(codec);
+                                                        object->~T();
+                                                        return object;
+                                                    }};
     ZIRK_CODEC_DESCRIPTION_EX description = {};
     description.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
     description.name = name;
@@ -187,7 +193,7 @@ template <class T> ZIRK_CODEC_DESCRIPTION_EX describeCodec(const char *name, ZIR
     description.timeunits = units;
     description.mType = type;
     description.mSize = sizeof(T);
-    description.mObject = &object;
+    description.mObjectFunctions = &object;
 
     if constexpr (requires { &T::openInternal; })
         description.open = codecCallback<&T::openInternal>;
@@ -244,7 +250,7 @@ inline uint64_t bytesPerFrame(const ZIRK_CODEC_WAVEFORMAT &format)
 }
 
 // The number of whole frames in `bytes`; 0 for compressed formats, 0xFFFFFFFF (unknown) when `bytes` is 0xFFFFFFFF.
-inline uint32_t samplesInBytes(const ZIRK_CODEC_WAVEFORMAT &format, uint32_t bytes)
+inline uint32_t framesInBytes(const ZIRK_CODEC_WAVEFORMAT &format, uint32_t bytes)
 {
     constexpr uint32_t kUnknown = 0xFFFFFFFF;
     const uint64_t frame = bytesPerFrame(format);

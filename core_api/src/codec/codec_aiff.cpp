@@ -61,7 +61,7 @@ ZIRK_RESULT CodecAIFF::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
         return ZIRK_ERR_FILE_LOAD;
     }
     ZIRK_REQUIRE(mWaveFormat.channels, ZIRK_ERR_BAD_ARGUMENT);
-    mWaveFormat.lengthpcm = samplesInBytes(mWaveFormat, mWaveFormat.lengthbytes);
+    mWaveFormat.lengthpcm = framesInBytes(mWaveFormat, mWaveFormat.lengthbytes);
     if (!mIsLittleEndian)
         mFile->set(File::BYTE_SWAP);
     return setPositionInternal(0, 0, ZIRK_TIMEUNIT_PCM);

@@ -260,7 +260,7 @@ ZIRK_RESULT CodecQPK5::setPositionInternal(int subsound, unsigned int position, 
     {
         ZIRK_REQUIRE(offset <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
         const ZIRK_CODEC_WAVEFORMAT format = mCache->getWaveFormat(bankIndex(subsound));
-        const uint32_t samples = positionType == ZIRK_TIMEUNIT_PCM ? position : samplesInBytes(format, position);
+        const uint32_t samples = positionType == ZIRK_TIMEUNIT_PCM ? position : framesInBytes(format, position);
         mSamplesLeft = format.lengthpcm - std::min(samples, format.lengthpcm);
         mDecoder->mDataOffset = uint32_t(offset);
         return mDecoder->setPosition(0, position, positionType);

@@ -25,7 +25,7 @@ ZIRK_RESULT CodecRaw::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
     mWaveFormat.format = exinfo->format;
     mWaveFormat.channels = exinfo->numchannels;
     mWaveFormat.frequency = exinfo->defaultfrequency;
-    mWaveFormat.lengthpcm = samplesInBytes(mWaveFormat, mWaveFormat.lengthbytes);
+    mWaveFormat.lengthpcm = framesInBytes(mWaveFormat, mWaveFormat.lengthbytes);
     waveformat = &mWaveFormat;
     return ZIRK_OK;
 }

@@ -1,4 +1,4 @@
-// The functions of the engine that codecs may call. They reach the sound's file, its tags, memory and the log.
+// The functions of the engine that codecs may call: read the sound's file, add tags, allocate memory, log.
 #include "codec/codec.h"
 #include "file/file.h"
 #include "runtime/plugin_services.h"
@@ -26,36 +26,38 @@ static ZIRK_RESULT read(ZIRK_CODEC_STATE *codec, void *buffer, unsigned int size
     return file->read(buffer, 1, size, bytesRead);
 }
 
-// Positions count from where the codec's data begins in its file.
+// `position` counts from the start of the codec's data, mDataOffset, not from the start of the file.
 static ZIRK_RESULT seek(ZIRK_CODEC_STATE *codec, unsigned int position, ZIRK_CODEC_SEEK_METHOD method)
 {
     File *file;
     ZIRK_TRY(fileOf(codec, &file));
     if (method != ZIRK_CODEC_SEEK_METHOD_SET)
         return file->seek(int(position), method);
-    const uint64_t place = uint64_t(static_cast<Codec *>(codec)->mDataOffset) + position;
-    ZIRK_REQUIRE(place <= kLastPosition, ZIRK_ERR_BAD_POSITION);
-    return file->seek(int64_t(place), method);
+    const uint64_t filePosition = uint64_t(static_cast<Codec *>(codec)->mDataOffset) + position;
+    ZIRK_REQUIRE(filePosition <= kLastPosition, ZIRK_ERR_BAD_POSITION);
+    return file->seek(int64_t(filePosition), method);
 }
 
-static ZIRK_RESULT relativeToData(ZIRK_CODEC_STATE *codec, ZIRK_RESULT (File::*ask)(uint32_t *), unsigned int *answer)
+// Calls `getter`, File::tell or File::getSize, and subtracts mDataOffset from the value.
+static ZIRK_RESULT countFromDataStart(ZIRK_CODEC_STATE *codec, ZIRK_RESULT (File::*getter)(uint32_t *),
+                                      unsigned int *value)
 {
     File *file;
     ZIRK_TRY(fileOf(codec, &file));
-    ZIRK_REQUIRE(answer, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_TRY((file->*ask)(answer));
-    *answer -= std::min(*answer, static_cast<Codec *>(codec)->mDataOffset);
+    ZIRK_REQUIRE(value, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY((file->*getter)(value));
+    *value -= std::min(*value, static_cast<Codec *>(codec)->mDataOffset);
     return ZIRK_OK;
 }
 
 static ZIRK_RESULT tell(ZIRK_CODEC_STATE *codec, unsigned int *position)
 {
-    return relativeToData(codec, &File::tell, position);
+    return countFromDataStart(codec, &File::tell, position);
 }
 
 static ZIRK_RESULT getSize(ZIRK_CODEC_STATE *codec, unsigned int *size)
 {
-    return relativeToData(codec, &File::getSize, size);
+    return countFromDataStart(codec, &File::getSize, size);
 }
 
 const ZIRK_CODEC_STATE_FUNCTIONS kCodecServices = {addTag, pluginAlloc, pluginFree, pluginLog,

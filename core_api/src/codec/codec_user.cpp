@@ -19,7 +19,7 @@ ZIRK_RESULT CodecUser::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
     mWaveFormat.format = exinfo->format;
     mWaveFormat.channels = exinfo->numchannels;
     mWaveFormat.frequency = exinfo->defaultfrequency;
-    mWaveFormat.lengthpcm = samplesInBytes(mWaveFormat, exinfo->length);
+    mWaveFormat.lengthpcm = framesInBytes(mWaveFormat, exinfo->length);
     waveformat = &mWaveFormat;
     CODEC_LOG("Done.  format = %d, channels %d, frequency %d, lengthpcm %d\n", mWaveFormat.format, mWaveFormat.channels,
               mWaveFormat.frequency, int(mWaveFormat.lengthpcm));

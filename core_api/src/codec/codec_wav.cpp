@@ -64,7 +64,7 @@ ZIRK_RESULT CodecWav::chooseFormat(bool compressed)
                          "A WAV file with format tag %d and %d bits can't be played.\n", format.tag, format.bits);
             return ZIRK_ERR_FORMAT;
         }
-        mWaveFormat.lengthpcm = samplesInBytes(mWaveFormat, mWave.mDataBytes);
+        mWaveFormat.lengthpcm = framesInBytes(mWaveFormat, mWave.mDataBytes);
         return ZIRK_OK;
     }
 
@@ -133,7 +133,7 @@ ZIRK_RESULT CodecWav::setPositionInternal(int, unsigned int position, ZIRK_TIMEU
     const bool inBytes = unit == ZIRK_TIMEUNIT_RAWBYTES;
     if (!isCompressed())
     {
-        mPosition = inBytes ? samplesInBytes(*waveformat, position) : position;
+        mPosition = inBytes ? framesInBytes(*waveformat, position) : position;
         return seekPCM(*this, position, unit);
     }
     const uint32_t block = position / (inBytes ? mBlockBytes : mSamplesPerBlock);

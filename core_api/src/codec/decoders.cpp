@@ -30,7 +30,8 @@ ZIRK_RESULT prepareDecoding(Codec &codec, ZIRK_CODEC_WAVEFORMAT *widest)
 {
     Codec *decoding = &codec;
     uint32_t blockLength = widest->pcmblocksize;
-    const bool isContainer = codec.numsubsounds && codec.mDescription.mObject; // a plugin decodes its own subsounds
+    const bool isContainer =
+        codec.numsubsounds && codec.mDescription.mObjectFunctions; // a plugin decodes its own subsounds
     if (isContainer)
     {
         ZIRK_TRY(Codec::create(*getDecoderDescription(codec.mDescription.mKind), codec.mSystem, &codec.mDecoder));
@@ -62,7 +63,7 @@ ZIRK_RESULT prepareDecoding(Codec &codec, ZIRK_CODEC_WAVEFORMAT *widest)
     const ZIRK_TIMEUNIT units = decoding->mDescription.timeunits;
     if (blockLength < 2 && units & ZIRK_TIMEUNIT_MS && !(units & kExact))
         blockLength = kSkippedBlock; // a seek goes to a whole ms and skips the frames up to its target
-    if (blockLength >= 2 && !decoding->isStaged())
+    if (blockLength >= 2 && !decoding->decodesInBlocks())
         ZIRK_TRY(decoding->allocateStaging(blockLength, widest->channels, widest->format));
     return isContainer ? ZIRK_OK : codec.bind(&codec, widest->channels, widest->frequency, 0);
 }

@@ -10,12 +10,12 @@
 
 constexpr uint64_t kUnknownPosition = UINT64_MAX; // value of mFilePosition after a failure
 constexpr uint32_t kLargestBlock = 0x40000000;
-constexpr uint32_t kLongestRead = 0x100000;
+constexpr uint32_t kMaxDirectRead = 0x100000;
 constexpr int kPollMs = 1;
 constexpr uint32_t kBriefWaitMs = 3;
 
-// The results after which reading may continue.
-static bool canContinue(ZIRK_RESULT result)
+// Whether the file can still be read after an operation with this result.
+static bool canContinueAfter(ZIRK_RESULT result)
 {
     return result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_MEDIA_EJECTED;
 }
@@ -35,7 +35,7 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
     unset(STARVING);
     mCancelled = false;
     mStartOffset = mCurrentPosition = startOffset;
-    mSoundExpectedBefore = UINT64_MAX;
+    mUnplayableLimit = UINT64_MAX;
     mFilePosition = mKeyPosition = 0;
     setBlocks(mBlockSize, 1);
     mSlot[0] = mSlot[1] = {};
@@ -80,7 +80,7 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
     }
     mObserver = mSystem ? mSystem->hostFileSystem().observer : FileCallbacks();
     if (mObserver.open)
-        mObserver.open(name, &mFileSize, &mHandle, &mUserData);
+        mObserver.open(name, &mFileSize, &mObserverHandle, &mObserverUserData);
 
     if (mFileSize == kUnknownLength)
         mLength = length ? length : kUnknownLength;
@@ -110,7 +110,7 @@ ZIRK_RESULT File::close()
     if (mObserver.close)
     {
         ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", __func__, "calling rider callback\n");
-        mObserver.close(mHandle, mUserData);
+        mObserver.close(mObserverHandle, mObserverUserData);
     }
     mEncryptionKey.reset();
     mBufferMemory.reset();
@@ -166,10 +166,10 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
                  "(mCurrentPosition + size) > mStartOffset + mLength\n");
         return ZIRK_ERR_FILE_LOAD;
     }
-    if (!has(SEEKABLE) && mCurrentPosition > mSoundExpectedBefore)
+    if (!has(SEEKABLE) && mCurrentPosition > mUnplayableLimit)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_FILE, "File", __func__,
-                 "No sound came with the last %d MB.\n", int(kMostWithoutSound >> 20));
+                 "No sound came with the last %d MB.\n", int(kMaxUnplayableBytes >> 20));
         return ZIRK_ERR_FILE_LOAD;
     }
 
@@ -189,7 +189,7 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
         mCurrentPosition = mCurrentPosition + got;
     }
 
-    // When the medium is back, the caller repeats the whole read. So the position must not move now.
+    // When the medium is inserted again, the caller repeats the whole read. So the position must not move now.
     if (result == ZIRK_ERR_MEDIA_EJECTED && has(SEEKABLE))
     {
         mCurrentPosition = begin;
@@ -202,14 +202,14 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
         for (uint32_t i = 0; i + 4 <= done; i += 4)
             std::reverse(out + i, out + i + 4);
     if (mKeyLength)
-        decipher(out, done);
+        decrypt(out, done);
     if (countRead && size)
         *countRead = done / size;
     return result == ZIRK_OK && total < wanted ? ZIRK_ERR_FILE_EOF : result;
 }
 
 // Each byte has its bits in reverse order and is XORed with the next byte of the key.
-void File::decipher(uint8_t *bytes, uint32_t count)
+void File::decrypt(uint8_t *bytes, uint32_t count)
 {
     for (uint32_t i = 0; i < count; ++i)
     {
@@ -226,10 +226,10 @@ void File::decipher(uint8_t *bytes, uint32_t count)
 // split, because closing the file has to wait for the end of a read.
 ZIRK_RESULT File::readDirect(uint8_t *out, uint32_t bytes, uint32_t *read)
 {
-    ZIRK_TRY(moveSource(mCurrentPosition));
-    bytes = std::min(bytes, std::max(kLongestRead, mBlockSize));
-    const ZIRK_RESULT result = transfer(out, mBlockSize ? bytes / mBlockSize * mBlockSize : bytes, read, true);
-    if (canContinue(result))
+    ZIRK_TRY(seekSource(mCurrentPosition));
+    bytes = std::min(bytes, std::max(kMaxDirectRead, mBlockSize));
+    const ZIRK_RESULT result = readSource(out, mBlockSize ? bytes / mBlockSize * mBlockSize : bytes, read, true);
+    if (canContinueAfter(result))
         mFillResult = result;
     return result;
 }
@@ -245,16 +245,16 @@ ZIRK_RESULT File::readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read)
     return ZIRK_OK;
 }
 
-// Makes sure that the buffer holds the byte at the reader's position, and requests a fill of the next block.
+// Waits until the buffer holds the byte at the reader's position. Then requests a fill of the next block.
 ZIRK_RESULT File::checkBufferedStatus()
 {
     const uint64_t position = mCurrentPosition;
-    if (!canContinue(mFillResult))
+    if (!canContinueAfter(mFillResult))
         return mFillResult;
     // Data from the network arrives piece by piece: the byte at `position` may be there long before its block is full.
     // A fill that started in the same block or in the one before will reach `position`, so it continues; any other fill
     // is cancelled.
-    const bool comesInPieces = isDoubleBuffered() && isFromNetwork();
+    const bool arrivesInPieces = isDoubleBuffered() && isFromNetwork();
     const auto waitForPiece = [&]
     {
         while (mPendingFills.load(std::memory_order_acquire) && !bufferedFrom(position))
@@ -267,22 +267,22 @@ ZIRK_RESULT File::checkBufferedStatus()
         unset(STARVING);
     };
     if (!bufferedFrom(position))
-        comesInPieces ? waitForPiece() : waitForFills();
+        arrivesInPieces ? waitForPiece() : waitForFills();
     while (!bufferedFrom(position))
     {
         const uint64_t blockStart = position - position % mBlockSize;
-        const bool continues =
+        const bool continuesBlock =
             mFilePosition > blockStart && mFilePosition <= position && slotOf(mFilePosition).end == mFilePosition;
-        if (has(SEEKABLE) && !continues)
+        if (has(SEEKABLE) && !continuesBlock)
             ZIRK_TRY(
-                moveSource(comesInPieces ? std::max(blockStart, position - position % kMinimumBlock) : blockStart));
+                seekSource(arrivesInPieces ? std::max(blockStart, position - position % kMinimumBlock) : blockStart));
         ZIRK_REQUIRE(mFilePosition <= position, ZIRK_ERR_SEEK_FAILED);
-        if (comesInPieces)
+        if (arrivesInPieces)
         {
             requestFill(mFilePosition);
             waitForPiece();
         }
-        const ZIRK_RESULT result = comesInPieces ? fillResult() : flip(true);
+        const ZIRK_RESULT result = arrivesInPieces ? fillResult() : flip(true);
         if (result != ZIRK_OK && !(result == ZIRK_ERR_FILE_EOF && bufferedFrom(position)))
             return result;
     }
@@ -300,13 +300,14 @@ ZIRK_RESULT File::checkBufferedStatus()
     return ZIRK_OK;
 }
 
+// Asks the file thread to fill the buffer from `position` to the end of the block.
 void File::requestFill(uint64_t position)
 {
-    if (mFilePosition != position && (!has(SEEKABLE) || moveSource(position) != ZIRK_OK))
+    if (mFilePosition != position && (!has(SEEKABLE) || seekSource(position) != ZIRK_OK))
         return;
     mFillSlot = slotIndex(position);
-    const bool continues = position % mBlockSize && slotOf(position).end == position;
-    mFillBegin = continues ? slotOf(position).begin : position;
+    const bool continuesBlock = position % mBlockSize && slotOf(position).end == position;
+    mFillBegin = continuesBlock ? slotOf(position).begin : position;
     mFillEnd.store(position, std::memory_order_relaxed);
     set(BUSY);
     mPendingFills.store(1, std::memory_order_release);
@@ -316,7 +317,7 @@ void File::requestFill(uint64_t position)
 
 bool File::isStarving(uint32_t bytes)
 {
-    // When the host's updates drive the mixer and no device does, the mixer may wait for local files.
+    // When the mixer runs inside System::update, no device waits for its output. So the mixer may wait for local files.
     if (!isDoubleBuffered() || (mKind != FILE_KIND_NET && mSystem->mMixesInUpdate))
         return false;
     if (!mPendingFills.load(std::memory_order_acquire) || hasBuffered(bytes))
@@ -355,13 +356,13 @@ void File::waitForFills()
     unset(STARVING);
 }
 
-// Withdraws the request for a fill that no file thread has begun. The reader then fills the block itself, which is
-// faster than waiting for the thread. Not for network files, and not while the host still works on a read.
+// Withdraws the request for a fill if no file thread has begun it. The reader then fills the block itself, which is
+// faster than waiting for the thread. Returns false for network files, and while the host still works on a read.
 bool File::withdrawFill()
 {
     if (mKind == FILE_KIND_NET || !claimFill())
         return false;
-    if (mOutstanding) // the host still works on the last read
+    if (mIsRequestPending) // the host still works on the last read
     {
         set(FILL_REQUESTED);
         return false;
@@ -371,8 +372,8 @@ bool File::withdrawFill()
     return true;
 }
 
-// Fills the rest of the block at the source's position. The reader calls this with `blocking`. The file thread calls
-// this without `blocking` for a pending fill, and repeats the call later when the result is ZIRK_ERR_NOT_YET_READY.
+// Fills the rest of the block at mFilePosition. The reader calls this with `blocking`. The file thread calls this
+// without `blocking` when a fill was requested, and again later if the result is ZIRK_ERR_NOT_YET_READY.
 ZIRK_RESULT File::flip(bool blocking)
 {
     set(BUSY);
@@ -387,7 +388,7 @@ ZIRK_RESULT File::flip(bool blocking)
     {
         uint32_t got = 0;
         result = mFilePosition < end && mFilePosition < windowEnd()
-                     ? transfer(mBuffer + mFilePosition % mBufferSize, uint32_t(end - slot.end), &got, blocking)
+                     ? readSource(mBuffer + mFilePosition % mBufferSize, uint32_t(end - slot.end), &got, blocking)
                      : ZIRK_ERR_FILE_EOF;
         if (result == ZIRK_ERR_NOT_YET_READY && !blocking)
         {
@@ -408,14 +409,15 @@ ZIRK_RESULT File::flip(bool blocking)
     return result;
 }
 
-// Reads from the source at its position, or gets the result of an earlier read that the host had not completed in time.
-ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blocking)
+// Reads from the source at mFilePosition. While an earlier asynchronous read by the host is pending, gets the result of
+// that read instead.
+ZIRK_RESULT File::readSource(void *buffer, uint32_t size, uint32_t *read, bool blocking)
 {
     *read = 0;
-    mCancelled = isRefused(); // forgets an earlier cancel, which was only meant for the read of that time
-    ZIRK_REQUIRE(!mCancelled || mOutstanding, ZIRK_ERR_FILE_EOF);
+    mCancelled = refusesReads(); // an earlier cancel() was meant for the earlier read only
+    ZIRK_REQUIRE(!mCancelled || mIsRequestPending, ZIRK_ERR_FILE_EOF);
     ZIRK_RESULT result;
-    if (mOutstanding)
+    if (mIsRequestPending)
     {
         result = mRequestResult.load(std::memory_order_acquire);
         ZIRK_REQUIRE(result != ZIRK_ERR_NOT_YET_READY, result);
@@ -431,10 +433,10 @@ ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blo
         mRequest.priority = has(URGENT) ? 100 : blocking ? 0 : 50;
         mRequest.buffer = buffer;
         result = reallyAsyncRead(&mRequest, read, blocking);
-        mOutstanding = result == ZIRK_ERR_NOT_YET_READY && !blocking;
-        ZIRK_REQUIRE(!mOutstanding, result);
+        mIsRequestPending = result == ZIRK_ERR_NOT_YET_READY && !blocking;
+        ZIRK_REQUIRE(!mIsRequestPending, result);
     }
-    mOutstanding = false;
+    mIsRequestPending = false;
 
     if (*read > size)
     {
@@ -446,10 +448,10 @@ ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blo
     }
     if (mSystem && mCategory != FILE_CATEGORY_NONE)
         mSystem->addFileBytesRead(mCategory, *read);
-    uint32_t seen = *read; // a copy, because the observer may write to it
+    uint32_t bytesRead = *read; // a copy, because the observer may change the value
     if (mObserver.read)
-        mObserver.read(mHandle, buffer, seen, &seen, mUserData);
-    mFilePosition = canContinue(result) ? mFilePosition + *read : kUnknownPosition;
+        mObserver.read(mObserverHandle, buffer, bytesRead, &bytesRead, mObserverUserData);
+    mFilePosition = canContinueAfter(result) ? mFilePosition + *read : kUnknownPosition;
     const bool isKnown = mFilePosition && mFilePosition <= kLastPosition;
     if (result == ZIRK_ERR_FILE_EOF && !mCancelled && mLength == kUnknownLength && isKnown)
     {
@@ -460,18 +462,18 @@ ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blo
     return result == ZIRK_OK && (mCancelled || !*read) ? ZIRK_ERR_FILE_EOF : result;
 }
 
-ZIRK_RESULT File::moveSource(uint64_t position)
+ZIRK_RESULT File::seekSource(uint64_t position)
 {
     waitForFills();
     if (position == mFilePosition)
         return ZIRK_OK;
     ZIRK_REQUIRE(has(SEEKABLE) && position <= kLastPosition, ZIRK_ERR_SEEK_FAILED);
-    mCancelled = isRefused();
+    mCancelled = refusesReads();
     ZIRK_REQUIRE(!mCancelled, ZIRK_ERR_FILE_EOF);
     mFilePosition = kUnknownPosition;
     const ZIRK_RESULT result = reallySeek(uint32_t(position));
     if (mObserver.seek)
-        mObserver.seek(mHandle, uint32_t(position), mUserData);
+        mObserver.seek(mObserverHandle, uint32_t(position), mObserverUserData);
     if (result == ZIRK_OK)
         mFilePosition = position;
     return result;
@@ -485,8 +487,8 @@ ZIRK_RESULT File::seek(int64_t offset, int origin)
     const int64_t from = origin == SEEK_FROM_START  ? int64_t(mStartOffset)
                          : origin == SEEK_FROM_HERE ? int64_t(mCurrentPosition)
                                                     : int64_t(windowEnd());
-    const uint64_t most = origin == SEEK_FROM_HERE ? lastPosition() : kLastPosition;
-    const int64_t last = int64_t(std::min(windowEnd(), most));
+    const uint64_t highest = origin == SEEK_FROM_HERE ? lastPosition() : kLastPosition;
+    const int64_t last = int64_t(std::min(windowEnd(), highest));
     const uint64_t target = uint64_t(std::clamp(from + offset, std::min<int64_t>(mStartOffset, last), last));
 
     if (!has(SEEKABLE) && !isDoubleBuffered())
@@ -500,21 +502,21 @@ ZIRK_RESULT File::seek(int64_t offset, int origin)
     mCurrentPosition = target;
     if (mKeyLength)
         mKeyPosition = uint32_t((target - mStartOffset) % mKeyLength);
-    return mBlockSize ? ZIRK_OK : moveSource(target);
+    return mBlockSize ? ZIRK_OK : seekSource(target);
 }
 
 ZIRK_RESULT File::goTo(uint64_t position)
 {
     ZIRK_REQUIRE(position <= kLastPosition, ZIRK_ERR_BAD_POSITION);
-    const ZIRK_RESULT sought = seek(int64_t(position), SEEK_FROM_START);
+    const ZIRK_RESULT seekResult = seek(int64_t(position), SEEK_FROM_START);
     uint32_t at = 0;
     ZIRK_TRY(tell(&at));
-    ZIRK_REQUIRE(sought == ZIRK_ERR_SEEK_FAILED && at < position, sought);
+    ZIRK_REQUIRE(seekResult == ZIRK_ERR_SEEK_FAILED && at < position, sought);
     while (at < position)
     {
-        uint8_t passed[256];
-        const uint32_t step = uint32_t(std::min<uint64_t>(position - at, sizeof(passed)));
-        ZIRK_REQUIRE_OK(read(passed, 1, step, nullptr));
+        uint8_t dropped[256];
+        const uint32_t step = uint32_t(std::min<uint64_t>(position - at, sizeof(dropped)));
+        ZIRK_REQUIRE_OK(read(dropped, 1, step, nullptr));
         at += step;
     }
     return ZIRK_OK;
@@ -567,7 +569,7 @@ void File::setFileCategory(FileCategory category)
         mCategory = category;
 }
 
-// Keeps the contents of the buffer, because a network stream can't be read twice.
+// Copies the contents of the old buffer into the new one, because a network stream can't be read twice.
 ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
 {
     if (!mBlockSize || isDoubleBuffered())
@@ -576,21 +578,22 @@ ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
     const uint32_t block = std::max(wanted / mBlockSize * mBlockSize, mBlockSize);
     OwnedArray<uint8_t> memory = makeArray<uint8_t>(uint64_t(block) * 2 + 1, MEMORY_FILE_BUFFER);
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
-    Slot held[2] = {mSlot[0], mSlot[1]};
-    if (held[0].begin > held[1].begin)
-        std::swap(held[0], held[1]);
+    Slot oldSlots[2] = {mSlot[0], mSlot[1]};
+    if (oldSlots[0].begin > oldSlots[1].begin)
+        std::swap(oldSlots[0], oldSlots[1]);
     const uint32_t oldSize = mBufferSize;
     setBlocks(block, 2);
     mSlot[0] = mSlot[1] = {};
-    for (const Slot &part : held)
+    for (const Slot &oldSlot : oldSlots)
     {
-        if (part.begin == part.end)
+        if (oldSlot.begin == oldSlot.end)
             continue;
-        std::memcpy(memory.get() + part.begin % mBufferSize, mBuffer + part.begin % oldSize, part.end - part.begin);
-        Slot &slot = slotOf(part.begin);
-        if (slot.end != part.begin || part.begin % block == 0)
-            slot.begin = part.begin;
-        slot.end = part.end;
+        std::memcpy(memory.get() + oldSlot.begin % mBufferSize, mBuffer + oldSlot.begin % oldSize,
+                    oldSlot.end - oldSlot.begin);
+        Slot &slot = slotOf(oldSlot.begin);
+        if (slot.end != oldSlot.begin || oldSlot.begin % block == 0)
+            slot.begin = oldSlot.begin;
+        slot.end = oldSlot.end;
     }
     mBufferMemory = std::move(memory);
     mBuffer = mBufferMemory.get();
@@ -604,5 +607,6 @@ int File::percentBuffered() const
 {
     const int64_t ahead = int64_t(mFilePosition) - mCurrentPosition;
     const int64_t size = mBufferSize;
-    return ahead > 0 && ahead <= size ? int(ahead * 100 / size) : 0; // 0 after a seek of the source
+    return ahead > 0 && ahead <= size ? int(ahead * 100 / size)
+                                      : 0; // outside this range after a seek, when nothing is buffered
 }

@@ -1,6 +1,8 @@
-// Every byte that the engine reads from a source comes through a File: a window onto a disk file, a block of memory, a
-// network stream or a host's callbacks. A File reads through a buffer of one block. The file of a stream has a buffer
-// of two blocks: while the stream reads one, a background thread fills the other.
+// The engine reads all its data through a File. The source of a File is a disk file, a block of memory, a network
+// stream or the host's callbacks. The File shows only a part of the source: its window.
+//
+// A File reads through a buffer of one block. Copying data from the source into a block is called a fill. The file of a
+// stream has a buffer of two blocks: while the stream reads one, a background thread fills the other.
 //
 //     File *file = ...;                              // a subclass, after init
 //     ZIRK_TRY(file->open(name, 0, 0, nullptr));     // the whole file
@@ -21,7 +23,7 @@ class SystemCore;
 constexpr uint32_t kUnknownLength = 0xFFFFFFFF;
 constexpr uint32_t kLastPosition = kUnknownLength - 1; // highest position in a source of known length
 constexpr uint32_t kMinimumBlock = 2048;               // bytes: a stream's blocks are never smaller
-constexpr uint32_t kMostWithoutSound = 16 << 20;       // bytes without playable sound: see File::expectSound
+constexpr uint32_t kMaxUnplayableBytes = 16 << 20;     // see File::extendUnplayableLimit
 
 enum FileKind : uint32_t
 {
@@ -56,9 +58,9 @@ public:
         SEEKABLE = 0x1,
         KEEP_NAME = 0x2,
         BYTE_SWAP = 0x4,       // numbers of 2 and 4 bytes are big-endian in the file
-        BUSY = 0x8,            // a fill is under way
+        BUSY = 0x8,            // a fill is requested or under way
         STARVING = 0x10,       // the reader waits for data
-        FILL_REQUESTED = 0x20, // a file thread should do the next fill
+        FILL_REQUESTED = 0x20, // a file thread has to start or continue the fill
         URGENT = 0x40          // the next fill is needed at once
     };
 
@@ -80,13 +82,15 @@ public:
     void resumeReads() { mReadsPaused = false; }
     // Like cancel(), but for good: the file is about to be closed.
     ZIRK_RESULT giveUp();
-    // Refuses further reads without cancelling the present one, since a host's cancel callback may take long.
+    // Refuses further reads, but does not cancel the present one, because the host's cancel callback may take long.
     void refuseReads() { mGivenUp = true; }
-    // Log level for faults in the file's data: not an error when the data only ended because the file was given up.
+    // The level at which decoders log damaged data. After giveUp() the data only look damaged, because reads fail: this
+    // is not logged as an error.
     ZIRK_DEBUG_FLAGS failureLevel() const { return mGivenUp ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR; }
-    // Called before each decoding step. A source that can't seek could send unplayable data forever. So reads fail
-    // after kMostWithoutSound more bytes, unless expectSound() was called again.
-    void expectSound() { mSoundExpectedBefore = mCurrentPosition + kMostWithoutSound; }
+    // Decoders call this before each step. If a step then needs more than kMaxUnplayableBytes, reads fail. Otherwise an
+    // endless source with unplayable data would keep a decoder busy forever. Only sources that can't seek have this
+    // limit.
+    void extendUnplayableLimit() { mUnplayableLimit = mCurrentPosition + kMaxUnplayableBytes; }
     // Reads from the network are slow, and each seek may cost a new request.
     bool isFromNetwork() const { return mKind == FILE_KIND_NET; }
     // True for disk files and memory: their reads never wait for a server or a callback of the host.
@@ -124,7 +128,7 @@ public:
     virtual ZIRK_RESULT getMemoryPointer(const void **pointer, uint32_t size);
     // Copies a part of the window (offset and size in bytes), because the host is about to free the source's memory.
     // Nothing outside that part can be read afterwards.
-    virtual ZIRK_RESULT keepMemory(uint32_t, uint32_t) { return ZIRK_ERR_NOT_SUPPORTED; }
+    virtual ZIRK_RESULT copyHostMemory(uint32_t, uint32_t) { return ZIRK_ERR_NOT_SUPPORTED; }
 
     // Moves the start of the window and keeps its end.
     ZIRK_RESULT setStartOffset(uint32_t offset);
@@ -135,15 +139,16 @@ public:
 
     // Gives the file two blocks of about `size` bytes, which a file thread fills ahead of the reader.
     ZIRK_RESULT enableDoubleBuffer(uint32_t size);
-    // True while a stream's buffer lacks some of the next `bytes`. A thread that serves several streams should then
-    // serve another one instead of waiting.
+    // True while a stream's buffer does not hold all of the next `bytes` bytes. A thread that serves several streams
+    // should then serve another one instead of waiting.
     bool isStarving(uint32_t bytes);
-    // Waits a few milliseconds for the next `bytes`; true when they have come. After a wait that was too short, later
-    // calls return false at once until the data have come.
+    // Waits a few milliseconds for the next `bytes` bytes. True when they are in the buffer. After a call without
+    // success, further calls return false at once until the bytes have arrived.
     bool waitBriefly(uint32_t bytes);
-    // Lends the file a buffer that holds two blocks, until allocateBuffer() gives it one of its own.
+    // Makes the file use the caller's `buffer`, which has room for two blocks, until allocateBuffer() is called.
     void useTemporaryBuffer(void *buffer);
-    // Gives the file its own buffer, with the contents of the temporary one. Does nothing when it has its own already.
+    // Gives the file a buffer of its own, with the contents of the temporary one. Does nothing when the file already
+    // has its own buffer.
     ZIRK_RESULT allocateBuffer();
 
     bool has(Flag flag) const { return mFlags.load(std::memory_order_acquire) & flag; }
@@ -160,18 +165,19 @@ public:
     SystemCore *mSystem = nullptr;
 
 protected:
-    // Each kind of source implements these. Positions count from the start of the source, not of the window.
+    // Each kind of source implements these functions. Positions here count from the start of the source, not of the
+    // window.
     virtual ZIRK_RESULT reallyOpen(const char *name, uint32_t *size) = 0;
     virtual ZIRK_RESULT reallyClose() = 0;
     virtual ZIRK_RESULT reallyRead(void *buffer, uint32_t size, uint32_t *read) = 0;
     virtual ZIRK_RESULT reallySeek(uint32_t position) = 0;
     virtual ZIRK_RESULT reallyCancel(ZIRK_ASYNCREADINFO *) { return ZIRK_OK; }
-    // Without `blocking`, the result may be ZIRK_ERR_NOT_YET_READY: the read is still under way, and mRequestResult
-    // keeps this value until the read is complete.
+    // Without `blocking`, the result may be ZIRK_ERR_NOT_YET_READY: the host is still reading. mRequestResult has the
+    // same value until the host has completed the read.
     virtual ZIRK_RESULT reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *read, bool blocking);
 
-    bool isEnciphered() const { return mKeyLength; }
-    bool isRefused() const { return mReadsPaused || mGivenUp; }
+    bool isEncrypted() const { return mKeyLength; }
+    bool refusesReads() const { return mReadsPaused || mGivenUp; }
     uint64_t bytesLeft() const { return windowEnd() > mCurrentPosition ? windowEnd() - mCurrentPosition : 0; }
 
     const FileKind mKind;
@@ -207,8 +213,8 @@ private:
         mNumBlocks = count;
         mBufferSize = size * count;
     }
-    // How many bytes the buffer holds from `position` to the end of its block. In a block that is being filled, the
-    // bytes that have arrived count: a slow source delivers a block piece by piece.
+    // How many bytes from `position` on are in the buffer, at most up to the end of the block. In a block that is being
+    // filled, the bytes that have already arrived count too, because a slow source delivers a block piece by piece.
     uint32_t bufferedFrom(uint64_t position) const
     {
         const uint32_t index = slotIndex(position);
@@ -216,12 +222,12 @@ private:
         const Slot slot = filling ? Slot{mFillBegin, mFillEnd.load(std::memory_order_acquire)} : mSlot[index];
         return slot.holds(position) ? uint32_t(slot.end - position) : 0;
     }
-    // True when the buffer holds the next `bytes`, also where they begin in one block and end in the next.
+    // True when the next `bytes` bytes are in the buffer, also when they begin in one block and end in the next.
     bool hasBuffered(uint32_t bytes) const
     {
         const uint64_t position = mCurrentPosition;
-        const uint32_t held = bufferedFrom(position);
-        return held >= bytes || (held && held + bufferedFrom(position + held) >= bytes);
+        const uint32_t buffered = bufferedFrom(position);
+        return buffered >= bytes || (buffered && buffered + bufferedFrom(position + buffered) >= bytes);
     }
 
     uint64_t windowEnd() const
@@ -235,19 +241,19 @@ private:
     ZIRK_RESULT readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read);
     ZIRK_RESULT checkBufferedStatus();
     ZIRK_RESULT flip(bool blocking);
-    ZIRK_RESULT transfer(void *buffer, uint32_t size, uint32_t *read, bool blocking);
-    ZIRK_RESULT moveSource(uint64_t position);
+    ZIRK_RESULT readSource(void *buffer, uint32_t size, uint32_t *read, bool blocking);
+    ZIRK_RESULT seekSource(uint64_t position);
     void requestFill(uint64_t position);
     void waitForFills();
-    // Takes over the requested fill. Of several threads only one gets true, and has to do the fill.
+    // Called by each thread that could do the requested fill. Only one of them gets true: this thread has to do it.
     bool claimFill() { return mFlags.fetch_and(~uint32_t(FILL_REQUESTED), std::memory_order_acq_rel) & FILL_REQUESTED; }
     bool withdrawFill();
-    void decipher(uint8_t *bytes, uint32_t count);
+    void decrypt(uint8_t *bytes, uint32_t count);
 
-    // The host's callbacks that watch the file: see System::attachFileSystem.
+    // The host's callbacks that are told of each operation on the file: see System::attachFileSystem.
     FileCallbacks mObserver;
-    void *mUserData = nullptr;
-    void *mHandle = nullptr;
+    void *mObserverUserData = nullptr;
+    void *mObserverHandle = nullptr;
 
     FileCategory mCategory = FILE_CATEGORY_NONE;
     char mName[256] = {};
@@ -265,15 +271,15 @@ private:
     // While mPendingFills is not 0, only the background fill may use these fields and the slot that it fills.
     Relaxed<uint64_t> mFilePosition = 0; // where the next read from the source begins
     uint32_t mFillSlot = 0;
-    uint64_t mFillBegin = 0;            // during a fill the slot holds the source from here
-    std::atomic<uint64_t> mFillEnd = 0; // ... to here
-    bool mOutstanding = false;          // the host has not completed mRequest yet
-    std::atomic<uint32_t> mPendingFills = 0;
+    uint64_t mFillBegin = 0;            // position in the source of the first byte in the slot that is being filled
+    std::atomic<uint64_t> mFillEnd = 0; // position after the last byte that has arrived in that slot
+    bool mIsRequestPending = false;     // the host has not completed mRequest yet
+    std::atomic<uint32_t> mPendingFills = 0; // 0 or 1
 
     std::atomic<ZIRK_RESULT> mFillResult = ZIRK_OK;
     std::atomic<uint32_t> mFlags = SEEKABLE | KEEP_NAME;
     bool mOpened = false;
-    FileThread *mFileThread = nullptr;          // fills the buffer ahead of the reader; null without a double buffer
-    uint64_t mPass = 0;                         // the last pass of the file thread in which this file was filled
-    uint64_t mSoundExpectedBefore = UINT64_MAX; // position in the source: see expectSound()
+    FileThread *mFileThread = nullptr;      // fills the buffer ahead of the reader; null without a double buffer
+    uint64_t mLastFillPass = 0;             // number of the file thread's last pass that filled this file
+    uint64_t mUnplayableLimit = UINT64_MAX; // position in the source: see extendUnplayableLimit()
 };

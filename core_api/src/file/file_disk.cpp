@@ -17,8 +17,9 @@ ZIRK_RESULT DiskFile::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 {
     if (!mSystem || !isInternalThread(*mSystem))
         return ZIRK_OS_File_Read(mFile, buffer, size, read);
-    const DiskRead turn([this] { return mCancelled || isRefused(); });
-    return turn.mayRead() ? ZIRK_OS_File_Read(mFile, buffer, size, read) : ZIRK_ERR_FILE_EOF;
+    // Waits while the host has reserved the disk.
+    const DiskRead diskRead([this] { return mCancelled || refusesReads(); });
+    return diskRead.mayRead() ? ZIRK_OS_File_Read(mFile, buffer, size, read) : ZIRK_ERR_FILE_EOF;
 }
 
 ZIRK_RESULT DiskFile::reallySeek(uint32_t position)

@@ -29,23 +29,23 @@ ZIRK_RESULT MemoryFile::reallySeek(uint32_t position)
 ZIRK_RESULT MemoryFile::getMemoryPointer(const void **pointer, uint32_t size)
 {
     *pointer = nullptr;
-    if (isEnciphered())
+    if (isEncrypted())
         return ZIRK_OK; // the caller must read
     ZIRK_REQUIRE(size <= bytesLeft() && mCurrentPosition >= mMemoryStart, ZIRK_ERR_FILE_EOF);
     *pointer = mMemory + (mCurrentPosition - mMemoryStart);
     return seek(int(size), SEEK_FROM_HERE);
 }
 
-ZIRK_RESULT MemoryFile::keepMemory(uint32_t offset, uint32_t size)
+ZIRK_RESULT MemoryFile::copyHostMemory(uint32_t offset, uint32_t size)
 {
     const uint32_t length = mLength;
-    ZIRK_REQUIRE(!mKept && offset <= length, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(!mOwnCopy && offset <= length, ZIRK_ERR_BAD_ARGUMENT);
     size = std::min(size, length - offset);
     OwnedArray<uint8_t> kept = makeArray<uint8_t>(size, MEMORY_SAMPLE_DATA);
     ZIRK_REQUIRE(kept, ZIRK_ERR_NO_MEMORY);
     std::memcpy(kept.get(), mMemory + mStartOffset + offset, size);
-    mKept = std::move(kept);
-    mMemory = mKept.get();
+    mOwnCopy = std::move(kept);
+    mMemory = mOwnCopy.get();
     mMemoryStart = mStartOffset + offset;
     mFileSize = mMemoryStart + size;
     mLength = offset + size;

@@ -9,8 +9,8 @@ public:
     ~MemoryFile() override { close(); }
 
     ZIRK_RESULT getMemoryPointer(const void **pointer, uint32_t size) override;
-    ZIRK_RESULT keepMemory(uint32_t offset, uint32_t size) override;
-    // The host has moved the block: the same bytes are now at `memory`.
+    ZIRK_RESULT copyHostMemory(uint32_t offset, uint32_t size) override;
+    // Call this after the host has moved the block: the same bytes are now at `memory`.
     void moveTo(const void *memory) { mMemory = static_cast<const uint8_t *>(memory); }
 
 protected:
@@ -21,7 +21,7 @@ protected:
 
 private:
     const uint8_t *mMemory = nullptr;
-    uint32_t mMemoryStart = 0; // position in the source of the byte at mMemory
-    OwnedArray<uint8_t> mKept; // the file's own copy after keepMemory(); null while it reads the host's memory
+    uint32_t mMemoryStart = 0;    // position in the source of the first byte at mMemory; above 0 after copyHostMemory()
+    OwnedArray<uint8_t> mOwnCopy; // the file's own copy after copyHostMemory(); null while it reads the host's memory
     uint32_t mPosition = 0;
 };

@@ -5,13 +5,14 @@
 #include <algorithm>
 #include <cctype>
 
-constexpr uint32_t kLineSize = 8192;     // longest line of an HTTP head, in bytes
-constexpr uint32_t kRequestSize = 20480; // bytes: room for the longest address and both logins
-constexpr int kMostHeaders = 256;
-constexpr int kMostRedirects = 16;
-constexpr uint32_t kMostAtOnce = 4096;
-constexpr uint32_t kLongestTitles = 255 * 16;
-constexpr uint32_t kMostKept = INT32_MAX - kMostAtOnce;
+constexpr uint32_t kLineSize = 8192; // longest line of an HTTP head, in bytes
+constexpr uint32_t kRequestSize =
+    20480; // in bytes; enough for the longest address and for both logins, server and proxy
+constexpr int kMaxHeaderLines = 256;
+constexpr int kMaxRedirects = 16;
+constexpr uint32_t kMaxBytesPerRead = 4096;
+constexpr uint32_t kMaxTitleBytes = 255 * 16;
+constexpr uint32_t kMaxKeptBytes = INT32_MAX - kMaxBytesPerRead;
 
 FileNet::FileNet() : File(FILE_KIND_NET)
 {
@@ -22,7 +23,7 @@ FileNet::FileNet() : File(FILE_KIND_NET)
 
 // An "https" address promises encryption, but the engine has none. So the password is removed: it would be sent in
 // plain text.
-static void withholdLogin(URL &url)
+static void removeLoginIfHttps(URL &url)
 {
     if (!url.encrypted)
         return;
@@ -37,7 +38,7 @@ ZIRK_RESULT FileNet::reallyOpen(const char *name, uint32_t *size)
     *size = kUnknownLength;
     ZIRK_TRY(mURL.parse(name));
     ZIRK_REQUIRE(!mURL.mms, ZIRK_ERR_NOT_SUPPORTED);
-    withholdLogin(mURL);
+    removeLoginIfHttps(mURL);
     ZIRK_TRY(ZIRK_Net_Init());
     HttpHead head;
     const ZIRK_RESULT result = openAsHTTP(0, head);
@@ -47,8 +48,8 @@ ZIRK_RESULT FileNet::reallyOpen(const char *name, uint32_t *size)
         return result;
     }
     mHasRanges = head.acceptsRanges;
-    mKeepsAll &= head.length <= kMostKept; // false for endless streams, whose length is 0xFFFFFFFF
-    if (mHasRanges || mKeepsAll)
+    mKeepsAllData &= head.length <= kMaxKeptBytes; // false for endless streams, whose length is 0xFFFFFFFF
+    if (mHasRanges || mKeepsAllData)
         set(SEEKABLE);
     mTags = std::move(head.tags);
     *size = mSize = head.length;
@@ -66,7 +67,8 @@ void FileNet::disconnect()
     ZIRK_OS_Net_Close(std::exchange(mSocket, ZIRK_OS_NO_SOCKET));
 }
 
-static ZIRK_RESULT refuse(int status)
+// Logs the HTTP status and returns the result that stands for it.
+static ZIRK_RESULT failWithStatus(int status)
 {
     constexpr struct
     {
@@ -100,14 +102,14 @@ static ZIRK_RESULT refuse(int status)
     return known ? found->result : ZIRK_ERR_HTTP_OTHER;
 }
 
-// Sends the request and follows redirects until a server sends the audio. The login goes only to the server in the
-// host's own address.
+// Sends the request and follows redirects until a server sends the audio. User name and password are only sent to the
+// server that the host has named.
 ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
 {
-    char usualAgent[32];
-    ZIRK_snprintf(usualAgent, sizeof usualAgent, "ZIRKQuorin/%x.%02x.%02x", ZIRK_VERSION >> 16,
+    char ownUserAgent[32];
+    ZIRK_snprintf(ownUserAgent, sizeof ownUserAgent, "ZIRKQuorin/%x.%02x.%02x", ZIRK_VERSION >> 16,
                   ZIRK_VERSION >> 8 & 0xFF, ZIRK_VERSION & 0xFF);
-    const char *userAgent = usualAgent;
+    const char *userAgent = ownUserAgent;
     mTarget = mURL;
     for (int redirects = 0;;)
     {
@@ -134,24 +136,25 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
         case 308:
         {
             const URL from = mTarget;
-            ZIRK_REQUIRE(head.location[0] && redirects++ < kMostRedirects, refuse(head.status));
+            ZIRK_REQUIRE(head.location[0] && redirects++ < kMaxRedirects, failWithStatus(head.status));
             ZIRK_TRY(mTarget.follow(head.location));
             ZIRK_REQUIRE(!mTarget.mms, ZIRK_ERR_NOT_SUPPORTED);
             if (mTarget.isSameServer(from) && ZIRK_strcmp(mTarget.path, from.path) == 0)
-                return head.isSandboxed ? ZIRK_ERR_HTTP_FORBIDDEN : refuse(head.status);
+                return head.isSandboxed ? ZIRK_ERR_HTTP_FORBIDDEN : failWithStatus(head.status);
             ZIRK_strcpy_safe(mTarget.credentials, mTarget.isSameServer(mURL) ? mURL.credentials : "",
                              sizeof mTarget.credentials);
-            withholdLogin(mTarget);
+            removeLoginIfHttps(mTarget);
             break;
         }
         case 403:
-            // Some radio stations refuse players that they don't know: try again with a well-known name.
-            if (userAgent != usualAgent)
-                return refuse(head.status);
+            // Some radio stations refuse players that they don't know. So try again with the name of a well-known
+            // player.
+            if (userAgent != ownUserAgent)
+                return failWithStatus(head.status);
             userAgent = "Winamp";
             break;
         default:
-            return refuse(head.status);
+            return failWithStatus(head.status);
         }
     }
 }
@@ -195,7 +198,8 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     return ZIRK_OS_Net_Write(mSocket, request.get(), uint32_t(length), &written);
 }
 
-// One time-out covers the whole head. Otherwise a slow server could use up a new time-out with each line.
+// The time-out is for the whole head of the answer. With one for each line, a slow server could block this thread for
+// many times as long.
 ZIRK_RESULT FileNet::readHead(HttpHead &head)
 {
     OwnedArray<char> line = makeArray<char>(kLineSize);
@@ -203,7 +207,7 @@ ZIRK_RESULT FileNet::readHead(HttpHead &head)
     const NetWait wait(&mReadCancelled);
     ZIRK_TRY(ZIRK_Net_ReadLine(mSocket, line.get(), kLineSize, wait));
     ZIRK_TRY(head.readStatus(line.get()));
-    for (int i = 0; i < kMostHeaders; ++i)
+    for (int i = 0; i < kMaxHeaderLines; ++i)
     {
         const ZIRK_RESULT result = ZIRK_Net_ReadLine(mSocket, line.get(), kLineSize, wait);
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
@@ -221,45 +225,45 @@ ZIRK_RESULT FileNet::readHead(HttpHead &head)
 ZIRK_RESULT FileNet::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 {
     resetCancel();
-    return mKeepsAll ? readKept(buffer, size, read) : download(buffer, size, read);
+    return mKeepsAllData ? readReceived(buffer, size, read) : download(buffer, size, read);
 }
 
-// Clears the cancel of an earlier read, unless the file still refuses all reads.
+// Prepares a new read: clears the flag of a cancelled one, unless the file still refuses all reads.
 void FileNet::resetCancel()
 {
     mReadCancelled = false;
-    if (isRefused())
+    if (refusesReads())
         mReadCancelled = true;
 }
 
-// Reads from mKept, after downloading everything up to the end of the wanted part.
-ZIRK_RESULT FileNet::readKept(void *buffer, uint32_t size, uint32_t *read)
+// Downloads until mReceived contains the wanted bytes, and copies them from there.
+ZIRK_RESULT FileNet::readReceived(void *buffer, uint32_t size, uint32_t *read)
 {
-    const uint64_t wanted = std::min<uint64_t>(uint64_t(mKeptPosition) + size, mSize);
+    const uint64_t wanted = std::min<uint64_t>(uint64_t(mReadPosition) + size, mSize);
     ZIRK_RESULT result = ZIRK_OK;
-    while (result == ZIRK_OK && uint64_t(mKept.count()) < wanted)
+    while (result == ZIRK_OK && uint64_t(mReceived.count()) < wanted)
     {
-        const int known = mKept.count();
+        const int known = mReceived.count();
         uint32_t got = 0;
-        ZIRK_TRY(mKept.ensureCapacity(known + int(kMostAtOnce)));
-        ZIRK_TRY(mKept.resize(known + int(kMostAtOnce)));
-        result = download(&mKept[known], kMostAtOnce, &got);
-        ZIRK_TRY(mKept.resize(known + int(got)));
+        ZIRK_TRY(mReceived.ensureCapacity(known + int(kMaxBytesPerRead)));
+        ZIRK_TRY(mReceived.resize(known + int(kMaxBytesPerRead)));
+        result = download(&mReceived[known], kMaxBytesPerRead, &got);
+        ZIRK_TRY(mReceived.resize(known + int(got)));
     }
-    const uint32_t known = uint32_t(mKept.count());
-    *read = std::min(size, known - std::min(mKeptPosition, known));
-    std::copy_n(mKept.data() + mKeptPosition, *read, static_cast<uint8_t *>(buffer));
-    mKeptPosition += *read;
+    const uint32_t known = uint32_t(mReceived.count());
+    *read = std::min(size, known - std::min(mReadPosition, known));
+    std::copy_n(mReceived.data() + mReadPosition, *read, static_cast<uint8_t *>(buffer));
+    mReadPosition += *read;
     return *read ? ZIRK_OK : result == ZIRK_OK ? ZIRK_ERR_FILE_EOF : result;
 }
 
 ZIRK_RESULT FileNet::download(void *buffer, uint32_t size, uint32_t *read)
 {
     ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
-    const uint64_t end = mSize == kUnknownLength ? UINT64_MAX : mSize; // a station may play for days
+    const uint64_t end = mSize == kUnknownLength ? UINT64_MAX : mSize; // a radio station may play for days
     if (mPosition < end && !mReadCancelled)
     {
-        size = uint32_t(std::min<uint64_t>({size, end - mPosition, kMostAtOnce}));
+        size = uint32_t(std::min<uint64_t>({size, end - mPosition, kMaxBytesPerRead}));
         if (mSocket != ZIRK_OS_NO_SOCKET)
             result = readAudio(buffer, size, read);
         if (result == ZIRK_ERR_FILE_EOF && mSize != kUnknownLength && !mReadCancelled)
@@ -267,9 +271,9 @@ ZIRK_RESULT FileNet::download(void *buffer, uint32_t size, uint32_t *read)
     }
     if (!mReadCancelled)
         return result;
-    mCancelled = true; // this is not the end of the stream
+    mCancelled = true; // tells the caller that ZIRK_ERR_FILE_EOF is not the real end of the stream
     if (mHasRanges && mSize != kUnknownLength)
-        disconnect(); // the read may have stopped inside a title, so the next read must send a new request
+        disconnect(); // the read may have stopped in the middle of a title, so the next read must send a new request
     return result;
 }
 
@@ -305,7 +309,7 @@ ZIRK_RESULT FileNet::readAudio(void *buffer, uint32_t size, uint32_t *read)
     return result;
 }
 
-// Reads from the body of the answer, without the framing of a chunked transfer.
+// Reads from the body of the server's answer: audio data and song titles. Removes the chunk lengths.
 ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
 {
     const NetWait wait(&mReadCancelled);
@@ -333,13 +337,14 @@ ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
     return ZIRK_OK;
 }
 
+// A title is one byte with the length of the text / 16, then the text. The byte is 0 when the title has not changed.
 ZIRK_RESULT FileNet::readTitles()
 {
     uint8_t blocks = 0;
     uint32_t got = 0;
     const ZIRK_RESULT result = readBody(&blocks, 1, &got);
     ZIRK_REQUIRE(result == ZIRK_OK && blocks, result);
-    char text[kLongestTitles + 1] = {};
+    char text[kMaxTitleBytes + 1] = {};
     ZIRK_REQUIRE_OK(readBody(text, blocks * 16u, &got));
     SystemCrit lock{mSystem, CRIT_NET_METADATA, mSystem != nullptr};
     if (!mTags)
@@ -362,10 +367,10 @@ ZIRK_RESULT FileNet::reallySeek(uint32_t position)
 {
     resetCancel();
     ZIRK_REQUIRE(!mReadCancelled, ZIRK_ERR_FILE_EOF);
-    mKeptPosition = position;
-    if (mKeepsAll)
+    mReadPosition = position;
+    if (mKeepsAllData)
         return ZIRK_OK;
-    HttpHead head; // ignored: the head of the first answer had the same contents and tags
+    HttpHead head; // not needed: the first answer had the same tags and length
     return openAsHTTP(position, head);
 }
 

@@ -1,7 +1,7 @@
-// A stream over HTTP. The titles that radio stations send between the audio data become tags. Where the server supports
-// ranges, a seek sends a new request that starts at the wanted position.
+// A stream over HTTP. Radio stations send song titles between the audio data: they become tags. Where the server
+// supports ranges, a seek sends a new request that starts at the wanted position.
 //
-// Nothing here waits longer than the network time-out for a silent peer, and any wait can be cancelled. There is no
+// A server that sends nothing makes a read fail after the network time-out, and any wait can be cancelled. There is no
 // encryption: "https" addresses are fetched without encryption too, and no password is sent to them.
 #pragma once
 #include "container/array.h"
@@ -16,9 +16,9 @@ public:
     FileNet();
     ~FileNet() override { close(); }
 
-    // For a sound that is loaded completely; call it before open(). Keeps all data that was received, so that nothing
-    // is requested twice and the file can seek without help from the server.
-    void keepAll() { mKeepsAll = true; }
+    // For a sound that is loaded completely; call this before open(). The file then stores all received data in memory.
+    // So the file can seek even if the server does not support ranges, and requests nothing twice.
+    void keepAllData() { mKeepsAllData = true; }
     ZIRK_RESULT getMetadata(Metadata **tags) override;
 
 protected:
@@ -32,7 +32,7 @@ private:
     ZIRK_RESULT openAsHTTP(uint32_t startOffset, HttpHead &head);
     ZIRK_RESULT sendRequest(uint32_t startOffset, const char *userAgent);
     ZIRK_RESULT readHead(HttpHead &head);
-    ZIRK_RESULT readKept(void *buffer, uint32_t size, uint32_t *read);
+    ZIRK_RESULT readReceived(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT download(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT reconnect(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT readAudio(void *buffer, uint32_t size, uint32_t *read);
@@ -42,18 +42,18 @@ private:
     void disconnect();
 
     URL mURL;    // the address that the host gave
-    URL mTarget; // the address after all redirects
+    URL mTarget; // the address of the last request, after redirects
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET;
-    std::atomic<bool> mReadCancelled = false; // set by another thread to cancel the read under way
+    std::atomic<bool> mReadCancelled = false; // set by another thread to cancel the present read
     uint64_t mPosition = 0;                   // bytes of audio received, from the start of the file
     uint32_t mSize = kUnknownLength;
-    uint32_t mTitleInterval = 0;
-    uint32_t mBytesToTitles = 0;
-    bool mChunked = false;
-    uint64_t mChunkLeft = 0;
-    bool mHasRanges = false;
-    bool mKeepsAll = false;
-    DynamicArray<uint8_t> mKept;
-    uint32_t mKeptPosition = 0; // the reader's position in mKept
-    Owned<Metadata> mTags;      // tags that the codec has not taken yet; guarded by CRIT_NET_METADATA
+    uint32_t mTitleInterval = 0; // bytes of audio between two song titles; 0: the server sends no titles
+    uint32_t mBytesToTitles = 0; // bytes of audio before the next title
+    bool mChunked = false;       // the server sends the data in chunks, each with its length before it
+    uint64_t mChunkLeft = 0;     // bytes of the present chunk that were not read yet
+    bool mHasRanges = false;     // a request may start in the middle of the file
+    bool mKeepsAllData = false;
+    DynamicArray<uint8_t> mReceived; // with keepAllData(): the file from its start; otherwise empty
+    uint32_t mReadPosition = 0;      // the reader's position in mReceived
+    Owned<Metadata> mTags;           // new tags since the last getMetadata(); guarded by CRIT_NET_METADATA
 };

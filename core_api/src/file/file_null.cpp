@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-// Leaves the size unchanged: the host has stated it.
+// Does not change the size, which the host has given.
 ZIRK_RESULT NullFile::reallyOpen(const char *, uint32_t *)
 {
     mPosition = 0;

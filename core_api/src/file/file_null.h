@@ -1,4 +1,4 @@
-// A file without data, for sounds whose samples come from the host's callbacks: only its position moves.
+// A file without data, for sounds whose samples come from the host's callbacks. A read only moves the position.
 #pragma once
 #include "file/file.h"
 

@@ -2,17 +2,20 @@
 #include "core/systemcore.h"
 #include "runtime/debug.h"
 
-template <class Callback> static Callback ownOr(Callback own, Callback systems)
+template <class Callback> static Callback callbackOr(Callback own, Callback systemCallbacks)
 {
-    return own ? own : systems;
+    return own ? own : systemCallbacks;
 }
 
-UserFile::UserFile(const FileCallbacks &own, const FileCallbacks &systems, void *userData)
+UserFile::UserFile(const FileCallbacks &soundCallbacks, const FileCallbacks &systemCallbacks, void *userData)
     : File(FILE_KIND_USER),
-      mCallbacks{ownOr(own.open, systems.open),           ownOr(own.close, systems.close),
-                 ownOr(own.read, systems.read),           ownOr(own.seek, systems.seek),
-                 ownOr(own.asyncread, systems.asyncread), ownOr(own.asynccancel, systems.asynccancel)},
-      mAsynchronous(own.asyncread || (!own.read && systems.asyncread)),
+      mCallbacks{callbackOr(soundCallbacks.open, systemCallbacks.open),
+                 callbackOr(soundCallbacks.close, systemCallbacks.close),
+                 callbackOr(soundCallbacks.read, systemCallbacks.read),
+                 callbackOr(soundCallbacks.seek, systemCallbacks.seek),
+                 callbackOr(soundCallbacks.asyncread, systemCallbacks.asyncread),
+                 callbackOr(soundCallbacks.asynccancel, systemCallbacks.asynccancel)},
+      mAsynchronous(soundCallbacks.asyncread || (!soundCallbacks.read && systemCallbacks.asyncread)),
       mFileUserData(userData)
 {
 }
@@ -58,7 +61,7 @@ ZIRK_RESULT UserFile::reallyRead(void *buffer, uint32_t size, uint32_t *read)
     return callHost(mCallbacks.read, mUserHandle, buffer, size, read);
 }
 
-// Asynchronous requests carry their position, so there is nothing to seek.
+// Each asynchronous request contains its position, so the host has no seek callback to call.
 ZIRK_RESULT UserFile::reallySeek(uint32_t position)
 {
     if (mAsynchronous)
@@ -67,34 +70,36 @@ ZIRK_RESULT UserFile::reallySeek(uint32_t position)
     return callHost(mCallbacks.seek, mUserHandle, position);
 }
 
-// The host calls this from any thread when it has completed the request. After a cancel the call has no effect.
+// The host may call this from any thread, when it has completed the request. After a cancel this call has no effect.
 void UserFile::done(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result)
 {
     static_cast<UserFile *>(static_cast<Request *>(request)->file)->completeRequest(result);
 }
 
-// Sets the result of the request. Only the first call counts.
+// Sets the result of the request. Further calls for the same request have no effect.
 void UserFile::completeRequest(ZIRK_RESULT result)
 {
     ZIRK_RESULT none = ZIRK_ERR_NOT_YET_READY;
-    if (mAnswer.compare_exchange_strong(none, result))
+    if (mHostResult.compare_exchange_strong(none, result))
         releaseRequest();
 }
 
+// Called by each user of the request when it no longer needs the record: see mRequestUsers.
 void UserFile::releaseRequest()
 {
-    if (--mRequestHolders)
+    if (--mRequestUsers)
         return;
-    mRequestResult.store(mAnswer, std::memory_order_release);
+    mRequestResult.store(mHostResult, std::memory_order_release);
     mRequestResult.notify_all();
 }
 
 // Only a request that the host has received can be cancelled. While another thread is still passing the request to the
-// host, this call does nothing: that thread checks for the cancel afterwards, and calls this function again.
+// host, this call does nothing. That thread checks afterwards whether the read was cancelled, and then calls this
+// function again.
 ZIRK_RESULT UserFile::reallyCancel(ZIRK_ASYNCREADINFO *request)
 {
-    int theHost = 1;
-    if (!mRequestHolders.compare_exchange_strong(theHost, 2))
+    int onlyHost = 1;
+    if (!mRequestUsers.compare_exchange_strong(onlyHost, 2))
         return ZIRK_OK;
     const ZIRK_RESULT result =
         mCallbacks.asynccancel ? callHost(mCallbacks.asynccancel, request) : logMissing(__func__);
@@ -112,13 +117,13 @@ ZIRK_RESULT UserFile::reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *rea
     ZIRK_REQUIRE(mCallbacks.asyncread, logMissing(__func__));
 
     request->done = done;
-    mRequestResult = mAnswer = ZIRK_ERR_NOT_YET_READY;
-    mRequestHolders = 2;
+    mRequestResult = mHostResult = ZIRK_ERR_NOT_YET_READY;
+    mRequestUsers = 2;
     const ZIRK_RESULT started = callHost(mCallbacks.asyncread, request);
     if (started != ZIRK_OK)
         completeRequest(started); // ignored if the host has already completed the request with a more precise result
     releaseRequest();
-    if (mCancelled || isRefused())
+    if (mCancelled || refusesReads())
         reallyCancel(request);
     if (blocking)
         mRequestResult.wait(ZIRK_ERR_NOT_YET_READY, std::memory_order_acquire);

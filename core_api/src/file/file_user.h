@@ -1,5 +1,5 @@
-// A file that is read through the host's callbacks. The callbacks that were given for one sound come first; where the
-// sound has none, the system's callback is used.
+// A file that is read through the host's callbacks. The host can set callbacks for one sound, and others for the whole
+// system. The system's callbacks are used where the sound has none.
 #pragma once
 #include "core/filecallbacks.h"
 #include "file/file.h"
@@ -7,7 +7,7 @@
 class UserFile final : public File
 {
 public:
-    UserFile(const FileCallbacks &own, const FileCallbacks &systems, void *userData);
+    UserFile(const FileCallbacks &soundCallbacks, const FileCallbacks &systemCallbacks, void *userData);
     ~UserFile() override { close(); }
 
 protected:
@@ -26,10 +26,11 @@ private:
 
     FileCallbacks mCallbacks;
     bool mAsynchronous;
-    // The number of users of mRequest: the host until it has completed the request, the thread that passes the request
-    // to the host, and a thread that cancels it. The reader waits for 0, because the next read reuses the record.
-    std::atomic<int> mRequestHolders = 0;
-    std::atomic<ZIRK_RESULT> mAnswer = ZIRK_OK;
+    // How many users need the record mRequest: the host until it has completed the request, the thread that passes the
+    // request to the host, and a thread that cancels the request. The reader waits until the number is 0, because the
+    // next read reuses the record.
+    std::atomic<int> mRequestUsers = 0;
+    std::atomic<ZIRK_RESULT> mHostResult = ZIRK_OK;
     void *mUserHandle = nullptr;
     void *mFileUserData;
 };

@@ -4,10 +4,11 @@
 #include "runtime/memory_tracking.h"
 #include "runtime/startup.h"
 
-constexpr uint32_t kRetryMs = 10; // pause before the next try when the host has not answered or has reserved the disk
+constexpr uint32_t kRetryMs =
+    10; // pause before the next try, when the host has not completed a read or has reserved the disk
 constexpr uint32_t kStalledMs = 20;
 
-// Serves all local files. Guarded by gGlobal.mAsyncCrit.
+// Serves all files except network streams. Guarded by gGlobal.mAsyncCrit.
 static FileThread *gSharedFileThread = nullptr;
 
 ZIRK_RESULT FileThread::addFile(File *file)
@@ -29,7 +30,7 @@ void FileThread::removeFile(File *file)
         CritScope scope(thread->mCrit);
         IntrusiveList<File>::unlink(file);
     }
-    if (thread->mOwnThread)
+    if (thread->mServesOneStream)
         end(thread);
 }
 
@@ -38,7 +39,7 @@ ZIRK_RESULT FileThread::getFileThread(File *file, FileThread **thread)
     if (file->mKind == FILE_KIND_NET)
     {
         ZIRK_TRY(create(file->mSystem, thread));
-        (*thread)->mOwnThread = true;
+        (*thread)->mServesOneStream = true;
         return ZIRK_OK;
     }
     CritScope scope(gGlobal.mAsyncCrit);
@@ -75,13 +76,13 @@ ZIRK_RESULT FileThread::end(FileThread *thread)
 
 bool FileThread::isStalled() const
 {
-    const uint32_t since = mFillsSinceMs;
+    const uint32_t since = mFillStartMs;
     return since && nowMs() - since > kStalledMs;
 }
 
 ZIRK_RESULT FileThread::wakeHelper()
 {
-    if (mOwnThread || !mFillsSinceMs)
+    if (mServesOneStream || !mFillStartMs)
         return ZIRK_OK;
     CritScope scope(mCrit);
     for (int i = 0; i < kFileThreads - 1; ++i)
@@ -90,41 +91,41 @@ ZIRK_RESULT FileThread::wakeHelper()
         if (!helper)
         {
             ZIRK_TRY(create(nullptr, &helper));
-            helper->mServed = this;
+            helper->mServedThread = this;
             gGlobal.mFileThreadId[i + 1] = helper->id();
         }
-        if (!helper->mFillsSinceMs)
+        if (!helper->mFillStartMs)
             return helper->wakeupThread();
     }
     return ZIRK_OK;
 }
 
 // Finds a file that has requested a fill and was not filled in this `pass` or a later one. Sets `mustRetry` when a file
-// has to wait because the host has reserved the disk. The caller holds mCrit.
+// must wait because the host has reserved the disk. The caller has locked mCrit.
 File *FileThread::nextToFill(uint64_t pass, bool *mustRetry)
 {
     for (File *file : mFiles)
     {
-        if (file->mPass >= pass || !file->has(File::FILL_REQUESTED))
+        if (file->mLastFillPass >= pass || !file->has(File::FILL_REQUESTED))
             continue;
         if (file->mKind == FILE_KIND_DISK && isDiskWithheld())
             *mustRetry = true;
         else if (file->claimFill())
         {
-            file->mPass = pass;
+            file->mLastFillPass = pass;
             return file;
         }
     }
     return nullptr;
 }
 
-// Does one fill for each file that has requested one. The lock is not held during a fill, so files may leave the list
-// meanwhile, and the search starts again from the first file after each fill.
+// One pass: does one fill for each file that has requested one. The list is not locked during a fill, so files may be
+// removed meanwhile. So each search starts again from the first file.
 ZIRK_RESULT FileThread::threadFunction()
 {
-    FileThread &owner = *mServed;
+    FileThread &owner = *mServedThread;
     CritScope scope(owner.mCrit);
-    const uint64_t pass = ++owner.mPass;
+    const uint64_t pass = ++owner.mPassCount;
     scope.leave();
     for (bool mustRetry = false;;)
     {
@@ -138,9 +139,9 @@ ZIRK_RESULT FileThread::threadFunction()
             ZIRK_OS_Time_Sleep(kRetryMs);
             return wakeupThread();
         }
-        mFillsSinceMs = nowMs();
+        mFillStartMs = nowMs();
         mustRetry |= file->flip(false) == ZIRK_ERR_NOT_YET_READY;
-        mFillsSinceMs = 0;
+        mFillStartMs = 0;
     }
 }
 

@@ -1,6 +1,6 @@
-// The threads that fill the buffers of streams ahead of their readers. One thread serves all local files; each network
-// stream has a thread of its own, so that a slow server delays nobody else. While a reader waits for a local file and
-// the shared thread is busy with another one, a helper thread does the fill.
+// File threads fill the buffers of streams ahead of their readers. One shared thread serves all files except network
+// streams. Each network stream has a thread of its own, so that a slow server delays no other file. If a reader waits
+// for a file while the shared thread is busy with another one, a helper thread does the fill.
 #pragma once
 #include "file/file.h"
 #include "runtime/global.h"
@@ -14,10 +14,10 @@ public:
     static ZIRK_RESULT addFile(File *file);
     static void removeFile(File *file);
 
-    // True when the thread's present fill takes unusually long.
+    // True when the thread's present fill already takes longer than 20 ms.
     bool isStalled() const;
-    // Wakes a helper thread if this thread is busy with a fill. Called by readers that wait for another file of this
-    // thread; repeated calls do no harm.
+    // Wakes a helper thread if this thread is busy with a fill. A reader that waits for another file of this thread
+    // calls this, repeatedly if necessary.
     ZIRK_RESULT wakeHelper();
 
 private:
@@ -30,10 +30,11 @@ private:
     File *nextToFill(uint64_t pass, bool *mustRetry);
 
     OwnedCrit mCrit;
-    IntrusiveList<File> mFiles; // guarded by mCrit
-    uint64_t mPass = 0;         // guarded by mCrit; counts the rounds through mFiles
-    bool mOwnThread = false;    // serves one network stream alone
-    FileThread *mServed = this; // the thread whose files this one fills: itself, or the shared thread for a helper
+    IntrusiveList<File> mFiles;    // guarded by mCrit
+    uint64_t mPassCount = 0;       // guarded by mCrit; how often a thread has searched mFiles for requested fills
+    bool mServesOneStream = false; // true in the thread of a network stream
+    FileThread *mServedThread =
+        this; // the thread whose files this thread fills: `this`, or in a helper the shared thread
     FileThread *mHelper[kFileThreads - 1] = {}; // guarded by mCrit
-    std::atomic<uint32_t> mFillsSinceMs = 0;    // when the present fill began; 0 between two fills
+    std::atomic<uint32_t> mFillStartMs = 0;     // when the present fill began; 0 while idle
 };

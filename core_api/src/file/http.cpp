@@ -20,7 +20,8 @@ static const char *valueOf(const char *line, const char *name)
     return line + length + 1 + std::strspn(line + length + 1, " \t");
 }
 
-static bool says(const char *line, const char *name, const char *begin)
+// Whether the line holds the header `name`, with a value that starts with `begin`.
+static bool headerStartsWith(const char *line, const char *name, const char *begin)
 {
     const char *const value = valueOf(line, name);
     return value && ZIRK_strnicmp(value, begin, int(std::strlen(begin))) == 0;
@@ -34,7 +35,7 @@ ZIRK_RESULT HttpHead::readStatus(const char *line)
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
-// Text tags count their terminator.
+// The length of a text tag includes the terminating 0.
 static ZIRK_RESULT addText(Metadata &tags, ZIRK_TAGTYPE type, const char *name, const char *text, bool unique)
 {
     return tags.addTag(type, name, text, ZIRK_strlen(text) + 1, ZIRK_TAGDATATYPE_STRING, unique);
@@ -65,9 +66,9 @@ ZIRK_RESULT HttpHead::readHeader(const char *line)
         titleInterval = 0;
     if (const char *value = valueOf(line, "Location"); value && ZIRK_strlen(value) < sizeof location)
         std::memcpy(location, value, ZIRK_strlen(value) + 1);
-    acceptsRanges |= says(line, "Accept-Ranges", "bytes");
-    isChunked |= says(line, "Transfer-Encoding", "chunked");
-    isSandboxed |= says(line, "Content-Security-Policy", "sandbox");
+    acceptsRanges |= headerStartsWith(line, "Accept-Ranges", "bytes");
+    isChunked |= headerStartsWith(line, "Transfer-Encoding", "chunked");
+    isSandboxed |= headerStartsWith(line, "Content-Security-Policy", "sandbox");
 
     for (const auto &tag : kTags)
         if (const char *value = valueOf(line, tag.name))
@@ -80,8 +81,8 @@ ZIRK_RESULT HttpHead::readHeader(const char *line)
     return ZIRK_OK;
 }
 
-// Reads the text of one field. A title may contain quotes and semicolons; only a quote followed by a semicolon ends the
-// field.
+// Copies the text of a field such as "StreamTitle='...';" to `value`. The text may contain quotes and semicolons: only
+// a quote followed by a semicolon ends the text.
 static bool readField(const char *text, const char *name, char *value, uint32_t size)
 {
     const char *const found = ZIRK_strstr(text, name);

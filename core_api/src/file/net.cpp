@@ -8,10 +8,10 @@
 #include <algorithm>
 
 constexpr int kDefaultTimeoutMs = 5000;
-constexpr uint32_t kStepMs = 10; // how often a waiting thread checks for a cancel
+constexpr uint32_t kCancelCheckMs = 10; // how often a waiting thread checks for a cancel
 
 // Guarded by gGlobal.mAsyncCrit.
-static int gNetUsers = 0;
+static int gInitCount = 0;
 static char gProxy[1024];
 
 static std::atomic<int> gTimeoutMs = kDefaultTimeoutMs;
@@ -19,16 +19,16 @@ static std::atomic<int> gTimeoutMs = kDefaultTimeoutMs;
 ZIRK_RESULT ZIRK_Net_Init()
 {
     CritScope lock(gGlobal.mAsyncCrit);
-    if (!gNetUsers)
+    if (!gInitCount)
         ZIRK_TRY(ZIRK_OS_Net_Init());
-    ++gNetUsers;
+    ++gInitCount;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ZIRK_Net_Shutdown()
 {
     CritScope lock(gGlobal.mAsyncCrit);
-    return --gNetUsers ? ZIRK_OK : ZIRK_OS_Net_Shutdown();
+    return --gInitCount ? ZIRK_OK : ZIRK_OS_Net_Shutdown();
 }
 
 // --- Settings
@@ -92,7 +92,7 @@ ZIRK_RESULT NetWait::forData(ZIRK_OS_SOCKET socket) const
         const uint32_t waited = nowMs() - mStartMs;
         ZIRK_REQUIRE(!mCancelled || !*mCancelled, ZIRK_ERR_FILE_EOF);
         ZIRK_REQUIRE(waited <= mTimeoutMs, ZIRK_ERR_NET_SOCKET_FAULT);
-        const ZIRK_RESULT result = ZIRK_OS_Net_WaitForData(socket, std::min(kStepMs, mTimeoutMs - waited + 1));
+        const ZIRK_RESULT result = ZIRK_OS_Net_WaitForData(socket, std::min(kCancelCheckMs, mTimeoutMs - waited + 1));
         ZIRK_REQUIRE(result == ZIRK_ERR_NET_PENDING, result);
     }
 }

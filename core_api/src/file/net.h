@@ -1,5 +1,4 @@
-// Network access for the whole process: the proxy and time-out settings, and reads that wait no longer than the
-// time-out.
+// Network access for the whole process: the settings for proxy and time-out, and reads that fail after the time-out.
 #pragma once
 #include "runtime/os.h"
 
@@ -19,13 +18,13 @@ bool ZIRK_Net_GetProxyServer(NetServer &server);
 ZIRK_RESULT ZIRK_Net_SetTimeout(int ms);
 ZIRK_RESULT ZIRK_Net_GetTimeout(int *ms);
 
-// The time limit of one or more reads. It starts with the constructor and ends after the network time-out, or when
-// another thread sets `cancelled`.
+// The time limit for one or more reads together. It counts from the constructor. Another thread can set `cancelled` to
+// end a wait early.
 class NetWait
 {
 public:
     explicit NetWait(const std::atomic<bool> *cancelled = nullptr);
-    // Waits until the socket has data. ZIRK_ERR_NET_SOCKET_FAULT when the time is over, ZIRK_ERR_FILE_EOF when
+    // Waits until the socket has data. ZIRK_ERR_NET_SOCKET_FAULT after the time limit, ZIRK_ERR_FILE_EOF when
     // cancelled.
     ZIRK_RESULT forData(ZIRK_OS_SOCKET socket) const;
 
@@ -35,8 +34,8 @@ private:
     uint32_t mTimeoutMs = 0;
 };
 
-// Reads exactly `size` bytes. After a failure `bytesRead` says how many came.
+// Reads exactly `size` bytes. After a failure `bytesRead` is the number of bytes that arrived.
 ZIRK_RESULT ZIRK_Net_ReadTimeout(ZIRK_OS_SOCKET socket, void *buffer, uint32_t size, uint32_t *bytesRead,
                                  const NetWait &wait = NetWait());
-// Reads one line, without its line end. What does not fit into the buffer is dropped.
+// Reads one line, without its line end. Characters that don't fit into the buffer are dropped.
 ZIRK_RESULT ZIRK_Net_ReadLine(ZIRK_OS_SOCKET socket, char *buffer, uint32_t size, const NetWait &wait = NetWait());

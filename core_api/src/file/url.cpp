@@ -17,7 +17,7 @@ bool isURL(const char *name)
 }
 
 // Returns the text after the last '@'. A password may contain an '@' too.
-static const char *behindCredentials(const char *text, const char *end)
+static const char *skipCredentials(const char *text, const char *end)
 {
     const char *host = text;
     for (const char *c = text; c < end; ++c)
@@ -29,7 +29,7 @@ static const char *behindCredentials(const char *text, const char *end)
 const char *hostInURL(const char *url)
 {
     const char *const server = std::strchr(url, ':') + 3;
-    return behindCredentials(server, server + std::strcspn(server, "/"));
+    return skipCredentials(server, server + std::strcspn(server, "/"));
 }
 
 ZIRK_RESULT ZIRK_Net_EncodeBase64(const char *text, uint32_t length, char *output, uint32_t size)
@@ -49,7 +49,7 @@ ZIRK_RESULT ZIRK_Net_EncodeBase64(const char *text, uint32_t length, char *outpu
     return ZIRK_OK;
 }
 
-// Requests to servers are lines of text: a line end inside an address could add a forged header.
+// True when the text has control characters. An address with a line end could add false headers to an HTTP request.
 static bool hasControls(const char *text, uint32_t length)
 {
     return std::any_of(text, text + length, [](char c) { return uint8_t(c) < ' ' || c == 127; });
@@ -60,7 +60,7 @@ ZIRK_RESULT NetServer::parse(const char *text, uint32_t length)
     *this = {};
     ZIRK_REQUIRE(!hasControls(text, length), ZIRK_ERR_BAD_ARGUMENT);
     const char *const end = text + length;
-    const char *const name = behindCredentials(text, end);
+    const char *const name = skipCredentials(text, end);
     if (name > text)
     {
         const uint32_t loginLength = uint32_t(name - text) - 1;
@@ -98,7 +98,7 @@ ZIRK_RESULT URL::parse(const char *url)
     return ZIRK_OK;
 }
 
-// "/a/./b/../c" is "/a/c".
+// Removes "." and ".." from a path: "/a/./b/../c" becomes "/a/c".
 static void resolveDots(char *path)
 {
     char *const end = path + std::strcspn(path, "?");

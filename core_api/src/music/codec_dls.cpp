@@ -205,7 +205,7 @@ ZIRK_CODEC_WAVEFORMAT DLSWave::getFormat() const
     out.channels = format.channels;
     out.frequency = int(format.frequency);
     out.lengthbytes = dataBytes;
-    out.lengthpcm = samplesInBytes(out, dataBytes);
+    out.lengthpcm = framesInBytes(out, dataBytes);
     const uint64_t loopEnd = std::min<uint64_t>(uint64_t(sampleInfo.loopStart) + sampleInfo.loopLength, out.lengthpcm);
     if (sampleInfo.numLoops && loopEnd > uint64_t(sampleInfo.loopStart) + 1)
     {

@@ -389,7 +389,7 @@ void MusicSong::recordRow()
 MusicSong::PlayedRow MusicSong::heardRow() const
 {
     const uint32_t count = mNumPlayedRows;
-    const uint64_t read = mFramesRead, heard = read - std::min<uint64_t>(read, mFramesAhead);
+    const uint64_t read = mFramesRead, heard = read - std::min<uint64_t>(read, mDecodedFramesAhead);
     PlayedRow found = {.order = uint8_t(mOrder), .row = uint8_t(mRow)};
     for (uint32_t i = 1; i <= std::min(count, kPlayedRows); ++i)
     {

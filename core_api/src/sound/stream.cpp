@@ -153,7 +153,7 @@ ZIRK_RESULT Stream::copyHostData()
         const StreamCrit lock{mSystem, streamLock()};
         if (isReadInBackground())
             continue;
-        ZIRK_TRY(mCodec->keepMemory());
+        ZIRK_TRY(mCodec->copyHostMemory());
         mHostData = nullptr;
         return ZIRK_OK;
     }

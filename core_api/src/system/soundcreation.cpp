@@ -214,7 +214,7 @@ ZIRK_RESULT SoundCreation::openFile()
                             : mSystem->createDiskFile(mNameOrData, mHasInfo ? &mInfo : nullptr, &file, &network));
         mFile.reset(file);
         if (network && !(mMode & ZIRK_CREATESTREAM))
-            static_cast<FileNet *>(file)->keepAll();
+            static_cast<FileNet *>(file)->keepAllData();
     }
     mFile->setFileCategory(mMode & ZIRK_CREATESTREAM ? FILE_CATEGORY_STREAM : FILE_CATEGORY_SAMPLE);
     if (mFillsObject)
@@ -229,7 +229,7 @@ ZIRK_RESULT SoundCreation::openFile()
         !(mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
         mFile->useTemporaryBuffer(mFileBuffer);
     ZIRK_TRY(mFile->open(mNameOrData, mInfo.length, mInfo.fileoffset, mInfo.encryptionkey));
-    mFile->expectSound();
+    mFile->extendUnplayableLimit();
     if (mFillsObject && network)
         mSound->setOpenState(ZIRK_OPENSTATE_BUFFERING);
     return ZIRK_OK;
