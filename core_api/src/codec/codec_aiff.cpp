@@ -1,8 +1,9 @@
-// All numbers are big-endian:
+// The layout of the file, with field sizes in bytes. All numbers are big-endian.
 //
-//     "FORM" size "AIFF" or "AIFC", then chunks: id (4 characters), size (32 bits), data, a pad byte if that is odd
-//     "COMM"  channels 16, frames 32, bits 16, rate 80 (a float); in AIFF-C then the compression (4 characters)
-//     "SSND"  offset 32, block size 32, as many bytes as the offset says, then the sound
+//     "FORM", size (4), "AIFF" or "AIFC", then chunks: id (4), size (4), data, and a pad byte if the size is odd
+//     "COMM" chunk: channels (2), frames (4), bits per sample (2), sample rate (10, a float);
+//                   in AIFF-C also the compression (4 characters)
+//     "SSND" chunk: offset (4), block size (4), `offset` unused bytes, then the samples
 #include "codec/codec_aiff.h"
 #include "codec/bytes.h"
 #include "codec/pcm.h"
@@ -10,9 +11,9 @@
 
 #include <algorithm>
 
-constexpr uint32_t kFormHeader = 12;
+constexpr uint32_t kFormHeaderBytes = 12;
 constexpr uint32_t kCommonBytes = 18;
-constexpr uint32_t kSoundHeader = 8;
+constexpr uint32_t kSoundHeaderBytes = 8;
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecAIFF", __func__, __VA_ARGS__)
 
@@ -23,13 +24,13 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecAIFF::getDescription()
     return &description;
 }
 
-// Reads the sample rate, an 80-bit float: sign and exponent (16 bits), then the whole mantissa. Drops its fraction.
-// Returns 0 when the number can't be a sample rate.
-static int wholeRate(const uint8_t *bytes)
+// Converts the sample rate to an integer. It is stored as an 80-bit float: sign and exponent in 16 bits, then a
+// mantissa of 64 bits. Returns 0 when the number can't be a sample rate.
+static int readSampleRate(const uint8_t *bytes)
 {
     const uint32_t exponent = uint32_t(bigEndian<2>(bytes));
-    const uint32_t fraction = 16383 + 63 - exponent; // bits of the mantissa after the point
-    return fraction > 32 && fraction < 64 ? int(bigEndian<8>(bytes + 2) >> fraction) : 0;
+    const uint32_t fractionBits = 16383 + 63 - exponent; // bits of the mantissa after the binary point
+    return fractionBits > 32 && fractionBits < 64 ? int(bigEndian<8>(bytes + 2) >> fractionBits) : 0;
 }
 
 ZIRK_RESULT CodecAIFF::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
@@ -38,7 +39,7 @@ ZIRK_RESULT CodecAIFF::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     mType = ZIRK_SOUND_TYPE_AIFF;
     numsubsounds = 0;
     waveformat = &mWaveFormat;
-    uint8_t form[kFormHeader];
+    uint8_t form[kFormHeaderBytes];
     ZIRK_REQUIRE_OK(mFile->read(form, 1, sizeof(form), nullptr));
     ZIRK_REQUIRE(hasId(form, "FORM"), ZIRK_ERR_FORMAT);
     mIsAIFFC = hasId(form + 8, "AIFC");
@@ -67,14 +68,14 @@ ZIRK_RESULT CodecAIFF::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     return setPositionInternal(0, 0, ZIRK_TIMEUNIT_PCM);
 }
 
-// Reads the chunks of the file, which ends at `end`. Returns ZIRK_ERR_FILE_EOF when the file is cut off; the chunks
-// before the cut are used.
+// Reads the chunks up to the position `end`. Returns ZIRK_ERR_FILE_EOF when the file is shorter than that: the caller
+// then uses the chunks that were read.
 ZIRK_RESULT CodecAIFF::readChunks(uint32_t end)
 {
-    uint64_t position = kFormHeader;
+    uint64_t position = kFormHeaderBytes;
     do
     {
-        uint8_t header[kChunkHeader];
+        uint8_t header[kChunkHeaderBytes];
         ZIRK_REQUIRE_OK(mFile->goTo(position));
         ZIRK_REQUIRE_OK(mFile->read(header, 1, sizeof(header), nullptr));
         const uint32_t size = uint32_t(bigEndian<4>(header + 4));
@@ -84,11 +85,11 @@ ZIRK_RESULT CodecAIFF::readChunks(uint32_t end)
             ZIRK_REQUIRE_OK(readCommon(size));
         else if (hasId(header, "SSND") && !mDataOffset)
         {
-            ZIRK_REQUIRE_OK(readSoundStart(size));
+            ZIRK_REQUIRE_OK(readSoundHeader(size));
             if (!mFile->has(File::SEEKABLE))
-                return ZIRK_OK; // an unseekable file can't be read past its sound and back
+                return ZIRK_OK; // an unseekable file can't return to its samples after the later chunks
         }
-        position += kChunkHeader + uint64_t(size) + (size & 1);
+        position += kChunkHeaderBytes + uint64_t(size) + (size & 1);
         CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "offset = %d / %d\n", int(position), int(end));
     } while (position < end && position <= kLastPosition);
     return ZIRK_OK;
@@ -107,22 +108,22 @@ ZIRK_RESULT CodecAIFF::readCommon(uint32_t size)
     ZIRK_REQUIRE(bits && bits % 8 == 0 && bits <= 32, ZIRK_ERR_FORMAT);
     mWaveFormat.format = ZIRK_SOUND_FORMAT(bits / 8); // PCM8 to PCM32
     mWaveFormat.channels = int(bigEndian<2>(common));
-    mWaveFormat.frequency = wholeRate(common + 8);
+    mWaveFormat.frequency = readSampleRate(common + 8);
     mWaveFormat.channelorder = ZIRK_CHANNELORDER_WAV;
     CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "channels %d samplesize %d\n", mWaveFormat.channels, bits);
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecAIFF::readSoundStart(uint32_t size)
+ZIRK_RESULT CodecAIFF::readSoundHeader(uint32_t size)
 {
-    uint8_t header[kSoundHeader];
+    uint8_t header[kSoundHeaderBytes];
     uint32_t position = 0, fileSize = 0;
     ZIRK_REQUIRE_OK(mFile->read(header, 1, sizeof(header), nullptr));
     ZIRK_TRY(mFile->tell(&position));
     ZIRK_TRY(mFile->getSize(&fileSize));
     const uint64_t start = position + bigEndian<4>(header);
-    const uint64_t end = std::min<uint64_t>(uint64_t(position) + size - kSoundHeader, fileSize);
-    ZIRK_REQUIRE(size >= kSoundHeader && start <= end && start <= kLastPosition, ZIRK_ERR_FILE_LOAD);
+    const uint64_t end = std::min<uint64_t>(uint64_t(position) + size - kSoundHeaderBytes, fileSize);
+    ZIRK_REQUIRE(size >= kSoundHeaderBytes && start <= end && start <= kLastPosition, ZIRK_ERR_FILE_LOAD);
     mDataOffset = uint32_t(start);
     mWaveFormat.lengthbytes = uint32_t(end - start);
     return ZIRK_OK;

@@ -1,5 +1,5 @@
-// AIFF files. Files of the variant AIFF-C can be read if their samples are not compressed; these may be big-endian or
-// little-endian.
+// AIFF files. Files of the variant AIFF-C can only be read if their samples are not compressed. The samples may be
+// big-endian or little-endian.
 #pragma once
 #include "codec/codec.h"
 
@@ -8,7 +8,7 @@ class CodecAIFF final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-    // The callbacks.
+    // The callbacks of the codec: see ZIRK_CODEC_DESCRIPTION.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
@@ -16,7 +16,7 @@ public:
 private:
     ZIRK_RESULT readChunks(uint32_t end);
     ZIRK_RESULT readCommon(uint32_t size);
-    ZIRK_RESULT readSoundStart(uint32_t size);
+    ZIRK_RESULT readSoundHeader(uint32_t size);
 
     bool mIsAIFFC = false;
     bool mIsLittleEndian = false;

@@ -7,11 +7,11 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kSmallestCapacity = 8192; // frames
+constexpr uint32_t kMinimumCapacity = 8192;  // frames
 constexpr uint32_t kSmallestBlockBytes = 10; // bytes of the smallest block in a file
 constexpr uint32_t kLongestComment = 4096;
-constexpr uint32_t kDamagedBlock = 4096; // frames that a seek first skips in damaged data
-constexpr uint32_t kMostDamaged = 65536; // ... and at most
+constexpr uint32_t kFirstDamageSkip = 4096; // frames: the distance that a seek into damaged data skips at first
+constexpr uint32_t kMaxDamageSkip = 65536;  // frames: the longest distance that such a seek skips
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecFLAC", __func__, __VA_ARGS__)
 
@@ -92,7 +92,7 @@ struct CodecFLAC::Callbacks
         }
     }
 
-    // libFLAC continues by itself.
+    // Nothing to do: after an error libFLAC continues with the next undamaged block.
     static void error(const FLAC__StreamDecoder *, FLAC__StreamDecoderErrorStatus, void *) {}
 };
 
@@ -145,12 +145,13 @@ void CodecFLAC::setFormat(const FLAC__StreamMetadata_StreamInfo &info)
     mWaveFormat.channels = int(info.channels);
     mWaveFormat.frequency = int(info.sample_rate);
     mWaveFormat.channelorder = info.channels == 7 ? kOrderBackCentre : ZIRK_CHANNELORDER_WAV;
-    mBlockCapacity = std::max(info.max_blocksize, kSmallestCapacity);
-    // A damaged file may state any length. This limit keeps the engine from allocating memory that the data can't fill.
-    const uint64_t most = (mWaveFormat.lengthbytes / kSmallestBlockBytes + 1ull) * mBlockCapacity;
-    mWaveFormat.lengthpcm = info.total_samples
-                                ? uint32_t(std::min({uint64_t(info.total_samples), most, uint64_t(kUnknownLength - 1)}))
-                                : kUnknownLength;
+    mBlockCapacity = std::max(info.max_blocksize, kMinimumCapacity);
+    // A damaged file may state any length. Without this limit, the engine could allocate far more memory than the file
+    // has samples for.
+    const uint64_t maxFrames = (mWaveFormat.lengthbytes / kSmallestBlockBytes + 1ull) * mBlockCapacity;
+    mWaveFormat.lengthpcm =
+        info.total_samples ? uint32_t(std::min({uint64_t(info.total_samples), maxFrames, uint64_t(kUnknownLength - 1)}))
+                           : kUnknownLength;
     if (!info.total_samples) // the encoder wrote to a pipe and could not add the length
         mFlags &= ~LENGTH_EXACT;
 }
@@ -172,7 +173,7 @@ static void interleave(const FLAC__int32 *const channels[], uint32_t numChannels
 {
     for (uint32_t i = 0; i < frames; ++i)
         for (uint32_t channel = 0; channel < numChannels; ++channel, out += bytes)
-            std::memcpy(out, &channels[channel][i], bytes); // the low bytes
+            std::memcpy(out, &channels[channel][i], bytes); // the low bytes of the 32-bit value
 }
 
 // Stores a decoded block for later reads. A block whose format differs from that of the file is damaged, and becomes
@@ -209,7 +210,7 @@ ZIRK_RESULT CodecFLAC::readInternal(void *buffer, unsigned int samples, unsigned
         const uint32_t frames = std::min(samples, mBlockValid - mBlockRead);
         if (!frames)
         {
-            FLAC__stream_decoder_flush(mStreamDecoder); // a stream may bring more data later
+            FLAC__stream_decoder_flush(mStreamDecoder); // allows further reads: a stream may receive more data later
             return mFileResult == ZIRK_OK ? ZIRK_ERR_FILE_EOF : mFileResult;
         }
         const uint64_t frameBytes = bytesPerFrame(mWaveFormat);
@@ -222,21 +223,21 @@ ZIRK_RESULT CodecFLAC::readInternal(void *buffer, unsigned int samples, unsigned
     return ZIRK_OK;
 }
 
-// After a seek, libFLAC delivers the target's block from the target on. When the data there are damaged, the seek ends
-// after the damage, where normal playback would continue too.
+// libFLAC can seek to any frame. When the data there are damaged, the codec seeks to a position after the damage, where
+// normal playback would continue too.
 ZIRK_RESULT CodecFLAC::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
     ZIRK_REQUIRE(mStreamDecoder, ZIRK_ERR_BAD_ARGUMENT);
     if (!mFile->has(File::SEEKABLE))
         return ZIRK_OK;
     mBlockRead = mBlockValid = 0;
-    for (uint64_t passed = 0; passed <= kMostDamaged; passed += passed + kDamagedBlock)
+    for (uint64_t skipped = 0; skipped <= kMaxDamageSkip; skipped += skipped + kFirstDamageSkip)
     {
-        if (FLAC__stream_decoder_seek_absolute(mStreamDecoder, position + passed))
+        if (FLAC__stream_decoder_seek_absolute(mStreamDecoder, position + skipped))
             return ZIRK_OK;
-        FLAC__stream_decoder_flush(mStreamDecoder); // otherwise libFLAC refuses every later seek too
+        FLAC__stream_decoder_flush(mStreamDecoder); // without this, all later seeks would fail too
         ZIRK_REQUIRE(mFileResult == ZIRK_OK || mFileResult == ZIRK_ERR_FILE_EOF, ZIRK_ERR_SEEK_FAILED);
     }
     ZIRK_REQUIRE(position < mWaveFormat.lengthpcm, ZIRK_ERR_SEEK_FAILED);
-    return mFile->seek(0, SEEK_FROM_END); // the file was cut off: the sound ends here
+    return mFile->seek(0, SEEK_FROM_END); // the file is shorter than its header says: the sound ends here
 }

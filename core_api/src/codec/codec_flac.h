@@ -1,4 +1,5 @@
-// FLAC files. libFLAC decodes them block by block; the codec keeps the rest of a block for the next read.
+// FLAC files. libFLAC decodes whole blocks. The codec stores the last block, so that reads can take any number of
+// frames.
 #pragma once
 #include "codec/codec.h"
 
@@ -9,7 +10,7 @@ class CodecFLAC final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-    // The callbacks.
+    // The callbacks of the codec: see ZIRK_CODEC_DESCRIPTION.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT closeInternal();
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
@@ -23,9 +24,9 @@ private:
     void storeBlock(const FLAC__FrameHeader &header, const FLAC__int32 *const channels[]);
 
     FLAC__StreamDecoder *mStreamDecoder = nullptr;
-    OwnedArray<uint8_t> mBlock;
-    uint32_t mBlockCapacity = 0; // in frames, like the next two
-    uint32_t mBlockRead = 0;
-    uint32_t mBlockValid = 0;
+    OwnedArray<uint8_t> mBlock;        // the last decoded block
+    uint32_t mBlockCapacity = 0;       // in frames, like the next two
+    uint32_t mBlockRead = 0;           // how much of the block was already read
+    uint32_t mBlockValid = 0;          // length of the block
     ZIRK_RESULT mFileResult = ZIRK_OK; // result of the last read from the file
 };

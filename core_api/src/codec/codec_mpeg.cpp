@@ -8,19 +8,20 @@
 #include <cstring>
 
 constexpr uint32_t kBlockSamples = 1152;    // samples of the longest frame, in each channel
-constexpr uint32_t kProbeCandidates = 4096; // how many positions are tried for the first frame
-constexpr uint32_t kLeadIn = 2;             // frames that a seek decodes before its target
-// When a seek doesn't know the sizes of the frames, it reads this many frames before the kLeadIn frames, to fill the
-// bit reservoir.
+constexpr uint32_t kProbeCandidates = 4096; // how many positions are tried to find the first frame
+constexpr uint32_t kLeadInFrames = 2;       // frames that a seek decodes before its target
+// When a seek doesn't know the sizes of the frames, it reads this many frames before the kLeadInFrames frames, to fill
+// the bit reservoir.
 constexpr uint32_t kMinReservoirFrames = 7;
 constexpr uint32_t kMaxReservoirFrames = 128;
 constexpr uint32_t kFramesPerSeekEntry = 16;
-constexpr uint32_t kShortBytes = 32768;     // in streams of up to this many bytes, all frames are counted at opening
+// In bytes: streams up to this size are opened like samples, with all frames counted.
+constexpr uint32_t kShortFileBytes = 32768;
 constexpr uint32_t kMaxSearchBytes = 10000; // bytes that the mixer thread may search for the next frame
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecMPEG", __func__, __VA_ARGS__)
 
-struct CodecMPEG::Pair
+struct CodecMPEG::ChannelPair
 {
     MPEGDecoder decoder;
     uint32_t storedBytes = 0; // bytes that the last frame of the pair takes up in the data
@@ -47,11 +48,11 @@ ZIRK_RESULT CodecMPEG::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     numsubsounds = 0;
     waveformat = &mWaveFormat;
     ZIRK_TRY(mFile->getSize(&mWaveFormat.lengthbytes));
-    ZIRK_REQUIRE_OK(openWrapper());
+    ZIRK_REQUIRE_OK(findDataInWave());
     ZIRK_REQUIRE_OK(findFirstFrame(mode & ZIRK_MPEG_SEARCH ? UINT32_MAX : kProbeCandidates));
     mWaveFormat.format = ZIRK_SOUND_FORMAT_PCM16;
-    mWaveFormat.channels = mFirst.channels;
-    mWaveFormat.frequency = mFirst.frequency;
+    mWaveFormat.channels = mFirstHeader.channels;
+    mWaveFormat.frequency = mFirstHeader.frequency;
     mWaveFormat.pcmblocksize = kBlockSamples;
     uint32_t numFrames = 0;
     ZIRK_TRY(readXingRecord(&numFrames));
@@ -60,8 +61,9 @@ ZIRK_RESULT CodecMPEG::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     return mFile->seek(mDataOffset, SEEK_FROM_START);
 }
 
-// Finds the MPEG data in a RIFF/WAVE file. Without a readable WAVE header the file may still hold bare frames.
-ZIRK_RESULT CodecMPEG::openWrapper()
+// Finds the MPEG data in a RIFF/WAVE file. A file without a readable WAVE header may still contain MPEG frames, so that
+// is no error.
+ZIRK_RESULT CodecMPEG::findDataInWave()
 {
     const ZIRK_RESULT result = mWave.read(mFile);
     if (result != ZIRK_OK || !mWave.mHasFormat || !mWave.mHasData)
@@ -73,7 +75,8 @@ ZIRK_RESULT CodecMPEG::openWrapper()
     return ZIRK_OK;
 }
 
-// Finds the first frame. A header counts only if another frame of the same kind follows, or the end of the file.
+// Finds the first frame. A header is accepted only if another frame with the same rate and channels follows, or the end
+// of the file.
 ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
 {
     for (uint32_t position = 0;; ++position)
@@ -84,12 +87,12 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
         if (result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_SEEK_FAILED || position >= candidates)
             break;
         ZIRK_REQUIRE(result == ZIRK_OK, result);
-        result = readHeaderAt(position, &mFirst);
+        result = readHeaderAt(position, &mFirstHeader);
         if (result == ZIRK_OK)
         {
             MPEGHeader next;
-            result = readHeaderAt(position + mFirst.frameBytes(), &next);
-            const bool same = next.frequency == mFirst.frequency && next.channels == mFirst.channels;
+            result = readHeaderAt(position + mFirstHeader.frameBytes(), &next);
+            const bool same = next.frequency == mFirstHeader.frequency && next.channels == mFirstHeader.channels;
             if (result == ZIRK_ERR_FILE_EOF || (result == ZIRK_OK && same))
             {
                 mDataOffset += position;
@@ -105,22 +108,23 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
     return ZIRK_ERR_FORMAT;
 }
 
-// Reads the "Xing" record, which the first frame may hold in place of sound. It states how many frames follow, and
-// where:
+// Reads the "Xing" record. Some encoders write it into the first frame, which then has no sound. The last three fields
+// are only present if their flag is set. With sizes in bytes:
 //
-//     "Xing", flags 32, then the parts that the flags announce: frames 32, bytes 32, table of contents 100 bytes
+//     "Xing", flags (4), number of frames (4), number of bytes (4), table of contents (100)
 ZIRK_RESULT CodecMPEG::readXingRecord(uint32_t *numFrames)
 {
-    const uint32_t tag = mFirst.isLowRate() ? (mFirst.channels == 1 ? 13 : 21) : (mFirst.channels == 1 ? 21 : 36);
+    const uint32_t tagOffset =
+        mFirstHeader.isLowRate() ? (mFirstHeader.channels == 1 ? 13 : 21) : (mFirstHeader.channels == 1 ? 21 : 36);
     uint8_t bytes[36 + 8 + 4 + 4 + sizeof(mTableOfContents)];
-    const uint32_t size = std::min<uint32_t>(mFirst.frameBytes(), sizeof(bytes));
+    const uint32_t size = std::min<uint32_t>(mFirstHeader.frameBytes(), sizeof(bytes));
     ZIRK_TRY(mFile->seek(mDataOffset, SEEK_FROM_START));
     if (readExactly(bytes, size) != ZIRK_OK)
         return ZIRK_OK;
-    if (size < tag + 8 || !hasId(bytes + tag, "Xing"))
+    if (size < tagOffset + 8 || !hasId(bytes + tagOffset, "Xing"))
         return ZIRK_OK;
-    const uint8_t flags = bytes[tag + 7];
-    uint32_t at = tag + 8;
+    const uint8_t flags = bytes[tagOffset + 7];
+    uint32_t at = tagOffset + 8;
     if (flags & 1 && at + 4 <= size)
         *numFrames = uint32_t(bigEndian<4>(bytes + at));
     at += (flags & 1 ? 4 : 0) + (flags & 2 ? 4 : 0);
@@ -128,19 +132,19 @@ ZIRK_RESULT CodecMPEG::readXingRecord(uint32_t *numFrames)
     if (mHasTableOfContents)
         std::memcpy(mTableOfContents, bytes + at, sizeof(mTableOfContents));
 
-    const uint32_t frame = mFirst.frameBytes();
+    const uint32_t frame = mFirstHeader.frameBytes();
     mDataOffset += frame;
     if (mWaveFormat.lengthbytes != kUnknownLength)
         mWaveFormat.lengthbytes -= std::min(frame, mWaveFormat.lengthbytes);
     MPEGHeader first;
-    if (readHeaderAt(0, &first) == ZIRK_OK && first.channels == mFirst.channels)
-        mFirst = first;
+    if (readHeaderAt(0, &first) == ZIRK_OK && first.channels == mFirstHeader.channels)
+        mFirstHeader = first;
     return ZIRK_OK;
 }
 
-// Decides whether opening counts all frames. Samples are read completely anyway, and compressed samples have no time to
-// search for frames while they play. A stream that loops needs its exact end, but the engine doesn't download a whole
-// file only to find it. Other streams simply end with their data.
+// Decides whether all frames are counted when the file is opened. Samples are read completely anyway, and compressed
+// samples need the whole seek table before they play. A stream that loops needs its exact end, but a network file is
+// not downloaded completely only to find the end. Other streams simply end with their data.
 bool CodecMPEG::shouldCountFrames(ZIRK_MODE mode, uint32_t numFrames)
 {
     const void *memory = nullptr;
@@ -150,7 +154,7 @@ bool CodecMPEG::shouldCountFrames(ZIRK_MODE mode, uint32_t numFrames)
         (mFile->getMemoryPointer(&memory, 0) == ZIRK_OK && memory))
         return true;
     const bool loops = mode & ZIRK_LOOP_NORMAL && !mFile->isFromNetwork();
-    return !numFrames && (!(mode & ZIRK_CREATESTREAM) || loops || mWaveFormat.lengthbytes <= kShortBytes);
+    return !numFrames && (!(mode & ZIRK_CREATESTREAM) || loops || mWaveFormat.lengthbytes <= kShortFileBytes);
 }
 
 ZIRK_RESULT CodecMPEG::findLength(bool exactly, uint32_t numFrames)
@@ -172,11 +176,11 @@ ZIRK_RESULT CodecMPEG::findLength(bool exactly, uint32_t numFrames)
         frames = std::min(numFrames, bytes / (MPEGHeader::kBytes + MPEGHeader::kSmallestBody) + 1);
     else
     {
-        const uint32_t frame = (mFirst.frameBytes() + 1) & ~1u;
+        const uint32_t frame = (mFirstHeader.frameBytes() + 1) & ~1u;
         frames = (uint64_t(bytes) + frame - 1) / frame + 1;
         mFlags &= ~LENGTH_EXACT;
     }
-    mWaveFormat.lengthpcm = uint32_t(std::min<uint64_t>(frames * mFirst.samples(), kUnknownLength - 1));
+    mWaveFormat.lengthpcm = uint32_t(std::min<uint64_t>(frames * mFirstHeader.samples(), kUnknownLength - 1));
     return ZIRK_OK;
 }
 
@@ -189,15 +193,15 @@ ZIRK_RESULT CodecMPEG::soundCreateInternal(int subsound, ZIRK_SOUND *sound)
 
 ZIRK_RESULT CodecMPEG::getContextInfo(ZIRK_CODEC_STATE *, int channels, CodecContextInfo *info)
 {
-    MPEGTables::get(); // builds the tables now, as the mixer thread has no time for that
-    info->size = uint32_t(channels + 1) / 2 * sizeof(Pair);
+    MPEGTables::get(); // builds the tables now, because that takes too long for the mixer thread
+    info->size = uint32_t(channels + 1) / 2 * sizeof(ChannelPair);
     info->blockLength = kBlockSamples;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT CodecMPEG::bindInternal(int channels, int, int, void *memory, Codec *source)
 {
-    mPairs = static_cast<Pair *>(memory);
+    mPairs = static_cast<ChannelPair *>(memory);
     mNumPairs = mPairs ? uint32_t(channels + 1) / 2 : 0;
     ZIRK_TRY(resetInternal());
     const bool isFile = source->mType == ZIRK_SOUND_TYPE_MPEG;
@@ -205,15 +209,15 @@ ZIRK_RESULT CodecMPEG::bindInternal(int channels, int, int, void *memory, Codec 
     {
         const CodecMPEG *const codec = static_cast<CodecMPEG *>(source);
         mSeekTable = codec->mIsSeekTableComplete ? &codec->mOwnSeekTable : nullptr;
-        mFirst = codec->mFirst;
+        mFirstHeader = codec->mFirstHeader;
         mHasTableOfContents = codec->mHasTableOfContents;
         std::copy_n(codec->mTableOfContents, sizeof(mTableOfContents), mTableOfContents);
     }
     if (mSeekTable || (isFile && !has(POOLED)))
         return ZIRK_OK;
 
-    // Builds a seek table. The table of a bank's stream grows with each seek. A decoder of compressed samples seeks in
-    // the mixer thread, so it needs the whole table now.
+    // This decoder builds its own seek table. In a stream from a sample bank, each seek extends the table as far as
+    // necessary. Compressed samples seek in the mixer thread, so they need the whole table now.
     ZIRK_TRY(mOwnSeekTable.removeAll());
     mSeekTable = &mOwnSeekTable;
     if (!has(POOLED))
@@ -235,15 +239,15 @@ ZIRK_RESULT CodecMPEG::unbindInternal()
 ZIRK_RESULT CodecMPEG::resetInternal()
 {
     for (uint32_t i = 0; i < mNumPairs; ++i)
-        new (&mPairs[i]) Pair();
+        new (&mPairs[i]) ChannelPair();
     mLayer = 0;
     return ZIRK_OK;
 }
 
 // --- Read
 
-// Reads `size` bytes, or fails with ZIRK_ERR_FILE_EOF at the end of the sound's data: in a sample bank the next sound
-// follows.
+// Reads `size` bytes. Fails with ZIRK_ERR_FILE_EOF at the end of the sound's data, which in a sample bank is not the
+// end of the file.
 ZIRK_RESULT CodecMPEG::readExactly(void *buffer, uint32_t size)
 {
     uint32_t position = 0, got = 0;
@@ -258,18 +262,18 @@ ZIRK_RESULT CodecMPEG::readExactly(void *buffer, uint32_t size)
 ZIRK_RESULT CodecMPEG::readHeaderAt(uint32_t position, MPEGHeader *header)
 {
     uint8_t bytes[MPEGHeader::kBytes];
-    const uint64_t place = uint64_t(mDataOffset) + position;
-    ZIRK_REQUIRE(place <= kLastPosition, ZIRK_ERR_FILE_EOF);
-    ZIRK_REQUIRE_OK(mFile->seek(int64_t(place), SEEK_FROM_START));
+    const uint64_t filePosition = uint64_t(mDataOffset) + position;
+    ZIRK_REQUIRE(filePosition <= kLastPosition, ZIRK_ERR_FILE_EOF);
+    ZIRK_REQUIRE_OK(mFile->seek(int64_t(filePosition), SEEK_FROM_START));
     ZIRK_REQUIRE_OK(readExactly(bytes, sizeof(bytes)));
     return header->read(bytes, has(BANK_DATA)) ? ZIRK_OK : ZIRK_ERR_FORMAT;
 }
 
 // Searches from the file's position for the next frame header or tag, and adds the skipped bytes to `skipped`.
-// ZIRK_ERR_FILE_EOF when there is none within `most` bytes.
-ZIRK_RESULT CodecMPEG::skipToFrame(uint32_t *skipped, uint32_t most)
+// ZIRK_ERR_FILE_EOF when there is none within `maxBytes` bytes.
+ZIRK_RESULT CodecMPEG::skipToFrame(uint32_t *skipped, uint32_t maxBytes)
 {
-    for (uint32_t looked = 0;;)
+    for (uint32_t searched = 0;;)
     {
         uint8_t bytes[256];
         uint32_t position = 0, got = 0;
@@ -286,15 +290,17 @@ ZIRK_RESULT CodecMPEG::skipToFrame(uint32_t *skipped, uint32_t most)
         while (at <= last && !header.read(bytes + at, has(BANK_DATA)) && !hasId(bytes + at, "TAG"))
             ++at;
         *skipped += at;
-        looked += at;
+        searched += at;
         ZIRK_TRY(mFile->seek(int(at) - int(got), SEEK_FROM_HERE));
         if (at <= last)
             return ZIRK_OK;
-        ZIRK_REQUIRE(looked < most, ZIRK_ERR_FILE_EOF);
+        ZIRK_REQUIRE(searched < maxBytes, ZIRK_ERR_FILE_EOF);
     }
 }
 
-// The bytes that a frame takes up in the data. Sample banks pad their frames.
+// How many bytes the frame takes up in the file, with the padding that sample banks add after each frame. `previous` is
+// the stored size of the last frame of the same pair of channels: with more than two channels, no frame takes up fewer
+// bytes than the one before.
 uint32_t CodecMPEG::storedBytes(const MPEGHeader &header, uint32_t previous) const
 {
     const uint32_t bytes = header.frameBytes();
@@ -306,8 +312,8 @@ uint32_t CodecMPEG::storedBytes(const MPEGHeader &header, uint32_t previous) con
 }
 
 // Distinguishes a frame header from other data that look like one: another frame must follow. The file's position must
-// be right after the header, and the call restores it.
-bool CodecMPEG::isFrameFollowed(const MPEGHeader &header, uint32_t stored)
+// be directly after the header, and is there again after the call.
+bool CodecMPEG::isFollowedByFrame(const MPEGHeader &header, uint32_t stored)
 {
     uint32_t before = 0, after = 0;
     if (!mFile->has(File::SEEKABLE) || mFile->tell(&before) != ZIRK_OK)
@@ -322,39 +328,39 @@ bool CodecMPEG::isFrameFollowed(const MPEGHeader &header, uint32_t stored)
            (isNext || result == ZIRK_ERR_FILE_EOF);
 }
 
-// Finds the next frame and skips everything else. Once something was skipped, a header counts only if another frame
-// follows it. If the skipped bytes were more than a tag, data are missing. Then the bit reservoir is cleared: it holds
-// bytes from before the gap, which don't belong to this frame.
-ZIRK_RESULT CodecMPEG::nextFrame(Pair &pair, int channels, MPEGHeader *header)
+// Finds the next frame and skips everything else. After skipped bytes, a header is accepted only if another frame
+// follows. If the skipped bytes were not a tag, the data are damaged. Then the bit reservoir is cleared, because its
+// bytes don't belong to this frame.
+ZIRK_RESULT CodecMPEG::nextFrame(ChannelPair &pair, int channels, MPEGHeader *header)
 {
-    const uint32_t most = has(POOLED) ? kMaxSearchBytes : UINT32_MAX;
+    const uint32_t maxBytes = has(POOLED) ? kMaxSearchBytes : UINT32_MAX;
     bool hasGap = false;
-    for (uint32_t skipped = 0; skipped < most; ++skipped)
+    for (uint32_t skipped = 0; skipped < maxBytes; ++skipped)
     {
-        const bool sure = !skipped && !has(MPEG_VERIFY_NEXT_FRAME);
+        const bool isTrusted = !skipped && !has(MPEG_VERIFY_NEXT_FRAME);
         uint8_t bytes[MPEGHeader::kBytes];
         ZIRK_REQUIRE_OK(readExactly(bytes, sizeof(bytes)));
-        const bool fits = header->read(bytes, has(BANK_DATA)) && header->channels == channels;
-        if (fits && (sure ? !mLayer || header->layer == mLayer
-                          : isFrameFollowed(*header, storedBytes(*header, pair.storedBytes))))
+        const bool isAccepted = header->read(bytes, has(BANK_DATA)) && header->channels == channels;
+        if (isAccepted && (isTrusted ? !mLayer || header->layer == mLayer
+                                     : isFollowedByFrame(*header, storedBytes(*header, pair.storedBytes))))
         {
             if (hasGap)
                 pair.decoder.clearReservoir();
             mLayer = header->layer;
-            mIsVariable |= header->kbps != mFirst.kbps && !has(POOLED);
+            mHasVariableBitRate |= header->kbps != mFirstHeader.kbps && !has(POOLED);
             mFlags &= ~MPEG_VERIFY_NEXT_FRAME;
             return ZIRK_OK;
         }
         const bool isTag = hasId(bytes, "TAG");
         hasGap = hasGap || !(isTag || hasId(bytes, "ID3"));
         ZIRK_TRY(mFile->seek(int(isTag ? kID3v1Bytes : 1) - int(sizeof(bytes)), SEEK_FROM_HERE));
-        const ZIRK_RESULT other = skipToFrame(&skipped, most - skipped);
+        const ZIRK_RESULT other = skipToFrame(&skipped, maxBytes - skipped);
         ZIRK_REQUIRE(other == ZIRK_OK, other);
     }
     return ZIRK_ERR_FILE_EOF;
 }
 
-// Decodes one frame for each pair of channels, however many samples are asked for.
+// Decodes one frame for each pair of channels. The number of samples that the caller wants is ignored.
 ZIRK_RESULT CodecMPEG::readInternal(void *buffer, unsigned int, unsigned int *samplesRead)
 {
     return readFrames(buffer, true, samplesRead);
@@ -367,7 +373,7 @@ ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool decodes, uint32_t *samplesR
     uint32_t samples = kBlockSamples;
     for (uint32_t i = 0; i < numPairs(); ++i)
     {
-        Pair &pair = mPairs[i];
+        ChannelPair &pair = mPairs[i];
         MPEGHeader header;
         ZIRK_REQUIRE_OK(nextFrame(pair, pairChannels(i), &header));
         ZIRK_REQUIRE_OK(readExactly(pair.decoder.frameBody(), header.bodyBytes));
@@ -398,7 +404,7 @@ ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool decodes, uint32_t *samplesR
 
 ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
-    if (!position) // no remains of earlier frames may be heard at the start, nor in a loop
+    if (!position) // at the start, also when a loop begins again, nothing of earlier frames may be heard
         ZIRK_TRY(resetInternal());
     else
         for (uint32_t i = 0; i < mNumPairs; ++i)
@@ -407,14 +413,15 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
         return seekPCM(*this, position, unit);
 
     if (has(BANK_DATA) && position)
-        ZIRK_TRY(readHeaderAt(0, &mFirst));
-    const uint32_t frame = position / mFirst.samples();
-    const uint32_t firstDecoded = frame - std::min(frame, kLeadIn);
+        ZIRK_TRY(readHeaderAt(0, &mFirstHeader));
+    const uint32_t frame = position / mFirstHeader.samples();
+    const uint32_t firstDecoded = frame - std::min(frame, kLeadInFrames);
     uint32_t next = frame, offset = 0;
-    // The table of contents is off by up to a second, which is audible next to other music. Without a table of
-    // contents, and with a variable bit rate, a seek backwards may even end at a later position. So the codec reads the
-    // frame headers to find the position, unless the whole file had to be downloaded for that.
-    if (!mSeekTable && frame && (mHasTableOfContents || mIsVariable) && mFile->has(File::SEEKABLE) &&
+    // Positions from the table of contents can be wrong by up to a second, which is audible when other music plays in
+    // time. With a variable bit rate and no table of contents, a seek backwards may even end at a later position. So
+    // the codec builds a seek table from the frame headers, except for network files, which it would have to download
+    // for that.
+    if (!mSeekTable && frame && (mHasTableOfContents || mHasVariableBitRate) && mFile->has(File::SEEKABLE) &&
         !mFile->isFromNetwork())
         mSeekTable = &mOwnSeekTable;
     if (mSeekTable)
@@ -422,13 +429,13 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
         uint32_t known = 0;
         if (mSeekTable == &mOwnSeekTable && !mIsSeekTableComplete && !has(POOLED))
             ZIRK_TRY(extendSeekTable(firstDecoded, &known));
-        const Walk start = findStart(firstDecoded);
+        const FrameCursor start = findSeekStart(firstDecoded);
         next = start.frame;
         offset = start.position;
     }
     else
     {
-        const uint32_t mainBytes = std::max(mFirst.bodyBytes - mFirst.sideBytes(), 1u);
+        const uint32_t mainBytes = std::max(mFirstHeader.bodyBytes - mFirstHeader.sideBytes(), 1u);
         const uint32_t reservoirFrames =
             std::clamp(MPEGDecoder::kReservoir / mainBytes + 1, kMinReservoirFrames, kMaxReservoirFrames);
         const uint32_t first = firstDecoded - std::min(firstDecoded, reservoirFrames);
@@ -449,41 +456,42 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecMPEG::stepToNextFrame(Walk *walk)
+ZIRK_RESULT CodecMPEG::moveToNextFrame(FrameCursor *cursor)
 {
     const uint32_t length = waveformat->lengthbytes;
     uint32_t mainBytes = MPEGDecoder::kReservoir;
-    bool sure = true; // no bytes had to be skipped
+    bool isTrusted = true; // no bytes had to be skipped
     for (uint32_t pair = 0; pair < numPairs();)
     {
-        ZIRK_REQUIRE(walk->position < length, ZIRK_ERR_FILE_EOF);
+        ZIRK_REQUIRE(cursor->position < length, ZIRK_ERR_FILE_EOF);
         MPEGHeader header;
-        ZIRK_RESULT result = readHeaderAt(walk->position, &header);
+        ZIRK_RESULT result = readHeaderAt(cursor->position, &header);
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FORMAT, result);
         const uint32_t stored = storedBytes(header, pair < mNumPairs ? mPairs[pair].storedBytes : 0);
-        const bool fits = result == ZIRK_OK && header.channels == pairChannels(pair) && header.layer == mFirst.layer &&
-                          header.frameBytes() <= length - walk->position && (sure || isFrameFollowed(header, stored));
-        if (!fits)
+        const bool isAccepted =
+            result == ZIRK_OK && header.channels == pairChannels(pair) && header.layer == mFirstHeader.layer &&
+            header.frameBytes() <= length - cursor->position && (isTrusted || isFollowedByFrame(header, stored));
+        if (!isAccepted)
         {
-            sure = false;
-            ++walk->position;
-            ZIRK_REQUIRE_OK(mFile->seek(int64_t(mDataOffset) + walk->position, SEEK_FROM_START));
-            ZIRK_REQUIRE_OK(skipToFrame(&walk->position, UINT32_MAX));
+            isTrusted = false;
+            ++cursor->position;
+            ZIRK_REQUIRE_OK(mFile->seek(int64_t(mDataOffset) + cursor->position, SEEK_FROM_START));
+            ZIRK_REQUIRE_OK(skipToFrame(&cursor->position, UINT32_MAX));
             continue;
         }
         if (header.layer == 3)
             mainBytes = std::min(mainBytes, header.bodyBytes - header.sideBytes());
         if (pair < mNumPairs)
             mPairs[pair].storedBytes = stored;
-        walk->position += stored;
+        cursor->position += stored;
         ++pair;
     }
-    walk->mainBytes += mainBytes;
-    ++walk->frame;
+    cursor->mainBytes += mainBytes;
+    ++cursor->frame;
     return ZIRK_OK;
 }
 
-CodecMPEG::Walk CodecMPEG::walkFrom(const DynamicArray<uint32_t> &table, uint32_t entry)
+CodecMPEG::FrameCursor CodecMPEG::cursorAtEntry(const DynamicArray<uint32_t> &table, uint32_t entry)
 {
     const uint32_t *const known = entry ? table.data() + size_t(entry - 1) * seekEntrySize() : nullptr;
     for (uint32_t i = 0; i < mNumPairs; ++i)
@@ -494,37 +502,38 @@ CodecMPEG::Walk CodecMPEG::walkFrom(const DynamicArray<uint32_t> &table, uint32_
 ZIRK_RESULT CodecMPEG::extendSeekTable(uint32_t frame, uint32_t *numFrames)
 {
     *numFrames = 0;
-    if (has(BANK_DATA) && readHeaderAt(0, &mFirst) != ZIRK_OK)
+    if (has(BANK_DATA) && readHeaderAt(0, &mFirstHeader) != ZIRK_OK)
         return ZIRK_OK; // a sound without a frame is silent
-    Walk walk = walkFrom(mOwnSeekTable, uint32_t(mOwnSeekTable.count()) / seekEntrySize());
-    while (walk.frame < frame && stepToNextFrame(&walk) == ZIRK_OK)
+    FrameCursor cursor = cursorAtEntry(mOwnSeekTable, uint32_t(mOwnSeekTable.count()) / seekEntrySize());
+    while (cursor.frame < frame && moveToNextFrame(&cursor) == ZIRK_OK)
     {
-        if (walk.frame % kFramesPerSeekEntry)
+        if (cursor.frame % kFramesPerSeekEntry)
             continue;
-        ZIRK_TRY(mOwnSeekTable.pushBack(walk.position));
-        ZIRK_TRY(mOwnSeekTable.pushBack(walk.mainBytes));
+        ZIRK_TRY(mOwnSeekTable.pushBack(cursor.position));
+        ZIRK_TRY(mOwnSeekTable.pushBack(cursor.mainBytes));
         for (uint32_t i = 0; i < numPairs(); ++i)
             ZIRK_TRY(mOwnSeekTable.pushBack(i < mNumPairs ? mPairs[i].storedBytes : 0));
-        walk.mainBytes = 0;
+        cursor.mainBytes = 0;
     }
-    *numFrames = walk.frame;
+    *numFrames = cursor.frame;
     return ZIRK_OK;
 }
 
-// Returns the last entry of the seek table that is early enough: the frames from there up to `frame` fill the bit
-// reservoir.
-CodecMPEG::Walk CodecMPEG::findStart(uint32_t frame)
+// Returns the position where a seek has to start to read, so that the bit reservoir is full at `frame`. This is always
+// the position of a seek table entry, or the start.
+CodecMPEG::FrameCursor CodecMPEG::findSeekStart(uint32_t frame)
 {
     uint32_t entry = std::min(frame / kFramesPerSeekEntry, uint32_t(mSeekTable->count()) / seekEntrySize());
     for (uint32_t bytes = 0; entry && bytes < MPEGDecoder::kReservoir; --entry)
         bytes += mSeekTable->data()[size_t(entry - 1) * seekEntrySize() + 1];
-    return walkFrom(*mSeekTable, entry);
+    return cursorAtEntry(*mSeekTable, entry);
 }
 
+// Estimates the position of a frame in bytes, from the table of contents or from the bit rate.
 uint32_t CodecMPEG::estimateOffset(uint32_t frame)
 {
     const uint64_t length = waveformat->lengthbytes;
-    const uint64_t frames = std::max(waveformat->lengthpcm / mFirst.samples(), 1u);
+    const uint64_t frames = std::max(waveformat->lengthpcm / mFirstHeader.samples(), 1u);
     uint64_t offset = length * frame / frames;
     if (mHasTableOfContents)
     {
@@ -535,11 +544,11 @@ uint32_t CodecMPEG::estimateOffset(uint32_t frame)
     }
     else
     {
-        // Assumes a constant bit rate, unless that contradicts the number of frames. Starts a byte early, because the
-        // lengths of frames are rounded up or down.
-        const int64_t off = int64_t(mFirst.bytesOfFrames(frames)) - int64_t(length);
-        if (!has(LENGTH_EXACT) || std::abs(off) < int64_t(8 * mFirst.frameBytes()))
-            offset = mFirst.bytesOfFrames(frame) - 1;
+        // Assumes a constant bit rate, unless that contradicts the number of frames. Starts one byte earlier, because
+        // the lengths of frames are rounded up or down.
+        const int64_t difference = int64_t(mFirstHeader.bytesOfFrames(frames)) - int64_t(length);
+        if (!has(LENGTH_EXACT) || std::abs(difference) < int64_t(8 * mFirstHeader.frameBytes()))
+            offset = mFirstHeader.bytesOfFrames(frame) - 1;
     }
     return uint32_t(std::min<uint64_t>(offset, kUnknownLength));
 }

@@ -1,10 +1,16 @@
 // MPEG audio files, layers II and III: a sequence of frames, alone or inside a RIFF/WAVE file. The codec also decodes
 // the MPEG data of sample banks, and compressed samples while they play.
 //
-// Such a file need not state how many frames it has or where they begin. If it is loaded completely, its frames are
-// counted when it is opened, and the positions of some are kept for seeks. If it is a stream without this information,
-// its length is an estimate, and a seek computes the position from the bit rate. That is exact as long as the bit rate
-// is constant. A seek starts some frames before its target, because decoding a frame needs data of earlier frames.
+// Not every MPEG file states its number of frames. For a file that is loaded completely, the codec counts the frames
+// when it opens the file, and stores the positions of some of them in a seek table. For a stream that does not state
+// its length, the codec estimates the length, and calculates seek positions from the bit rate. They are exact if the
+// bit rate is constant.
+//
+// In layer III, the data of a frame may begin in earlier frames: in the bit reservoir. So a seek starts to read some
+// frames before its target.
+//
+// A frame has one or two channels. Sounds with more channels are stored as pairs of channels, each pair with its own
+// frames: one frame of each pair, in turn.
 #pragma once
 #include "codec/codec.h"
 #include "codec/mpeg_frame.h"
@@ -17,7 +23,7 @@ class CodecMPEG final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-    // The callbacks.
+    // The callbacks of the codec: see ZIRK_CODEC_DESCRIPTION.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
@@ -28,9 +34,9 @@ public:
     ZIRK_RESULT unbindInternal();
 
 private:
-    struct Pair;
+    struct ChannelPair;
 
-    ZIRK_RESULT openWrapper();
+    ZIRK_RESULT findDataInWave();
     ZIRK_RESULT findFirstFrame(uint32_t candidates);
     ZIRK_RESULT readXingRecord(uint32_t *numFrames);
     bool shouldCountFrames(ZIRK_MODE mode, uint32_t numFrames);
@@ -40,41 +46,45 @@ private:
     ZIRK_RESULT readExactly(void *buffer, uint32_t size);
     // `position` counts from the start of the data. ZIRK_ERR_FORMAT when no frame begins there.
     ZIRK_RESULT readHeaderAt(uint32_t position, MPEGHeader *header);
-    ZIRK_RESULT skipToFrame(uint32_t *skipped, uint32_t most);
-    ZIRK_RESULT nextFrame(Pair &pair, int channels, MPEGHeader *header);
-    bool isFrameFollowed(const MPEGHeader &header, uint32_t stored);
+    ZIRK_RESULT skipToFrame(uint32_t *skipped, uint32_t maxBytes);
+    ZIRK_RESULT nextFrame(ChannelPair &pair, int channels, MPEGHeader *header);
+    bool isFollowedByFrame(const MPEGHeader &header, uint32_t stored);
     uint32_t storedBytes(const MPEGHeader &header, uint32_t previous) const;
 
-    // Moves along the frames and reads only their headers. Each step passes one frame for each pair of channels.
-    struct Walk
+    // A position in the sequence of frames, for functions that read only the headers. With several pairs of channels,
+    // `frame` counts one for the frames of all pairs together.
+    struct FrameCursor
     {
         uint32_t frame = 0;     // index of the next frame
         uint32_t position = 0;  // its position, from the start of the data
-        uint32_t mainBytes = 0; // bytes that the frames since the last table entry add to the bit reservoir
+        uint32_t mainBytes = 0; // bytes that the frames since the last seek table entry add to the bit reservoir
     };
-    ZIRK_RESULT stepToNextFrame(Walk *walk);
-    Walk walkFrom(const DynamicArray<uint32_t> &table, uint32_t entry);
-    // Extends the seek table mOwnSeekTable up to `frame` or the end of the data. `numFrames` gets the number of frames
-    // up to there.
+    ZIRK_RESULT moveToNextFrame(FrameCursor *cursor);
+    FrameCursor cursorAtEntry(const DynamicArray<uint32_t> &table, uint32_t entry);
+    // Extends mOwnSeekTable up to `frame` or to the end of the data. `numFrames` gets the number of frames up to this
+    // position.
     ZIRK_RESULT extendSeekTable(uint32_t frame, uint32_t *numFrames);
-    Walk findStart(uint32_t frame);
+    FrameCursor findSeekStart(uint32_t frame);
     uint32_t estimateOffset(uint32_t frame);
     uint32_t seekEntrySize() const { return 2 + numPairs(); }
 
     uint32_t numPairs() const { return uint32_t(waveformat->channels + 1) / 2; }
     int pairChannels(uint32_t pair) const { return std::min(waveformat->channels - 2 * int(pair), 2); }
 
-    Pair *mPairs = nullptr;   // one decoder for each pair of channels; the pairs' frames alternate in the file
-    uint32_t mNumPairs = 0;   // pairs that mPairs has memory for
-    MPEGHeader mFirst;        // header of the first frame
-    uint8_t mLayer = 0;       // layer of all frames; 0 until the first one was read
-    bool mIsVariable = false; // the bit rate is variable: a frame had another bit rate than the first
+    ChannelPair *mPairs = nullptr;    // one decoder for each pair of channels
+    uint32_t mNumPairs = 0;           // pairs that mPairs has memory for
+    MPEGHeader mFirstHeader;          // header of the first frame
+    uint8_t mLayer = 0;               // layer of all frames; 0 until the first one was read
+    bool mHasVariableBitRate = false; // a frame had another bit rate than the first frame
     bool mHasTableOfContents = false;
-    uint8_t mTableOfContents[100] = {}; // where each percent of the time begins, in 256ths of the data
-    // The seek table. It has an entry for every 16th frame but the first: the frame's position, the bytes that the 16
-    // frames before it add to the bit reservoir, and the stored size of the last frame of each pair of channels.
+    // From the file: element n is the position after n percent of the playing time, in 256ths of the data.
+    uint8_t mTableOfContents[100] = {};
+    // The seek table has an entry for each 16th frame except frame 0. An entry consists of the frame's position, the
+    // number of bytes that the 16 frames before it add to the bit reservoir, and the stored size of the last frame of
+    // each pair of channels.
     DynamicArray<uint32_t> mOwnSeekTable;
     bool mIsSeekTableComplete = false;
-    const DynamicArray<uint32_t> *mSeekTable = nullptr; // the seek table in use: mOwnSeekTable or the source codec's
+    // The seek table in use: mOwnSeekTable, or the table of the codec that has opened the file.
+    const DynamicArray<uint32_t> *mSeekTable = nullptr;
     RiffWave mWave;
 };

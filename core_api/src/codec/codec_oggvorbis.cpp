@@ -8,7 +8,7 @@
 
 #include <algorithm>
 
-constexpr uint32_t kMostSamplesPerByte = 4096; // frames: half a long block in a packet of one byte
+constexpr uint32_t kMaxFramesPerByte = 4096; // frames: half a long block in a packet of one byte
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecOggVorbis", __func__, __VA_ARGS__)
 
@@ -19,7 +19,7 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecOggVorbis::getDescription()
     return &description;
 }
 
-// --- The callbacks of libvorbisfile. They show it only the Ogg pages, without a WAV file around them.
+// --- The callbacks of libvorbisfile. Positions in them count from the first Ogg page, also inside a WAV file.
 
 struct CodecOggVorbis::Callbacks
 {
@@ -28,7 +28,7 @@ struct CodecOggVorbis::Callbacks
     static long tell(void *data)
     {
         uint32_t position = 0;
-        return codec(data).mFile->tell(&position) == ZIRK_OK ? long(position) - long(codec(data).mStart) : -1;
+        return codec(data).mFile->tell(&position) == ZIRK_OK ? long(position) - long(codec(data).mOggStart) : -1;
     }
 
     static size_t read(void *buffer, size_t size, size_t count, void *data)
@@ -38,28 +38,29 @@ struct CodecOggVorbis::Callbacks
         const long position = tell(data);
         if (position < 0)
             return failed;
-        const uint64_t left = self.mEnd - std::min(uint64_t(self.mStart) + uint64_t(position), uint64_t(self.mEnd));
+        const uint64_t left =
+            self.mOggEnd - std::min(uint64_t(self.mOggStart) + uint64_t(position), uint64_t(self.mOggEnd));
         uint32_t got = 0;
         const ZIRK_RESULT result = self.mFile->read(buffer, 1, uint32_t(std::min<uint64_t>(size * count, left)), &got);
-        // libvorbisfile searches backwards for a page. At the start of a file that was given up or has become shorter,
-        // it would search forever.
-        const bool hasVanished = !got && left && position == 0;
-        if (hasVanished || (result != ZIRK_OK && result != ZIRK_ERR_FILE_EOF))
+        // libvorbisfile searches backwards for a page. When reads no longer give any data (after File::giveUp(), or
+        // when the file was shortened), it would search at position 0 forever. So this must be an error.
+        const bool hasNoData = !got && left && position == 0;
+        if (hasNoData || (result != ZIRK_OK && result != ZIRK_ERR_FILE_EOF))
             return failed;
-        if (self.mProbe)
-            self.mProbe->feed(buffer, got);
+        if (self.mFloorProbe)
+            self.mFloorProbe->feed(buffer, got);
         return got;
     }
 
     static int seek(void *data, ogg_int64_t offset, int origin)
     {
         const CodecOggVorbis &self = codec(data);
-        if (!self.mFile->has(File::SEEKABLE) || self.mEnd == kUnknownLength)
+        if (!self.mFile->has(File::SEEKABLE) || self.mOggEnd == kUnknownLength)
             return -1;
-        const int64_t length = int64_t(self.mEnd) - self.mStart;
+        const int64_t length = int64_t(self.mOggEnd) - self.mOggStart;
         const int64_t target = offset + (origin == SEEK_SET ? 0 : origin == SEEK_CUR ? tell(data) : length);
-        const bool isInside = target >= 0 && target <= length && self.mStart + target <= kLastPosition;
-        return isInside && self.mFile->seek(self.mStart + target, SEEK_FROM_START) == ZIRK_OK ? 0 : -1;
+        const bool isInside = target >= 0 && target <= length && self.mOggStart + target <= kLastPosition;
+        return isInside && self.mFile->seek(self.mOggStart + target, SEEK_FROM_START) == ZIRK_OK ? 0 : -1;
     }
 };
 
@@ -71,17 +72,17 @@ ZIRK_RESULT CodecOggVorbis::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     mType = ZIRK_SOUND_TYPE_OGGVORBIS;
     numsubsounds = 0;
     waveformat = &mWaveFormat;
-    ZIRK_TRY(mFile->getSize(&mEnd));
-    ZIRK_REQUIRE_OK(openWrapper());
+    ZIRK_TRY(mFile->getSize(&mOggEnd));
+    ZIRK_REQUIRE_OK(findDataInWave());
     char magic[4] = {};
-    ZIRK_REQUIRE_OK(mFile->seek(mStart, SEEK_FROM_START));
+    ZIRK_REQUIRE_OK(mFile->seek(mOggStart, SEEK_FROM_START));
     ZIRK_REQUIRE_OK(mFile->read(magic, 1, sizeof(magic), nullptr));
     if (!hasId(magic, "OggS"))
     {
         CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "failed to open as ogg\n");
         return ZIRK_ERR_FORMAT;
     }
-    ZIRK_TRY(mFile->seek(mStart, SEEK_FROM_START));
+    ZIRK_TRY(mFile->seek(mOggStart, SEEK_FROM_START));
     ZIRK_REQUIRE_OK(openStream());
 
     ZIRK_TRY(addComments(true));
@@ -90,32 +91,32 @@ ZIRK_RESULT CodecOggVorbis::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     mWaveFormat.channels = info.channels;
     mWaveFormat.frequency = int(info.rate);
     mWaveFormat.channelorder = info.channels == 7 ? kOrderBackCentre : ZIRK_CHANNELORDER_WAV;
-    mWaveFormat.lengthbytes = mEnd == kUnknownLength ? kUnknownLength : mEnd - mStart;
-    mDataOffset = mStart ? mStart : uint32_t(ov_raw_tell(&mVorbis));
+    mWaveFormat.lengthbytes = mOggEnd == kUnknownLength ? kUnknownLength : mOggEnd - mOggStart;
+    mDataOffset = mOggStart ? mOggStart : uint32_t(ov_raw_tell(&mVorbis));
     ZIRK_TRY(findLength());
     mWave.applyLoop(&mWaveFormat);
     return ZIRK_OK;
 }
 
-// A RIFF/WAVE file whose data are Ogg pages.
-ZIRK_RESULT CodecOggVorbis::openWrapper()
+// Finds the Ogg pages in a RIFF/WAVE file. Does nothing for other files.
+ZIRK_RESULT CodecOggVorbis::findDataInWave()
 {
     const ZIRK_RESULT result = mWave.read(mFile);
     if (result != ZIRK_OK || !mWave.mHasFormat || !mWave.mHasData)
         return ZIRK_OK;
     ZIRK_REQUIRE(mWave.mFormat.tag == WaveFormat::OGG_VORBIS, ZIRK_ERR_FORMAT);
-    mStart = mWave.mDataOffset;
-    mEnd = uint32_t(std::min<uint64_t>(uint64_t(mStart) + mWave.mDataBytes, kUnknownLength));
+    mOggStart = mWave.mDataOffset;
+    mOggEnd = uint32_t(std::min<uint64_t>(uint64_t(mOggStart) + mWave.mDataBytes, kUnknownLength));
     return ZIRK_OK;
 }
 
 ZIRK_RESULT CodecOggVorbis::openStream()
 {
     VorbisFloorProbe probe;
-    mProbe = &probe;
+    mFloorProbe = &probe;
     const int status =
         ov_open_callbacks(this, &mVorbis, nullptr, 0, {Callbacks::read, Callbacks::seek, nullptr, Callbacks::tell});
-    mProbe = nullptr;
+    mFloorProbe = nullptr;
     if (status >= 0 && !probe.isFloor0() && canDecode())
         return ZIRK_OK;
     CODEC_LOG(mFile->failureLevel(), "failed to open as ogg, format error.\n");
@@ -124,9 +125,9 @@ ZIRK_RESULT CodecOggVorbis::openStream()
     return ZIRK_ERR_FORMAT;
 }
 
-// Tries to set up a decoder for each link of the file. When the codebooks of a link are damaged, libvorbis fails the
-// first time and divides by zero the second time, so such a file is refused. The codebooks built here are kept for
-// decoding.
+// Tries to create a decoder for each link of the file. With damaged codebooks, libvorbis reports an error at the first
+// try, but divides by zero at the second one. So a file with such a link is refused now. libvorbis uses the codebooks
+// from here again when it decodes.
 bool CodecOggVorbis::canDecode()
 {
     for (int i = 0; i < int(ov_streams(&mVorbis)); ++i)
@@ -146,19 +147,20 @@ ZIRK_RESULT CodecOggVorbis::findLength()
         return ZIRK_OK;
     uint64_t length = 0;
     for (int i = 0; i < int(ov_streams(&mVorbis)); ++i)
-        length += atSoundRate(i, uint64_t(std::max<ogg_int64_t>(ov_pcm_total(&mVorbis, i), 0)));
+        length += toSoundRate(i, uint64_t(std::max<ogg_int64_t>(ov_pcm_total(&mVorbis, i), 0)));
     if (!length)
     {
         CODEC_LOG(mFile->failureLevel(), "failed to open as ogg\n");
         return ZIRK_ERR_FORMAT;
     }
-    // A damaged file may state any length. This limit keeps the engine from allocating memory that the data can't fill.
-    const uint64_t most = uint64_t(mWaveFormat.lengthbytes) * kMostSamplesPerByte;
-    mWaveFormat.lengthpcm = uint32_t(std::min({length, most, uint64_t(kUnknownLength - 1)}));
+    // A damaged file may state any length. Without this limit, the engine could allocate far more memory than the file
+    // has samples for.
+    const uint64_t maxFrames = uint64_t(mWaveFormat.lengthbytes) * kMaxFramesPerByte;
+    mWaveFormat.lengthpcm = uint32_t(std::min({length, maxFrames, uint64_t(kUnknownLength - 1)}));
     return ZIRK_OK;
 }
 
-uint64_t CodecOggVorbis::atSoundRate(int link, uint64_t frames)
+uint64_t CodecOggVorbis::toSoundRate(int link, uint64_t frames)
 {
     const uint64_t from = uint64_t(ov_info(&mVorbis, link)->rate), to = uint32_t(mWaveFormat.frequency);
     return from == to || !from ? frames : frames / from * to + frames % from * to / from;
@@ -177,8 +179,8 @@ ZIRK_RESULT CodecOggVorbis::closeInternal()
 
 // --- Read and seek
 
-// kVorbisChannels[number of channels][channel in WAV order] is the channel's index in a Vorbis stream, which has the
-// centre second and the low frequencies last.
+// kVorbisChannels[number of channels][channel in WAV order] is the index of the channel in a Vorbis stream. There the
+// centre is the second channel and the LFE channel the last one.
 constexpr uint8_t kVorbisChannels[9][8] = {{},
                                            {0},
                                            {0, 1},
@@ -200,9 +202,10 @@ static void storeChannel(const float *in, uint32_t frames, uint32_t stride, int1
         out[i * stride] = in ? toSample(in[i]) : int16_t(0);
 }
 
-// The samples of one channel of the sound; null for silence. The links of a chained file may have different numbers of
-// channels: surplus channels are dropped, and a mono link plays on both sides.
-static const float *channelOf(float **in, int linkChannels, int channel)
+// Returns the samples for one channel of the sound; null for silence. `in` has the channels of the present link. Links
+// may have different numbers of channels: a mono link plays on the left and on the right, and surplus channels are
+// dropped.
+static const float *getChannelSamples(float **in, int linkChannels, int channel)
 {
     const int source = linkChannels == 1 && channel < 2 ? 0 : channel;
     return source >= linkChannels ? nullptr : in[linkChannels <= 8 ? kVorbisChannels[linkChannels][source] : source];
@@ -237,7 +240,7 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
         {
             mConverter.stop();
             for (int channel = 0; channel < channels; ++channel)
-                storeChannel(channelOf(in, link.channels, channel), got, uint32_t(channels), out + channel);
+                storeChannel(getChannelSamples(in, link.channels, channel), got, uint32_t(channels), out + channel);
             *samplesRead = got;
             break;
         }
@@ -246,7 +249,7 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
         mConverter.put(got,
                        [&](int channel, float *to)
                        {
-                           if (const float *const from = channelOf(in, link.channels, channel))
+                           if (const float *const from = getChannelSamples(in, link.channels, channel))
                                std::copy_n(from, got, to);
                            else
                                std::fill_n(to, got, 0.0f);
@@ -256,9 +259,9 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
     return addComments(false);
 }
 
-// libvorbisfile's own seek to a sample is wrong by up to a block in two cases: when the file was cut out of a longer
-// one, so that its positions don't begin at 0, and when a later link has other block lengths than the first. Its seek
-// to a page is right in both cases. So this function seeks to the page, and decodes up to the sample.
+// ov_pcm_seek() can be wrong by up to a block: in files that were cut out of longer ones, so that their positions don't
+// begin at 0, and in files where a later link has other block lengths than the first one. ov_pcm_seek_page() is always
+// right. So this function seeks to the page, and then decodes up to the sample.
 int CodecOggVorbis::seekToSample(uint64_t position)
 {
     mConverter.stop();
@@ -269,7 +272,7 @@ int CodecOggVorbis::seekToSample(uint64_t position)
     for (int i = 0; i < int(ov_streams(&mVorbis)); ++i)
     {
         const uint64_t frames = uint64_t(std::max<ogg_int64_t>(ov_pcm_total(&mVorbis, i), 0));
-        const uint64_t length = atSoundRate(i, frames);
+        const uint64_t length = toSoundRate(i, frames);
         if (position < length)
         {
             target += position * frames / length;
@@ -284,8 +287,8 @@ int CodecOggVorbis::seekToSample(uint64_t position)
     ogg_int64_t left = status ? 0 : ogg_int64_t(target) - ov_pcm_tell(&mVorbis);
     while (left > 0)
     {
-        float **passed = nullptr;
-        const long got = ov_read_float(&mVorbis, &passed, int(std::min<ogg_int64_t>(left, INT32_MAX)), nullptr);
+        float **dropped = nullptr;
+        const long got = ov_read_float(&mVorbis, &dropped, int(std::min<ogg_int64_t>(left, INT32_MAX)), nullptr);
         if (got <= 0 && got != OV_HOLE)
             break;
         left -= std::max(got, 0l);
@@ -293,19 +296,19 @@ int CodecOggVorbis::seekToSample(uint64_t position)
     return status;
 }
 
-// A stream that can't seek accepts a seek to its start as long as nothing was read.
+// A seek to the start also succeeds in a stream that can't seek, if nothing was read yet.
 ZIRK_RESULT CodecOggVorbis::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
     const bool isAtStart = position == 0 && ov_pcm_tell(&mVorbis) == 0;
     if (seekToSample(position) == 0 || isAtStart)
         return ZIRK_OK;
-    if (mVorbis.ready_state == OPENED) // otherwise libvorbisfile refuses every seek until something was read
+    if (mVorbis.ready_state == OPENED) // without this, libvorbisfile refuses all seeks until the next read
         mVorbis.current_link = -1;
     return ZIRK_ERR_SEEK_FAILED;
 }
 
-// Turns the comments of the present link into tags. Each link of a chained file has its own comments: radio streams
-// send their titles in this way. Comments without a name are not added on opening, but with the first read.
+// Adds the comments of the present link as tags. Each link of a chained file has its own comments: radio streams send
+// the titles of their songs in this way. Comments without a name are only added after the first read.
 ZIRK_RESULT CodecOggVorbis::addComments(bool opening)
 {
     const vorbis_comment &comments = *ov_comment(&mVorbis, -1);

@@ -15,7 +15,7 @@ class CodecOggVorbis final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-    // The callbacks.
+    // The callbacks of the codec: see ZIRK_CODEC_DESCRIPTION.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT closeInternal();
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
@@ -25,21 +25,22 @@ public:
 private:
     struct Callbacks; // the callbacks of libvorbisfile
 
-    ZIRK_RESULT openWrapper();
+    ZIRK_RESULT findDataInWave();
     ZIRK_RESULT openStream();
     bool canDecode();
     ZIRK_RESULT findLength();
     ZIRK_RESULT addComments(bool opening);
     ZIRK_RESULT decode(uint32_t samples, uint32_t *decoded, float ***in);
-    // Converts a number of frames of a link to the sample rate of the sound, which is that of the first link.
-    uint64_t atSoundRate(int link, uint64_t frames);
+    // Converts a number of frames from the sample rate of a link to the rate of the sound, which is the rate of the
+    // first link.
+    uint64_t toSoundRate(int link, uint64_t frames);
     int seekToSample(uint64_t position);
 
     RiffWave mWave;
     RateConverter mConverter; // for links whose sample rate differs from that of the sound
     OggVorbis_File mVorbis = {};
-    uint32_t mStart = 0;                // where the Ogg pages begin in the file
-    uint32_t mEnd = 0;                  // where they end; kUnknownLength for an endless stream
-    VorbisFloorProbe *mProbe = nullptr; // only set while the headers are read
-    bool mIsBroken = false;             // an unseekable stream has reached a link that can't be decoded
+    uint32_t mOggStart = 0;                  // position in the file where the Ogg pages begin
+    uint32_t mOggEnd = 0;                    // position where the Ogg pages end; kUnknownLength for an endless stream
+    VorbisFloorProbe *mFloorProbe = nullptr; // only set while the headers are read
+    bool mIsBroken = false;                  // an unseekable stream has reached a link that can't be decoded
 };

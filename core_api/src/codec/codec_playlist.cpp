@@ -6,9 +6,9 @@
 #include <charconv>
 #include <cstring>
 
-constexpr int kTextSize = 512;             // bytes of a name or value, with the terminator; longer ones are cut
-constexpr int kLineSize = 2 * kTextSize;   // room for a key and its value
-constexpr uint32_t kMostBytes = 16u << 20; // a stream that calls itself a playlist may never end
+constexpr int kTextSize = 512;                // bytes of a name or value, with the terminating 0; longer texts are cut
+constexpr int kLineSize = 2 * kTextSize;      // room for a key and its value
+constexpr uint32_t kMaxFileBytes = 16u << 20; // an endless stream may look like a playlist
 
 #define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecPlaylist", __func__, __VA_ARGS__)
 
@@ -31,7 +31,7 @@ static bool startsWith(const char *text, const char *begin)
     return ZIRK_strnicmp(text, begin, int(std::strlen(begin))) == 0;
 }
 
-// Removes the last character of a text that was cut, as a part of it may be missing.
+// Removes the last UTF-8 character of a text that was cut: some of its bytes may be missing.
 static void dropLastCharacter(char *text, int length)
 {
     while (length && (text[length - 1] & 0xC0) == 0x80)
@@ -74,12 +74,12 @@ class PlaylistText
 public:
     explicit PlaylistText(File *file) : mFile(file) {}
 
-    // Reads the first 12 characters, without leading spaces.
-    void readBegin(char (&begin)[13])
+    // Reads the first 12 characters, from which the format of the playlist is recognised. Skips leading spaces.
+    void readStart(char (&begin)[13])
     {
         skipSpaces();
         int length = 0;
-        for (int c; length < 12 && (c = next()) >= 0;)
+        for (int c; length < 12 && (c = nextByte()) >= 0;)
             begin[length++] = char(c);
         begin[length] = 0;
     }
@@ -90,7 +90,7 @@ public:
         skipSpaces();
         int length = 0;
         int c;
-        while ((c = next()) >= 0 && c != '\n' && c != '\r')
+        while ((c = nextByte()) >= 0 && c != '\n' && c != '\r')
             if (length < kLineSize - 1)
                 line[length++] = char(c);
         line[length] = 0;
@@ -104,53 +104,55 @@ public:
     {
         do
         {
-            if (!collect(nullptr, '<') || !collect(element.tag, '>'))
+            if (!readUntil(nullptr, '<') || !readUntil(element.tag, '>'))
                 return false;
             skipSpaces();
-            if (collect(element.content, '<'))
-                --mRead; // the bracket belongs to the next element
+            if (readUntil(element.content, '<'))
+                --mNextIndex; // the bracket belongs to the next element
             replaceEntities(element.content);
         } while (element.tag[0] == '/');
         return true;
     }
 
-    // The error of the last read; the end of the file is none.
+    // The error of the last read from the file. ZIRK_OK also at the end of the file.
     ZIRK_RESULT failure() const { return mResult == ZIRK_ERR_FILE_EOF ? ZIRK_OK : mResult; }
 
 private:
-    int next()
+    // Returns the next byte of the file; -1 at the end or after an error.
+    int nextByte()
     {
-        if (mRead == mEnd)
+        if (mNextIndex == mNumBytes)
         {
-            if (mResult != ZIRK_OK || mTotal >= kMostBytes)
+            if (mResult != ZIRK_OK || mTotalBytes >= kMaxFileBytes)
                 return -1;
             uint32_t got = 0;
             mResult = mFile->read(mBytes, 1, sizeof mBytes, &got);
             // Skips the byte order mark of UTF-8.
-            mRead = !mTotal && got >= 3 && std::memcmp(mBytes, "\xEF\xBB\xBF", 3) == 0 ? 3 : 0;
-            mTotal += got;
-            mEnd = int(got);
-            if (mRead == mEnd)
+            mNextIndex = !mTotalBytes && got >= 3 && std::memcmp(mBytes, "\xEF\xBB\xBF", 3) == 0 ? 3 : 0;
+            mTotalBytes += got;
+            mNumBytes = int(got);
+            if (mNextIndex == mNumBytes)
                 return -1;
         }
-        return mBytes[mRead++];
+        return mBytes[mNextIndex++];
     }
 
     void skipSpaces()
     {
         int c;
-        while (isSpace(c = next()))
+        while (isSpace(c = nextByte()))
             ;
         if (c >= 0)
-            --mRead;
+            --mNextIndex;
     }
 
-    // Reads up to `stop` and skips that character. False when the file ends first.
-    bool collect(char *text, char stop)
+    // Reads up to the character `stop`, and skips this character. A null `text` drops what was read. False when the
+    // file ends before `stop`.
+    bool readUntil(char *text, char stop)
     {
         int length = 0;
         int c;
-        while ((c = next()) >= 0 && c != stop)
+        while ((c = nextByte()) >= 0 && c != stop)
             if (text && length < kTextSize - 1)
                 text[length++] = char(c);
         if (text)
@@ -161,9 +163,9 @@ private:
     File *const mFile;
     ZIRK_RESULT mResult = ZIRK_OK;
     uint8_t mBytes[1024];
-    int mRead = 0;
-    int mEnd = 0;
-    uint32_t mTotal = 0;
+    int mNextIndex = 0;       // of the next byte in mBytes
+    int mNumBytes = 0;        // how many bytes of mBytes are valid
+    uint32_t mTotalBytes = 0; // read from the file since its start
 };
 
 // --- Opening
@@ -185,7 +187,7 @@ ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     };
     char begin[13];
     PlaylistText probe(mFile);
-    probe.readBegin(begin);
+    probe.readStart(begin);
     ZIRK_TRY(probe.failure());
     const auto *const layout = std::find_if(std::begin(kLayouts), std::end(kLayouts),
                                             [&](const auto &each) { return startsWith(begin, each.begin); });
@@ -209,7 +211,7 @@ ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     return ZIRK_OK;
 }
 
-// Text tags count their terminator.
+// The length of a text tag includes the terminating 0.
 ZIRK_RESULT CodecPlaylist::addText(const char *name, const char *value, ZIRK_TAGDATATYPE type)
 {
     uint32_t length = ZIRK_strlen(value);
@@ -232,7 +234,7 @@ ZIRK_RESULT CodecPlaylist::addLength(const char *number)
     return metaData(ZIRK_TAGTYPE_PLAYLIST, "LENGTH", &seconds, sizeof seconds, ZIRK_TAGDATATYPE_INT, false);
 }
 
-// --- Lines
+// --- Formats with one name or value in each line
 
 // "#EXTINF:seconds,title" describes the name that follows. Many radio stations leave this line out.
 ZIRK_RESULT CodecPlaylist::readM3U(PlaylistText &text)
@@ -285,9 +287,9 @@ ZIRK_RESULT CodecPlaylist::readNames(PlaylistText &text)
     return ZIRK_OK;
 }
 
-// --- Elements
+// --- Formats with XML elements
 
-// The first attribute's value; null when there is none.
+// Returns the value of the element's first attribute; null when there is none.
 static const char *quotedValue(PlaylistElement &element)
 {
     char *const begin = std::strchr(element.tag, '"');

@@ -1,5 +1,5 @@
-// Playlists become sounds without audio. Their tags state what is in the list, in its order; the host opens the entries
-// itself.
+// Opens a playlist as a sound without audio. The entries of the list become the tags of the sound, in the same order.
+// The host reads the tags, and opens the files itself.
 //
 //     #EXTM3U            [playlist]       <asx version="3.0">     <?wpl version="1.0"?>
 //     #EXTINF:123,Song   File1=song.mp3   <entry>                 <seq>
@@ -8,7 +8,7 @@
 //
 //     <?xml version="1.0"?> <entry playstring="file:song.mp3"> <name>Song</name>
 //
-// Other files are read as a list of names, one in each line, if the file's own name ends like that of a playlist.
+// All other files with an ending such as ".m3u" are read as a list of file names, one in each line.
 #pragma once
 #include "codec/codec.h"
 
@@ -19,7 +19,7 @@ class CodecPlaylist final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-    // The callbacks.
+    // The callbacks of the codec: see ZIRK_CODEC_DESCRIPTION.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT readInternal(void *, unsigned int, unsigned int *) { return ZIRK_OK; }
     ZIRK_RESULT setPositionInternal(int, unsigned int, ZIRK_TIMEUNIT) { return ZIRK_OK; }

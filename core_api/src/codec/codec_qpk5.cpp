@@ -91,10 +91,11 @@ ZIRK_RESULT CodecQPK5::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exin
         mCache = cacheFetch(*guid);
     if (!mCache)
         ZIRK_REQUIRE_OK(readBank(!(mode & ZIRK_NO_NAME)));
-    if (guid && !(*guid == mCache->mGUID)) // written only if needed, as sounds that open at the same time may share it
+    if (guid &&
+        !(*guid == mCache->mGUID)) // written only if different, because other threads may use the same GUID object
         *guid = mCache->mGUID;
     numsubsounds = mCache->mNumSubSounds;
-    ZIRK_TRY(include(exinfo));
+    ZIRK_TRY(applyInclusionList(exinfo));
 
     if (mCache->mBigEndian)
         mFile->set(File::BYTE_SWAP);
@@ -108,8 +109,8 @@ ZIRK_RESULT CodecQPK5::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exin
     return ZIRK_OK;
 }
 
-// Reads the bank's headers, unless another sound has already read them. All sounds of the bank share the headers, so
-// memory tracking charges them to no sound.
+// Reads the bank's headers, unless they are in the cache. All sounds of the bank share the headers, so memory tracking
+// must not count them for a single sound.
 ZIRK_RESULT CodecQPK5::readBank(bool withNames)
 {
     const MemoryTracking::ThreadOwnerScope shared(nullptr);
@@ -127,9 +128,9 @@ ZIRK_RESULT CodecQPK5::readBank(bool withNames)
     return ZIRK_OK;
 }
 
-// Turns only the sounds on the host's inclusion list into subsounds. Then removes the list, so that later stages don't
-// apply it again.
-ZIRK_RESULT CodecQPK5::include(ZIRK_CREATESOUNDEXINFO *exinfo)
+// With an inclusion list, only the sounds on this list become subsounds. Then removes the list from `exinfo`, so that
+// the engine doesn't apply it a second time.
+ZIRK_RESULT CodecQPK5::applyInclusionList(ZIRK_CREATESOUNDEXINFO *exinfo)
 {
     if (!exinfo || !exinfo->inclusionlist || exinfo->inclusionlistnum <= 0 ||
         exinfo->numsubsounds != exinfo->inclusionlistnum)
@@ -159,7 +160,7 @@ ZIRK_RESULT CodecQPK5::closeInternal()
     return ZIRK_OK;
 }
 
-// --- The cache
+// --- The cache of bank headers, shared by all sounds of a system
 
 QPK5CacheEntry *CodecQPK5::cacheFetch(const ZIRK_GUID &guid)
 {
@@ -196,7 +197,7 @@ bool CodecQPK5::cacheRemove(QPK5CacheEntry *cache)
     return true;
 }
 
-// --- What the subsounds are
+// --- Information about the subsounds
 
 ZIRK_RESULT CodecQPK5::getWaveFormatInternal(int subsound, ZIRK_CODEC_WAVEFORMAT *format)
 {
@@ -245,7 +246,7 @@ ZIRK_RESULT CodecQPK5::readInternal(void *buffer, unsigned int size, unsigned in
 {
     *read = 0;
     ZIRK_ASSERT(mDecoder, ZIRK_ERR_INTERNAL_FAULT);
-    const uint32_t wanted = std::min(size, mSamplesLeft); // the next sound follows without a gap
+    const uint32_t wanted = std::min(size, mSamplesLeft); // in the file, the data of the next sound follow directly
     ZIRK_REQUIRE(wanted, ZIRK_ERR_FILE_EOF);
     const ZIRK_RESULT result = mDecoder->read(buffer, wanted, read);
     mSamplesLeft -= *read;

@@ -1,6 +1,6 @@
-// Sample banks: many sounds in one file, all in the same format. This codec reads the bank's headers. A decoder for the
-// bank's format reads the sounds: mDecoder when they are streamed or decoded into memory, a decoder from a pool when
-// they play as compressed samples.
+// Sample banks: many sounds in one file, all in the same format. This codec reads only the bank's headers. Another
+// codec decodes the sounds: mDecoder for streams and for sounds that are decoded when they are loaded, and a codec from
+// a pool for compressed samples.
 #pragma once
 #include "codec/qpk5_cache.h"
 
@@ -9,7 +9,7 @@ class CodecQPK5 final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-    // The callbacks.
+    // The callbacks of the codec: see ZIRK_CODEC_DESCRIPTION.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT closeInternal();
     ZIRK_RESULT readInternal(void *buffer, unsigned int size, unsigned int *read);
@@ -23,15 +23,15 @@ public:
 private:
     ZIRK_RESULT readHeader(QPK5Header *header);
     ZIRK_RESULT readBank(bool withNames);
-    ZIRK_RESULT include(ZIRK_CREATESOUNDEXINFO *exinfo);
+    ZIRK_RESULT applyInclusionList(ZIRK_CREATESOUNDEXINFO *exinfo);
     int bankIndex(int subsound) const { return mInclusion ? mInclusion[subsound] : subsound; }
     bool hasSubSound(int subsound) const { return subsound >= 0 && subsound < numsubsounds; }
 
     QPK5CacheEntry *cacheFetch(const ZIRK_GUID &guid);
     ZIRK_RESULT cacheAdd(QPK5CacheEntry *entry);
-    bool cacheRemove(QPK5CacheEntry *entry); // true for the last user, who has to free the entry
+    bool cacheRemove(QPK5CacheEntry *entry); // true when the caller was the last user, and has to free the entry
 
     QPK5CacheEntry *mCache = nullptr;
-    OwnedArray<int> mInclusion; // for each subsound its index in the bank; null when no sound of the bank is left out
-    uint32_t mSamplesLeft = 0;  // frames of the current subsound that are still to be decoded
+    OwnedArray<int> mInclusion; // for each subsound, the index of its sound in the bank; null without an inclusion list
+    uint32_t mSamplesLeft = 0;  // frames of the current subsound that were not decoded yet
 };

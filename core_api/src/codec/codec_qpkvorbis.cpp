@@ -11,10 +11,10 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kLengthBytes = 2;     // bytes of the length in front of each packet
-constexpr uint32_t kStateBytes = 96;     // bytes left free at the start of a decoder's memory, before its samples
-constexpr uint32_t kPacketHeader = 4;    // first bytes of a packet, enough to read its block size
-constexpr uint32_t kSeekTableOffset = 8; // where the seek table begins in the sound's codec data
+constexpr uint32_t kLengthBytes = 2;      // size of the length before each packet
+constexpr uint32_t kUnusedBytes = 96;     // bytes left free at the start of a decoder's memory, before its samples
+constexpr uint32_t kPacketStartBytes = 4; // first bytes of a packet, enough to read its block size
+constexpr uint32_t kSeekTableOffset = 8;  // where the seek table begins in the sound's codec data
 
 #define CODEC_ERROR(function, ...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "CodecVorbis", function, __VA_ARGS__)
 
@@ -128,7 +128,7 @@ ZIRK_RESULT CodecVorbis::releaseCodecSetup(uint32_t hash)
 
 ZIRK_RESULT CodecVorbis::getContextInfo(ZIRK_CODEC_STATE *, int channels, CodecContextInfo *info)
 {
-    info->size = kStateBytes + VorbisDecoder::memorySize(channels);
+    info->size = kUnusedBytes + VorbisDecoder::memorySize(channels);
     info->blockLength = 0;
     info->format = ZIRK_SOUND_FORMAT_PCMFLOAT;
     return ZIRK_OK;
@@ -156,7 +156,7 @@ ZIRK_RESULT CodecVorbis::bindInternal(int channels, int frequency, int subsound,
         mSetup = found->setup;
     }
     ZIRK_REQUIRE(!mSetup->channels || mSetup->channels == channels, ZIRK_ERR_FILE_LOAD);
-    uint8_t *const samples = static_cast<uint8_t *>(memory) + kStateBytes;
+    uint8_t *const samples = static_cast<uint8_t *>(memory) + kUnusedBytes;
     std::memset(samples, 0, VorbisDecoder::memorySize(channels));
     mVorbis.init(mSetup, channels, reinterpret_cast<float *>(samples));
     return ZIRK_OK;
@@ -201,9 +201,10 @@ ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigne
 
 // --- Seeking
 
-// Seeks to the last packet from which decoding reaches `position`. `reached` gets the position of the first sample that
-// this packet gives. Only reads the block sizes of the packets before it.
-ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *reached)
+// Seeks to the packet where decoding must start, so that `position` is decoded completely. `firstSample` gets the
+// position of the first sample that decoding from there gives. The packets before are not decoded: only their block
+// sizes are read.
+ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *firstSample)
 {
     SeekEntry from = {0, 0};
     const uint32_t second = mFrequency ? std::min(position / mFrequency, mNumSeekEntries) : 0;
@@ -213,27 +214,28 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *reached)
     ZIRK_REQUIRE(uint64_t(mDataOffset) + from.offset <= kLastPosition, ZIRK_ERR_BAD_POSITION);
     ZIRK_TRY(mFile->seek(mDataOffset + from.offset, SEEK_FROM_START));
 
-    uint64_t at = from.position; // position of the first sample that decoding the packet gives
+    uint64_t at = from.position; // position of the first sample that the next packet gives
     uint32_t previous = 0;       // size of the previous block; 0 at the first one
     while (true)
     {
         uint16_t length = 0;
-        uint8_t header[kPacketHeader] = {};
+        uint8_t header[kPacketStartBytes] = {};
         ZIRK_TRY(mFile->read(&length, 1, sizeof(length), nullptr));
-        const uint32_t seen = std::min<uint32_t>(length, kPacketHeader);
-        ZIRK_TRY(mFile->read(header, 1, seen, nullptr));
-        const uint32_t size = VorbisDecoder::blockSize(*mSetup, header, seen);
-        ZIRK_REQUIRE(size, ZIRK_ERR_FILE_LOAD); // a damaged packet: the mixer thread may not search for the next one
-        const uint32_t output = previous ? (previous + size) / 4 : 0;
-        if (at + output + (kVorbisLargestBlock + size) / 4 >= position)
+        const uint32_t startBytes = std::min<uint32_t>(length, kPacketStartBytes);
+        ZIRK_TRY(mFile->read(header, 1, startBytes, nullptr));
+        const uint32_t size = VorbisDecoder::blockSize(*mSetup, header, startBytes);
+        ZIRK_REQUIRE(size, ZIRK_ERR_FILE_LOAD); // a damaged packet: to search for the next one would take too long for
+                                                // the mixer thread
+        const uint32_t newFrames = previous ? (previous + size) / 4 : 0;
+        if (at + newFrames + (kVorbisLargestBlock + size) / 4 >= position)
         {
-            *reached = uint32_t(at);
-            return mFile->seek(-int(seen + kLengthBytes), SEEK_FROM_HERE);
+            *firstSample = uint32_t(at);
+            return mFile->seek(-int(startBytes + kLengthBytes), SEEK_FROM_HERE);
         }
         mVorbis.skip(size);
         previous = size;
-        at += output;
-        ZIRK_TRY(mFile->seek(int(length - seen), SEEK_FROM_HERE));
+        at += newFrames;
+        ZIRK_TRY(mFile->seek(int(length - startBytes), SEEK_FROM_HERE));
     }
 }
 
@@ -243,7 +245,7 @@ ZIRK_RESULT CodecVorbis::setPositionInternal(int, unsigned int position, ZIRK_TI
     mVorbis.restart();
     uint32_t at = 0;
     ZIRK_TRY(seekToPacket(position, &at));
-    mVorbis.take(nullptr, mVorbis.available()); // drops the samples of the packets that were skipped
+    mVorbis.take(nullptr, mVorbis.available()); // drops the silence that skip() has put in place of the skipped packets
     while (at < position)
     {
         const uint32_t skipped = std::min(mVorbis.available(), position - at);

@@ -2,7 +2,7 @@
 #include "codec/pcm.h"
 #include "file/file.h"
 
-constexpr uint32_t kRawBlock = 256; // frames
+constexpr uint32_t kRawBlock = 256; // frames that a decoder reads at once
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecRaw::getDescription()
 {

@@ -1,4 +1,5 @@
-// Samples without a header, in the format that the host states. It also reads the plain samples of containers.
+// Files that contain only samples, without a header: the host specifies the format. This codec also reads the
+// uncompressed samples of containers.
 #pragma once
 #include "codec/codec.h"
 
@@ -7,7 +8,7 @@ class CodecRaw final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-    // The callbacks.
+    // The callbacks of the codec: see ZIRK_CODEC_DESCRIPTION.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);

@@ -20,20 +20,20 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecTag::getDescription()
     return &description;
 }
 
-// Reads a number that is stored in 7 bits of each byte, the highest first.
+// Reads a big-endian number that has only 7 bits in each byte.
 static uint32_t syncSafe(const uint8_t *bytes)
 {
     return (bytes[0] & 127u) << 21 | (bytes[1] & 127u) << 14 | (bytes[2] & 127u) << 7 | (bytes[3] & 127u);
 }
 
-// When a tag is damaged, the sound is taken to begin at the start of the file.
+// When a tag is damaged, the window is not changed: the sound's codec then starts at the beginning of the file.
 ZIRK_RESULT CodecTag::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
 {
     mType = ZIRK_SOUND_TYPE_TAGS;
     ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecTag", __func__, "attempting to open ID3 or ASF tags..\n");
     uint32_t soundStart = 0;
-    const bool reads = !(mode & ZIRK_NO_TAGS); // otherwise the tags are only skipped
-    if ((!reads || readTagsAtEnd() == ZIRK_OK) && readTagsAtStart(reads, &soundStart) == ZIRK_OK && soundStart)
+    const bool readsTags = !(mode & ZIRK_NO_TAGS); // otherwise the tags are only skipped
+    if ((!readsTags || readTagsAtEnd() == ZIRK_OK) && readTagsAtStart(readsTags, &soundStart) == ZIRK_OK && soundStart)
         ZIRK_TRY(mFile->setStartOffset(mFile->getStartOffset() + soundStart));
     return mFile->seek(0, SEEK_FROM_START);
 }
@@ -69,17 +69,17 @@ ZIRK_RESULT CodecTag::readTagsAtEnd()
             continue;
         }
         ZIRK_REQUIRE(readAt(end - kID3v2HeaderBytes, bytes, kID3v2HeaderBytes) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
-        const uint64_t whole = uint64_t(syncSafe(bytes + 6)) + 2 * kID3v2HeaderBytes;
-        if (!hasId(bytes, "3DI") || whole > end)
+        const uint64_t tagBytes = uint64_t(syncSafe(bytes + 6)) + 2 * kID3v2HeaderBytes;
+        if (!hasId(bytes, "3DI") || tagBytes > end)
             break;
         const uint32_t framesEnd = end - kID3v2HeaderBytes;
-        end -= uint32_t(whole);
+        end -= uint32_t(tagBytes);
         ZIRK_REQUIRE(readID3v2(bytes[3], bytes[5], end + kID3v2HeaderBytes, framesEnd) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
     }
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecTag::readTagsAtStart(bool reads, uint32_t *soundStart)
+ZIRK_RESULT CodecTag::readTagsAtStart(bool readsTags, uint32_t *soundStart)
 {
     for (;;)
     {
@@ -87,7 +87,7 @@ ZIRK_RESULT CodecTag::readTagsAtStart(bool reads, uint32_t *soundStart)
         ZIRK_REQUIRE(readAt(*soundStart, probe, sizeof(probe)) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
         if (hasId(probe, "TAG"))
         {
-            if (reads)
+            if (readsTags)
                 ZIRK_REQUIRE_OK(readID3v1(*soundStart));
             *soundStart += kID3v1Bytes;
             continue;
@@ -97,7 +97,7 @@ ZIRK_RESULT CodecTag::readTagsAtStart(bool reads, uint32_t *soundStart)
         const uint64_t frames = uint64_t(*soundStart) + kID3v2HeaderBytes, framesEnd = frames + syncSafe(probe + 6);
         const uint64_t end = framesEnd + (probe[5] & kHasFooter ? kID3v2HeaderBytes : 0);
         ZIRK_REQUIRE(end <= kLastPosition, ZIRK_ERR_FILE_LOAD);
-        if (reads)
+        if (readsTags)
             ZIRK_REQUIRE_OK(readID3v2(probe[3], probe[5], uint32_t(frames), uint32_t(framesEnd)));
         *soundStart = uint32_t(end);
     }
@@ -132,9 +132,9 @@ ZIRK_RESULT CodecTag::readID3v1(uint32_t position)
     return add("GENRE", number);
 }
 
-// Skips the extended header. It begins with its size, which in version 3 leaves out the 4 bytes of the size itself.
-// Some writers set the flag without adding such a header: then the name of a frame is in its place, which would be far
-// too large for a size.
+// Skips the extended header. It begins with its size; in version 3, the 4 bytes of this number are not included. Some
+// programs set the flag, but write no such header. Then the name of a frame follows instead: it begins with a letter,
+// which a size never does.
 ZIRK_RESULT CodecTag::skipExtendedHeader(uint8_t version, uint32_t *at, uint32_t end)
 {
     uint8_t bytes[4];
@@ -145,32 +145,33 @@ ZIRK_RESULT CodecTag::skipExtendedHeader(uint8_t version, uint32_t *at, uint32_t
     return ZIRK_OK;
 }
 
-// In an unsynchronised tag a 0 is inserted after each 0xFF, so that no player takes the tag for sound. Removes these
-// zeros, and returns how many bytes are left. `isBehindFF` is true when the last byte of the previous part was 0xFF.
-static uint32_t resynchronise(uint8_t *bytes, uint32_t count, bool *isBehindFF)
+// In an unsynchronised tag, a 0 is inserted after each 0xFF, so that no MPEG decoder finds a frame header in the tag.
+// Removes these zeros, and returns how many bytes are left. `isAfterFF` is true when the last byte of the previous part
+// was 0xFF.
+static uint32_t removeInsertedZeros(uint8_t *bytes, uint32_t count, bool *isAfterFF)
 {
     uint32_t left = 0;
     for (uint32_t i = 0; i < count; ++i)
     {
         const uint8_t byte = bytes[i];
-        if (byte || !*isBehindFF)
+        if (byte || !*isAfterFF)
             bytes[left++] = byte;
-        *isBehindFF = byte == 0xFF;
+        *isAfterFF = byte == 0xFF;
     }
     return left;
 }
 
-// Reads the next bytes of the frames, without inserted zeros. After the last frame, `buffer` is filled with zeros, like
-// padding. Some programs set the flag without inserting zeros; then this removes too many bytes, and the frames end too
-// early.
-ZIRK_RESULT CodecTag::readFrames(Frames &frames, uint8_t *buffer, uint32_t size)
+// Reads the next `size` bytes of the frames, without inserted zeros. Some programs set the flag for inserted zeros, but
+// insert none. Then too many bytes are removed, and the frames end too early: the rest of `buffer` is filled with
+// zeros, like padding.
+ZIRK_RESULT CodecTag::readFrames(FrameReader &frames, uint8_t *buffer, uint32_t size)
 {
     while (uint32_t count = std::min(size, frames.end - frames.at))
     {
         ZIRK_REQUIRE_OK(readAt(frames.at, buffer, count));
         frames.at += count;
         if (frames.isUnsynchronised)
-            count = resynchronise(buffer, count, &frames.isBehindFF);
+            count = removeInsertedZeros(buffer, count, &frames.isAfterFF);
         buffer += count;
         size -= count;
     }
@@ -178,7 +179,7 @@ ZIRK_RESULT CodecTag::readFrames(Frames &frames, uint8_t *buffer, uint32_t size)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecTag::skipFrame(Frames &frames, uint32_t size)
+ZIRK_RESULT CodecTag::skipFrame(FrameReader &frames, uint32_t size)
 {
     uint8_t bytes[256];
     for (uint32_t count; frames.isUnsynchronised && size; size -= count)
@@ -196,7 +197,7 @@ ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t at, uin
     if (flags & kHasExtendedHeader && version > 2)
         ZIRK_REQUIRE_OK(skipExtendedHeader(version, &at, end));
     const bool isUnsynchronised = flags & kIsUnsynchronised;
-    Frames frames = {.at = at, .end = end, .isUnsynchronised = isUnsynchronised && version < 4};
+    FrameReader frames = {.at = at, .end = end, .isUnsynchronised = isUnsynchronised && version < 4};
     const uint32_t nameBytes = version == 2 ? 3 : 4;
     const uint32_t headerBytes = version == 2 ? 6 : 10;
     for (int i = 0; i < Metadata::kMostTags && headerBytes < frames.end - frames.at; ++i)
@@ -224,9 +225,9 @@ ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t at, uin
         OwnedArray<uint8_t> data = makeArray<uint8_t>(size);
         ZIRK_REQUIRE(data, ZIRK_ERR_NO_MEMORY);
         ZIRK_REQUIRE_OK(readFrames(frames, data.get(), size));
-        bool isBehindFF = false;
+        bool isAfterFF = false;
         ZIRK_TRY(addFrame(name, data.get(),
-                          isUnsynchronised && version == 4 ? resynchronise(data.get(), size, &isBehindFF) : size));
+                          isUnsynchronised && version == 4 ? removeInsertedZeros(data.get(), size, &isAfterFF) : size));
     }
     return ZIRK_OK;
 }

@@ -79,8 +79,9 @@ ZIRK_RESULT CodecWav::chooseFormat(bool compressed)
     mBlockBytes = format.blockAlign;
     mSamplesPerBlock = format.samplesPerBlock;
     mWaveFormat.format = ZIRK_SOUND_FORMAT_PCM16;
-    const uint64_t stored = uint64_t(mWave.mDataBytes / mBlockBytes) * mSamplesPerBlock, stated = mWave.mStatedSamples;
-    const bool endsInLastBlock = stated < stored && stored - stated < mSamplesPerBlock; // the last block is padded
+    const uint64_t stored = uint64_t(mWave.mDataBytes / mBlockBytes) * mSamplesPerBlock, stated = mWave.mFactSamples;
+    // Uses the stated length only if the end lies in the last block, which may have padding.
+    const bool endsInLastBlock = stated < stored && stored - stated < mSamplesPerBlock;
     mWaveFormat.lengthpcm = uint32_t(std::min<uint64_t>(endsInLastBlock ? stated : stored, UINT32_MAX - 1));
     if (compressed)
     {
@@ -112,8 +113,8 @@ ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t samples, uint32_t *sam
     ZIRK_REQUIRE(left && uint64_t(position) + mBlockBytes <= uint64_t(mDataOffset) + waveformat->lengthbytes,
                  ZIRK_ERR_FILE_EOF);
     const void *block = nullptr;
-    const ZIRK_RESULT pointed = mFile->getMemoryPointer(&block, mBlockBytes);
-    ZIRK_REQUIRE(pointed == ZIRK_OK, pointed);
+    const ZIRK_RESULT pointerResult = mFile->getMemoryPointer(&block, mBlockBytes);
+    ZIRK_REQUIRE(pointerResult == ZIRK_OK, pointerResult);
     if (!block)
     {
         ZIRK_REQUIRE(mBlock, ZIRK_ERR_INTERNAL_FAULT);
@@ -126,8 +127,7 @@ ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t samples, uint32_t *sam
     return ZIRK_OK;
 }
 
-// In ADPCM, seeks to the start of the block that holds the target. Codec::setPosition then skips the frames up to the
-// target.
+// In ADPCM, seeks to the start of the block with the wanted frame. Codec::setPosition then skips the frames before it.
 ZIRK_RESULT CodecWav::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
     const bool inBytes = unit == ZIRK_TIMEUNIT_RAWBYTES;

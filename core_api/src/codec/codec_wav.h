@@ -9,7 +9,7 @@ class CodecWav final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-    // The callbacks.
+    // The callbacks of the codec: see ZIRK_CODEC_DESCRIPTION.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
@@ -25,8 +25,9 @@ private:
     ZIRK_RESULT readBlock(int16_t *buffer, uint32_t samples, uint32_t *samplesRead);
 
     RiffWave mWave;
-    uint32_t mBlockBytes = 0; // bytes of an ADPCM block; 0 for plain samples
+    uint32_t mBlockBytes = 0; // bytes of an ADPCM block; 0 for uncompressed samples
     uint32_t mSamplesPerBlock = 0;
-    OwnedArray<uint8_t> mBlock; // null in decoders of compressed samples, which read from memory
-    uint32_t mPosition = 0;     // frames
+    OwnedArray<uint8_t>
+        mBlock;             // an ADPCM block from the file; null for compressed samples, which are decoded from memory
+    uint32_t mPosition = 0; // frames: the position of the next read
 };

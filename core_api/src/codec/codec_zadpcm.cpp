@@ -26,12 +26,13 @@ namespace
 {
 struct History
 {
-    int32_t last;
-    int32_t before;
+    int32_t last;   // the last sample
+    int32_t before; // the sample before the last one
 };
 } // namespace
 
-// Predicts each sample from the two before it, and adds the difference that the code states.
+// Decodes 32 samples. Each sample is predicted from the two samples before it. The 4-bit code is the difference from
+// the prediction.
 static void decodeGroup(const uint8_t *data, int16_t *output, uint32_t predictor, uint32_t shift, History *history,
                         int channelCount)
 {
@@ -80,7 +81,7 @@ ZIRK_RESULT CodecZADPCM::readInternal(void *buffer, unsigned int, unsigned int *
         if (!block)
         {
             const ZIRK_RESULT result = mFile->read(copy, 1, kBlockBytes, nullptr);
-            if (result == ZIRK_ERR_MEDIA_EJECTED) // so that all channels are read again when the medium is back
+            if (result == ZIRK_ERR_MEDIA_EJECTED) // when the medium is inserted again, all channels must be read again
                 ZIRK_TRY(mFile->seek(begin, SEEK_FROM_START));
             ZIRK_REQUIRE(result == ZIRK_OK, result);
             block = copy;

@@ -1,7 +1,7 @@
-// ZADPCM, the 4-bit format of sample banks. Each block of 256 samples decodes by itself, so playback can start at any
-// block.
+// ZADPCM, the 4-bit format of sample banks. Each block has 256 samples of one channel, and can be decoded without the
+// blocks before it. So playback can start at any block.
 //
-//     a frame holds a block for each channel; a block has 140 bytes:
+//     The blocks of the channels alternate. A block has 140 bytes:
 //      0  u32  predictors, 4 bits for each of 8 groups
 //      4  u32  shifts, 4 bits for each group
 //      8  i16  the sample before the first one
@@ -15,8 +15,8 @@ class CodecZADPCM final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-    // The callbacks.
-    // Decodes one block of each channel, whatever `size` is: callers read whole blocks.
+    // The callbacks of the codec: see ZIRK_CODEC_DESCRIPTION. readInternal() ignores `size` and always decodes one
+    // block of each channel.
     ZIRK_RESULT readInternal(void *buffer, unsigned int size, unsigned int *samples_out);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT positionType);
     static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);

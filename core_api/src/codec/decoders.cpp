@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-constexpr uint32_t kSkippedBlock = 64; // frames
+constexpr uint32_t kSkipBlockFrames = 64;
 
 const ZIRK_CODEC_DESCRIPTION_EX *getDecoderDescription(CodecKind kind)
 {
@@ -28,42 +28,43 @@ const ZIRK_CODEC_DESCRIPTION_EX *getDecoderDescription(CodecKind kind)
 
 ZIRK_RESULT prepareDecoding(Codec &codec, ZIRK_CODEC_WAVEFORMAT *widest)
 {
-    Codec *decoding = &codec;
+    Codec *decoder = &codec;
     uint32_t blockLength = widest->pcmblocksize;
-    const bool isContainer =
-        codec.numsubsounds && codec.mDescription.mObjectFunctions; // a plugin decodes its own subsounds
+    // A plugin decodes its subsounds itself, so it needs no decoder.
+    const bool isContainer = codec.numsubsounds && codec.mDescription.mObjectFunctions;
     if (isContainer)
     {
         ZIRK_TRY(Codec::create(*getDecoderDescription(codec.mDescription.mKind), codec.mSystem, &codec.mDecoder));
-        decoding = codec.mDecoder;
-        decoding->mWaveFormat = *widest;
-        decoding->waveformat = &decoding->mWaveFormat;
-        decoding->mType = codec.mType;
-        decoding->mFile = codec.mFile;
-        decoding->mFlags = codec.mFlags;
+        decoder = codec.mDecoder;
+        decoder->mWaveFormat = *widest;
+        decoder->waveformat = &decoder->mWaveFormat;
+        decoder->mType = codec.mType;
+        decoder->mFile = codec.mFile;
+        decoder->mFlags = codec.mFlags;
         codec.mSubSoundIndex = -1; // the first seek binds the decoder
     }
     for (int i = 0; i < codec.numsubsounds; ++i)
     {
-        ZIRK_CODEC_WAVEFORMAT each;
-        ZIRK_TRY(codec.getWaveFormat(i, &each));
-        widest->channels = std::max(widest->channels, each.channels);
-        widest->frequency = std::max(widest->frequency, each.frequency);
-        if (bytesPerSample(each.format) > bytesPerSample(widest->format))
-            widest->format = each.format;
-        blockLength = std::max(blockLength, each.pcmblocksize);
+        ZIRK_CODEC_WAVEFORMAT subsoundFormat;
+        ZIRK_TRY(codec.getWaveFormat(i, &subsoundFormat));
+        widest->channels = std::max(widest->channels, subsoundFormat.channels);
+        widest->frequency = std::max(widest->frequency, subsoundFormat.frequency);
+        if (bytesPerSample(subsoundFormat.format) > bytesPerSample(widest->format))
+            widest->format = subsoundFormat.format;
+        blockLength = std::max(blockLength, subsoundFormat.pcmblocksize);
     }
-    if (decoding->mDescription.getcontextinfo)
+    if (decoder->mDescription.getcontextinfo)
     {
         CodecContextInfo info;
-        ZIRK_TRY(decoding->mDescription.getcontextinfo(decoding, widest->channels, &info));
-        ZIRK_TRY(decoding->allocateContext(info.size));
+        ZIRK_TRY(decoder->mDescription.getcontextinfo(decoder, widest->channels, &info));
+        ZIRK_TRY(decoder->allocateContext(info.size));
     }
     constexpr ZIRK_TIMEUNIT kExact = ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_PCMBYTES;
-    const ZIRK_TIMEUNIT units = decoding->mDescription.timeunits;
+    const ZIRK_TIMEUNIT units = decoder->mDescription.timeunits;
     if (blockLength < 2 && units & ZIRK_TIMEUNIT_MS && !(units & kExact))
-        blockLength = kSkippedBlock; // a seek goes to a whole ms and skips the frames up to its target
-    if (blockLength >= 2 && !decoding->decodesInBlocks())
-        ZIRK_TRY(decoding->allocateStaging(blockLength, widest->channels, widest->format));
+        blockLength = kSkipBlockFrames; // the codec can only seek to a whole ms: Codec::setPosition needs a staging
+                                        // buffer to skip the frames up to the target
+    if (blockLength >= 2 && !decoder->decodesInBlocks())
+        ZIRK_TRY(decoder->allocateStaging(blockLength, widest->channels, widest->format));
     return isContainer ? ZIRK_OK : codec.bind(&codec, widest->channels, widest->frequency, 0);
 }

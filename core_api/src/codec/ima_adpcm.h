@@ -1,15 +1,15 @@
-// IMA ADPCM: 4 bits for each sample. Each block decodes by itself.
+// IMA ADPCM: 4 bits for each sample. Each block can be decoded without the blocks before it.
 //
-//     a block, with c channels:
-//     c headers of 4 bytes: the first sample (16 bits), the step index (0 to 88), a reserved byte
-//     then groups of c words of 32 bits: 8 codes for each channel, the lowest bits first
+//     A block consists of:
+//     for each channel a header of 4 bytes: the first sample (16 bits), the step index (0 to 88), an unused byte
+//     then, repeatedly, for each channel 4 bytes with 8 codes, the lower half of a byte first
 #pragma once
 #include "zirk_common.h"
 
 // Decodes `samples` frames, no more than the block holds. ZIRK_ERR_FILE_LOAD when a header is damaged.
 ZIRK_RESULT decodeImaAdpcm(const uint8_t *block, uint32_t blockBytes, int channels, uint32_t samples, int16_t *out);
 
-// The most frames that fit into a block; 0 when the block is too short for its headers.
+// How many frames a block of this size can have; 0 when the block is too short for its headers.
 constexpr uint32_t imaSamplesPerBlock(uint32_t blockBytes, uint32_t channels)
 {
     if (!channels || blockBytes < 4 * channels)

@@ -30,27 +30,29 @@ class MPEGDecoder
 public:
     static constexpr uint32_t kReservoir = 511; // bytes of main data that a frame may have in earlier frames, at most
 
-    // Empties the bit reservoir after a seek: the next frame must not read from the frames before.
+    // Empties the bit reservoir. Necessary after a seek, because the next frame needs other data than those in the
+    // reservoir.
     void clearReservoir() { mReservoirBytes = 0; }
 
+    // Where the caller must write the frame, without its header, before decode() or skip().
     uint8_t *frameBody() { return mData + kReservoir; }
-    // Writes the samples of each channel `stride` apart; `out` may be null. Returns the number of samples in each
-    // channel. Damaged parts of a frame become silence.
+    // Decodes the frame in frameBody(). `stride` is the distance between two samples of the same channel in `out`,
+    // which may be null. Returns the number of samples in each channel. Damaged parts of a frame become silence.
     uint32_t decode(const MPEGHeader &header, int16_t *out, int stride);
     // Skips a frame without decoding it, but keeps its data in the bit reservoir: later frames may need them.
     void skip(const MPEGHeader &header);
 
 private:
     static constexpr int kHistory = 15; // earlier spectra that the synthesis needs
-    static constexpr int kSums = 64;    // cosine sums of a spectrum
+    static constexpr int kSums = 64;    // cosine sums for each spectrum
 
     void decodeLayer2(const MPEGHeader &header, int16_t *out, int stride);
     void decodeLayer3(const MPEGHeader &header, int16_t *out, int stride);
     uint8_t *joinMainData(const MPEGHeader &header, uint32_t *bytes);
-    void keepReservoir(const uint8_t *data, uint32_t bytes);
+    void storeReservoir(const uint8_t *data, uint32_t bytes);
     bool readGranule(BitReader &bits, uint32_t end, const MPEGHeader &header, Layer3Granule &granule, int channel,
                      float *lines);
-    void joinStereo(const MPEGHeader &header, Layer3Granule *granules, float (*lines)[kSpectrumLines]);
+    void decodeJointStereo(const MPEGHeader &header, Layer3Granule *granules, float (*lines)[kSpectrumLines]);
     void transform(const Layer3Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block);
     void synthesise(const SubbandBlock &block, int channels, int16_t *out, int stride);
     template <class Floats>
@@ -59,12 +61,14 @@ private:
     void transformWide(const Layer3Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block);
     void synthesiseWide(const SubbandBlock &block, int channels, int16_t *out, int stride);
 
+    // True when the processor has vectors of eight floats, for which the functions with "Wide" in their names are
+    // built.
     const bool mIsWide = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector);
 
     const MPEGTables *mTables = &MPEGTables::get();
     uint8_t mScaleFactors[2][39] = {};
-    float mOverlap[2][kSubbands * kLinesPerSubband] = {}; // second half of the last transform
-    float mSums[2][kHistory][kSums] = {};
-    uint32_t mReservoirBytes = 0; // bytes in the reservoir, which lies right before frameBody()
+    float mOverlap[2][kSubbands * kLinesPerSubband] = {}; // second half of the last block, which overlaps the next one
+    float mSums[2][kHistory][kSums] = {};                 // for each channel, the cosine sums of the last spectra
+    uint32_t mReservoirBytes = 0;                         // bytes in the reservoir, which ends at frameBody()
     uint8_t mData[kReservoir + MPEGHeader::kLargestBody + BitReader::kSlack] = {};
 };

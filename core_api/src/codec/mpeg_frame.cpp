@@ -29,7 +29,7 @@ bool MPEGHeader::read(const uint8_t *bytes, bool bankData)
     {
         if (modeExtension && mode != JOINT_STEREO)
             return false;
-        // MPEG-1 forbids some combinations of bit rate and channels in layer II.
+        // The standard forbids some combinations of bit rate and channels in MPEG-1, layer II.
         const bool low = kbps == 32 || kbps == 48 || kbps == 56 || kbps == 80;
         if (!bankData && !isLowRate() && (mode == MONO ? kbps >= 224 : low))
             return false;

@@ -1,7 +1,7 @@
-// Reads the header of an MPEG audio frame, and the bits after it.
+// Reads the header of an MPEG audio frame, and the bits after it. The header has 32 bits, with these numbers of bits:
 //
-//     sync 11, version 2, layer 2, no CRC 1, bit rate 4, sampling rate 2, padding 1, private 1, mode 2, mode extension
-//     2, copyright 1, original 1, emphasis 2
+//     sync (11), version (2), layer (2), no CRC (1), bit rate (4), sampling rate (2), padding (1), private (1),
+//     mode (2), mode extension (2), copyright (1), original (1), emphasis (2)
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -20,20 +20,21 @@ struct MPEGHeader
         MONO
     };
 
-    // False when the bytes are no frame header, or one that is not supported: layer I or free format. With `bankData`,
-    // layer II frames that the standard does not allow are accepted, as sample banks have them.
+    // False when the bytes are no frame header, or when the frame is not supported: layer I or free format. With
+    // `bankData`, also accepts combinations of bit rate and channels that the standard forbids in layer II, because
+    // sample banks contain them.
     bool read(const uint8_t *bytes, bool bankData);
 
     bool isLowRate() const { return rateIndex > 2; } // MPEG-2 and 2.5
     uint32_t samples() const { return layer == 3 && isLowRate() ? 576 : 1152; }
     uint32_t frameBytes() const { return kBytes + bodyBytes; }
-    // Layer III: bytes of the CRC and the side information, which come before the main data.
+    // Layer III: size of the CRC and the side information, which are before the main data.
     uint32_t sideBytes() const
     {
         const uint32_t side = isLowRate() ? (channels == 1 ? 9 : 17) : (channels == 1 ? 17 : 32);
         return std::min(side + (hasCRC ? 2 : 0), bodyBytes);
     }
-    // Bytes that `count` frames have together at this bit rate. A single frame may be a byte longer or shorter.
+    // The size of `count` frames together at this bit rate. A single frame may be one byte longer.
     uint64_t bytesOfFrames(uint64_t count) const
     {
         return count * uint32_t(kbps) * (samples() * 125) / uint32_t(frequency);
@@ -50,7 +51,7 @@ struct MPEGHeader
     uint32_t bodyBytes = 0;
 };
 
-// Reads bits, the highest of each byte first. The data must be followed by kSlack readable bytes.
+// Reads bits, the highest bit of each byte first. After the data, kSlack more bytes must be readable.
 class BitReader
 {
 public:
@@ -58,8 +59,8 @@ public:
 
     BitReader(const uint8_t *data, uint32_t bytes) : mData(data), mEnd(bytes * 8) {}
 
-    // Returns the next bits, at least 57, starting with the highest bit of the result. Bits after the end of the data
-    // are meaningless.
+    // Returns at least the next 57 bits. The first of them is the highest bit of the result. Bits after the end of the
+    // data have no defined value.
     uint64_t peek() const
     {
         uint64_t word;
@@ -84,8 +85,8 @@ private:
     uint32_t mPosition = 0;
 };
 
-// A faster reader for long rows of short codes: it loads the next bits before they are needed. Don't read codes that
-// begin after the end of the data.
+// A faster reader for many short codes: it loads several codes at once. The caller must not read a code that begins
+// after the end of the data.
 class CodeReader
 {
 public:
@@ -94,7 +95,7 @@ public:
         refill();
         skip(from.position() % 8);
     }
-    // Loads more bits, so that mWord holds at least 56.
+    // Loads more bits, so that mWord has at least 56.
     void refill()
     {
         uint64_t word;
@@ -115,5 +116,5 @@ private:
     const uint8_t *mData;
     const uint8_t *mNext;
     uint64_t mWord = 0;
-    uint32_t mCount = 0; // bits of mWord that count; the lower bits may already hold the next data
+    uint32_t mCount = 0; // number of valid bits in mWord; refill() loads the other bits again
 };

@@ -1,11 +1,11 @@
-// Decodes a layer II frame into samples of its 32 subbands. After its header, a frame contains (with the numbers of
-// bits):
+// Decodes a layer II frame into samples of its 32 subbands. After its header, a frame contains (numbers of bits in
+// parentheses):
 //
-//     CRC 16, only if the header says so
-//     for each subband and channel: the code of its number of quantisation levels
-//     for each subband and channel with samples: how many scale factors follow 2
-//     the scale factors, 6 each
-//     12 groups of three samples for each subband and channel; with 3, 5 or 9 levels the three share a code
+//     CRC (16), only if the header says so
+//     for each subband and channel: a code for its number of quantisation levels (2 to 4)
+//     for each subband and channel with samples: how many scale factors it has (2)
+//     the scale factors (6 each)
+//     12 groups of three samples for each subband and channel; with 3, 5 or 9 levels, one code holds three samples
 #include "codec/mpeg_decoder.h"
 
 #include <bit>
@@ -17,9 +17,9 @@ struct Quantiser
 {
     uint32_t levels = 0; // quantisation levels; 0: no samples are stored
     int codeBits = 0;
-    uint32_t inverse = 0; // 65536 / levels when a code holds three samples, else 0
-    uint8_t scaleParts = 0;
-    float scale[3] = {}; // one for each third of the frame
+    uint32_t inverse = 0;   // 65536 / levels when a code holds three samples, else 0
+    uint8_t scaleParts = 0; // says which thirds of the frame share a scale factor
+    float scale[3] = {};    // one for each third of the frame
 
     void setLevels(uint32_t count)
     {
@@ -29,7 +29,7 @@ struct Quantiser
         inverse = grouped ? 65536 / levels + 1 : 0;
     }
 
-    // Reads three samples. Their unit is half a quantisation step, so that they are whole numbers around 0.
+    // Reads three samples. Their unit is half a quantisation step, so that they are integers with their middle at 0.
     void read(BitReader &bits, int32_t *samples) const
     {
         const int32_t middle = int32_t(levels) - 1;

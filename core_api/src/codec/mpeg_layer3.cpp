@@ -1,19 +1,19 @@
-// Decodes a layer III frame into the frequency lines of both channels. After its header, a frame contains (with the
-// numbers of bits):
+// Decodes a layer III frame into the frequency lines of both channels. After its header, a frame contains (numbers of
+// bits in parentheses):
 //
-//     CRC 16, only if the header says so
-//     how many bytes before this place the main data begin 9, or 8 at low sampling rates
-//     private bits
-//     for each channel which scale factors the second granule shares with the first 4; not at low sampling rates
-//     for each granule and channel what Layer3Granule::read reads
-//     main data, for each granule and channel: scale factors, pairs of lines, groups of four small lines
+//     CRC (16), only if the header says so
+//     how many bytes of its main data are in earlier frames (9, or 8 at low sampling rates)
+//     private bits (1 to 5)
+//     for each channel: which scale factors the second granule shares with the first (4); not at low sampling rates
+//     for each granule and channel: the fields that Layer3Granule::read reads
+//     main data, for each granule and channel: scale factors, pairs of lines, groups of four lines from -1 to 1
 #include "codec/mpeg_layer3.h"
 
 #include <bit>
 #include <numbers>
 
 constexpr int kShortWindows = 3;
-constexpr int kNoPosition = 7; // intensity stereo: the band has no position of its own
+constexpr int kNoIntensity = 7; // position that means: this band is not in intensity stereo
 
 void Layer3Granule::read(BitReader &from, const MPEGHeader &header, const MPEGTables &tables)
 {
@@ -60,7 +60,7 @@ void Layer3Granule::read(BitReader &from, const MPEGHeader &header, const MPEGTa
 
 // --- Scale factors
 
-// The last band has no scale factor; in short blocks, the last one of each window.
+// The last band has no scale factor. In short blocks, this is the last band of each window.
 static int numScaleFactors(const ScaleFactorBands &bands)
 {
     return bands.count - (bands.count == bands.numLong ? 1 : kShortWindows);
@@ -90,8 +90,8 @@ static void readScaleFactors(BitReader &bits, const Layer3Granule &granule, uint
             readFactors(bits, lengths[group / 2], factors + kGroups[group], factors + kGroups[group + 1]);
 }
 
-// At low rates a single number codes the bit lengths of four groups of scale factors. In intensity stereo the right
-// channel has positions between the speakers instead of scale factors, in groups of other sizes.
+// At low sampling rates, one number gives the bit lengths of four groups of scale factors. In intensity stereo, the
+// right channel has `positions` between the speakers instead of scale factors, in groups of other sizes.
 static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, bool positions, uint8_t *factors)
 {
     struct Row
@@ -128,8 +128,8 @@ static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, boo
 
 // --- Lines
 
-// Returns value ^ (4/3), with the sign that follows in the data unless the value is 0.
-static float takeSigned(const MPEGTables &tables, uint32_t value, CodeReader &codes)
+// Reads the sign that follows in the data, unless the value is 0. Returns value ^ (4/3) with this sign.
+static float readSignedValue(const MPEGTables &tables, uint32_t value, CodeReader &codes)
 {
     const uint32_t hasSign = value != 0;
     const uint32_t negative = uint32_t(codes.peek() >> 63) & hasSign;
@@ -137,7 +137,7 @@ static float takeSigned(const MPEGTables &tables, uint32_t value, CodeReader &co
     return std::bit_cast<float>(std::bit_cast<uint32_t>(tables.powers[value]) ^ negative << 31);
 }
 
-// Reads the frequency lines. Returns how many were read, or -1 when the data end too early.
+// Reads the frequency lines, up to the bit position `end`. Returns their number, or -1 when the data end too early.
 static int readLines(const MPEGTables &tables, const BitReader &bits, uint32_t end, const Layer3Granule &granule,
                      float *lines)
 {
@@ -159,7 +159,7 @@ static int readLines(const MPEGTables &tables, const BitReader &bits, uint32_t e
         {
             if (codes.position() >= end)
                 return -1;
-            codes.refill(); // enough for a pair, which has 47 bits at most
+            codes.refill(); // enough for a pair, which has at most 47 bits
             uint32_t entry = code.entries[codes.peek() >> (64 - MPEGTables::kFirstBits)];
             if (entry & MPEGTables::kLonger)
             {
@@ -167,17 +167,17 @@ static int readLines(const MPEGTables &tables, const BitReader &bits, uint32_t e
                 entry = code.entries[2 * (entry & 0x7FF) + (rest >> (32 - (entry >> 11 & 15)))];
             }
             codes.skip(entry >> 8);
-            const auto take = [&](uint32_t value)
+            const auto readValue = [&](uint32_t value)
             {
                 if (value == 15 && code.extraBits)
                 {
                     value += uint32_t(codes.peek() >> (64 - code.extraBits));
                     codes.skip(uint32_t(code.extraBits));
                 }
-                return takeSigned(tables, value, codes);
+                return readSignedValue(tables, value, codes);
             };
-            lines[line] = take(entry >> 4 & 15);
-            lines[line + 1] = take(entry & 15);
+            lines[line] = readValue(entry >> 4 & 15);
+            lines[line + 1] = readValue(entry & 15);
         }
     }
     if (codes.position() > end)
@@ -190,8 +190,8 @@ static int readLines(const MPEGTables &tables, const BitReader &bits, uint32_t e
         const uint8_t entry = quadruples[codes.peek() >> 58];
         codes.skip(entry >> 4);
         for (int i = 0; i < 4; ++i)
-            lines[line + i] = takeSigned(tables, entry >> (3 - i) & 1, codes);
-        if (codes.position() > end) // these were padding bits, not lines
+            lines[line + i] = readSignedValue(tables, entry >> (3 - i) & 1, codes);
+        if (codes.position() > end) // the last four values were padding bits, not lines
             break;
     }
     return line;
@@ -216,7 +216,7 @@ bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &h
         return false;
     std::fill(lines + count, lines + kSpectrumLines, 0.0f);
 
-    // Mid and side are stored louder by the square root of 2.
+    // Mid and side are stored with a gain of sqrt(2).
     const int gain = granule.globalGain - 210 - (joint && header.modeExtension & 2 ? 2 : 0);
     int line = 0;
     for (int band = 0; band < bands.count && line < count; ++band)
@@ -236,28 +236,30 @@ bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &h
 
 // --- Stereo
 
-// Turns mid and side into left and right. With intensity stereo, the right channel has no lines of its own above a
-// certain frequency: there the left channel's lines play on both sides. In place of scale factors, the right channel
-// then stores positions between the speakers, which give the volume on each side.
-void MPEGDecoder::joinStereo(const MPEGHeader &header, Layer3Granule *granules, float (*lines)[kSpectrumLines])
+// Converts joint stereo to left and right. With mid/side stereo, `lines` has the sum and the difference of the
+// channels. With intensity stereo, the right channel has no lines of its own above a certain frequency: there both
+// channels use the lines of the left one. Instead of scale factors, the right channel then has positions between the
+// speakers, from which the gains of both channels follow.
+void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *granules, float (*lines)[kSpectrumLines])
 {
     float *const left = lines[0], *const right = lines[1];
     const ScaleFactorBands &bands = *granules[1].bands;
     const bool midSide = header.modeExtension & 2;
     const bool intensity = header.modeExtension & 1;
 
-    bool hasOwn[39];
-    bool above[kShortWindows] = {};
+    bool hasOwnLines[39];
+    bool hasLinesAbove[kShortWindows] = {};
     int line = kSpectrumLines;
     for (int band = bands.count - 1; band >= 0 && intensity; --band)
     {
         const int end = line;
         line -= bands.width[band];
-        const bool own = std::any_of(right + line, right + end, [](float value) { return value != 0; });
+        const bool hasLines = std::any_of(right + line, right + end, [](float value) { return value != 0; });
         const bool isLong = band < bands.numLong;
         for (int window = 0; window < kShortWindows; ++window)
-            above[window] |= own && (isLong || window == (band - bands.numLong) % kShortWindows);
-        hasOwn[band] = isLong ? above[0] || above[1] || above[2] : above[(band - bands.numLong) % kShortWindows];
+            hasLinesAbove[window] |= hasLines && (isLong || window == (band - bands.numLong) % kShortWindows);
+        hasOwnLines[band] = isLong ? hasLinesAbove[0] || hasLinesAbove[1] || hasLinesAbove[2]
+                                   : hasLinesAbove[(band - bands.numLong) % kShortWindows];
     }
 
     const int active = std::max(granules[0].activeLines, granules[1].activeLines);
@@ -273,10 +275,10 @@ void MPEGDecoder::joinStereo(const MPEGHeader &header, Layer3Granule *granules, 
     for (int band = 0; band < bands.count && line < active && intensity; ++band)
     {
         const int end = line + bands.width[band];
-        // The last band has no position of its own: it takes the position of the band below.
+        // The last band has no position of its own: it uses the position of the band below.
         const int below = band - (bands.numLong == bands.count ? 1 : kShortWindows);
         const int position = mScaleFactors[1][band < numScaleFactors(bands) ? band : below];
-        if (!hasOwn[band] && position != kNoPosition && (header.isLowRate() || position < kNoPosition))
+        if (!hasOwnLines[band] && position != kNoIntensity && (header.isLowRate() || position < kNoIntensity))
         {
             float leftGain, rightGain;
             if (header.isLowRate())
@@ -291,7 +293,8 @@ void MPEGDecoder::joinStereo(const MPEGHeader &header, Layer3Granule *granules, 
                 leftGain = mTables->intensityLeft[position];
                 rightGain = 1 - leftGain;
             }
-            const float loudness = midSide ? std::numbers::sqrt2_v<float> : 1; // its gain was lowered for mid/side
+            // ReadGranule() has lowered the gain for mid/side.
+            const float loudness = midSide ? std::numbers::sqrt2_v<float> : 1;
             for (int i = line; i < end; ++i)
             {
                 const float both = left[i] * loudness;
@@ -305,8 +308,8 @@ void MPEGDecoder::joinStereo(const MPEGHeader &header, Layer3Granule *granules, 
 
 // --- Frames
 
-// Copies the bit reservoir right in front of this frame's main data, over the side information, which is no longer
-// needed.
+// Moves the bit reservoir, so that this frame's main data follow it directly. This overwrites the side information,
+// which is no longer needed.
 uint8_t *MPEGDecoder::joinMainData(const MPEGHeader &header, uint32_t *bytes)
 {
     uint8_t *const data = frameBody() + header.sideBytes() - mReservoirBytes;
@@ -315,7 +318,8 @@ uint8_t *MPEGDecoder::joinMainData(const MPEGHeader &header, uint32_t *bytes)
     return data;
 }
 
-void MPEGDecoder::keepReservoir(const uint8_t *data, uint32_t bytes)
+// Stores the end of the main data as the bit reservoir for the next frame.
+void MPEGDecoder::storeReservoir(const uint8_t *data, uint32_t bytes)
 {
     mReservoirBytes = std::min(kReservoir, bytes);
     std::memmove(frameBody() - mReservoirBytes, data + bytes - mReservoirBytes, mReservoirBytes);
@@ -327,7 +331,7 @@ void MPEGDecoder::skip(const MPEGHeader &header)
         return;
     uint32_t bytes = 0;
     const uint8_t *const data = joinMainData(header, &bytes);
-    keepReservoir(data, bytes);
+    storeReservoir(data, bytes);
 }
 
 void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int stride)
@@ -360,13 +364,13 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
         {
             Layer3Granule &granule = granules[i][channel];
             const int32_t end = position + int32_t(granule.bits);
-            bool whole = granule.valid && position >= 0 && uint32_t(end) <= bits.end();
-            if (whole)
+            bool isComplete = granule.valid && position >= 0 && uint32_t(end) <= bits.end();
+            if (isComplete)
             {
                 bits.seek(uint32_t(position));
-                whole = readGranule(bits, uint32_t(end), header, granule, channel, lines[channel]);
+                isComplete = readGranule(bits, uint32_t(end), header, granule, channel, lines[channel]);
             }
-            if (!whole) // damaged, or it begins in a frame that is missing
+            if (!isComplete) // the granule is damaged, or begins in a frame that was not read
             {
                 std::fill_n(lines[channel], kSpectrumLines, 0.0f);
                 granule.activeLines = 0;
@@ -374,7 +378,7 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
             position = end;
         }
         if (header.mode == MPEGHeader::JOINT_STEREO && header.modeExtension)
-            joinStereo(header, granules[i], lines);
+            decodeJointStereo(header, granules[i], lines);
 
         SubbandBlock block = {};
         for (int channel = 0; channel < channels; ++channel)
@@ -382,5 +386,5 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
         synthesise(block, channels, out, stride);
         out = out ? out + kSpectrumLines * stride : nullptr;
     }
-    keepReservoir(data, dataBytes);
+    storeReservoir(data, dataBytes);
 }

@@ -1,5 +1,5 @@
-// The side information of a layer III frame for one granule: 576 frequency lines of one channel. Used only inside the
-// decoder.
+// A granule is a part of a layer III frame: 576 frequency lines of one channel. This is its side information, which
+// says how the lines are stored. Only the decoder uses this file.
 #pragma once
 #include "codec/mpeg_decoder.h"
 
@@ -16,18 +16,18 @@ struct Layer3Granule
     void read(BitReader &bits, const MPEGHeader &header, const MPEGTables &tables);
 
     bool valid;
-    uint32_t bits;         // length of the scale factors and lines
-    uint16_t regionEnd[3]; // the lines are coded in pairs, in three regions with a Huffman table each
+    uint32_t bits;         // number of bits that the scale factors and lines have together
+    uint16_t regionEnd[3]; // lines are coded in pairs, in three regions; each region has its own Huffman table
     uint8_t table[3];
     uint8_t globalGain;
-    uint16_t scaleFactorCode;  // tells how many bits the scale factors have
-    uint8_t scaleFactorShared; // bit 3 - n: group n repeats the scale factors of the first granule
-    uint8_t scaleFactorStep;   // gain change of one scale factor step, in quarters of a power of 2: 2 or 4
+    uint16_t scaleFactorCode;  // code for the number of bits in each scale factor
+    uint8_t scaleFactorShared; // if bit 3 - n is set, group n uses the scale factors of the first granule
+    uint8_t scaleFactorStep;   // 2 or 4: a scale factor n lowers the gain to 2 ^ (-n * step / 4)
     BlockType blockType;
     bool mixed; // the lowest two subbands have normal blocks
     uint8_t subblockGain[3];
     bool emphasis; // adds kHighBandEmphasis to the scale factors
     uint8_t quadrupleTable;
     const ScaleFactorBands *bands;
-    int activeLines; // the lines from here on are 0
+    int activeLines; // all lines from this index on are 0
 };

@@ -1,14 +1,15 @@
-// The synthesis filter: turns 32 subbands into samples. Each spectrum, one value of every subband, gives 64 cosine
-// sums. 32 samples are the sums of this spectrum and of the 15 before it, weighted by a window. Four or eight spectra
-// are transformed at a time, one in each vector lane; when the window is applied, each lane holds one sample.
+// The synthesis filter: converts 32 subbands to samples. A spectrum is one value from each subband. First, 64 cosine
+// sums are calculated from each spectrum. Then the sums of 16 successive spectra are multiplied by a window and added,
+// which gives 32 samples. The first step works on four or eight spectra at once, one in each vector lane, the second
+// step on four or eight samples.
 #include "codec/mpeg_decoder.h"
 #include "runtime/lanes.h"
 #include "wide.h"
 
 #include <algorithm>
 
-// out[n] = sum of in[k] cos(n (2k + 1) pi / 2N), k = 0 to N - 1: a fast cosine transform. The even results are sums of
-// half as many values. So are the odd ones, after two neighbours are added.
+// A fast cosine transform: out[n] = sum of in[k] cos(n (2k + 1) pi / 2N), k = 0 to N - 1. The even results are a
+// transform of half the size. So are the odd ones: each is the sum of two neighbouring results of that transform.
 template <int N, class Floats> static inline void cosineSums(const Floats *in, Floats *out, const float *halfSecants)
 {
     if constexpr (N == 1)
@@ -33,10 +34,10 @@ template <int N, class Floats> static inline void cosineSums(const Floats *in, F
     }
 }
 
-// sum[i] = sum over the subbands k of S[k] cos((16 + i) (2k + 1) pi / 64), i = 0 to 63. All of them are among the 32
-// results of cosineSums. 16 have the opposite sign, which the window corrects.
+// Calculates sum[i] = sum over the subbands k of S[k] cos((16 + i) (2k + 1) pi / 64), i = 0 to 63. All these sums are
+// among the 32 results of cosineSums(). Some have the opposite sign, which the window corrects.
 template <class Floats>
-static inline void analyse(const SubbandBlock &block, int at, const float *halfSecants, float *const *rows)
+static inline void calculateCosineSums(const SubbandBlock &block, int at, const float *halfSecants, float *const *rows)
 {
     constexpr int kLanes = sizeof(Floats) / sizeof(float);
     Floats spectrum[kSubbands], sums[kSubbands + 1];
@@ -44,7 +45,7 @@ static inline void analyse(const SubbandBlock &block, int at, const float *halfS
         spectrum[subband] = loadLanes<Floats>(block.values[subband] + at);
     cosineSums<kSubbands>(spectrum, sums, halfSecants);
     sums[kSubbands] = Floats{};
-    const auto put = [&](int i, int first, int step)
+    const auto storeSums = [&](int i, int first, int step)
     {
         Floats four[4] = {sums[first], sums[first + step], sums[first + 2 * step], sums[first + 3 * step]};
         transposeLanes(four);
@@ -53,10 +54,10 @@ static inline void analyse(const SubbandBlock &block, int at, const float *halfS
     };
     for (int i = 0; i < 16; i += 4)
     {
-        put(i, 16 + i, 1);
-        put(16 + i, 32 - i, -1);
-        put(32 + i, 16 - i, -1);
-        put(48 + i, i, 1);
+        storeSums(i, 16 + i, 1);
+        storeSums(16 + i, 32 - i, -1);
+        storeSums(32 + i, 16 - i, -1);
+        storeSums(48 + i, i, 1);
     }
 }
 
@@ -87,7 +88,7 @@ inline void MPEGDecoder::synthesiseBy(const SubbandBlock &block, int channels, i
             const int channel = (at + i) / kLinesPerSubband;
             rows[i] = channel < channels ? sums[channel][kHistory + (at + i) % kLinesPerSubband] : unused;
         }
-        analyse<Floats>(block, at, mTables->halfSecants, rows);
+        calculateCosineSums<Floats>(block, at, mTables->halfSecants, rows);
     }
     for (int channel = 0; channel < channels; ++channel)
         std::memcpy(mSums[channel], sums[channel][kLinesPerSubband], sizeof(mSums[channel]));

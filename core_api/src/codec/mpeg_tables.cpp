@@ -4,7 +4,8 @@
 #include <cmath>
 #include <numbers>
 
-// --- Layer II
+// --- Layer II: the numbers of quantisation levels from which a frame selects, for groups of subbands. The tables with
+// "Narrow" in their names are for low bit rates.
 
 static constexpr uint16_t kWideLow[] = {0,   3,    7,    15,   31,   63,    127,   255,
                                         511, 1023, 2047, 4095, 8191, 16383, 32767, 65535};
@@ -57,8 +58,8 @@ const uint8_t kShortBands[9][14] = {
 };
 const uint8_t kHighBandEmphasis[22] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 3, 3, 3, 2, 0};
 
-// --- Huffman codes: the length of each and, in the low byte, its values x and y. The codes themselves follow from
-// their lengths, as every set is complete and sorted by code.
+// --- Huffman codes: the high byte is the length of a code, the low byte has its values x and y. The bits of the codes
+// follow from their lengths, because each set is complete and sorted.
 
 static const uint16_t kHuffmanCodes[] = {
     // pairs, set 1
@@ -190,7 +191,7 @@ static const uint16_t kHuffmanCodes[] = {
     0x040F, 0x040E, 0x040D, 0x040C, 0x040B, 0x040A, 0x0409, 0x0408, 0x0407, 0x0406, 0x0405, 0x0404, 0x0403, 0x0402,
     0x0401, 0x0400};
 
-// A frame selects one of 32 tables: the set of codes that it uses, and its extra bits.
+// A region of a frame uses one of 32 tables. A table has a set of codes, and a number of extra bits for large values.
 static constexpr int8_t kNoSet = -1;
 static constexpr int8_t kSetOfTable[32] = {kNoSet, 0,  1,  2,  kNoSet, 3,  4,  5,  6,  7,  8,  9,  10, 11, kNoSet, 12,
                                            13,     13, 13, 13, 13,     13, 13, 13, 14, 14, 14, 14, 14, 14, 14,     14};
@@ -200,7 +201,8 @@ static constexpr int kNumPairSets = 15;
 static constexpr uint16_t kPairSetStart[kNumPairSets + 1] = {0,   4,   13,  22,  38,  54,  90,   126,
                                                              162, 226, 290, 354, 610, 866, 1122, 1378};
 
-// --- The synthesis window times 65536: its first half and the middle. The second half mirrors it.
+// --- The synthesis window times 65536: the first half and the middle. The second half is the mirror image of the
+// first.
 
 static const int32_t kSynthesisWindow[257] = {
     0,      -1,     -1,     -1,     -1,     -1,     -1,     -2,     -2,     -2,     -2,     -3,     -3,     -4,
@@ -325,7 +327,7 @@ void MPEGTables::buildPairs()
     {
         sets[set] = table;
         uint32_t size = 1 << kFirstBits;
-        uint32_t position = 0; // the code's bits, filled up with zeros to kLongest
+        uint32_t position = 0; // the bits of the code, followed by zeros up to kLongest bits
         const uint16_t *const end = kHuffmanCodes + kPairSetStart[set + 1];
         for (const uint16_t *code = kHuffmanCodes + kPairSetStart[set]; code < end;)
         {

@@ -4,10 +4,10 @@
 #include <cstdint>
 
 constexpr int kSubbands = 32;
-constexpr int kLinesPerSubband = 18; // frequency lines, or samples in time
+constexpr int kLinesPerSubband = 18; // for each subband: frequency lines in a spectrum, or samples in a block
 constexpr int kSpectrumLines = kSubbands * kLinesPerSubband;
 
-// --- Layer II: how finely the samples of a subband may be quantised.
+// --- Layer II: the numbers of quantisation levels that the samples of a subband can have
 
 struct Layer2Band
 {
@@ -24,8 +24,9 @@ const Layer2Allocation &layer2Allocation(int rateIndex, int kbpsPerChannel);
 
 // --- Layer III
 
-// The bands of lines that share a scale factor, in the order of a frame. Short blocks have three windows, so each of
-// their bands occurs three times, once for each window. Mixed blocks begin with long bands.
+// All lines in a band have the same scale factor. The bands are listed in the order in which a frame stores them. Short
+// blocks have three windows, so each of their bands occurs three times, once for each window. Mixed blocks begin with
+// long bands.
 struct ScaleFactorBands
 {
     uint8_t count;
@@ -38,9 +39,10 @@ struct MPEGTables
     // Builds the tables at the first call.
     static const MPEGTables &get();
 
-    // An entry holds the length of a code and, in the low byte, its two or four values. Codes of more than kFirstBits
-    // bits continue in a second table: then the entry holds kLonger, how many more bits to look at, and half of the
-    // index where that table begins.
+    // Huffman tables for pairs of values. The index is the next kFirstBits bits of the data. An entry has the length of
+    // the code in its high byte, and the two values in its low byte. Longer codes continue in a second table. Then the
+    // entry consists of the flag kLonger, the number of further bits, and half of the index where the second table
+    // begins.
     static constexpr int kFirstBits = 9;
     static constexpr uint16_t kLonger = 0x8000;
     struct PairCode
@@ -49,18 +51,20 @@ struct MPEGTables
         int extraBits;           // bits that follow a value of 15 and are added to it
     };
     PairCode pairs[32];
-    // By the next six bits: the upper half of an entry is the code's length, the lower half four values of one bit.
+    // Huffman tables for four values, 0 or 1 each. The index is the next six bits of the data. The upper half of an
+    // entry is the length of the code, the lower half the four values.
     uint8_t quadruples[2][64];
 
     static constexpr int kLargestValue = 15 + 8191;
     float powers[kLargestValue + 1]; // value ^ (4/3)
 
-    static constexpr int kSmallestGain = -400; // quarters of a power of 2
+    // gain(n) is 2 ^ (n / 4), with n from kSmallestGain to kLargestGain.
+    static constexpr int kSmallestGain = -400;
     static constexpr int kLargestGain = 48;
     float gains[kLargestGain - kSmallestGain + 1];
     float gain(int quarters) const { return gains[quarters - kSmallestGain]; }
 
-    float intensityLeft[7]; // gain of the left channel, by position; the right one gets the rest
+    float intensityLeft[7]; // gain of the left channel for each position; the right channel has 1 minus this gain
 
     ScaleFactorBands longBands[9]; // by rate index, like the next two
     ScaleFactorBands shortBands[9];
@@ -68,15 +72,17 @@ struct MPEGTables
 
     float layer2Scales[64];
 
-    // For MPEGDecoder::transform, by block type: the windows, with the factors that its cosine sums leave out. For
-    // block type 2, shortBlock is the whole transform of one short window.
+    // For MPEGDecoder::transform, for each block type: the two halves of the window. They include constant factors of
+    // the transform, which its cosine sums omit. Short blocks use shortBlock instead: the whole transform of one short
+    // window.
     float firstHalf[4][kLinesPerSubband];
     float secondHalf[4][kLinesPerSubband];
     float shortBlock[12][6];
     float oddScale[9];
 
     float halfSecants[31]; // 1 / (2 cos((2k + 1) pi / 2N)), k = 0 to N / 2 - 1, for N = 32, 16, 8, 4 and 2
-    // The window of the synthesis, with the signs that its cosine sums leave out, scaled to 16-bit samples.
+    // The window of the synthesis filter, scaled to 16-bit samples. Its signs also correct the signs of the cosine
+    // sums.
     float window[512];
 
 private:

@@ -1,5 +1,5 @@
-// The inverse transform of layer III: turns 576 frequency lines into 18 samples for each of 32 subbands. Four or eight
-// subbands are transformed at a time, one in each vector lane.
+// The inverse transform of layer III: converts 576 frequency lines to 18 samples for each of 32 subbands. Four or eight
+// subbands are transformed at once, one in each vector lane.
 #include "codec/mpeg_decoder.h"
 #include "codec/mpeg_layer3.h"
 #include "runtime/lanes.h"
@@ -32,8 +32,8 @@ template <class Floats> inline void nineSums(const Floats *in, Floats *out)
     out[4] = b - c;
 }
 
-// The inverse transform of 18 lines: y[j] = sum of x[k] cos((2j + 1) (2k + 1) pi / 72). A constant factor is left out
-// here and included in the windows.
+// The inverse transform of 18 lines: y[j] = sum of x[k] cos((2j + 1) (2k + 1) pi / 72). The windows include a factor
+// that this function omits.
 template <class Floats> inline void longSums(const float *oddScale, const Floats *x, Floats *y)
 {
     Floats even[9], odd[9], evenSums[9], oddSums[9];
@@ -88,8 +88,8 @@ template <class Floats> void transformShort(const MPEGTables &tables, const Floa
     std::copy_n(sums + kLinesPerSubband, kLinesPerSubband, block.second);
 }
 
-// Interleaves the lines of the three windows, as transformShort needs them: a frame stores them window by window within
-// each band. Returns where the last band ends.
+// In each band, a frame stores the lines of the three windows one after the other. This function interleaves them for
+// transformShort(). Returns the new number of active lines.
 int interleaveWindows(const ScaleFactorBands &bands, int activeLines, float *lines)
 {
     float ordered[kSpectrumLines];
@@ -109,8 +109,8 @@ int interleaveWindows(const ScaleFactorBands &bands, int activeLines, float *lin
     return std::max(start, activeLines);
 }
 
-// Neighbouring subbands overlap a little, which causes aliases. This removes them by mixing the last eight lines below
-// the border with the first eight above it.
+// Neighbouring subbands overlap a little, which causes aliasing. This function removes the aliasing at the border of
+// two subbands: it mixes the eight lines below the border with the eight lines above it.
 void reduceAliases(float *border)
 {
     struct Pair
@@ -144,9 +144,9 @@ inline void MPEGDecoder::transformBy(const Layer3Granule &granule, int activeLin
     subbands = std::max(subbands, std::min(borders + 1, kSubbands));
 
     constexpr int kGroup = sizeof(Floats) / sizeof(float);
-    Floats turned;
+    Floats oddSigns; // reverses the frequencies in the odd subbands
     for (int i = 0; i < kGroup; ++i)
-        turned[i] = i % 2 ? -1 : 1;
+        oddSigns[i] = i % 2 ? -1 : 1;
     for (int first = 0; first < kSubbands; first += kGroup)
     {
         Floats x[kLinesPerSubband];
@@ -183,17 +183,18 @@ inline void MPEGDecoder::transformBy(const Layer3Granule &granule, int activeLin
         }
         else
             now = {};
-        Floats times[kLinesPerSubband];
+        Floats timeSamples[kLinesPerSubband];
         for (int i = 0; i < kLinesPerSubband; ++i)
         {
-            times[i] = now.first[i] + loadLanes<Floats>(overlap + kGroup * i);
-            if (i % 2) // every other subband has its frequencies in reverse order
-                times[i] *= turned;
+            timeSamples[i] = now.first[i] + loadLanes<Floats>(overlap + kGroup * i);
+            if (i % 2) // the odd subbands have their frequencies in reverse order
+                timeSamples[i] *= oddSigns;
             storeLanes(overlap + kGroup * i, now.second[i]);
         }
         for (int start : kStarts)
         {
-            Floats four[4] = {times[start], times[start + 1], times[start + 2], times[start + 3]};
+            Floats four[4] = {timeSamples[start], timeSamples[start + 1], timeSamples[start + 2],
+                              timeSamples[start + 3]};
             transposeLanes(four);
             for (int i = 0; i < 4; ++i)
             {

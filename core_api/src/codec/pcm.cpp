@@ -37,7 +37,7 @@ ZIRK_RESULT seekPCM(Codec &codec, uint32_t position, ZIRK_TIMEUNIT unit)
 
 void sanitiseSamples(float *samples, size_t count)
 {
-    constexpr float kLoudest = 8; // more than any mix has above full scale
+    constexpr float kLoudest = 8; // no real mix has peaks that are so far above full scale
     for (size_t i = 0; i < count; ++i)
     {
         const float number = samples[i] == samples[i] ? samples[i] : 0;

@@ -49,8 +49,8 @@ constexpr struct ChunkRule
 {
     uint32_t type;
     uint32_t multipleOf;
-    uint32_t least;
-    uint32_t most;
+    uint32_t minBytes;
+    uint32_t maxBytes;
     const char *text;
 } kChunkRules[] = {
     {CHUNK_LENGTH, 4, 4, 4, "metaLengthBytes == 4"},
@@ -79,7 +79,7 @@ uint64_t dataOffset(uint64_t subSoundHeader)
     return (subSoundHeader >> 7 & 0x7FFFFFF) * kDataAlignment;
 }
 
-// True when the reader knows the type of the chunk and its length is valid.
+// True when the type of the chunk is known and its length is valid.
 bool checkChunk(const Chunk &chunk, const uint8_t *data)
 {
     const ChunkRule *const rule = std::find_if(std::begin(kChunkRules), std::end(kChunkRules),
@@ -90,8 +90,8 @@ bool checkChunk(const Chunk &chunk, const uint8_t *data)
                  "QPK contains unknown meta-data type %d, skipping.\n", int(chunk.type));
         return false;
     }
-    return ZIRK_CHECK_TEXT(chunk.length % rule->multipleOf == 0 && chunk.length >= rule->least &&
-                               chunk.length <= rule->most,
+    return ZIRK_CHECK_TEXT(chunk.length % rule->multipleOf == 0 && chunk.length >= rule->minBytes &&
+                               chunk.length <= rule->maxBytes,
                            rule->text) &&
            ZIRK_CHECK_TEXT(chunk.type != CHUNK_SPEAKER_MAP || *data < std::size(kChannelOrders),
                            "speakerMap < QPK_SPEAKERMAP_MAX");
@@ -203,8 +203,8 @@ uint64_t QPK5CacheEntry::subSoundHeader(uint32_t offset) const
     return load<uint64_t>(mSubSoundChunk.get() + offset);
 }
 
-// Calls visit(type, data, length) for each chunk of a sound, until it returns false. Returns where the next sound's
-// header begins, if all were visited.
+// Calls visit(type, data, length) for each chunk of a sound, until visit() returns false. If all chunks were visited,
+// returns the offset of the next sound's header.
 template <class Visit> uint32_t QPK5CacheEntry::forEachChunk(int index, Visit visit) const
 {
     uint32_t at = mSubSoundOffsets[index];
@@ -267,7 +267,8 @@ ZIRK_CODEC_WAVEFORMAT QPK5CacheEntry::getWaveFormat(int index) const
     const uint64_t begin = dataOffset(header);
     const uint64_t end = std::min<uint64_t>(
         index + 1 < mNumSubSounds ? dataOffset(subSoundHeader(next)) : mDataChunkSize, mDataChunkSize);
-    // A damaged bank may state any length. This limit keeps the engine from allocating memory that the data can't fill.
+    // A damaged bank may state any length. Without this limit, the engine could allocate far more memory than the file
+    // has samples for.
     const uint64_t bytes = std::max(std::min<uint64_t>(end, mDataInFile), begin) - begin;
     format.lengthbytes = uint32_t(bytes);
     const uint64_t samplesPerByte = mFormat == QPK5_FORMAT_VORBIS ? 512 : mFormat == QPK5_FORMAT_MPEG ? 64 : 2;

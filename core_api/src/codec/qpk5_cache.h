@@ -1,13 +1,14 @@
-// The headers of a sample bank, read once and shared by every sound that is opened on it.
+// The headers of a sample bank. They are read once, and shared by all sounds that are opened from this bank. The layout
+// of the file:
 //
-//     header of the bank   60 bytes: QPK5Header
+//     header of the bank   QPK5Header, 60 bytes
 //     sample headers       for each sound 8 bytes, then its chunks if bit 0 is set
-//     names                for each sound where its name begins in here (u32), then the names
-//     data                 of each sound, at a multiple of 32 bytes
+//     names                for each sound the offset of its name in this part of the file (u32), then the names
+//     data                 for each sound; each begins at a multiple of 32 bytes
 //
-//     a sample header, from bit 0 on: has chunks (1 bit), frequency (4), channels (2), offset of its data / 32 (27),
-//     length in samples (30)
-//     a chunk: more follow (1 bit), length in bytes (24), type (7); then the data
+//     A sample header, from bit 0 on: has chunks (1 bit), code of the frequency (4), code of the number of
+//     channels (2), offset of the data / 32 (27), length in frames (30).
+//     A chunk: another chunk follows (1 bit), length in bytes (24), type (7), then the data.
 #pragma once
 #include "codec/codec.h"
 #include "container/intrusivelist.h"
@@ -48,20 +49,20 @@ enum QPK5Format : uint32_t
 class QPK5CacheEntry : public ListNode<QPK5CacheEntry>
 {
 public:
-    // Reads all headers that follow `header`. The file's position must be right after `header`.
+    // Reads all headers that follow `header`. The file's position must be directly after `header`.
     ZIRK_RESULT read(File *file, const QPK5Header &header, bool withNames);
     ~QPK5CacheEntry();
 
-    // The format of the sound `index` of the bank. Its name is stored in this object.
+    // The format of the sound with this index in the bank. The pointer to its name is valid as long as this object.
     ZIRK_CODEC_WAVEFORMAT getWaveFormat(int index) const;
-    // Where the sound's data begins, in bytes from the start of the bank.
+    // The position of the sound's data, in bytes from the start of the bank.
     uint64_t getDataOffset(int index) const;
     // The setup data for the sound's decoder; may be empty.
     std::span<const uint8_t> getCodecData(int index) const;
     ZIRK_RESULT addSyncPoints(int index, ZIRK_SOUND *sound, int subsound) const;
 
     ZIRK_GUID mGUID = {};
-    uint32_t mRefCount = 0; // guarded by CRIT_SAMPLEBANK, like the entry's place in the system's list
+    uint32_t mRefCount = 0; // guarded by CRIT_SAMPLEBANK, like the system's list of cache entries
     int mNumSubSounds = 0;
     bool mBigEndian = false;
     uint32_t mFormat = 0; // QPK5Format
@@ -75,9 +76,9 @@ private:
     uint64_t subSoundHeader(uint32_t offset) const;
 
     uint32_t mDataChunkSize = 0;
-    uint32_t mDataInFile = 0;              // bytes of data in the file; fewer than stated when the file is cut off
+    uint32_t mDataInFile = 0; // bytes of data that the file really has; fewer than mDataChunkSize in an incomplete file
     OwnedArray<uint32_t> mSubSoundOffsets; // position of each sample header in mSubSoundChunk
-    OwnedArray<uint8_t> mSubSoundChunk; // the sample headers. Their lengths are checked, so no reader leaves the chunk
-    OwnedArray<char> mNamesChunk;       // null without names
-    int mNumCodecSetups = 0;            // sounds whose Vorbis setup was added
+    OwnedArray<uint8_t> mSubSoundChunk;    // the sample headers; readSubSoundChunk() has checked all lengths in them
+    OwnedArray<char> mNamesChunk;          // null without names
+    int mNumCodecSetups = 0;               // number of sounds whose Vorbis setup was added
 };

@@ -13,6 +13,6 @@ ZIRK_RESULT RateConverter::start(int channels, int fromRate, int toRate)
     mStep = positionOf(uint32_t(fromRate)) / uint32_t(toRate);
     std::fill_n(mFrames.get(), size_t(channels) * kRoom, 0.0f);
     mNumNew = 0;
-    mPosition = positionOf(kHistory - 1); // so that the first result is exactly the first frame
+    mPosition = positionOf(kHistory - 1); // the first output frame is exactly the first input frame
     return ZIRK_OK;
 }

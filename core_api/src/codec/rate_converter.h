@@ -1,5 +1,5 @@
-// For sounds whose parts have different sample rates: resamples each part to the rate of the sound. Interpolates
-// between four frames with cubic curves.
+// Converts the sample rate, for sounds that consist of parts with different rates. Each value is interpolated between
+// four frames with a cubic curve.
 #pragma once
 #include "core/position.h"
 #include "runtime/memory.h"
@@ -10,60 +10,60 @@
 class RateConverter
 {
 public:
-    static constexpr uint32_t kMostFrames = 1024; // the most frames that put() takes
+    static constexpr uint32_t kMostFrames = 1024; // the largest number of frames for one call of put()
 
-    // Starts a conversion from a new rate, without any earlier frames.
+    // Starts a conversion between two sample rates in Hz. Drops all earlier frames.
     ZIRK_RESULT start(int channels, int fromRate, int toRate);
     // Ends the conversion and drops all frames, for example before a seek.
     void stop() { mFromRate = 0; }
-    // 0 while there is nothing to convert.
+    // The sample rate of the input; 0 after stop().
     int fromRate() const { return mFromRate; }
 
-    // Adds up to kMostFrames frames, which `fill(channel, to)` writes. Call this only after take() has used up the
-    // earlier frames.
+    // Adds up to kMostFrames frames of input. For each channel, put() calls `fill(channel, to)`, which has to write the
+    // samples to `to`. Call this only after take() has returned 0: put() overwrites all older input.
     template <class Fill> void put(uint32_t frames, Fill fill)
     {
         for (int channel = 0; channel < mChannels; ++channel)
         {
-            float *const held = &mFrames[size_t(channel) * kRoom];
-            std::copy_n(held + mNumNew, kHistory, held);
-            fill(channel, held + kHistory);
+            float *const samples = &mFrames[size_t(channel) * kRoom];
+            std::copy_n(samples + mNumNew, kHistory, samples);
+            fill(channel, samples + kHistory);
         }
         mPosition -= positionOf(mNumNew);
         mNumNew = frames;
     }
-    // Converts up to `frames` frames, and returns their number. `out(channel, index, value)` stores the values, from -1
-    // to 1.
+    // Calculates up to `frames` frames of output, as many as the input allows, and returns their number. take() calls
+    // `out(channel, frame, value)` for each sample, with a value from -1 to 1.
     template <class Store> uint32_t take(uint32_t frames, Store out)
     {
         uint32_t done = 0;
         for (; mFromRate && done < frames && frameOf(mPosition) < mNumNew; ++done, mPosition += mStep)
         {
             const uint32_t first = frameOf(mPosition);
-            const float part = float(uint32_t(mPosition)) * 0x1p-32f;
+            const float fraction = float(uint32_t(mPosition)) * 0x1p-32f;
             for (int channel = 0; channel < mChannels; ++channel)
-                out(channel, done, interpolate(&mFrames[size_t(channel) * kRoom + first], part));
+                out(channel, done, interpolate(&mFrames[size_t(channel) * kRoom + first], fraction));
         }
         return done;
     }
 
 private:
-    static constexpr uint32_t kHistory = 3;
+    static constexpr uint32_t kHistory = 3; // earlier frames that put() keeps, because each output frame needs four
     static constexpr uint32_t kRoom = kHistory + kMostFrames;
 
-    // The value between the second and the third of four frames, at the fraction `part`. At each of the two frames, the
-    // curve is as steep as the line between the frame's neighbours.
-    static float interpolate(const float *y, float part)
+    // Catmull-Rom interpolation: the value at `fraction` (0 to 1) of the way from y[1] to y[2]. The slope of the curve
+    // at each of these two points is the slope of the line between the point's neighbours.
+    static float interpolate(const float *y, float fraction)
     {
         const float slope = 0.5f * (y[2] - y[0]), nextSlope = 0.5f * (y[3] - y[1]), rise = y[2] - y[1];
         const float a = slope + nextSlope - 2 * rise, b = rise - slope - a;
-        return ((a * part + b) * part + slope) * part + y[1];
+        return ((a * fraction + b) * fraction + slope) * fraction + y[1];
     }
 
-    OwnedArray<float> mFrames; // for each channel the last kHistory frames, then the new ones
+    OwnedArray<float> mFrames; // for each channel, the last kHistory samples of the input before, then the new samples
     int mChannels = 0;
     int mFromRate = 0;
-    uint32_t mNumNew = 0;   // number of new frames
-    uint64_t mPosition = 0; // 32.32 fixed point: the first of the four frames around the next result
-    uint64_t mStep = 0;
+    uint32_t mNumNew = 0;   // frames that the last put() has added
+    uint64_t mPosition = 0; // in mFrames, of the first of the four frames for the next output frame; 32.32 fixed point
+    uint64_t mStep = 0;     // input frames for each output frame; 32.32 fixed point
 };

@@ -4,12 +4,13 @@
 
 #include <algorithm>
 
-constexpr int kDeepestList = 8;
+constexpr int kMaxListDepth = 8;
 constexpr uint32_t kCueBytes = 24;
 constexpr uint32_t kNameSize = 256;
 
-// Returns the format's tag. In an extensible format, the subtype begins with the tag; its other bytes are fixed.
-static uint16_t plainTag(const WaveFormat &format)
+// Returns the format's tag: the number that says how the samples are stored. In an extensible format, the tag is the
+// start of the subtype, whose other bytes are always the same. Returns 0 for other subtypes.
+static uint16_t formatTag(const WaveFormat &format)
 {
     constexpr ZIRK_GUID tail = {0, 0, 0x0010, {0x80, 0, 0, 0xaa, 0, 0x38, 0x9b, 0x71}};
     if (format.tag != WaveFormat::EXTENSIBLE)
@@ -21,7 +22,7 @@ static uint16_t plainTag(const WaveFormat &format)
 
 ZIRK_SOUND_FORMAT sampleFormat(const WaveFormat &format)
 {
-    const uint16_t tag = plainTag(format);
+    const uint16_t tag = formatTag(format);
     if (tag == WaveFormat::FLOAT)
         return format.bits == 32 ? ZIRK_SOUND_FORMAT_PCMFLOAT : ZIRK_SOUND_FORMAT_NONE;
     if (tag != WaveFormat::PCM)
@@ -51,7 +52,8 @@ ZIRK_RESULT RiffWave::read(File *file)
     ZIRK_REQUIRE(got == sizeof(riff) && riff.is("RIFF"), ZIRK_ERR_FORMAT);
     file->read(form, 1, sizeof(form), &got);
     ZIRK_REQUIRE(got == sizeof(form) && hasId(form, "WAVE"), ZIRK_ERR_FORMAT);
-    const ZIRK_RESULT result = parseChunk(file, kChunkHeader + sizeof(form), kChunkHeader + uint64_t(riff.size), 0);
+    const ZIRK_RESULT result =
+        parseChunk(file, kChunkHeaderBytes + sizeof(form), kChunkHeaderBytes + uint64_t(riff.size), 0);
     return result == ZIRK_ERR_FILE_EOF ? ZIRK_OK : result;
 }
 
@@ -71,9 +73,9 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
         ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecWav", __func__, "chunk : id %c%c%c%c size %d\n", chunk.id[0], chunk.id[1],
                  chunk.id[2], chunk.id[3], int(chunk.size));
 
-        const uint64_t body = position + kChunkHeader;
-        // The part of the chunk that fits into the list around it, or into the file. The size in the RIFF header is no
-        // limit, because it may be too small.
+        const uint64_t body = position + kChunkHeaderBytes;
+        // A chunk can't be longer than the list that contains it, or than the file. The size in the RIFF header is not
+        // checked, because it may be too small.
         const uint64_t most = depth ? end : fileSize;
         const uint32_t size = uint32_t(std::min<uint64_t>(chunk.size, most - std::min(body, most)));
         position = body + chunk.size + (chunk.size & 1);
@@ -90,9 +92,9 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
             mDataOffset = uint32_t(body);
             mDataBytes = chunk.size == kUnknownLength && fileSize == kUnknownLength ? kUnknownLength : size;
             if (!file->has(File::SEEKABLE))
-                return ZIRK_OK; // an unseekable file can't be read past its sound and back
+                return ZIRK_OK; // an unseekable file can't return to its samples after the later chunks
         }
-        else if (chunk.is("LIST") && depth < kDeepestList)
+        else if (chunk.is("LIST") && depth < kMaxListDepth)
             result = parseChunk(file, body + 4, body + size, depth + 1);
         else if (chunk.is("cue "))
             result = readCuePoints(file, size);
@@ -100,8 +102,8 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
             result = readLabel(file, size);
         else if (chunk.is("smpl"))
             result = readLoop(file, size);
-        else if (chunk.is("fact") && size >= sizeof(mStatedSamples))
-            result = file->get<uint32_t>(&mStatedSamples);
+        else if (chunk.is("fact") && size >= sizeof(mFactSamples))
+            result = file->get<uint32_t>(&mFactSamples);
         ZIRK_REQUIRE(result == ZIRK_OK, result);
     }
     return ZIRK_OK;
@@ -165,7 +167,8 @@ ZIRK_RESULT RiffWave::readLoop(File *file, uint32_t size)
     return ZIRK_OK;
 }
 
-// Some programs store the position after the last sample as the loop's end. So an end that equals the length is valid.
+// The end of the loop should be the position of its last sample. Some programs store the position after that, so an end
+// that equals the length is also valid.
 void RiffWave::applyLoop(ZIRK_CODEC_WAVEFORMAT *format) const
 {
     if (mLoopEnd <= mLoopStart || mLoopEnd > format->lengthpcm)

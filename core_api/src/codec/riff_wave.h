@@ -1,10 +1,13 @@
 // Reads the chunks of a RIFF/WAVE file. Besides WAV sounds, such files may hold MPEG or Ogg data.
 //
-//     "RIFF" size "WAVE", then chunks: id (4 characters), size (32 bits), data, a pad byte when the size is odd
-//     "fmt "  WaveFormat            "fact"  samples
-//     "data"  the sound             "smpl"  36 bytes, then loops of 24: start at 8, end at 12; their number at 28
-//     "cue "  count, then points of 24 bytes: identifier at 0, sample at 20
-//     "LIST"  a type, then chunks; "labl" in it: identifier of a point, text
+//     "RIFF", size (4 bytes), "WAVE", then chunks: id (4), size (4), data, and a pad byte if the size is odd
+//
+//     "fmt "  a WaveFormat
+//     "data"  the sound
+//     "fact"  the number of samples (4 bytes)
+//     "smpl"  number of loops at byte 28; from byte 36 on loops of 24 bytes: start at byte 8, end at byte 12
+//     "cue "  number of cue points (4 bytes), then 24 bytes for each: identifier at byte 0, sample at byte 20
+//     "LIST"  a type (4 bytes), then chunks; among them "labl": identifier of a cue point (4 bytes), its name
 #pragma once
 #include "codec/bytes.h"
 #include "container/array.h"
@@ -19,7 +22,7 @@ struct ChunkHeader
     uint32_t size;
     bool is(const char *name) const { return hasId(id, name); }
 };
-static_assert(sizeof(ChunkHeader) == kChunkHeader);
+static_assert(sizeof(ChunkHeader) == kChunkHeaderBytes);
 
 struct WaveFormat
 {
@@ -48,26 +51,26 @@ struct WaveFormat
 };
 static_assert(sizeof(WaveFormat) == 40);
 
-// The engine's format for plain samples; ZIRK_SOUND_FORMAT_NONE for all other data.
+// The engine's format for uncompressed samples; ZIRK_SOUND_FORMAT_NONE for all other data.
 ZIRK_SOUND_FORMAT sampleFormat(const WaveFormat &format);
 
 class RiffWave
 {
 public:
-    // Reads all chunks from the start of the file's window. ZIRK_ERR_FORMAT when it is no RIFF/WAVE file. A file that
-    // is cut off is accepted.
+    // Reads all chunks. ZIRK_ERR_FORMAT when the file is no RIFF/WAVE file. A file that ends too early is accepted.
     ZIRK_RESULT read(File *file);
-    // Sets the loop of the sampler chunk, if it lies inside the sound. `format` must have its length already.
+    // Copies the loop from the "smpl" chunk to `format`, if it lies inside the sound. `format` must already have its
+    // length.
     void applyLoop(ZIRK_CODEC_WAVEFORMAT *format) const;
-    // Adds the cue points to the sound as sync points, and removes them here.
+    // Adds the cue points to the sound as sync points, and removes them from this object.
     ZIRK_RESULT moveCuePoints(ZIRK_SOUND *sound, int subsound);
 
     bool mHasFormat = false;
     bool mHasData = false;
     WaveFormat mFormat = {};
-    uint32_t mDataOffset = 0; // position of the sound data in the file's window
-    uint32_t mDataBytes = 0;  // bytes of sound data that the file really has
-    uint32_t mStatedSamples = 0;
+    uint32_t mDataOffset = 0;  // position of the sound data in the file's window
+    uint32_t mDataBytes = 0;   // bytes of sound data that the file really has
+    uint32_t mFactSamples = 0; // length of the sound from the "fact" chunk, in frames
 
 private:
     struct CuePoint
@@ -82,7 +85,7 @@ private:
     ZIRK_RESULT readLabel(File *file, uint32_t size);
     ZIRK_RESULT readLoop(File *file, uint32_t size);
 
-    uint32_t mLoopStart = 0;           // frames: the first one of the loop
-    uint32_t mLoopEnd = 0;             // frames: the last one of the loop
+    uint32_t mLoopStart = 0;           // the first frame of the loop
+    uint32_t mLoopEnd = 0;             // the last frame of the loop
     DynamicArray<CuePoint> mCuePoints; // sorted by identifier
 };

@@ -1,5 +1,5 @@
-// Reads the bits of a Vorbis packet, the lowest of each byte first. After the end all bits are 0, and isPastEnd() is
-// true.
+// Reads the bits of a Vorbis packet, the lowest bit of each byte first. A read beyond the end of the packet gives 0
+// bits, and isPastEnd() is true afterwards.
 #pragma once
 #include <cstdint>
 #include <cstring>
@@ -9,7 +9,7 @@ class VorbisBitReader
 public:
     VorbisBitReader(const void *data, uint32_t bytes) : mData(static_cast<const uint8_t *>(data)), mBytes(bytes) {}
 
-    // The next 32 bits, without moving on.
+    // Returns the next 32 bits, but does not skip them.
     uint32_t peek() const
     {
         const uint32_t byte = mPosition >> 3;
@@ -21,7 +21,7 @@ public:
         return uint32_t(word >> (mPosition & 7));
     }
     void skip(uint32_t bits) { mPosition += bits; }
-    // At most 32 bits.
+    // Reads a number of at most 32 bits.
     uint32_t read(uint32_t bits)
     {
         const uint32_t value = uint32_t(peek() & ((uint64_t(1) << bits) - 1));

@@ -8,15 +8,15 @@
 
 // --- Floors: the envelope of a spectrum
 
-// The point at `x` on the line from (x0, y0) to (x1, y1), in whole steps that round towards y0.
+// The level at `x` on the line from (x0, y0) to (x1, y1), rounded towards y0.
 static int pointOnLine(int x0, int y0, int x1, int y1, int x)
 {
     return y0 + (y1 - y0) * (x - x0) / (x1 - x0);
 }
 
-// Reads the posts (support points) of the floor curve. Each is stored as its distance from the line between its
-// neighbours. A post on that line is not needed for the curve: `y` gets its complement, which is negative. False when
-// the channel is silent.
+// Reads the levels of the posts, the points between which the floor curve is a straight line. For each post, the packet
+// has the distance from the line between the post's neighbours. A post with the distance 0 is not needed for the curve:
+// `y` gets the bitwise complement of its level, which is negative. Returns false when the channel is silent.
 static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, VorbisBitReader &reader, int16_t *y)
 {
     static constexpr int kRanges[] = {256, 128, 86, 64};
@@ -24,7 +24,7 @@ static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, Vorbi
     if (!reader.read(1))
         return false;
 
-    int stored[kVorbisLargestPosts];
+    int stored[kVorbisMaxPosts];
     int post = 0;
     while (post < 2)
         stored[post++] = int(reader.read(vorbisLog(uint32_t(range) - 1)));
@@ -54,7 +54,8 @@ static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, Vorbi
             y[i] = int16_t(~expected);
             continue;
         }
-        // Distances alternate between up and down, until there is no more room on one side.
+        // The stored numbers 1, 2, 3, 4 mean the distances -1, 1, -2, 2, and so on. When one direction has no more
+        // levels, all higher numbers are distances in the other direction.
         const int above = range - expected;
         const int room = 2 * std::min(above, expected);
         const int distance = stored[i] >= room ? (above > expected ? stored[i] - expected : above - 1 - stored[i])
@@ -67,7 +68,7 @@ static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, Vorbi
     return true;
 }
 
-// The 256 levels of the curve, in equal steps of decibels.
+// The gain for each of the 256 levels of the curve. The levels have equal distances in decibels.
 static const std::array<float, 256> kLevels = []
 {
     std::array<float, 256> levels;
@@ -76,12 +77,13 @@ static const std::array<float, 256> kLevels = []
     return levels;
 }();
 
-// Computes the same levels as pointOnLine, in fixed point. The fraction is fine enough for lines of up to 2048 values.
+// Multiplies the values from x0 to x1 by one line of the floor curve. Calculates the same levels as pointOnLine, but
+// faster, in fixed point. The fraction has enough bits for lines of up to 2048 values.
 static void applyLine(int x0, int y0, int x1, int y1, float *spectrum, int size)
 {
     constexpr int kFractionBits = 22;
     constexpr int kOne = 1 << kFractionBits;
-    constexpr int kMargin = 1024; // more than the rounding errors of the division add up to
+    constexpr int kMargin = 1024; // larger than the sum of all rounding errors in `step`
     const int step = (y1 - y0) * kOne / (x1 - x0);
     int level = y0 * kOne + (y1 < y0 ? kOne - 1 - kMargin : kMargin);
     for (int x = x0; x < std::min(x1, size); ++x, level += step)
@@ -108,7 +110,7 @@ static void applyFloor(const VorbisFloor1 &floor, const int16_t *y, float *spect
 
 // --- Residues: the fine structure of a spectrum, as sums of vectors
 
-// Calls add(index, packed values) for each codeword of a partition. False at the end of the packet.
+// Reads the codewords of a partition, and calls add(index, packed values) for each. False when the packet ends first.
 template <class Add>
 static bool forEachVector(const VorbisCodebook &book, VorbisBitReader &reader, uint32_t size, Add add)
 {
@@ -122,8 +124,8 @@ static bool forEachVector(const VorbisCodebook &book, VorbisBitReader &reader, u
     return true;
 }
 
-// Adds one partition to the spectra. `at` is its first index in the vector. In type 2 the channels are interleaved in
-// one vector.
+// Reads one partition and adds its values to the spectra. `at` is the index of the partition's first value. In residues
+// of type 2, the values of all channels are interleaved in one vector.
 static bool addPartition(const VorbisResidue &residue, const VorbisCodebook &book, VorbisBitReader &reader,
                          float *const *channels, int count, uint32_t at)
 {
@@ -167,7 +169,7 @@ static bool addPartition(const VorbisResidue &residue, const VorbisCodebook &boo
                          });
 }
 
-// The packet may end anywhere in here: the missing values stay 0.
+// Reads the residues of `count` channels. The packet may end anywhere in them: the missing values are 0.
 static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup, VorbisBitReader &reader,
                           float *const *channels, const bool *areUsed, int count, uint32_t size)
 {
@@ -180,7 +182,7 @@ static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup
     if (!anyUsed || !partitions)
         return;
 
-    uint8_t classes[kVorbisMostPartitions];
+    uint8_t classes[kVorbisMaxPartitions];
     const VorbisCodebook &classBook = setup.codebooks[residue.classBook];
     for (int stage = 0; stage < residue.stages; ++stage)
         for (uint32_t first = 0; first < partitions; first += classBook.dimensions)
@@ -210,7 +212,7 @@ static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup
         }
 }
 
-// Two coupled channels are stored as the larger value and the difference. This restores both.
+// Converts two coupled channels back to their own values. They are stored as the larger value and the difference.
 static void uncouple(float *magnitudes, float *angles, int size)
 {
     for (int i = 0; i < size; i += 4)
@@ -240,7 +242,7 @@ void VorbisDecoder::restart()
     mAvailable = mTaken = 0;
 }
 
-// Reads the mode, with which each audio packet begins. Null for other packets.
+// Reads the mode at the start of an audio packet. Null for other packets.
 static const VorbisMode *readMode(const VorbisSetup &setup, VorbisBitReader &reader)
 {
     const bool isAudio = reader.read(1) == 0;
@@ -255,7 +257,7 @@ uint32_t VorbisDecoder::blockSize(const VorbisSetup &setup, const void *packet, 
     return mode ? 2 * valuesIn(mode->longBlock) : 0;
 }
 
-void VorbisDecoder::begin(bool longBlock)
+void VorbisDecoder::beginBlock(bool longBlock)
 {
     mPreviousLong = mCurrentLong;
     mCurrentLong = longBlock;
@@ -266,7 +268,7 @@ void VorbisDecoder::begin(bool longBlock)
 
 void VorbisDecoder::skip(uint32_t blockSize)
 {
-    begin(blockSize == kVorbisLargestBlock);
+    beginBlock(blockSize == kVorbisLargestBlock);
 }
 
 bool VorbisDecoder::decode(const void *packet, uint32_t length)
@@ -275,18 +277,18 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
     const VorbisMode *const mode = readMode(*mSetup, reader);
     if (!mode)
         return false;
-    begin(mode->longBlock);
+    beginBlock(mode->longBlock);
     if (mode->longBlock)
-        reader.skip(2); // the sizes of the neighbouring blocks, which are known from their packets
+        reader.skip(2); // the sizes of the blocks before and after, which the decoder also gets from their own packets
     const VorbisMapping &mapping = mSetup->mappings[mode->mapping];
     const int size = valuesIn(mCurrentLong);
 
     struct
     {
-        int16_t y[kVorbisLargestPosts];
+        int16_t y[kVorbisMaxPosts];
         bool isUsed;
-    } floors[kVorbisMostChannels];
-    bool isUsed[kVorbisMostChannels];
+    } floors[kVorbisMaxChannels];
+    bool isUsed[kVorbisMaxChannels];
     for (int i = 0; i < mChannels; ++i)
     {
         std::copy_n(workOf(i), valuesIn(mPreviousLong) / 2, overlapOf(i));
@@ -301,8 +303,8 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
 
     for (int subMap = 0; subMap < mapping.subMaps; ++subMap)
     {
-        float *channels[kVorbisMostChannels];
-        bool areUsed[kVorbisMostChannels];
+        float *channels[kVorbisMaxChannels];
+        bool areUsed[kVorbisMaxChannels];
         int count = 0;
         for (int i = 0; i < mChannels; ++i)
             if (mapping.subMapOf[i] == subMap)
@@ -332,9 +334,9 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
 
 // --- From blocks to samples
 
-// Crossfades the end of the previous block into the start of this one. Only half of each is stored, because the other
-// half mirrors it. So one value of each block gives two samples, which replace the two values. The samples are in
-// reverse order.
+// Crossfades from the end of the previous block to the start of the current one. Of both parts, only one half is
+// stored, because the other half is its mirror image. So one value from each block gives two samples. They are stored
+// in place of the two values, in reverse order.
 void VorbisDecoder::overlap(int channel)
 {
     const int count = std::min(valuesIn(mPreviousLong), valuesIn(mCurrentLong));

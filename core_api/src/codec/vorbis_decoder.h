@@ -1,5 +1,5 @@
-// Decodes the audio packets of Vorbis streams with blocks of 256 and 2048 samples, as sample banks have them: without a
-// container, and with a setup that many decoders share. The caller provides all memory in one block.
+// Decodes the Vorbis packets of sample banks. These have no Ogg container, and always blocks of 256 and 2048 samples.
+// Many decoders share one setup. The caller provides all memory in one block.
 //
 //     VorbisDecoder decoder;
 //     decoder.init(setup, channels, memory);     // VorbisDecoder::memorySize(channels) bytes
@@ -23,37 +23,37 @@ public:
 
     // False when the packet holds no audio.
     bool decode(const void *packet, uint32_t length);
-    // Skips a packet whose block has this size, without decoding it. The caller must drop the samples that come for
-    // this packet and for the next one: they are not valid.
+    // Skips a packet with this block size, without decoding it. Afterwards available() counts as if the packet was
+    // decoded, but the samples of this packet and of the next one are not valid: the caller must drop them.
     void skip(uint32_t blockSize);
     // The number of samples in the packet's block; 0 when it holds no audio. The first 4 bytes of the packet are
     // enough.
     static uint32_t blockSize(const VorbisSetup &setup, const void *packet, uint32_t length);
 
-    // Decoded frames that were not taken yet.
+    // The number of decoded frames that take() has not removed yet.
     uint32_t available() const { return mAvailable - mTaken; }
-    // Takes at most `count` frames; a null buffer skips them.
+    // Copies at most `count` frames to the buffer, and removes them from the decoder. A null buffer only removes them.
     void take(float *frames, uint32_t count);
 
 private:
     static constexpr int kOverlapSize = 512;
     static constexpr int kWorkSize = 1024;
 
-    void begin(bool longBlock);
+    void beginBlock(bool longBlock);
     void overlap(int channel);
 
     float *overlapOf(int channel) const { return mOverlap + channel * kOverlapSize; }
     float *workOf(int channel) const { return mWork + channel * kWorkSize; }
-    // Frequency values of a block: half as many as it has samples.
+    // The number of frequency values in a block: half its number of samples.
     static int valuesIn(bool longBlock) { return longBlock ? 1024 : 128; }
 
     const VorbisSetup *mSetup;
-    float *mOverlap; // for each channel the half of the last block that the next block overlaps
-    float *mWork;
+    float *mOverlap; // for each channel, the part of the previous block that overlaps the current block
+    float *mWork;    // for each channel, the current block: first its frequency values, then its samples
     int mChannels;
     bool mStarted;      // true once a packet was decoded or skipped
-    bool mPreviousLong; // true when the previous block was long; mCurrentLong: the current one
+    bool mPreviousLong; // true when the previous block was long; mCurrentLong is the same for the current block
     bool mCurrentLong;
-    uint32_t mAvailable;
-    uint32_t mTaken;
+    uint32_t mAvailable; // frames that the last packet has given
+    uint32_t mTaken;     // how many of them take() has removed
 };

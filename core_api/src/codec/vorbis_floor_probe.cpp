@@ -36,7 +36,7 @@ void VorbisFloorProbe::feed(const void *bytes, size_t size)
         ogg_stream_pagein(&mStream, &page); // ignores pages of other streams
         ogg_packet packet;
         while (!mIsDone && ogg_stream_packetout(&mStream, &packet) == 1)
-            takePacket(packet);
+            checkPacket(packet);
     }
 }
 
@@ -60,7 +60,7 @@ static bool skipCodebook(oggpack_buffer &bits)
         else if (!isSparse || oggpack_read(&bits, 1))
             count = oggpack_read(&bits, 5) < 0 ? -1 : 1;
         if (count < 0)
-            return false; // the packet ends here
+            return false; // the packet has ended
         i += count;
     }
 
@@ -78,8 +78,7 @@ static bool skipCodebook(oggpack_buffer &bits)
     return true;
 }
 
-// Looks at the first floor, which comes after the codebooks and time transforms. All floors have the same type, as
-// encoders use only one.
+// Reads the type of the first floor, after the codebooks and time transforms. No encoder mixes the two types.
 static bool usesFloor0(const ogg_packet &setup)
 {
     oggpack_buffer bits;
@@ -93,7 +92,7 @@ static bool usesFloor0(const ogg_packet &setup)
     return oggpack_read(&bits, 16) == 0;
 }
 
-void VorbisFloorProbe::takePacket(const ogg_packet &packet)
+void VorbisFloorProbe::checkPacket(const ogg_packet &packet)
 {
     if (packet.bytes <= kVorbisPrefixBytes || std::memcmp(packet.packet + 1, "vorbis", 6))
         return;

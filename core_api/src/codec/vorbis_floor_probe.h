@@ -1,5 +1,5 @@
-// Gets the same first pages of an Ogg file as libvorbisfile, and finds out whether the Vorbis stream uses "floor 0",
-// the old form of the spectral envelope. Only the first encoders wrote it.
+// Finds out whether an Ogg Vorbis file uses "floor 0", the old form of the spectral envelope, which only the first
+// encoders wrote. To do so, the probe reads the same header pages as libvorbisfile.
 #pragma once
 #include <cstddef>
 #include <ogg/ogg.h>
@@ -12,11 +12,12 @@ public:
     VorbisFloorProbe(const VorbisFloorProbe &) = delete;
     VorbisFloorProbe &operator=(const VorbisFloorProbe &) = delete;
 
+    // Adds the next bytes of the file. Call this until the headers were read.
     void feed(const void *bytes, size_t size);
     bool isFloor0() const { return mIsFloor0; }
 
 private:
-    void takePacket(const ogg_packet &packet);
+    void checkPacket(const ogg_packet &packet);
 
     ogg_sync_state mSync;
     ogg_stream_state mStream;

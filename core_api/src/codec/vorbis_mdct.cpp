@@ -10,7 +10,7 @@ static void storeAlternating(float *to, Float4 a, Float4 b)
     storeLanes(to + 4, __builtin_shufflevector(a, b, 2, 6, 3, 7));
 }
 
-// The transform of `count` values uses a complex FFT of half the size: each complex number takes two values.
+// The transform of `count` values uses a complex FFT of half this size: each complex number consists of two values.
 template <int count> struct Transform
 {
     static constexpr int kHalf = count / 2;
@@ -43,11 +43,11 @@ template <int count> void Transform<count>::run(float *values) const
 {
     alignas(16) float work[4][kHalf];
     const ComplexFFT::Buffers packed = {work[0], work[1]};
-    const auto turn = [&](int k) {
+    const auto twiddle = [&](int k) {
         return Complex<Float4>{loadLanes<Float4>(cosine + k), loadLanes<Float4>(sine + k)};
     };
 
-    // The real parts are every other value from the front on, the imaginary parts every other value from the back.
+    // Complex number k has values[2 k] as its real part, and values[count - 1 - 2 k] as its imaginary part.
     for (int k = 0; k < kHalf; k += 4)
     {
         const Float4 a = loadLanes<Float4>(values + 2 * k);
@@ -56,16 +56,15 @@ template <int count> void Transform<count>::run(float *values) const
         const Float4 d = loadLanes<Float4>(values + count - 4 - 2 * k);
         const Complex<Float4> pair = {-__builtin_shufflevector(a, b, 0, 2, 4, 6),
                                       __builtin_shufflevector(d, c, 3, 1, 7, 5)};
-        storeParts(packed, k, pair * turn(k));
+        storeParts(packed, k, pair * twiddle(k));
     }
     const ComplexFFT::Buffers sums = fft.transform(packed, {work[2], work[3]});
-    // The results go back in the same way: real parts to every other place from the front on, imaginary parts to the
-    // places between them, from the back.
+    // The results are stored in the same order.
     for (int k = 0; k < kHalf / 2; k += 4)
     {
         const int mirror = kHalf - 4 - k;
-        const Complex<Float4> front = loadParts<Float4>(sums, k) * turn(k);
-        const Complex<Float4> back = loadParts<Float4>(sums, mirror) * turn(mirror);
+        const Complex<Float4> front = loadParts<Float4>(sums, k) * twiddle(k);
+        const Complex<Float4> back = loadParts<Float4>(sums, mirror) * twiddle(mirror);
         storeAlternating(values + 2 * k, front.re, reversed(back.im));
         storeAlternating(values + 2 * mirror, back.re, reversed(front.im));
     }

@@ -1,5 +1,5 @@
-// The inverse MDCT of Vorbis blocks. A block of 2 n samples is computed from n values. Both halves of the block are
-// symmetric, so n results are enough to build all samples:
+// The inverse MDCT of Vorbis blocks. A block of 2 n samples is calculated from n frequency values. Both halves of the
+// block are symmetric, so all its samples can be taken from n results:
 //
 //     result[j] = -sum of value[k] * cos(pi / n * (j + 1/2) * (k + 1/2))
 //

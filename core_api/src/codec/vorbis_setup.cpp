@@ -7,18 +7,18 @@
 #include <cmath>
 #include <cstring>
 
-constexpr uint32_t kMostEntries = 65534;
+constexpr uint32_t kMaxEntries = 65534;
 constexpr uint32_t kLongestCodeword = 32;
 
 namespace
 {
-// Hands out pieces of a memory block. Without a block it only counts the bytes needed.
+// Allocates arrays inside a memory block. With a null block, it only counts the bytes that would be needed.
 class SetupMemory
 {
 public:
     explicit SetupMemory(void *block) : mBlock(static_cast<uint8_t *>(block)) {}
 
-    template <class T> T *take(uint64_t count)
+    template <class T> T *allocate(uint64_t count)
     {
         const uint64_t at = (mUsed + alignof(T) - 1) / alignof(T) * alignof(T);
         mUsed = at + count * sizeof(T);
@@ -31,8 +31,9 @@ private:
     uint64_t mUsed = 0;
 };
 
-// Reads the setup in two passes. The first one has no memory block: it only counts bytes, and can't check anything that
-// depends on stored data. Each read function returns false when the data can't be decoded.
+// Reads the setup. This happens twice: the first pass has no memory block, and only counts the bytes that are needed.
+// So it can't check anything that depends on stored data. The read functions return false when the data are damaged or
+// not supported.
 class SetupReader
 {
 public:
@@ -50,7 +51,7 @@ public:
 
 private:
     bool read(VorbisSetup *setup);
-    // Temporary memory, while a codebook is read.
+    // Allocates temporary memory, which is only used while a codebook is read.
     template <class T> OwnedArray<T> makeScratch(uint32_t count)
     {
         OwnedArray<T> memory = makeArray<T>(count);
@@ -124,8 +125,9 @@ bool SetupReader::readLengths(uint32_t entries, uint8_t *lengths)
     return true;
 }
 
-// Assigns the codewords: they are the leaves of a binary tree, filled from the left. The free nodes all hang to the
-// right of the path to the last leaf, at most one at each depth. `sorted` gets codeword and entry in one number.
+// Calculates the codewords from their lengths. The codewords are the leaves of a binary tree, which is filled from the
+// left. All free nodes are right of the last leaf, at most one at each depth. `sorted` gets one number for each
+// codeword: the codeword in the upper half, its entry in the lower half.
 static bool assignCodewords(const uint8_t *lengths, uint32_t entries, uint32_t used, uint64_t *sorted)
 {
     uint32_t node[kLongestCodeword + 1] = {};
@@ -177,7 +179,7 @@ uint32_t vorbisGridSteps(uint32_t entries, uint32_t dimensions)
             points *= steps;
         return points <= entries;
     };
-    uint32_t steps = uint32_t(std::pow(entries, 1.0 / dimensions)) + 1; // one more, as the power may be rounded down
+    uint32_t steps = uint32_t(std::pow(entries, 1.0 / dimensions)) + 1; // one more, because std::pow may round down
     while (steps > 1 && !fits(steps))
         --steps;
     return steps;
@@ -189,7 +191,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
         return false;
     book.dimensions = mBits.read(16);
     const uint32_t entries = mBits.read(24);
-    if (!book.dimensions || !entries || entries > kMostEntries)
+    if (!book.dimensions || !entries || entries > kMaxEntries)
         return false;
     const OwnedArray<uint8_t> lengths = makeScratch<uint8_t>(entries);
     if (!lengths || !readLengths(entries, lengths.get()) || mBits.isPastEnd())
@@ -219,10 +221,10 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
         return false;
 
     const uint32_t fastBits = std::clamp(5 * vorbisLog(book.usedEntries) / 4, 5u, 8u);
-    VorbisCodebook::Slot *const fast = mMemory.take<VorbisCodebook::Slot>(1u << fastBits);
-    uint32_t *const codewords = mMemory.take<uint32_t>(book.usedEntries);
-    uint16_t *const payload = mMemory.take<uint16_t>(book.usedEntries);
-    uint8_t *const lengthOf = mMemory.take<uint8_t>(book.usedEntries);
+    VorbisCodebook::Slot *const fast = mMemory.allocate<VorbisCodebook::Slot>(1u << fastBits);
+    uint32_t *const codewords = mMemory.allocate<uint32_t>(book.usedEntries);
+    uint16_t *const payload = mMemory.allocate<uint16_t>(book.usedEntries);
+    uint8_t *const lengthOf = mMemory.allocate<uint8_t>(book.usedEntries);
     if (!fast)
         return true;
 
@@ -236,7 +238,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
         lengthOf[rank] = lengths[entry];
         payload[rank] = lookup ? packValues(book, entry, multiplicands.get(), steps) : uint16_t(entry);
     }
-    // In an index into the table, the first bit read is the lowest bit; in a codeword it is the highest.
+    // The first bit that is read is the lowest bit of an index into `fast`, but the highest bit of a codeword.
     uint32_t rank = 0;
     for (uint32_t i = 0; i < 1u << fastBits; ++i)
     {
@@ -289,7 +291,7 @@ bool SetupReader::readFloor(VorbisFloor1 &floor)
     for (int i = 0; i < floor.partitions; ++i)
         for (int k = 0; k < floor.classes[floor.partitionClass[i]].dimensions; ++k)
         {
-            if (posts == kVorbisLargestPosts)
+            if (posts == kVorbisMaxPosts)
                 return false;
             floor.x[posts++] = uint16_t(mBits.read(rangeBits));
         }
@@ -325,9 +327,9 @@ bool SetupReader::readResidue(VorbisResidue &residue)
     residue.partitionSize = mBits.read(24) + 1;
     residue.classifications = uint8_t(mBits.read(6) + 1);
     residue.classBook = uint8_t(mBits.read(8));
-    const uint32_t end = std::min(residue.end, kVorbisMostChannels * kVorbisLargestBlock / 2);
-    const uint32_t partitions = end / residue.partitionSize * (type == 2 ? 1 : kVorbisMostChannels);
-    if (type > 2 || partitions > kVorbisMostPartitions || !hasNumbers(residue.classBook))
+    const uint32_t end = std::min(residue.end, kVorbisMaxChannels * kVorbisLargestBlock / 2);
+    const uint32_t partitions = end / residue.partitionSize * (type == 2 ? 1 : kVorbisMaxChannels);
+    if (type > 2 || partitions > kVorbisMaxPartitions || !hasNumbers(residue.classBook))
         return false;
     uint8_t cascade[64];
     for (int i = 0; i < residue.classifications; ++i)
@@ -400,11 +402,11 @@ template <class T>
 bool SetupReader::readList(uint32_t countBits, T **list, int *count, bool (SetupReader::*readOne)(T &))
 {
     *count = int(mBits.read(countBits) + 1);
-    *list = mMemory.take<T>(uint32_t(*count));
+    *list = mMemory.allocate<T>(uint32_t(*count));
     for (int i = 0; i < *count; ++i)
     {
-        T counted = {};
-        if (!(this->*readOne)(*list ? (*list)[i] : counted) || mBits.isPastEnd())
+        T unused = {};
+        if (!(this->*readOne)(*list ? (*list)[i] : unused) || mBits.isPastEnd())
             return false;
     }
     return true;
@@ -431,7 +433,7 @@ ZIRK_RESULT vorbisSetupSize(const void *packet, uint32_t length, int channels, u
                  ZIRK_ERR_FILE_LOAD);
     SetupMemory counter(nullptr);
     VorbisSetup setup = {};
-    counter.take<VorbisSetup>(1);
+    counter.allocate<VorbisSetup>(1);
     const ZIRK_RESULT result = SetupReader(packet, length, channels, counter).run(&setup);
     *bytes = counter.used();
     return result;
@@ -440,6 +442,6 @@ ZIRK_RESULT vorbisSetupSize(const void *packet, uint32_t length, int channels, u
 ZIRK_RESULT vorbisSetupUnpack(const void *packet, uint32_t length, int channels, void *block, VorbisSetup **setup)
 {
     SetupMemory memory(block);
-    *setup = memory.take<VorbisSetup>(1);
+    *setup = memory.allocate<VorbisSetup>(1);
     return SetupReader(packet, length, channels, memory).run(*setup);
 }

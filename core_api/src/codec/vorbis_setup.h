@@ -1,5 +1,5 @@
-// The setup header of a Vorbis stream, unpacked for decoding: codebooks, floors, residues, mappings and modes. All of
-// it is stored in one block of memory.
+// The setup header of a Vorbis stream, unpacked for decoding: codebooks, floors, residues, mappings and modes. They are
+// all stored in one block of memory.
 //
 //     uint64_t bytes;
 //     ZIRK_TRY(vorbisSetupSize(packet, length, channels, &bytes));
@@ -14,11 +14,11 @@
 constexpr int kVorbisNone = 255; // no codebook
 constexpr uint32_t kVorbisCodebookSync = 0x564342;
 constexpr uint32_t kVorbisPrefixBytes = 7; // each header packet begins with its type and "vorbis"
-constexpr int kVorbisLargestPosts = 127;
+constexpr int kVorbisMaxPosts = 127;
 constexpr uint32_t kVorbisLargestBlock = 2048;
-constexpr uint32_t kVorbisMostChannels = 32;
-constexpr uint32_t kVorbisMostPartitions = 4096; // in a residue, over all channels
-constexpr uint32_t kVorbisPacketEnd = 0xFFFFFFFF;
+constexpr uint32_t kVorbisMaxChannels = 32;
+constexpr uint32_t kVorbisMaxPartitions = 4096;   // in a residue, over all channels
+constexpr uint32_t kVorbisPacketEnd = 0xFFFFFFFF; // result of VorbisCodebook::decode after the end of the packet
 
 // The number of bits that `value` needs.
 constexpr uint32_t vorbisLog(uint32_t value)
@@ -26,12 +26,13 @@ constexpr uint32_t vorbisLog(uint32_t value)
     return uint32_t(std::bit_width(value));
 }
 
-// The largest number of steps on each axis of a grid that has at most `entries` points.
+// The largest number whose power (exponent `dimensions`) is not above `entries`. This is the number of different values
+// in a codebook that has a vector for each combination of them.
 uint32_t vorbisGridSteps(uint32_t entries, uint32_t dimensions);
 
-// A Huffman codebook. Its codewords are sorted by their bits, from the first one read on; the place of a codeword in
-// this order is its rank. The table `fast` gives the rank of short codewords at once; for longer ones it gives the rank
-// where the search begins.
+// A Huffman codebook. The codewords are sorted by their bits: the first bit that is read counts most. The rank of a
+// codeword is its index in this order. For short codewords, the table `fast` has the rank itself; for longer ones, it
+// has the rank where search() begins.
 struct VorbisCodebook
 {
     struct Slot
@@ -40,8 +41,8 @@ struct VorbisCodebook
         uint32_t length : 6; // bits of the codeword; 0: too long for the table
     };
 
-    // Reads a codeword. Gives the entry's number, or its packed values in a book of vectors; kVorbisPacketEnd when the
-    // packet ends first.
+    // Reads a codeword. Returns the number of its entry, or in a codebook of vectors the packed values of the entry.
+    // Returns kVorbisPacketEnd when the packet ends first.
     uint32_t decode(VorbisBitReader &reader) const
     {
         const uint32_t bits = reader.peek();
@@ -53,7 +54,7 @@ struct VorbisCodebook
     }
     Slot search(uint32_t bits, uint32_t rank) const;
 
-    // One of the values that decode() has packed.
+    // Unpacks one value from the result of decode().
     float value(uint32_t packed, uint32_t dimension) const
     {
         const uint32_t multiplicand = packed >> dimension * valueBits & ((1u << valueBits) - 1);
@@ -72,7 +73,7 @@ struct VorbisCodebook
     const uint16_t *payload;
 };
 
-// The envelope of a spectrum: a curve of straight lines between posts.
+// The floor is the envelope of a spectrum: a curve of straight lines between points, called posts.
 struct VorbisFloor1
 {
     struct Class
@@ -88,12 +89,15 @@ struct VorbisFloor1
     Class classes[16];
     uint8_t multiplier;
     uint8_t posts;
-    uint16_t x[kVorbisLargestPosts];
-    uint8_t sorted[kVorbisLargestPosts]; // indices of the posts, sorted by x
-    uint8_t low[kVorbisLargestPosts];    // for each post from the third on: its neighbours among the earlier posts
-    uint8_t high[kVorbisLargestPosts];
+    uint16_t x[kVorbisMaxPosts];
+    uint8_t sorted[kVorbisMaxPosts]; // indices of the posts, sorted by x
+    uint8_t low[kVorbisMaxPosts]; // `low` and `high`: for each post from the third on, its nearest neighbours among the
+                                  // posts with lower indices
+    uint8_t high[kVorbisMaxPosts];
 };
 
+// The residue is the spectrum without its envelope. It consists of vectors from codebooks, which are added in several
+// stages.
 struct VorbisResidue
 {
     static constexpr int kStages = 8;
@@ -108,6 +112,7 @@ struct VorbisResidue
     uint8_t books[64][kStages];
 };
 
+// Says which channels are coupled, and which floor and residue each channel uses.
 struct VorbisMapping
 {
     struct Coupling
@@ -124,10 +129,11 @@ struct VorbisMapping
     uint8_t subMaps;
     uint16_t couplingSteps;
     Coupling coupling[256];
-    uint8_t subMapOf[kVorbisMostChannels];
+    uint8_t subMapOf[kVorbisMaxChannels];
     SubMap subMap[16];
 };
 
+// Each packet has the number of a mode, which sets its block size and mapping.
 struct VorbisMode
 {
     uint8_t longBlock;
@@ -149,8 +155,8 @@ struct VorbisSetup
     VorbisMode *modes;
 };
 
-// Gives the size of the unpacked setup. `packet` is the whole setup header with its 7 bytes in front.
-// ZIRK_ERR_FILE_LOAD when it is damaged or not supported, ZIRK_ERR_NO_MEMORY when there was no memory to read it.
+// Gets the size of the unpacked setup. `packet` is the whole setup header, from its packet type on. ZIRK_ERR_FILE_LOAD
+// when the header is damaged or not supported.
 ZIRK_RESULT vorbisSetupSize(const void *packet, uint32_t length, int channels, uint64_t *bytes);
-// Unpacks the setup into `block`, which has that size and is aligned to 16 bytes.
+// Unpacks the setup into `block`, which must have the size from vorbisSetupSize() and be aligned to 16 bytes.
 ZIRK_RESULT vorbisSetupUnpack(const void *packet, uint32_t length, int channels, void *block, VorbisSetup **setup);

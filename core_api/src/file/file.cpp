@@ -511,7 +511,7 @@ ZIRK_RESULT File::goTo(uint64_t position)
     const ZIRK_RESULT seekResult = seek(int64_t(position), SEEK_FROM_START);
     uint32_t at = 0;
     ZIRK_TRY(tell(&at));
-    ZIRK_REQUIRE(seekResult == ZIRK_ERR_SEEK_FAILED && at < position, sought);
+    ZIRK_REQUIRE(seekResult == ZIRK_ERR_SEEK_FAILED && at < position, seekResult);
     while (at < position)
     {
         uint8_t dropped[256];

@@ -6,8 +6,8 @@
 #include <cctype>
 
 constexpr uint32_t kLineSize = 8192; // longest line of an HTTP head, in bytes
-constexpr uint32_t kRequestSize =
-    20480; // in bytes; enough for the longest address and for both logins, server and proxy
+// In bytes: enough for the longest address, with the logins for server and proxy.
+constexpr uint32_t kRequestSize = 20480;
 constexpr int kMaxHeaderLines = 256;
 constexpr int kMaxRedirects = 16;
 constexpr uint32_t kMaxBytesPerRead = 4096;

@@ -4,8 +4,8 @@
 #include "runtime/memory_tracking.h"
 #include "runtime/startup.h"
 
-constexpr uint32_t kRetryMs =
-    10; // pause before the next try, when the host has not completed a read or has reserved the disk
+// Pause before the next try, when the host has not completed a read or has reserved the disk.
+constexpr uint32_t kRetryMs = 10;
 constexpr uint32_t kStalledMs = 20;
 
 // Serves all files except network streams. Guarded by gGlobal.mAsyncCrit.

@@ -33,8 +33,8 @@ private:
     IntrusiveList<File> mFiles;    // guarded by mCrit
     uint64_t mPassCount = 0;       // guarded by mCrit; how often a thread has searched mFiles for requested fills
     bool mServesOneStream = false; // true in the thread of a network stream
-    FileThread *mServedThread =
-        this; // the thread whose files this thread fills: `this`, or in a helper the shared thread
+    // The thread that owns the files which this thread fills: `this`, but in a helper the shared thread.
+    FileThread *mServedThread = this;
     FileThread *mHelper[kFileThreads - 1] = {}; // guarded by mCrit
     std::atomic<uint32_t> mFillStartMs = 0;     // when the present fill began; 0 while idle
 };

@@ -28,7 +28,7 @@ ZIRK_RESULT CodecDLS::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     ZIRK_REQUIRE(result == ZIRK_OK && header.riff.is("RIFF") && hasId(header.form, "DLS "), ZIRK_ERR_FORMAT);
     uint32_t fileSize = 0;
     ZIRK_TRY(mFile->getSize(&fileSize));
-    const uint64_t end = std::min<uint64_t>(kChunkHeader + uint64_t(header.riff.size), fileSize);
+    const uint64_t end = std::min<uint64_t>(kChunkHeaderBytes + uint64_t(header.riff.size), fileSize);
     ZIRK_TRY(parseList({}, sizeof(header), end, 0));
     ZIRK_REQUIRE(!mInstruments.isEmpty() && !mWaves.isEmpty(), ZIRK_ERR_FORMAT);
     resolveLinks();
@@ -68,12 +68,12 @@ template <class T> static ZIRK_RESULT readTable(File *file, uint32_t size, Dynam
 // Reads the chunks between two positions of the file.
 ZIRK_RESULT CodecDLS::parseList(const Owner &owner, uint64_t position, uint64_t end, int depth)
 {
-    while (position + kChunkHeader <= end)
+    while (position + kChunkHeaderBytes <= end)
     {
         ChunkHeader chunk;
         ZIRK_TRY(mFile->goTo(position));
         ZIRK_TRY(mFile->read(&chunk, sizeof(chunk), 1, nullptr));
-        const uint64_t body = position + kChunkHeader;
+        const uint64_t body = position + kChunkHeaderBytes;
         const uint64_t next = body + chunk.size + (chunk.size & 1);
         chunk.size = uint32_t(std::min<uint64_t>(chunk.size, end - body));
         if (!chunk.is("LIST"))
@@ -100,7 +100,7 @@ ZIRK_RESULT CodecDLS::enterList(const char *type, uint64_t position, Owner *owne
     if (hasId(type, "rgn ") && owner->instrument && !owner->region)
         return owner->instrument->regions.pushBack(&owner->region);
     if (hasId(type, "wvpl") && !mPool)
-        mPool = position + kChunkHeader + 4;
+        mPool = position + kChunkHeaderBytes + 4;
     if (hasId(type, "wave") && !owner->wave)
     {
         ZIRK_TRY(mWaves.pushBack(&owner->wave));

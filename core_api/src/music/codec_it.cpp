@@ -222,7 +222,7 @@ ZIRK_RESULT CodecIT::readExtensions(ModuleReader &file, bool hasMidi, uint32_t e
     if (hasMidi && fits(kMidiBytes))
         file.skip(kMidiBytes);
 
-    while (fits(kChunkHeader))
+    while (fits(kChunkHeaderBytes))
     {
         char id[4];
         file.copy(id, sizeof id);
