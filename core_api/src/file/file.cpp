@@ -80,7 +80,7 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
     }
     mObserver = mSystem ? mSystem->hostFileSystem().observer : FileCallbacks();
     if (mObserver.open)
-        mObserver.open(name, &mFileSize, &mObserverHandle, &mObserverUserData);
+        mObserver.open(name, &mFileSize, &mHandle, &mUserData);
 
     if (mFileSize == kUnknownLength)
         mLength = length ? length : kUnknownLength;
@@ -110,7 +110,7 @@ ZIRK_RESULT File::close()
     if (mObserver.close)
     {
         ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", __func__, "calling rider callback\n");
-        mObserver.close(mObserverHandle, mObserverUserData);
+        mObserver.close(mHandle, mUserData);
     }
     mEncryptionKey.reset();
     mBufferMemory.reset();
@@ -450,7 +450,7 @@ ZIRK_RESULT File::readSource(void *buffer, uint32_t size, uint32_t *read, bool b
         mSystem->addFileBytesRead(mCategory, *read);
     uint32_t bytesRead = *read; // a copy, because the observer may change the value
     if (mObserver.read)
-        mObserver.read(mObserverHandle, buffer, bytesRead, &bytesRead, mObserverUserData);
+        mObserver.read(mHandle, buffer, bytesRead, &bytesRead, mUserData);
     mFilePosition = canContinueAfter(result) ? mFilePosition + *read : kUnknownPosition;
     const bool isKnown = mFilePosition && mFilePosition <= kLastPosition;
     if (result == ZIRK_ERR_FILE_EOF && !mCancelled && mLength == kUnknownLength && isKnown)
@@ -473,7 +473,7 @@ ZIRK_RESULT File::seekSource(uint64_t position)
     mFilePosition = kUnknownPosition;
     const ZIRK_RESULT result = reallySeek(uint32_t(position));
     if (mObserver.seek)
-        mObserver.seek(mObserverHandle, uint32_t(position), mObserverUserData);
+        mObserver.seek(mHandle, uint32_t(position), mUserData);
     if (result == ZIRK_OK)
         mFilePosition = position;
     return result;

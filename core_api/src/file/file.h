@@ -252,8 +252,8 @@ private:
 
     // The host's callbacks that are told of each operation on the file: see System::attachFileSystem.
     FileCallbacks mObserver;
-    void *mObserverUserData = nullptr;
-    void *mObserverHandle = nullptr;
+    void *mUserData = nullptr; // for these callbacks, like mHandle
+    void *mHandle = nullptr;
 
     FileCategory mCategory = FILE_CATEGORY_NONE;
     char mName[256] = {};

@@ -1,4 +1,4 @@
-// A file that a connected tool serves over the profiler link. Its name begins with "zirk:///remote/".
+// A file on the machine of a connected tool, read over the profiler link. Its name begins with "zirk:///remote/".
 #pragma once
 #include "file/file.h"
 #include "profile/profile_remotefile.h"
@@ -6,7 +6,7 @@
 class RemoteFile final : public File, private RemoteFileEntry
 {
 public:
-    // When `profile` is null, there is no link, and no file can be opened.
+    // `profile` is null when there is no profiler link. Then opening the file fails.
     explicit RemoteFile(Profile *profile);
     ~RemoteFile() override;
 

@@ -4,7 +4,7 @@
 
 constexpr uint32_t kListenPauseMs = 5000; // pause after a failure, before the next try to listen
 
-// A failure in the link to a tool is only logged: it must not stop the game.
+// Failures in the profiler link are only logged, because they must not stop the game.
 static void logFailure(ZIRK_RESULT result, int line = __builtin_LINE())
 {
     if (result != ZIRK_OK)
@@ -92,7 +92,7 @@ ZIRK_RESULT Profile::clientStopRequestingDataAsync(ProfileClient *client, Profil
 
 void Profile::update()
 {
-    if (mIsUpdating) // a module has called the host, which has called update() again
+    if (mIsUpdating) // a module has called a callback of the host, and the host has called System::update there
         return;
     mIsUpdating = true;
     if (isListening() && (mSocket != ZIRK_OS_NO_SOCKET || startListening()))
@@ -114,7 +114,8 @@ void Profile::update()
     mIsUpdating = false;
 }
 
-// The result stays valid, because only the updating thread removes clients.
+// Returns the next connection in the list, or the first one for null. The result stays valid after the lock is
+// released, because only the thread that calls update() removes connections.
 ProfileClient *Profile::nextClient(const ProfileClient *client)
 {
     CritScope lock(mLock);
@@ -149,7 +150,7 @@ ZIRK_RESULT Profile::addClient(ZIRK_OS_SOCKET socket)
     if (!made)
         ZIRK_OS_Net_Close(socket);
     ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    CritScope lock(mLock); // the client's own thread may handle requests at once
+    CritScope lock(mLock); // the threads of the new connection start in init(), and may need mClients at once
     ZIRK_TRY(made->init(socket));
     ProfileClient *const client = made.release();
     mClients.pushBack(client);
@@ -186,7 +187,7 @@ void Profile::writePackets(ProfileModule &module)
     }
 }
 
-// Peers that want the same data get each packet at the same time, so all of them must be ready for it.
+// All peers that want the same data get each packet at the same time. So the packet must wait for the last of them.
 bool Profile::isDue(ProfileDataType type)
 {
     if (type.type == ZIRK_PROFILE_DATATYPE_NONE)
@@ -203,7 +204,7 @@ bool Profile::isDue(ProfileDataType type)
     return isWanted;
 }
 
-// Packets that arrive during this call wait for the next update, so that no peer can keep one update busy forever.
+// Handles only the packets that have arrived before this call. Otherwise a peer could keep one update busy forever.
 void Profile::readPackets(ProfileClient &client)
 {
     for (int left = client.receivedPackets(); left > 0 && !client.isDead(); --left)
@@ -220,13 +221,13 @@ void Profile::readPackets(ProfileClient &client)
 ZIRK_RESULT ProfilePacketWriter::writePacket(const ProfilePacketHeader *packet, ProfileClient *client)
 {
     ZIRK_ASSERT(mWriteCount < MAX_WRITES, ZIRK_ERR_INTERNAL_FAULT);
-    const ZIRK_RESULT result = mProfile->offerPacket(packet, client);
+    const ZIRK_RESULT result = mProfile->sendToPeers(packet, client);
     if (result == ZIRK_OK)
         ++mWriteCount;
     return result;
 }
 
-ZIRK_RESULT Profile::offerPacket(const ProfilePacketHeader *packet, ProfileClient *only)
+ZIRK_RESULT Profile::sendToPeers(const ProfilePacketHeader *packet, ProfileClient *only)
 {
     ZIRK_ASSERT(packet, ZIRK_ERR_INTERNAL_FAULT);
     CritScope lock(mLock);
@@ -239,7 +240,8 @@ ZIRK_RESULT Profile::offerPacket(const ProfilePacketHeader *packet, ProfileClien
         if (isWantedBy(client))
         {
             const ZIRK_RESULT result = client->writePacket(packet);
-            if (result == ZIRK_ERR_NO_MEMORY) // the peer would miss a packet that others got
+            if (result ==
+                ZIRK_ERR_NO_MEMORY) // disconnect this peer, because it would miss a packet that the others get
                 client->markDead();
             else
                 ZIRK_TRY(result);

@@ -5,7 +5,7 @@
 #include <cstring>
 
 constexpr uint32_t kQueueBytes = 0x20000;
-constexpr uint32_t kFirstBytes = 0x10000; // bytes of memory that a packet gets before its data have arrived
+constexpr uint32_t kInitialBytes = 0x10000; // memory that is allocated for a packet before any of its data have arrived
 
 static uint64_t blockBytes(uint32_t packetSize)
 {
@@ -62,7 +62,7 @@ void PacketQueue::push(OwnedPacket packet, bool wait)
 {
     for (;;)
     {
-        const uint32_t seen = mChanges;
+        const uint32_t changesBefore = mChanges;
         CritScope lock(mLock);
         if (mClosed)
             return;
@@ -72,9 +72,9 @@ void PacketQueue::push(OwnedPacket packet, bool wait)
             break;
         }
         lock.leave();
-        mChanges.wait(seen);
+        mChanges.wait(changesBefore);
     }
-    changed();
+    wakeThreads();
 }
 
 OwnedPacket PacketQueue::pop(bool wait)
@@ -82,7 +82,7 @@ OwnedPacket PacketQueue::pop(bool wait)
     OwnedPacket packet;
     for (;;)
     {
-        const uint32_t seen = mChanges;
+        const uint32_t changesBefore = mChanges;
         CritScope lock(mLock);
         if (mClosed && wait)
             return nullptr;
@@ -92,9 +92,9 @@ OwnedPacket PacketQueue::pop(bool wait)
         if (!wait)
             return nullptr;
         lock.leave();
-        mChanges.wait(seen);
+        mChanges.wait(changesBefore);
     }
-    changed();
+    wakeThreads();
     return packet;
 }
 
@@ -110,10 +110,10 @@ void PacketQueue::close()
         CritScope lock(mLock);
         mClosed = true;
     }
-    changed();
+    wakeThreads();
 }
 
-void PacketQueue::changed()
+void PacketQueue::wakeThreads()
 {
     ++mChanges;
     mChanges.notify_all();
@@ -149,8 +149,8 @@ ProfileClient::~ProfileClient()
     ZIRK_OS_Net_Close(mSocket);
 }
 
-// Disconnects the socket, but leaves it open until the threads have ended: otherwise they might use a new connection
-// whose socket has the same number.
+// Disconnects the socket, but does not close it before the threads have ended. Otherwise a new connection could get a
+// socket with the same number, and the threads would use that one.
 void ProfileClient::markDead()
 {
     {
@@ -258,6 +258,7 @@ ZIRK_RESULT ProfileClient::receiveThread(void *client)
     return result;
 }
 
+// Receives one packet. Packets that nobody has requested are skipped.
 ZIRK_RESULT ProfileClient::receiveNext()
 {
     ProfilePacketHeader header;
@@ -303,12 +304,13 @@ ZIRK_RESULT ProfileClient::receiveRequest(const ProfilePacketHeader &header)
     return skip(header.size - sizeof header - sizeof bytes);
 }
 
-// Allocates memory only as the data arrive, so that a peer can't waste memory by stating a large size.
+// Receives the rest of a packet. Allocates more memory only after more data have arrived. So a peer can't use up the
+// game's memory with a header that states a large size.
 ZIRK_RESULT ProfileClient::receivePayload(const ProfilePacketHeader &header, OwnedPacket &packet)
 {
     for (uint32_t done = sizeof header, room = 0; room < header.size;)
     {
-        room = std::min(header.size, std::max(kFirstBytes, room * 2));
+        room = std::min(header.size, std::max(kInitialBytes, room * 2));
         void *const grown = MemPool::global().realloc(packet.get(), blockBytes(room));
         ZIRK_REQUIRE(grown, ZIRK_ERR_NO_MEMORY);
         static_cast<void>(packet.release());

@@ -1,5 +1,5 @@
-// One connection of the link to tools. It has two threads that wait for the network, one for each direction. Two queues
-// pass the packets between these threads and the updates.
+// One connection of the profiler link. A thread sends packets, and another one receives them; both may wait for the
+// network. Between each thread and Profile::update, there is a queue of packets.
 #pragma once
 #include "profile/profile.h"
 #include "runtime/memory.h"
@@ -8,14 +8,14 @@
 
 #include <span>
 
-// A packet in one block of memory, with a pointer to the next one in a list.
+// The memory of a packet, with a pointer to the next packet in a list.
 struct PacketBlock
 {
     PacketBlock *mNext;
     ProfilePacketHeader mPacket; // the header; the packet's data follow it
 };
 using OwnedPacket = std::unique_ptr<PacketBlock, PoolFree>;
-// Null when there is no memory.
+// Returns null when there is no memory. `size` is the size of the whole packet in bytes.
 OwnedPacket allocatePacket(uint32_t size);
 
 // A list of packets: first in, first out.
@@ -48,24 +48,24 @@ class PacketQueue
 public:
     ZIRK_RESULT create() { return mLock.create(); }
     bool hasRoom(uint32_t size) const;
-    // With `wait` the call waits until the packet fits; without it, the packet is always added. After close() packets
-    // are dropped.
+    // With `wait`, waits until the packet fits. Without `wait`, adds the packet even if it does not fit. After close(),
+    // the packet is dropped.
     void push(OwnedPacket packet, bool wait);
-    // Returns null when the queue is empty. With `wait` the call waits for a packet, and returns null only after
-    // close().
+    // Removes the first packet; null when the queue is empty. With `wait`, waits for a packet, and returns null only
+    // after close().
     OwnedPacket pop(bool wait);
     int count() const;
-    // Wakes all threads that wait on the queue; their calls return.
+    // Ends all calls of push() and pop() that are waiting.
     void close();
 
 private:
     bool fits(uint32_t size) const;
-    void changed();
+    void wakeThreads();
 
-    OwnedCrit mLock; // never held for long
+    OwnedCrit mLock; // only locked for short operations
     PacketList mPackets;
     bool mClosed = false;
-    std::atomic<uint32_t> mChanges = 0; // raised at each change, which wakes the waiting threads
+    std::atomic<uint32_t> mChanges = 0; // incremented at each change of the queue; waiting threads wait for that
 };
 
 class ProfileClient : public ListNode<ProfileClient>
@@ -74,10 +74,10 @@ public:
     explicit ProfileClient(Profile *profile) : mProfile(profile) {}
     // Ends the connection and waits for its threads.
     ~ProfileClient();
-    // Takes over the socket, even when the call fails.
+    // Starts the threads. The connection will close the socket, even when init() fails.
     ZIRK_RESULT init(ZIRK_OS_SOCKET socket);
 
-    // --- The data that the peer wants. Only the first request for a type counts.
+    // --- The data that the peer wants. Repeated requests for the same type are ignored.
     ZIRK_RESULT requestDataType(ProfileDataType type, uint32_t intervalMs);
     bool isDataTypeRequested(ProfileDataType type) const;
     // True when the interval that the peer has requested for this type has passed.
@@ -85,21 +85,21 @@ public:
 
     // --- Packets.
     bool hasRoomFor(const ProfilePacketHeader &packet) const { return mSendQueue.hasRoom(packet.size); }
-    // The first function sends a copy, the second the packet itself. With `wait` the call waits for room in the queue,
-    // which only the connection's own thread may do.
+    // The first function sends a copy of the packet, the second one the packet itself. With `wait`, they wait until the
+    // packet fits into the queue. Only the connection's receiving thread may wait.
     ZIRK_RESULT writePacket(const ProfilePacketHeader *packet, bool wait = false);
     ZIRK_RESULT writePacket(OwnedPacket packet, bool wait);
     int receivedPackets() const { return mReceiveQueue.count(); }
     OwnedPacket receivePacket() { return mReceiveQueue.pop(false); }
 
-    // Data that a module needs in readPacketAsync, on the connection's thread. Freed with the connection.
-    struct State
+    // Data that a module stores for this connection, for its calls of readPacketAsync. Freed with the connection.
+    struct ModuleState
     {
-        virtual ~State() = default;
+        virtual ~ModuleState() = default;
     };
-    Owned<State> mState;
+    Owned<ModuleState> mModuleState;
 
-    // --- The end of the connection. Any thread may call these.
+    // --- The end of the connection. Any thread may call these functions.
     void markDead();
     bool isDead() const { return mDead; }
     // True when the connection is dead and its threads have finished.
@@ -125,10 +125,10 @@ private:
 
     Profile *const mProfile;
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET;
-    OwnedCrit mLock; // guards new requests and the end of the connection
+    OwnedCrit mLock; // held while a request is added, and while the connection is marked as dead
     std::atomic<bool> mDead = false;
     Request mRequests[kMaxRequests];
-    std::atomic<int> mNumRequests = 0; // requests never change once they are added, so any thread can read them
+    std::atomic<int> mNumRequests = 0; // requests are never changed or removed, so any thread can read them
     PacketQueue mSendQueue;
     PacketQueue mReceiveQueue;
     std::atomic<int> mRunningThreads = 0;

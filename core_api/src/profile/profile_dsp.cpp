@@ -12,12 +12,13 @@
 #include <cstring>
 
 constexpr uint8_t kVersion = 6;
-constexpr uint32_t kFirstNodes = 300;
-constexpr uint32_t kPicturesPerSecond = 10; // at most, as each costs the mixer as much as dozens of voices
-constexpr uint32_t kRecentBlocks = 3;       // mixer blocks; a unit that ran within them counts as active
-constexpr int kLoudestDb = 10;
+constexpr uint32_t kInitialCapacity = 300;
+// More would cost too much: one snapshot takes the mixer as long as dozens of voices.
+constexpr uint32_t kMaxSnapshotsPerSecond = 10;
+constexpr uint32_t kRecentBlocks = 3; // mixer blocks; a unit that ran within them counts as active
+constexpr int kLoudestDb = 10;        // higher peaks are sent as this level
 
-// One unit, as it is sent to tools. The fields are packed without gaps.
+// One unit, as it is sent to tools: without padding between the fields.
 struct [[gnu::packed]] ProfileDsp::Node
 {
     static constexpr int MAX_CHANNELS = 32;
@@ -25,13 +26,13 @@ struct [[gnu::packed]] ProfileDsp::Node
     {
         ACTIVE = 1,
         BYPASSED = 2,
-        SEND = 4, // how it is connected to the unit above
-        SIDECHAIN = 8
+        SEND = 4,     // the unit feeds the node above through a send
+        SIDECHAIN = 8 // the unit feeds the sidechain of the node above
     };
 
-    uint64_t unit;     // its handle
-    uint64_t owner;    // the channel or group whose chain it is in
-    uint64_t returnTo; // the return unit that a send feeds
+    uint64_t unit;     // handle of the unit
+    uint64_t owner;    // the channel or group that the unit belongs to
+    uint64_t returnTo; // only for send units: the return unit that it feeds
     int16_t numInputs;
     uint16_t cpuMicroseconds;
     uint8_t flags;
@@ -40,14 +41,14 @@ struct [[gnu::packed]] ProfileDsp::Node
     char name[32];
 };
 
-struct ProfileDsp::Detail
+struct ProfileDsp::UnfinishedValues
 {
-    uint64_t start; // the time in which the unit is heard, in samples of its clock
+    uint64_t start; // when the unit starts and ends to be heard, in samples of its parent's clock: see setDelay
     uint64_t end;
     float peaks[Node::MAX_CHANNELS];
 };
 
-struct [[gnu::packed]] ProfileDsp::Picture
+struct [[gnu::packed]] ProfileDsp::GraphSnapshot
 {
     uint8_t header[sizeof(ProfilePacketHeader)];
     uint32_t sampleRate;
@@ -59,11 +60,11 @@ struct [[gnu::packed]] ProfileDsp::Picture
 
 ZIRK_RESULT ProfileDsp::create(Profile *profile, SystemCore *system, ProfileDsp **module)
 {
-    static_assert(sizeof(Node) == 94 && sizeof(Picture) == 20);
+    static_assert(sizeof(Node) == 94 && sizeof(GraphSnapshot) == 20);
     *module = nullptr;
     Owned<ProfileDsp> made = make<ProfileDsp>(system);
     ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(made->makeRoom(kFirstNodes));
+    ZIRK_TRY(made->allocateBuffers(kInitialCapacity));
     ZIRK_TRY(profile->registerModule(made.get()));
     *module = made.release();
     return ZIRK_OK;
@@ -75,14 +76,14 @@ ZIRK_RESULT ProfileDsp::release()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ProfileDsp::makeRoom(uint32_t nodes)
+ZIRK_RESULT ProfileDsp::allocateBuffers(uint32_t nodes)
 {
-    OwnedArray<uint8_t> packet = makeArray<uint8_t>(sizeof(Picture) + uint64_t(nodes) * sizeof(Node));
-    OwnedArray<Detail> details = makeArray<Detail>(nodes);
+    OwnedArray<uint8_t> packet = makeArray<uint8_t>(sizeof(GraphSnapshot) + uint64_t(nodes) * sizeof(Node));
+    OwnedArray<UnfinishedValues> unfinishedValues = makeArray<UnfinishedValues>(nodes);
     OwnedArray<Step> path = makeArray<Step>(nodes);
-    ZIRK_REQUIRE(packet && details && path, ZIRK_ERR_NO_MEMORY);
+    ZIRK_REQUIRE(packet && unfinishedValues && path, ZIRK_ERR_NO_MEMORY);
     mPacket = std::move(packet);
-    mDetails = std::move(details);
+    mUnfinishedValues = std::move(unfinishedValues);
     mPath = std::move(path);
     mCapacity = nodes;
     return ZIRK_OK;
@@ -96,42 +97,43 @@ void ProfileDsp::prepareGraph(DSPI *head)
         return;
     const uint32_t tick = uint32_t(mSystem->mMixerClock);
     const uint64_t frames = uint64_t(tick - mLastTick) * mSystem->mDSPBlockSize;
-    if (mPictureNumber && frames * kPicturesPerSecond < uint32_t(mSystem->mDSPSampleRate))
+    if (mSnapshotNumber && frames * kMaxSnapshotsPerSecond < uint32_t(mSystem->mDSPSampleRate))
         return;
     mCount = 0;
     mIsFinished = false;
-    ++mPictureNumber;
-    bool isWhole;
+    ++mSnapshotNumber;
+    bool isComplete;
     {
-        SystemCrit levels(mSystem, CRIT_METERING);
-        isWhole = walk(head);
+        SystemCrit meteringLock(mSystem, CRIT_METERING);
+        isComplete = addGraph(head);
     }
-    if (isWhole)
+    if (isComplete)
         mLastTick = tick;
-    mState.store(isWhole ? READY : TOO_SMALL, std::memory_order_release);
+    mState.store(isComplete ? READY : TOO_SMALL, std::memory_order_release);
 }
 
-// Visits the graph depth first, from the head down to the sources. A unit that feeds several others is listed under
-// each of them, but its inputs are listed only once. So the walk also ends when the graph has loops.
-bool ProfileDsp::walk(DSPI *head)
+// Adds all units to the snapshot, depth first, from the head down to the sources. A unit that feeds several others gets
+// a node under each of them, but the inputs of the unit are added only once. So this function also ends when the graph
+// has loops. Returns false when the buffers are too small.
+bool ProfileDsp::addGraph(DSPI *head)
 {
     const uint32_t tick = head->mJob.mTick;
     uint32_t depth = 0;
-    const auto enter = [&](DSPI *unit)
+    const auto visitInputs = [&](DSPI *unit)
     {
-        unit->mShownIn = mPictureNumber;
+        unit->mShownIn = mSnapshotNumber;
         mPath[depth++] = {unit, unit->mJob.mInputs.first(), false};
     };
     if (!addNode(head, nullptr, tick))
         return false;
-    enter(head);
+    visitInputs(head);
     while (depth)
     {
         Step &step = mPath[depth - 1];
-        if (!step.next && !step.isResting)
+        if (!step.next && !step.isInRestingInputs)
         {
             step.next = step.unit->mJob.mRestingInputs.first();
-            step.isResting = true;
+            step.isInRestingInputs = true;
         }
         const DSPConnectionI *const connection = step.next;
         if (!connection)
@@ -139,12 +141,13 @@ bool ProfileDsp::walk(DSPI *head)
             --depth;
             continue;
         }
-        step.next = (step.isResting ? step.unit->mJob.mRestingInputs : step.unit->mJob.mInputs).next(connection);
+        step.next =
+            (step.isInRestingInputs ? step.unit->mJob.mRestingInputs : step.unit->mJob.mInputs).next(connection);
         DSPI *const unit = connection->mInputUnit;
         if (!addNode(unit, connection, tick))
             return false;
-        if (unit->mShownIn != mPictureNumber)
-            enter(unit);
+        if (unit->mShownIn != mSnapshotNumber)
+            visitInputs(unit);
     }
     return true;
 }
@@ -153,23 +156,23 @@ bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t 
 {
     if (mCount == mCapacity)
         return false;
-    const DSPClock &job = unit->mJob;
-    Detail &detail = mDetails[mCount];
-    detail.start = job.mDelayStart >> DSPClock::kFraction;
-    detail.end = job.mDelayEnd >> DSPClock::kFraction;
-    Node &node = reinterpret_cast<Picture *>(mPacket.get())->nodes[mCount++];
+    const DSPClock &clock = unit->mJob;
+    UnfinishedValues &values = mUnfinishedValues[mCount];
+    values.start = clock.mDelayStart >> DSPClock::kFraction;
+    values.end = clock.mDelayEnd >> DSPClock::kFraction;
+    Node &node = reinterpret_cast<GraphSnapshot *>(mPacket.get())->nodes[mCount++];
     node = {};
     node.unit = uint64_t(unit);
     node.owner = uint64_t(static_cast<ChannelControlI *>(unit->mOwner));
     if (unit->mDescription.mType == ZIRK_DSP_TYPE_SEND)
         node.returnTo = uint64_t(static_cast<DSPI *>(static_cast<DSPSend *>(unit)->getReturn()));
     node.numInputs = int16_t(std::min(unit->mNumInputs, INT16_MAX));
-    if (job.is(DSP_ACTIVE) && tick - job.mTick < kRecentBlocks)
+    if (clock.is(DSP_ACTIVE) && tick - clock.mTick < kRecentBlocks)
     {
         node.flags = Node::ACTIVE;
         node.cpuMicroseconds = uint16_t(std::min<uint32_t>(unit->mCPUExclusive, UINT16_MAX));
     }
-    if (job.is(DSP_BYPASS))
+    if (clock.is(DSP_BYPASS))
         node.flags |= Node::BYPASSED;
     if (connection && connection->mFlags & CONNECTION_SEND)
         node.flags |= Node::SEND;
@@ -180,7 +183,7 @@ bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t 
     if (const ZIRK_DSP_METERING_INFO *levels = unit->outputLevels())
     {
         node.numChannels = uint8_t(std::clamp<int>(levels->numchannels, 0, Node::MAX_CHANNELS));
-        std::copy_n(levels->peaklevel, node.numChannels, detail.peaks);
+        std::copy_n(levels->peaklevel, node.numChannels, values.peaks);
     }
     return true;
 }
@@ -190,45 +193,45 @@ bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t 
 ProfileDataType ProfileDsp::getPendingDataType()
 {
     const int state = mState.load(std::memory_order_acquire);
-    if (state == TOO_SMALL && makeRoom(mCapacity * 2) == ZIRK_OK)
+    if (state == TOO_SMALL && allocateBuffers(mCapacity * 2) == ZIRK_OK)
         mState.store(EMPTY, std::memory_order_release);
     if (state == READY && !mViewers)
-        mState.store(EMPTY, std::memory_order_release); // the picture would be out of date for the next viewer
+        mState.store(EMPTY, std::memory_order_release); // the snapshot would be too old for the next tool that connects
     return state == READY && mViewers ? ProfileDataType{getDataType(), 0} : ProfileDataType{};
 }
 
 ZIRK_RESULT ProfileDsp::writePackets(ProfilePacketWriter &writer)
 {
     if (!std::exchange(mIsFinished, true))
-        finishPicture();
+        finishSnapshot();
     const ProfilePacketHeader header = {
-        .size = uint32_t(sizeof(Picture) + mCount * sizeof(Node)), .type = getDataType(), .version = kVersion};
-    Picture *const picture = reinterpret_cast<Picture *>(mPacket.get());
-    memcpy(picture->header, &header, sizeof header);
-    picture->sampleRate = uint32_t(mSystem->mDSPSampleRate);
-    picture->blockLength = mSystem->mDSPBlockSize;
+        .size = uint32_t(sizeof(GraphSnapshot) + mCount * sizeof(Node)), .type = getDataType(), .version = kVersion};
+    GraphSnapshot *const snapshot = reinterpret_cast<GraphSnapshot *>(mPacket.get());
+    memcpy(snapshot->header, &header, sizeof header);
+    snapshot->sampleRate = uint32_t(mSystem->mDSPSampleRate);
+    snapshot->blockLength = mSystem->mDSPBlockSize;
     const ZIRK_RESULT result = writer.writePacket(reinterpret_cast<const ProfilePacketHeader *>(mPacket.get()));
     if (result != ZIRK_ERR_NET_PENDING)
         mState.store(EMPTY, std::memory_order_release);
     return result;
 }
 
-// Converts levels and names in the picture. This takes long and no longer needs the units, so the mixer leaves it to
-// the update.
-void ProfileDsp::finishPicture()
+// Converts levels and names in the snapshot. This would take the mixer too long, so the update does it. The units are
+// not needed any more.
+void ProfileDsp::finishSnapshot()
 {
     for (uint32_t i = 0; i < mCount; ++i)
     {
-        Node &node = reinterpret_cast<Picture *>(mPacket.get())->nodes[i];
-        const Detail &detail = mDetails[i];
+        Node &node = reinterpret_cast<GraphSnapshot *>(mPacket.get())->nodes[i];
+        const UnfinishedValues &values = mUnfinishedValues[i];
         for (int channel = 0; channel < node.numChannels; ++channel)
             node.peakDb[channel] =
-                int8_t(std::clamp(linearToDecibels(detail.peaks[channel]), kSilenceDb, float(kLoudestDb)));
-        if (!mShowsDelays)
+                int8_t(std::clamp(linearToDecibels(values.peaks[channel]), kSilenceDb, float(kLoudestDb)));
+        if (!mNamesShowDelays)
             continue;
         char name[sizeof Node::name];
         memcpy(name, node.name, sizeof name);
-        ZIRK_snprintf(node.name, sizeof name, "%s [%" PRIu64 " %" PRIu64 "]", name, detail.start, detail.end);
+        ZIRK_snprintf(node.name, sizeof name, "%s [%" PRIu64 " %" PRIu64 "]", name, values.start, values.end);
     }
 }
 
@@ -250,7 +253,7 @@ ZIRK_RESULT ProfileDsp::readPacket(const ProfilePacketHeader *packet, ProfileCli
 {
     enum : uint8_t
     {
-        SHOW = 1, // text
+        SHOW_DELAYS = 1, // followed by the text "Show Delays" or "Show None"
         SET_ACTIVE = 2,
         SET_BYPASS = 3
     };
@@ -258,14 +261,14 @@ ZIRK_RESULT ProfileDsp::readPacket(const ProfilePacketHeader *packet, ProfileCli
         return ZIRK_OK;
     const char *const payload = reinterpret_cast<const char *>(packet + 1);
     const uint32_t size = packet->size - sizeof *packet;
-    if (packet->subtype == SHOW)
+    if (packet->subtype == SHOW_DELAYS)
     {
         char text[16] = {};
         memcpy(text, payload, std::min<uint32_t>(size, sizeof text - 1));
         if (ZIRK_stricmp(text, "Show Delays") == 0)
-            mShowsDelays = true;
+            mNamesShowDelays = true;
         else if (ZIRK_stricmp(text, "Show None") == 0)
-            mShowsDelays = false;
+            mNamesShowDelays = false;
         return ZIRK_OK;
     }
     uint64_t handle;

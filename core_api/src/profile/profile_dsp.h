@@ -1,5 +1,6 @@
-// Shows the graph of DSP units to tools. After a mixer block, the module takes a picture of the graph: a snapshot for
-// the tools. The next picture is taken once the last one was sent. Tools can also activate and bypass units.
+// Shows the graph of DSP units to tools. After a mixer block, the mixer thread takes a snapshot of the graph. The next
+// System::update sends this snapshot to the tools, and only then the mixer takes the next one. Tools can also activate
+// and bypass units.
 #pragma once
 #include "container/intrusivelist.h"
 #include "profile/profile.h"
@@ -23,42 +24,42 @@ public:
     ZIRK_RESULT clientStartRequestingDataAsync(ProfileClient *, ProfileDataType) override;
     ZIRK_RESULT clientStopRequestingDataAsync(ProfileClient *, ProfileDataType) override;
 
-    // Called by the mixer, which has locked the graph. Takes a picture when a tool wants one. Allocates nothing: when
-    // the buffers are too small, the next update enlarges them.
+    // Called by the mixer, which has locked the graph, after each block. Takes a snapshot if a tool wants one. Never
+    // allocates memory: when the buffers are too small, the next update enlarges them.
     void prepareGraph(DSPI *head);
 
 private:
     struct Node;
-    struct Picture;
-    struct Detail; // values that finishPicture() converts
-    struct Step    // a unit on the path from the head to the present one
+    struct GraphSnapshot;
+    struct UnfinishedValues; // values that finishSnapshot() converts
+    struct Step              // a unit on the path from the head of the graph to the present unit
     {
         DSPI *unit;
-        DSPConnectionI *next; // the next input to visit
-        bool isResting;       // `next` is one of the unit's resting inputs
+        DSPConnectionI *next;   // the next input to visit
+        bool isInRestingInputs; // `next` is in the list of inputs from virtual voices, which the mixer skips
     };
     enum State : int
     {
-        EMPTY,    // the mixer may take a picture
-        READY,    // updates may send it
-        TOO_SMALL // updates must make room
+        EMPTY,    // the mixer may take a snapshot
+        READY,    // the next update may send the snapshot
+        TOO_SMALL // the next update must enlarge the buffers
     };
 
-    ZIRK_RESULT makeRoom(uint32_t nodes);
+    ZIRK_RESULT allocateBuffers(uint32_t nodes); // `nodes`: for how many units
     bool addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t tick);
-    bool walk(DSPI *head);
-    void finishPicture();
+    bool addGraph(DSPI *head);
+    void finishSnapshot();
 
     SystemCore *const mSystem;
-    std::atomic<int> mViewers = 0;
-    std::atomic<int> mState = EMPTY; // tells whether the mixer or the updates may use the fields below
-    OwnedArray<uint8_t> mPacket;
-    OwnedArray<Detail> mDetails; // one for each node
+    std::atomic<int> mViewers = 0;   // number of tools that want snapshots
+    std::atomic<int> mState = EMPTY; // in EMPTY, only the mixer uses the following fields; otherwise only updates do
+    OwnedArray<uint8_t> mPacket;     // the snapshot, as it is sent
+    OwnedArray<UnfinishedValues> mUnfinishedValues; // one for each node
     OwnedArray<Step> mPath;
-    uint32_t mCapacity = 0;
-    uint32_t mCount = 0;
-    uint32_t mPictureNumber = 0;
-    uint32_t mLastTick = 0; // mixer block after which the last picture was taken
-    bool mShowsDelays = false;
-    bool mIsFinished = false; // finishPicture() was called for this picture
+    uint32_t mCapacity = 0; // nodes that the buffers have room for
+    uint32_t mCount = 0;    // nodes in the snapshot
+    uint32_t mSnapshotNumber = 0;
+    uint32_t mLastTick = 0;        // mixer block after which the last snapshot was taken
+    bool mNamesShowDelays = false; // a tool wants to see when each unit starts and ends, after the unit's name
+    bool mIsFinished = false;      // finishSnapshot() was called for this snapshot
 };

@@ -88,10 +88,10 @@ void ProfileRemoteFile::send(const ProfilePacketHeader &packet, ProfileClient *c
 {
     CritScope lock(mLinkLock);
     if (mProfile && mProfile->sendPacket(&packet, client) != ZIRK_OK)
-        mProfile->disconnectClient(client); // otherwise a thread might wait forever for the answer
+        mProfile->disconnectClient(client); // otherwise a thread might wait forever for an answer
 }
 
-void ProfileRemoteFile::sendClose(uint32_t index, ProfileClient *client)
+void ProfileRemoteFile::sendCloseRequest(uint32_t index, ProfileClient *client)
 {
     send(RemoteCloseRequest{remoteFileHeader<RemoteCloseRequest>(REMOTE_CLOSE), index}.header, client);
 }
@@ -107,20 +107,20 @@ ZIRK_RESULT ProfileRemoteFile::readPacketAsync(const ProfilePacketHeader *packet
     {
         const auto *const response = packetAs<RemoteOpenResponse>(packet);
         ZIRK_ASSERT(response, ZIRK_ERR_INTERNAL_FAULT);
-        opened(*response, client);
+        handleOpenResponse(*response, client);
         return ZIRK_OK;
     }
     if (packet->subtype == REMOTE_DATA)
     {
         ZIRK_ASSERT(packet->size >= sizeof(RemoteReadResponse), ZIRK_ERR_INTERNAL_FAULT);
-        return received(*reinterpret_cast<const RemoteReadResponse *>(packet), client);
+        return handleReadResponse(*reinterpret_cast<const RemoteReadResponse *>(packet), client);
     }
     if (packet->subtype > REMOTE_CLOSE)
         return ZIRK_OK;
 
-    if (!client->mState)
-        client->mState = make<ServedFiles>(*client);
-    auto *const served = static_cast<ServedFiles *>(client->mState.get());
+    if (!client->mModuleState)
+        client->mModuleState = make<ServedFiles>(*client);
+    auto *const served = static_cast<ServedFiles *>(client->mModuleState.get());
     ZIRK_REQUIRE(served, ZIRK_ERR_NO_MEMORY);
     if (packet->subtype == REMOTE_OPEN)
     {
@@ -154,13 +154,13 @@ template <class IsDone> void ProfileRemoteFile::wait(RemoteFileEntry &entry, IsD
     const DiskLoan loan;
     for (;;)
     {
-        const uint32_t seen = entry.mChanges;
+        const uint32_t changesBefore = entry.mChanges;
         {
             CritScope lock(mLock);
             if (entry.isWaitCancelled() || isDone())
                 return;
         }
-        entry.mChanges.wait(seen);
+        entry.mChanges.wait(changesBefore);
     }
 }
 
@@ -201,7 +201,7 @@ ZIRK_RESULT ProfileRemoteFile::fileOpen(const char *name, RemoteFileEntry &entry
 
 // Handles the answer to a request to open a file. Several peers may have the file: all but the first are told to close
 // it.
-void ProfileRemoteFile::opened(const RemoteOpenResponse &response, ProfileClient *client)
+void ProfileRemoteFile::handleOpenResponse(const RemoteOpenResponse &response, ProfileClient *client)
 {
     const bool isOpen = response.result == ZIRK_PROFILE_REMOTEFILE_RESULT_OK;
     {
@@ -225,7 +225,7 @@ void ProfileRemoteFile::opened(const RemoteOpenResponse &response, ProfileClient
         if (!isOpen || (entry && entry->mServer == client))
             return;
     }
-    sendClose(response.index, client);
+    sendCloseRequest(response.index, client);
 }
 
 ZIRK_RESULT ProfileRemoteFile::fileRead(RemoteFileEntry &entry, void *buffer, uint32_t size, uint32_t offset,
@@ -260,8 +260,8 @@ ZIRK_RESULT ProfileRemoteFile::fileRead(RemoteFileEntry &entry, void *buffer, ui
     return ZIRK_ERR_FILE_LOAD;
 }
 
-// Handles the data of a read. They are ignored when the read was cancelled meanwhile.
-ZIRK_RESULT ProfileRemoteFile::received(const RemoteReadResponse &response, const ProfileClient *client)
+// Handles the answer to a read request. Ignored when the read was cancelled meanwhile.
+ZIRK_RESULT ProfileRemoteFile::handleReadResponse(const RemoteReadResponse &response, const ProfileClient *client)
 {
     ZIRK_ASSERT_TEXT(response.header.size - sizeof response == response.bytesDelivered &&
                          response.bytesDelivered <= response.bytesRequested,
@@ -290,5 +290,5 @@ void ProfileRemoteFile::fileClose(RemoteFileEntry &entry)
         mFiles.unlink(&entry);
     }
     if (server)
-        sendClose(entry.mFileIndex, server);
+        sendCloseRequest(entry.mFileIndex, server);
 }

@@ -1,14 +1,15 @@
-// Remote files: over the link the engine reads files of a tool, and tools read files of the game.
+// Remote files: over the profiler link, the engine can read files on a tool's machine, and tools can read files on the
+// game's machine.
 #pragma once
 #include "container/array.h"
 #include "profile/remotefile_packets.h"
 
-// A peer's file that the engine has open or is opening.
+// A file on a peer's machine that the engine is opening or has opened.
 class RemoteFileEntry : public ListNode<RemoteFileEntry>
 {
 public:
     virtual ~RemoteFileEntry() = default;
-    // True when the call that waits for the peer was cancelled.
+    // True when the call that waits for the peer's answer was cancelled.
     virtual bool isWaitCancelled() const = 0;
     // Wakes the waiting thread. Must be called after each change of isWaitCancelled().
     void wake();
@@ -16,7 +17,7 @@ public:
 private:
     friend class ProfileRemoteFile;
 
-    // The module's mLock guards all of these.
+    // ProfileRemoteFile::mLock guards these fields.
     uint32_t mFileIndex = 0;
     char mPath[kRemotePathSize];
     bool mIsOpening = false;
@@ -31,10 +32,10 @@ private:
         uint32_t size = 0;
         uint32_t received = 0;
     } mRead;
-    std::atomic<uint32_t> mChanges = 0; // raised at each change, which wakes the waiting thread
+    std::atomic<uint32_t> mChanges = 0; // incremented by wake(); the waiting thread waits for that
 };
 
-// Lives until the link has ended and the last file has called releaseRef().
+// Deleted when the link was closed and the last file has called releaseRef().
 class ProfileRemoteFile final : public ProfileModule
 {
 public:
@@ -51,30 +52,30 @@ public:
     ZIRK_RESULT clientStartRequestingDataAsync(ProfileClient *client, ProfileDataType type) override;
     ZIRK_RESULT clientStopRequestingDataAsync(ProfileClient *client, ProfileDataType type) override;
 
-    // --- For files, on any thread. Each call waits until the peer answers or disconnects, or the file cancels the
-    // call.
+    // --- For files, on any thread. fileOpen() and fileRead() wait until the peer answers or disconnects, or until the
+    // call is cancelled: see RemoteFileEntry::isWaitCancelled.
     void addRef() { ++mRefCount; }
     void releaseRef();
-    // Asks all peers for the file, and uses the first one that has it.
+    // Asks all peers for the file, and uses the first peer that can open it.
     ZIRK_RESULT fileOpen(const char *name, RemoteFileEntry &entry, uint32_t *size);
-    // `size` is at most MAX_READ_CHUNK_SIZE. ZIRK_ERR_FILE_EOF when fewer bytes came.
+    // `size` is at most MAX_READ_CHUNK_SIZE. ZIRK_ERR_FILE_EOF when the peer has sent fewer bytes.
     ZIRK_RESULT fileRead(RemoteFileEntry &entry, void *buffer, uint32_t size, uint32_t offset, uint32_t *read);
     void fileClose(RemoteFileEntry &entry);
 
 private:
-    void opened(const RemoteOpenResponse &response, ProfileClient *client);
-    ZIRK_RESULT received(const RemoteReadResponse &response, const ProfileClient *client);
+    void handleOpenResponse(const RemoteOpenResponse &response, ProfileClient *client);
+    ZIRK_RESULT handleReadResponse(const RemoteReadResponse &response, const ProfileClient *client);
     void send(const ProfilePacketHeader &packet, ProfileClient *client);
-    void sendClose(uint32_t index, ProfileClient *client);
+    void sendCloseRequest(uint32_t index, ProfileClient *client);
     RemoteFileEntry *find(uint32_t index);
     template <class IsDone> void wait(RemoteFileEntry &entry, IsDone isDone);
 
     std::atomic<int> mRefCount = 1;
     OwnedCrit mLinkLock; // taken before the link's own locks
-    Profile *mProfile;   // null when the link has ended; guarded by mLinkLock
+    Profile *mProfile;   // null after the link was closed; guarded by mLinkLock
 
     OwnedCrit mLock; // taken after all other locks
     uint32_t mNextIndex = 1;
-    DynamicArray<ProfileClient *> mPeers; // peers that can be asked for files: they have requested such packets
+    DynamicArray<ProfileClient *> mPeers; // peers that serve files: they have requested packets of this module
     IntrusiveList<RemoteFileEntry> mFiles;
 };

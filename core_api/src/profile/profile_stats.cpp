@@ -28,7 +28,8 @@ struct StatsPacket
 static_assert(sizeof(StatsPacket) == 72);
 } // namespace
 
-// The kinds of decoders, in the order of the packet. Kinds 3 and 5 don't exist in this engine.
+// The kinds of decoders, in the order of StatsPacket::decoders. Kinds 3 and 5 don't exist in this engine, so their
+// numbers are always 0.
 constexpr int kDecoders[] = {CODEC_KIND_ADPCM, CODEC_KIND_ZADPCM, CODEC_KIND_MPEG, CODEC_KIND_VORBIS, 3, 5,
                              CODEC_KIND_PCM};
 

@@ -1,4 +1,4 @@
-// Shows tools what the engine uses: processor time, channels, decoders and memory.
+// Sends statistics to tools: how much processor time and memory the engine uses, and how many channels and decoders.
 #pragma once
 #include "profile/profile.h"
 

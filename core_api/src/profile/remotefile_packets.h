@@ -1,4 +1,4 @@
-// The packets for remote files. The side that opens a file chooses a number for it, which identifies the file in all
+// The packets for remote files. The program that opens a file chooses an index for it, which identifies the file in all
 // later packets.
 #pragma once
 #include "profile/profile.h"
@@ -6,9 +6,9 @@
 enum RemoteFileMessage : uint8_t // subtypes
 {
     REMOTE_OPEN = 0,
-    REMOTE_OPENED = 1,
+    REMOTE_OPENED = 1, // the answer to REMOTE_OPEN
     REMOTE_READ = 2,
-    REMOTE_DATA = 3,
+    REMOTE_DATA = 3, // the answer to REMOTE_READ
     REMOTE_CLOSE = 4 // has no answer
 };
 
@@ -20,7 +20,7 @@ enum ZIRK_PROFILE_REMOTEFILE_RESULT : uint32_t
     ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE = 3
 };
 
-constexpr char kRemotePrefix[] = "zirk:///remote/"; // begins the names of remote files
+constexpr char kRemotePrefix[] = "zirk:///remote/"; // the names of remote files begin with this
 constexpr uint32_t MAX_READ_CHUNK_SIZE = 0x10000;
 constexpr int kRemotePathSize = 256;
 

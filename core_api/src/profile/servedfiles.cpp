@@ -5,13 +5,14 @@
 #include <atomic>
 
 constexpr uint32_t kLongestRead = 128 * 1024 * 1024;
-constexpr int kMostFiles = 256; // for all tools together, as the game needs some file handles of its own
+// For all peers together: the game itself needs file handles too, and their number is limited.
+constexpr int kMaxOpenFiles = 256;
 static std::atomic<int> gOpenFiles = 0;
 
 static ZIRK_RESULT openServed(const char *path, uint32_t *size, ZIRK_OS_FILE **handle)
 {
     const ZIRK_RESULT result =
-        ++gOpenFiles <= kMostFiles ? ZIRK_OS_File_Open(path, ZIRK_OS_FILE_READ, size, handle) : ZIRK_ERR_FILE_LOAD;
+        ++gOpenFiles <= kMaxOpenFiles ? ZIRK_OS_File_Open(path, ZIRK_OS_FILE_READ, size, handle) : ZIRK_ERR_FILE_LOAD;
     if (result != ZIRK_OK)
         --gOpenFiles;
     return result;
@@ -88,15 +89,15 @@ ZIRK_RESULT ServedFiles::read(const RemoteReadRequest &request)
     ZIRK_ASSERT_TEXT(request.length <= kLongestRead, "request->length <= 128*1024*1024", ZIRK_ERR_INTERNAL_FAULT);
     const ServedFile *const file = find(request.index);
     const uint32_t left = file && file->size > request.offset ? file->size - request.offset : 0;
-    const uint32_t most = std::min(request.length, left);
-    OwnedPacket packet = allocatePacket(sizeof(RemoteReadResponse) + most);
+    const uint32_t readableBytes = std::min(request.length, left);
+    OwnedPacket packet = allocatePacket(sizeof(RemoteReadResponse) + readableBytes);
     ZIRK_REQUIRE(packet, ZIRK_ERR_NO_MEMORY);
     auto *const response = reinterpret_cast<RemoteReadResponse *>(&packet->mPacket);
     *response = {.header = remoteFileHeader<RemoteReadResponse>(REMOTE_DATA),
                  .index = request.index,
                  .offset = request.offset,
                  .bytesRequested = request.length,
-                 .bytesDelivered = most};
+                 .bytesDelivered = readableBytes};
     response->result = readFile(request, response + 1, &response->bytesDelivered);
     response->header.size += response->bytesDelivered;
     return mClient.writePacket(std::move(packet), true);
@@ -111,8 +112,8 @@ uint32_t ServedFiles::readFile(const RemoteReadRequest &request, void *data, uin
         SERVED_LOG(ZIRK_DEBUG_LEVEL_WARNING, "read", "Received unknown file %d read request\n", int(request.index));
         return ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE;
     }
-    const DiskRead turn([this] { return mClient.isDead(); });
-    ZIRK_REQUIRE(turn.mayRead(), ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE);
+    const DiskRead diskRead([this] { return mClient.isDead(); });
+    ZIRK_REQUIRE(diskRead.mayRead(), ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE);
     ZIRK_RESULT result = ZIRK_OS_File_Seek(file->handle, request.offset);
     if (result != ZIRK_OK)
     {

@@ -1,10 +1,11 @@
-// The files of this machine that one peer reads. Used only on the connection's own thread, which may wait for the disk.
+// The files on the game's machine that one peer reads over the profiler link. Used only on the connection's receiving
+// thread, which may wait for the disk.
 #pragma once
 #include "container/array.h"
 #include "profile/profile_client.h"
 #include "profile/remotefile_packets.h"
 
-class ServedFiles final : public ProfileClient::State
+class ServedFiles final : public ProfileClient::ModuleState
 {
 public:
     explicit ServedFiles(ProfileClient &client) : mClient(client) {}
