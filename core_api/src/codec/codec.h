@@ -16,7 +16,7 @@ class File;
 class SystemCore;
 class Codec;
 
-// The decoder that plays compressed samples. There is a pool of decoders for each kind.
+// The kinds of decoders that play compressed samples. There is a pool of decoders for each kind.
 enum CodecKind : uint32_t
 {
     CODEC_KIND_PCM = 0,
@@ -96,7 +96,7 @@ public:
     // Reads `samples` frames in the format that getWaveFormat gives; a null buffer skips them. ZIRK_ERR_FILE_EOF at the
     // end.
     ZIRK_RESULT read(void *buffer, uint32_t samples, uint32_t *samplesRead);
-    // A subsound below 0 is the current one.
+    // Seeks. A `subsound` below 0 stands for the current subsound.
     ZIRK_RESULT setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getLength(uint32_t *length, ZIRK_TIMEUNIT unit);
@@ -145,7 +145,7 @@ public:
     int mSubSoundIndex = 0;   // the current subsound; -1 while a container's decoder is not bound to any subsound
     Relaxed<uint32_t> mDecodedFramesAhead; // frames that a stream has decoded but not played yet
     File *mFile = nullptr;
-    Codec *mDecoder = nullptr; // decodes the data of a container
+    Codec *mDecoder = nullptr; // decodes the subsounds of a container; null in other codecs
     Owned<Metadata> mTags;
     AlignedArray<uint8_t> mContext; // the decoder's memory: see allocateContext()
 

@@ -124,13 +124,13 @@ ZIRK_RESULT CodecMPEG::readXingRecord(uint32_t *numFrames)
     if (size < tagOffset + 8 || !hasId(bytes + tagOffset, "Xing"))
         return ZIRK_OK;
     const uint8_t flags = bytes[tagOffset + 7];
-    uint32_t at = tagOffset + 8;
-    if (flags & 1 && at + 4 <= size)
-        *numFrames = uint32_t(bigEndian<4>(bytes + at));
-    at += (flags & 1 ? 4 : 0) + (flags & 2 ? 4 : 0);
-    mHasTableOfContents = flags & 4 && at + sizeof(mTableOfContents) <= size;
+    uint32_t offset = tagOffset + 8;
+    if (flags & 1 && offset + 4 <= size)
+        *numFrames = uint32_t(bigEndian<4>(bytes + offset));
+    offset += (flags & 1 ? 4 : 0) + (flags & 2 ? 4 : 0);
+    mHasTableOfContents = flags & 4 && offset + sizeof(mTableOfContents) <= size;
     if (mHasTableOfContents)
-        std::memcpy(mTableOfContents, bytes + at, sizeof(mTableOfContents));
+        std::memcpy(mTableOfContents, bytes + offset, sizeof(mTableOfContents));
 
     const uint32_t frame = mFirstHeader.frameBytes();
     mDataOffset += frame;
@@ -286,13 +286,13 @@ ZIRK_RESULT CodecMPEG::skipToFrame(uint32_t *skipped, uint32_t maxBytes)
         ZIRK_REQUIRE(got >= MPEGHeader::kBytes, result == ZIRK_OK ? ZIRK_ERR_FILE_EOF : result);
         const uint32_t last = got - MPEGHeader::kBytes;
         MPEGHeader header;
-        uint32_t at = 0;
-        while (at <= last && !header.read(bytes + at, has(BANK_DATA)) && !hasId(bytes + at, "TAG"))
-            ++at;
-        *skipped += at;
-        searched += at;
-        ZIRK_TRY(mFile->seek(int(at) - int(got), SEEK_FROM_HERE));
-        if (at <= last)
+        uint32_t index = 0;
+        while (index <= last && !header.read(bytes + index, has(BANK_DATA)) && !hasId(bytes + index, "TAG"))
+            ++index;
+        *skipped += index;
+        searched += index;
+        ZIRK_TRY(mFile->seek(int(index) - int(got), SEEK_FROM_HERE));
+        if (index <= last)
             return ZIRK_OK;
         ZIRK_REQUIRE(searched < maxBytes, ZIRK_ERR_FILE_EOF);
     }

@@ -1,5 +1,6 @@
-// MPEG audio files, layers II and III: a sequence of frames, alone or inside a RIFF/WAVE file. The codec also decodes
-// the MPEG data of sample banks, and compressed samples while they play.
+// MPEG audio files, layers II and III: a sequence of frames, alone or inside a RIFF/WAVE file. In this codec, a frame
+// is always an MPEG frame: 1152 or 576 samples of each channel. The codec also decodes the MPEG data of sample banks,
+// and compressed samples while they play.
 //
 // Not every MPEG file states its number of frames. For a file that is loaded completely, the codec counts the frames
 // when it opens the file, and stores the positions of some of them in a seek table. For a stream that does not state

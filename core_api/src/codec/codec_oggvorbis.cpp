@@ -216,7 +216,7 @@ ZIRK_RESULT CodecOggVorbis::decode(uint32_t samples, uint32_t *decoded, float **
     ZIRK_REQUIRE(!mIsBroken, ZIRK_ERR_FILE_EOF);
     long got = OV_HOLE;
     while (got == OV_HOLE) // skips damaged data
-        got = ov_read_float(&mVorbis, in, int(std::min(samples, RateConverter::kMostFrames)), nullptr);
+        got = ov_read_float(&mVorbis, in, int(std::min(samples, RateConverter::kMaxFrames)), nullptr);
     mIsBroken = got == OV_EBADLINK;
     ZIRK_REQUIRE(got != OV_EINVAL, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(got > 0, ZIRK_ERR_FILE_EOF);

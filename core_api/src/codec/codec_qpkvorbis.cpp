@@ -214,8 +214,8 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *firstSample)
     ZIRK_REQUIRE(uint64_t(mDataOffset) + from.offset <= kLastPosition, ZIRK_ERR_BAD_POSITION);
     ZIRK_TRY(mFile->seek(mDataOffset + from.offset, SEEK_FROM_START));
 
-    uint64_t at = from.position; // position of the first sample that the next packet gives
-    uint32_t previous = 0;       // size of the previous block; 0 at the first one
+    uint64_t current = from.position; // position of the first sample that the next packet gives
+    uint32_t previous = 0;            // size of the previous block; 0 at the first one
     while (true)
     {
         uint16_t length = 0;
@@ -227,14 +227,14 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *firstSample)
         ZIRK_REQUIRE(size, ZIRK_ERR_FILE_LOAD); // a damaged packet: to search for the next one would take too long for
                                                 // the mixer thread
         const uint32_t newFrames = previous ? (previous + size) / 4 : 0;
-        if (at + newFrames + (kVorbisLargestBlock + size) / 4 >= position)
+        if (current + newFrames + (kVorbisLargestBlock + size) / 4 >= position)
         {
-            *firstSample = uint32_t(at);
+            *firstSample = uint32_t(current);
             return mFile->seek(-int(startBytes + kLengthBytes), SEEK_FROM_HERE);
         }
         mVorbis.skip(size);
         previous = size;
-        at += newFrames;
+        current += newFrames;
         ZIRK_TRY(mFile->seek(int(length - startBytes), SEEK_FROM_HERE));
     }
 }
@@ -243,15 +243,15 @@ ZIRK_RESULT CodecVorbis::setPositionInternal(int, unsigned int position, ZIRK_TI
 {
     ZIRK_REQUIRE(mSetup, ZIRK_ERR_INTERNAL_FAULT);
     mVorbis.restart();
-    uint32_t at = 0;
-    ZIRK_TRY(seekToPacket(position, &at));
+    uint32_t current = 0;
+    ZIRK_TRY(seekToPacket(position, &current));
     mVorbis.take(nullptr, mVorbis.available()); // drops the silence that skip() has put in place of the skipped packets
-    while (at < position)
+    while (current < position)
     {
-        const uint32_t skipped = std::min(mVorbis.available(), position - at);
+        const uint32_t skipped = std::min(mVorbis.available(), position - current);
         mVorbis.take(nullptr, skipped);
-        at += skipped;
-        if (at < position)
+        current += skipped;
+        if (current < position)
             ZIRK_TRY(readPacket());
     }
     return ZIRK_OK;

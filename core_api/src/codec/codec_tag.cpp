@@ -135,13 +135,13 @@ ZIRK_RESULT CodecTag::readID3v1(uint32_t position)
 // Skips the extended header. It begins with its size; in version 3, the 4 bytes of this number are not included. Some
 // programs set the flag, but write no such header. Then the name of a frame follows instead: it begins with a letter,
 // which a size never does.
-ZIRK_RESULT CodecTag::skipExtendedHeader(uint8_t version, uint32_t *at, uint32_t end)
+ZIRK_RESULT CodecTag::skipExtendedHeader(uint8_t version, uint32_t *position, uint32_t end)
 {
     uint8_t bytes[4];
-    ZIRK_REQUIRE_OK(readAt(*at, bytes, sizeof(bytes)));
+    ZIRK_REQUIRE_OK(readAt(*position, bytes, sizeof(bytes)));
     const uint64_t size = version == 4 ? syncSafe(bytes) : bigEndian<4>(bytes) + sizeof(bytes);
-    if (bytes[0] < 'A' && size <= end - *at)
-        *at += uint32_t(size);
+    if (bytes[0] < 'A' && size <= end - *position)
+        *position += uint32_t(size);
     return ZIRK_OK;
 }
 
@@ -166,10 +166,10 @@ static uint32_t removeInsertedZeros(uint8_t *bytes, uint32_t count, bool *isAfte
 // zeros, like padding.
 ZIRK_RESULT CodecTag::readFrames(FrameReader &frames, uint8_t *buffer, uint32_t size)
 {
-    while (uint32_t count = std::min(size, frames.end - frames.at))
+    while (uint32_t count = std::min(size, frames.end - frames.nextPosition))
     {
-        ZIRK_REQUIRE_OK(readAt(frames.at, buffer, count));
-        frames.at += count;
+        ZIRK_REQUIRE_OK(readAt(frames.nextPosition, buffer, count));
+        frames.nextPosition += count;
         if (frames.isUnsynchronised)
             count = removeInsertedZeros(buffer, count, &frames.isAfterFF);
         buffer += count;
@@ -187,20 +187,20 @@ ZIRK_RESULT CodecTag::skipFrame(FrameReader &frames, uint32_t size)
         count = std::min(size, uint32_t(sizeof(bytes)));
         ZIRK_REQUIRE_OK(readFrames(frames, bytes, count));
     }
-    frames.at += size;
+    frames.nextPosition += size;
     return ZIRK_OK;
 }
 
 // In version 4 a frame's size includes the inserted zeros, in older versions it does not.
-ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t at, uint32_t end)
+ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t position, uint32_t end)
 {
     if (flags & kHasExtendedHeader && version > 2)
-        ZIRK_REQUIRE_OK(skipExtendedHeader(version, &at, end));
+        ZIRK_REQUIRE_OK(skipExtendedHeader(version, &position, end));
     const bool isUnsynchronised = flags & kIsUnsynchronised;
-    FrameReader frames = {.at = at, .end = end, .isUnsynchronised = isUnsynchronised && version < 4};
+    FrameReader frames = {.nextPosition = position, .end = end, .isUnsynchronised = isUnsynchronised && version < 4};
     const uint32_t nameBytes = version == 2 ? 3 : 4;
     const uint32_t headerBytes = version == 2 ? 6 : 10;
-    for (int i = 0; i < Metadata::kMostTags && headerBytes < frames.end - frames.at; ++i)
+    for (int i = 0; i < Metadata::kMostTags && headerBytes < frames.end - frames.nextPosition; ++i)
     {
         uint8_t frame[10];
         ZIRK_REQUIRE_OK(readFrames(frames, frame, headerBytes));
@@ -210,7 +210,7 @@ ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t at, uin
         const uint32_t size = version == 4   ? syncSafe(bytes)
                               : version == 2 ? uint32_t(bigEndian<3>(bytes))
                                              : uint32_t(bigEndian<4>(bytes));
-        if (size > frames.end - frames.at)
+        if (size > frames.end - frames.nextPosition)
             return ZIRK_OK;
         char name[5] = {};
         std::memcpy(name, frame, nameBytes);

@@ -1,6 +1,6 @@
-// Reads the ID3 tags that files of any format can have before and after the sound. The engine opens this codec first.
-// It moves the start of the file's window behind the first tags. So the codec for the sound finds its data at position
-// 0.
+// Reads the ID3 tags that files of any format can have before and after the sound. The engine opens this codec before
+// all others. The codec then moves the start of the file's window to the end of the first tags. So the codec for the
+// sound finds its data at position 0.
 //
 //     With field sizes in bytes:
 //     ID3v1 tag: "TAG", title (30), artist (30), album (30), year (4), comment (30), genre (1)
@@ -24,14 +24,14 @@ private:
     ZIRK_RESULT readTagsAtEnd();
     ZIRK_RESULT readTagsAtStart(bool readsTags, uint32_t *soundStart);
     ZIRK_RESULT readID3v1(uint32_t position);
-    // Reads the frames of an ID3v2 tag, between the positions `at` and `end`.
-    ZIRK_RESULT readID3v2(uint8_t version, uint8_t flags, uint32_t at, uint32_t end);
-    ZIRK_RESULT skipExtendedHeader(uint8_t version, uint32_t *at, uint32_t end);
+    // Reads the frames of an ID3v2 tag, between the positions `position` and `end`.
+    ZIRK_RESULT readID3v2(uint8_t version, uint8_t flags, uint32_t position, uint32_t end);
+    ZIRK_RESULT skipExtendedHeader(uint8_t version, uint32_t *position, uint32_t end);
     struct FrameReader
     {
-        uint32_t at, end;       // positions in the file: the next byte, and the end of the frames
-        bool isUnsynchronised;  // zeros were inserted: see removeInsertedZeros()
-        bool isAfterFF = false; // the last byte was 0xFF
+        uint32_t nextPosition, end; // positions in the file: the next byte, and the end of the frames
+        bool isUnsynchronised;      // zeros were inserted: see removeInsertedZeros()
+        bool isAfterFF = false;     // the last byte was 0xFF
     };
     ZIRK_RESULT readFrames(FrameReader &frames, uint8_t *buffer, uint32_t size);
     ZIRK_RESULT skipFrame(FrameReader &frames, uint32_t size);

@@ -61,9 +61,10 @@ ZIRK_RESULT prepareDecoding(Codec &codec, ZIRK_CODEC_WAVEFORMAT *widest)
     }
     constexpr ZIRK_TIMEUNIT kExact = ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_PCMBYTES;
     const ZIRK_TIMEUNIT units = decoder->mDescription.timeunits;
+    // A codec that can only seek to whole milliseconds needs a staging buffer too: Codec::setPosition uses the buffer
+    // to skip the frames up to the target.
     if (blockLength < 2 && units & ZIRK_TIMEUNIT_MS && !(units & kExact))
-        blockLength = kSkipBlockFrames; // the codec can only seek to a whole ms: Codec::setPosition needs a staging
-                                        // buffer to skip the frames up to the target
+        blockLength = kSkipBlockFrames;
     if (blockLength >= 2 && !decoder->decodesInBlocks())
         ZIRK_TRY(decoder->allocateStaging(blockLength, widest->channels, widest->format));
     return isContainer ? ZIRK_OK : codec.bind(&codec, widest->channels, widest->frequency, 0);

@@ -37,12 +37,13 @@ template <int N, class Floats> static inline void cosineSums(const Floats *in, F
 // Calculates sum[i] = sum over the subbands k of S[k] cos((16 + i) (2k + 1) pi / 64), i = 0 to 63. All these sums are
 // among the 32 results of cosineSums(). Some have the opposite sign, which the window corrects.
 template <class Floats>
-static inline void calculateCosineSums(const SubbandBlock &block, int at, const float *halfSecants, float *const *rows)
+static inline void calculateCosineSums(const SubbandBlock &block, int firstSpectrum, const float *halfSecants,
+                                       float *const *rows)
 {
     constexpr int kLanes = sizeof(Floats) / sizeof(float);
     Floats spectrum[kSubbands], sums[kSubbands + 1];
     for (int subband = 0; subband < kSubbands; ++subband)
-        spectrum[subband] = loadLanes<Floats>(block.values[subband] + at);
+        spectrum[subband] = loadLanes<Floats>(block.values[subband] + firstSpectrum);
     cosineSums<kSubbands>(spectrum, sums, halfSecants);
     sums[kSubbands] = Floats{};
     const auto storeSums = [&](int i, int first, int step)
@@ -81,14 +82,14 @@ inline void MPEGDecoder::synthesiseBy(const SubbandBlock &block, int channels, i
         std::memcpy(sums[channel], mSums[channel], sizeof(mSums[channel]));
     for (int next = 0; next < channels * kLinesPerSubband; next += kLanes)
     {
-        const int at = std::min(next, SubbandBlock::kStride - kLanes);
+        const int firstSpectrum = std::min(next, SubbandBlock::kStride - kLanes);
         float *rows[kLanes];
         for (int i = 0; i < kLanes; ++i)
         {
-            const int channel = (at + i) / kLinesPerSubband;
-            rows[i] = channel < channels ? sums[channel][kHistory + (at + i) % kLinesPerSubband] : unused;
+            const int channel = (firstSpectrum + i) / kLinesPerSubband;
+            rows[i] = channel < channels ? sums[channel][kHistory + (firstSpectrum + i) % kLinesPerSubband] : unused;
         }
-        calculateCosineSums<Floats>(block, at, mTables->halfSecants, rows);
+        calculateCosineSums<Floats>(block, firstSpectrum, mTables->halfSecants, rows);
     }
     for (int channel = 0; channel < channels; ++channel)
         std::memcpy(mSums[channel], sums[channel][kLinesPerSubband], sizeof(mSums[channel]));

@@ -130,21 +130,21 @@ ZIRK_RESULT QPK5CacheEntry::readSubSoundChunk(File *file, uint32_t size)
     ZIRK_REQUIRE(mSubSoundChunk && mSubSoundOffsets, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(file->read(mSubSoundChunk.get(), 1, size, nullptr));
 
-    uint32_t at = 0;
-    const auto hasRoomFor = [&](uint32_t bytes) { return bytes <= size - at; };
+    uint32_t position = 0;
+    const auto hasRoomFor = [&](uint32_t bytes) { return bytes <= size - position; };
     for (int i = 0; i < mNumSubSounds; ++i)
     {
-        mSubSoundOffsets[i] = at;
+        mSubSoundOffsets[i] = position;
         ZIRK_REQUIRE(hasRoomFor(kSubSoundHeaderBytes), ZIRK_ERR_FILE_LOAD);
-        bool more = subSoundHeader(at) & 1;
-        at += kSubSoundHeaderBytes;
+        bool more = subSoundHeader(position) & 1;
+        position += kSubSoundHeaderBytes;
         while (more)
         {
             ZIRK_REQUIRE(hasRoomFor(4), ZIRK_ERR_FILE_LOAD);
-            uint8_t *const start = mSubSoundChunk.get() + at;
+            uint8_t *const start = mSubSoundChunk.get() + position;
             const uint32_t header = load<uint32_t>(start);
             const Chunk chunk(header);
-            at += 4;
+            position += 4;
             ZIRK_REQUIRE(hasRoomFor(chunk.length), ZIRK_ERR_FILE_LOAD);
             if (!checkChunk(chunk, start + 4))
             {
@@ -154,7 +154,7 @@ ZIRK_RESULT QPK5CacheEntry::readSubSoundChunk(File *file, uint32_t size)
             else if (chunk.type == CHUNK_SWAPPED_CODEC_DATA)
                 for (uint8_t *word = start + 4; word < start + 4 + chunk.length; word += 4)
                     std::reverse(word, word + 4);
-            at += chunk.length;
+            position += chunk.length;
             more = chunk.more;
         }
     }
@@ -207,18 +207,18 @@ uint64_t QPK5CacheEntry::subSoundHeader(uint32_t offset) const
 // returns the offset of the next sound's header.
 template <class Visit> uint32_t QPK5CacheEntry::forEachChunk(int index, Visit visit) const
 {
-    uint32_t at = mSubSoundOffsets[index];
-    bool more = subSoundHeader(at) & 1;
-    at += kSubSoundHeaderBytes;
+    uint32_t position = mSubSoundOffsets[index];
+    bool more = subSoundHeader(position) & 1;
+    position += kSubSoundHeaderBytes;
     while (more)
     {
-        const Chunk chunk(load<uint32_t>(mSubSoundChunk.get() + at));
-        if (!visit(chunk.type, mSubSoundChunk.get() + at + 4, chunk.length))
+        const Chunk chunk(load<uint32_t>(mSubSoundChunk.get() + position));
+        if (!visit(chunk.type, mSubSoundChunk.get() + position + 4, chunk.length))
             break;
-        at += 4 + chunk.length;
+        position += 4 + chunk.length;
         more = chunk.more;
     }
-    return at;
+    return position;
 }
 
 uint64_t QPK5CacheEntry::getDataOffset(int index) const

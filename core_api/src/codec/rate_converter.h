@@ -10,7 +10,7 @@
 class RateConverter
 {
 public:
-    static constexpr uint32_t kMostFrames = 1024; // the largest number of frames for one call of put()
+    static constexpr uint32_t kMaxFrames = 1024; // the largest number of frames for one call of put()
 
     // Starts a conversion between two sample rates in Hz. Drops all earlier frames.
     ZIRK_RESULT start(int channels, int fromRate, int toRate);
@@ -19,7 +19,7 @@ public:
     // The sample rate of the input; 0 after stop().
     int fromRate() const { return mFromRate; }
 
-    // Adds up to kMostFrames frames of input. For each channel, put() calls `fill(channel, to)`, which has to write the
+    // Adds up to kMaxFrames frames of input. For each channel, put() calls `fill(channel, to)`, which has to write the
     // samples to `to`. Call this only after take() has returned 0: put() overwrites all older input.
     template <class Fill> void put(uint32_t frames, Fill fill)
     {
@@ -49,7 +49,7 @@ public:
 
 private:
     static constexpr uint32_t kHistory = 3; // earlier frames that put() keeps, because each output frame needs four
-    static constexpr uint32_t kRoom = kHistory + kMostFrames;
+    static constexpr uint32_t kRoom = kHistory + kMaxFrames;
 
     // Catmull-Rom interpolation: the value at `fraction` (0 to 1) of the way from y[1] to y[2]. The slope of the curve
     // at each of these two points is the slope of the line between the point's neighbours.

@@ -124,17 +124,17 @@ static bool forEachVector(const VorbisCodebook &book, VorbisBitReader &reader, u
     return true;
 }
 
-// Reads one partition and adds its values to the spectra. `at` is the index of the partition's first value. In residues
-// of type 2, the values of all channels are interleaved in one vector.
+// Reads one partition and adds its values to the spectra. `firstIndex` is the index of the partition's first value. In
+// residues of type 2, the values of all channels are interleaved in one vector.
 static bool addPartition(const VorbisResidue &residue, const VorbisCodebook &book, VorbisBitReader &reader,
-                         float *const *channels, int count, uint32_t at)
+                         float *const *channels, int count, uint32_t firstIndex)
 {
     const uint32_t size = residue.partitionSize;
     const uint32_t dimensions = book.dimensions;
     if (residue.type == 0)
     {
         const uint32_t stride = size / dimensions;
-        float *const to = channels[0] + at;
+        float *const to = channels[0] + firstIndex;
         return forEachVector(book, reader, size,
                              [&](uint32_t i, uint32_t packed)
                              {
@@ -144,7 +144,7 @@ static bool addPartition(const VorbisResidue &residue, const VorbisCodebook &boo
     }
     if (residue.type == 1 || count == 1)
     {
-        float *const to = channels[0] + at;
+        float *const to = channels[0] + firstIndex;
         return forEachVector(book, reader, size,
                              [&](uint32_t i, uint32_t packed)
                              {
@@ -155,8 +155,8 @@ static bool addPartition(const VorbisResidue &residue, const VorbisCodebook &boo
     return forEachVector(book, reader, size,
                          [&](uint32_t i, uint32_t packed)
                          {
-                             uint32_t place = (at + i) / uint32_t(count);
-                             int channel = int((at + i) % uint32_t(count));
+                             uint32_t place = (firstIndex + i) / uint32_t(count);
+                             int channel = int((firstIndex + i) % uint32_t(count));
                              for (uint32_t k = 0; k < dimensions; ++k)
                              {
                                  channels[channel][place] += book.value(packed, k);

@@ -20,9 +20,9 @@ public:
 
     template <class T> T *allocate(uint64_t count)
     {
-        const uint64_t at = (mUsed + alignof(T) - 1) / alignof(T) * alignof(T);
-        mUsed = at + count * sizeof(T);
-        return mBlock ? reinterpret_cast<T *>(mBlock + at) : nullptr;
+        const uint64_t offset = (mUsed + alignof(T) - 1) / alignof(T) * alignof(T);
+        mUsed = offset + count * sizeof(T);
+        return mBlock ? reinterpret_cast<T *>(mBlock + offset) : nullptr;
     }
     uint64_t used() const { return mUsed; }
 

@@ -208,7 +208,7 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
     return result == ZIRK_OK && total < wanted ? ZIRK_ERR_FILE_EOF : result;
 }
 
-// Each byte has its bits in reverse order and is XORed with the next byte of the key.
+// In an encrypted file, each byte was XORed with the next byte of the key, and then its bits were reversed.
 void File::decrypt(uint8_t *bytes, uint32_t count)
 {
     for (uint32_t i = 0; i < count; ++i)
@@ -222,8 +222,8 @@ void File::decrypt(uint8_t *bytes, uint32_t count)
     }
 }
 
-// Reads straight into the caller's memory: whole blocks, or any length when the file has no buffer. A long read is
-// split, because closing the file has to wait for the end of a read.
+// Reads directly into the caller's memory: whole blocks, or any length when the file has no buffer. Reads at most
+// kMaxDirectRead bytes at once, because close() has to wait for the end of a read.
 ZIRK_RESULT File::readDirect(uint8_t *out, uint32_t bytes, uint32_t *read)
 {
     ZIRK_TRY(seekSource(mCurrentPosition));
@@ -251,9 +251,9 @@ ZIRK_RESULT File::checkBufferedStatus()
     const uint64_t position = mCurrentPosition;
     if (!canContinueAfter(mFillResult))
         return mFillResult;
-    // Data from the network arrives piece by piece: the byte at `position` may be there long before its block is full.
-    // A fill that started in the same block or in the one before will reach `position`, so it continues; any other fill
-    // is cancelled.
+    // Data from the network arrives piece by piece: the byte at `position` may have arrived long before its block is
+    // full. So this function waits only for this byte. If a fill is under way that started in the same block or in the
+    // block before, it will soon read this byte. Any other fill is cancelled.
     const bool arrivesInPieces = isDoubleBuffered() && isFromNetwork();
     const auto waitForPiece = [&]
     {
@@ -289,8 +289,8 @@ ZIRK_RESULT File::checkBufferedStatus()
 
     if (isDoubleBuffered() && !mPendingFills.load(std::memory_order_acquire))
     {
-        // `next` is the first byte that is missing in this block or in the next one. It may lie inside a block, because
-        // an earlier fill may have been cancelled halfway.
+        // `next` is the position of the first byte that is not in the buffer yet, in this block or in the next one. It
+        // may lie in the middle of a block, if an earlier fill was cancelled.
         uint64_t next = position + bufferedFrom(position);
         if (next % mBlockSize == 0)
             next += bufferedFrom(next);
@@ -493,8 +493,8 @@ ZIRK_RESULT File::seek(int64_t offset, int origin)
 
     if (!has(SEEKABLE) && !isDoubleBuffered())
     {
-        // Without seeking, only two kinds of targets can be reached: bytes in the buffer, and bytes up to one block
-        // ahead of the source's position.
+        // A source that can't seek can only go to bytes that are in the buffer, or less than one block ahead of the
+        // source's position.
         const bool reachable =
             slotOf(target).holds(target) || (target >= mFilePosition && target - mFilePosition < mBlockSize);
         ZIRK_REQUIRE(reachable, ZIRK_ERR_SEEK_FAILED);
@@ -509,15 +509,15 @@ ZIRK_RESULT File::goTo(uint64_t position)
 {
     ZIRK_REQUIRE(position <= kLastPosition, ZIRK_ERR_BAD_POSITION);
     const ZIRK_RESULT seekResult = seek(int64_t(position), SEEK_FROM_START);
-    uint32_t at = 0;
-    ZIRK_TRY(tell(&at));
-    ZIRK_REQUIRE(seekResult == ZIRK_ERR_SEEK_FAILED && at < position, seekResult);
-    while (at < position)
+    uint32_t current = 0;
+    ZIRK_TRY(tell(&current));
+    ZIRK_REQUIRE(seekResult == ZIRK_ERR_SEEK_FAILED && current < position, seekResult);
+    while (current < position)
     {
         uint8_t dropped[256];
-        const uint32_t step = uint32_t(std::min<uint64_t>(position - at, sizeof(dropped)));
+        const uint32_t step = uint32_t(std::min<uint64_t>(position - current, sizeof(dropped)));
         ZIRK_REQUIRE_OK(read(dropped, 1, step, nullptr));
-        at += step;
+        current += step;
     }
     return ZIRK_OK;
 }
@@ -607,6 +607,6 @@ int File::percentBuffered() const
 {
     const int64_t ahead = int64_t(mFilePosition) - mCurrentPosition;
     const int64_t size = mBufferSize;
-    return ahead > 0 && ahead <= size ? int(ahead * 100 / size)
-                                      : 0; // outside this range after a seek, when nothing is buffered
+    // Directly after a seek, `ahead` is outside the buffer: then nothing is buffered yet.
+    return ahead > 0 && ahead <= size ? int(ahead * 100 / size) : 0;
 }

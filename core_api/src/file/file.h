@@ -31,7 +31,7 @@ enum FileKind : uint32_t
     FILE_KIND_MEMORY = 1,
     FILE_KIND_NET = 3,
     FILE_KIND_DISK = 4,
-    FILE_KIND_REMOTE = 5 // read through the profiler's connection
+    FILE_KIND_REMOTE = 5 // on the machine of a connected tool, read over the profiler link
 };
 
 // The counter of System::getFileUsage that includes the file's reads.
@@ -46,7 +46,7 @@ enum FileCategory : int
 enum SeekOrigin : int
 {
     SEEK_FROM_START = 0, // of the window
-    SEEK_FROM_HERE = 1,
+    SEEK_FROM_HERE = 1,  // from the reader's position
     SEEK_FROM_END = 2
 };
 
@@ -56,7 +56,7 @@ public:
     enum Flag : uint32_t
     {
         SEEKABLE = 0x1,
-        KEEP_NAME = 0x2,
+        KEEP_NAME = 0x2,       // store the name for getName()
         BYTE_SWAP = 0x4,       // numbers of 2 and 4 bytes are big-endian in the file
         BUSY = 0x8,            // a fill is requested or under way
         STARVING = 0x10,       // the reader waits for data
@@ -69,11 +69,11 @@ public:
     File(const File &) = delete;
     File &operator=(const File &) = delete;
 
-    // `blockSize` is the size of the buffer in bytes. With 0 a seekable file has no buffer: each read goes to the
+    // `blockSize` is the size of the buffer in bytes. With 0, a seekable file has no buffer: it reads directly from the
     // source.
     void init(SystemCore *system, uint32_t length, uint32_t blockSize);
-    // The window starts `startOffset` bytes into the source; with a `length` of 0 it ends with the source. `key`
-    // decrypts the data; null for a plain file.
+    // The window starts at `startOffset` in the source and has `length` bytes; 0: up to the end of the source. `key`
+    // decrypts the data; null for a file that is not encrypted.
     ZIRK_RESULT open(const char *name, uint32_t length, uint32_t startOffset, const char *key);
     // Waits until a buffer fill that is under way has ended.
     ZIRK_RESULT close();
@@ -91,11 +91,12 @@ public:
     // endless source with unplayable data would keep a decoder busy forever. Only sources that can't seek have this
     // limit.
     void extendUnplayableLimit() { mUnplayableLimit = mCurrentPosition + kMaxUnplayableBytes; }
-    // Reads from the network are slow, and each seek may cost a new request.
+    // Network streams are slow to read, and a seek may need a new request to the server.
     bool isFromNetwork() const { return mKind == FILE_KIND_NET; }
     // True for disk files and memory: their reads never wait for a server or a callback of the host.
     bool isLocal() const { return mKind == FILE_KIND_DISK || mKind == FILE_KIND_MEMORY; }
-    // True when the last read or seek was cancelled. Its ZIRK_ERR_FILE_EOF is then not the real end of the file.
+    // True when the last read or seek was cancelled. Then its result ZIRK_ERR_FILE_EOF does not mean the end of the
+    // file.
     bool isCancelled() const { return mCancelled; }
 
     // Reads `count` elements of `size` bytes. Returns ZIRK_ERR_FILE_EOF when the data end too early; `countRead` gets
@@ -123,8 +124,8 @@ public:
     virtual ZIRK_RESULT getMetadata(Metadata **tags);
     // The window's length in bytes; kUnknownLength for an endless source.
     virtual ZIRK_RESULT getSize(uint32_t *size);
-    // Gives the address of the next `size` bytes and moves past them, without a copy. Null when the source is not plain
-    // memory: the caller has to read() them.
+    // Like read(), but without a copy: gets the address of the next `size` bytes in memory. Null when the source is not
+    // in memory, or is encrypted: then the caller has to use read().
     virtual ZIRK_RESULT getMemoryPointer(const void **pointer, uint32_t size);
     // Copies a part of the window (offset and size in bytes), because the host is about to free the source's memory.
     // Nothing outside that part can be read afterwards.
@@ -134,7 +135,7 @@ public:
     ZIRK_RESULT setStartOffset(uint32_t offset);
     uint32_t getStartOffset() const { return mStartOffset; }
     const char *getName() const { return mName; } // only the last 255 bytes of a longer name
-    // Ignored unless the file is on disk: other reads are not counted.
+    // Does nothing for files that are not on disk: their reads are not counted.
     void setFileCategory(FileCategory category);
 
     // Gives the file two blocks of about `size` bytes, which a file thread fills ahead of the reader.
@@ -237,6 +238,8 @@ private:
     }
     // The highest position that is ever read. A source without a length, such as a radio station, may play for days.
     uint64_t lastPosition() const { return mLength == kUnknownLength ? uint64_t(INT64_MAX) : kLastPosition; }
+
+    // The steps of a read: see file.cpp. flip() does a fill.
     ZIRK_RESULT readDirect(uint8_t *out, uint32_t bytes, uint32_t *read);
     ZIRK_RESULT readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read);
     ZIRK_RESULT checkBufferedStatus();
@@ -259,7 +262,7 @@ private:
     char mName[256] = {};
     OwnedArray<char> mEncryptionKey;
     uint32_t mKeyLength = 0;
-    uint32_t mKeyPosition = 0;
+    uint32_t mKeyPosition = 0; // index in the key of the character for the next byte
 
     uint8_t *mBuffer = nullptr;        // the buffer in use, the file's own or a temporary one
     OwnedArray<uint8_t> mBufferMemory; // null while a temporary buffer is in use

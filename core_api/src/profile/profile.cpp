@@ -240,8 +240,7 @@ ZIRK_RESULT Profile::sendToPeers(const ProfilePacketHeader *packet, ProfileClien
         if (isWantedBy(client))
         {
             const ZIRK_RESULT result = client->writePacket(packet);
-            if (result ==
-                ZIRK_ERR_NO_MEMORY) // disconnect this peer, because it would miss a packet that the others get
+            if (result == ZIRK_ERR_NO_MEMORY) // the peer would miss this packet, so disconnect it
                 client->markDead();
             else
                 ZIRK_TRY(result);

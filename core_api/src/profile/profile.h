@@ -90,12 +90,11 @@ public:
     // Called after the link was closed.
     virtual ZIRK_RESULT release() { return ZIRK_OK; }
 
-    // The type of the module's next packet; ZIRK_PROFILE_DATATYPE_NONE when there is no packet to send. In each update,
-    // a module sends at most one packet. Only modules with a queue can send several.
+    // The type of the module's next packet; ZIRK_PROFILE_DATATYPE_NONE when there is no packet to send. A module can
+    // send one packet in each update, or several if it has a queue.
     virtual ProfileDataType getPendingDataType() { return {getDataType(), 0}; }
     virtual bool hasQueue() const { return false; }
-    // Sends at most one packet. Called only when at least one peer wants the next packet, and none of these peers must
-    // wait for the end of its interval.
+    // Sends at most one packet. Called only when the next packet is due: see Profile::isDue.
     virtual ZIRK_RESULT writePackets(ProfilePacketWriter &writer) = 0;
 
     // Handles a packet from a peer that has requested packets of this type and subtype. The packet is freed after the
@@ -149,8 +148,8 @@ public:
     ZIRK_RESULT sendPacket(const ProfilePacketHeader *packet, ProfileClient *client);
     // Requests data from the peer. The peer then sends at most one packet in each interval.
     ZIRK_RESULT requestDataType(ProfileDataType type, uint32_t intervalMs, ProfileClient *client);
-    // True when a packet of this type can be sent now: at least one peer wants it, and the interval has passed for all
-    // peers that do.
+    // True when a packet of this type can be sent now: at least one peer has requested this type, and the requested
+    // interval has passed for all these peers.
     bool isDue(ProfileDataType type);
     bool isListening() const { return mListen && !mStopped; }
     ZIRK_RESULT connect(uint16_t port, const char *host, uint32_t timeoutMs);

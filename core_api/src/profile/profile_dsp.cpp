@@ -43,7 +43,7 @@ struct [[gnu::packed]] ProfileDsp::Node
 
 struct ProfileDsp::UnfinishedValues
 {
-    uint64_t start; // when the unit starts and ends to be heard, in samples of its parent's clock: see setDelay
+    uint64_t start; // the unit is heard from `start` to `end`, in samples of its parent's clock: see setDelay
     uint64_t end;
     float peaks[Node::MAX_CHANNELS];
 };

@@ -139,7 +139,7 @@ ZIRK_RESULT ProfileRemoteFile::readPacketAsync(const ProfilePacketHeader *packet
     return served->close(*request);
 }
 
-RemoteFileEntry *ProfileRemoteFile::find(uint32_t index)
+RemoteFileEntry *ProfileRemoteFile::findEntry(uint32_t index)
 {
     for (RemoteFileEntry *entry : mFiles)
         if (entry->mFileIndex == index)
@@ -149,7 +149,7 @@ RemoteFileEntry *ProfileRemoteFile::find(uint32_t index)
 
 // --- Reading files of peers
 
-template <class IsDone> void ProfileRemoteFile::wait(RemoteFileEntry &entry, IsDone isDone)
+template <class IsDone> void ProfileRemoteFile::waitForAnswer(RemoteFileEntry &entry, IsDone isDone)
 {
     const DiskLoan loan;
     for (;;)
@@ -185,7 +185,7 @@ ZIRK_RESULT ProfileRemoteFile::fileOpen(const char *name, RemoteFileEntry &entry
     }
     for (ProfileClient *peer : peers)
         send(request.header, peer);
-    wait(entry, [&] { return entry.mServer || entry.mPendingPeers.isEmpty(); });
+    waitForAnswer(entry, [&] { return entry.mServer || entry.mPendingPeers.isEmpty(); });
 
     CritScope lock(mLock);
     entry.mIsOpening = false;
@@ -206,7 +206,7 @@ void ProfileRemoteFile::handleOpenResponse(const RemoteOpenResponse &response, P
     const bool isOpen = response.result == ZIRK_PROFILE_REMOTEFILE_RESULT_OK;
     {
         CritScope lock(mLock);
-        RemoteFileEntry *const entry = find(response.index);
+        RemoteFileEntry *const entry = findEntry(response.index);
         if (!entry || !entry->mPendingPeers.contains(client))
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ProfileRemoteFile", __func__,
                      "Received unknown file %d open response\n", int(response.index));
@@ -245,7 +245,7 @@ ZIRK_RESULT ProfileRemoteFile::fileRead(RemoteFileEntry &entry, void *buffer, ui
     if (server)
     {
         send(request.header, server);
-        wait(entry, [&] { return !entry.mServer || !entry.mRead.buffer; });
+        waitForAnswer(entry, [&] { return !entry.mServer || !entry.mRead.buffer; });
     }
     CritScope lock(mLock);
     const bool hasAnswer = server && !std::exchange(entry.mRead.buffer, nullptr);
@@ -267,7 +267,7 @@ ZIRK_RESULT ProfileRemoteFile::handleReadResponse(const RemoteReadResponse &resp
                          response.bytesDelivered <= response.bytesRequested,
                      "response->bytesDelivered <= entry->mReadBytesRequested", ZIRK_ERR_INTERNAL_FAULT);
     CritScope lock(mLock);
-    RemoteFileEntry *const entry = find(response.index);
+    RemoteFileEntry *const entry = findEntry(response.index);
     if (!entry)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ProfileRemoteFile", __func__, "Received unknown file %d read response\n",
                  int(response.index));

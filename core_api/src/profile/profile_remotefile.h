@@ -67,8 +67,8 @@ private:
     ZIRK_RESULT handleReadResponse(const RemoteReadResponse &response, const ProfileClient *client);
     void send(const ProfilePacketHeader &packet, ProfileClient *client);
     void sendCloseRequest(uint32_t index, ProfileClient *client);
-    RemoteFileEntry *find(uint32_t index);
-    template <class IsDone> void wait(RemoteFileEntry &entry, IsDone isDone);
+    RemoteFileEntry *findEntry(uint32_t index);
+    template <class IsDone> void waitForAnswer(RemoteFileEntry &entry, IsDone isDone);
 
     std::atomic<int> mRefCount = 1;
     OwnedCrit mLinkLock; // taken before the link's own locks
