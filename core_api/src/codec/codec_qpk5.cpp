@@ -91,8 +91,8 @@ ZIRK_RESULT CodecQPK5::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exin
         mCache = cacheFetch(*guid);
     if (!mCache)
         ZIRK_REQUIRE_OK(readBank(!(mode & ZIRK_NO_NAME)));
-    if (guid &&
-        !(*guid == mCache->mGUID)) // written only if different, because other threads may use the same GUID object
+    // Written only if different, because other threads may use the same GUID object.
+    if (guid && !(*guid == mCache->mGUID))
         *guid = mCache->mGUID;
     numsubsounds = mCache->mNumSubSounds;
     ZIRK_TRY(applyInclusionList(exinfo));

@@ -224,8 +224,8 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *firstSample)
         const uint32_t startBytes = std::min<uint32_t>(length, kPacketStartBytes);
         ZIRK_TRY(mFile->read(header, 1, startBytes, nullptr));
         const uint32_t size = VorbisDecoder::blockSize(*mSetup, header, startBytes);
-        ZIRK_REQUIRE(size, ZIRK_ERR_FILE_LOAD); // a damaged packet: to search for the next one would take too long for
-                                                // the mixer thread
+        // A damaged packet ends the seek: the search for the next packet would take the mixer thread too long.
+        ZIRK_REQUIRE(size, ZIRK_ERR_FILE_LOAD);
         const uint32_t newFrames = previous ? (previous + size) / 4 : 0;
         if (current + newFrames + (kVorbisLargestBlock + size) / 4 >= position)
         {
@@ -245,7 +245,7 @@ ZIRK_RESULT CodecVorbis::setPositionInternal(int, unsigned int position, ZIRK_TI
     mVorbis.restart();
     uint32_t current = 0;
     ZIRK_TRY(seekToPacket(position, &current));
-    mVorbis.take(nullptr, mVorbis.available()); // drops the silence that skip() has put in place of the skipped packets
+    mVorbis.take(nullptr, mVorbis.available()); // drops the samples of the skipped packets, which are not valid
     while (current < position)
     {
         const uint32_t skipped = std::min(mVorbis.available(), position - current);

@@ -27,7 +27,6 @@ private:
     RiffWave mWave;
     uint32_t mBlockBytes = 0; // bytes of an ADPCM block; 0 for uncompressed samples
     uint32_t mSamplesPerBlock = 0;
-    OwnedArray<uint8_t>
-        mBlock;             // an ADPCM block from the file; null for compressed samples, which are decoded from memory
-    uint32_t mPosition = 0; // frames: the position of the next read
+    OwnedArray<uint8_t> mBlock; // an ADPCM block from the file; null if the blocks are read directly from memory
+    uint32_t mPosition = 0;     // frames: the position of the next read
 };

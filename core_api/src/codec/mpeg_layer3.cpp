@@ -6,7 +6,8 @@
 //     private bits (1 to 5)
 //     for each channel: which scale factors the second granule shares with the first (4); not at low sampling rates
 //     for each granule and channel: the fields that Layer3Granule::read reads
-//     main data, for each granule and channel: scale factors, pairs of lines, groups of four lines from -1 to 1
+//     main data, for each granule and channel: scale factors, pairs of lines, groups of four lines with the values -1,
+//     0 or 1
 #include "codec/mpeg_layer3.h"
 
 #include <bit>
@@ -293,7 +294,7 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
                 leftGain = mTables->intensityLeft[position];
                 rightGain = 1 - leftGain;
             }
-            // ReadGranule() has lowered the gain for mid/side.
+            // readGranule() has lowered the gain for mid/side.
             const float loudness = midSide ? std::numbers::sqrt2_v<float> : 1;
             for (int i = line; i < end; ++i)
             {

@@ -44,7 +44,7 @@ struct Chunk
 };
 
 // The valid lengths of each type of chunk, in bytes.
-constexpr uint32_t kAny = std::numeric_limits<uint32_t>::max();
+constexpr uint32_t kNoLimit = std::numeric_limits<uint32_t>::max();
 constexpr struct ChunkRule
 {
     uint32_t type;
@@ -57,15 +57,15 @@ constexpr struct ChunkRule
     {CHUNK_CHANNELS_8, 1, 1, 1, "metaLengthBytes == 1"},
     {CHUNK_FREQUENCY, 4, 4, 4, "metaLengthBytes == 4"},
     {CHUNK_LOOP, 8, 8, 8, "metaLengthBytes == 8"},
-    {CHUNK_NAMED_SYNC_POINTS, sizeof(NamedSyncPoint), 0, kAny, "metaLengthBytes % sizeof(SYNCDATA) == 0"},
-    {CHUNK_SYNC_POINTS, 4, 0, kAny, "metaLengthBytes % sizeof(SYNCDATA_NONAME) == 0"},
-    {CHUNK_SWAPPED_CODEC_DATA, 4, 12, kAny, "metaLengthBytes % 4 == 0 && metaLengthBytes >= 12"},
+    {CHUNK_NAMED_SYNC_POINTS, sizeof(NamedSyncPoint), 0, kNoLimit, "metaLengthBytes % sizeof(SYNCDATA) == 0"},
+    {CHUNK_SYNC_POINTS, 4, 0, kNoLimit, "metaLengthBytes % sizeof(SYNCDATA_NONAME) == 0"},
+    {CHUNK_SWAPPED_CODEC_DATA, 4, 12, kNoLimit, "metaLengthBytes % 4 == 0 && metaLengthBytes >= 12"},
     {CHUNK_SPEAKER_MAP, 1, 1, 1, "metaLengthBytes == 1"},
-    {CHUNK_CODEC_DATA, 1, 0, kAny, ""},
-    {CHUNK_VORBIS_DATA, 1, 8, kAny, "metaLengthBytes >= sizeof(QPK_VORBIS_CODEC_SETUP2)"},
+    {CHUNK_CODEC_DATA, 1, 0, kNoLimit, ""},
+    {CHUNK_VORBIS_DATA, 1, 8, kNoLimit, "metaLengthBytes >= sizeof(QPK_VORBIS_CODEC_SETUP2)"},
     {CHUNK_PEAK_VOLUME, 4, 4, 4, "metaLengthBytes == 4"},
     {CHUNK_CHANNELS, 4, 4, 4, "metaLengthBytes == 4"},
-    {CHUNK_CODEC_WORDS, 4, 4, kAny, "metaLengthBytes % 4 == 0 && metaLengthBytes >= 4"},
+    {CHUNK_CODEC_WORDS, 4, 4, kNoLimit, "metaLengthBytes % 4 == 0 && metaLengthBytes >= 4"},
 };
 
 constexpr int kFrequencies[] = {4000, 8000, 11000, 12000, 16000, 22050, 24000, 32000, 44100, 48000, 96000};

@@ -26,8 +26,8 @@ constexpr uint32_t vorbisLog(uint32_t value)
     return uint32_t(std::bit_width(value));
 }
 
-// The largest number whose power (exponent `dimensions`) is not above `entries`. This is the number of different values
-// in a codebook that has a vector for each combination of them.
+// The largest n for which n ^ `dimensions` is not above `entries`. A codebook can contain all combinations of n values
+// as its vectors: then it stores only these n values.
 uint32_t vorbisGridSteps(uint32_t entries, uint32_t dimensions);
 
 // A Huffman codebook. The codewords are sorted by their bits: the first bit that is read counts most. The rank of a
@@ -91,8 +91,8 @@ struct VorbisFloor1
     uint8_t posts;
     uint16_t x[kVorbisMaxPosts];
     uint8_t sorted[kVorbisMaxPosts]; // indices of the posts, sorted by x
-    uint8_t low[kVorbisMaxPosts]; // `low` and `high`: for each post from the third on, its nearest neighbours among the
-                                  // posts with lower indices
+    // For each post from the third on: its nearest neighbours on both sides, among the posts with lower indices.
+    uint8_t low[kVorbisMaxPosts];
     uint8_t high[kVorbisMaxPosts];
 };
 

@@ -198,8 +198,8 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     return ZIRK_OS_Net_Write(mSocket, request.get(), uint32_t(length), &written);
 }
 
-// The time-out is for the whole head of the answer. With one for each line, a slow server could block this thread for
-// many times as long.
+// The time-out is for the whole head of the answer. With a new time-out for each line, a slow server could block this
+// thread for much longer.
 ZIRK_RESULT FileNet::readHead(HttpHead &head)
 {
     OwnedArray<char> line = makeArray<char>(kLineSize);

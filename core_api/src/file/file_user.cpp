@@ -61,7 +61,7 @@ ZIRK_RESULT UserFile::reallyRead(void *buffer, uint32_t size, uint32_t *read)
     return callHost(mCallbacks.read, mUserHandle, buffer, size, read);
 }
 
-// Each asynchronous request contains its position, so the host has no seek callback to call.
+// Does nothing when the host reads asynchronously, because each request contains its position.
 ZIRK_RESULT UserFile::reallySeek(uint32_t position)
 {
     if (mAsynchronous)

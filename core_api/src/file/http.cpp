@@ -12,7 +12,7 @@ template <class T> static bool readNumber(const char *text, T *value, int base =
 }
 
 // The value of the header `name`; null when the line holds another header.
-static const char *valueOf(const char *line, const char *name)
+static const char *headerValue(const char *line, const char *name)
 {
     const int length = int(std::strlen(name));
     if (ZIRK_strnicmp(line, name, length) != 0 || line[length] != ':')
@@ -23,7 +23,7 @@ static const char *valueOf(const char *line, const char *name)
 // Whether the line holds the header `name`, with a value that starts with `begin`.
 static bool headerStartsWith(const char *line, const char *name, const char *begin)
 {
-    const char *const value = valueOf(line, name);
+    const char *const value = headerValue(line, name);
     return value && ZIRK_strnicmp(value, begin, int(std::strlen(begin))) == 0;
 }
 
@@ -60,18 +60,18 @@ ZIRK_RESULT HttpHead::readHeader(const char *line)
         {"ice-aim", ZIRK_TAGTYPE_ICECAST},     {"ice-audio-info", ZIRK_TAGTYPE_ICECAST},
         {"ice-private", ZIRK_TAGTYPE_ICECAST},
     };
-    if (const char *value = valueOf(line, "Content-Length"); value && !readNumber(value, &length))
+    if (const char *value = headerValue(line, "Content-Length"); value && !readNumber(value, &length))
         length = 0xFFFFFFFF;
-    if (const char *value = valueOf(line, "icy-metaint"); value && !readNumber(value, &titleInterval))
+    if (const char *value = headerValue(line, "icy-metaint"); value && !readNumber(value, &titleInterval))
         titleInterval = 0;
-    if (const char *value = valueOf(line, "Location"); value && ZIRK_strlen(value) < sizeof location)
+    if (const char *value = headerValue(line, "Location"); value && ZIRK_strlen(value) < sizeof location)
         std::memcpy(location, value, ZIRK_strlen(value) + 1);
     acceptsRanges |= headerStartsWith(line, "Accept-Ranges", "bytes");
     isChunked |= headerStartsWith(line, "Transfer-Encoding", "chunked");
     isSandboxed |= headerStartsWith(line, "Content-Security-Policy", "sandbox");
 
     for (const auto &tag : kTags)
-        if (const char *value = valueOf(line, tag.name))
+        if (const char *value = headerValue(line, tag.name))
         {
             if (!tags)
                 tags = make<Metadata>();
