@@ -6,8 +6,7 @@
 //     private bits (1 to 5)
 //     for each channel: which scale factors the second granule shares with the first (4); not at low sampling rates
 //     for each granule and channel: the fields that Layer3Granule::read reads
-//     main data, for each granule and channel: scale factors, pairs of lines, groups of four lines with the values -1,
-//     0 or 1
+//     main data, for each granule and channel: scale factors, pairs of lines, groups of four lines (-1, 0 or 1)
 #include "codec/mpeg_layer3.h"
 
 #include <bit>
