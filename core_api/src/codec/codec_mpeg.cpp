@@ -157,14 +157,14 @@ bool CodecMPEG::shouldCountFrames(ZIRK_MODE mode, uint32_t numFrames)
     return !numFrames && (!(mode & ZIRK_CREATESTREAM) || loops || mWaveFormat.lengthbytes <= kShortFileBytes);
 }
 
-ZIRK_RESULT CodecMPEG::findLength(bool exactly, uint32_t numFrames)
+ZIRK_RESULT CodecMPEG::findLength(bool countsFrames, uint32_t numFrames)
 {
     const uint32_t bytes = mWaveFormat.lengthbytes;
     mWaveFormat.lengthpcm = kUnknownLength;
     if (bytes == kUnknownLength)
         return ZIRK_OK;
     uint64_t frames = 0;
-    if (exactly)
+    if (countsFrames)
     {
         uint32_t counted = 0;
         ZIRK_TRY(extendSeekTable(UINT32_MAX, &counted));

@@ -41,7 +41,7 @@ private:
     ZIRK_RESULT findFirstFrame(uint32_t candidates);
     ZIRK_RESULT readXingRecord(uint32_t *numFrames);
     bool shouldCountFrames(ZIRK_MODE mode, uint32_t numFrames);
-    ZIRK_RESULT findLength(bool exactly, uint32_t numFrames);
+    ZIRK_RESULT findLength(bool countsFrames, uint32_t numFrames);
 
     ZIRK_RESULT readFrames(void *buffer, bool decodes, uint32_t *samplesRead);
     ZIRK_RESULT readExactly(void *buffer, uint32_t size);

@@ -57,9 +57,9 @@ ZIRK_RESULT CodecWav::chooseFormat(bool compressed)
         mWaveFormat.format = sampleFormat(format);
         if (mWaveFormat.format == ZIRK_SOUND_FORMAT_NONE)
         {
-            const bool isForOthers = format.tag == WaveFormat::MPEG || format.tag == WaveFormat::MPEG_LAYER3 ||
-                                     format.tag == WaveFormat::OGG_VORBIS;
-            if (!isForOthers)
+            const bool isForOtherCodec = format.tag == WaveFormat::MPEG || format.tag == WaveFormat::MPEG_LAYER3 ||
+                                         format.tag == WaveFormat::OGG_VORBIS;
+            if (!isForOtherCodec)
                 ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "CodecWav", __func__,
                          "A WAV file with format tag %d and %d bits can't be played.\n", format.tag, format.bits);
             return ZIRK_ERR_FORMAT;
@@ -79,10 +79,11 @@ ZIRK_RESULT CodecWav::chooseFormat(bool compressed)
     mBlockBytes = format.blockAlign;
     mSamplesPerBlock = format.samplesPerBlock;
     mWaveFormat.format = ZIRK_SOUND_FORMAT_PCM16;
-    const uint64_t stored = uint64_t(mWave.mDataBytes / mBlockBytes) * mSamplesPerBlock, stated = mWave.mFactSamples;
+    const uint64_t storedFrames = uint64_t(mWave.mDataBytes / mBlockBytes) * mSamplesPerBlock,
+                   statedFrames = mWave.mFactSamples;
     // Uses the stated length only if the end lies in the last block, which may have padding.
-    const bool endsInLastBlock = stated < stored && stored - stated < mSamplesPerBlock;
-    mWaveFormat.lengthpcm = uint32_t(std::min<uint64_t>(endsInLastBlock ? stated : stored, UINT32_MAX - 1));
+    const bool endsInLastBlock = statedFrames < storedFrames && storedFrames - statedFrames < mSamplesPerBlock;
+    mWaveFormat.lengthpcm = uint32_t(std::min<uint64_t>(endsInLastBlock ? statedFrames : storedFrames, UINT32_MAX - 1));
     if (compressed)
     {
         mDescription.mKind = CODEC_KIND_ADPCM;

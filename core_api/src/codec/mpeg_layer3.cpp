@@ -284,9 +284,9 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
             if (header.isLowRate())
             {
                 const int step = granules[1].scaleFactorCode % 2 ? 2 : 1;
-                const float softer = mTables->gain(-step * ((position + 1) / 2));
-                leftGain = position % 2 ? softer : 1;
-                rightGain = position % 2 ? 1 : softer;
+                const float lowerGain = mTables->gain(-step * ((position + 1) / 2));
+                leftGain = position % 2 ? lowerGain : 1;
+                rightGain = position % 2 ? 1 : lowerGain;
             }
             else
             {

@@ -293,7 +293,7 @@ void MPEGTables::buildTransforms()
     constexpr double pi = std::numbers::pi;
     const auto longSlope = [](int i) { return std::sin(pi / 36 * (i + 0.5)); };
     const auto shortSlope = [](int i) { return std::sin(pi / 12 * (i + 0.5)); };
-    const auto missing = [](int sum) { return 2 * std::cos(pi / 72 * (2 * sum + 1)); };
+    const auto missingFactor = [](int sum) { return 2 * std::cos(pi / 72 * (2 * sum + 1)); };
     for (int i = 0; i < kLinesPerSubband; ++i)
     {
         const int back = kLinesPerSubband - 1 - i;
@@ -303,8 +303,9 @@ void MPEGTables::buildTransforms()
         const double second[4] = {longSlope(back), start, 0, longSlope(back)};
         for (int type = 0; type < 4; ++type)
         {
-            firstHalf[type][i] = float(i < 9 ? first[type] / missing(9 + i) : -first[type] / missing(26 - i));
-            secondHalf[type][i] = float(-second[type] / (i < 9 ? missing(8 - i) : missing(i - 9)));
+            firstHalf[type][i] =
+                float(i < 9 ? first[type] / missingFactor(9 + i) : -first[type] / missingFactor(26 - i));
+            secondHalf[type][i] = float(-second[type] / (i < 9 ? missingFactor(8 - i) : missingFactor(i - 9)));
         }
     }
     for (int i = 0; i < 12; ++i)

@@ -25,7 +25,7 @@ public:
     {
         for (int channel = 0; channel < mChannels; ++channel)
         {
-            float *const samples = &mFrames[size_t(channel) * kRoom];
+            float *const samples = &mFrames[size_t(channel) * kCapacity];
             std::copy_n(samples + mNumNew, kHistory, samples);
             fill(channel, samples + kHistory);
         }
@@ -42,14 +42,14 @@ public:
             const uint32_t first = frameOf(mPosition);
             const float fraction = float(uint32_t(mPosition)) * 0x1p-32f;
             for (int channel = 0; channel < mChannels; ++channel)
-                out(channel, done, interpolate(&mFrames[size_t(channel) * kRoom + first], fraction));
+                out(channel, done, interpolate(&mFrames[size_t(channel) * kCapacity + first], fraction));
         }
         return done;
     }
 
 private:
     static constexpr uint32_t kHistory = 3; // earlier frames that put() keeps, because each output frame needs four
-    static constexpr uint32_t kRoom = kHistory + kMaxFrames;
+    static constexpr uint32_t kCapacity = kHistory + kMaxFrames;
 
     // Catmull-Rom interpolation: the value at `fraction` (0 to 1) of the way from y[1] to y[2]. The slope of the curve
     // at each of these two points is the slope of the line between the point's neighbours.

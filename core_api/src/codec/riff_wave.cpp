@@ -12,11 +12,12 @@ constexpr uint32_t kNameSize = 256;
 // start of the subtype, whose other bytes are always the same. Returns 0 for other subtypes.
 static uint16_t formatTag(const WaveFormat &format)
 {
-    constexpr ZIRK_GUID tail = {0, 0, 0x0010, {0x80, 0, 0, 0xaa, 0, 0x38, 0x9b, 0x71}};
+    constexpr ZIRK_GUID commonSubFormat = {0, 0, 0x0010, {0x80, 0, 0, 0xaa, 0, 0x38, 0x9b, 0x71}};
     if (format.tag != WaveFormat::EXTENSIBLE)
         return format.tag;
     const ZIRK_GUID &guid = format.subFormat;
-    const bool known = guid.Data1 <= UINT16_MAX && std::memcmp(&guid.Data2, &tail.Data2, sizeof(guid) - 4) == 0;
+    const bool known =
+        guid.Data1 <= UINT16_MAX && std::memcmp(&guid.Data2, &commonSubFormat.Data2, sizeof(guid) - 4) == 0;
     return known ? uint16_t(guid.Data1) : 0;
 }
 

@@ -66,6 +66,7 @@ private:
     bool readMapping(VorbisMapping &mapping);
     bool readMode(VorbisMode &mode);
 
+    // hasNumbers() and hasVectorsFor() tell whether a codebook exists, and whether its entries are of the right kind.
     bool hasBook(int book) const { return book < mSetup->numCodebooks; }
     bool hasNumbers(int book) const
     {

@@ -350,6 +350,7 @@ void File::waitForFills()
     if (!mPendingFills.load(std::memory_order_acquire) || withdrawFill())
         return;
     set(STARVING);
+    // The file thread may now read even if this thread has reserved the disk. Otherwise both would wait forever.
     const DiskLoan loan;
     while (mPendingFills.load(std::memory_order_acquire))
         ZIRK_OS_Time_Sleep(kPollMs);

@@ -137,7 +137,7 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
         {
             const URL from = mTarget;
             ZIRK_REQUIRE(head.location[0] && redirects++ < kMaxRedirects, failWithStatus(head.status));
-            ZIRK_TRY(mTarget.follow(head.location));
+            ZIRK_TRY(mTarget.followRedirect(head.location));
             ZIRK_REQUIRE(!mTarget.mms, ZIRK_ERR_NOT_SUPPORTED);
             if (mTarget.isSameServer(from) && ZIRK_strcmp(mTarget.path, from.path) == 0)
                 return head.isSandboxed ? ZIRK_ERR_HTTP_FORBIDDEN : failWithStatus(head.status);

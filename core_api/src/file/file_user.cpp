@@ -119,9 +119,10 @@ ZIRK_RESULT UserFile::reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *rea
     request->done = done;
     mRequestResult = mHostResult = ZIRK_ERR_NOT_YET_READY;
     mRequestUsers = 2;
-    const ZIRK_RESULT started = callHost(mCallbacks.asyncread, request);
-    if (started != ZIRK_OK)
-        completeRequest(started); // ignored if the host has already completed the request with a more precise result
+    const ZIRK_RESULT startResult = callHost(mCallbacks.asyncread, request);
+    if (startResult != ZIRK_OK)
+        // Ignored if the host has already completed the request with a more precise result.
+        completeRequest(startResult);
     releaseRequest();
     if (mCancelled || refusesReads())
         reallyCancel(request);

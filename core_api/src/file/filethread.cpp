@@ -66,7 +66,7 @@ ZIRK_RESULT FileThread::create(ThreadOwner *owner, FileThread **thread)
 
 ZIRK_RESULT FileThread::end(FileThread *thread)
 {
-    for (FileThread *helper : thread->mHelper)
+    for (FileThread *helper : thread->mHelpers)
         if (helper)
             ZIRK_TRY(end(helper));
     ZIRK_TRY(thread->closeThread());
@@ -87,7 +87,7 @@ ZIRK_RESULT FileThread::wakeHelper()
     CritScope scope(mCrit);
     for (int i = 0; i < kFileThreads - 1; ++i)
     {
-        FileThread *&helper = mHelper[i];
+        FileThread *&helper = mHelpers[i];
         if (!helper)
         {
             ZIRK_TRY(create(nullptr, &helper));

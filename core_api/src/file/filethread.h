@@ -35,6 +35,6 @@ private:
     bool mServesOneStream = false; // true in the thread of a network stream
     // The thread that owns the files which this thread fills: `this`, but in a helper the shared thread.
     FileThread *mServedThread = this;
-    FileThread *mHelper[kFileThreads - 1] = {}; // guarded by mCrit
-    std::atomic<uint32_t> mFillStartMs = 0;     // when the present fill began; 0 while idle
+    FileThread *mHelpers[kFileThreads - 1] = {}; // guarded by mCrit
+    std::atomic<uint32_t> mFillStartMs = 0;      // when the present fill began; 0 while idle
 };

@@ -106,11 +106,11 @@ static void resolveDots(char *path)
     for (char *name = path; name < end;) // each `name` includes the slash before it
     {
         char *const next = std::find(name + 1, end, '/');
-        const bool here = next - name == 2 && name[1] == '.';
-        const bool up = next - name == 3 && name[1] == '.' && name[2] == '.';
-        while (up && out > path && *--out != '/')
+        const bool isCurrentFolder = next - name == 2 && name[1] == '.';
+        const bool isParentFolder = next - name == 3 && name[1] == '.' && name[2] == '.';
+        while (isParentFolder && out > path && *--out != '/')
             ;
-        if (!here && !up)
+        if (!isCurrentFolder && !isParentFolder)
             out = std::copy(name, next, out);
         else if (next == end)
             *out++ = '/';
@@ -120,7 +120,7 @@ static void resolveDots(char *path)
 }
 
 // Resolves `location` like a reference in RFC 3986, section 5.2.
-ZIRK_RESULT URL::follow(const char *location)
+ZIRK_RESULT URL::followRedirect(const char *location)
 {
     constexpr char kScheme[] = "http:";
     char target[sizeof kScheme + sizeof path + sizeof host];
@@ -136,17 +136,17 @@ ZIRK_RESULT URL::follow(const char *location)
         return parse(target);
 
     // A relative address: another path on the same server, another name in the same folder, or another query.
-    uint32_t kept = 0;
+    uint32_t keptLength = 0;
     if (!length)
-        kept = ZIRK_strlen(path);
+        keptLength = ZIRK_strlen(path);
     else if (location[0] == '?')
-        kept = uint32_t(std::strcspn(path, "?"));
+        keptLength = uint32_t(std::strcspn(path, "?"));
     else
         for (uint32_t i = 0; location[0] != '/' && path[i] && path[i] != '?'; ++i)
             if (path[i] == '/')
-                kept = i + 1;
-    ZIRK_REQUIRE(kept + length < sizeof path, ZIRK_ERR_BAD_ARGUMENT);
-    std::memcpy(path + kept, target, length + 1);
+                keptLength = i + 1;
+    ZIRK_REQUIRE(keptLength + length < sizeof path, ZIRK_ERR_BAD_ARGUMENT);
+    std::memcpy(path + keptLength, target, length + 1);
     resolveDots(path);
     return ZIRK_OK;
 }

@@ -21,7 +21,7 @@ struct URL : NetServer
 {
     ZIRK_RESULT parse(const char *url);
     // Replaces the URL with the target of a redirect, which may be a relative address.
-    ZIRK_RESULT follow(const char *location);
+    ZIRK_RESULT followRedirect(const char *location);
     bool isSameServer(const URL &other) const;
 
     char path[2048] = ""; // from the first slash on, with the query

@@ -53,7 +53,7 @@ struct ProfileDataType
     uint8_t subtype = 0;
 
     // True when a request for this type includes such a packet.
-    bool covers(ProfileDataType packet) const
+    bool includes(ProfileDataType packet) const
     {
         return type == packet.type && (subtype == packet.subtype || subtype == kAnySubtype);
     }

@@ -188,7 +188,7 @@ bool ProfileClient::isDataTypeRequested(ProfileDataType type) const
 {
     const std::span<const Request> known = requests();
     return !mDead &&
-           std::any_of(known.begin(), known.end(), [&](const Request &request) { return request.type.covers(type); });
+           std::any_of(known.begin(), known.end(), [&](const Request &request) { return request.type.includes(type); });
 }
 
 bool ProfileClient::isReadyToSend(ProfileDataType type) const
@@ -197,7 +197,7 @@ bool ProfileClient::isReadyToSend(ProfileDataType type) const
     const uint32_t now = nowMs();
     const auto isDue = [&](const Request &request)
     {
-        return request.type.covers(type) &&
+        return request.type.includes(type) &&
                (request.intervalMs == kNoInterval || request.lastMs == 0 || now - request.lastMs > request.intervalMs);
     };
     return !mDead && std::any_of(known.begin(), known.end(), isDue);

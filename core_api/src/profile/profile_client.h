@@ -36,7 +36,7 @@ public:
 
 private:
     PacketBlock *mFirst = nullptr;
-    PacketBlock **mEnd = &mFirst;
+    PacketBlock **mEnd = &mFirst; // mNext of the last packet, where pushBack() adds a packet
     int mCount = 0;
     uint64_t mBytes = 0;
 };

@@ -56,7 +56,7 @@ ZIRK_RESULT ProfileRemoteFile::clientConnected(ProfileClient *client)
 ZIRK_RESULT ProfileRemoteFile::clientStartRequestingDataAsync(ProfileClient *client, ProfileDataType type)
 {
     CritScope lock(mLock);
-    const bool isNew = type.covers({getDataType(), REMOTE_OPEN}) && !mPeers.contains(client);
+    const bool isNew = type.includes({getDataType(), REMOTE_OPEN}) && !mPeers.contains(client);
     return isNew ? mPeers.pushBack(client) : ZIRK_OK;
 }
 
@@ -151,6 +151,8 @@ RemoteFileEntry *ProfileRemoteFile::findEntry(uint32_t index)
 
 template <class IsDone> void ProfileRemoteFile::waitForAnswer(RemoteFileEntry &entry, IsDone isDone)
 {
+    // The engine's threads may now read even if this thread has reserved the disk. Otherwise two programs that read
+    // files from each other could wait forever.
     const DiskLoan loan;
     for (;;)
     {
