@@ -204,7 +204,7 @@ TEST(FileNet, AFileKeptInMemoryIsRequestedOnce)
     const std::string bytes = noise(50'000);
     HttpServer server(respond(kOk, "Content-Length: 50000\r\n", bytes));
     FileNet file;
-    file.keepAll();
+    file.keepAllData();
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open(server.url("/song").c_str(), 0, 0, nullptr), ZIRK_OK);
     for (const uint32_t at : {0u, 49'000u, 100u, 20'000u, 45'000u})
