@@ -301,7 +301,7 @@ TEST(URL, FollowsRelativeAddresses)
     {
         URL url;
         ASSERT_EQ(url.parse("http://a/b/c/d;p?q"), ZIRK_OK);
-        EXPECT_EQ(url.follow(c.location), ZIRK_OK) << c.location;
+        EXPECT_EQ(url.followRedirect(c.location), ZIRK_OK) << c.location;
         EXPECT_STREQ(url.host, c.host) << c.location;
         EXPECT_STREQ(url.path, c.path) << c.location;
     }
