@@ -29,7 +29,7 @@ TEST(FFT, MatchesTheDefinitionAndCanBeInverted)
         for (float &sample : signal)
             sample = noise(random);
         std::vector<ZIRK_COMPLEX> spectrum(size);
-        std::vector<float> room(size > FFT::kLargestOnStack ? FFT::workFloats(size) : 0);
+        std::vector<float> room(size > FFT::kMaxSizeOnStack ? FFT::workFloats(size) : 0);
         float *const work = room.empty() ? nullptr : room.data();
         ASSERT_EQ(fft.realForward(signal.data(), spectrum.data(), nullptr, 1, work), ZIRK_OK);
 

@@ -5,19 +5,19 @@
 #include <cmath>
 #include <functional>
 
-ZIRK_RESULT Carrier::prepare(SystemCore *system)
+ZIRK_RESULT CarryWriter::prepare(SystemCore *system)
 {
     mLevel = make<DSPConnectionI>(system);
     return mLevel ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
-bool Carrier::begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames)
+bool CarryWriter::beginBlock(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames)
 {
     if (to && unit.mUnit->mIsBypassed) // while the unit fades into its bypass it still runs, and the send fades with it
         level = 0;
-    const bool hasMissed = to && !hasWritten(to->turn(mLevel->mSystem->mMixerClock));
-    if (hasMissed || !unit.mBlockLength) // a turn was missed, or the unit's end time has passed
-        fadeOut(to);
+    const bool hasMissedTurn = to && !hasRecentlyWritten(to->updateTurn(mLevel->mSystem->mMixerClock));
+    if (hasMissedTurn || !unit.mBlockLength) // a turn was missed, or the unit's end time has passed
+        addFadeOut(to);
     else if (!frames) // the sound has ended by itself: no fade-out
         mLastFrame.mTick = 0;
     if (frames > 0) // at level 0, too: the level ramps up from there if it rises during the sound
@@ -25,16 +25,16 @@ bool Carrier::begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t
         // After a pause the level ramps up from 0 in two cases: other units have written to the buffer meanwhile, or
         // this unit follows a return, which first plays what was sent to it before the pause.
         const uint32_t settling = unit.mUnit->settlingFrames(frames);
-        const bool comesIn = (mLevel->goesOn(unit) && hasMissed) || settling > kRampSamples;
-        mLevel->setMixInternal(kRampSamples, comesIn, level);
-        if (comesIn)
+        const bool fadesIn = (mLevel->goesOn(unit) && hasMissedTurn) || settling > kRampSamples;
+        mLevel->setMixInternal(kRampSamples, fadesIn, level);
+        if (fadesIn)
             mLevel->mUnheard = settling;
         mLevel->beginBlock(unit.mTick, unit);
     }
     return to && (level != 0 || !mLevel->isSilent());
 }
 
-ZIRK_RESULT Carrier::mix(CarryBuffer &to, const DSPClock &unit, const float *in, int channels, uint32_t frames)
+ZIRK_RESULT CarryWriter::mix(CarryBuffer &to, const DSPClock &unit, const float *in, int channels, uint32_t frames)
 {
     bool overwrite = false;
     float *const samples = to.beginWrite(mLevel->mSystem->mMixerClock, frames, &overwrite);
@@ -53,13 +53,13 @@ ZIRK_RESULT Carrier::mix(CarryBuffer &to, const DSPClock &unit, const float *in,
     if (!to.mRecentWriters.isLinked(this))
         to.mRecentWriters.pushBack(this);
     if (end < frames)
-        endWithin(&samples[uint64_t(end) * to.channels()], frames - end);
+        fadeOutWithin(&samples[uint64_t(end) * to.channels()], frames - end);
     return ZIRK_OK;
 }
 
 // Fades out in the frames that are left of the block. Where these are too few, the sound is extrapolated for now, and
 // fades out in the next block.
-void Carrier::endWithin(float *samples, uint32_t frames)
+void CarryWriter::fadeOutWithin(float *samples, uint32_t frames)
 {
     if (frames >= kRampSamples)
     {
@@ -70,22 +70,22 @@ void Carrier::endWithin(float *samples, uint32_t frames)
     mLastFrame.extrapolate(samples, frames);
 }
 
-void Carrier::leave(CarryBuffer *from)
+void CarryWriter::endSoundInBlock(CarryBuffer *from)
 {
-    fadeOut(from);
-    forget();
+    addFadeOut(from);
+    resetToSilence();
 }
 
-void Carrier::clear(CarryBuffer *to)
+void CarryWriter::endSoundBetweenBlocks(CarryBuffer *to)
 {
     // The fade-out belongs to the next block. A unit that has written nothing lately needs none. It may be cleared
     // within a block, when its bypass ends: then the buffer must not move on to the next block yet.
-    if (to && hasWritten(to->turn()))
-        to->turn(uint32_t(mLevel->mSystem->mMixerClock + 1), false);
-    leave(to);
+    if (to && hasRecentlyWritten(to->turn()))
+        to->updateTurn(uint32_t(mLevel->mSystem->mMixerClock + 1), false);
+    endSoundInBlock(to);
 }
 
-void Carrier::fadeOut(CarryBuffer *to)
+void CarryWriter::addFadeOut(CarryBuffer *to)
 {
     const uint32_t last = std::exchange(mLastFrame.mTick, 0);
     float *const samples = to && last ? to->samplesOfTurn(last + 1) : nullptr;
@@ -96,9 +96,9 @@ void Carrier::fadeOut(CarryBuffer *to)
     mLastFrame.fadeOut(samples, system->mDSPBlockSize);
 }
 
-void Carrier::forget()
+void CarryWriter::resetToSilence()
 {
     mLastFrame.mTick = 0;
-    IntrusiveList<Carrier>::unlink(this);
+    IntrusiveList<CarryWriter>::unlink(this);
     mLevel->setMixInternal(0, false, 0); // the next sound ramps up from 0, even if it follows in the next block
 }

@@ -16,7 +16,7 @@ class CarryBuffer;
 // signal is cut off, because of a pause or a bypass, or because the unit is removed or gets another target, the carrier
 // adds a fade-out that continues its last frames. When the signal starts in the middle of a sound, the level ramps up
 // from 0.
-class Carrier : public ListNode<Carrier>
+class CarryWriter : public ListNode<CarryWriter>
 {
 public:
     ZIRK_RESULT prepare(SystemCore *system);
@@ -24,21 +24,21 @@ public:
     // --- Called by the mixer. `to` is null for a unit without a target.
     // Call this before each block of the unit, with 0 frames if the block is silent. Returns whether there is anything
     // to mix().
-    bool begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames);
+    bool beginBlock(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames);
     ZIRK_RESULT mix(CarryBuffer &to, const DSPClock &unit, const float *in, int channels, uint32_t frames);
     // Both end the sound with a fade-out: leave() within a block, after the buffer's turn(); clear() between two
     // blocks.
-    void leave(CarryBuffer *from);
-    void clear(CarryBuffer *to);
+    void endSoundInBlock(CarryBuffer *from);
+    void endSoundBetweenBlocks(CarryBuffer *to);
     // Has the unit written to the buffer in this turn, or in the turn before?
-    bool hasWritten(uint32_t turn) const { return mLastFrame.mTick + 1 >= turn; }
-    void fadeOut(CarryBuffer *to); // adds a fade-out after the last frame, unless that turn has already been read
-    void forget();                 // forgets the last frame: the next sound ramps up from 0
+    bool hasRecentlyWritten(uint32_t turn) const { return mLastFrame.mTick + 1 >= turn; }
+    void addFadeOut(CarryBuffer *to); // adds a fade-out after the last frame, unless that turn has already been read
+    void resetToSilence();            // forgets the last frame: the next sound ramps up from 0
 
-    DSPConnectionI &level() { return *mLevel; } // moves to a new level in a ramp
+    DSPConnectionI &levelConnection() { return *mLevel; } // moves to a new level in a ramp
 
 private:
-    void endWithin(float *samples, uint32_t frames);
+    void fadeOutWithin(float *samples, uint32_t frames);
 
     LastFrame mLastFrame; // the last frames written; its mTick is the buffer's turn then, or 0 after the sound's end
     Owned<DSPConnectionI> mLevel;
@@ -47,7 +47,7 @@ private:
 class CarryBuffer
 {
 public:
-    ZIRK_RESULT layOut(uint32_t frames, int channels)
+    ZIRK_RESULT allocate(uint32_t frames, int channels)
     {
         const uint64_t half = uint64_t(frames) * channels;
         mMemory = makeArray<float>(2 * half);
@@ -61,16 +61,16 @@ public:
     void clear()
     {
         mRead.hasData = mWrite.hasData = false;
-        while (Carrier *carrier = mRecentWriters.first())
-            carrier->forget();
+        while (CarryWriter *writer = mRecentWriters.first())
+            writer->resetToSilence();
     }
     int channels() const { return mChannels; }
 
     // Returns the turn of a mixer block. The first call in a new block swaps the halves, even if only one side runs:
     // otherwise its sound would pile up. Between two blocks, pass the number of the next block, and false for `runs`.
-    uint32_t turn(uint32_t block, bool runs = true)
+    uint32_t updateTurn(uint32_t block, bool runs = true)
     {
-        if (block != mBlock && std::exchange(mHasRun, false))
+        if (block != mBlock && std::exchange(mHasRunInTurn, false))
         {
             ++mTurn;
             mLastTurnHadSound = mRead.hasData;
@@ -78,41 +78,41 @@ public:
             mWrite.hasData = false;
         }
         mBlock = block;
-        mHasRun |= runs;
+        mHasRunInTurn |= runs;
         return mTurn;
     }
     uint32_t turn() const { return mTurn; }
     // Takes over the writers and the turn of the buffer that this one replaces.
-    void continueFrom(CarryBuffer &before)
+    void takeOverFrom(CarryBuffer &oldBuffer)
     {
-        while (Carrier *carrier = before.mRecentWriters.first())
+        while (CarryWriter *writer = oldBuffer.mRecentWriters.first())
         {
-            IntrusiveList<Carrier>::unlink(carrier);
-            mRecentWriters.pushBack(carrier);
+            IntrusiveList<CarryWriter>::unlink(writer);
+            mRecentWriters.pushBack(writer);
         }
-        mTurn = before.mTurn;
-        mBlock = before.mBlock;
-        mHasRun = before.mHasRun;
+        mTurn = oldBuffer.mTurn;
+        mBlock = oldBuffer.mBlock;
+        mHasRunInTurn = oldBuffer.mHasRunInTurn;
     }
 
     // The samples that were written in the previous turn; null for silence.
     const float *read(uint32_t block)
     {
-        const uint32_t now = turn(block);
-        for (auto carrier = mRecentWriters.begin(); carrier.isValid();)
-            if (carrier->hasWritten(now))
-                carrier.advance();
+        const uint32_t currentTurn = updateTurn(block);
+        for (auto writer = mRecentWriters.begin(); writer.isValid();)
+            if (writer->hasRecentlyWritten(currentTurn))
+                writer.advance();
             else
-                carrier.removeAndAdvance()->fadeOut(this);
+                writer.removeAndAdvance()->addFadeOut(this);
         return mRead.hasData ? mRead.samples : nullptr;
     }
     // Is there sound to read that was already playing in the previous turn? False if it begins now.
     bool continuesSound() const { return mLastTurnHadSound && mRead.hasData; }
     // The samples that were written in the turn `gathered`, so that a late fade-out can be added to them. Null if that
     // turn is older than the previous one: its samples have been read.
-    float *samplesOfTurn(uint32_t gathered)
+    float *samplesOfTurn(uint32_t writtenTurn)
     {
-        Half *const half = gathered == mTurn ? &mWrite : gathered + 1 == mTurn ? &mRead : nullptr;
+        Half *const half = writtenTurn == mTurn ? &mWrite : writtenTurn + 1 == mTurn ? &mRead : nullptr;
         if (half && !std::exchange(half->hasData, true))
             std::fill_n(half->samples, uint64_t(mFrames) * mChannels, 0.0f);
         return half ? half->samples : nullptr;
@@ -123,20 +123,20 @@ public:
     {
         if (frames > mFrames || mChannels == 0)
             return nullptr;
-        turn(block);
+        updateTurn(block);
         *overwrite = !std::exchange(mWrite.hasData, true);
         return mWrite.samples;
     }
 
 private:
-    friend Carrier;
+    friend CarryWriter;
 
     struct Half
     {
         float *samples = nullptr;
         bool hasData = false;
     };
-    IntrusiveList<Carrier> mRecentWriters; // writers that have written in this turn or the previous one
+    IntrusiveList<CarryWriter> mRecentWriters; // writers that have written in this turn or the previous one
     OwnedArray<float> mMemory;
     Half mRead;
     Half mWrite;
@@ -144,6 +144,6 @@ private:
     int mChannels = 0;
     uint32_t mTurn = 2; // starts at 2, so that turn 0 is long ago
     uint32_t mBlock = 0;
-    bool mHasRun = false;           // at least one side has run in this turn
+    bool mHasRunInTurn = false;     // at least one side has run in this turn
     bool mLastTurnHadSound = false; // there was something to read in the previous turn
 };

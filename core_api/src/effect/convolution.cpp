@@ -36,12 +36,12 @@ ConvolutionPart::~ConvolutionPart()
 ZIRK_RESULT ConvolutionPart::init(SystemCore *system, const Plan &plan, int channels)
 {
     mSystem = system;
-    mLength = plan.blockLength;
-    mBins = std::max(mLength, FFT::kSmallest / 2);
+    mBlockLength = plan.blockLength;
+    mBins = std::max(mBlockLength, FFT::kMinSize / 2);
     mBlocks = plan.blocks;
     mChannels = channels;
-    const uint64_t block = uint64_t(mLength) * channels, spectrum = uint64_t(mBins) * 2 * channels;
-    mInput = makeArray<float>(block * kJobs);
+    const uint64_t block = uint64_t(mBlockLength) * channels, spectrum = uint64_t(mBins) * 2 * channels;
+    mInput = makeArray<float>(block * kQueueLength);
     mOutput = makeArray<float>(block * 2);
     mIsShared = makeArray<bool>(mBlocks);
     mHistory = makeArray<float>(spectrum * mBlocks);
@@ -50,10 +50,10 @@ ZIRK_RESULT ConvolutionPart::init(SystemCore *system, const Plan &plan, int chan
     mSum = makeArray<float>(spectrum);
     mSamples = makeArray<float>(mBins * 2);
     const int size = mBins * 2;
-    if (size > FFT::kLargestOnStack)
+    if (size > FFT::kMaxSizeOnStack)
         mWork = makeArray<float>(FFT::workFloats(size));
     ZIRK_REQUIRE(mInput && mOutput && mIsShared && mHistory && mResponse && mTail && mSum && mSamples &&
-                     (mWork || size <= FFT::kLargestOnStack),
+                     (mWork || size <= FFT::kMaxSizeOnStack),
                  ZIRK_ERR_NO_MEMORY);
     mMultiplyAdd = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector) ? multiplyAddWide : multiplyAdd<Float4>;
     ZIRK_TRY(system->getFFT(size, &mFFT));
@@ -63,64 +63,64 @@ ZIRK_RESULT ConvolutionPart::init(SystemCore *system, const Plan &plan, int chan
 ZIRK_RESULT ConvolutionPart::setResponse(int channel, int block, const float *samples)
 {
     // A transform and its inverse together multiply by the size of the transform, which is divided out here.
-    for (int i = 0; i < mLength; ++i)
+    for (int i = 0; i < mBlockLength; ++i)
         mSamples[i] = samples[i] / float(mBins * 2);
-    std::fill_n(mSamples.get() + mLength, mBins * 2 - mLength, 0.0f);
+    std::fill_n(mSamples.get() + mBlockLength, mBins * 2 - mBlockLength, 0.0f);
     float *const spectrum = mResponse.get() + (size_t(channel) * mBlocks + block) * mBins * 2;
     return mFFT->halfForward(mSamples.get(), {spectrum, spectrum + mBins}, mWork.get());
 }
 
 float *ConvolutionPart::input(uint32_t job, int channel) const
 {
-    return mInput.get() + (size_t(job % kJobs) * mChannels + channel) * mLength;
+    return mInput.get() + (size_t(job % kQueueLength) * mChannels + channel) * mBlockLength;
 }
 float *ConvolutionPart::output(uint32_t job, int channel) const
 {
-    return mOutput.get() + (size_t(job % 2) * mChannels + channel) * mLength;
+    return mOutput.get() + (size_t(job % 2) * mChannels + channel) * mBlockLength;
 }
 
 ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputs, float *const *out, int frames)
 {
-    collect(in, inputs, frames);
-    mFilled += frames;
-    if (mFilled == mLength)
+    collectInput(in, inputs, frames);
+    mCollectedSamples += frames;
+    if (mCollectedSamples == mBlockLength)
     {
-        mFilled = 0;
-        ZIRK_TRY(handOver());
+        mCollectedSamples = 0;
+        ZIRK_TRY(finishBlock());
     }
     // The workers are woken in different blocks of the mixer, since waking a thread takes time.
-    if (mMustWake && mFilled == mWorker->index() * frames)
+    if (mMustWakeWorker && mCollectedSamples == mWorker->index() * frames)
     {
-        mMustWake = false;
+        mMustWakeWorker = false;
         ZIRK_TRY(mWorker->wakeupThread());
     }
     // Input and output run in step: mFilled is the position in both blocks.
     for (int channel = 0; mIsPlaying && channel < mChannels; ++channel)
     {
-        const float *const heard = output(mPlayingJob, channel) + mFilled;
+        const float *const convolved = output(mPlayingJob, channel) + mCollectedSamples;
         for (int i = 0; i < frames; ++i)
-            out[channel][i] += heard[i];
+            out[channel][i] += convolved[i];
     }
     return ZIRK_OK;
 }
 
 // In the middle of a block, the input may change from one signal for all channels to one for each channel, or back.
-void ConvolutionPart::collect(const float *const *in, int inputs, int frames)
+void ConvolutionPart::collectInput(const float *const *in, int inputs, int frames)
 {
     const uint32_t job = mQueued.load(std::memory_order_relaxed);
-    int &collected = mJob[job % kJobs].inputs;
-    if (mFilled == 0)
-        collected = inputs;
-    for (; collected < inputs; ++collected)
-        std::copy_n(input(job, 0), mFilled, input(job, collected));
-    for (int i = 0; i < collected; ++i)
-        std::copy_n(in[std::min(i, inputs - 1)], frames, input(job, i) + mFilled);
+    int &inputCount = mJob[job % kQueueLength].inputs;
+    if (mCollectedSamples == 0)
+        inputCount = inputs;
+    for (; inputCount < inputs; ++inputCount)
+        std::copy_n(input(job, 0), mCollectedSamples, input(job, inputCount));
+    for (int i = 0; i < inputCount; ++i)
+        std::copy_n(in[std::min(i, inputs - 1)], frames, input(job, i) + mCollectedSamples);
 }
 
-ZIRK_RESULT ConvolutionPart::handOver()
+ZIRK_RESULT ConvolutionPart::finishBlock()
 {
     const uint32_t job = mQueued.load(std::memory_order_relaxed);
-    mJob[job % kJobs].isFirst = std::exchange(mIsFirstBlock, false);
+    mJob[job % kQueueLength].isFirst = std::exchange(mIsFirstBlock, false);
     if (!mWorker)
     {
         ZIRK_TRY(convolve(job));
@@ -130,17 +130,18 @@ ZIRK_RESULT ConvolutionPart::handOver()
         return ZIRK_OK;
     }
 
-    uint32_t done = mDone.load(std::memory_order_acquire);
-    for (; mSystem->mMixesInUpdate && done != job; done = mDone.load(std::memory_order_acquire))
-        mDone.wait(done, std::memory_order_acquire);
-    const int waiting = int(job - done);
-    if (waiting)
+    uint32_t finishedJobs = mDone.load(std::memory_order_acquire);
+    for (; mSystem->mMixesInUpdate && finishedJobs != job; finishedJobs = mDone.load(std::memory_order_acquire))
+        mDone.wait(finishedJobs, std::memory_order_acquire);
+    const int waitingJobs = int(job - finishedJobs);
+    if (waitingJobs)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ConvolutionPart", __func__,
-                 "Buffer underrun.  Block Size = %5d, QueueCount = %d\n", mLength, waiting);
+                 "Buffer underrun.  Block Size = %5d, QueueCount = %d\n", mBlockLength, waitingJobs);
 
-    mIsPlaying = mWasLastQueued && int(done - mLastJob) > 0;
+    mIsPlaying = mWasLastQueued && int(finishedJobs - mLastJob) > 0;
     mPlayingJob = mLastJob;
-    mWasLastQueued = mMustWake = waiting < kJobs - 1; // otherwise the queue is full, and this block is dropped
+    mWasLastQueued = mMustWakeWorker =
+        waitingJobs < kQueueLength - 1; // otherwise the queue is full, and this block is dropped
     mLastJob = job;
     if (mWasLastQueued)
         mQueued.store(job + 1, std::memory_order_release);
@@ -152,12 +153,12 @@ void ConvolutionPart::clear()
 {
     const uint32_t job = mQueued.load(std::memory_order_relaxed);
     for (int i = 0; i < mChannels; ++i)
-        std::fill_n(input(job, i), mFilled, 0.0f);
+        std::fill_n(input(job, i), mCollectedSamples, 0.0f);
     mWasLastQueued = mIsPlaying = false;
     mIsFirstBlock = true;
 }
 
-ZIRK_RESULT ConvolutionPart::work()
+ZIRK_RESULT ConvolutionPart::convolveQueuedBlocks()
 {
     for (uint32_t job = mDone.load(std::memory_order_relaxed); job != mQueued.load(std::memory_order_acquire); ++job)
     {
@@ -171,41 +172,41 @@ ZIRK_RESULT ConvolutionPart::work()
 
 ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
 {
-    const Job &block = mJob[job % kJobs];
+    const Job &block = mJob[job % kQueueLength];
     const size_t spectrum = size_t(mBins) * 2;
     if (block.isFirst)
     {
         mFilledBlocks = 0;
-        std::fill_n(mTail.get(), size_t(mLength) * mChannels, 0.0f);
+        std::fill_n(mTail.get(), size_t(mBlockLength) * mChannels, 0.0f);
     }
     mFilledBlocks = std::min(mFilledBlocks + 1, mBlocks);
-    mNewest = (mNewest + mBlocks - 1) % mBlocks;
-    mIsShared[mNewest] = block.inputs == 1;
+    mNewestBlock = (mNewestBlock + mBlocks - 1) % mBlocks;
+    mIsShared[mNewestBlock] = block.inputs == 1;
     for (int i = 0; i < block.inputs; ++i)
     {
-        std::copy_n(input(job, i), mLength, mSamples.get());
-        std::fill_n(mSamples.get() + mLength, spectrum - mLength, 0.0f);
-        float *const to = mHistory.get() + (size_t(mNewest) * mChannels + i) * spectrum;
+        std::copy_n(input(job, i), mBlockLength, mSamples.get());
+        std::fill_n(mSamples.get() + mBlockLength, spectrum - mBlockLength, 0.0f);
+        float *const to = mHistory.get() + (size_t(mNewestBlock) * mChannels + i) * spectrum;
         ZIRK_TRY(mFFT->halfForward(mSamples.get(), {to, to + mBins}, mWork.get()));
     }
 
-    multiply();
+    multiplySpectra();
 
     for (int channel = 0; channel < mChannels; ++channel)
     {
         float *const sum = mSum.get() + channel * spectrum;
         ZIRK_TRY(mFFT->halfInverse({sum, sum + mBins}, mSamples.get(), mWork.get()));
-        float *const out = output(job, channel), *const tail = mTail.get() + size_t(channel) * mLength;
-        for (int i = 0; i < mLength; ++i)
+        float *const out = output(job, channel), *const tail = mTail.get() + size_t(channel) * mBlockLength;
+        for (int i = 0; i < mBlockLength; ++i)
             out[i] = mSamples[i] + tail[i];
-        std::copy_n(mSamples.get() + mLength, mLength, tail);
+        std::copy_n(mSamples.get() + mBlockLength, mBlockLength, tail);
     }
     return ZIRK_OK;
 }
 
 // Computes the spectrum of each channel's output: block k of the response is multiplied with the input of k blocks ago,
 // and the products are added up. The bins are done in pieces that are small enough to stay in the cache.
-void ConvolutionPart::multiply()
+void ConvolutionPart::multiplySpectra()
 {
     constexpr int kPiece = 512;
     const size_t spectrum = size_t(mBins) * 2;
@@ -218,13 +219,13 @@ void ConvolutionPart::multiply()
             float lowest = 0, highest = 0;
             for (int k = 0; k < mFilledBlocks; ++k)
             {
-                const int past = (mNewest + k) % mBlocks;
-                const float *const heard =
-                    mHistory.get() + (size_t(past) * mChannels + (mIsShared[past] ? 0 : channel)) * spectrum;
+                const int block = (mNewestBlock + k) % mBlocks;
+                const float *const inputSpectrum =
+                    mHistory.get() + (size_t(block) * mChannels + (mIsShared[block] ? 0 : channel)) * spectrum;
                 const float *const response = mResponse.get() + (size_t(channel) * mBlocks + k) * spectrum;
-                lowest += response[0] * heard[0];
-                highest += response[mBins] * heard[mBins];
-                mMultiplyAdd(response + first, heard + first, sum + first, std::min(mBins, kPiece), mBins);
+                lowest += response[0] * inputSpectrum[0];
+                highest += response[mBins] * inputSpectrum[mBins];
+                mMultiplyAdd(response + first, inputSpectrum + first, sum + first, std::min(mBins, kPiece), mBins);
             }
             if (first == 0)
             {

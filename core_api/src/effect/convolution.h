@@ -38,7 +38,7 @@ public:
     void clear();
 
     // Called by the worker. Convolves the blocks that are queued.
-    ZIRK_RESULT work();
+    ZIRK_RESULT convolveQueuedBlocks();
 
 private:
     friend ConvolutionWorker;
@@ -49,44 +49,44 @@ private:
         int inputs = 0;
         bool isFirst = false; // the first block after clear(): no earlier input counts
     };
-    static constexpr int kJobs = 4;
+    static constexpr int kQueueLength = 4;
 
     float *input(uint32_t job, int channel) const;
     float *output(uint32_t job, int channel) const;
-    void collect(const float *const *in, int inputs, int frames);
-    ZIRK_RESULT handOver();
+    void collectInput(const float *const *in, int inputs, int frames);
+    ZIRK_RESULT finishBlock();
     ZIRK_RESULT convolve(uint32_t job);
-    void multiply();
+    void multiplySpectra();
 
     SystemCore *mSystem = nullptr;
     ConvolutionWorker *mWorker = nullptr;
-    int mLength = 0; // samples in a block
-    int mBins = 0;   // values in a block's spectrum: mLength, or more if that is too short for a transform
+    int mBlockLength = 0; // samples in a block
+    int mBins = 0;        // values in a block's spectrum: mLength, or more if that is too short for a transform
     int mBlocks = 0;
     int mChannels = 0;
     FFT *mFFT = nullptr; // belongs to the system; transforms two blocks at a time, one of them zeros
 
     // Used by the mixer.
-    int mFilled = 0;             // samples of the block that is being collected
+    int mCollectedSamples = 0;   // samples of the block that is being collected
     bool mWasLastQueued = false; // mLastJob was queued, not dropped
     uint32_t mLastJob = 0;       // the last whole block: its output plays during the next block
     bool mIsPlaying = false;     // mPlayingJob is finished, and plays in the current block
     uint32_t mPlayingJob = 0;    // the job whose output plays in the current block
     bool mIsFirstBlock = true;
-    bool mMustWake = false; // the worker has a new job, but has not been woken yet
+    bool mMustWakeWorker = false; // the worker has a new job, but has not been woken yet
 
     // How many jobs were queued and finished so far. A thread that has read such a count may read the data of all jobs
     // before it.
     std::atomic<uint32_t> mQueued = 0;
     std::atomic<uint32_t> mDone = 0;
-    Job mJob[kJobs];
+    Job mJob[kQueueLength];
     OwnedArray<float> mInput;  // kJobs blocks for each channel
     OwnedArray<float> mOutput; // two blocks for each channel
 
     void (*mMultiplyAdd)(const float *, const float *, float *, int, int) = nullptr; // the version for this processor
 
     // Used by the worker. A spectrum has the real parts of a block's bins, then the imaginary ones.
-    int mNewest = 0;             // index of the newest block in the history; older ones follow
+    int mNewestBlock = 0;        // index of the newest block in the history; older ones follow
     int mFilledBlocks = 0;       // blocks of the history that are filled
     OwnedArray<bool> mIsShared;  // for each block of the history: do all channels share one input?
     OwnedArray<float> mHistory;  // spectra of the last input blocks: by block, then channel

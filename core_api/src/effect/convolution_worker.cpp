@@ -47,7 +47,7 @@ ZIRK_RESULT ConvolutionWorker::threadFunction()
     ZIRK_OS_MixBlockBegin(&before);
     mSystem->mConvolutionMeter[mIndex].stampIn();
     for (ConvolutionPart *part : mParts)
-        part->work();
+        part->convolveQueuedBlocks();
     mSystem->mConvolutionMeter[mIndex].stampOut(90);
     return ZIRK_OS_MixBlockEnd(before);
 }

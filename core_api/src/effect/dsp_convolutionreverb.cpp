@@ -141,25 +141,25 @@ public:
 
     void onSoundStart()
     {
-        if (std::exchange(mIsStale, false))
-            emptyRoom();
+        if (std::exchange(mMustClearTail, false))
+            clearTail();
         mInputGain.skipNextRamp();
-        followLevels();
+        updateLevels();
         mWet->snapToTarget();
         mDry->snapToTarget();
     }
     void onReset()
     {
-        mIsStale = true;
+        mMustClearTail = true;
         mIdleTail = 0;
-        mLast.mNumChannels = 0;
+        mLastFrames.mNumChannels = 0;
     }
 
     // Builds the new response while the old one plays: the mixer only waits while they are swapped.
     ZIRK_RESULT setData(int, const void *data, uint32_t length)
     {
-        Owned<Convolution> made = make<Convolution>();
-        ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+        Owned<Convolution> newConvolution = make<Convolution>();
+        ZIRK_REQUIRE(newConvolution, ZIRK_ERR_NO_MEMORY);
         ImpulseResponse response;
         if (data)
             ZIRK_TRY(response.read(data, length));
@@ -171,13 +171,13 @@ public:
                      "DSP requires that the system block size is a power of 2 to process with IR data.\n");
             return ZIRK_ERR_NOT_SUPPORTED;
         }
-        ZIRK_TRY(made->init(data ? response.channels() : currentChannels(), response.frames(), block));
+        ZIRK_TRY(newConvolution->init(data ? response.channels() : currentChannels(), response.frames(), block));
         if (data)
-            ZIRK_TRY(build(*made, response));
+            ZIRK_TRY(buildParts(*newConvolution, response));
 
         ZIRK_TRY(mSystem->lockDSPGraph());
-        mConvolution.swap(made);
-        mIsNew = mIsStale = true; // the sound that is playing fades into the new room
+        mConvolution.swap(newConvolution);
+        mHasNewResponse = mMustClearTail = true; // the sound that is playing fades into the new room
         return mSystem->unlockDSPGraph();
     }
 
@@ -187,12 +187,12 @@ public:
         const int inChannels = in->buffernumchannels[0];
         if (operation == ZIRK_DSP_PROCESS_QUERY)
         {
-            const bool isWider = mConvolution->channels > inChannels;
-            out->buffernumchannels[0] = isWider ? mConvolution->channels : inChannels;
-            out->speakermode = isWider ? speakerModeFromChannels(mConvolution->channels) : in->speakermode;
-            return processQuery(inputsIdle, frames, isWider);
+            const bool responseIsWider = mConvolution->channels > inChannels;
+            out->buffernumchannels[0] = responseIsWider ? mConvolution->channels : inChannels;
+            out->speakermode = responseIsWider ? speakerModeFromChannels(mConvolution->channels) : in->speakermode;
+            return processQuery(inputsIdle, frames, responseIsWider);
         }
-        followLevels();
+        updateLevels();
         return mix(in->buffers[0], inChannels, out->buffers[0], out->buffernumchannels[0], frames);
     }
 
@@ -204,7 +204,7 @@ private:
         return mConvolution->channels;
     }
 
-    void emptyRoom()
+    void clearTail()
     {
         for (Owned<ConvolutionPart> &part : mConvolution->part)
             if (part)
@@ -213,32 +213,32 @@ private:
 
     float wetLevel() const { return decibelsToLinear(value<float>(ZIRK_DSP_CONVOLUTIONREVERB_WET_LEVEL)); }
     float dryLevel() const { return decibelsToLinear(value<float>(ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL)); }
-    void followLevels()
+    void updateLevels()
     {
-        mWet->setMixInternal(kLevelRamp, false, wetLevel());
-        mDry->setMixInternal(kLevelRamp, false, dryLevel());
+        mWet->setMixInternal(kLevelRampFrames, false, wetLevel());
+        mDry->setMixInternal(kLevelRampFrames, false, dryLevel());
     }
 
-    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames, bool isWider)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames, bool responseIsWider)
     {
-        if (mIsNew && hasJustSounded())
+        if (mHasNewResponse && wasHeardInLastBlock())
             return ZIRK_OK;
         const bool isWet = !mWet->isSilent() || wetLevel() > 0;
         if (inputsIdle && !isWet)
         {
             mIdleTail = 0;
-            mIsStale = true;
+            mMustClearTail = true;
             return ZIRK_ERR_DSP_SILENCE;
         }
         if (ringOn(*this, inputsIdle, frames, mConvolution->frames) != ZIRK_OK)
             return ZIRK_ERR_DSP_SILENCE;
-        if (isWet || isWider)
+        if (isWet || responseIsWider)
             return ZIRK_OK;
         const float dry = dryLevel();
         const ZIRK_RESULT answer = mDry->isUnity() && dry == 1    ? ZIRK_ERR_DSP_DONTPROCESS
                                    : !mDry->isSilent() || dry > 0 ? ZIRK_OK
                                                                   : ZIRK_ERR_DSP_SILENCE;
-        mIsStale |= answer != ZIRK_OK;
+        mMustClearTail |= answer != ZIRK_OK;
         return answer;
     }
 
@@ -246,53 +246,53 @@ private:
     {
         // onSoundStart() has emptied a stale room before a new sound. If the room is stale here, a sound is already
         // playing: its input fades in.
-        if (std::exchange(mIsStale, false))
+        if (std::exchange(mMustClearTail, false))
         {
-            emptyRoom();
+            clearTail();
             mInputGain.skipNextRamp();
             mInputGain.rampTo(0);
         }
         mInputGain.rampTo(1);
-        Convolution &room = *mConvolution;
+        Convolution &convolution = *mConvolution;
         const size_t block = mSystem->mDSPBlockSize;
-        const int inputs = value<bool>(ZIRK_DSP_CONVOLUTIONREVERB_LINKED) ? 1 : room.channels;
+        const int inputs = value<bool>(ZIRK_DSP_CONVOLUTIONREVERB_LINKED) ? 1 : convolution.channels;
         if (isValidSignal(in, frames * inChannels))
         {
             ZIRK_TRY(mDry->mix(out, in, outChannels, inChannels, frames, true));
-            ZIRK_TRY(DSPI::deinterleave(in, room.in, inChannels, inputs, frames));
+            ZIRK_TRY(DSPI::deinterleave(in, convolution.in, inChannels, inputs, frames));
             for (uint32_t frame = 0; frame < frames && mInputGain.isMoving(); ++frame)
             {
                 const float level = mInputGain.next();
                 for (int input = 0; input < inputs; ++input)
-                    room.in[input][frame] *= level;
+                    convolution.in[input][frame] *= level;
             }
         }
         else // NaN would stay in the room for as long as the response lasts
         {
             std::fill_n(out, size_t(frames) * outChannels, 0.0f);
-            std::fill_n(room.in[0], block * inputs, 0.0f);
+            std::fill_n(convolution.in[0], block * inputs, 0.0f);
         }
-        std::fill_n(room.out[0], block * room.channels, 0.0f);
+        std::fill_n(convolution.out[0], block * convolution.channels, 0.0f);
         if (frames == block)
-            for (Owned<ConvolutionPart> &part : room.part)
+            for (Owned<ConvolutionPart> &part : convolution.part)
                 if (part)
-                    ZIRK_TRY(part->process(room.in, inputs, room.out, int(frames)));
-        ZIRK_TRY(DSPI::interleave(room.out, room.interleaved, room.channels, frames));
-        if (std::exchange(mIsNew, false) && hasJustSounded())
+                    ZIRK_TRY(part->process(convolution.in, inputs, convolution.out, int(frames)));
+        ZIRK_TRY(DSPI::interleave(convolution.out, convolution.interleaved, convolution.channels, frames));
+        if (std::exchange(mHasNewResponse, false) && wasHeardInLastBlock())
         {
-            ZIRK_TRY(mLast.convert(outChannels, false));
-            mLast.fadeOut(out, frames);
+            ZIRK_TRY(mLastFrames.convert(outChannels, false));
+            mLastFrames.fadeOut(out, frames);
         }
-        mLast.setNegated(out, outChannels, frames);
-        ZIRK_TRY(mWet->mix(out, room.interleaved, outChannels, room.channels, frames, false));
-        mLast.addSamples(out, outChannels, frames);
-        mLast.mTick = mJob.mTick;
+        mLastFrames.setNegated(out, outChannels, frames);
+        ZIRK_TRY(mWet->mix(out, convolution.interleaved, outChannels, convolution.channels, frames, false));
+        mLastFrames.addSamples(out, outChannels, frames);
+        mLastFrames.mTick = mJob.mTick;
         return ZIRK_OK;
     }
     // Was the room heard in the last block?
-    bool hasJustSounded() const { return mLast.mNumChannels && mLast.mTick + 1 == mJob.mTick; }
+    bool wasHeardInLastBlock() const { return mLastFrames.mNumChannels && mLastFrames.mTick + 1 == mJob.mTick; }
 
-    ZIRK_RESULT build(Convolution &room, const ImpulseResponse &response)
+    ZIRK_RESULT buildParts(Convolution &convolution, const ImpulseResponse &response)
     {
         const int threads = mSystem->mAdvancedSettings.maxConvolutionThreads, block = int(mSystem->mDSPBlockSize);
         const PartPlan *const plan = threads > 1 ? kWorkerPlan : kMixerPlan;
@@ -302,33 +302,33 @@ private:
             const int length = plan[i].blockLength * block;
             // If the mixer's blocks are long, the later parts would need longer transforms than FFT supports. Then the
             // part before them takes the rest of the response.
-            const bool isLast = i + 1 == kParts || int64_t(plan[i + 1].blockLength) * block * 2 > FFT::kLargest;
-            const int left = (response.frames() - first + length - 1) / length;
-            const int blocks = isLast ? left : std::min(plan[i].blocks, left);
+            const bool isLast = i + 1 == kParts || int64_t(plan[i + 1].blockLength) * block * 2 > FFT::kMaxSize;
+            const int remainingBlocks = (response.frames() - first + length - 1) / length;
+            const int blocks = isLast ? remainingBlocks : std::min(plan[i].blocks, remainingBlocks);
             const int thread = std::min(i, threads - 1); // 0 is the mixer
             ConvolutionWorker *const worker = thread > 0 ? gWorkers[mSystem->mSystemIndex][thread - 1] : nullptr;
             const OwnedArray<float> samples = makeArray<float>(length);
-            room.part[i] = make<ConvolutionPart>();
-            ZIRK_REQUIRE(samples && room.part[i], ZIRK_ERR_NO_MEMORY);
-            ZIRK_TRY(room.part[i]->init(mSystem, {length, blocks, worker}, response.channels()));
+            convolution.part[i] = make<ConvolutionPart>();
+            ZIRK_REQUIRE(samples && convolution.part[i], ZIRK_ERR_NO_MEMORY);
+            ZIRK_TRY(convolution.part[i]->init(mSystem, {length, blocks, worker}, response.channels()));
             for (int k = 0; k < blocks; ++k, first += length)
                 for (int channel = 0; channel < response.channels(); ++channel)
                 {
                     for (int frame = 0; frame < length; ++frame)
                         samples[frame] = response.sample(first + frame, channel);
-                    ZIRK_TRY(room.part[i]->setResponse(channel, k, samples.get()));
+                    ZIRK_TRY(convolution.part[i]->setResponse(channel, k, samples.get()));
                 }
         }
         return ZIRK_OK;
     }
 
-    Owned<Convolution> mConvolution;            // replaced under the graph lock
-    static constexpr uint32_t kLevelRamp = 128; // frames
-    Owned<DSPConnectionI> mWet, mDry;           // ramp to new levels
-    GainRamp mInputGain;                        // the gain at which the input enters the room
-    bool mIsStale = false;                      // the room holds an older sound, and must be cleared
-    bool mIsNew = false;                        // the response was replaced: the old room has to fade out
-    LastFrame mLast;                            // the last frames of the reverb
+    Owned<Convolution> mConvolution;                  // replaced under the graph lock
+    static constexpr uint32_t kLevelRampFrames = 128; // frames
+    Owned<DSPConnectionI> mWet, mDry;                 // ramp to new levels
+    GainRamp mInputGain;                              // the gain at which the input enters the room
+    bool mMustClearTail = false;                      // the room holds an older sound, and must be cleared
+    bool mHasNewResponse = false;                     // the response was replaced: the old room has to fade out
+    LastFrame mLastFrames;                            // the last frames of the reverb
 };
 
 constinit const BuiltInUnit kConvolutionReverbUnit = effectUnit<DSPConvolutionReverb>();

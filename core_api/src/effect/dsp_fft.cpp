@@ -14,10 +14,10 @@
 #include <cmath>
 #include <numbers>
 
-constexpr int kSmallest = 128, kLargest = 16384;
+constexpr int kMinSize = 128, kMaxSize = 16384;
 
 static constexpr auto kParameters = parameterTable<ZIRK_DSP_FFT_NUM_PARAMETERS>(
-    intParameter(ZIRK_DSP_FFT_SIZE, "Size", "", kSmallest, kLargest, 2048,
+    intParameter(ZIRK_DSP_FFT_SIZE, "Size", "", kMinSize, kMaxSize, 2048,
                  "FFT Window size. 128, 256, 512, 1024, 2048, 4096, 8192, 16384.  Default = "),
     intParameter(ZIRK_DSP_FFT_TYPE, "Type", "", 0, 5, 2,
                  "FFT window shape. 0 = rect, 1 = tri, 2 = hamming, 3 = hanning, 4 = blackman, 5 = blackman harris.  "
@@ -51,9 +51,9 @@ struct Analysis
     ZIRK_RESULT init(SystemCore *system, int windowSize, int shape, int channelCount)
     {
         size = windowSize;
-        width = channelCount;
+        maxChannels = channelCount;
         historyLength = std::max<uint32_t>(size, system->mDSPBlockSize);
-        history = makeArray<float>(uint64_t(historyLength) * width);
+        history = makeArray<float>(uint64_t(historyLength) * maxChannels);
         samples = makeArray<float>(size);
         window = makeArray<float>(size);
         bins = makeArray<ZIRK_COMPLEX>(size);
@@ -78,7 +78,7 @@ struct Analysis
     Analysis *mNext = nullptr; // for Handover
     FFT *fft = nullptr;        // owned by the system
     int size = 0;
-    int width = 0;             // channels at most
+    int maxChannels = 0;       // channels at most
     OwnedArray<float> history; // a ring buffer for each channel
     uint32_t historyLength = 0;
     OwnedArray<float> samples; // one window, in order
@@ -90,12 +90,12 @@ struct Analysis
 
 struct Spectrum : ZIRK_DSP_PARAMETER_FFT
 {
-    ZIRK_RESULT makeRoom(int channels)
+    ZIRK_RESULT allocateMagnitudes(int channels)
     {
         for (int i = 0; i < channels; ++i)
             if (!magnitudes[i])
             {
-                magnitudes[i] = makeArray<float>(kLargest / 2 + 1);
+                magnitudes[i] = makeArray<float>(kMaxSize / 2 + 1);
                 ZIRK_REQUIRE(magnitudes[i], ZIRK_ERR_NO_MEMORY);
                 spectrum[i] = magnitudes[i].get();
             }
@@ -124,7 +124,7 @@ public:
     }
     ZIRK_RESULT allocateFor(int index, int wanted)
     {
-        if (!mIsReady || (index != ZIRK_DSP_FFT_SIZE && index != ZIRK_DSP_FFT_TYPE))
+        if (!mHasDefaults || (index != ZIRK_DSP_FFT_SIZE && index != ZIRK_DSP_FFT_TYPE))
             return ZIRK_OK;
         return makeAnalysis(index == ZIRK_DSP_FFT_SIZE ? wanted : value<int>(ZIRK_DSP_FFT_SIZE),
                             index == ZIRK_DSP_FFT_TYPE ? wanted : value<int>(ZIRK_DSP_FFT_TYPE));
@@ -132,8 +132,8 @@ public:
     ZIRK_RESULT onCreated()
     {
         for (Spectrum &each : mSpectrum.copies())
-            ZIRK_TRY(each.makeRoom(usualChannels()));
-        mIsReady = true;
+            ZIRK_TRY(each.allocateMagnitudes(usualChannels()));
+        mHasDefaults = true;
         return makeAnalysis(value<int>(ZIRK_DSP_FFT_SIZE), value<int>(ZIRK_DSP_FFT_TYPE));
     }
 
@@ -141,7 +141,7 @@ public:
     {
         const SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS); // only one thread may read at a time
         ZIRK_DSP_PARAMETER_FFT &newest = mSpectrum.newest();
-        *data = isStale() ? silence(newest) : &newest;
+        *data = isStale() ? silentCopy(newest) : &newest;
         *length = sizeof newest;
         if (text)
             ZIRK_strcpy_safe(text, "spectrum data", ZIRK_DSP_VALUESTR_LENGTH);
@@ -158,7 +158,7 @@ public:
         Spectrum &spectrum = mSpectrum.next();
         for (const OwnedArray<float> &magnitudes : spectrum.magnitudes)
             if (magnitudes)
-                std::fill_n(magnitudes.get(), kLargest / 2 + 1, 0.0f);
+                std::fill_n(magnitudes.get(), kMaxSize / 2 + 1, 0.0f);
         spectrum.length = mAnalysis ? mAnalysis->size : 0;
         spectrum.numchannels = mChannels;
         mSpectrum.publish();
@@ -173,7 +173,7 @@ public:
             return ZIRK_OK;
         mHasPaused |= mRunTracker.countMissedBlocks(*this) > 0;
         if (inputsIdle && mAnalysis && std::exchange(mHasPaused, false))
-            begin(mChannels);
+            restart(mChannels);
         if (!inputsIdle)
             mSilenceToMeasure = tailFrames(frames);
         else if (mSilenceToMeasure > 0 && mAnalysis)
@@ -187,11 +187,12 @@ public:
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         std::copy_n(in, frames * channels, out);
-        const bool isOne = value<int>(ZIRK_DSP_FFT_DOWNMIX_MODE) == 1 || value<int>(ZIRK_DSP_FFT_CHANNEL) >= 0;
-        if (Analysis *made = mMade.take())
-            moveTo(made);
-        ZIRK_TRY(layOut(isOne ? 1 : channels));
-        return mHasPaused ? resume(in, frames, channels) : analyse(in, frames, channels);
+        const bool measuresOneChannel =
+            value<int>(ZIRK_DSP_FFT_DOWNMIX_MODE) == 1 || value<int>(ZIRK_DSP_FFT_CHANNEL) >= 0;
+        if (Analysis *newAnalysis = mNewAnalysis.take())
+            switchTo(newAnalysis);
+        ZIRK_TRY(setChannelCount(measuresOneChannel ? 1 : channels));
+        return mHasPaused ? resumeAfterPause(in, frames, channels) : analyse(in, frames, channels);
     }
 
 private:
@@ -203,7 +204,7 @@ private:
     // Handles the first blocks after a pause. The window still holds the sound from before the pause. That is right if
     // this sound continues, but wrong if it ended in the pause. Only when the units before this one have settled, their
     // output tells which is the case.
-    ZIRK_RESULT resume(const float *in, uint32_t frames, int channels)
+    ZIRK_RESULT resumeAfterPause(const float *in, uint32_t frames, int channels)
     {
         const uint32_t settling = settlingFrames(frames);
         if (settling >= frames)
@@ -215,7 +216,7 @@ private:
         const auto isHeard = [](float sample) { return std::fabs(sample) > kSilentGain; };
         if (std::any_of(in + settling * channels, in + frames * channels, isHeard))
             return analyse(in, frames, channels);
-        begin(mChannels);
+        restart(mChannels);
         return analyse(nullptr, frames, channels);
     }
 
@@ -224,37 +225,37 @@ private:
     {
         const bool immediate = value<bool>(ZIRK_DSP_FFT_IMMEDIATE_MODE);
         float energy = 0;
-        if (mCaptured && !immediate)
-            ZIRK_TRY(measure(energy));
-        for (uint32_t done = 0; done < frames;)
+        if (mHasUnmeasuredBlock && !immediate)
+            ZIRK_TRY(measureWindow(energy));
+        for (uint32_t processed = 0; processed < frames;)
         {
-            const uint32_t part = std::min(frames - done, mAnalysis->historyLength - mWritten);
-            ZIRK_TRY(capture(in ? in + done * channels : nullptr, channels, part));
-            mWritten = (mWritten + part) % mAnalysis->historyLength;
-            done += part;
+            const uint32_t chunk = std::min(frames - processed, mAnalysis->historyLength - mWritePosition);
+            ZIRK_TRY(writeHistory(in ? in + processed * channels : nullptr, channels, chunk));
+            mWritePosition = (mWritePosition + chunk) % mAnalysis->historyLength;
+            processed += chunk;
         }
-        mCaptured = !immediate;
+        mHasUnmeasuredBlock = !immediate;
         if (immediate)
-            ZIRK_TRY(measure(energy));
+            ZIRK_TRY(measureWindow(energy));
         setValue(ZIRK_DSP_FFT_RMS, std::sqrt(energy / (mAnalysis->windowPower * mAnalysis->size)));
         return ZIRK_OK;
     }
     // A silent spectrum of the same size.
-    ZIRK_DSP_PARAMETER_FFT *silence(const ZIRK_DSP_PARAMETER_FFT &sound)
+    ZIRK_DSP_PARAMETER_FFT *silentCopy(const ZIRK_DSP_PARAMETER_FFT &sound)
     {
-        static float nothing[kLargest / 2 + 1];
+        static float zeros[kMaxSize / 2 + 1];
         mSilence = sound;
         for (float *&channel : mSilence.spectrum)
-            channel = channel ? nothing : nullptr;
+            channel = channel ? zeros : nullptr;
         return &mSilence;
     }
 
     ZIRK_RESULT makeAnalysis(int size, int shape)
     {
-        Owned<Analysis> made = make<Analysis>();
-        ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-        ZIRK_TRY(made->init(mSystem, size, shape, usualChannels()));
-        mMade.offer(std::move(made));
+        Owned<Analysis> newAnalysis = make<Analysis>();
+        ZIRK_REQUIRE(newAnalysis, ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(newAnalysis->init(mSystem, size, shape, usualChannels()));
+        mNewAnalysis.offer(std::move(newAnalysis));
         return ZIRK_OK;
     }
 
@@ -262,12 +263,12 @@ private:
 
     // Writes samples to the history: those of all channels, mixed down if fewer are measured, or those of the chosen
     // channel.
-    ZIRK_RESULT capture(const float *in, int channels, uint32_t frames)
+    ZIRK_RESULT writeHistory(const float *in, int channels, uint32_t frames)
     {
         const int channel = value<int>(ZIRK_DSP_FFT_DOWNMIX_MODE) == 1 ? -1 : value<int>(ZIRK_DSP_FFT_CHANNEL);
         float *to[ZIRK_MAX_CHANNEL_WIDTH];
         for (int i = 0; i < mChannels; ++i)
-            to[i] = history(i) + mWritten;
+            to[i] = history(i) + mWritePosition;
         if (in && channel < 0)
             return DSPI::deinterleave(in, to, channels, mChannels, frames);
         for (int i = 0; i < mChannels; ++i)
@@ -279,7 +280,7 @@ private:
     }
 
     // Measures the spectra of the latest window, and adds the energy in the band to `energy`.
-    ZIRK_RESULT measure(float &energy)
+    ZIRK_RESULT measureWindow(float &energy)
     {
         const int size = mAnalysis->size, middle = size / 2;
         const uint32_t length = mAnalysis->historyLength;
@@ -287,8 +288,8 @@ private:
         const float start = value<float>(ZIRK_DSP_FFT_BAND_START_FREQ),
                     stop = std::max(start, value<float>(ZIRK_DSP_FFT_BAND_STOP_FREQ));
         Spectrum &spectrum = mSpectrum.next();
-        ZIRK_TRY(spectrum.makeRoom(mChannels)); // allocates only if there are more channels than usual
-        const uint32_t oldest = (mWritten + length - size) % length;
+        ZIRK_TRY(spectrum.allocateMagnitudes(mChannels)); // allocates only if there are more channels than usual
+        const uint32_t oldest = (mWritePosition + length - size) % length;
         for (int channel = 0; channel < mChannels; ++channel)
         {
             float *const samples = mAnalysis->samples.get();
@@ -303,20 +304,20 @@ private:
             for (int k = 0; k <= middle; ++k)
             {
                 const ZIRK_COMPLEX bin = mAnalysis->bins[k];
-                const float both = k == 0 || k == middle ? 1 : 2; // counts the mirrored bin, too
-                const float amplitude = std::sqrt(bin.real * bin.real + bin.imag * bin.imag) * both;
+                const float mirrorFactor = k == 0 || k == middle ? 1 : 2; // counts the mirrored bin, too
+                const float amplitude = std::sqrt(bin.real * bin.real + bin.imag * bin.imag) * mirrorFactor;
                 const float magnitude = magnitudes[k] = amplitude / mAnalysis->windowSum;
                 if (k * binWidth >= stop || k * binWidth + binWidth <= start)
                     continue;
                 energy += amplitude * amplitude * (k == 0 ? 1 : 0.5f);
-                if (magnitude > kFloor)
+                if (magnitude > kMinMagnitude)
                 {
                     weighted += k * magnitude;
                     total += magnitude;
                 }
             }
             if (channel == 0)
-                setValue(ZIRK_DSP_FFT_CENTROID, total > kFloor ? binWidth * weighted / total : 0);
+                setValue(ZIRK_DSP_FFT_CENTROID, total > kMinMagnitude ? binWidth * weighted / total : 0);
         }
         spectrum.length = size;
         spectrum.numchannels = mChannels;
@@ -325,48 +326,48 @@ private:
     }
 
     // Changes to a new Analysis. If only the shape of the window differs, but not its size, the history is kept.
-    void moveTo(Analysis *made)
+    void switchTo(Analysis *newAnalysis)
     {
-        if (mAnalysis && made->size == mAnalysis->size && made->width == mAnalysis->width)
-            made->history.swap(mAnalysis->history);
+        if (mAnalysis && newAnalysis->size == mAnalysis->size && newAnalysis->maxChannels == mAnalysis->maxChannels)
+            newAnalysis->history.swap(mAnalysis->history);
         else
             mChannels = 0;
-        if (Analysis *const before = mAnalysis.release())
-            mMade.giveBack(before);
-        mAnalysis.reset(made);
+        if (Analysis *const oldAnalysis = mAnalysis.release())
+            mNewAnalysis.giveBack(oldAnalysis);
+        mAnalysis.reset(newAnalysis);
     }
-    ZIRK_RESULT layOut(int channels)
+    ZIRK_RESULT setChannelCount(int channels)
     {
         if (channels == mChannels)
             return ZIRK_OK;
-        if (channels > mAnalysis->width) // rare: this once, the mixer itself must allocate
+        if (channels > mAnalysis->maxChannels) // rare: this once, the mixer itself must allocate
         {
             OwnedArray<float> history = makeArray<float>(uint64_t(mAnalysis->historyLength) * channels);
             ZIRK_REQUIRE(history, ZIRK_ERR_NO_MEMORY);
             mAnalysis->history = std::move(history);
-            mAnalysis->width = channels;
+            mAnalysis->maxChannels = channels;
         }
-        begin(channels);
+        restart(channels);
         return ZIRK_OK;
     }
-    void begin(int channels)
+    void restart(int channels)
     {
         std::fill_n(mAnalysis->history.get(), size_t(mAnalysis->historyLength) * channels, 0.0f);
-        mWritten = 0;
+        mWritePosition = 0;
         mChannels = channels;
-        mCaptured = false;
+        mHasUnmeasuredBlock = false;
     }
 
-    static constexpr float kFloor = 0.001f; // weaker bins don't count for the centroid
+    static constexpr float kMinMagnitude = 0.001f; // weaker bins don't count for the centroid
 
-    Handover<Analysis> mMade;
-    bool mIsReady = false; // all parameters have their defaults
+    Handover<Analysis> mNewAnalysis;
+    bool mHasDefaults = false; // all parameters have their defaults
 
     Owned<Analysis> mAnalysis;
-    int mChannels = 0;       // how many channels are measured
-    uint32_t mWritten = 0;   // where the next sample goes in each ring
-    bool mCaptured = false;  // a block waits to be measured
-    bool mHasPaused = false; // the window still holds the sound from before a pause
+    int mChannels = 0;                // how many channels are measured
+    uint32_t mWritePosition = 0;      // where the next sample goes in each ring
+    bool mHasUnmeasuredBlock = false; // a block waits to be measured
+    bool mHasPaused = false;          // the window still holds the sound from before a pause
 
     Published<Spectrum> mSpectrum;
     ZIRK_DSP_PARAMETER_FFT mSilence = {};

@@ -39,8 +39,8 @@ using Info = ZIRK_DSP_LOUDNESS_METER_INFO_TYPE;
 
 namespace
 {
-constexpr float kNothing = -80;
-constexpr int kBlocksOfASecond = 10;
+constexpr float kSilence = -80;
+constexpr int kBlocksPerSecond = 10;
 constexpr int kMomentaryBlocks = 4, kShortTermBlocks = 30;
 constexpr float kGate = -70;               // LUFS
 constexpr int kBins = 66, kFirstBin = -59; // LUFS at the first bin's upper edge
@@ -62,7 +62,7 @@ struct KWeighting
     double b0, b1, b2, a1, a2;
 
     // A shelf that lifts the treble, as a head does.
-    static KWeighting head(double rate)
+    static KWeighting headShelf(double rate)
     {
         const double gain = std::pow(10, 3.999843854 / 20);
         return design(rate, 1681.974451, 0.707175237, gain, std::pow(gain, 0.4996667742), 1);
@@ -85,7 +85,7 @@ private:
     }
 };
 
-struct Memory
+struct FilterState
 {
     double w1 = 0, w2 = 0;
 
@@ -136,25 +136,25 @@ public:
     }
 
     // The mean of all powers above the relative gate, which is 10 LU below the overall mean.
-    float mean() const { return passing(0.1f).mean(); }
+    float mean() const { return aboveGate(0.1f).mean(); }
     // A percentile of all powers above a gate 20 LU below the overall mean.
     float percentile(float part) const
     {
         const Powers *first = mSteps;
-        const uint64_t count = passing(0.01f, &first).count;
+        const uint64_t count = aboveGate(0.01f, &first).count;
         if (count == 0)
             return 0;
-        const auto at = [first](uint64_t place)
+        const auto at = [first](uint64_t rank)
         {
             const Powers *step = first;
-            for (; place >= step->count; ++step)
-                place -= step->count;
+            for (; rank >= step->count; ++step)
+                rank -= step->count;
             return step->mean();
         };
-        const double place = double(count - 1) * part;
-        const auto below = uint64_t(place);
+        const double rank = double(count - 1) * part;
+        const auto below = uint64_t(rank);
         const float low = at(below), high = at(std::min(below + 1, count - 1));
-        return low + (high - low) * float(place - double(below));
+        return low + (high - low) * float(rank - double(below));
     }
     bool isEmpty() const { return mAll.count == 0; }
 
@@ -172,14 +172,14 @@ private:
         }
         float mean() const { return count ? float(sum / double(count)) : 0; }
     };
-    static constexpr int kStepsOfALU = 100, kSteps = 100 * kStepsOfALU; // the last step also has all louder powers
+    static constexpr int kStepsPerLU = 100, kSteps = 100 * kStepsPerLU; // the last step also has all louder powers
 
-    static int stepOf(float power) { return std::clamp(int((loudness(power) - kGate) * kStepsOfALU), 0, kSteps - 1); }
+    static int stepOf(float power) { return std::clamp(int((loudness(power) - kGate) * kStepsPerLU), 0, kSteps - 1); }
     // The sum of all powers that are at least `ofMean` times the overall mean. `first` gets the histogram step where
     // they begin.
-    Powers passing(float ofMean, const Powers **first = nullptr) const
+    Powers aboveGate(float ratioToMean, const Powers **first = nullptr) const
     {
-        const Powers *step = mSteps + stepOf(mAll.mean() * ofMean);
+        const Powers *step = mSteps + stepOf(mAll.mean() * ratioToMean);
         give(first, step);
         return std::accumulate(step, std::end(mSteps), Powers{},
                                [](Powers sum, const Powers &each) { return sum += each; });
@@ -189,7 +189,7 @@ private:
     Powers mAll;
 };
 
-constexpr Info kEmpty = {kNothing, kNothing, kNothing, kNothing, kNothing, {}, kNothing, kNothing};
+constexpr Info kEmpty = {kSilence, kSilence, kSilence, kSilence, kSilence, {}, kSilence, kSilence};
 } // namespace
 
 class DSPLoudnessMeter final : public Effect<DSPLoudnessMeter, kParameters>
@@ -199,10 +199,10 @@ public:
 
     ZIRK_RESULT prepare()
     {
-        mHead = KWeighting::head(mSystem->mDSPSampleRate);
+        mHeadShelf = KWeighting::headShelf(mSystem->mDSPSampleRate);
         mLowCut = KWeighting::lowCut(mSystem->mDSPSampleRate);
-        mBlockSamples = mSystem->mDSPSampleRate / kBlocksOfASecond;
-        std::fill_n(mShown.copies(), 3, kEmpty);
+        mSamplesPerBlock = mSystem->mDSPSampleRate / kBlocksPerSecond;
+        std::fill_n(mPublishedInfo.copies(), 3, kEmpty);
         return ZIRK_OK;
     }
 
@@ -217,7 +217,7 @@ public:
         return value<int>(ZIRK_DSP_LOUDNESS_METER_STATE);
     }
     const char *intText(int, int state) const { return state ? "Analysing" : "Paused"; }
-    void onReset() { mRestart = mResetIntegration = mResetTruePeak = true; }
+    void onReset() { mMustRestart = mResetIntegration = mResetTruePeak = true; }
 
     ZIRK_RESULT setData(int index, const void *data, uint32_t length)
     {
@@ -241,13 +241,13 @@ public:
             return ZIRK_OK;
         }
         const SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS); // only one thread may read at a time
-        Info &newest = mShown.newest();
+        Info &newest = mPublishedInfo.newest();
         *data = mResetIntegration ? const_cast<Info *>(&kEmpty) : &newest;
         *length = sizeof newest;
         if (mResetIntegration || !mRunTracker.hasNotRunFor(*this, mSystem->mDSPSampleRate / 4))
             return ZIRK_OK;
         mInfoInPause = newest;
-        mInfoInPause.momentaryloudness = mInfoInPause.shorttermloudness = kNothing;
+        mInfoInPause.momentaryloudness = mInfoInPause.shorttermloudness = kSilence;
         *data = &mInfoInPause;
         return ZIRK_OK;
     }
@@ -257,13 +257,13 @@ public:
     {
         if (frames == 0) // no block follows this query
             return ZIRK_OK;
-        followRequests();
+        applyRequests();
         const uint32_t missed =
-            std::min(mRunTracker.countMissedBlocks(*this), kShortTermBlocks * mBlockSamples / frames + 1);
-        passSilence(missed * frames + (inputsIdle ? frames : 0));
+            std::min(mRunTracker.countMissedBlocks(*this), kShortTermBlocks * mSamplesPerBlock / frames + 1);
+        measureSilence(missed * frames + (inputsIdle ? frames : 0));
         if (!inputsIdle) // render() measures the block itself
             return ZIRK_OK;
-        show();
+        publishInfo();
         return ZIRK_ERR_DSP_SILENCE;
     }
     void onSoundStart()
@@ -278,54 +278,54 @@ public:
         const bool analysing = value<int>(ZIRK_DSP_LOUDNESS_METER_STATE);
         while (frames)
         {
-            const uint32_t part = nextPart(frames);
+            const uint32_t part = startPart(frames);
             for (int channel = 0; channel < std::min(channels, ZIRK_MAX_CHANNEL_WIDTH); ++channel)
             {
                 if (const float weight = mWeight[channel]; weight != 0)
-                    mBlock[mNow] += weight * weighted(channel, in + channel, part, channels);
+                    mBlock[mCurrentBlock] += weight * weightedEnergy(channel, in + channel, part, channels);
                 if (analysing)
-                    followTruePeak(channel, in + channel, part, channels);
+                    updateTruePeak(channel, in + channel, part, channels);
             }
-            mSamples += part;
+            mSamplesInBlock += part;
             frames -= part;
             in += part * channels;
         }
         mInfo.maxtruepeak = linearToDecibels(mTruePeak);
-        show();
+        publishInfo();
         return ZIRK_OK;
     }
 
 private:
-    void show()
+    void publishInfo()
     {
-        mShown.next() = mInfo;
-        mShown.publish();
+        mPublishedInfo.next() = mInfo;
+        mPublishedInfo.publish();
     }
     // How many of these frames fit into the current block of 100 ms; begins a new one if it is full.
-    uint32_t nextPart(uint32_t frames)
+    uint32_t startPart(uint32_t frames)
     {
-        if (mSamples == mBlockSamples)
+        if (mSamplesInBlock == mSamplesPerBlock)
             endBlock(value<int>(ZIRK_DSP_LOUDNESS_METER_STATE));
-        return std::min(frames, mBlockSamples - mSamples);
+        return std::min(frames, mSamplesPerBlock - mSamplesInBlock);
     }
-    void passSilence(uint32_t frames)
+    void measureSilence(uint32_t frames)
     {
         while (frames > 0)
         {
-            const uint32_t part = nextPart(frames);
-            mSamples += part;
+            const uint32_t part = startPart(frames);
+            mSamplesInBlock += part;
             frames -= part;
         }
     }
 
-    void followRequests()
+    void applyRequests()
     {
-        if (mRestart.exchange(false))
+        if (mMustRestart.exchange(false))
         {
             mInfo = kEmpty;
             std::fill_n(mBlock, kShortTermBlocks, 0.0f);
             std::fill_n(mChannel, ZIRK_MAX_CHANNEL_WIDTH, Channel{});
-            mNow = 0;
+            mCurrentBlock = 0;
         }
         if (mResetIntegration.exchange(false))
         {
@@ -335,47 +335,47 @@ private:
             mInfo = kEmpty;
             mInfo.momentaryloudness = momentary;
             mInfo.shorttermloudness = shortTerm;
-            mBlocks = 0;
+            mCompleteBlocks = 0;
         }
         if (mResetTruePeak.exchange(false))
             mTruePeak = 0;
     }
 
     // The energy of the K-weighted samples.
-    float weighted(int index, const float *in, uint32_t frames, int hop)
+    float weightedEnergy(int index, const float *in, uint32_t frames, int stride)
     {
-        Memory head = mChannel[index].head, lowCut = mChannel[index].lowCut;
+        FilterState headShelf = mChannel[index].headShelf, lowCut = mChannel[index].lowCut;
         float energy = 0;
         for (uint32_t i = 0; i < frames; ++i)
         {
-            const auto y = float(lowCut.next(mLowCut, head.next(mHead, in[i * hop])));
+            const auto y = float(lowCut.next(mLowCut, headShelf.next(mHeadShelf, in[i * stride])));
             energy += y * y;
         }
-        mChannel[index].head = head;
+        mChannel[index].headShelf = headShelf;
         mChannel[index].lowCut = lowCut;
         return energy;
     }
 
-    void followTruePeak(int index, const float *in, uint32_t frames, int hop)
+    void updateTruePeak(int index, const float *in, uint32_t frames, int stride)
     {
-        constexpr uint32_t kPart = 256, kBefore = kTaps - 1;
-        float samples[kBefore + kPart];
-        float *const before = mChannel[index].before;
+        constexpr uint32_t kPart = 256, kHistorySamples = kTaps - 1;
+        float samples[kHistorySamples + kPart];
+        float *const history = mChannel[index].history;
         Float4 peaks = {};
-        for (uint32_t done = 0; done < frames; done += kPart)
+        for (uint32_t processed = 0; processed < frames; processed += kPart)
         {
-            const uint32_t part = std::min(frames - done, kPart);
-            std::copy_n(before, kBefore, samples);
+            const uint32_t part = std::min(frames - processed, kPart);
+            std::copy_n(history, kHistorySamples, samples);
             for (uint32_t i = 0; i < part; ++i)
-                samples[kBefore + i] = in[(done + i) * hop];
-            std::copy_n(samples + part, kBefore, before);
+                samples[kHistorySamples + i] = in[(processed + i) * stride];
+            std::copy_n(samples + part, kHistorySamples, history);
             for (uint32_t i = 0; i < part; ++i)
             {
                 Float4 sum = {};
                 for (int tap = 0; tap < kTaps; ++tap)
                     sum += kInterpolator.tap[tap] * samples[i + tap];
-                const Float4 size = sum < 0 ? -sum : sum;
-                peaks = size > peaks ? size : peaks;
+                const Float4 magnitude = sum < 0 ? -sum : sum;
+                peaks = magnitude > peaks ? magnitude : peaks;
             }
         }
         for (int i = 0; i < 4; ++i)
@@ -386,8 +386,8 @@ private:
     {
         float sum = 0;
         for (int i = 0; i < blocks; ++i)
-            sum += mBlock[(mNow + kShortTermBlocks - i) % kShortTermBlocks];
-        return sum / float(blocks * mBlockSamples);
+            sum += mBlock[(mCurrentBlock + kShortTermBlocks - i) % kShortTermBlocks];
+        return sum / float(blocks * mSamplesPerBlock);
     }
 
     void endBlock(bool analysing)
@@ -395,15 +395,15 @@ private:
         const float momentary = meanPower(kMomentaryBlocks), shortTerm = meanPower(kShortTermBlocks);
         mInfo.momentaryloudness = loudness(momentary);
         mInfo.shorttermloudness = loudness(shortTerm);
-        if (analysing && mBlocks >= kMomentaryBlocks)
+        if (analysing && mCompleteBlocks >= kMomentaryBlocks)
         {
             if (mMomentary.insert(momentary))
-                count(momentary);
+                countInHistogram(momentary);
             if (!mMomentary.isEmpty())
                 mInfo.integratedloudness = loudness(mMomentary.mean());
             mInfo.maxmomentaryloudness = std::max(mInfo.maxmomentaryloudness, mInfo.momentaryloudness);
         }
-        if (analysing && mBlocks >= kShortTermBlocks)
+        if (analysing && mCompleteBlocks >= kShortTermBlocks)
         {
             mShortTerm.insert(shortTerm);
             if (!mShortTerm.isEmpty())
@@ -412,15 +412,15 @@ private:
                 mInfo.loudness95thpercentile = loudness(mShortTerm.percentile(0.95f));
             }
         }
-        mSamples = 0;
-        mNow = (mNow + 1) % kShortTermBlocks;
-        mBlock[mNow] = 0;
-        mBlocks = std::min(mBlocks + 1, kShortTermBlocks);
+        mSamplesInBlock = 0;
+        mCurrentBlock = (mCurrentBlock + 1) % kShortTermBlocks;
+        mBlock[mCurrentBlock] = 0;
+        mCompleteBlocks = std::min(mCompleteBlocks + 1, kShortTermBlocks);
     }
 
     // Counts a value in the histogram that hosts read. Each bin is 1 LU wide. The first bin also counts all quieter
     // values; values above the last bin are left out.
-    void count(float momentary)
+    void countInHistogram(float momentary)
     {
         const int bin = std::max(int(std::floor(loudness(momentary))) + 1 - kFirstBin, 0);
         if (bin < kBins)
@@ -429,25 +429,25 @@ private:
 
     struct Channel
     {
-        Memory head, lowCut;
-        float before[kTaps - 1] = {}; // the last samples, for the interpolator
+        FilterState headShelf, lowCut;
+        float history[kTaps - 1] = {}; // the last samples, for the interpolator
     };
     Channel mChannel[ZIRK_MAX_CHANNEL_WIDTH];
-    KWeighting mHead, mLowCut;
+    KWeighting mHeadShelf, mLowCut;
 
     float mBlock[kShortTermBlocks] = {}; // weighted energy of the last blocks of 100 ms, a ring buffer
-    int mNow = 0;                        // the block that is being filled
-    uint32_t mSamples = 0;               // samples in the current block
-    uint32_t mBlockSamples = 0;          // samples in a whole block
-    int mBlocks = 0;                     // complete blocks since the last reset, at most kShortTermBlocks
+    int mCurrentBlock = 0;               // the block that is being filled
+    uint32_t mSamplesInBlock = 0;        // samples in the current block
+    uint32_t mSamplesPerBlock = 0;       // samples in a whole block
+    int mCompleteBlocks = 0;             // complete blocks since the last reset, at most kShortTermBlocks
     float mTruePeak = 0;
     GatedPowers mMomentary, mShortTerm;
     Info mInfo = kEmpty, mInfoInPause = kEmpty;
-    Published<Info> mShown;
+    Published<Info> mPublishedInfo;
     RunTracker mRunTracker;
 
     // The host's requests: the next block of the mixer fulfils them.
-    std::atomic<bool> mRestart = true;
+    std::atomic<bool> mMustRestart = true;
     std::atomic<bool> mResetIntegration = true;
     std::atomic<bool> mResetTruePeak = true;
     Relaxed<float> mWeight[ZIRK_MAX_CHANNEL_WIDTH] = {1, 1, 1, 0, 1.41f, 1.41f, 1.41f, 1.41f};

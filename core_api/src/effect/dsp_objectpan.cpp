@@ -34,7 +34,7 @@ struct ObjectParameters
     float horizontalDistance;
     int listeners;
     HeardSource heard[ZIRK_MAX_LISTENERS]; // the nearest listener first
-    FadeRange range;
+    AttenuationRange range;
     int rolloff;
     int extentMode;
     float soundSize;
@@ -49,9 +49,9 @@ public:
 
     ZIRK_RESULT onCreated()
     {
-        mMono.mSystem = mSystem;
+        mDownmix.mSystem = mSystem;
         ZIRK_TRY(mSystem->getChannelLayout(ZIRK_SPEAKERMODE_DEFAULT, &mLayout));
-        ZIRK_TRY(mActive.choose(*mSystem, *mLayout, mSystem->mSpeakerMode));
+        ZIRK_TRY(mActiveSpeakers.update(*mSystem, *mLayout, mSystem->mSpeakerMode));
         return Object3DVoice::create(mSystem, &mVoice);
     }
     ZIRK_RESULT onDestroy()
@@ -73,11 +73,11 @@ private:
     void setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes);
     float gainAt(const ObjectParameters &at) const;
     float outputGain() const { return value<float>(ZIRK_DSP_OBJECTPAN_OUTPUT_GAIN) * mDownstreamGain; }
-    float downstreamFade(uint32_t sample) const;
-    void fillIn(Object3DSlot &slot, const ObjectParameters &at) const;
+    float downstreamEnvelope(uint32_t sample) const;
+    void updateSlot(Object3DSlot &slot, const ObjectParameters &at) const;
 
     // Guarded by CRIT_PENDING_PARAMETERS.
-    FadeRange mEventRange = {};
+    AttenuationRange mEventRange = {};
     ObjectParameters mPending = {.listeners = 1, .heard = {{.weight = 1}}};
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {0, 1};
 
@@ -85,12 +85,12 @@ private:
     Relaxed<float> mDownstreamGain = 1; // gain of all that follows the unit in the graph, which the voice bypasses
 
     // Used by the mixer.
-    uint32_t mVersion = 0;
-    ObjectParameters mPlace = {};
+    uint32_t mLatestVersion = 0;
+    ObjectParameters mParameters = {};
     const Pan *mLayout = nullptr;
-    ActiveSpeakers mActive; // of mLayout
+    ActiveSpeakers mActiveSpeakers; // of mLayout
     Object3DVoice *mVoice = nullptr;
-    DSPConnectionI mMono{nullptr}; // mixes the input down to mono
+    DSPConnectionI mDownmix{nullptr}; // mixes the input down to mono
 };
 
 constinit const BuiltInUnit kObjectPanUnit = effectUnit<DSPObjectPan>();
@@ -99,9 +99,9 @@ constinit const BuiltInUnit kObjectPanUnit = effectUnit<DSPObjectPan>();
 
 void DSPObjectPan::updateRange()
 {
-    const FadeRange own = {value<float>(ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE),
-                           value<float>(ZIRK_DSP_OBJECTPAN_3D_MAX_DISTANCE)};
-    mPending.range = effectiveRange(value<bool>(ZIRK_DSP_OBJECTPAN_OVERRIDE_RANGE), own, mEventRange);
+    const AttenuationRange unitRange = {value<float>(ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE),
+                                        value<float>(ZIRK_DSP_OBJECTPAN_3D_MAX_DISTANCE)};
+    mPending.range = effectiveRange(value<bool>(ZIRK_DSP_OBJECTPAN_OVERRIDE_RANGE), unitRange, mEventRange);
 }
 
 ZIRK_RESULT DSPObjectPan::onParameterSet(int)
@@ -150,16 +150,16 @@ void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attr
     const int count = std::max(attributes.numlisteners, 0);
     if (std::all_of(weighted.weight, weighted.weight + count, [](float weight) { return weight == 0; }))
         std::fill_n(weighted.weight, count, 1.0f);
-    mPending.listeners = hearSource(weighted, mPending.heard);
+    mPending.listeners = locateSource(weighted, mPending.heard);
 
     const float nearest = mPending.listeners ? mPending.heard[0].distance : 0;
-    const float end = std::max(nearest + mPending.range.max / 2, mPending.range.max);
+    const float maxDistance = std::max(nearest + mPending.range.max / 2, mPending.range.max);
     ZIRK_VECTOR position = {};
     float weights = 0;
     for (int i = 0; i < count; ++i)
     {
         const float distance = length(weighted.relative[i].position);
-        const float share = distance < end ? 1 - (distance - nearest) / (end - nearest) : 0;
+        const float share = distance < maxDistance ? 1 - (distance - nearest) / (maxDistance - nearest) : 0;
         const float weight = count == 1 ? 1 : share * share * std::max(0.0f, weighted.weight[i]);
         position = position + weighted.relative[i].position * weight;
         weights += weight;
@@ -175,14 +175,14 @@ void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attr
 
 float DSPObjectPan::gainAt(const ObjectParameters &at) const
 {
-    return sharedGain({at.heard, size_t(at.listeners)},
-                      [&](const HeardSource &each)
-                      {
-                          float gain = 1;
-                          Pan::calculateRolloff(at.rolloff, &gain, each.distance, at.range.min, at.range.max,
-                                                mSystem->mRolloffScale);
-                          return gain;
-                      });
+    return weightedGain({at.heard, size_t(at.listeners)},
+                        [&](const HeardSource &each)
+                        {
+                            float gain = 1;
+                            Pan::calculateRolloff(at.rolloff, &gain, each.distance, at.range.min, at.range.max,
+                                                  mSystem->mRolloffScale);
+                            return gain;
+                        });
 }
 
 // The overall gain, for audibility: nothing of the input passes through the unit, but its voice adds to the mix.
@@ -206,7 +206,7 @@ ZIRK_RESULT DSPObjectPan::onEvent(uint32_t, void *data1, void *)
 
 // ------------------------------------------------------------------------------------------ in the mixer
 
-void DSPObjectPan::fillIn(Object3DSlot &slot, const ObjectParameters &at) const
+void DSPObjectPan::updateSlot(Object3DSlot &slot, const ObjectParameters &at) const
 {
     const float gain = gainAt(at);
     slot.mPosition = at.position;
@@ -214,7 +214,7 @@ void DSPObjectPan::fillIn(Object3DSlot &slot, const ObjectParameters &at) const
     slot.mSpread = extentAt(at.horizontalDistance, at.extentMode, at.range.min, at.soundSize, at.minExtent);
     std::fill(std::begin(slot.mMatrix), std::end(slot.mMatrix), 0.0f);
     if (mLayout->channels())
-        mActive->sumMonoToSurround(1, slot.mMatrix, at.azimuth, slot.mSpread, 0, 1);
+        mActiveSpeakers->sumMonoToSurround(1, slot.mMatrix, at.azimuth, slot.mSpread, 0, 1);
     else // raw channels: mono goes to the first
         slot.mMatrix[0] = 1;
 
@@ -226,7 +226,7 @@ void DSPObjectPan::fillIn(Object3DSlot &slot, const ObjectParameters &at) const
 
 // The volume envelopes of the channel and groups that the unit feeds. The voice bypasses them, so they are applied
 // here.
-float DSPObjectPan::downstreamFade(uint32_t sample) const
+float DSPObjectPan::downstreamEnvelope(uint32_t sample) const
 {
     float fade = 1;
     for (WayUp unit(this); unit.goOn();)
@@ -239,21 +239,21 @@ ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *
                                   bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY && inputsIdle)
-        mMono.forgetSound(); // the next sound begins at its level, without a ramp
+        mDownmix.forgetSound(); // the next sound begins at its level, without a ramp
     if (operation == ZIRK_DSP_PROCESS_QUERY)
         return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
 
     Object3DSlot *slot = mVoice->prepare();
-    mMono.setMixInternal(kRampSamples, false, outputGain());
-    mMono.beginBlock(mJob.mTick, mJob);
-    mMono.setEnvelope(downstreamFade(0), downstreamFade(frames), frames);
-    ZIRK_TRY(mMono.mix(slot->mBuffer, in->buffers[0], 1, in->buffernumchannels[0], frames, true));
+    mDownmix.setMixInternal(kRampSamples, false, outputGain());
+    mDownmix.beginBlock(mJob.mTick, mJob);
+    mDownmix.setEnvelope(downstreamEnvelope(0), downstreamEnvelope(frames), frames);
+    ZIRK_TRY(mDownmix.mix(slot->mBuffer, in->buffers[0], 1, in->buffernumchannels[0], frames, true));
     std::fill(slot->mBuffer + frames, slot->mBuffer + mSystem->mDSPBlockSize, 0.0f);
-    const bool sameSpeakers = mActive.areCurrent(*mSystem);
+    const bool sameSpeakers = mActiveSpeakers.areUpToDate(*mSystem);
     if (!sameSpeakers)
-        ZIRK_TRY(mActive.choose(*mSystem, *mLayout, mSystem->mSpeakerMode));
-    if (mLatest.read(mPlace, mVersion) || !sameSpeakers)
-        fillIn(*slot, mPlace);
+        ZIRK_TRY(mActiveSpeakers.update(*mSystem, *mLayout, mSystem->mSpeakerMode));
+    if (mLatest.read(mParameters, mLatestVersion) || !sameSpeakers)
+        updateSlot(*slot, mParameters);
     mVoice->commit(slot);
     return ZIRK_ERR_DSP_SILENCE;
 }

@@ -77,7 +77,7 @@ struct PanParameters
     float axis;
     uint32_t speakers;
     int rolloff;
-    FadeRange range;
+    AttenuationRange range;
     int extentMode;
     float soundSize;
     float minExtent;
@@ -100,21 +100,21 @@ public:
     ZIRK_RESULT prepare() { return mSystem->mConnectionPool->alloc(&mConnection, true); }
     ZIRK_RESULT onCreated()
     {
-        forgetChanges();
-        mSent = parameters();
-        return apply(mSent);
+        cancelPendingUpdate();
+        mLastSent = parameters();
+        return apply(mLastSent);
     }
     ZIRK_RESULT onDestroy()
     {
-        forgetChanges();
+        cancelPendingUpdate();
         if (DSPConnectionI *connection = std::exchange(mConnection, nullptr))
             ZIRK_TRY(mSystem->mConnectionPool->free(connection, true));
         return ZIRK_OK;
     }
     void onReset()
     {
-        mReset = true;
-        mHeardTick = kNever;
+        mSkipRamp = true;
+        mLastInputTick = kNever;
     }
 
     ZIRK_RESULT onParameterSet(int);
@@ -130,8 +130,8 @@ private:
     // Gains: a row for each output channel, a column for each input channel.
     struct Matrix
     {
-        static constexpr int kHop = ZIRK_SPEAKER_MAX;
-        float gains[ZIRK_SPEAKER_MAX * kHop] = {};
+        static constexpr int kStride = ZIRK_SPEAKER_MAX;
+        float gains[ZIRK_SPEAKER_MAX * kStride] = {};
     };
     struct Placement
     {
@@ -150,7 +150,7 @@ private:
     // Any thread but the mixer.
     PanParameters parameters();
     void setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes);
-    void forgetChanges();
+    void cancelPendingUpdate();
 
     // Used by the mixer, or at creation.
     ZIRK_RESULT apply(const PanParameters &parameters);
@@ -158,45 +158,46 @@ private:
     ZIRK_RESULT updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannels);
     ZIRK_RESULT query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
     bool canPan() const;
-    bool isPlain() const;
+    bool isPassThrough() const;
     ZIRK_SPEAKERMODE outputMode() const;
-    void place(const Pan &target, Matrix &matrix, const Placement &placement) const;
-    ZIRK_RESULT fold(Matrix &matrix, float (&folded)[kKernelSize]) const;
-    void placeHeights(const Pan &target, Matrix &matrix, const Placement &placement) const;
+    void panChannels(const Pan &target, Matrix &matrix, const Placement &placement) const;
+    ZIRK_RESULT combineWithDownmix(Matrix &matrix, float (&combined)[kKernelSize]) const;
+    void panHeightChannels(const Pan &target, Matrix &matrix, const Placement &placement) const;
     void pan3D(Matrix &matrix, float lfeGain) const;
     void pan2D(Matrix &matrix, float lfeGain) const;
-    void fadeWithDistance();
-    float gainAt(const HeardSource &heard) const;
+    void applyDistanceGain();
+    float distanceGain(const HeardSource &heard) const;
     float extentOf(const HeardSource &heard) const;
     // The level of a height channel relative to one of the ear-level ring, where both are mixed down to mono or stereo.
-    float heightShare() const { return std::sqrt(float(mInputHeight.ringCount()) / float(mInput->ringCount())); }
+    float heightLevel() const { return std::sqrt(float(mInputHeight.ringCount()) / float(mInput->ringCount())); }
 
     DSPConnectionI *mConnection = nullptr;
 
     // Guarded by CRIT_PENDING_PARAMETERS: what hosts set through data parameters.
-    FadeRange mEventRange = {};
+    AttenuationRange mEventRange = {};
     int mListeners = 1;
-    HeardSource mHeard[ZIRK_MAX_LISTENERS] = {{.weight = 1}};
-    PanParameters mSent = {};      // the parameters that the mixer was sent last; used by the update thread
-    Latest<PanParameters> mNewest; // for sounds that begin; playing sounds get all changes of an update together
-    std::atomic<bool> mTookNewest = false; // set by the mixer when it applies mNewest, since mSent is out of date then
+    HeardSource mHeardSources[ZIRK_MAX_LISTENERS] = {{.weight = 1}};
+    PanParameters mLastSent = {};  // the parameters that the mixer was sent last; used by the update thread
+    Latest<PanParameters> mLatest; // for sounds that begin; playing sounds get all changes of an update together
+    std::atomic<bool> mHasAppliedLatest =
+        false; // set by the mixer when it applies mNewest, since mSent is out of date then
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 
     // Used by the mixer.
-    uint32_t mVersion = 0;        // of mNewest
-    uint32_t mHeardTick = kNever; // the last mixer block with input
+    uint32_t mLatestVersion = 0;      // of mNewest
+    uint32_t mLastInputTick = kNever; // the last mixer block with input
     PanParameters mParam = {};
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
     int mInputChannels = 0; // if the speaker mode has another channel count, the input is first mixed to that
     int mMatrixOutputs = 0;
-    bool mReset = false; // the next block starts with the new matrix, without a ramp
+    bool mSkipRamp = false; // the next block starts with the new matrix, without a ramp
     const Pan *mInput = nullptr;
     const Pan *mOutput = nullptr;
     const Pan *mSurround = nullptr; // layout of the output mode, or mSurroundChosen
-    Pan mSurroundChosen;            // the same layout with only those speakers that the host has enabled
+    Pan mEnabledSurround;           // the same layout with only those speakers that the host has enabled
     Pan mSurroundHeight;
     Pan mInputHeight;
-    ActiveSpeakers mActive; // of mSurround
+    ActiveSpeakers mActiveSpeakers; // of mSurround
 };
 
 constinit const BuiltInUnit kPanUnit = effectUnit<DSPPanner>();
@@ -206,12 +207,12 @@ constinit const BuiltInUnit kPanUnit = effectUnit<DSPPanner>();
 ZIRK_RESULT DSPPanner::onParameterSet(int)
 {
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
-    mNewest.write(parameters());
+    mLatest.write(parameters());
     auto &list = mSystem->mPendingParameterList;
     return list.isLinked(this) ? ZIRK_OK : list.pushBack(this);
 }
 
-void DSPPanner::forgetChanges()
+void DSPPanner::cancelPendingUpdate()
 {
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
     mSystem->mPendingParameterList.unlink(this);
@@ -242,10 +243,10 @@ ZIRK_RESULT DSPPanner::setData(int index, void *data, uint32_t length)
 void DSPPanner::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
     HeardSource heard[ZIRK_MAX_LISTENERS] = {};
-    const int count = hearSource(attributes, heard);
+    const int count = locateSource(attributes, heard);
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
     mListeners = count;
-    std::copy(std::begin(heard), std::end(heard), mHeard);
+    std::copy(std::begin(heard), std::end(heard), mHeardSources);
 }
 
 PanParameters DSPPanner::parameters()
@@ -270,11 +271,12 @@ PanParameters DSPPanner::parameters()
         .lfeUpmix = value<int>(ZIRK_DSP_PAN_LFE_UPMIX_ENABLED) != 0,
         .heightBlend = value<float>(ZIRK_DSP_PAN_HEIGHT_BLEND),
     };
-    const FadeRange own = {value<float>(ZIRK_DSP_PAN_3D_MIN_DISTANCE), value<float>(ZIRK_DSP_PAN_3D_MAX_DISTANCE)};
+    const AttenuationRange own = {value<float>(ZIRK_DSP_PAN_3D_MIN_DISTANCE),
+                                  value<float>(ZIRK_DSP_PAN_3D_MAX_DISTANCE)};
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
     now.range = effectiveRange(value<bool>(ZIRK_DSP_PAN_OVERRIDE_RANGE), own, mEventRange);
     now.listeners = mListeners;
-    std::copy(std::begin(mHeard), std::end(mHeard), now.heard);
+    std::copy(std::begin(mHeardSources), std::end(mHeardSources), now.heard);
     return now;
 }
 
@@ -301,12 +303,12 @@ ZIRK_RESULT DSPPanner::onEvent(uint32_t event, void *data1, void *)
         return apply(static_cast<const ApplyCmd *>(static_cast<const UnitEventCmd *>(data1))->parameters);
     if (event != DSP_EVENT_PARAMETERS)
         return ZIRK_OK;
-    const bool mayDiffer = mTookNewest.exchange(false);
+    const bool isLastSentOutdated = mHasAppliedLatest.exchange(false);
     const PanParameters now = parameters();
-    if (now == mSent && !mayDiffer)
+    if (now == mLastSent && !isLastSentOutdated)
         return ZIRK_OK;
     ZIRK_TRY(mSystem->post(ApplyCmd{{this}, now}));
-    mSent = now;
+    mLastSent = now;
     return ZIRK_OK;
 }
 
@@ -343,13 +345,13 @@ ZIRK_RESULT DSPPanner::updateLayouts()
     mSurround = layout;
     if (chosen != all)
     {
-        ZIRK_TRY(mSurroundChosen.initFromLayout(*layout, chosen, false));
-        mSurround = &mSurroundChosen;
+        ZIRK_TRY(mEnabledSurround.initFromLayout(*layout, chosen, false));
+        mSurround = &mEnabledSurround;
     }
     mSurroundHeight = Pan();
     if (mSurround->hasHeight())
         ZIRK_TRY(mSurroundHeight.initFromLayout(*mSurround, chosen, true));
-    return mActive.choose(*mSystem, *mSurround, mode);
+    return mActiveSpeakers.update(*mSystem, *mSurround, mode);
 }
 
 static ZIRK_SPEAKERMODE speakerModeOf(const ZIRK_DSP_BUFFER_ARRAY &buffers, ZIRK_SPEAKERMODE systemMode)
@@ -358,7 +360,7 @@ static ZIRK_SPEAKERMODE speakerModeOf(const ZIRK_DSP_BUFFER_ARRAY &buffers, ZIRK
     return mode == ZIRK_SPEAKERMODE_RAW ? systemMode : mode;
 }
 
-float DSPPanner::gainAt(const HeardSource &heard) const
+float DSPPanner::distanceGain(const HeardSource &heard) const
 {
     float gain = 1;
     Pan::calculateRolloff(mParam.rolloff, &gain, heard.distance, mParam.range.min, mParam.range.max,
@@ -371,22 +373,22 @@ float DSPPanner::extentOf(const HeardSource &heard) const
     return extentAt(heard.horizontalDistance, mParam.extentMode, mParam.range.min, mParam.soundSize, mParam.minExtent);
 }
 
-void DSPPanner::place(const Pan &target, Matrix &matrix, const Placement &at) const
+void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &at) const
 {
-    constexpr int kHop = Matrix::kHop;
+    constexpr int kStride = Matrix::kStride;
     if (mInputMode == ZIRK_SPEAKERMODE_MONO)
-        target.sumMonoToSurround(kHop, matrix.gains, at.direction, at.extent, at.lfeGain, at.level);
+        target.sumMonoToSurround(kStride, matrix.gains, at.direction, at.extent, at.lfeGain, at.level);
     else if (mInputMode != ZIRK_SPEAKERMODE_STEREO)
-        Pan::sumSurround(*mInput, target, kHop, matrix.gains, 0, at.direction, at.extent, at.rotation, at.lfeGain,
+        Pan::sumSurround(*mInput, target, kStride, matrix.gains, 0, at.direction, at.extent, at.rotation, at.lfeGain,
                          at.level);
     else if (at.stereoMode == STEREO_DISTRIBUTED)
-        target.sumStereoToSurround(kHop, matrix.gains, at.direction, at.extent, at.rotation, at.lfeGain, at.level);
+        target.sumStereoToSurround(kStride, matrix.gains, at.direction, at.extent, at.rotation, at.lfeGain, at.level);
     else
     {
         constexpr float kHalfPower = 0.70710677f;
         const float half = mParam.separation / 2;
-        target.sumMonoToSurround(kHop, matrix.gains, mParam.axis - half, 0, at.lfeGain * kHalfPower, at.level);
-        target.sumMonoToSurround(kHop, matrix.gains + 1, mParam.axis + half, 0, at.lfeGain * kHalfPower, at.level);
+        target.sumMonoToSurround(kStride, matrix.gains, mParam.axis - half, 0, at.lfeGain * kHalfPower, at.level);
+        target.sumMonoToSurround(kStride, matrix.gains + 1, mParam.axis + half, 0, at.lfeGain * kHalfPower, at.level);
     }
 }
 
@@ -395,51 +397,51 @@ void DSPPanner::place(const Pan &target, Matrix &matrix, const Placement &at) co
 // first; once the weights add up to 1, the others don't count.
 void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 {
-    constexpr int kHop = Matrix::kHop;
+    constexpr int kStride = Matrix::kStride;
     const auto placeFor = [&](const HeardSource &heard, float level, Matrix &to)
     {
         const Placement at = {heard.azimuth, extentOf(heard), heard.forwardAzimuth, STEREO_DISTRIBUTED, lfeGain, level};
-        place(*mActive, to, at);
-        placeHeights(mSurroundHeight.ringCount() ? mSurroundHeight : *mActive, to, at);
+        panChannels(*mActiveSpeakers, to, at);
+        panHeightChannels(mSurroundHeight.ringCount() ? mSurroundHeight : *mActiveSpeakers, to, at);
     };
     const auto levelOf = [](const Matrix &of, int channel)
     {
         float power = 0;
         for (int row = 0; row < ZIRK_SPEAKER_MAX; ++row)
-            power += of.gains[row * kHop + channel] * of.gains[row * kHop + channel];
+            power += of.gains[row * kStride + channel] * of.gains[row * kStride + channel];
         return std::sqrt(power);
     };
 
-    float wanted[kHop] = {}; // level of each input channel
-    float left = 1;
+    float targetLevel[kStride] = {}; // level of each input channel
+    float remainingWeight = 1;
     for (int i = 0; i < mParam.listeners; ++i)
     {
         const HeardSource &heard = mParam.heard[i];
-        const float share = std::min(left, heard.weight);
-        left -= share;
-        Matrix alone;
-        placeFor(heard, gainAt(heard), alone);
-        for (int channel = 0; channel < kHop; ++channel)
-            wanted[channel] += levelOf(alone, channel) * share;
-        for (size_t i = 0; i < std::size(alone.gains); ++i)
-            matrix.gains[i] += alone.gains[i] * heard.weight;
+        const float share = std::min(remainingWeight, heard.weight);
+        remainingWeight -= share;
+        Matrix listenerMatrix;
+        placeFor(heard, distanceGain(heard), listenerMatrix);
+        for (int channel = 0; channel < kStride; ++channel)
+            targetLevel[channel] += levelOf(listenerMatrix, channel) * share;
+        for (size_t i = 0; i < std::size(listenerMatrix.gains); ++i)
+            matrix.gains[i] += listenerMatrix.gains[i] * heard.weight;
     }
-    for (int channel = 0; channel < kHop; ++channel)
+    for (int channel = 0; channel < kStride; ++channel)
     {
         const float level = levelOf(matrix, channel);
-        const float scale = level > 0 ? wanted[channel] / level * mParam.panBlend : 0;
+        const float scale = level > 0 ? targetLevel[channel] / level * mParam.panBlend : 0;
         for (int row = 0; row < ZIRK_SPEAKER_MAX; ++row)
-            matrix.gains[row * kHop + channel] *= scale;
+            matrix.gains[row * kStride + channel] *= scale;
     }
 }
 
 // Pans the input's height channels. In a mono target each of them is as loud as a channel of the ear-level ring.
-void DSPPanner::placeHeights(const Pan &target, Matrix &matrix, const Placement &at) const
+void DSPPanner::panHeightChannels(const Pan &target, Matrix &matrix, const Placement &at) const
 {
     if (mInputHeight.ringCount() == 0 || at.level == 0)
         return;
-    const float share = target.hasMono() ? heightShare() : 1;
-    Pan::sumSurround(mInputHeight, target, Matrix::kHop, matrix.gains, 0, at.direction, at.extent, at.rotation, 0,
+    const float share = target.hasMono() ? heightLevel() : 1;
+    Pan::sumSurround(mInputHeight, target, Matrix::kStride, matrix.gains, 0, at.direction, at.extent, at.rotation, 0,
                      at.level * share);
 }
 
@@ -448,39 +450,39 @@ void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
     const bool heightOut = mSurroundHeight.ringCount() != 0;
     // How much of the input's ear-level ring goes to the height speakers, and how much of its height channels goes to
     // the ear-level speakers.
-    const float up = heightOut ? std::max(mParam.heightBlend, 0.0f) : 0;
-    const float down = heightOut ? std::max(-mParam.heightBlend, 0.0f) : 1.0f;
+    const float toHeight = heightOut ? std::max(mParam.heightBlend, 0.0f) : 0;
+    const float toEarLevel = heightOut ? std::max(-mParam.heightBlend, 0.0f) : 1.0f;
     const auto at = [&](float share)
     {
         return Placement{mParam.direction,  mParam.extent, mParam.rotation,
                          mParam.stereoMode, lfeGain,       share * (1 - mParam.panBlend)};
     };
-    if (up < 1)
-        place(*mSurround, matrix, at(1 - up));
-    if (up > 0)
-        place(mSurroundHeight, matrix, at(up));
-    placeHeights(*mSurround, matrix, at(down));
-    placeHeights(mSurroundHeight, matrix, at(1 - down));
+    if (toHeight < 1)
+        panChannels(*mSurround, matrix, at(1 - toHeight));
+    if (toHeight > 0)
+        panChannels(mSurroundHeight, matrix, at(toHeight));
+    panHeightChannels(*mSurround, matrix, at(toEarLevel));
+    panHeightChannels(mSurroundHeight, matrix, at(1 - toEarLevel));
 }
 
 // For an input whose channel count fits no speaker mode: mixes it to the channels of its mode with the default gains,
 // and from there with `matrix`.
-ZIRK_RESULT DSPPanner::fold(Matrix &matrix, float (&folded)[kKernelSize]) const
+ZIRK_RESULT DSPPanner::combineWithDownmix(Matrix &matrix, float (&combined)[kKernelSize]) const
 {
     float toMode[kKernelSize] = {};
     const int modeChannels = mInput->channels();
     ZIRK_TRY(buildDefaultMixMatrix(toMode, false, modeChannels, mInputChannels, 1));
     for (int row = 0; row < mOutput->channels(); ++row)
-        for (int between = 0; between < modeChannels; ++between)
+        for (int modeChannel = 0; modeChannel < modeChannels; ++modeChannel)
             for (int channel = 0; channel < mInputChannels; ++channel)
-                folded[row * kKernelStride + channel] +=
-                    matrix.gains[row * Matrix::kHop + between] * toMode[between * kKernelStride + channel];
+                combined[row * kKernelStride + channel] +=
+                    matrix.gains[row * Matrix::kStride + modeChannel] * toMode[modeChannel * kKernelStride + channel];
     return ZIRK_OK;
 }
 
 ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannels)
 {
-    constexpr int kHop = Matrix::kHop;
+    constexpr int kStride = Matrix::kStride;
     const bool sameInput = mInput && inputMode == mInputMode && inputChannels == mInputChannels;
     if (!sameInput)
     {
@@ -495,16 +497,16 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
     const int outputs = mOutput->channels();
     if (!canPan())
     {
-        fadeWithDistance();
+        applyDistanceGain();
         return ZIRK_OK;
     }
     mConnection->setMixInternal(0, false, 1);
 
     Matrix matrix;
-    if (isPlain())
+    if (isPassThrough())
     {
         for (int i = 0; i < ZIRK_SPEAKER_MAX; ++i)
-            matrix.gains[i * kHop + i] = 1;
+            matrix.gains[i * kStride + i] = 1;
     }
     else if (mParam.mode == PAN_MONO && inputs <= 2)
     {
@@ -515,12 +517,12 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
     else if (mParam.mode == PAN_MONO)
     {
         mInput->sumMono(matrix.gains, mInput->ringCount() > 1 ? 1 / std::sqrt(float(mInput->ringCount())) : 1, 1);
-        mInputHeight.sumMono(matrix.gains, 0, heightShare());
+        mInputHeight.sumMono(matrix.gains, 0, heightLevel());
     }
     else if (mParam.mode == PAN_STEREO)
     {
-        mInput->sumStereo(kHop, matrix.gains, mParam.stereoPosition, 0.70710677f, 1);
-        mInputHeight.sumStereo(kHop, matrix.gains, mParam.stereoPosition, 0, heightShare());
+        mInput->sumStereo(kStride, matrix.gains, mParam.stereoPosition, 0.70710677f, 1);
+        mInputHeight.sumStereo(kStride, matrix.gains, mParam.stereoPosition, 0, heightLevel());
     }
     else
     {
@@ -533,31 +535,31 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
             pan2D(matrix, lfeGain);
     }
 
-    const bool follows = sameInput && outputs == mMatrixOutputs && !mReset;
-    const uint32_t ramp = follows ? kRampSamples : 0;
+    const bool canRamp = sameInput && outputs == mMatrixOutputs && !mSkipRamp;
+    const uint32_t ramp = canRamp ? kRampSamples : 0;
     if (mInputChannels == inputs)
-        ZIRK_TRY(mConnection->setMixMatrix(matrix.gains, outputs, inputs, kHop, ramp, false));
+        ZIRK_TRY(mConnection->setMixMatrix(matrix.gains, outputs, inputs, kStride, ramp, false));
     else
     {
-        float folded[kKernelSize] = {};
-        ZIRK_TRY(fold(matrix, folded));
-        ZIRK_TRY(mConnection->setMixMatrix(folded, outputs, mInputChannels, kKernelStride, ramp, false));
+        float combined[kKernelSize] = {};
+        ZIRK_TRY(combineWithDownmix(matrix, combined));
+        ZIRK_TRY(mConnection->setMixMatrix(combined, outputs, mInputChannels, kKernelStride, ramp, false));
     }
     mMatrixOutputs = outputs;
-    mReset = false;
+    mSkipRamp = false;
     return ZIRK_OK;
 }
 
 // The speakers of a raw mixer have no positions to pan to, but the distance attenuation applies.
-void DSPPanner::fadeWithDistance()
+void DSPPanner::applyDistanceGain()
 {
     const std::span<const HeardSource> heard(mParam.heard, size_t(mParam.listeners));
     const float blend = mParam.mode == PAN_SURROUND ? mParam.panBlend : 0;
-    const float gain = sharedGain(heard, [this](const HeardSource &each) { return gainAt(each); });
+    const float gain = weightedGain(heard, [this](const HeardSource &each) { return distanceGain(each); });
     if (mConnection->mMixMatrix.mData)
         mConnection->removeMatrixInternal(1, 0);
-    mConnection->setMixInternal(mReset ? 0 : kRampSamples, false, gain * blend + 1 - blend);
-    mReset = false;
+    mConnection->setMixInternal(mSkipRamp ? 0 : kRampSamples, false, gain * blend + 1 - blend);
+    mSkipRamp = false;
 }
 
 // Raw channels have no position.
@@ -567,7 +569,7 @@ bool DSPPanner::canPan() const
 }
 
 // Would the output be the same as the input?
-bool DSPPanner::isPlain() const
+bool DSPPanner::isPassThrough() const
 {
     if (mInputMode != outputMode())
         return false;
@@ -577,7 +579,7 @@ bool DSPPanner::isPlain() const
     if (twoPoints && (mParam.separation != kParameters[ZIRK_DSP_PAN_SURR_STEREO_SEPARATION].floatdesc.defaultvalue ||
                       mParam.axis != 0))
         return false;
-    return mParam.panBlend == 0 && mSurround != &mSurroundChosen && mParam.extent == 360 && mParam.rotation == 0 &&
+    return mParam.panBlend == 0 && mSurround != &mEnabledSurround && mParam.extent == 360 && mParam.rotation == 0 &&
            (mParam.lfeLevelDb == 0 || mInput->lfeChannel() < 0) && mParam.heightBlend == 0;
 }
 
@@ -586,12 +588,12 @@ ZIRK_RESULT DSPPanner::query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, Z
 {
     if (inputsIdle)
         return ZIRK_ERR_DSP_SILENCE;
-    if (frames > 0 && std::exchange(mHeardTick, mJob.mTick) + 1 != mJob.mTick)
+    if (frames > 0 && std::exchange(mLastInputTick, mJob.mTick) + 1 != mJob.mTick)
     {
         PanParameters newest;
-        if (mNewest.read(newest, mVersion))
+        if (mLatest.read(newest, mLatestVersion))
         {
-            mTookNewest = true;
+            mHasAppliedLatest = true;
             ZIRK_TRY(apply(newest));
         }
     }
@@ -602,7 +604,7 @@ ZIRK_RESULT DSPPanner::query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, Z
     }
     if (frames == 0)
         return ZIRK_OK;
-    if (!mActive.areCurrent(*mSystem))
+    if (!mActiveSpeakers.areUpToDate(*mSystem))
     {
         ZIRK_TRY(updateLayouts());
         if (mInput)
@@ -610,11 +612,11 @@ ZIRK_RESULT DSPPanner::query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, Z
     }
     const ZIRK_SPEAKERMODE mode = speakerModeOf(in, mSystem->mSpeakerMode);
     const int channels = in.buffernumchannels[0];
-    if (!mInput || mode != mInputMode || channels != mInputChannels || mReset)
+    if (!mInput || mode != mInputMode || channels != mInputChannels || mSkipRamp)
         ZIRK_TRY(updateMatrix(mode, channels));
     mConnection->beginBlock(mJob.mTick, mJob);
     const bool settled = mConnection->mRampCount == 0 && mConnection->mPendingRamp == 0;
-    const bool isSame = canPan() ? isPlain() : mConnection->isUnity();
+    const bool isSame = canPan() ? isPassThrough() : mConnection->isUnity();
     return isSame && settled ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
 }
 

@@ -14,7 +14,7 @@
 #include <cstring>
 #include <numbers>
 
-constexpr int kSmallest = 256, kLargest = 4096;
+constexpr int kMinSize = 256, kMaxSize = 4096;
 constexpr int kOverlap = 4; // windows that overlap at any time, whatever the host sets
 
 static constexpr auto kParameters = parameterTable<ZIRK_DSP_PITCHSHIFT_NUM_PARAMETERS>(
@@ -23,7 +23,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_PITCHSHIFT_NUM_PARAM
         "Pitch value.  0.5 to 2.0.  Default = 1.0. 0.5 = one octave down, 2.0 = one octave up.  1.0 does not "
         "change the pitch."),
     floatParameter(
-        ZIRK_DSP_PITCHSHIFT_FFT_SIZE, "FFT size", "", kSmallest, kLargest, 1024,
+        ZIRK_DSP_PITCHSHIFT_FFT_SIZE, "FFT size", "", kMinSize, kMaxSize, 1024,
         "FFT window size.  256, 512, 1024, 2048, 4096.  Default = 1024.  Increase this to reduce 'smearing'. "
         " This effect is a warbling sound similar to when an mp3 is encoded at very low bitrates."),
     floatParameter(
@@ -37,16 +37,16 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_PITCHSHIFT_NUM_PARAM
 namespace
 {
 // Returns the same angle in the range from -0.5 to 0.5 turns.
-template <class T> inline T wrapped(T turns)
+template <class T> inline T wrapTurns(T turns)
 {
-    constexpr float kWhole = 3 << 22; // floats of this size have no fraction
-    return turns - (turns + kWhole - kWhole);
+    constexpr float kRounding = 3 << 22; // floats of this size have no fraction
+    return turns - (turns + kRounding - kRounding);
 }
 
 // Both polynomials are accurate to a millionth of a turn.
 inline Float4 cosine(Float4 turns)
 {
-    const Float4 x = wrapped(turns), s = x * x;
+    const Float4 x = wrapTurns(turns), s = x * x;
     return 0.999999211f +
            s * (-19.7389804f + s * (64.9286574f + s * (-85.2716215f + s * (58.7904921f + s * -21.0711056f))));
 }
@@ -63,18 +63,18 @@ inline Float4 angle(Float4 re, Float4 im)
     return im < 0 ? -turns : turns;
 }
 
-constexpr int kBins = kLargest / 2 + 4; // kLargest / 2 + 1 bins, rounded up to whole vectors of four
+constexpr int kBins = kMaxSize / 2 + 4; // kLargest / 2 + 1 bins, rounded up to whole vectors of four
 
 struct Channel
 {
-    float in[kLargest];                   // samples of the current window, the newest one last
-    float sum[kLargest];                  // sum of the overlapping output windows
-    float ready[kLargest / kOverlap];     // finished output, played during the next step
-    float heardPhase[kBins];              // phase of each bin in the last window
+    float in[kMaxSize];                   // samples of the current window, the newest one last
+    float overlapSum[kMaxSize];           // sum of the overlapping output windows
+    float output[kMaxSize / kOverlap];    // finished output, played during the next step
+    float lastPhase[kBins];               // phase of each bin in the last window
     float re[kBins], im[kBins];           // spectrum of the current window
     float power[kBins], lastPower[kBins]; // of the current window and the last one
-    float rise[kBins];                    // how far each bin moves up, in bins
-    float turned[kBins];                  // how far the phase of the output is ahead of the input
+    float binShift[kBins];                // how far each bin moves up, in bins
+    float phaseOffset[kBins];             // how far the phase of the output is ahead of the input
 };
 
 // The bins around a peak are one tone. They move as a whole, and keep their phases to each other.
@@ -101,7 +101,7 @@ public:
     float limitValue(int index, float value) const
     {
         return index == ZIRK_DSP_PITCHSHIFT_FFT_SIZE
-                   ? std::min<float>(std::bit_ceil(toUInt32(std::ceil(value))), kLargest)
+                   ? std::min<float>(std::bit_ceil(toUInt32(std::ceil(value))), kMaxSize)
                : index == ZIRK_DSP_PITCHSHIFT_OVERLAP ? kOverlap
                : index == ZIRK_DSP_PITCHSHIFT_PITCH   ? value
                                                       : std::trunc(value);
@@ -112,9 +112,9 @@ public:
     {
         if (index != ZIRK_DSP_PITCHSHIFT_FFT_SIZE)
             return index == ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS ? makeChannels() : ZIRK_OK;
-        FFT *made = nullptr;
-        ZIRK_TRY(mSystem->getFFT(int(value<float>(ZIRK_DSP_PITCHSHIFT_FFT_SIZE)), &made));
-        mWantedFFT = made;
+        FFT *newFFT = nullptr;
+        ZIRK_TRY(mSystem->getFFT(int(value<float>(ZIRK_DSP_PITCHSHIFT_FFT_SIZE)), &newFFT));
+        mNewFFT = newFFT;
         return ZIRK_OK;
     }
 
@@ -122,8 +122,8 @@ public:
     {
         if (mChannels)
             std::memset(mChannel.get(), 0, mChannels * sizeof(Channel));
-        mFilled = 0;
-        mRinging = 0;
+        mNewSamples = 0;
+        mTailFrames = 0;
     }
 
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
@@ -138,13 +138,13 @@ public:
             std::copy_n(in, frames * channels, out);
             return ZIRK_OK;
         }
-        if (FFT *const wanted = mWantedFFT; wanted != mFFT)
-            moveTo(wanted);
+        if (FFT *const newFFT = mNewFFT; newFFT != mFFT)
+            setFFT(newFFT);
         mPitch = value<float>(ZIRK_DSP_PITCHSHIFT_PITCH);
-        if (channels > mRunning) // these channels still hold an older sound
-            std::memset(&mChannel[mRunning], 0, (channels - mRunning) * sizeof(Channel));
-        mRunning = channels;
-        shift(in, out, frames);
+        if (channels > mActiveChannels) // these channels still hold an older sound
+            std::memset(&mChannel[mActiveChannels], 0, (channels - mActiveChannels) * sizeof(Channel));
+        mActiveChannels = channels;
+        shiftPitch(in, out, frames);
         return ZIRK_OK;
     }
 
@@ -155,19 +155,19 @@ private:
 
     ZIRK_RESULT makeChannels()
     {
-        const int wanted = int(value<float>(ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS));
-        const int count = wanted ? wanted : mSystem->mSpeakerModeChannels;
+        const int maxChannels = int(value<float>(ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS));
+        const int count = maxChannels ? maxChannels : mSystem->mSpeakerModeChannels;
         if (count == mChannels)
             return ZIRK_OK;
-        OwnedArray<Channel> made = makeArray<Channel>(count);
-        ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+        OwnedArray<Channel> newChannels = makeArray<Channel>(count);
+        ZIRK_REQUIRE(newChannels, ZIRK_ERR_NO_MEMORY);
         ZIRK_TRY(mSystem->lockDSPGraph());
-        mChannel.swap(made);
+        mChannel.swap(newChannels);
         mChannels = count;
         return mSystem->unlockDSPGraph();
     }
 
-    void moveTo(FFT *fft)
+    void setFFT(FFT *fft)
     {
         mFFT = fft;
         mSize = fft->size();
@@ -176,58 +176,58 @@ private:
         onReset();
     }
 
-    void shift(const float *in, float *out, uint32_t frames)
+    void shiftPitch(const float *in, float *out, uint32_t frames)
     {
         constexpr float kSilence = 0.001f; // sum of all amplitudes in a block
-        float sound = 0;
-        for (uint32_t i = 0; i < frames * mRunning; ++i)
-            sound += std::abs(in[i]);
-        if (sound >= kSilence)
+        float amplitudeSum = 0;
+        for (uint32_t i = 0; i < frames * mActiveChannels; ++i)
+            amplitudeSum += std::abs(in[i]);
+        if (amplitudeSum >= kSilence)
         {
-            if (mRinging == 0) // a sound after silence starts afresh, so that each hit of a drum sounds the same
+            if (mTailFrames == 0) // a sound after silence starts afresh, so that each hit of a drum sounds the same
             {
-                mFilled = 0;
-                for (int c = 0; c < mRunning; ++c)
-                    std::fill_n(mChannel[c].turned, kBins, 0.0f);
+                mNewSamples = 0;
+                for (int c = 0; c < mActiveChannels; ++c)
+                    std::fill_n(mChannel[c].phaseOffset, kBins, 0.0f);
             }
-            mRinging = tail(mSize);
+            mTailFrames = tail(mSize);
         }
-        else if (mRinging > 0)
-            mRinging -= std::min(mRinging, frames);
+        else if (mTailFrames > 0)
+            mTailFrames -= std::min(mTailFrames, frames);
         else
         {
-            std::fill_n(out, frames * mRunning, 0.0f);
+            std::fill_n(out, frames * mActiveChannels, 0.0f);
             return;
         }
 
         const int step = mSize / kOverlap;
         while (frames > 0)
         {
-            const uint32_t part = std::min(frames, uint32_t(step - mFilled));
-            for (int c = 0; c < mRunning; ++c)
-                for (uint32_t i = 0; i < part; ++i)
+            const uint32_t chunk = std::min(frames, uint32_t(step - mNewSamples));
+            for (int c = 0; c < mActiveChannels; ++c)
+                for (uint32_t i = 0; i < chunk; ++i)
                 {
-                    mChannel[c].in[mSize - step + mFilled + i] = in[i * mRunning + c];
-                    out[i * mRunning + c] = mChannel[c].ready[mFilled + i];
+                    mChannel[c].in[mSize - step + mNewSamples + i] = in[i * mActiveChannels + c];
+                    out[i * mActiveChannels + c] = mChannel[c].output[mNewSamples + i];
                 }
-            in += part * mRunning;
-            out += part * mRunning;
-            frames -= part;
-            mFilled += int(part);
-            if (mFilled < step)
+            in += chunk * mActiveChannels;
+            out += chunk * mActiveChannels;
+            frames -= chunk;
+            mNewSamples += int(chunk);
+            if (mNewSamples < step)
                 continue;
-            mFilled = 0;
+            mNewSamples = 0;
             nextWindow(step);
         }
     }
 
     void nextWindow(int step)
     {
-        for (int c = 0; c < mRunning; ++c)
+        for (int c = 0; c < mActiveChannels; ++c)
             analyse(mChannel[c]);
-        for (int c = 0; c < mRunning; ++c)
+        for (int c = 0; c < mActiveChannels; ++c)
             findTones(mChannel[c]);
-        for (int c = 0; c < mRunning; ++c)
+        for (int c = 0; c < mActiveChannels; ++c)
             synthesize(mChannel[c], step);
     }
 
@@ -248,11 +248,11 @@ private:
             constexpr Float4 kExpected = {0, 0.25f, 0.5f, 0.75f};
             const Float4 real = loadLanes<Float4>(re + k), imaginary = loadLanes<Float4>(im + k);
             const Float4 phase = angle(real, -imaginary); // phases turn backwards in this transform
-            const Float4 moved = wrapped(phase - loadLanes<Float4>(channel.heardPhase + k) - kExpected);
-            storeLanes(channel.heardPhase + k, phase);
+            const Float4 deviation = wrapTurns(phase - loadLanes<Float4>(channel.lastPhase + k) - kExpected);
+            storeLanes(channel.lastPhase + k, phase);
             storeLanes(channel.lastPower + k, loadLanes<Float4>(channel.power + k));
             storeLanes(channel.power + k, real * real + imaginary * imaginary);
-            storeLanes(channel.rise + k, (mPitch - 1) * (float(k) + kOverlap * (kExpected + moved)));
+            storeLanes(channel.binShift + k, (mPitch - 1) * (float(k) + kOverlap * (kExpected + deviation)));
         }
     }
 
@@ -263,23 +263,23 @@ private:
         for (int from = 0; from <= last;)
         {
             const Tone tone(channel.power, from, last);
-            const float turned = turnOn(channel, tone.peak), rise = channel.rise[tone.peak];
-            std::fill(channel.rise + from, channel.rise + tone.end, rise);
-            std::fill(channel.turned + from, channel.turned + tone.end, turned);
+            const float phaseOffset = advancePhase(channel, tone.peak), binShift = channel.binShift[tone.peak];
+            std::fill(channel.binShift + from, channel.binShift + tone.end, binShift);
+            std::fill(channel.phaseOffset + from, channel.phaseOffset + tone.end, phaseOffset);
             from = tone.end;
         }
     }
     const Channel &loudestAt(int bin) const
     {
-        return *std::max_element(mChannel.get(), mChannel.get() + mRunning,
+        return *std::max_element(mChannel.get(), mChannel.get() + mActiveChannels,
                                  [bin](const Channel &a, const Channel &b) { return a.power[bin] < b.power[bin]; });
     }
     // The phase of the output in this window. At pitch 1 the sound returns to its original phase, but gradually: a jump
     // would cancel a part of it.
-    float turnOn(const Channel &channel, int peak) const
+    float advancePhase(const Channel &channel, int peak) const
     {
-        const float before = channel.turned[peak] * (mPitch == 1 ? 0.8f : 1.0f);
-        return wrapped(before + channel.rise[peak] * (1.0f / kOverlap));
+        const float before = channel.phaseOffset[peak] * (mPitch == 1 ? 0.8f : 1.0f);
+        return wrapTurns(before + channel.binShift[peak] * (1.0f / kOverlap));
     }
 
     void synthesize(Channel &channel, int step)
@@ -287,9 +287,9 @@ private:
         // A tone takes the phase of the channel where it is loudest. But noise in that channel may have the same
         // frequency by chance, again and again. So only a tone that has just begun jumps to that phase; older tones
         // move there slowly.
-        constexpr float kSameTone = 0.25f; // bins
-        constexpr float kOnset = 4;        // times as much power as in the last window
-        constexpr float kNearer = 0.05f;   // part of the way per window
+        constexpr float kSameTone = 0.25f;        // bins
+        constexpr float kOnsetRatio = 4;          // times as much power as in the last window
+        constexpr float kPhaseCorrection = 0.05f; // part of the way per window
         const int last = mSize / 2;
         auto &[samples, newRe, newIm] = mWork;
         const float *const re = channel.re, *const im = channel.im;
@@ -299,23 +299,24 @@ private:
         {
             const auto [from, peak, end] = Tone(channel.power, next, last);
             next = end;
-            const Channel &leader = loudestAt(peak);
-            float rise = channel.rise[peak], turned = channel.turned[peak];
-            if (std::abs(leader.rise[peak] - rise) <= kSameTone * std::abs(mPitch - 1))
+            const Channel &loudest = loudestAt(peak);
+            float binShift = channel.binShift[peak], phaseOffset = channel.phaseOffset[peak];
+            if (std::abs(loudest.binShift[peak] - binShift) <= kSameTone * std::abs(mPitch - 1))
             {
-                rise = leader.rise[peak];
-                const bool begins = channel.power[peak] > kOnset * channel.lastPower[peak];
-                turned = wrapped(turned + (begins ? 1 : kNearer) * wrapped(leader.turned[peak] - turned));
+                binShift = loudest.binShift[peak];
+                const bool isOnset = channel.power[peak] > kOnsetRatio * channel.lastPower[peak];
+                phaseOffset = wrapTurns(phaseOffset + (isOnset ? 1 : kPhaseCorrection) *
+                                                          wrapTurns(loudest.phaseOffset[peak] - phaseOffset));
             }
-            std::fill(channel.turned + from, channel.turned + end, turned);
-            const int shift = toInt32(std::floor(rise + 0.5f));
+            std::fill(channel.phaseOffset + from, channel.phaseOffset + end, phaseOffset);
+            const int shift = toInt32(std::floor(binShift + 0.5f));
             // Moving a tone by one bin changes its phase in the middle of the window by half a turn.
-            const float there = wrapped(turned + (shift % 2 ? 0.5f : 0));
-            const Float4 turn = cosine(Float4{there, there - 0.25f});
+            const float outputPhase = wrapTurns(phaseOffset + (shift % 2 ? 0.5f : 0));
+            const Float4 rotation = cosine(Float4{outputPhase, outputPhase - 0.25f});
             for (int k = std::max(from, -shift); k < std::min(end, last + 1 - shift); ++k)
             {
-                newRe[k + shift] += re[k] * turn[0] + im[k] * turn[1];
-                newIm[k + shift] += im[k] * turn[0] - re[k] * turn[1];
+                newRe[k + shift] += re[k] * rotation[0] + im[k] * rotation[1];
+                newIm[k + shift] += im[k] * rotation[0] - re[k] * rotation[1];
             }
         }
         newRe[0] *= 2; // the inverse transform counts all other bins twice
@@ -323,27 +324,27 @@ private:
         mFFT->halfInverse({newRe, newIm}, samples);
 
         for (int i = 0; i < mSize; ++i)
-            channel.sum[i] += samples[i] * mWindow[i];
-        std::copy_n(channel.sum, step, channel.ready);
-        std::copy(channel.sum + step, channel.sum + mSize, channel.sum);
-        std::fill_n(channel.sum + mSize - step, step, 0.0f);
+            channel.overlapSum[i] += samples[i] * mWindow[i];
+        std::copy_n(channel.overlapSum, step, channel.output);
+        std::copy(channel.overlapSum + step, channel.overlapSum + mSize, channel.overlapSum);
+        std::fill_n(channel.overlapSum + mSize - step, step, 0.0f);
         std::copy(channel.in + step, channel.in + mSize, channel.in);
     }
 
     float mPitch = 1;
     int mSize = 0;       // of the window
     FFT *mFFT = nullptr; // owned by the system
-    std::atomic<FFT *> mWantedFFT = nullptr;
-    float mWindow[kLargest];
+    std::atomic<FFT *> mNewFFT = nullptr;
+    float mWindow[kMaxSize];
     Relaxed<int> mChannels; // size of mChannel; changes under the graph lock, but host threads read it without the lock
     OwnedArray<Channel> mChannel;
-    int mRunning = 0;      // channels of the last block
-    int mFilled = 0;       // samples since the last window
-    uint32_t mRinging = 0; // samples until nothing is left of the last sound
+    int mActiveChannels = 0;  // channels of the last block
+    int mNewSamples = 0;      // samples since the last window
+    uint32_t mTailFrames = 0; // samples until nothing is left of the last sound
 
     struct Work // scratch memory for one window
     {
-        float samples[kLargest];
+        float samples[kMaxSize];
         float newRe[kBins], newIm[kBins];
     };
     Work mWork = {};

@@ -34,7 +34,7 @@ public:
     float gain() const { return mGain; }
 
     // Used by the mixer.
-    CarryBuffer &carried() { return *mCarried; }
+    CarryBuffer &buffer() { return *mBuffer; }
     IntrusiveList<DSPSend> mSends;
 
 private:
@@ -44,11 +44,11 @@ private:
         ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
     };
     ZIRK_RESULT makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) const;
-    ZIRK_RESULT moveTo(Buffer *made);
-    void joinOn(uint32_t turn);
+    ZIRK_RESULT switchTo(Buffer *newBuffer);
+    void fadeAfterPause(uint32_t turn);
 
-    Handover<Buffer> mMade;
-    Owned<Buffer> mCarried;
+    Handover<Buffer> mNewBuffer;
+    Owned<Buffer> mBuffer;
     LastFrame mLastFrame; // the last frames that the return has played; its mTick is mCarried's turn() in that block
     Relaxed<float> mGain = 1.0f;
 };

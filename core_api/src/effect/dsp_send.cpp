@@ -20,9 +20,9 @@ ZIRK_RESULT DSPSend::onEvent(uint32_t event, void *, void *)
     return ZIRK_OK;
 }
 
-CarryBuffer *DSPSend::carried() const
+CarryBuffer *DSPSend::returnBuffer() const
 {
-    return mReturn ? &mReturn->carried() : nullptr;
+    return mReturn ? &mReturn->buffer() : nullptr;
 }
 
 void DSPSend::connect(DSPReturn *to)
@@ -38,7 +38,7 @@ void DSPSend::connect(DSPReturn *to)
 
 void DSPSend::onReset()
 {
-    mCarrier.clear(carried());
+    mWriter.endSoundBetweenBlocks(returnBuffer());
 }
 
 ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out,
@@ -51,12 +51,12 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
         out->speakermode = in->speakermode;
         if (mReturn) // in silence, too: a virtual voice may become audible again when the return is louder
             mReturnGain = mReturn->gain();
-        const bool brings =
-            mCarrier.begin(carried(), mJob, value<float>(ZIRK_DSP_SEND_SEND_LEVEL), inputsIdle ? 0 : frames);
-        return inputsIdle ? ZIRK_ERR_DSP_SILENCE : brings ? ZIRK_OK : ZIRK_ERR_DSP_DONTPROCESS;
+        const bool mustMix =
+            mWriter.beginBlock(returnBuffer(), mJob, value<float>(ZIRK_DSP_SEND_SEND_LEVEL), inputsIdle ? 0 : frames);
+        return inputsIdle ? ZIRK_ERR_DSP_SILENCE : mustMix ? ZIRK_OK : ZIRK_ERR_DSP_DONTPROCESS;
     }
     std::copy_n(in->buffers[0], frames * channels, out->buffers[0]);
-    return mReturn ? mCarrier.mix(*carried(), mJob, in->buffers[0], channels, frames) : ZIRK_OK;
+    return mReturn ? mWriter.mix(*returnBuffer(), mJob, in->buffers[0], channels, frames) : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPSend::getData(int, void **data, uint32_t *length, char *)

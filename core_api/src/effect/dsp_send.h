@@ -19,7 +19,7 @@ public:
     static constexpr EffectInfo kInfo = {"ZIRK Send", ZIRK_DSP_TYPE_SEND, 0x00020000, 1,
                                          DSP_EVENT_COMMAND | DSP_EVENT_MIXER_RELEASE};
 
-    ZIRK_RESULT prepare() { return mCarrier.prepare(mSystem); }
+    ZIRK_RESULT prepare() { return mWriter.prepare(mSystem); }
     ZIRK_RESULT onParameterSet(int index);
     ZIRK_RESULT onEvent(uint32_t event, void *data1, void *data2);
     void onReset();
@@ -33,10 +33,10 @@ public:
     DSPReturn *getReturn() const { return mReturn; }
 
 private:
-    CarryBuffer *carried() const;
+    CarryBuffer *returnBuffer() const;
 
     DSPReturn *mReturn = nullptr;
-    Carrier mCarrier;
+    CarryWriter mWriter;
     Relaxed<float> mReturnGain = 1.0f;
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 0};
 };

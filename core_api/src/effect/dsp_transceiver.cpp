@@ -6,7 +6,7 @@
 #include "effect/units.h"
 #include "runtime/global.h"
 
-enum Width
+enum BufferFormat
 {
     AUTO = -1,
     MONO,
@@ -35,34 +35,34 @@ struct SharedChannels
 {
     ~SharedChannels()
     {
-        for (auto &channel : mCarried)
+        for (auto &channel : mBuffer)
             for (std::atomic<CarryBuffer *> &format : channel)
                 Owned<CarryBuffer>(format.load());
     }
-    ZIRK_RESULT open(int channel, uint32_t frames, int surround)
+    ZIRK_RESULT allocateBuffers(int channel, uint32_t frames, int surround)
     {
         for (int format = MONO; format < FORMATS; ++format)
         {
-            std::atomic<CarryBuffer *> &carried = mCarried[channel][format];
-            if (carried.load(std::memory_order_relaxed))
+            std::atomic<CarryBuffer *> &buffer = mBuffer[channel][format];
+            if (buffer.load(std::memory_order_relaxed))
                 continue;
-            Owned<CarryBuffer> made = make<CarryBuffer>();
-            ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-            ZIRK_TRY(made->layOut(frames, format == SURROUND ? surround : format + 1));
-            CarryBuffer *nobodys = nullptr;
-            if (carried.compare_exchange_strong(nobodys, made.get(), std::memory_order_release))
-                made.release();
+            Owned<CarryBuffer> newBuffer = make<CarryBuffer>();
+            ZIRK_REQUIRE(newBuffer, ZIRK_ERR_NO_MEMORY);
+            ZIRK_TRY(newBuffer->allocate(frames, format == SURROUND ? surround : format + 1));
+            CarryBuffer *expected = nullptr;
+            if (buffer.compare_exchange_strong(expected, newBuffer.get(), std::memory_order_release))
+                newBuffer.release();
         }
         return ZIRK_OK;
     }
     // Null if nobody has transmitted on this channel so far.
-    CarryBuffer *find(int channel, int format) const
+    CarryBuffer *findBuffer(int channel, int format) const
     {
-        return mCarried[channel][format].load(std::memory_order_acquire);
+        return mBuffer[channel][format].load(std::memory_order_acquire);
     }
 
 private:
-    std::atomic<CarryBuffer *> mCarried[kChannels][FORMATS] = {};
+    std::atomic<CarryBuffer *> mBuffer[kChannels][FORMATS] = {};
 };
 // Not freed at the end of the process, since systems may live longer.
 static SharedChannels *gSharedChannels[ZIRK_SYSTEMI_MAX];
@@ -87,24 +87,25 @@ public:
     const char *floatFormat(int) const { return "%.1f dB"; }
     const char *boolText(int, bool value) const { return kModes[value]; }
 
-    ZIRK_RESULT prepare() { return mCarrier.prepare(mSystem); }
+    ZIRK_RESULT prepare() { return mWriter.prepare(mSystem); }
     ZIRK_RESULT allocateFor(int index, int wanted) const
     {
         const bool transmits =
             index == ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE ? wanted : value<bool>(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE);
         if (!transmits || (index != ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE && index != ZIRK_DSP_TRANSCEIVER_CHANNEL))
             return ZIRK_OK;
-        return shared().open(index == ZIRK_DSP_TRANSCEIVER_CHANNEL ? wanted : value<int>(ZIRK_DSP_TRANSCEIVER_CHANNEL),
-                             mSystem->mDSPBlockSize, mSystem->getNumOutputChannels());
+        return shared().allocateBuffers(
+            index == ZIRK_DSP_TRANSCEIVER_CHANNEL ? wanted : value<int>(ZIRK_DSP_TRANSCEIVER_CHANNEL),
+            mSystem->mDSPBlockSize, mSystem->getNumOutputChannels());
     }
     void onReset()
     {
-        mCarrier.clear(mTarget);
+        mWriter.endSoundBetweenBlocks(mTarget);
         mLastReceived.mTick = 0;
     }
     ZIRK_RESULT onEvent(uint32_t, void *, void *)
     {
-        mCarrier.clear(std::exchange(mTarget, nullptr));
+        mWriter.endSoundBetweenBlocks(std::exchange(mTarget, nullptr));
         return ZIRK_OK;
     }
 
@@ -115,32 +116,32 @@ public:
         if (operation == ZIRK_DSP_PROCESS_QUERY)
         {
             if (frames > 0)
-                moveTo(value<bool>(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE), value<int>(ZIRK_DSP_TRANSCEIVER_CHANNEL),
-                       inputsIdle ? 0 : channels);
+                updateTarget(value<bool>(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE), value<int>(ZIRK_DSP_TRANSCEIVER_CHANNEL),
+                             inputsIdle ? 0 : channels);
             out->buffernumchannels[0] = channels;
             out->speakermode = in->speakermode;
-            int heard = 0; // channel count of the widest buffer that is received
-            bool continues = false;
+            int receivedChannels = 0; // channel count of the widest buffer that is received
+            bool continuesSound = false;
             for (int format = MONO; format < FORMATS && !mTransmits; ++format)
-                if (received(format))
+                if (readBuffer(format))
                 {
-                    heard = shared().find(mPlace, format)->channels();
-                    continues |= shared().find(mPlace, format)->continuesSound();
+                    receivedChannels = shared().findBuffer(mChannel, format)->channels();
+                    continuesSound |= shared().findBuffer(mChannel, format)->continuesSound();
                 }
             const float level = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL));
             // A receiver that joins in the middle of a sound ramps up its level.
-            if (frames > 0 && continues && mLastReceived.mTick != mJob.mTickBefore)
-                mCarrier.level().setMixInternal(kRampSamples, true, level);
-            mCarrier.begin(mTarget, mJob, level, mTransmits && inputsIdle ? 0 : frames);
-            if (!mTransmits && !heard) // the next sound starts at full level, so that its attack is heard
-                mCarrier.level().snapToTarget();
-            heard = std::max(heard, channelsToFadeOut());
-            if (inputsIdle && heard > channels) // without an input, the received sound decides the format
+            if (frames > 0 && continuesSound && mLastReceived.mTick != mJob.mTickBefore)
+                mWriter.levelConnection().setMixInternal(kRampSamples, true, level);
+            mWriter.beginBlock(mTarget, mJob, level, mTransmits && inputsIdle ? 0 : frames);
+            if (!mTransmits && !receivedChannels) // the next sound starts at full level, so that its attack is heard
+                mWriter.levelConnection().snapToTarget();
+            receivedChannels = std::max(receivedChannels, channelsToFadeOut());
+            if (inputsIdle && receivedChannels > channels) // without an input, the received sound decides the format
             {
-                out->buffernumchannels[0] = heard;
-                out->speakermode = speakerModeFromChannels(heard);
+                out->buffernumchannels[0] = receivedChannels;
+                out->speakermode = speakerModeFromChannels(receivedChannels);
             }
-            return heard || !inputsIdle ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
+            return receivedChannels || !inputsIdle ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
         }
 
         std::copy_n(in->buffers[0], frames * channels, out->buffers[0]);
@@ -148,7 +149,7 @@ public:
             mLastReceived.fadeOut(out->buffers[0], frames);
         mMustFadeOut = false;
         if (mTransmits)
-            return mTarget ? mCarrier.mix(*mTarget, mJob, in->buffers[0], channels, frames) : ZIRK_OK;
+            return mTarget ? mWriter.mix(*mTarget, mJob, in->buffers[0], channels, frames) : ZIRK_OK;
         return receive(out->buffers[0], frames, channels);
     }
 
@@ -166,27 +167,27 @@ private:
 
     // Changes between transmitting and receiving, or to another of the 32 channels. The sound so far fades out on the
     // old channel. `channels` is the channel count of the input, or 0 for silence, which keeps the current buffer.
-    void moveTo(bool transmits, int place, int channels)
+    void updateTarget(bool transmits, int channel, int channels)
     {
-        const bool isSame = transmits == mTransmits && place == mPlace;
+        const bool isSame = transmits == mTransmits && channel == mChannel;
         CarryBuffer *to = isSame ? mTarget : nullptr;
         if (transmits && channels)
         {
             const int wanted = value<int>(ZIRK_DSP_TRANSCEIVER_SPEAKER_MODE);
-            const int width = wanted == AUTO       ? channels
-                              : wanted == SURROUND ? mSystem->getNumOutputChannels()
-                                                   : wanted + 1;
-            to = shared().find(place, width == 1 ? MONO : width == 2 ? STEREO : SURROUND);
+            const int bufferChannels = wanted == AUTO       ? channels
+                                       : wanted == SURROUND ? mSystem->getNumOutputChannels()
+                                                            : wanted + 1;
+            to = shared().findBuffer(channel, bufferChannels == 1 ? MONO : bufferChannels == 2 ? STEREO : SURROUND);
         }
         if (isSame && to == mTarget)
             return;
         if (mTarget)
-            mTarget->turn(mSystem->mMixerClock);
-        mCarrier.leave(mTarget);
+            mTarget->updateTurn(mSystem->mMixerClock);
+        mWriter.endSoundInBlock(mTarget);
         mMustFadeOut = true;
         mTarget = to;
         mTransmits = transmits;
-        mPlace = place;
+        mChannel = channel;
     }
 
     // The number of channels that must fade out, because they were received in the last block, but are not in this one.
@@ -195,29 +196,29 @@ private:
         return mMustFadeOut && mLastReceived.mTick == mJob.mTickBefore ? mLastReceived.mNumChannels : 0;
     }
 
-    const float *received(int format) const
+    const float *readBuffer(int format) const
     {
-        CarryBuffer *const carried = shared().find(mPlace, format);
-        return carried ? carried->read(mSystem->mMixerClock) : nullptr;
+        CarryBuffer *const buffer = shared().findBuffer(mChannel, format);
+        return buffer ? buffer->read(mSystem->mMixerClock) : nullptr;
     }
     ZIRK_RESULT receive(float *out, uint32_t frames, int channels)
     {
         mLastReceived.setNegated(out, channels, frames);
         for (int format = MONO; format < FORMATS; ++format)
-            if (const float *from = received(format))
-                ZIRK_TRY(mCarrier.level().mix(out, from, channels, shared().find(mPlace, format)->channels(), frames,
-                                              false));
+            if (const float *from = readBuffer(format))
+                ZIRK_TRY(mWriter.levelConnection().mix(
+                    out, from, channels, shared().findBuffer(mChannel, format)->channels(), frames, false));
         mLastReceived.addSamples(out, channels, frames);
         mLastReceived.mTick = mJob.mTick;
         return ZIRK_OK;
     }
 
-    Carrier mCarrier;
+    CarryWriter mWriter;
     CarryBuffer *mTarget = nullptr; // buffer into which a transmitter writes
     LastFrame mLastReceived;        // last frames that a receiver has added
     bool mMustFadeOut = false;      // mLastReceived is to fade out
     bool mTransmits = false;        // as the parameters were at the beginning of the block
-    int mPlace = 0;                 // which of the 32 channels
+    int mChannel = 0;               // which of the 32 channels
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 1};
 };
 

@@ -17,16 +17,16 @@ namespace
 {
 using Buffers = ComplexFFT::Buffers;
 
-inline void storePairs(ZIRK_COMPLEX *to, Complex<float> value)
+inline void storeInterleaved(ZIRK_COMPLEX *to, Complex<float> value)
 {
     *to = {value.re, value.im};
 }
-inline void storePairs(ZIRK_COMPLEX *to, Complex<Float4> value)
+inline void storeInterleaved(ZIRK_COMPLEX *to, Complex<Float4> value)
 {
     storeLanes(&to[0].real, __builtin_shufflevector(value.re, value.im, 0, 4, 1, 5));
     storeLanes(&to[2].real, __builtin_shufflevector(value.re, value.im, 2, 6, 3, 7));
 }
-template <class T> inline Complex<T> loadPairs(const ZIRK_COMPLEX *from)
+template <class T> inline Complex<T> loadInterleaved(const ZIRK_COMPLEX *from)
 {
     if constexpr (std::is_same_v<T, float>)
         return {from->real, from->imag};
@@ -39,12 +39,12 @@ template <class T> inline Complex<T> loadPairs(const ZIRK_COMPLEX *from)
 }
 
 // Calls step(k, type) for all k from 1 to `last`, with the widest vectors that still fit before `last`.
-template <class Widest, class Step> inline void forEachBin(int last, Step step)
+template <class WidestVector, class Step> inline void forEachBin(int last, Step step)
 {
-    constexpr int kLanes = sizeof(Widest) / sizeof(float);
+    constexpr int kLanes = sizeof(WidestVector) / sizeof(float);
     int k = 1;
     for (; k + kLanes - 1 < last; k += kLanes)
-        step(k, std::type_identity<Widest>{});
+        step(k, std::type_identity<WidestVector>{});
     for (; k + 3 < last; k += 4)
         step(k, std::type_identity<Float4>{});
     for (; k <= last; ++k)
@@ -55,30 +55,30 @@ template <class Widest, class Step> inline void forEachBin(int last, Step step)
 ZIRK_RESULT FFT::init(int size)
 {
     ZIRK_REQUIRE(mSize == 0, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(size >= kSmallest && size <= kLargest && std::has_single_bit(unsigned(size)), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(size >= kMinSize && size <= kMaxSize && std::has_single_bit(unsigned(size)), ZIRK_ERR_BAD_ARGUMENT);
     const int half = size / 2;
 
     OwnedArray<float> twiddles = makeArray<float>(ComplexFFT::tableSize(half));
-    OwnedArray<float> split = makeArray<float>(size);
-    ZIRK_REQUIRE(twiddles && split, ZIRK_ERR_NO_MEMORY);
+    OwnedArray<float> rotations = makeArray<float>(size);
+    ZIRK_REQUIRE(twiddles && rotations, ZIRK_ERR_NO_MEMORY);
 
     mTransform.init(half, twiddles.get());
     constexpr double kCircle = 2 * std::numbers::pi;
     for (int k = 0; k < half; ++k)
     {
-        split[k] = float(std::cos(kCircle * k / size));
-        split[k + half] = float(std::sin(kCircle * k / size));
+        rotations[k] = float(std::cos(kCircle * k / size));
+        rotations[k + half] = float(std::sin(kCircle * k / size));
     }
     mTwiddles = std::move(twiddles);
-    mSplit = std::move(split);
+    mRotations = std::move(rotations);
     mSize = size;
-    mIsWide = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector);
+    mHasWideVectors = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector);
     return ZIRK_OK;
 }
 
 // Splits the scratch memory into two complex signals of half the size.
 #define WORK_BUFFERS(first, second)                                                                                    \
-    ZIRK_ASSERT(work || mSize <= kLargestOnStack, ZIRK_ERR_BAD_ARGUMENT);                                              \
+    ZIRK_ASSERT(work || mSize <= kMaxSizeOnStack, ZIRK_ERR_BAD_ARGUMENT);                                              \
     if (!work)                                                                                                         \
         work = static_cast<float *>(__builtin_alloca_with_align(size_t(workFloats(mSize)) * sizeof(float), 128));      \
     const Buffers first{work, work + mSize / 2};                                                                       \
@@ -90,37 +90,38 @@ ZIRK_RESULT FFT::init(int size)
 // Takes the spectrum Z of the packed signal apart: Z = E + i O, where E and O are the spectra of the even and of the
 // odd samples. Both belong to real signals, and are symmetric: so they follow from Z[k] and Z[half - k]. `store` gets
 // X[k] = E[k] + exp(2 pi i k / size) * O[k], and X[half + k].
-template <class Widest, class Store> inline void FFT::separate(const Buffers &z, Store store) const
+template <class WidestVector, class Store> inline void FFT::unpackSpectrum(const Buffers &z, Store store) const
 {
     const int half = mSize / 2;
-    const float *const cosine = mSplit.get();
+    const float *const cosine = mRotations.get();
     const float *const sine = cosine + half;
-    forEachBin<Widest>(half / 2,
-                       [&]<class T>(int k, std::type_identity<T>)
-                       {
-                           const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
-                           const Complex<T> a = loadParts<T>(z, k);
-                           const Complex<T> b = reversed(loadParts<T>(z, mirror));
-                           const Complex<T> even{(a.re + b.re) / 2, (a.im - b.im) / 2};
-                           const Complex<T> odd{(a.im + b.im) / 2, (b.re - a.re) / 2};
-                           const Complex<T> turned = odd * Complex<T>{loadLanes<T>(cosine + k), loadLanes<T>(sine + k)};
-                           store(k, mirror, even + turned, even - turned);
-                       });
+    forEachBin<WidestVector>(
+        half / 2,
+        [&]<class T>(int k, std::type_identity<T>)
+        {
+            const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
+            const Complex<T> a = loadParts<T>(z, k);
+            const Complex<T> b = reversed(loadParts<T>(z, mirror));
+            const Complex<T> even{(a.re + b.re) / 2, (a.im - b.im) / 2};
+            const Complex<T> odd{(a.im + b.im) / 2, (b.re - a.re) / 2};
+            const Complex<T> rotatedOdd = odd * Complex<T>{loadLanes<T>(cosine + k), loadLanes<T>(sine + k)};
+            store(k, mirror, even + rotatedOdd, even - rotatedOdd);
+        });
 }
 
 // The inverse of separate(), but without halving. `load` returns X[k].
-template <class Widest, class Load> inline void FFT::join(const Buffers &packed, Load load) const
+template <class WidestVector, class Load> inline void FFT::packSpectrum(const Buffers &packed, Load load) const
 {
     const int half = mSize / 2;
-    const float *const cosine = mSplit.get();
+    const float *const cosine = mRotations.get();
     const float *const sine = cosine + half;
-    forEachBin<Widest>(
+    forEachBin<WidestVector>(
         half / 2,
-        [&]<class T>(int k, std::type_identity<T> kind)
+        [&]<class T>(int k, std::type_identity<T> type)
         {
             const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
-            const Complex<T> low = load(k, kind);
-            const Complex<T> high = reversed(load(mirror, kind)).conjugate();
+            const Complex<T> low = load(k, type);
+            const Complex<T> high = reversed(load(mirror, type)).conjugate();
             const Complex<T> even = low + high;
             const Complex<T> odd = (low - high) * Complex<T>{loadLanes<T>(cosine + k), -loadLanes<T>(sine + k)};
             storeParts(packed, k, even + odd.timesI());
@@ -128,18 +129,18 @@ template <class Widest, class Load> inline void FFT::join(const Buffers &packed,
         });
 }
 
-ZIRK_RESULT FFT::realForward(const float *signal, ZIRK_COMPLEX *spectrum, const float *window, int hop,
+ZIRK_RESULT FFT::realForward(const float *signal, ZIRK_COMPLEX *spectrum, const float *window, int stride,
                              float *work) const
 {
     ZIRK_REQUIRE(mSize, ZIRK_ERR_NOT_INITIALISED);
-    ZIRK_REQUIRE(hop, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(stride, ZIRK_ERR_BAD_ARGUMENT);
     WORK_BUFFERS(packed, scratch);
     const int half = mSize / 2;
 
     for (int k = 0; k < half; ++k)
     {
-        packed.re[k] = signal[ptrdiff_t(k) * 2 * hop];
-        packed.im[k] = signal[(ptrdiff_t(k) * 2 + 1) * hop];
+        packed.re[k] = signal[ptrdiff_t(k) * 2 * stride];
+        packed.im[k] = signal[(ptrdiff_t(k) * 2 + 1) * stride];
     }
     if (window)
         for (int k = 0; k < half; ++k)
@@ -151,14 +152,14 @@ ZIRK_RESULT FFT::realForward(const float *signal, ZIRK_COMPLEX *spectrum, const 
     const Buffers z = mTransform.transform(packed, scratch);
     spectrum[0] = {z.re[0] + z.im[0], 0};
     spectrum[half] = {z.re[0] - z.im[0], 0};
-    separate<Float4>(z,
-                     [&]<class T>(int k, int mirror, const Complex<T> &low, const Complex<T> &high)
-                     {
-                         storePairs(spectrum + k, low);
-                         storePairs(spectrum + mirror, reversed(high.conjugate()));
-                         storePairs(spectrum + half + k, high);
-                         storePairs(spectrum + half + mirror, reversed(low.conjugate()));
-                     });
+    unpackSpectrum<Float4>(z,
+                           [&]<class T>(int k, int mirror, const Complex<T> &low, const Complex<T> &high)
+                           {
+                               storeInterleaved(spectrum + k, low);
+                               storeInterleaved(spectrum + mirror, reversed(high.conjugate()));
+                               storeInterleaved(spectrum + half + k, high);
+                               storeInterleaved(spectrum + half + mirror, reversed(low.conjugate()));
+                           });
     return ZIRK_OK;
 }
 
@@ -166,11 +167,12 @@ ZIRK_RESULT FFT::halfForward(const float *signal, const Buffers &spectrum, float
 {
     ZIRK_REQUIRE(mSize, ZIRK_ERR_NOT_INITIALISED);
     WORK_BUFFERS(packed, scratch);
-    mIsWide ? forwardWide(signal, spectrum, packed, scratch) : forward<Float4>(signal, spectrum, packed, scratch);
+    mHasWideVectors ? forwardWide(signal, spectrum, packed, scratch)
+                    : forward<Float4>(signal, spectrum, packed, scratch);
     return ZIRK_OK;
 }
 
-template <class Widest>
+template <class WidestVector>
 inline void FFT::forward(const float *signal, const Buffers &spectrum, const Buffers &packed,
                          const Buffers &scratch) const
 {
@@ -182,12 +184,12 @@ inline void FFT::forward(const float *signal, const Buffers &spectrum, const Buf
     const Buffers z = mTransform.transform(packed, scratch);
     spectrum.re[0] = z.re[0] + z.im[0];
     spectrum.im[0] = z.re[0] - z.im[0];
-    separate<Widest>(z,
-                     [&]<class T>(int k, int mirror, const Complex<T> &low, const Complex<T> &high)
-                     {
-                         storeParts(spectrum, k, low);
-                         storeParts(spectrum, mirror, reversed(high.conjugate()));
-                     });
+    unpackSpectrum<WidestVector>(z,
+                                 [&]<class T>(int k, int mirror, const Complex<T> &low, const Complex<T> &high)
+                                 {
+                                     storeParts(spectrum, k, low);
+                                     storeParts(spectrum, mirror, reversed(high.conjugate()));
+                                 });
 }
 ZIRK_WIDE void FFT::forwardWide(const float *signal, const Buffers &spectrum, const Buffers &packed,
                                 const Buffers &scratch) const
@@ -195,23 +197,24 @@ ZIRK_WIDE void FFT::forwardWide(const float *signal, const Buffers &spectrum, co
     forward<Lanes<float, 8>>(signal, spectrum, packed, scratch);
 }
 
-ZIRK_RESULT FFT::realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const float *window, int hop,
+ZIRK_RESULT FFT::realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const float *window, int stride,
                              float *work) const
 {
     ZIRK_REQUIRE(mSize, ZIRK_ERR_NOT_INITIALISED);
-    ZIRK_REQUIRE(hop, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(stride, ZIRK_ERR_BAD_ARGUMENT);
     WORK_BUFFERS(packed, scratch);
     const int half = mSize / 2;
     packed.re[0] = spectrum[0].real + spectrum[half].real;
     packed.im[0] = spectrum[0].real - spectrum[half].real;
-    join<Float4>(packed, [&]<class T>(int k, std::type_identity<T>) { return loadPairs<T>(spectrum + k); });
+    packSpectrum<Float4>(packed,
+                         [&]<class T>(int k, std::type_identity<T>) { return loadInterleaved<T>(spectrum + k); });
 
     // With real and imaginary parts exchanged, the forward transform is the inverse one.
     const Buffers z = mTransform.transform({packed.im, packed.re}, {scratch.im, scratch.re});
     for (int k = 0; k < half; ++k)
     {
-        signal[ptrdiff_t(k) * 2 * hop] = window ? z.im[k] * window[k * 2] : z.im[k];
-        signal[(ptrdiff_t(k) * 2 + 1) * hop] = window ? z.re[k] * window[k * 2 + 1] : z.re[k];
+        signal[ptrdiff_t(k) * 2 * stride] = window ? z.im[k] * window[k * 2] : z.im[k];
+        signal[(ptrdiff_t(k) * 2 + 1) * stride] = window ? z.re[k] * window[k * 2 + 1] : z.re[k];
     }
     return ZIRK_OK;
 }
@@ -220,16 +223,18 @@ ZIRK_RESULT FFT::halfInverse(const Buffers &spectrum, float *signal, float *work
 {
     ZIRK_REQUIRE(mSize, ZIRK_ERR_NOT_INITIALISED);
     WORK_BUFFERS(packed, scratch);
-    mIsWide ? inverseWide(spectrum, signal, packed, scratch) : inverse<Float4>(spectrum, signal, packed, scratch);
+    mHasWideVectors ? inverseWide(spectrum, signal, packed, scratch)
+                    : inverse<Float4>(spectrum, signal, packed, scratch);
     return ZIRK_OK;
 }
 
-template <class Widest>
+template <class WidestVector>
 inline void FFT::inverse(const Buffers &spectrum, float *signal, const Buffers &packed, const Buffers &scratch) const
 {
     packed.re[0] = spectrum.re[0] + spectrum.im[0];
     packed.im[0] = spectrum.re[0] - spectrum.im[0];
-    join<Widest>(packed, [&]<class T>(int k, std::type_identity<T>) { return loadParts<T>(spectrum, k); });
+    packSpectrum<WidestVector>(packed,
+                               [&]<class T>(int k, std::type_identity<T>) { return loadParts<T>(spectrum, k); });
     const Buffers z = mTransform.transform({packed.im, packed.re}, {scratch.im, scratch.re});
     for (int k = 0; k < mSize / 2; ++k)
     {

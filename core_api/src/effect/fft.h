@@ -10,9 +10,9 @@
 class FFT : public ListNode<FFT>
 {
 public:
-    static constexpr int kSmallest = 16;
-    static constexpr int kLargest = 65536;
-    static constexpr int kLargestOnStack = 4096;
+    static constexpr int kMinSize = 16;
+    static constexpr int kMaxSize = 65536;
+    static constexpr int kMaxSizeOnStack = 4096;
     static constexpr int workFloats(int size) { return size * 2; }
 
     // `size` is a power of two.
@@ -21,11 +21,11 @@ public:
 
     // spectrum[k] is the sum of signal[n] * exp(+2 pi i k n / size), for all `size` values of k. `hop` is the distance
     // between two samples of the signal. `window` has a factor for each sample, or is null.
-    ZIRK_RESULT realForward(const float *signal, ZIRK_COMPLEX *spectrum, const float *window, int hop,
+    ZIRK_RESULT realForward(const float *signal, ZIRK_COMPLEX *spectrum, const float *window, int stride,
                             float *work = nullptr) const;
     // The inverse transform. It only reads spectrum[0] to spectrum[size / 2]. The result is not scaled: it is `size`
     // times too loud.
-    ZIRK_RESULT realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const float *window, int hop,
+    ZIRK_RESULT realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const float *window, int stride,
                             float *work = nullptr) const;
 
     using Buffers = ComplexFFT::Buffers;
@@ -36,18 +36,18 @@ public:
     ZIRK_RESULT halfInverse(const Buffers &spectrum, float *signal, float *work = nullptr) const;
 
 private:
-    template <class Widest, class Store> void separate(const Buffers &packed, Store store) const;
-    template <class Widest, class Load> void join(const Buffers &packed, Load load) const;
-    template <class Widest>
+    template <class WidestVector, class Store> void unpackSpectrum(const Buffers &packed, Store store) const;
+    template <class WidestVector, class Load> void packSpectrum(const Buffers &packed, Load load) const;
+    template <class WidestVector>
     void forward(const float *signal, const Buffers &spectrum, const Buffers &packed, const Buffers &scratch) const;
-    template <class Widest>
+    template <class WidestVector>
     void inverse(const Buffers &spectrum, float *signal, const Buffers &packed, const Buffers &scratch) const;
     void forwardWide(const float *signal, const Buffers &spectrum, const Buffers &packed, const Buffers &scratch) const;
     void inverseWide(const Buffers &spectrum, float *signal, const Buffers &packed, const Buffers &scratch) const;
 
-    bool mIsWide = false; // the processor has vectors of eight floats
+    bool mHasWideVectors = false; // the processor has vectors of eight floats
     int mSize = 0;
     ComplexFFT mTransform;
-    OwnedArray<float> mTwiddles; // table of mTransform
-    OwnedArray<float> mSplit;    // cosines, then sines, of the first half circle in `size` / 2 steps
+    OwnedArray<float> mTwiddles;  // table of mTransform
+    OwnedArray<float> mRotations; // cosines, then sines, of the first half circle in `size` / 2 steps
 };

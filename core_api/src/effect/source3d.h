@@ -51,7 +51,8 @@ struct HeardSource
 
 // Fills in how each listener hears the source, the nearest listener first, and returns their number. Listeners without
 // a weight are left out; a single listener always has all the weight.
-inline int hearSource(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes, HeardSource (&heard)[ZIRK_MAX_LISTENERS])
+inline int locateSource(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes,
+                        HeardSource (&heard)[ZIRK_MAX_LISTENERS])
 {
     int count = 0;
     for (int i = 0; i < attributes.numlisteners; ++i)
@@ -72,15 +73,15 @@ inline int hearSource(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes, H
 
 // The distance gain of the source: the sum of the gains for the listeners, times their weights. The nearest listeners
 // come first; once the weights add up to 1, the others don't count.
-template <class GainAt> float sharedGain(std::span<const HeardSource> heard, GainAt gainAt)
+template <class GainAt> float weightedGain(std::span<const HeardSource> heard, GainAt gainAt)
 {
     float gain = 0;
-    float left = 1;
+    float remainingWeight = 1;
     for (const HeardSource &each : heard)
     {
-        const float share = std::min(left, each.weight);
+        const float share = std::min(remainingWeight, each.weight);
         gain += gainAt(each) * share;
-        left -= share;
+        remainingWeight -= share;
     }
     return gain;
 }
@@ -89,14 +90,14 @@ template <class GainAt> float sharedGain(std::span<const HeardSource> heard, Gai
 class ActiveSpeakers
 {
 public:
-    bool areCurrent(const SystemCore &system) const { return mSwitchedOff == system.mSpeakers.switchedOff(); }
-    ZIRK_RESULT choose(const SystemCore &system, const Pan &layout, ZIRK_SPEAKERMODE mode)
+    bool areUpToDate(const SystemCore &system) const { return mSwitchedOff == system.mSpeakers.switchedOff(); }
+    ZIRK_RESULT update(const SystemCore &system, const Pan &layout, ZIRK_SPEAKERMODE mode)
     {
         mSwitchedOff = system.mSpeakers.switchedOff();
         const uint32_t all = (1u << layout.channels()) - 1;
         const uint32_t active = speakerMaskToChannelMask(~mSwitchedOff, mode) & all;
-        mLayout = active == all ? &layout : &mOwn;
-        return active == all ? ZIRK_OK : mOwn.initFromActive(layout, active);
+        mLayout = active == all ? &layout : &mActiveLayout;
+        return active == all ? ZIRK_OK : mActiveLayout.initFromActive(layout, active);
     }
     const Pan &operator*() const { return *mLayout; }
     const Pan *operator->() const { return mLayout; }
@@ -104,20 +105,21 @@ public:
 private:
     uint32_t mSwitchedOff = 0;
     const Pan *mLayout = nullptr;
-    Pan mOwn;
+    Pan mActiveLayout;
 };
 
 // The distances between which a source gets quieter. If the host has overridden the range, the distances set on the
 // unit apply, else those of the event that plays the source.
-struct FadeRange
+struct AttenuationRange
 {
     float min;
     float max;
-    bool operator==(const FadeRange &) const = default;
+    bool operator==(const AttenuationRange &) const = default;
 };
-inline FadeRange effectiveRange(bool overridden, const FadeRange &own, const FadeRange &ofEvent)
+inline AttenuationRange effectiveRange(bool isOverridden, const AttenuationRange &unitRange,
+                                       const AttenuationRange &eventRange)
 {
-    return overridden ? FadeRange{std::min(own.min, own.max), own.max} : ofEvent;
+    return isOverridden ? AttenuationRange{std::min(unitRange.min, unitRange.max), unitRange.max} : eventRange;
 }
 
 // Check records from hosts: NaN or infinity would be heard, and would stay in every later unit that has a state.

@@ -127,7 +127,7 @@ public:
     {
         ZIRK_REQUIRE(mSystem && signal && dft, ZIRK_ERR_BAD_ARGUMENT);
         ZIRK_TRY(mSystem->getFFT(size, &mFFT));
-        if (size <= FFT::kLargestOnStack)
+        if (size <= FFT::kMaxSizeOnStack)
             return ZIRK_OK;
         mWork = static_cast<float *>(mSystem->mDSPCachePool.alloc(FFT::workFloats(size) * sizeof(float)));
         return mWork ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
