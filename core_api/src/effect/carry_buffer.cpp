@@ -13,17 +13,17 @@ ZIRK_RESULT CarryWriter::prepare(SystemCore *system)
 
 bool CarryWriter::beginBlock(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames)
 {
-    if (to && unit.mUnit->mIsBypassed) // while the unit fades into its bypass it still runs, and the send fades with it
+    if (to && unit.mUnit->mIsBypassed) // a unit runs until it has faded into its bypass, and the send fades with it
         level = 0;
     const bool hasMissedTurn = to && !hasRecentlyWritten(to->updateTurn(mLevel->mSystem->mMixerClock));
-    if (hasMissedTurn || !unit.mBlockLength) // a turn was missed, or the unit's end time has passed
+    if (hasMissedTurn || !unit.mBlockLength) // the unit was paused, or its end time has passed
         addFadeOut(to);
-    else if (!frames) // the sound has ended by itself: no fade-out
+    else if (!frames) // the sound has ended by itself and needs no fade-out
         mLastFrame.mTick = 0;
-    if (frames > 0) // at level 0, too: the level ramps up from there if it rises during the sound
+    if (frames > 0) // also at level 0, so that the level can ramp up from there during the sound
     {
         // After a pause the level ramps up from 0 in two cases: other units have written to the buffer meanwhile, or
-        // this unit follows a return, which first plays what was sent to it before the pause.
+        // the input of this unit comes from a return, which first plays the sound that was sent to it before the pause.
         const uint32_t settling = unit.mUnit->settlingFrames(frames);
         const bool fadesIn = (mLevel->goesOn(unit) && hasMissedTurn) || settling > kRampSamples;
         mLevel->setMixInternal(kRampSamples, fadesIn, level);
@@ -43,7 +43,7 @@ ZIRK_RESULT CarryWriter::mix(CarryBuffer &to, const DSPClock &unit, const float 
     uint32_t end = std::clamp(unit.mBlockOffset + unit.mBlockLength, 1u, frames);
     const auto isHeard = [](float sample) { return std::fabs(sample) >= kSilentGain; };
     if (end < frames && std::any_of(&in[end * channels], &in[(end + 1) * channels], isHeard))
-        end = frames; // an effect before the unit still has a tail, and fades out by itself
+        end = frames; // the tail of an effect before this unit goes on, and fades out by itself
     mLastFrame.mNumChannels = 0;
     if (!overwrite)
         mLastFrame.setNegated(samples, to.channels(), end);
@@ -57,8 +57,8 @@ ZIRK_RESULT CarryWriter::mix(CarryBuffer &to, const DSPClock &unit, const float 
     return ZIRK_OK;
 }
 
-// Fades out in the frames that are left of the block. Where these are too few, the sound is extrapolated for now, and
-// fades out in the next block.
+// Fades out in the remaining frames of the block. If these are too few, they get an extrapolation of the sound, and the
+// fade-out follows in the next block.
 void CarryWriter::fadeOutWithin(float *samples, uint32_t frames)
 {
     if (frames >= kRampSamples)
@@ -78,8 +78,9 @@ void CarryWriter::endSoundInBlock(CarryBuffer *from)
 
 void CarryWriter::endSoundBetweenBlocks(CarryBuffer *to)
 {
-    // The fade-out belongs to the next block. A unit that has written nothing lately needs none. It may be cleared
-    // within a block, when its bypass ends: then the buffer must not move on to the next block yet.
+    // The fade-out belongs to the next block, so the next turn starts here. A unit that has not written lately needs no
+    // fade-out. The mixer resets such a unit within a block when its bypass ends, and then the next turn must not start
+    // yet.
     if (to && hasRecentlyWritten(to->turn()))
         to->updateTurn(uint32_t(mLevel->mSystem->mMixerClock + 1), false);
     endSoundInBlock(to);
@@ -92,7 +93,7 @@ void CarryWriter::addFadeOut(CarryBuffer *to)
     if (!samples)
         return;
     SystemCore *const system = mLevel->mSystem;
-    mLastFrame.convert(to->channels(), false); // the return may have another format by now
+    mLastFrame.convert(to->channels(), false); // the return may have another channel count by now
     mLastFrame.fadeOut(samples, system->mDSPBlockSize);
 }
 

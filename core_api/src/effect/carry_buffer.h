@@ -1,6 +1,7 @@
-// A double buffer that carries sound from one place of the graph to another, as from a send to its return: what is
-// written in one block is read in the next, whichever side the mixer runs first. A "turn" is a block in which at least
-// one side runs; blocks in which both sides are paused are not counted. After layOut(), only the mixer uses the buffer.
+// A double buffer that carries sound from one place of the DSP graph to another, for example from a send to its return.
+// Samples that are written in one block are read in the next block, so the mixer may run the writer and the reader in
+// any order. The two halves swap once per "turn", which is a mixer block in which the writer or the reader runs. Blocks
+// in which both are paused do not count. After allocate(), only the mixer uses the buffer.
 #pragma once
 #include "container/intrusivelist.h"
 #include "dsp/dsp_connectioni.h"
@@ -12,35 +13,35 @@
 
 class CarryBuffer;
 
-// The writing end of a CarryBuffer, as in a send unit: mixes the unit's signal into the buffer at a level. When the
-// signal is cut off, because of a pause or a bypass, or because the unit is removed or gets another target, the carrier
-// adds a fade-out that continues its last frames. When the signal starts in the middle of a sound, the level ramps up
-// from 0.
+// Writes the sound of one unit, such as a send, into a CarryBuffer. If the sound is cut off, the writer adds a
+// fade-out: after a pause or a bypass, and when the unit is removed or gets another target. If the unit starts to write
+// in the middle of a sound, the level ramps up from 0.
 class CarryWriter : public ListNode<CarryWriter>
 {
 public:
     ZIRK_RESULT prepare(SystemCore *system);
 
     // --- Called by the mixer. `to` is null for a unit without a target.
-    // Call this before each block of the unit, with 0 frames if the block is silent. Returns whether there is anything
-    // to mix().
+    // Call this before each block of the unit, with 0 frames if the block is silent. Returns whether mix() must be
+    // called.
     bool beginBlock(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames);
     ZIRK_RESULT mix(CarryBuffer &to, const DSPClock &unit, const float *in, int channels, uint32_t frames);
-    // Both end the sound with a fade-out: leave() within a block, after the buffer's turn(); clear() between two
-    // blocks.
+    // Both end the sound with a fade-out. Call endSoundInBlock() within a block, after the buffer's updateTurn(), and
+    // endSoundBetweenBlocks() between two blocks.
     void endSoundInBlock(CarryBuffer *from);
     void endSoundBetweenBlocks(CarryBuffer *to);
-    // Has the unit written to the buffer in this turn, or in the turn before?
+    // Whether the unit has written to the buffer in this turn or in the one before.
     bool hasRecentlyWritten(uint32_t turn) const { return mLastFrame.mTick + 1 >= turn; }
-    void addFadeOut(CarryBuffer *to); // adds a fade-out after the last frame, unless that turn has already been read
-    void resetToSilence();            // forgets the last frame: the next sound ramps up from 0
+    void addFadeOut(CarryBuffer *to); // after the last frame, unless the turn of the fade-out has already been read
+    void resetToSilence();            // the next sound ramps up from 0
 
-    DSPConnectionI &levelConnection() { return *mLevel; } // moves to a new level in a ramp
+    DSPConnectionI &levelConnection() { return *mLevel; } // applies the level, and ramps to a new one
 
 private:
     void fadeOutWithin(float *samples, uint32_t frames);
 
-    LastFrame mLastFrame; // the last frames written; its mTick is the buffer's turn then, or 0 after the sound's end
+    // The last frames written; its mTick is the buffer's turn at that time, or 0 after the end of the sound.
+    LastFrame mLastFrame;
     Owned<DSPConnectionI> mLevel;
 };
 
@@ -66,8 +67,9 @@ public:
     }
     int channels() const { return mChannels; }
 
-    // Returns the turn of a mixer block. The first call in a new block swaps the halves, even if only one side runs:
-    // otherwise its sound would pile up. Between two blocks, pass the number of the next block, and false for `runs`.
+    // Returns the turn of the mixer block `block`. The first call in a new block swaps the halves, even if only the
+    // writers run: otherwise they would add each block to the one before. Between two blocks, pass the number of the
+    // next block, and false for `runs`.
     uint32_t updateTurn(uint32_t block, bool runs = true)
     {
         if (block != mBlock && std::exchange(mHasRunInTurn, false))
@@ -95,7 +97,8 @@ public:
         mHasRunInTurn = oldBuffer.mHasRunInTurn;
     }
 
-    // The samples that were written in the previous turn; null for silence.
+    // Returns the samples that were written in the previous turn, or null for silence. Fades out the writers that have
+    // stopped.
     const float *read(uint32_t block)
     {
         const uint32_t currentTurn = updateTurn(block);
@@ -106,10 +109,10 @@ public:
                 writer.removeAndAdvance()->addFadeOut(this);
         return mRead.hasData ? mRead.samples : nullptr;
     }
-    // Is there sound to read that was already playing in the previous turn? False if it begins now.
+    // Whether the sound to read was already playing in the previous turn. False if it starts now.
     bool continuesSound() const { return mLastTurnHadSound && mRead.hasData; }
-    // The samples that were written in the turn `gathered`, so that a late fade-out can be added to them. Null if that
-    // turn is older than the previous one: its samples have been read.
+    // Returns the samples that were written in `writtenTurn`, so that a late fade-out can be added to them, or null if
+    // they have already been read.
     float *samplesOfTurn(uint32_t writtenTurn)
     {
         Half *const half = writtenTurn == mTurn ? &mWrite : writtenTurn + 1 == mTurn ? &mRead : nullptr;
@@ -117,8 +120,8 @@ public:
             std::fill_n(half->samples, uint64_t(mFrames) * mChannels, 0.0f);
         return half ? half->samples : nullptr;
     }
-    // Where to write the samples of this block; null if they don't fit. `overwrite` is set for the first writer of the
-    // block: the buffer still holds old samples.
+    // Returns where to write the samples of this block, or null if they don't fit. `overwrite` is set for the first
+    // writer in the block, because the buffer still holds old samples.
     float *beginWrite(uint32_t block, uint32_t frames, bool *overwrite)
     {
         if (frames > mFrames || mChannels == 0)
@@ -136,7 +139,7 @@ private:
         float *samples = nullptr;
         bool hasData = false;
     };
-    IntrusiveList<CarryWriter> mRecentWriters; // writers that have written in this turn or the previous one
+    IntrusiveList<CarryWriter> mRecentWriters; // the writers that have written in this turn or the previous one
     OwnedArray<float> mMemory;
     Half mRead;
     Half mWrite;
@@ -144,6 +147,6 @@ private:
     int mChannels = 0;
     uint32_t mTurn = 2; // starts at 2, so that turn 0 is long ago
     uint32_t mBlock = 0;
-    bool mHasRunInTurn = false;     // at least one side has run in this turn
+    bool mHasRunInTurn = false;     // the writer or the reader has run in this turn
     bool mLastTurnHadSound = false; // there was something to read in the previous turn
 };

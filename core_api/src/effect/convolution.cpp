@@ -9,7 +9,8 @@
 
 #include <algorithm>
 
-// Adds the products of `count` values of two spectra to a third. Each has `length` real parts, then the imaginary ones.
+// Adds the products of `count` values of the spectra `a` and `b` to `sum`. Each spectrum has `length` real parts, then
+// the imaginary parts.
 template <class Vector>
 static void multiplyAdd(const float *a, const float *b, float *__restrict sum, int count, int length)
 {
@@ -62,7 +63,8 @@ ZIRK_RESULT ConvolutionPart::init(SystemCore *system, const Plan &plan, int chan
 
 ZIRK_RESULT ConvolutionPart::setResponse(int channel, int block, const float *samples)
 {
-    // A transform and its inverse together multiply by the size of the transform, which is divided out here.
+    // A transform followed by its inverse multiplies the signal by the size of the transform. Dividing the response by
+    // this size undoes that.
     for (int i = 0; i < mBlockLength; ++i)
         mSamples[i] = samples[i] / float(mBins * 2);
     std::fill_n(mSamples.get() + mBlockLength, mBins * 2 - mBlockLength, 0.0f);
@@ -88,13 +90,13 @@ ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputs, float *
         mCollectedSamples = 0;
         ZIRK_TRY(finishBlock());
     }
-    // The workers are woken in different blocks of the mixer, since waking a thread takes time.
+    // Each worker is woken in another block of the mixer, since waking a thread takes time.
     if (mMustWakeWorker && mCollectedSamples == mWorker->index() * frames)
     {
         mMustWakeWorker = false;
         ZIRK_TRY(mWorker->wakeupThread());
     }
-    // Input and output run in step: mFilled is the position in both blocks.
+    // Input and output have the same block length, so mCollectedSamples is the position in both blocks.
     for (int channel = 0; mIsPlaying && channel < mChannels; ++channel)
     {
         const float *const convolved = output(mPlayingJob, channel) + mCollectedSamples;
@@ -104,7 +106,7 @@ ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputs, float *
     return ZIRK_OK;
 }
 
-// In the middle of a block, the input may change from one signal for all channels to one for each channel, or back.
+// Within a block, the input may change between one signal for all channels and one signal for each channel.
 void ConvolutionPart::collectInput(const float *const *in, int inputs, int frames)
 {
     const uint32_t job = mQueued.load(std::memory_order_relaxed);
@@ -140,15 +142,15 @@ ZIRK_RESULT ConvolutionPart::finishBlock()
 
     mIsPlaying = mWasLastQueued && int(finishedJobs - mLastJob) > 0;
     mPlayingJob = mLastJob;
-    mWasLastQueued = mMustWakeWorker =
-        waitingJobs < kQueueLength - 1; // otherwise the queue is full, and this block is dropped
+    mWasLastQueued = mMustWakeWorker = waitingJobs < kQueueLength - 1; // if the queue is full, this block is dropped
     mLastJob = job;
     if (mWasLastQueued)
         mQueued.store(job + 1, std::memory_order_release);
     return ZIRK_OK;
 }
 
-// Replaces the samples collected so far by silence, but keeps their number, so that all parts stay in step.
+// Replaces the samples collected so far by silence. Their number stays the same, because the blocks of all parts must
+// stay aligned.
 void ConvolutionPart::clear()
 {
     const uint32_t job = mQueued.load(std::memory_order_relaxed);
@@ -204,8 +206,8 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
     return ZIRK_OK;
 }
 
-// Computes the spectrum of each channel's output: block k of the response is multiplied with the input of k blocks ago,
-// and the products are added up. The bins are done in pieces that are small enough to stay in the cache.
+// Computes the spectrum of each channel's output. Block k of the response is multiplied with the input of k blocks ago,
+// and the products are added up. This is done in pieces of the spectrum that fit into the processor's cache.
 void ConvolutionPart::multiplySpectra()
 {
     constexpr int kPiece = 512;
@@ -215,7 +217,8 @@ void ConvolutionPart::multiplySpectra()
         for (int channel = 0; channel < mChannels; ++channel)
         {
             float *const sum = mSum.get() + channel * spectrum;
-            // The bins at 0 Hz and at half the sample rate are real, and packed into one value.
+            // The values at 0 Hz and at half the sample rate are real. They share bin 0, so they are multiplied
+            // separately.
             float lowest = 0, highest = 0;
             for (int k = 0; k < mFilledBlocks; ++k)
             {

@@ -1,7 +1,8 @@
-// Partitioned convolution with long impulse responses, by FFT. The response is cut into parts. The first part works on
-// the mixer's own blocks, without latency. Each later part works on longer blocks, which cost less per sample. That
-// causes a latency, but not a late sound: the latency is as long as the parts of the response before this one. In each
-// part the spectra of the response's blocks are multiplied with those of the input, and summed up.
+// Partitioned convolution with long impulse responses, by FFT. The response is cut into parts. The first part is
+// convolved in the mixer's own blocks, without latency. Later parts use longer blocks, which cost less processor time
+// per sample, but cause a latency. This latency is not heard, because each part starts as late in the response as its
+// latency is long. Within a part, the spectra of the response's blocks are multiplied with the spectra of the input's
+// blocks, and the products are added up.
 #pragma once
 #include "container/intrusivelist.h"
 #include "effect/fft.h"
@@ -13,41 +14,43 @@
 class ConvolutionWorker;
 class SystemCore;
 
-// One part of a response, for all its channels.
+// One part of an impulse response, for all its channels.
 class ConvolutionPart : public ListNode<ConvolutionPart>
 {
 public:
     struct Plan
     {
-        int blockLength;           // a power of two
-        int blocks;                // how many blocks of the response this part has
-        ConvolutionWorker *worker; // null: the mixer convolves at once. A worker's output is a block late.
+        int blockLength; // a power of two
+        int blocks;      // number of blocks of the response in this part
+        // Null: the mixer itself convolves the block. With a worker, the output comes one block later.
+        ConvolutionWorker *worker;
     };
 
     ConvolutionPart() = default;
     ~ConvolutionPart();
 
     ZIRK_RESULT init(SystemCore *system, const Plan &plan, int channels);
-    // Sets block `block` of a channel's response, blockLength samples.
+    // Sets one block of a channel's response, of blockLength samples.
     ZIRK_RESULT setResponse(int channel, int block, const float *samples);
 
     // Called by the mixer. Takes `frames` new samples of each input, and adds the convolved sound to `out`. `inputs` is
-    // 1 if all channels share one signal, else the number of channels. The block length is a multiple of `frames`.
+    // 1 if all channels share one signal, otherwise the number of channels. The block length must be a multiple of
+    // `frames`.
     ZIRK_RESULT process(const float *const *in, int inputs, float *const *out, int frames);
-    // Forgets all earlier input, so that no tail of it is heard.
+    // Clears the tail of all earlier input.
     void clear();
 
-    // Called by the worker. Convolves the blocks that are queued.
+    // Called by the worker.
     ZIRK_RESULT convolveQueuedBlocks();
 
 private:
     friend ConvolutionWorker;
 
-    // A block of input on its way to the worker.
+    // A block of input that is to be convolved.
     struct Job
     {
         int inputs = 0;
-        bool isFirst = false; // the first block after clear(): no earlier input counts
+        bool isFirst = false; // the first block after clear(): earlier blocks are ignored
     };
     static constexpr int kQueueLength = 4;
 
@@ -61,38 +64,40 @@ private:
     SystemCore *mSystem = nullptr;
     ConvolutionWorker *mWorker = nullptr;
     int mBlockLength = 0; // samples in a block
-    int mBins = 0;        // values in a block's spectrum: mLength, or more if that is too short for a transform
+    // Complex values in the spectrum of a block: mBlockLength, or more if the block is too short for FFT.
+    int mBins = 0;
     int mBlocks = 0;
     int mChannels = 0;
-    FFT *mFFT = nullptr; // belongs to the system; transforms two blocks at a time, one of them zeros
+    FFT *mFFT = nullptr; // belongs to the system; transforms a block and as many zeros
 
     // Used by the mixer.
-    int mCollectedSamples = 0;   // samples of the block that is being collected
-    bool mWasLastQueued = false; // mLastJob was queued, not dropped
-    uint32_t mLastJob = 0;       // the last whole block: its output plays during the next block
-    bool mIsPlaying = false;     // mPlayingJob is finished, and plays in the current block
-    uint32_t mPlayingJob = 0;    // the job whose output plays in the current block
+    int mCollectedSamples = 0;   // samples of the current input block that have been collected so far
+    bool mWasLastQueued = false; // false if the queue was full, so that mLastJob was dropped
+    uint32_t mLastJob = 0;       // the last complete block of input; its output plays during the next block
+    bool mIsPlaying = false;     // mPlayingJob was finished in time, and plays in the current block
+    uint32_t mPlayingJob = 0;    // see mIsPlaying
     bool mIsFirstBlock = true;
     bool mMustWakeWorker = false; // the worker has a new job, but has not been woken yet
 
-    // How many jobs were queued and finished so far. A thread that has read such a count may read the data of all jobs
-    // before it.
+    // How many jobs have been queued and finished so far. A thread that has read such a count may read the data of all
+    // jobs up to it.
     std::atomic<uint32_t> mQueued = 0;
     std::atomic<uint32_t> mDone = 0;
     Job mJob[kQueueLength];
-    OwnedArray<float> mInput;  // kJobs blocks for each channel
+    OwnedArray<float> mInput;  // kQueueLength blocks for each channel
     OwnedArray<float> mOutput; // two blocks for each channel
 
-    void (*mMultiplyAdd)(const float *, const float *, float *, int, int) = nullptr; // the version for this processor
+    // multiplyAdd() in the version for this processor.
+    void (*mMultiplyAdd)(const float *, const float *, float *, int, int) = nullptr;
 
-    // Used by the worker. A spectrum has the real parts of a block's bins, then the imaginary ones.
-    int mNewestBlock = 0;        // index of the newest block in the history; older ones follow
-    int mFilledBlocks = 0;       // blocks of the history that are filled
-    OwnedArray<bool> mIsShared;  // for each block of the history: do all channels share one input?
-    OwnedArray<float> mHistory;  // spectra of the last input blocks: by block, then channel
-    OwnedArray<float> mResponse; // spectra of the impulse response: by channel, then block
-    OwnedArray<float> mTail;     // second half of the last result, to be added to the next block: by channel
-    OwnedArray<float> mSum;      // spectrum of each channel's output
+    // Used by the thread that convolves. A spectrum has first the real parts of all bins, then the imaginary parts.
+    int mNewestBlock = 0;        // index of the newest block in mHistory; older blocks follow
+    int mFilledBlocks = 0;       // number of blocks in mHistory that are filled
+    OwnedArray<bool> mIsShared;  // for each block of mHistory: whether all channels share one input
+    OwnedArray<float> mHistory;  // spectra of the last input blocks, ordered by block, then channel
+    OwnedArray<float> mResponse; // spectra of the impulse response, ordered by channel, then block
+    OwnedArray<float> mTail;     // second half of the last result of each channel, to be added to the next block
+    OwnedArray<float> mSum;      // spectrum of the output of each channel
     OwnedArray<float> mSamples;  // scratch memory for two blocks
     OwnedArray<float> mWork;     // scratch memory for long transforms
 };

@@ -1,4 +1,5 @@
-// The threads that do the long parts of convolutions: two for each engine system, which run while they have parts.
+// The threads that convolve the later parts of impulse responses for the mixer. Each engine system has two. They run
+// only while they have parts.
 #pragma once
 #include "effect/convolution.h"
 #include "runtime/lock.h"
@@ -10,13 +11,13 @@ class ConvolutionWorker final : public Thread
 {
 public:
     ConvolutionWorker(SystemCore *system, int index) : mSystem(system), mIndex(index) {}
-    // Stops the thread, and detaches the parts that are left.
+    // Stops the thread. Parts that still exist no longer have a worker.
     ~ConvolutionWorker() override;
     ZIRK_RESULT init();
     int index() const { return mIndex; }
 
     ZIRK_RESULT add(ConvolutionPart *part);
-    // Once this returns, the worker no longer uses the part.
+    // When this returns, the worker no longer uses the part.
     void remove(ConvolutionPart *part);
 
 private:
@@ -24,7 +25,7 @@ private:
 
     SystemCore *const mSystem;
     const int mIndex;
-    OwnedCrit mStarting; // held while the thread starts or stops; locked before mCrit
-    OwnedCrit mCrit;     // guards the list; held while its parts work
+    OwnedCrit mStarting; // held while the thread is started or stopped; locked before mCrit
+    OwnedCrit mCrit;     // guards mParts; held while the thread convolves
     IntrusiveList<ConvolutionPart> mParts;
 };

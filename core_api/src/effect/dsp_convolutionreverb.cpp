@@ -1,5 +1,5 @@
-// Convolution reverb: plays the input in a recorded room, whose impulse response the host sets. The reverb is mixed
-// into the channels of the input; if the response has more channels, the output has as many.
+// Convolution reverb: lets the input sound as in a recorded room, whose impulse response the host sets. The output has
+// the channels of the input, or those of the response if it has more.
 #include "core/speakers.h"
 #include "dsp/decibels.h"
 #include "dsp/dsp_connectioni.h"
@@ -22,14 +22,14 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_CONVOLUTIONREVERB_NU
     boolParameter(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, "Linked", "", true,
                   "TRUE = Channels are mixed to mono, Default = TRUE"));
 
-// Worker threads, for each system.
+// The worker threads of each system.
 constexpr int kWorkers = 2;
 static ConvolutionWorker *gWorkers[ZIRK_SYSTEMI_MAX][kWorkers]; // not freed at the end of the process
 
 namespace
 {
-// How a response is cut into parts: the block length of each part, in blocks of the mixer, and how many blocks the part
-// has at most. Each part begins as late in the response as its latency requires.
+// How a response is cut into parts: the block length of each part, in blocks of the mixer, and the highest number of
+// blocks in the part. Each part starts as late in the response as its latency requires.
 struct PartPlan
 {
     int blockLength;
@@ -37,14 +37,14 @@ struct PartPlan
 };
 constexpr int kParts = 3;
 constexpr PartPlan kMixerPlan[kParts] = {{1, 3}, {4, 3}, {16, INT32_MAX}};
-// With worker threads, the output of the later parts comes one of their own blocks later.
+// With worker threads, each later part has a latency of one more block of its own.
 constexpr PartPlan kWorkerPlan[kParts] = {{1, 7}, {4, 6}, {16, INT32_MAX}};
 
-// The data that the host sets: 16-bit values, first the channel count, then the interleaved samples.
+// The data that the host sets: 16-bit integers, first the channel count, then the interleaved samples.
 class ImpulseResponse
 {
 public:
-    // Checks the data; an incomplete frame at the end is ignored.
+    // Checks the data. An incomplete frame at the end is ignored.
     ZIRK_RESULT read(const void *data, uint32_t bytes)
     {
         uint16_t channels = 0;
@@ -155,7 +155,7 @@ public:
         mLastFrames.mNumChannels = 0;
     }
 
-    // Builds the new response while the old one plays: the mixer only waits while they are swapped.
+    // Builds the new response while the old one plays: the mixer only has to wait while they are swapped.
     ZIRK_RESULT setData(int, const void *data, uint32_t length)
     {
         Owned<Convolution> newConvolution = make<Convolution>();
@@ -177,7 +177,8 @@ public:
 
         ZIRK_TRY(mSystem->lockDSPGraph());
         mConvolution.swap(newConvolution);
-        mHasNewResponse = mMustClearTail = true; // the sound that is playing fades into the new room
+        // The tail of the old response fades out, and the input fades into the new one.
+        mHasNewResponse = mMustClearTail = true;
         return mSystem->unlockDSPGraph();
     }
 
@@ -197,7 +198,7 @@ public:
     }
 
 private:
-    // For host threads, of which several may replace the response at the same time.
+    // For host threads: locks the graph, because another host thread may be replacing the response.
     int currentChannels() const
     {
         const SystemCrit graph(mSystem, CRIT_DSP_GRAPH);
@@ -244,8 +245,8 @@ private:
 
     ZIRK_RESULT mix(const float *in, int inChannels, float *out, int outChannels, uint32_t frames)
     {
-        // onSoundStart() has emptied a stale room before a new sound. If the room is stale here, a sound is already
-        // playing: its input fades in.
+        // onSoundStart() clears an outdated tail before a new sound. If the tail must be cleared here, a sound is
+        // already playing: its input fades in.
         if (std::exchange(mMustClearTail, false))
         {
             clearTail();
@@ -267,7 +268,7 @@ private:
                     convolution.in[input][frame] *= level;
             }
         }
-        else // NaN would stay in the room for as long as the response lasts
+        else // NaN and infinity would stay in the tail for the length of the response
         {
             std::fill_n(out, size_t(frames) * outChannels, 0.0f);
             std::fill_n(convolution.in[0], block * inputs, 0.0f);
@@ -289,7 +290,7 @@ private:
         mLastFrames.mTick = mJob.mTick;
         return ZIRK_OK;
     }
-    // Was the room heard in the last block?
+    // Whether the reverb was heard in the last block.
     bool wasHeardInLastBlock() const { return mLastFrames.mNumChannels && mLastFrames.mTick + 1 == mJob.mTick; }
 
     ZIRK_RESULT buildParts(Convolution &convolution, const ImpulseResponse &response)
@@ -301,11 +302,11 @@ private:
         {
             const int length = plan[i].blockLength * block;
             // If the mixer's blocks are long, the later parts would need longer transforms than FFT supports. Then the
-            // part before them takes the rest of the response.
+            // part before them contains the rest of the response.
             const bool isLast = i + 1 == kParts || int64_t(plan[i + 1].blockLength) * block * 2 > FFT::kMaxSize;
             const int remainingBlocks = (response.frames() - first + length - 1) / length;
             const int blocks = isLast ? remainingBlocks : std::min(plan[i].blocks, remainingBlocks);
-            const int thread = std::min(i, threads - 1); // 0 is the mixer
+            const int thread = std::min(i, threads - 1); // thread 0 is the mixer
             ConvolutionWorker *const worker = thread > 0 ? gWorkers[mSystem->mSystemIndex][thread - 1] : nullptr;
             const OwnedArray<float> samples = makeArray<float>(length);
             convolution.part[i] = make<ConvolutionPart>();
@@ -322,13 +323,13 @@ private:
         return ZIRK_OK;
     }
 
-    Owned<Convolution> mConvolution;                  // replaced under the graph lock
+    Owned<Convolution> mConvolution;                  // replaced while the graph is locked
     static constexpr uint32_t kLevelRampFrames = 128; // frames
-    Owned<DSPConnectionI> mWet, mDry;                 // ramp to new levels
-    GainRamp mInputGain;                              // the gain at which the input enters the room
-    bool mMustClearTail = false;                      // the room holds an older sound, and must be cleared
-    bool mHasNewResponse = false;                     // the response was replaced: the old room has to fade out
-    LastFrame mLastFrames;                            // the last frames of the reverb
+    Owned<DSPConnectionI> mWet, mDry;                 // apply the levels, and ramp to new ones
+    GainRamp mInputGain;                              // fades in the input after the tail was cleared
+    bool mMustClearTail = false;                      // the tail is that of an older sound
+    bool mHasNewResponse = false; // the response was replaced, so the tail of the old one must fade out
+    LastFrame mLastFrames;        // the last frames of the reverb, without the dry sound
 };
 
 constinit const BuiltInUnit kConvolutionReverbUnit = effectUnit<DSPConvolutionReverb>();

@@ -1,7 +1,8 @@
-// FFT: measures the spectrum of the sound that passes through, and the level and the centroid of a band of frequencies.
+// FFT: measures the spectrum of the sound that passes through, and the RMS level and the spectral centroid of a band of
+// frequencies.
 //
-// Each block is measured when the next one arrives, or at once in immediate mode. While the unit is idle, silence is
-// measured, so that the results fall to 0.
+// Each block is measured when the next one arrives, or at once in immediate mode. While the unit is idle, it measures
+// silence, so that the results fall to 0.
 #include "dsp/mixmatrix.h"
 #include "effect/effect.h"
 #include "effect/fft.h"
@@ -37,15 +38,15 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_FFT_NUM_PARAMETERS>(
                  "Downmix applied before FFT. 0 = no downmix, 1 = downmix to mono. Default = 0."),
     intParameter(ZIRK_DSP_FFT_CHANNEL, "Channel", "", -1, 32, -1, "Channel to analyze. Default = -1."));
 
-// The window shapes: a constant, and the factors of cos(2 pi x), cos(4 pi x) and cos(6 pi x). The triangle has no such
-// factors: Analysis::init() computes it.
-constexpr int kTriangle = 1;
+// Each window shape is a constant plus the given factors of cos(2 pi x), cos(4 pi x) and cos(6 pi x), where x runs from
+// 0 to 1. The triangle has no such factors: Analysis::init() computes it.
+constexpr int kTriangle = 1; // index in kWindows
 constexpr double kWindows[][4] = {
     {1}, {}, {0.54, -0.46}, {0.5, -0.5}, {0.42, -0.5, 0.08}, {0.35875, -0.48829, 0.14128, -0.01168}};
 
 namespace
 {
-// All data that depend on the size and shape of the window, and the samples that the window covers.
+// The tables and buffers for one size and shape of the window, and the latest samples.
 struct Analysis
 {
     ZIRK_RESULT init(SystemCore *system, int windowSize, int shape, int channelCount)
@@ -75,13 +76,13 @@ struct Analysis
         return system->getFFT(size, &fft);
     }
 
-    Analysis *mNext = nullptr; // for Handover
+    Analysis *mNext = nullptr; // link for Handover
     FFT *fft = nullptr;        // owned by the system
     int size = 0;
-    int maxChannels = 0;       // channels at most
+    int maxChannels = 0;       // the highest channel count for which `history` is large enough
     OwnedArray<float> history; // a ring buffer for each channel
     uint32_t historyLength = 0;
-    OwnedArray<float> samples; // one window, in order
+    OwnedArray<float> samples; // the latest samples of one channel, oldest first
     OwnedArray<float> window;
     OwnedArray<ZIRK_COMPLEX> bins;
     OwnedArray<float> work; // scratch memory of the transform
@@ -102,7 +103,7 @@ struct Spectrum : ZIRK_DSP_PARAMETER_FFT
         return ZIRK_OK;
     }
 
-    // Large enough for any window, so that the pointers that hosts get stay valid.
+    // Large enough for any window size, so that the pointers that hosts have read stay valid.
     OwnedArray<float> magnitudes[ZIRK_MAX_CHANNEL_WIDTH];
 };
 } // namespace
@@ -166,7 +167,7 @@ public:
         setValue(ZIRK_DSP_FFT_CENTROID, 0.0f);
     }
 
-    // The unit is idle as soon as its inputs are, so that no event has to wait for it.
+    // The unit is idle as soon as its inputs are: it has no tail that others must wait for.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         if (frames == 0) // no block follows this query
@@ -196,14 +197,14 @@ public:
     }
 
 private:
-    // For how many frames after its end a sound still shows in the results: until it has left the window, and the empty
-    // window was measured.
+    // For how many frames a sound still affects the results after its end: until it has left the window, and the empty
+    // window has been measured.
     uint32_t tailFrames(uint32_t blockSize) const { return value<int>(ZIRK_DSP_FFT_SIZE) + 2 * blockSize; }
     bool isStale() const { return mRunTracker.hasNotRunFor(*this, tailFrames(mSystem->mDSPBlockSize)); }
 
-    // Handles the first blocks after a pause. The window still holds the sound from before the pause. That is right if
-    // this sound continues, but wrong if it ended in the pause. Only when the units before this one have settled, their
-    // output tells which is the case.
+    // Handles the first blocks after a pause. The window still holds the sound from before the pause. The measurement
+    // should go on if this sound continues, and start with an empty window if the sound ended during the pause. The
+    // input tells which is the case, but only after the units before this one have settled.
     ZIRK_RESULT resumeAfterPause(const float *in, uint32_t frames, int channels)
     {
         const uint32_t settling = settlingFrames(frames);
@@ -220,7 +221,7 @@ private:
         return analyse(nullptr, frames, channels);
     }
 
-    // `in` is null for silence.
+    // Adds a block to the history, and measures. `in` is null for silence.
     ZIRK_RESULT analyse(const float *in, uint32_t frames, int channels)
     {
         const bool immediate = value<bool>(ZIRK_DSP_FFT_IMMEDIATE_MODE);
@@ -240,7 +241,7 @@ private:
         setValue(ZIRK_DSP_FFT_RMS, std::sqrt(energy / (mAnalysis->windowPower * mAnalysis->size)));
         return ZIRK_OK;
     }
-    // A silent spectrum of the same size.
+    // Returns a spectrum of the same size with all magnitudes at 0.
     ZIRK_DSP_PARAMETER_FFT *silentCopy(const ZIRK_DSP_PARAMETER_FFT &sound)
     {
         static float zeros[kMaxSize / 2 + 1];
@@ -261,8 +262,8 @@ private:
 
     float *history(int channel) { return mAnalysis->history.get() + size_t(channel) * mAnalysis->historyLength; }
 
-    // Writes samples to the history: those of all channels, mixed down if fewer are measured, or those of the chosen
-    // channel.
+    // Writes samples to the history. These are the samples of the chosen channel, or those of all channels, mixed down
+    // if only one channel is measured.
     ZIRK_RESULT writeHistory(const float *in, int channels, uint32_t frames)
     {
         const int channel = value<int>(ZIRK_DSP_FFT_DOWNMIX_MODE) == 1 ? -1 : value<int>(ZIRK_DSP_FFT_CHANNEL);
@@ -304,7 +305,7 @@ private:
             for (int k = 0; k <= middle; ++k)
             {
                 const ZIRK_COMPLEX bin = mAnalysis->bins[k];
-                const float mirrorFactor = k == 0 || k == middle ? 1 : 2; // counts the mirrored bin, too
+                const float mirrorFactor = k == 0 || k == middle ? 1 : 2; // also counts the mirrored bin
                 const float amplitude = std::sqrt(bin.real * bin.real + bin.imag * bin.imag) * mirrorFactor;
                 const float magnitude = magnitudes[k] = amplitude / mAnalysis->windowSum;
                 if (k * binWidth >= stop || k * binWidth + binWidth <= start)
@@ -325,7 +326,7 @@ private:
         return ZIRK_OK;
     }
 
-    // Changes to a new Analysis. If only the shape of the window differs, but not its size, the history is kept.
+    // Switches to a new Analysis. If only the shape of the window has changed, the history is kept.
     void switchTo(Analysis *newAnalysis)
     {
         if (mAnalysis && newAnalysis->size == mAnalysis->size && newAnalysis->maxChannels == mAnalysis->maxChannels)
@@ -340,7 +341,7 @@ private:
     {
         if (channels == mChannels)
             return ZIRK_OK;
-        if (channels > mAnalysis->maxChannels) // rare: this once, the mixer itself must allocate
+        if (channels > mAnalysis->maxChannels) // rare: only here, the mixer itself must allocate
         {
             OwnedArray<float> history = makeArray<float>(uint64_t(mAnalysis->historyLength) * channels);
             ZIRK_REQUIRE(history, ZIRK_ERR_NO_MEMORY);
@@ -358,20 +359,20 @@ private:
         mHasUnmeasuredBlock = false;
     }
 
-    static constexpr float kMinMagnitude = 0.001f; // weaker bins don't count for the centroid
+    static constexpr float kMinMagnitude = 0.001f; // weaker bins are left out of the centroid
 
     Handover<Analysis> mNewAnalysis;
-    bool mHasDefaults = false; // all parameters have their defaults
+    bool mHasDefaults = false; // all parameters have got their defaults
 
     Owned<Analysis> mAnalysis;
-    int mChannels = 0;                // how many channels are measured
-    uint32_t mWritePosition = 0;      // where the next sample goes in each ring
-    bool mHasUnmeasuredBlock = false; // a block waits to be measured
+    int mChannels = 0;                // the number of channels that are measured
+    uint32_t mWritePosition = 0;      // where the next sample of each channel is written in the history
+    bool mHasUnmeasuredBlock = false; // the last block has not been measured yet
     bool mHasPaused = false;          // the window still holds the sound from before a pause
 
     Published<Spectrum> mSpectrum;
     ZIRK_DSP_PARAMETER_FFT mSilence = {};
-    uint32_t mSilenceToMeasure = 0; // frames of silence until the window is empty
+    uint32_t mSilenceToMeasure = 0; // frames of silence to measure until the window is empty
     RunTracker mRunTracker;
 };
 

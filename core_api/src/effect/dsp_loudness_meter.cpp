@@ -19,8 +19,8 @@
 #include <numbers>
 #include <numeric>
 
-// ZIRK_DSP_LOUDNESS_METER_STATE is 0 (paused) or 1 (measuring). Hosts may also set these values: they are requests, and
-// don't change the state.
+// ZIRK_DSP_LOUDNESS_METER_STATE is 0 (paused) or 1 (measuring). If a host sets one of the following values, the unit
+// resets results, and the state does not change.
 enum
 {
     RESET_INTEGRATION = -3,
@@ -39,7 +39,7 @@ using Info = ZIRK_DSP_LOUDNESS_METER_INFO_TYPE;
 
 namespace
 {
-constexpr float kSilence = -80;
+constexpr float kSilence = -80; // in LUFS or dB
 constexpr int kBlocksPerSecond = 10;
 constexpr int kMomentaryBlocks = 4, kShortTermBlocks = 30;
 constexpr float kGate = -70;               // LUFS
@@ -55,13 +55,13 @@ float powerOf(float loudness)
     return std::pow(10.0f, 0.1f * loudness + 0.0691f);
 }
 
-// The second-order filters of the standard. The standard has coefficients for 48 kHz only; these filters have the same
-// response at any sample rate.
+// The second-order filters of the standard. The standard only gives coefficients for 48 kHz. These filters have the
+// same response at any sample rate.
 struct KWeighting
 {
     double b0, b1, b2, a1, a2;
 
-    // A shelf that lifts the treble, as a head does.
+    // The high shelf of the standard, which stands for the effect of the head on the sound.
     static KWeighting headShelf(double rate)
     {
         const double gain = std::pow(10, 3.999843854 / 20);
@@ -76,7 +76,7 @@ struct KWeighting
     }
 
 private:
-    // (high s^2 + middle s / q + low) / (s^2 + s / q + 1)
+    // Designs the filter (high s^2 + middle s / q + low) / (s^2 + s / q + 1).
     static KWeighting design(double rate, double frequency, double q, double high, double middle, double low)
     {
         const double k = std::tan(std::numbers::pi * frequency / rate), a = 1 + k / q + k * k;
@@ -99,7 +99,7 @@ struct FilterState
     }
 };
 
-// The interpolator of BS.1770-4, Annex 2: computes four samples for each input sample, one in each lane.
+// The interpolator of BS.1770-4, Annex 2. It computes four output samples for each input sample, one in each lane.
 constexpr int kTaps = 12;
 constexpr float kPhases[2][kTaps] = {{14, 90, -161, 272, -487, 1125, 7964, -838, 390, -218, 122, -68},
                                      {-239, 240, -424, 730, -1364, 3810, 6388, -1641, 832, -477, 271, -155}};
@@ -115,8 +115,8 @@ struct Interpolator
 };
 constexpr Interpolator kInterpolator;
 
-// A histogram of the powers of all blocks that were loud enough, in steps of 0.01 LU. Its size is fixed, as a meter may
-// run for years.
+// A histogram of the powers of all blocks that are loud enough, in steps of 0.01 LU. A histogram has a fixed size, even
+// if the meter runs for years.
 class GatedPowers
 {
 public:
@@ -137,7 +137,8 @@ public:
 
     // The mean of all powers above the relative gate, which is 10 LU below the overall mean.
     float mean() const { return aboveGate(0.1f).mean(); }
-    // A percentile of all powers above a gate 20 LU below the overall mean.
+    // A percentile of all powers above a gate that is 20 LU below the overall mean. `part` is 0.1 for the 10th
+    // percentile.
     float percentile(float part) const
     {
         const Powers *first = mSteps;
@@ -172,11 +173,11 @@ private:
         }
         float mean() const { return count ? float(sum / double(count)) : 0; }
     };
-    static constexpr int kStepsPerLU = 100, kSteps = 100 * kStepsPerLU; // the last step also has all louder powers
+    static constexpr int kStepsPerLU = 100, kSteps = 100 * kStepsPerLU; // the last step also counts all louder powers
 
     static int stepOf(float power) { return std::clamp(int((loudness(power) - kGate) * kStepsPerLU), 0, kSteps - 1); }
-    // The sum of all powers that are at least `ofMean` times the overall mean. `first` gets the histogram step where
-    // they begin.
+    // The sum of all powers that are at least `ratioToMean` times the overall mean. `first` gets the lowest step of the
+    // histogram that is part of the sum.
     Powers aboveGate(float ratioToMean, const Powers **first = nullptr) const
     {
         const Powers *step = mSteps + stepOf(mAll.mean() * ratioToMean);
@@ -252,7 +253,7 @@ public:
         return ZIRK_OK;
     }
 
-    // The unit is idle as soon as its inputs are, so that no event has to wait for it.
+    // The unit is idle as soon as its inputs are: it has no tail that others must wait for.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         if (frames == 0) // no block follows this query
@@ -301,7 +302,7 @@ private:
         mPublishedInfo.next() = mInfo;
         mPublishedInfo.publish();
     }
-    // How many of these frames fit into the current block of 100 ms; begins a new one if it is full.
+    // Returns how many of these frames fit into the current block of 100 ms. If the block is full, starts a new one.
     uint32_t startPart(uint32_t frames)
     {
         if (mSamplesInBlock == mSamplesPerBlock)
@@ -341,7 +342,7 @@ private:
             mTruePeak = 0;
     }
 
-    // The energy of the K-weighted samples.
+    // The energy of the samples after the K-weighting filters.
     float weightedEnergy(int index, const float *in, uint32_t frames, int stride)
     {
         FilterState headShelf = mChannel[index].headShelf, lowCut = mChannel[index].lowCut;
@@ -418,8 +419,8 @@ private:
         mCompleteBlocks = std::min(mCompleteBlocks + 1, kShortTermBlocks);
     }
 
-    // Counts a value in the histogram that hosts read. Each bin is 1 LU wide. The first bin also counts all quieter
-    // values; values above the last bin are left out.
+    // Counts a momentary loudness in the histogram that hosts read. Each bin is 1 LU wide. The first bin also counts
+    // all quieter values. Values above the last bin are ignored.
     void countInHistogram(float momentary)
     {
         const int bin = std::max(int(std::floor(loudness(momentary))) + 1 - kFirstBin, 0);
@@ -435,18 +436,18 @@ private:
     Channel mChannel[ZIRK_MAX_CHANNEL_WIDTH];
     KWeighting mHeadShelf, mLowCut;
 
-    float mBlock[kShortTermBlocks] = {}; // weighted energy of the last blocks of 100 ms, a ring buffer
-    int mCurrentBlock = 0;               // the block that is being filled
-    uint32_t mSamplesInBlock = 0;        // samples in the current block
-    uint32_t mSamplesPerBlock = 0;       // samples in a whole block
-    int mCompleteBlocks = 0;             // complete blocks since the last reset, at most kShortTermBlocks
+    float mBlock[kShortTermBlocks] = {}; // ring buffer: weighted energy of the last blocks of 100 ms
+    int mCurrentBlock = 0;               // index of the block that is being filled
+    uint32_t mSamplesInBlock = 0;
+    uint32_t mSamplesPerBlock = 0;
+    int mCompleteBlocks = 0; // since the last reset; at most kShortTermBlocks
     float mTruePeak = 0;
     GatedPowers mMomentary, mShortTerm;
     Info mInfo = kEmpty, mInfoInPause = kEmpty;
     Published<Info> mPublishedInfo;
     RunTracker mRunTracker;
 
-    // The host's requests: the next block of the mixer fulfils them.
+    // Requests of the host, which the mixer carries out in its next block.
     std::atomic<bool> mMustRestart = true;
     std::atomic<bool> mResetIntegration = true;
     std::atomic<bool> mResetTruePeak = true;

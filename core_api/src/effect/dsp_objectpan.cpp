@@ -1,5 +1,5 @@
-// Object panner: takes its input out of the mix and makes it a mono voice with a position in space. An output for 3D
-// objects renders the voice as an object of its own; other outputs mix the voice into the speakers. If there are
+// Object panner: takes its input out of the mix and plays it as a mono voice with a position in space. An output that
+// supports 3D objects renders the voice as an object of its own. Other outputs mix it into the speakers. If there are
 // several listeners, the voice gets one position for all of them: a mean in which the nearest listener counts most.
 #include "dsp/dsp_fader.h"
 #include "dsp/object3d.h"
@@ -26,7 +26,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_OBJECTPAN_NUM_PARAME
                   ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, "Attenuation Range"),
     boolParameter(ZIRK_DSP_OBJECTPAN_OVERRIDE_RANGE, "Override Range", "", true, "Override Range"));
 
-// What the position and gain of the voice depend on.
+// Everything that determines the position and gain of the voice.
 struct ObjectParameters
 {
     ZIRK_VECTOR position;
@@ -82,13 +82,14 @@ private:
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {0, 1};
 
     Latest<ObjectParameters> mLatest;
-    Relaxed<float> mDownstreamGain = 1; // gain of all that follows the unit in the graph, which the voice bypasses
+    // Gain of the units after this one in the graph; the voice bypasses them, so it needs their gain.
+    Relaxed<float> mDownstreamGain = 1;
 
     // Used by the mixer.
     uint32_t mLatestVersion = 0;
     ObjectParameters mParameters = {};
     const Pan *mLayout = nullptr;
-    ActiveSpeakers mActiveSpeakers; // of mLayout
+    ActiveSpeakers mActiveSpeakers; // the active speakers of mLayout
     Object3DVoice *mVoice = nullptr;
     DSPConnectionI mDownmix{nullptr}; // mixes the input down to mono
 };
@@ -141,11 +142,11 @@ ZIRK_RESULT DSPObjectPan::setData(int index, void *data, uint32_t length)
     return ZIRK_OK;
 }
 
-// Finds one position for all listeners: the mean of the positions from which they hear the source. The nearest listener
-// counts fully. Listeners that are too far away to hear the source don't count.
+// Finds one position for all listeners: the weighted mean of the source's positions relative to them. The nearest
+// listener has the full weight. Listeners too far away to hear the source are ignored.
 void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
-    // If the host gives no weights, all listeners count alike.
+    // If the host gives no weights, all listeners get the same weight.
     ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI weighted = attributes;
     const int count = std::max(attributes.numlisteners, 0);
     if (std::all_of(weighted.weight, weighted.weight + count, [](float weight) { return weight == 0; }))
@@ -169,7 +170,7 @@ void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attr
 
     mPending.position = position;
     mPending.horizontalDistance = horizontalLengthOf(position);
-    if (mPending.horizontalDistance > 0) // straight above the listener, the last azimuth stays
+    if (mPending.horizontalDistance > 0) // straight above the listener, the voice keeps its last azimuth
         mPending.azimuth = azimuthOf(position);
 }
 
@@ -185,7 +186,8 @@ float DSPObjectPan::gainAt(const ObjectParameters &at) const
                         });
 }
 
-// The overall gain, for audibility: nothing of the input passes through the unit, but its voice adds to the mix.
+// The overall gain, from which the engine computes how audible a sound is. The input does not pass through the unit,
+// but its voice adds to the mix.
 ZIRK_RESULT DSPObjectPan::getData(int index, void **data, uint32_t *length, char *text)
 {
     ZIRK_REQUIRE(index == ZIRK_DSP_OBJECTPAN_OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
@@ -215,16 +217,17 @@ void DSPObjectPan::updateSlot(Object3DSlot &slot, const ObjectParameters &at) co
     std::fill(std::begin(slot.mMatrix), std::end(slot.mMatrix), 0.0f);
     if (mLayout->channels())
         mActiveSpeakers->sumMonoToSurround(1, slot.mMatrix, at.azimuth, slot.mSpread, 0, 1);
-    else // raw channels: mono goes to the first
+    else // without speaker positions, the voice plays on the first channel
         slot.mMatrix[0] = 1;
 
-    // Sounds from above come first, since the speakers around the listener can't play them. Loud sounds come next.
+    // Sounds from above get the highest priority, since the speakers around the listener can't play them. Loud sounds
+    // come next. A smaller number is a higher priority.
     constexpr float kRightAngle = 1.5707964f;
     const float elevation = at.position.y > 0 ? std::atan2(at.position.y, at.horizontalDistance) / kRightAngle : 0;
     slot.mPriority = elevation > 0 ? (1 - elevation * slot.mGain) / 2 : (2 - slot.mGain) / 2;
 }
 
-// The volume envelopes of the channel and groups that the unit feeds. The voice bypasses them, so they are applied
+// The volume envelopes of the channel and the groups that follow the unit. The voice bypasses them, so they are applied
 // here.
 float DSPObjectPan::downstreamEnvelope(uint32_t sample) const
 {
@@ -239,7 +242,7 @@ ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *
                                   bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY && inputsIdle)
-        mDownmix.forgetSound(); // the next sound begins at its level, without a ramp
+        mDownmix.forgetSound(); // the next sound starts at its level, without a ramp
     if (operation == ZIRK_DSP_PROCESS_QUERY)
         return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
 

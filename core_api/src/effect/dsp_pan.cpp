@@ -1,9 +1,10 @@
-// The pan unit: places its input among the speakers, by a stereo balance, by a direction around the listener, or in 3D
-// as heard by up to eight listeners. The last two can be blended. The result is always one matrix of gains, which a
+// The pan unit: distributes its input among the speakers, by a stereo balance, by a direction around the listener, or
+// in 3D for up to eight listeners. The last two can be blended. The result is always one matrix of gains, which a
 // connection applies to the input.
 //
-// Host threads only store parameters. Each update sends a copy of all of them to the mixer, which computes the matrix
-// and moves to it in a short ramp. A sound that begins doesn't wait for the update: it gets the newest parameters.
+// Host threads only store parameters. Each system update sends a copy of all parameters to the mixer, which computes
+// the matrix and ramps to it. When a new sound starts, the mixer doesn't wait for the update, but takes the latest
+// parameters.
 #include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
 #include "effect/effect.h"
@@ -62,7 +63,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_PAN_NUM_PARAMETERS>(
                   ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, "Attenuation Range"),
     boolParameter(ZIRK_DSP_PAN_OVERRIDE_RANGE, "Override Range", "", true, "Override Range"));
 
-// What the matrix depends on, besides the format of the input.
+// Everything that determines the matrix, except the format of the input.
 struct PanParameters
 {
     int mode;
@@ -147,7 +148,7 @@ private:
         PanParameters parameters;
     };
 
-    // Any thread but the mixer.
+    // For all threads except the mixer.
     PanParameters parameters();
     void setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes);
     void cancelPendingUpdate();
@@ -168,36 +169,36 @@ private:
     void applyDistanceGain();
     float distanceGain(const HeardSource &heard) const;
     float extentOf(const HeardSource &heard) const;
-    // The level of a height channel relative to one of the ear-level ring, where both are mixed down to mono or stereo.
+    // The level of a height channel relative to an ear-level channel, when both are mixed down to mono or stereo.
     float heightLevel() const { return std::sqrt(float(mInputHeight.ringCount()) / float(mInput->ringCount())); }
 
     DSPConnectionI *mConnection = nullptr;
 
-    // Guarded by CRIT_PENDING_PARAMETERS: what hosts set through data parameters.
+    // Guarded by CRIT_PENDING_PARAMETERS: what hosts have set through data parameters.
     AttenuationRange mEventRange = {};
     int mListeners = 1;
     HeardSource mHeardSources[ZIRK_MAX_LISTENERS] = {{.weight = 1}};
-    PanParameters mLastSent = {};  // the parameters that the mixer was sent last; used by the update thread
-    Latest<PanParameters> mLatest; // for sounds that begin; playing sounds get all changes of an update together
-    std::atomic<bool> mHasAppliedLatest =
-        false; // set by the mixer when it applies mNewest, since mSent is out of date then
+    PanParameters mLastSent = {};  // the parameters that were last sent to the mixer; used by the update thread
+    Latest<PanParameters> mLatest; // for new sounds; a playing sound gets all changes of an update together
+    // Set by the mixer when it applies mLatest, because mLastSent is out of date then.
+    std::atomic<bool> mHasAppliedLatest = false;
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 
     // Used by the mixer.
-    uint32_t mLatestVersion = 0;      // of mNewest
-    uint32_t mLastInputTick = kNever; // the last mixer block with input
+    uint32_t mLatestVersion = 0;      // version of mLatest that the mixer has read
+    uint32_t mLastInputTick = kNever; // the last mixer tick with input
     PanParameters mParam = {};
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
-    int mInputChannels = 0; // if the speaker mode has another channel count, the input is first mixed to that
+    int mInputChannels = 0; // may differ from the channel count of mInputMode: then the input is first mixed to that
     int mMatrixOutputs = 0;
-    bool mSkipRamp = false; // the next block starts with the new matrix, without a ramp
+    bool mSkipRamp = false; // the next block uses the new matrix at once
     const Pan *mInput = nullptr;
     const Pan *mOutput = nullptr;
-    const Pan *mSurround = nullptr; // layout of the output mode, or mSurroundChosen
-    Pan mEnabledSurround;           // the same layout with only those speakers that the host has enabled
-    Pan mSurroundHeight;
-    Pan mInputHeight;
-    ActiveSpeakers mActiveSpeakers; // of mSurround
+    const Pan *mSurround = nullptr; // layout of the output speaker mode, or &mEnabledSurround
+    Pan mEnabledSurround;           // the same layout with only the speakers that the host has enabled on this unit
+    Pan mSurroundHeight;            // the height channels of mSurround
+    Pan mInputHeight;               // the height channels of mInput
+    ActiveSpeakers mActiveSpeakers; // the active speakers of mSurround
 };
 
 constinit const BuiltInUnit kPanUnit = effectUnit<DSPPanner>();
@@ -280,7 +281,8 @@ PanParameters DSPPanner::parameters()
     return now;
 }
 
-// The overall gain, for audibility: the distance attenuation for the nearest listener, as far as the panning is 3D.
+// The overall gain, from which the engine computes how audible a sound is: the distance attenuation for the nearest
+// listener, as far as the panning is 3D.
 ZIRK_RESULT DSPPanner::getData(int index, void **data, uint32_t *length, char *text)
 {
     ZIRK_REQUIRE(index == ZIRK_DSP_PAN_OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
@@ -329,7 +331,7 @@ ZIRK_RESULT DSPPanner::apply(const PanParameters &parameters)
     if (newSpeakers)
         ZIRK_TRY(updateLayouts());
     ZIRK_TRY(mSystem->getChannelLayout(outputMode(), &mOutput));
-    if (mInput) // otherwise the first block finds out the format of the input
+    if (mInput) // otherwise the first block sets the format of the input
         ZIRK_TRY(updateMatrix(mInputMode, mInputChannels));
     return ZIRK_OK;
 }
@@ -392,9 +394,9 @@ void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &
     }
 }
 
-// Each listener hears the source from another side, so the matrices of all listeners are added up. Then each input
-// channel is scaled to the mean of the levels that the listeners hear, by their weights. The nearest listeners come
-// first; once the weights add up to 1, the others don't count.
+// Each listener hears the source from another direction, so the matrices of all listeners are added up. Then each input
+// channel is scaled to the weighted mean of the levels that the listeners hear. The nearest listeners come first. Once
+// the weights add up to 1, the others are ignored.
 void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 {
     constexpr int kStride = Matrix::kStride;
@@ -435,7 +437,7 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
     }
 }
 
-// Pans the input's height channels. In a mono target each of them is as loud as a channel of the ear-level ring.
+// Pans the height channels of the input. In a mono target, each of them is as loud as an ear-level channel.
 void DSPPanner::panHeightChannels(const Pan &target, Matrix &matrix, const Placement &at) const
 {
     if (mInputHeight.ringCount() == 0 || at.level == 0)
@@ -448,8 +450,8 @@ void DSPPanner::panHeightChannels(const Pan &target, Matrix &matrix, const Place
 void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
 {
     const bool heightOut = mSurroundHeight.ringCount() != 0;
-    // How much of the input's ear-level ring goes to the height speakers, and how much of its height channels goes to
-    // the ear-level speakers.
+    // `toHeight` is the part of the ear-level channels that goes to the height speakers. `toEarLevel` is the part of
+    // the height channels that goes to the ear-level speakers.
     const float toHeight = heightOut ? std::max(mParam.heightBlend, 0.0f) : 0;
     const float toEarLevel = heightOut ? std::max(-mParam.heightBlend, 0.0f) : 1.0f;
     const auto at = [&](float share)
@@ -465,8 +467,8 @@ void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
     panHeightChannels(mSurroundHeight, matrix, at(1 - toEarLevel));
 }
 
-// For an input whose channel count fits no speaker mode: mixes it to the channels of its mode with the default gains,
-// and from there with `matrix`.
+// For an input whose channel count fits no speaker mode: combines the default downmix to the channels of its mode with
+// `matrix`.
 ZIRK_RESULT DSPPanner::combineWithDownmix(Matrix &matrix, float (&combined)[kKernelSize]) const
 {
     float toMode[kKernelSize] = {};
@@ -550,7 +552,7 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
     return ZIRK_OK;
 }
 
-// The speakers of a raw mixer have no positions to pan to, but the distance attenuation applies.
+// Raw channels have no positions to pan to, but the distance attenuation still applies.
 void DSPPanner::applyDistanceGain()
 {
     const std::span<const HeardSource> heard(mParam.heard, size_t(mParam.listeners));
@@ -562,13 +564,13 @@ void DSPPanner::applyDistanceGain()
     mSkipRamp = false;
 }
 
-// Raw channels have no position.
+// Raw channels have no positions.
 bool DSPPanner::canPan() const
 {
     return mInput->channels() && mOutput->channels();
 }
 
-// Would the output be the same as the input?
+// Whether the output would be the same as the input.
 bool DSPPanner::isPassThrough() const
 {
     if (mInputMode != outputMode())

@@ -1,9 +1,10 @@
 // Pitch shifter: changes the pitch and keeps the speed.
 //
-// Each window overlaps the next by three quarters. From one window to the next, the phase of each bin tells the exact
-// frequency of the tone in it. All frequencies move by the same factor, and the phase of each tone is turned so that it
-// continues smoothly from window to window. A tone that several channels share gets the same phase in all of them, so
-// that it keeps its place between the speakers. Angles are in turns: a whole circle is 1.
+// The sound is cut into windows that overlap by three quarters, and transformed. The phase of each bin changes from one
+// window to the next, which tells the exact frequency of the tone in the bin. All frequencies are multiplied by the
+// pitch, and the phase of each tone is rotated so that the tone continues smoothly from window to window. A tone that
+// is in several channels gets the same phase in all of them, so that it keeps its place between the speakers. Phases
+// are in turns: 1 is a whole circle.
 #include "effect/effect.h"
 #include "effect/fft.h"
 #include "effect/units.h"
@@ -15,7 +16,8 @@
 #include <numbers>
 
 constexpr int kMinSize = 256, kMaxSize = 4096;
-constexpr int kOverlap = 4; // windows that overlap at any time, whatever the host sets
+// The number of windows that overlap at any time; the Overlap parameter does not change it.
+constexpr int kOverlap = 4;
 
 static constexpr auto kParameters = parameterTable<ZIRK_DSP_PITCHSHIFT_NUM_PARAMETERS>(
     floatParameter(
@@ -39,11 +41,12 @@ namespace
 // Returns the same angle in the range from -0.5 to 0.5 turns.
 template <class T> inline T wrapTurns(T turns)
 {
-    constexpr float kRounding = 3 << 22; // floats of this size have no fraction
+    // Adding and then subtracting this number rounds, because floats of this size have no fraction.
+    constexpr float kRounding = 3 << 22;
     return turns - (turns + kRounding - kRounding);
 }
 
-// Both polynomials are accurate to a millionth of a turn.
+// The polynomials of these two functions are accurate to a millionth of a turn.
 inline Float4 cosine(Float4 turns)
 {
     const Float4 x = wrapTurns(turns), s = x * x;
@@ -63,21 +66,22 @@ inline Float4 angle(Float4 re, Float4 im)
     return im < 0 ? -turns : turns;
 }
 
-constexpr int kBins = kMaxSize / 2 + 4; // kLargest / 2 + 1 bins, rounded up to whole vectors of four
+constexpr int kBins = kMaxSize / 2 + 4; // kMaxSize / 2 + 1 bins, rounded up to whole vectors of four
 
 struct Channel
 {
-    float in[kMaxSize];                   // samples of the current window, the newest one last
+    float in[kMaxSize];                   // samples of the current window, oldest first
     float overlapSum[kMaxSize];           // sum of the overlapping output windows
-    float output[kMaxSize / kOverlap];    // finished output, played during the next step
-    float lastPhase[kBins];               // phase of each bin in the last window
+    float output[kMaxSize / kOverlap];    // finished samples, which are played during the next step
+    float lastPhase[kBins];               // phase of each bin in the previous window
     float re[kBins], im[kBins];           // spectrum of the current window
-    float power[kBins], lastPower[kBins]; // of the current window and the last one
-    float binShift[kBins];                // how far each bin moves up, in bins
-    float phaseOffset[kBins];             // how far the phase of the output is ahead of the input
+    float power[kBins], lastPower[kBins]; // of each bin, in the current window and in the previous one
+    float binShift[kBins];                // by how many bins each bin moves up
+    float phaseOffset[kBins];             // by how much the phase of the output is ahead of the input
 };
 
-// The bins around a peak are one tone. They move as a whole, and keep their phases to each other.
+// The bins around a peak of the spectrum belong to one tone. They are moved together, and the differences between their
+// phases stay the same.
 struct Tone
 {
     int from, peak, end;
@@ -141,7 +145,7 @@ public:
         if (FFT *const newFFT = mNewFFT; newFFT != mFFT)
             setFFT(newFFT);
         mPitch = value<float>(ZIRK_DSP_PITCHSHIFT_PITCH);
-        if (channels > mActiveChannels) // these channels still hold an older sound
+        if (channels > mActiveChannels) // the additional channels still hold an older sound
             std::memset(&mChannel[mActiveChannels], 0, (channels - mActiveChannels) * sizeof(Channel));
         mActiveChannels = channels;
         shiftPitch(in, out, frames);
@@ -149,8 +153,8 @@ public:
     }
 
 private:
-    // How many frames the unit runs after its input has ended: a sample waits for up to one step, stays in the window
-    // for one window length, and in the sum of the output for another.
+    // How many frames the unit runs after its input has ended. A sample waits for up to one step, and stays in the
+    // input window for one window length, and in overlapSum for another.
     static constexpr uint32_t tail(int size) { return 2 * size + size / kOverlap; }
 
     ZIRK_RESULT makeChannels()
@@ -184,7 +188,7 @@ private:
             amplitudeSum += std::abs(in[i]);
         if (amplitudeSum >= kSilence)
         {
-            if (mTailFrames == 0) // a sound after silence starts afresh, so that each hit of a drum sounds the same
+            if (mTailFrames == 0) // starts with a new window, so that each hit of a drum sounds the same
             {
                 mNewSamples = 0;
                 for (int c = 0; c < mActiveChannels; ++c)
@@ -243,11 +247,11 @@ private:
 
         for (int k = 0; k <= last; k += 4)
         {
-            // The phase is compared with that of a tone in the middle of the bin: the difference tells the exact
-            // frequency.
+            // The phase is compared with that of a tone whose frequency is in the middle of the bin. The
+            // difference tells the exact frequency.
             constexpr Float4 kExpected = {0, 0.25f, 0.5f, 0.75f};
             const Float4 real = loadLanes<Float4>(re + k), imaginary = loadLanes<Float4>(im + k);
-            const Float4 phase = angle(real, -imaginary); // phases turn backwards in this transform
+            const Float4 phase = angle(real, -imaginary); // phases run backwards in this transform
             const Float4 deviation = wrapTurns(phase - loadLanes<Float4>(channel.lastPhase + k) - kExpected);
             storeLanes(channel.lastPhase + k, phase);
             storeLanes(channel.lastPower + k, loadLanes<Float4>(channel.power + k));
@@ -256,7 +260,7 @@ private:
         }
     }
 
-    // Gives all bins of a tone the shift and the phase of its peak, for one channel by itself.
+    // For one channel: all bins of a tone get the shift and the phase of the bin at its peak.
     void findTones(Channel &channel)
     {
         const int last = mSize / 2;
@@ -274,8 +278,8 @@ private:
         return *std::max_element(mChannel.get(), mChannel.get() + mActiveChannels,
                                  [bin](const Channel &a, const Channel &b) { return a.power[bin] < b.power[bin]; });
     }
-    // The phase of the output in this window. At pitch 1 the sound returns to its original phase, but gradually: a jump
-    // would cancel a part of it.
+    // The phase offset of a tone in this window. At pitch 1 it returns to 0, but gradually, because a jump would cancel
+    // a part of the sound.
     float advancePhase(const Channel &channel, int peak) const
     {
         const float before = channel.phaseOffset[peak] * (mPitch == 1 ? 0.8f : 1.0f);
@@ -284,12 +288,13 @@ private:
 
     void synthesize(Channel &channel, int step)
     {
-        // A tone takes the phase of the channel where it is loudest. But noise in that channel may have the same
-        // frequency by chance, again and again. So only a tone that has just begun jumps to that phase; older tones
-        // move there slowly.
-        constexpr float kSameTone = 0.25f;        // bins
-        constexpr float kOnsetRatio = 4;          // times as much power as in the last window
-        constexpr float kPhaseCorrection = 0.05f; // part of the way per window
+        // A tone takes the phase of the channel in which it is loudest. But noise in that channel may have the same
+        // frequency by chance, again and again. So only a tone that has just started takes that phase at once. Older
+        // tones approach it slowly.
+        constexpr float kSameTone = 0.25f; // largest difference between the frequencies, in bins
+        // A tone has just started if its power has grown by this factor since the last window.
+        constexpr float kOnsetRatio = 4;
+        constexpr float kPhaseCorrection = 0.05f; // part of the phase difference that is removed per window
         const int last = mSize / 2;
         auto &[samples, newRe, newIm] = mWork;
         const float *const re = channel.re, *const im = channel.im;
@@ -319,7 +324,7 @@ private:
                 newIm[k + shift] += im[k] * rotation[0] - re[k] * rotation[1];
             }
         }
-        newRe[0] *= 2; // the inverse transform counts all other bins twice
+        newRe[0] *= 2; // because the inverse transform counts all other bins twice
         newIm[0] = newRe[last] * 2;
         mFFT->halfInverse({newRe, newIm}, samples);
 
@@ -336,11 +341,12 @@ private:
     FFT *mFFT = nullptr; // owned by the system
     std::atomic<FFT *> mNewFFT = nullptr;
     float mWindow[kMaxSize];
-    Relaxed<int> mChannels; // size of mChannel; changes under the graph lock, but host threads read it without the lock
+    // Size of mChannel; changed while the graph is locked, but host threads read it without the lock.
+    Relaxed<int> mChannels;
     OwnedArray<Channel> mChannel;
-    int mActiveChannels = 0;  // channels of the last block
+    int mActiveChannels = 0;  // channel count of the last block
     int mNewSamples = 0;      // samples since the last window
-    uint32_t mTailFrames = 0; // samples until nothing is left of the last sound
+    uint32_t mTailFrames = 0; // samples until the tail of the last sound has ended
 
     struct Work // scratch memory for one window
     {

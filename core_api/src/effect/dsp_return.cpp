@@ -34,7 +34,7 @@ ZIRK_RESULT DSPReturn::allocateFor(int index, int wanted)
 
 ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) const
 {
-    int channels = 0; // asks the system, since a raw mixer has channels, too
+    int channels = 0; // the system also knows the channel count of a raw speaker mode
     ZIRK_TRY(mSystem->getSpeakerModeChannels(mode, &channels));
     Owned<Buffer> newBuffer = make<Buffer>();
     ZIRK_REQUIRE(newBuffer, ZIRK_ERR_NO_MEMORY);
@@ -44,7 +44,7 @@ ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) 
     return ZIRK_OK;
 }
 
-// Changes to a buffer in another format, between two blocks. What has been sent by then is copied, so that it is heard.
+// Switches to a buffer in another format, between two blocks. The sound that has been sent so far is copied.
 ZIRK_RESULT DSPReturn::switchTo(Buffer *newBuffer)
 {
     const uint32_t next = mBuffer->updateTurn(uint32_t(mSystem->mMixerClock + 1), false);
@@ -80,8 +80,8 @@ void DSPReturn::onReset()
     mLastFrame.mNumChannels = 0;
 }
 
-// If the return was paused while its sends kept writing, it now continues in the middle of another sound: the old sound
-// fades out, and the new one fades in.
+// While a return is paused, its sends keep writing. After the pause, the return continues in the middle of another
+// sound: the old sound fades out, and the new one fades in.
 void DSPReturn::fadeAfterPause(uint32_t turn)
 {
     if (std::exchange(mLastFrame.mTick, turn) + 1 >= turn)
@@ -101,7 +101,7 @@ ZIRK_RESULT DSPReturn::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, Z
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY)
     {
-        mBuffer->read(mSystem->mMixerClock); // adds the fade-outs of sends that have stopped, before joinOn()
+        mBuffer->read(mSystem->mMixerClock); // adds the fade-outs of sends that have stopped, before fadeAfterPause()
         fadeAfterPause(mBuffer->turn());
         out->buffernumchannels[0] = mBuffer->channels();
         out->speakermode = mBuffer->mode;

@@ -1,5 +1,5 @@
-// Return: plays what sends mix into it from anywhere in the graph. A send chooses its return by the return's ID. What
-// is sent in one block comes out in the next, in whatever order the mixer runs the units.
+// Return: plays the sound that sends mix into it from anywhere in the graph. A send chooses its return by the return's
+// ID. The sound is heard one block after it was sent, in whatever order the mixer runs the units.
 #pragma once
 #include "effect/carry_buffer.h"
 #include "effect/effect.h"
@@ -28,8 +28,8 @@ public:
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
                         ZIRK_DSP_PROCESS_OPERATION operation);
 
-    // The audibility of the return's own channel group, as a gain. A sound may only be heard through its send; the send
-    // then multiplies its level by this gain to tell how audible the sound is.
+    // How audible the return's channel group is, as a gain. A sound that is heard through a send is as audible as the
+    // level of the send times this gain.
     void setGain(float gain) { mGain = gain; }
     float gain() const { return mGain; }
 
@@ -40,7 +40,7 @@ public:
 private:
     struct Buffer : CarryBuffer
     {
-        Buffer *mNext = nullptr; // for Handover
+        Buffer *mNext = nullptr; // link for Handover
         ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
     };
     ZIRK_RESULT makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) const;
@@ -49,6 +49,6 @@ private:
 
     Handover<Buffer> mNewBuffer;
     Owned<Buffer> mBuffer;
-    LastFrame mLastFrame; // the last frames that the return has played; its mTick is mCarried's turn() in that block
+    LastFrame mLastFrame; // the last frames that the return has played; its mTick is the buffer's turn at that time
     Relaxed<float> mGain = 1.0f;
 };

@@ -3,7 +3,7 @@
 #include "effect/dsp_return.h"
 #include "effect/units.h"
 
-// Only the mixer knows which returns there are, so it looks for the one with this ID.
+// Only the mixer may use the list of returns, so the mixer looks for the return with this ID.
 ZIRK_RESULT DSPSend::onParameterSet(int index)
 {
     return index == ZIRK_DSP_SEND_RETURN_ID ? mSystem->post(UnitEventCmd{this}) : ZIRK_OK;
@@ -49,7 +49,7 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
     {
         out->buffernumchannels[0] = channels;
         out->speakermode = in->speakermode;
-        if (mReturn) // in silence, too: a virtual voice may become audible again when the return is louder
+        if (mReturn) // also in silence: a virtual voice may become audible when the return gets louder
             mReturnGain = mReturn->gain();
         const bool mustMix =
             mWriter.beginBlock(returnBuffer(), mJob, value<float>(ZIRK_DSP_SEND_SEND_LEVEL), inputsIdle ? 0 : frames);

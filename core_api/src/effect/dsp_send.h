@@ -1,4 +1,4 @@
-// Send: passes its input on and mixes it into a return, which may be anywhere in the graph.
+// Send: passes its input on, and also mixes it into a return, which may be anywhere in the graph.
 #pragma once
 #include "effect/carry_buffer.h"
 #include "effect/effect.h"
@@ -28,7 +28,7 @@ public:
     ZIRK_RESULT setData(int, const void *, uint32_t) { return ZIRK_OK; } // the gain is read-only
     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text);
 
-    // Called by the mixer. Connects to another return, or to none if `to` is null.
+    // Called by the mixer. Connects the send to another return, or to none if `to` is null.
     void connect(DSPReturn *to);
     DSPReturn *getReturn() const { return mReturn; }
 

@@ -1,5 +1,6 @@
-// Transceiver: sends sound through one of 32 channels that all units of a system share. Transmitters mix their input
-// into the channel, receivers add the sum to their own input a block later. Both pass their input on.
+// Transceiver: sends sound through one of 32 transceiver channels, which all units of a system share. Transmitters mix
+// their input into the channel. Receivers add the sound of the channel to their own input one block later. Both pass
+// their input on.
 #include "dsp/decibels.h"
 #include "effect/carry_buffer.h"
 #include "effect/effect.h"
@@ -11,7 +12,7 @@ enum BufferFormat
     AUTO = -1,
     MONO,
     STEREO,
-    SURROUND, // as many channels as the system has
+    SURROUND, // as many audio channels as the speaker mode of the system has
     FORMATS
 };
 
@@ -29,8 +30,8 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_TRANSCEIVER_NUM_PARA
     dataParameter(ZIRK_DSP_TRANSCEIVER_OVERALL_GAIN, "Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN,
                   "Overall Gain"));
 
-// The channels of one system. The first transmitter on a channel allocates its buffers, in a host thread, and they stay
-// until the system closes. Only the mixer uses what they hold.
+// The transceiver channels of one system. A host thread allocates the buffers of a channel when the first transmitter
+// uses it. They stay until the system closes. Only the mixer reads and writes their samples.
 struct SharedChannels
 {
     ~SharedChannels()
@@ -55,7 +56,7 @@ struct SharedChannels
         }
         return ZIRK_OK;
     }
-    // Null if nobody has transmitted on this channel so far.
+    // Returns null if no unit has transmitted on this channel so far.
     CarryBuffer *findBuffer(int channel, int format) const
     {
         return mBuffer[channel][format].load(std::memory_order_acquire);
@@ -120,7 +121,7 @@ public:
                              inputsIdle ? 0 : channels);
             out->buffernumchannels[0] = channels;
             out->speakermode = in->speakermode;
-            int receivedChannels = 0; // channel count of the widest buffer that is received
+            int receivedChannels = 0; // of the widest buffer that is received
             bool continuesSound = false;
             for (int format = MONO; format < FORMATS && !mTransmits; ++format)
                 if (readBuffer(format))
@@ -129,14 +130,15 @@ public:
                     continuesSound |= shared().findBuffer(mChannel, format)->continuesSound();
                 }
             const float level = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL));
-            // A receiver that joins in the middle of a sound ramps up its level.
+            // A receiver that starts in the middle of a sound ramps up its level.
             if (frames > 0 && continuesSound && mLastReceived.mTick != mJob.mTickBefore)
                 mWriter.levelConnection().setMixInternal(kRampSamples, true, level);
             mWriter.beginBlock(mTarget, mJob, level, mTransmits && inputsIdle ? 0 : frames);
             if (!mTransmits && !receivedChannels) // the next sound starts at full level, so that its attack is heard
                 mWriter.levelConnection().snapToTarget();
             receivedChannels = std::max(receivedChannels, channelsToFadeOut());
-            if (inputsIdle && receivedChannels > channels) // without an input, the received sound decides the format
+            // Without an input, the received sound decides the format of the output.
+            if (inputsIdle && receivedChannels > channels)
             {
                 out->buffernumchannels[0] = receivedChannels;
                 out->speakermode = speakerModeFromChannels(receivedChannels);
@@ -165,8 +167,8 @@ public:
 private:
     SharedChannels &shared() const { return *gSharedChannels[mSystem->mSystemIndex]; }
 
-    // Changes between transmitting and receiving, or to another of the 32 channels. The sound so far fades out on the
-    // old channel. `channels` is the channel count of the input, or 0 for silence, which keeps the current buffer.
+    // Changes between transmitting and receiving, or to another transceiver channel. The old sound fades out.
+    // `channels` is the channel count of the input, or 0 for silence, which keeps the current buffer.
     void updateTarget(bool transmits, int channel, int channels)
     {
         const bool isSame = transmits == mTransmits && channel == mChannel;
@@ -190,7 +192,8 @@ private:
         mChannel = channel;
     }
 
-    // The number of channels that must fade out, because they were received in the last block, but are not in this one.
+    // The channel count of mLastReceived if it must fade out: the unit received sound in the last block, but no longer
+    // does.
     int channelsToFadeOut() const
     {
         return mMustFadeOut && mLastReceived.mTick == mJob.mTickBefore ? mLastReceived.mNumChannels : 0;
@@ -214,11 +217,11 @@ private:
     }
 
     CarryWriter mWriter;
-    CarryBuffer *mTarget = nullptr; // buffer into which a transmitter writes
-    LastFrame mLastReceived;        // last frames that a receiver has added
-    bool mMustFadeOut = false;      // mLastReceived is to fade out
-    bool mTransmits = false;        // as the parameters were at the beginning of the block
-    int mChannel = 0;               // which of the 32 channels
+    CarryBuffer *mTarget = nullptr; // the buffer to which a transmitter writes
+    LastFrame mLastReceived;        // the last frames that a receiver has added to its output
+    bool mMustFadeOut = false;      // mLastReceived must fade out in this block
+    bool mTransmits = false;        // the value of the parameter at the start of the block
+    int mChannel = 0;               // index of the transceiver channel
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 1};
 };
 

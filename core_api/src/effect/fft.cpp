@@ -1,5 +1,5 @@
-// A real signal of N samples is packed into N / 2 complex samples. The spectrum of the real signal is then computed
-// from the spectrum of these.
+// A real signal of N samples is packed into N / 2 complex samples: the even samples become real parts, the odd samples
+// imaginary parts. The spectrum of the real signal is then computed from the spectrum of the packed signal.
 #include "effect/fft.h"
 
 #include "core/complexlanes.h"
@@ -38,7 +38,7 @@ template <class T> inline Complex<T> loadInterleaved(const ZIRK_COMPLEX *from)
     }
 }
 
-// Calls step(k, type) for all k from 1 to `last`, with the widest vectors that still fit before `last`.
+// Calls step(k, type) for all k from 1 to `last`. `type` is the widest vector that still fits before `last`.
 template <class WidestVector, class Step> inline void forEachBin(int last, Step step)
 {
     constexpr int kLanes = sizeof(WidestVector) / sizeof(float);
@@ -87,9 +87,9 @@ ZIRK_RESULT FFT::init(int size)
         work + mSize, work + mSize / 2 * 3                                                                             \
     }
 
-// Takes the spectrum Z of the packed signal apart: Z = E + i O, where E and O are the spectra of the even and of the
-// odd samples. Both belong to real signals, and are symmetric: so they follow from Z[k] and Z[half - k]. `store` gets
-// X[k] = E[k] + exp(2 pi i k / size) * O[k], and X[half + k].
+// Computes the spectrum X of the real signal from the spectrum Z of the packed signal. Z = E + i O, where E and O are
+// the spectra of the even and of the odd samples. Both belong to real signals, so they are symmetric, and follow from
+// Z[k] and Z[half - k]. Calls store(k, half - k, X[k], X[half + k]) with X[k] = E[k] + exp(2 pi i k / size) * O[k].
 template <class WidestVector, class Store> inline void FFT::unpackSpectrum(const Buffers &z, Store store) const
 {
     const int half = mSize / 2;
@@ -109,7 +109,7 @@ template <class WidestVector, class Store> inline void FFT::unpackSpectrum(const
         });
 }
 
-// The inverse of separate(), but without halving. `load` returns X[k].
+// The inverse of unpackSpectrum(), except that the result is twice as large. load(k) returns X[k].
 template <class WidestVector, class Load> inline void FFT::packSpectrum(const Buffers &packed, Load load) const
 {
     const int half = mSize / 2;
@@ -209,7 +209,7 @@ ZIRK_RESULT FFT::realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const 
     packSpectrum<Float4>(packed,
                          [&]<class T>(int k, std::type_identity<T>) { return loadInterleaved<T>(spectrum + k); });
 
-    // With real and imaginary parts exchanged, the forward transform is the inverse one.
+    // With real and imaginary parts exchanged, the forward transform becomes the inverse one.
     const Buffers z = mTransform.transform({packed.im, packed.re}, {scratch.im, scratch.re});
     for (int k = 0; k < half; ++k)
     {

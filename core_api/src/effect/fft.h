@@ -1,6 +1,6 @@
-// Fourier transforms of real signals, 16 to 65536 samples long. An FFT object doesn't change after init(), so any
-// number of threads may use it at once. A transform needs 8 bytes of scratch memory per sample. The caller passes this
-// memory as `work`. Up to kLargestOnStack samples, `work` may be null: then the memory is taken from the stack.
+// Fourier transforms of real signals, 16 to 65536 samples long. An FFT object doesn't change after init(), so several
+// threads may use it at once. A transform needs 8 bytes of scratch memory per sample, which the caller passes as
+// `work`. Up to kMaxSizeOnStack samples, `work` may be null: the memory is then taken from the stack.
 #pragma once
 #include "container/intrusivelist.h"
 #include "core/complexfft.h"
@@ -19,23 +19,24 @@ public:
     ZIRK_RESULT init(int size);
     int size() const { return mSize; }
 
-    // spectrum[k] is the sum of signal[n] * exp(+2 pi i k n / size), for all `size` values of k. `hop` is the distance
-    // between two samples of the signal. `window` has a factor for each sample, or is null.
+    // spectrum[k] is the sum of signal[n] * exp(+2 pi i k n / size), for all `size` values of k. `stride` is the
+    // distance between two samples of the signal in memory. `window` has a factor for each sample, or is null.
     ZIRK_RESULT realForward(const float *signal, ZIRK_COMPLEX *spectrum, const float *window, int stride,
                             float *work = nullptr) const;
     // The inverse transform. It only reads spectrum[0] to spectrum[size / 2]. The result is not scaled: it is `size`
-    // times too loud.
+    // times as large as the original signal.
     ZIRK_RESULT realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const float *window, int stride,
                             float *work = nullptr) const;
 
     using Buffers = ComplexFFT::Buffers;
-    // Like realForward() and realInverse(), but only with the first half of the spectrum, since the second half mirrors
-    // it: `size` / 2 values, with real and imaginary parts in two arrays. The imaginary part at 0 Hz is always 0, so
+    // Like realForward() and realInverse(), but with `size` / 2 values only, since the second half of the spectrum
+    // mirrors the first half. Real and imaginary parts are in two arrays. The imaginary part at 0 Hz is always 0, so
     // im[0] holds the real value at half the sample rate instead.
     ZIRK_RESULT halfForward(const float *signal, const Buffers &spectrum, float *work = nullptr) const;
     ZIRK_RESULT halfInverse(const Buffers &spectrum, float *signal, float *work = nullptr) const;
 
 private:
+    // --- A real signal of N samples is packed into N / 2 complex samples: see fft.cpp.
     template <class WidestVector, class Store> void unpackSpectrum(const Buffers &packed, Store store) const;
     template <class WidestVector, class Load> void packSpectrum(const Buffers &packed, Load load) const;
     template <class WidestVector>
@@ -48,6 +49,6 @@ private:
     bool mHasWideVectors = false; // the processor has vectors of eight floats
     int mSize = 0;
     ComplexFFT mTransform;
-    OwnedArray<float> mTwiddles;  // table of mTransform
-    OwnedArray<float> mRotations; // cosines, then sines, of the first half circle in `size` / 2 steps
+    OwnedArray<float> mTwiddles;  // the table of mTransform
+    OwnedArray<float> mRotations; // cosines, then sines, of the angles 2 pi k / size, for k below size / 2
 };

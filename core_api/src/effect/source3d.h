@@ -1,4 +1,4 @@
-// What the two units that pan in 3D have in common: where a source is, seen from a listener, and how far it spreads.
+// For the pan unit and the object panner: where a 3D source is, as seen from a listener, and how wide it sounds.
 #pragma once
 #include "core/systemcore.h"
 #include "core/vector.h"
@@ -10,7 +10,8 @@
 #include <cmath>
 #include <span>
 
-// Degrees to the right of straight ahead; 0 where the vector has no direction.
+// The horizontal direction of a vector in degrees. 0 is straight ahead, positive angles are to the right. Returns 0 for
+// a vector that has no horizontal direction.
 inline float azimuthOf(const ZIRK_VECTOR &vector)
 {
     return vector.x == 0 && vector.z == 0 ? 0 : std::atan2(vector.x, vector.z) * kDegreesPerRadian;
@@ -27,7 +28,8 @@ enum ExtentMode
     EXTENT_OFF   // the source is a point
 };
 
-// The arc that a source covers, in degrees: 360 at its centre, 0 at a distance of five times its size or more.
+// The angle that a source covers, as seen from a listener, in degrees: 360 at its centre, and 0 from a distance of five
+// times its size.
 inline float extentAt(float horizontalDistance, int mode, float minDistance, float soundSize, float minExtent)
 {
     if (mode == EXTENT_OFF)
@@ -49,8 +51,8 @@ struct HeardSource
     bool operator==(const HeardSource &) const = default;
 };
 
-// Fills in how each listener hears the source, the nearest listener first, and returns their number. Listeners without
-// a weight are left out; a single listener always has all the weight.
+// Computes how each listener hears the source, the nearest listener first, and returns their number. Listeners without
+// a weight are left out. A single listener always has a weight of 1.
 inline int locateSource(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes,
                         HeardSource (&heard)[ZIRK_MAX_LISTENERS])
 {
@@ -71,8 +73,8 @@ inline int locateSource(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes,
     return count;
 }
 
-// The distance gain of the source: the sum of the gains for the listeners, times their weights. The nearest listeners
-// come first; once the weights add up to 1, the others don't count.
+// The distance gain of the source: the weighted sum of the gains for all listeners. The nearest listeners come first.
+// Once the weights add up to 1, the others are ignored.
 template <class GainAt> float weightedGain(std::span<const HeardSource> heard, GainAt gainAt)
 {
     float gain = 0;
@@ -86,7 +88,7 @@ template <class GainAt> float weightedGain(std::span<const HeardSource> heard, G
     return gain;
 }
 
-// The speakers of a layout that panned sounds may use: all but those that the host has switched off.
+// The speakers of a layout that may play panned sounds: all except those that the host has switched off.
 class ActiveSpeakers
 {
 public:
@@ -108,8 +110,8 @@ private:
     Pan mActiveLayout;
 };
 
-// The distances between which a source gets quieter. If the host has overridden the range, the distances set on the
-// unit apply, else those of the event that plays the source.
+// The source gets quieter between these two distances. If the host has overridden the range, the distances set on the
+// unit apply, otherwise those of the event that plays the source.
 struct AttenuationRange
 {
     float min;
@@ -122,7 +124,7 @@ inline AttenuationRange effectiveRange(bool isOverridden, const AttenuationRange
     return isOverridden ? AttenuationRange{std::min(unitRange.min, unitRange.max), unitRange.max} : eventRange;
 }
 
-// Check records from hosts: NaN or infinity would be heard, and would stay in every later unit that has a state.
+// Refuse data with NaN or infinity from hosts: such values would be heard, and would stay in the state of later units.
 inline ZIRK_RESULT checkRecord(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
     ZIRK_REQUIRE(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
@@ -135,7 +137,7 @@ inline ZIRK_RESULT checkRecord(const ZIRK_DSP_PARAMETER_ATTENUATION_RANGE &range
     return std::isfinite(range.min) && std::isfinite(range.max) ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT;
 }
 
-// Refuses a data parameter of the wrong size, or with invalid numbers.
+// Checks a data parameter that a host sets: returns an error for a wrong size or invalid numbers.
 #define REQUIRE_RECORD(className, parameter, Record, data, length)                                                     \
     do                                                                                                                 \
     {                                                                                                                  \
