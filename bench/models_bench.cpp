@@ -43,7 +43,7 @@ void read(const std::string &bytes, RuntimeBankModel &bank)
     BankStream s(file, uint32_t(bytes.size()), 12);
     {
         const BankScope format{s, "FMT "};
-        s.values(s.mVersion);
+        s.serialize(s.mVersion);
     }
     bank.serialize(s);
     if (s.mResult != ZIRK_OK)

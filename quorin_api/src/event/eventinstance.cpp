@@ -108,8 +108,8 @@ bool EventInstance::isPausing() const
 
 EventInstance::BusyScope::BusyScope(EventInstance &event) : mEvent(event)
 {
-    if (!event.mSystem.mWork.events)
-        event.mSystem.mWork.instrumentStarts = 0;
+    if (!event.mSystem.mStartBudget.busyScopes)
+        event.mSystem.mStartBudget.instrumentStarts = 0;
     count(1);
 }
 
@@ -120,7 +120,7 @@ EventInstance::BusyScope::~BusyScope()
 
 void EventInstance::BusyScope::count(int change)
 {
-    mEvent.mSystem.mWork.events += change;
+    mEvent.mSystem.mStartBudget.busyScopes += change;
     for (EventInstance *event = &mEvent; event; event = event->mParent)
         event->mBusy += change;
 }

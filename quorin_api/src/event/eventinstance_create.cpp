@@ -388,7 +388,7 @@ ZIRK_RESULT EventInstance::createInstrument(const InstrumentModel &model, const 
 {
     constexpr int kDeepestNesting = 32; // for events and playlists that contain themselves
     const bool hasRoom = place.depth < kDeepestNesting && mSystem.hasRoomForInstrument();
-    ++mSystem.mWork.instrumentStarts;
+    ++mSystem.mStartBudget.instrumentStarts;
     if (hasRoom)
         ZIRK_TRY(InstrumentMaker(mSystem, *this, place).create(model, instance));
     else

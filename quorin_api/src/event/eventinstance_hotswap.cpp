@@ -37,7 +37,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     const MemoryTracking::ThreadOwnerScope owner(this);
     const BusyScope busy(*this);
-    const EventModel *before = lookup.before(mModel);
+    const EventModel *before = lookup.oldVersion(mModel);
     FirstFailure result;
     result.note(cacheClocks());
     result.note(mFactory.hotswapProperties(*this, lookup));
@@ -58,7 +58,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     result.note(mTriggeredInstruments.hotswapModels(lookup));
     result.note(mTimeLockedInstruments.hotswapModels(lookup));
 
-    const TimelineModel &timeline = mTimeline.timelineModel(), *timelineBefore = lookup.before(timeline);
+    const TimelineModel &timeline = mTimeline.timelineModel(), *timelineBefore = lookup.oldVersion(timeline);
     for (TriggerState *trigger : mTriggers)
     {
         trigger->isOnTimeline = trigger->isInTransition = false;

@@ -396,7 +396,7 @@ ZIRK_RESULT EventInstance::updateDoppler()
         ZIRK_TRY(mSystem.mSystem->get3DSettings(&scale, &metres, nullptr));
         const float strength = scale / metres * mDopplerLevel;
         const Listeners &listeners = mSystem.mListeners;
-        const ListenerShares shares = listeners.getClosestListenerInfo(mState3D);
+        const ListenerWeights shares = listeners.getClosestListenerInfo(mState3D);
         float shifts = 0, weights = 0;
         for (int i = 0; i < listeners.count(); ++i)
         {

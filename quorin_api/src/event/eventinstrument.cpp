@@ -302,7 +302,7 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     result.note(SoundInstrumentInstance::hotswapModels(lookup));
-    const EventInstrumentModel *before = lookup.before(eventInstrument());
+    const EventInstrumentModel *before = lookup.oldVersion(eventInstrument());
     if (before && before->mEvent != eventInstrument().mEvent)
         result.note(replaceInner());
     else if (mInner)

@@ -87,7 +87,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lo
                      "Failed to hotswap instrument %s resource\n", IDText(mModel.mID).text);
         }
     }
-    const InstrumentModel *before = lookup.before(mModel);
+    const InstrumentModel *before = lookup.oldVersion(mModel);
     if (before && before->mLoopCount != mModel.mLoopCount && mState < State::Stopping)
     {
         mActualStart.loopCount = mModel.mLoopCount;
@@ -136,7 +136,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
 
 ZIRK_RESULT SequentialPlaylistOrder::hotswapModels(const HotSwapLookup &lookup)
 {
-    const PlaylistInstrumentModel *before = lookup.before(mPlaylist);
+    const PlaylistInstrumentModel *before = lookup.oldVersion(mPlaylist);
     if (!before)
         return ZIRK_OK;
     for (int *entry : {&mPrevious, &mLastAudible})
@@ -149,7 +149,7 @@ ZIRK_RESULT SequentialPlaylistOrder::hotswapModels(const HotSwapLookup &lookup)
 ZIRK_RESULT PlaylistInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
-    const PlaylistInstrumentModel *before = lookup.before(playlist());
+    const PlaylistInstrumentModel *before = lookup.oldVersion(playlist());
     if (before)
         for (const PlaylistEntry &entry : before->mEntries)
             if (playlist().findEntry(entry.instrument) < 0)
@@ -164,7 +164,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::hotswapModels(const HotSwapLookup &looku
 
 ZIRK_RESULT MultiInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 {
-    if (const PlaylistInstrumentModel *before = lookup.before(playlist()); before && mEntry >= 0)
+    if (const PlaylistInstrumentModel *before = lookup.oldVersion(playlist()); before && mEntry >= 0)
         mEntry = playlist().findEntry(before->mEntries[mEntry].instrument);
     return PlaylistInstrumentInstance::hotswapModels(lookup);
 }

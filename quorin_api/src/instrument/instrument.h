@@ -195,7 +195,7 @@ protected:
     PlaybackCore &mCore;
     Stage &mStage;
     const InstrumentModel &mModel;
-    const HeldModel mHeld{&mModel};
+    const ModelReference mModelReference{&mModel};
     ClockTime mStart = 0;
     ClockTime mNow = 0; // clock of the group that the instrument plays in
     State mState = State::Idle;

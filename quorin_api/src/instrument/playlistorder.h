@@ -52,7 +52,7 @@ private:
 
     PlaybackCore &mCore;
     const PlaylistInstrumentModel &mPlaylist;
-    const HeldModel mHeld{&mPlaylist};
+    const ModelReference mModelReference{&mPlaylist};
     DynamicArray<Card> mCards;
     float mSmallestWeight = 0;
     int mPrevious = -1;

@@ -262,7 +262,7 @@ private:
     PlaybackCore &mCore;
     Stage &mStage;
     const TimelineModel &mModel;
-    const HeldModel mHeld{&mModel};
+    const ModelReference mModelReference{&mModel};
     Ticks mLength = 0;
     IntrusiveList<ControllerInstance, InController> mControllers; // owned
 

@@ -10,7 +10,7 @@
 ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTime horizon)
 {
     FirstFailure result;
-    if (const TimelineModel *before = lookup.before(mModel))
+    if (const TimelineModel *before = lookup.oldVersion(mModel))
     {
         refreshLength();
         mTempoMarker = -1;

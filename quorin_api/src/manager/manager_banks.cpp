@@ -300,7 +300,7 @@ BankModels *Manager::findOtherBank(const ModelBase &model, const BankModels &tha
         if (shadow->mBank && shadow->mBank->mIsRegistered && &shadow->mBank->mModels != &than &&
             shadow->mBank->mModels.has(model))
             return &shadow->mBank->mModels;
-    return model.mIsLive && &mHotswapBank->mModels != &than ? &mHotswapBank->mModels : nullptr;
+    return model.mIsInHotswapBank && &mHotswapBank->mModels != &than ? &mHotswapBank->mModels : nullptr;
 }
 
 // --- Unloading

@@ -68,7 +68,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     if (!mHotswapBank)
         mHotswapBank = make<RuntimeBankModel>(++mLastBankTag, RuntimeBankModel::LiveUpdate);
     ZIRK_ASSERT(mHotswapBank, ZIRK_ERR_NO_MEMORY);
-    mHotswapBank->mModels.mIsLive = true;
+    mHotswapBank->mModels.mIsHotswapBank = true;
     result.note(processModelDeleteInfo(bank));
     dropKnownWaveforms(bank);
 
@@ -90,7 +90,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     if (mMasterBus)
         result.note(instantiateGlobalParameters(bank));
     for (const LooseWaveformResourceModel *waveform : bank.mModels.all<LooseWaveformResourceModel>())
-        if (const LooseWaveformResourceModel *before = lookup.before(*waveform); before && before->mInstance)
+        if (const LooseWaveformResourceModel *before = lookup.oldVersion(*waveform); before && before->mInstance)
             result.note(before->mInstance->waveformSourceDestroyed());
 
     for (const ZIRK_GUID &bus : bank.mUnmarked)

@@ -295,7 +295,7 @@ ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     // mBankLoadCount has one count for each bank that preloads the event.
-    const EventModel *before = lookup.before(mEvent);
+    const EventModel *before = lookup.oldVersion(mEvent);
     if (before && (before->mFlags ^ mEvent.mFlags) & EventModel::PreloadWithBank)
         for (uint32_t i = 0; i < mEvent.mBankCount; ++i)
             result.note(mEvent.mFlags & EventModel::PreloadWithBank ? incrementBankLoadCount()

@@ -1,7 +1,7 @@
 // The models that a live update has changed. Instances that play a model point to it, so the model keeps its address
 // and gets the content of the new one. Its old content is kept here until all instances have followed.
 //
-//     if (const BusModel *before = lookup.before(mModel)) // null if the model is unchanged
+//     if (const BusModel *before = lookup.oldVersion(mModel)) // null if the model is unchanged
 //         if (before->mOutput.bus != mModel.mOutput.bus) ...
 #pragma once
 #include "container/map.h"
@@ -21,7 +21,7 @@ public:
     // True if the model is new or has changed.
     bool contains(const ModelBase &model) const { return mBefore.contains(key(model)); }
     // The model's old content. Null if the model is new or has not changed.
-    template <class Model> const Model *before(const Model &model) const
+    template <class Model> const Model *oldVersion(const Model &model) const
     {
         return static_cast<const Model *>(mBefore.get(key(model)));
     }

@@ -93,8 +93,8 @@ public:
     ZIRK_GUID mID = {};
     uint32_t mLastWalk = 0; // number of the last walk that has visited the model, see ModelRegistry::beginWalk
     const ModelType mType;
-    uint32_t mBankCount = 0; // loaded banks that contain the model; 0: not registered
-    bool mIsLive = false;    // the bank that collects live updates contains it, too
+    uint32_t mBankCount = 0;       // loaded banks that contain the model; 0: not registered
+    bool mIsInHotswapBank = false; // the bank that collects live updates contains it, too
 };
 
 // Runtime state of a model, which stays when a live update assigns new content to the model.
@@ -104,7 +104,7 @@ template <class State> struct KeptOnLiveUpdate : State
     KeptOnLiveUpdate &operator=(KeptOnLiveUpdate &&) noexcept { return *this; }
 };
 
-using HeldModel = SharedPtr<const ModelBase>;
+using ModelReference = SharedPtr<const ModelBase>;
 
 // Casts a model to the class that the caller expects; null if it is of another class.
 template <class Kind, class Model> Kind *modelAs(Model *model)

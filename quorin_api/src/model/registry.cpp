@@ -23,7 +23,7 @@ void BankModels::deleteUnregistered()
     {
         int kept = 0;
         for (ModelBase *model : models)
-            if (model->mBankCount || model->mIsLive)
+            if (model->mBankCount || model->mIsInHotswapBank)
                 models[kept++] = model;
             else
                 PoolDelete()(model);
@@ -38,7 +38,7 @@ ZIRK_RESULT BankModels::addRegistered(ModelBase &model)
     if (place != models.end() && *place == &model)
         return ZIRK_OK;
     ZIRK_TRY(models.insertAt(int(place - models.begin()), &model));
-    mIsLive ? void(model.mIsLive = true) : void(++model.mBankCount);
+    mIsHotswapBank ? void(model.mIsInHotswapBank = true) : void(++model.mBankCount);
     return ZIRK_OK;
 }
 
@@ -185,7 +185,7 @@ ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &ban
 
 ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &unloading)
 {
-    const auto isShared = [](const ModelBase &model) { return model.mBankCount + model.mIsLive > 1; };
+    const auto isShared = [](const ModelBase &model) { return model.mBankCount + model.mIsInHotswapBank > 1; };
     const auto isRemoved = [&](const ModelBase &model)
     {
         // The mixer's buses are removed with their bank, even if other models lead to them.
@@ -235,7 +235,7 @@ bool ModelRegistry::release(ModelBase *model)
         --model->mBankCount;
         return false;
     }
-    if (model->mBankCount && model->mIsLive)
+    if (model->mBankCount && model->mIsInHotswapBank)
     {
         model->mBankCount = 0;
         if (model->mType == ModelType::Event)
@@ -251,7 +251,7 @@ bool ModelRegistry::release(ModelBase *model)
 
 void ModelRegistry::destroy(ModelBase *model)
 {
-    const bool isRegistered = model->mBankCount || model->mIsLive;
+    const bool isRegistered = model->mBankCount || model->mIsInHotswapBank;
     if (isRegistered)
     {
         mOwner->onModelUnload(*model);
@@ -276,7 +276,7 @@ ZIRK_RESULT ModelRegistry::replace(BankModels &incoming, BankModels &live, Runti
                 result.note(replaceOne(model, live, liveBank, lookup, comparison));
     incoming.deleteUnregistered();
     incoming.mOwnsModels = false;
-    const auto isNotLive = [](const ModelBase &model) { return !model.mIsLive; };
+    const auto isNotLive = [](const ModelBase &model) { return !model.mIsInHotswapBank; };
     for (const DynamicArray<ModelBase *> &models : incoming.mLists)
         for (ModelBase *model : models)
             if (lookup.contains(*model))
@@ -295,10 +295,10 @@ ZIRK_RESULT ModelRegistry::replaceOne(ModelBase *&model, BankModels &live, Runti
         ZIRK_TRY(list.ensureCapacity(list.count() + 1));
         ZIRK_TRY(lookup.addNew(*model));
         ZIRK_TRY(mModels[int(model->mType)].insert(model->mID, model));
-        model->mIsLive = mOwner->onRegistered(*model, liveBank) == ZIRK_OK;
-        if (!model->mIsLive)
+        model->mIsInHotswapBank = mOwner->onRegistered(*model, liveBank) == ZIRK_OK;
+        if (!model->mIsInHotswapBank)
             mModels[int(model->mType)].remove(model->mID);
-        ZIRK_REQUIRE(model->mIsLive, ZIRK_ERR_NO_MEMORY);
+        ZIRK_REQUIRE(model->mIsInHotswapBank, ZIRK_ERR_NO_MEMORY);
         return live.addRegistered(*model);
     }
     Owned<ModelBase> twin(std::exchange(model, known));
@@ -313,7 +313,7 @@ void ModelRegistry::removeLive(BankModels &live)
     for (ModelType type : kRemovalOrder)
         for (ModelBase *model : live.mLists[int(type)])
             if (model->mBankCount)
-                model->mIsLive = false;
+                model->mIsInHotswapBank = false;
             else
                 destroy(model);
     for (DynamicArray<ModelBase *> &models : live.mLists)
@@ -327,6 +327,6 @@ void ModelRegistry::removeWithoutStopping(ModelBase &model)
         mModels[int(model.mType)].remove(model.mID);
     }
     model.mBankCount = 0;
-    model.mIsLive = false;
+    model.mIsInHotswapBank = false;
     deleteWhenUnused(&model);
 }

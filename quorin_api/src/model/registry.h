@@ -103,8 +103,8 @@ public:
     void deleteUnregistered();
 
     DynamicArray<ModelBase *> mLists[kModelTypes];
-    bool mIsLive = false;    // this is the list of models that live updates have brought
-    bool mOwnsModels = true; // false once the registry has removed them: the rest belongs to other banks
+    bool mIsHotswapBank = false; // this is the list of models that live updates have brought
+    bool mOwnsModels = true;     // false once the registry has removed them: the rest belongs to other banks
 };
 
 class ModelRegistry

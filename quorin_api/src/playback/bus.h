@@ -156,7 +156,7 @@ private:
 
     PlaybackCore &mCore;
     BusModel &mModel;
-    const HeldModel mHeld{&mModel};
+    const ModelReference mModelReference{&mModel};
     PlayingEvent *const mEvent;
     ZIRK::ChannelGroup *mGroup = nullptr;
     ZIRK::DSP *mReturnDSP = nullptr;

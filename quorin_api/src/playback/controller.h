@@ -58,7 +58,7 @@ private:
 
     const ModelRegistry &mModels;
     const ControllerModel &mModel;
-    const HeldModel mHeld{&mModel};
+    const ModelReference mModelReference{&mModel};
     SharedPtr<const CurveModel> mCurve;
     AutomationDistributor *mDistributor;
     float mOutput = 0;

@@ -11,28 +11,28 @@
 
 #include <cmath>
 
-static Owned<EffectInstance> makeEffect(PlaybackCore &core, EffectModel &model, const EffectPlace &place)
+static Owned<EffectInstance> makeEffect(PlaybackCore &core, EffectModel &model, const EffectContext &context)
 {
     switch (model.mType)
     {
     case ModelType::BuiltInEffect:
     case ModelType::PluginEffect:
-        return make<UnitEffectInstance>(core, static_cast<DSPEffectModel &>(model), place);
+        return make<UnitEffectInstance>(core, static_cast<DSPEffectModel &>(model), context);
     case ModelType::SendEffect:
-        return make<SendEffectInstance>(core, static_cast<SendEffectModel &>(model), place);
+        return make<SendEffectInstance>(core, static_cast<SendEffectModel &>(model), context);
     case ModelType::SideChainEffect:
-        return make<SideChainEffectInstance>(core, static_cast<SideChainEffectModel &>(model), place);
+        return make<SideChainEffectInstance>(core, static_cast<SideChainEffectModel &>(model), context);
     default:
-        return make<SpectralSideChainEffectInstance>(core, static_cast<SpectralSideChainEffectModel &>(model), place);
+        return make<SpectralSideChainEffectInstance>(core, static_cast<SpectralSideChainEffectModel &>(model), context);
     }
 }
 
-ZIRK_RESULT EffectInstance::create(PlaybackCore &core, const Ref<EffectModel> &id, const EffectPlace &place,
+ZIRK_RESULT EffectInstance::create(PlaybackCore &core, const Ref<EffectModel> &id, const EffectContext &context,
                                    Owned<EffectInstance> *effect)
 {
     EffectModel *model = core.mLookup->get(id);
     ZIRK_ASSERT_TEXT(model, "effectModel", ZIRK_ERR_BAD_ARGUMENT);
-    Owned<EffectInstance> made = makeEffect(core, *model, place);
+    Owned<EffectInstance> made = makeEffect(core, *model, context);
     ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(made->init());
     *effect = std::move(made);
@@ -43,10 +43,10 @@ ZIRK_RESULT EffectInstance::init()
 {
     ZIRK_TRY(createDSP());
     ZIRK_TRY(findSpecialParameters());
-    if (mPlace.event && isPositionDependent())
-        ZIRK_TRY(mPlace.event->addPositionDependentEffect(*this));
+    if (mContext.event && isPositionDependent())
+        ZIRK_TRY(mContext.event->addPositionDependentEffect(*this));
     ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
-    ZIRK_TRY(setSpeakerMode(mPlace.speakerMode));
+    ZIRK_TRY(setSpeakerMode(mContext.speakerMode));
     ZIRK_TRY(mDSP->setBypass(mModel.mFlags & EffectModel::Bypassed));
     ZIRK_TRY(applyWetDryProperties());
     return connect();
@@ -63,8 +63,8 @@ ZIRK_RESULT EffectInstance::setSpeakerMode(uint32_t speakerMode)
 
 EffectInstance::~EffectInstance()
 {
-    if (mPlace.event && isPositionDependent())
-        mPlace.event->removePositionDependentEffect(*this);
+    if (mContext.event && isPositionDependent())
+        mContext.event->removePositionDependentEffect(*this);
     releaseProperties();
     if (mDSP)
         mDSP->release();
@@ -113,24 +113,24 @@ ZIRK_RESULT EffectInstance::findSpecialParameters()
 
 bool EffectInstance::isActive() const
 {
-    return mPlace.instrument ? mPlace.instrument->isActive() : !mPlace.event || mPlace.event->isStarted();
+    return mContext.instrument ? mContext.instrument->isActive() : !mContext.event || mContext.event->isStarted();
 }
 
 InstanceFactory &EffectInstance::instanceFactory()
 {
-    return mPlace.event ? mPlace.event->eventInstanceFactory() : *mCore.mInstanceFactory;
+    return mContext.event ? mContext.event->eventInstanceFactory() : *mCore.mInstanceFactory;
 }
 
 ModulatorManager &EffectInstance::modulatorManager()
 {
-    if (mPlace.instrument)
-        return mPlace.instrument->modulatorManager();
-    return mPlace.event ? mPlace.event->eventModulators() : *mCore.mModulators;
+    if (mContext.instrument)
+        return mContext.instrument->modulatorManager();
+    return mContext.event ? mContext.event->eventModulators() : *mCore.mModulators;
 }
 
 DynamicArray<EffectInstance *> &EffectInstance::sideChainEffects() const
 {
-    return mPlace.event ? mPlace.event->sideChainEffects() : mCore.mSideChainEffects;
+    return mContext.event ? mContext.event->sideChainEffects() : mCore.mSideChainEffects;
 }
 
 ZIRK_RESULT EffectInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
@@ -152,8 +152,8 @@ ZIRK_RESULT EffectInstance::onPropertyChangedFloat(uint32_t index, ClockTime, fl
         return setWetDryMix(nullptr, nullptr);
     }
     ZIRK_TRY(onOwnPropertyChanged(index, value));
-    if (mPlace.event && mOverallGain >= 0)
-        mPlace.event->markAudibilityDirty();
+    if (mContext.event && mOverallGain >= 0)
+        mContext.event->markAudibilityDirty();
     return ZIRK_OK;
 }
 
@@ -231,7 +231,7 @@ ZIRK_RESULT EffectInstance::handleEventPositionChange(ZIRK_DSP_PARAMETER_3DATTRI
     else if (m3DAttributes >= 0)
         ZIRK_TRY(mDSP->setParameterData(m3DAttributes, &one, sizeof(one)));
     if (mOverallGain >= 0)
-        mPlace.event->markAudibilityDirty();
+        mContext.event->markAudibilityDirty();
     return ZIRK_OK;
 }
 

@@ -8,7 +8,7 @@
 #include "zirk_dsp.h"
 
 // Where an effect belongs.
-struct EffectPlace
+struct EffectContext
 {
     PlayingEvent *event = nullptr;               // null on the buses of the mixer
     PlaybackPropertyOwner *instrument = nullptr; // the instrument that plays the effect; null on buses
@@ -19,7 +19,7 @@ struct EffectPlace
 class EffectInstance : public PlaybackPropertyOwner
 {
 public:
-    static ZIRK_RESULT create(PlaybackCore &core, const Ref<EffectModel> &id, const EffectPlace &place,
+    static ZIRK_RESULT create(PlaybackCore &core, const Ref<EffectModel> &id, const EffectContext &context,
                               Owned<EffectInstance> *effect);
     ~EffectInstance() override;
 
@@ -59,14 +59,14 @@ public:
 
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override;
-    bool isSnapshotTarget() const override { return mPlace.isGlobal; }
+    bool isSnapshotTarget() const override { return mContext.isGlobal; }
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
     InstanceFactory &instanceFactory() override;
     ModulatorManager &modulatorManager() override;
 
 protected:
-    EffectInstance(PlaybackCore &core, const EffectModel &model, const EffectPlace &place)
-        : mCore(core), mModel(model), mPlace(place)
+    EffectInstance(PlaybackCore &core, const EffectModel &model, const EffectContext &context)
+        : mCore(core), mModel(model), mContext(context)
     {
     }
 
@@ -86,8 +86,8 @@ protected:
 
     PlaybackCore &mCore;
     const EffectModel &mModel;
-    const HeldModel mHeld{&mModel};
-    const EffectPlace mPlace;
+    const ModelReference mModelReference{&mModel};
+    const EffectContext mContext;
     ZIRK::DSP *mDSP = nullptr;
     bool mIsMuted = false;
 

@@ -33,7 +33,7 @@ ZIRK_RESULT SendEffectInstance::connect()
     if (!mSendModel.mReturnBus)
         return mDSP->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, -1);
     BusInstance *bus;
-    ZIRK_TRY(mCore.acquireBusInstance(mSendModel.mReturnBus, mPlace.event, &bus));
+    ZIRK_TRY(mCore.acquireBusInstance(mSendModel.mReturnBus, mContext.event, &bus));
     mReturnBus = bus;
     ZIRK_TRY(bus->mConnectedSends.pushBack(this));
     ZIRK_ASSERT_TEXT(bus->returnDSP(), "type == ZIRK_DSP_TYPE_RETURN", ZIRK_ERR_INTERNAL_FAULT);
@@ -81,6 +81,6 @@ void SendEffectInstance::accumulateOverallGain(float &gain) const
 
 void SendEffectInstance::onReturnVolumeChanged()
 {
-    if (mPlace.event)
-        mPlace.event->markAudibilityDirty();
+    if (mContext.event)
+        mContext.event->markAudibilityDirty();
 }

@@ -8,8 +8,8 @@ struct InReturnBus;
 class SendEffectInstance final : public EffectInstance, public ListNode<SendEffectInstance, InReturnBus>
 {
 public:
-    SendEffectInstance(PlaybackCore &core, const SendEffectModel &model, const EffectPlace &place)
-        : EffectInstance(core, model, place), mSendModel(model), mLevel(model.mLevel)
+    SendEffectInstance(PlaybackCore &core, const SendEffectModel &model, const EffectContext &context)
+        : EffectInstance(core, model, context), mSendModel(model), mLevel(model.mLevel)
     {
     }
     ~SendEffectInstance() override;

@@ -7,8 +7,8 @@
 class SideChainEffectInstance final : public EffectInstance
 {
 public:
-    SideChainEffectInstance(PlaybackCore &core, const SideChainEffectModel &model, const EffectPlace &place)
-        : EffectInstance(core, model, place), mSideChainModel(model), mLevel(model.mLevel)
+    SideChainEffectInstance(PlaybackCore &core, const SideChainEffectModel &model, const EffectContext &context)
+        : EffectInstance(core, model, context), mSideChainModel(model), mLevel(model.mLevel)
     {
     }
     ~SideChainEffectInstance() override;
@@ -46,8 +46,8 @@ class SpectralSideChainEffectInstance final : public EffectInstance
 {
 public:
     SpectralSideChainEffectInstance(PlaybackCore &core, const SpectralSideChainEffectModel &model,
-                                    const EffectPlace &place)
-        : EffectInstance(core, model, place), mSpectralModel(model), mLevel(model.mLevel)
+                                    const EffectContext &context)
+        : EffectInstance(core, model, context), mSpectralModel(model), mLevel(model.mLevel)
     {
     }
     ~SpectralSideChainEffectInstance() override;

@@ -143,10 +143,10 @@ ZIRK_RESULT UnitEffectInstance::onOwnPropertyChanged(uint32_t index, float value
 
 void UnitEffectInstance::fireCreatedCallback(bool created)
 {
-    if (!mPlace.event || !plugin())
+    if (!mContext.event || !plugin())
         return;
     const char *name = plugin()->mPluginName.text();
-    created ? mPlace.event->pluginDSPCreated(name, mDSP) : mPlace.event->pluginDSPDestroyed(name, mDSP);
+    created ? mContext.event->pluginDSPCreated(name, mDSP) : mContext.event->pluginDSPDestroyed(name, mDSP);
 }
 
 // --- Levels. An object panner sends its sound to objects, not to its output, so its input is measured.

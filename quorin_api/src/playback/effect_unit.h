@@ -5,8 +5,8 @@
 class UnitEffectInstance final : public EffectInstance
 {
 public:
-    UnitEffectInstance(PlaybackCore &core, DSPEffectModel &model, const EffectPlace &place)
-        : EffectInstance(core, model, place), mUnitModel(model)
+    UnitEffectInstance(PlaybackCore &core, DSPEffectModel &model, const EffectContext &context)
+        : EffectInstance(core, model, context), mUnitModel(model)
     {
     }
     ~UnitEffectInstance() override;

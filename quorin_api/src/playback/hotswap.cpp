@@ -168,7 +168,7 @@ ZIRK_RESULT SnapshotInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     result.note(instanceFactory().hotswapProperties(*this, lookup));
-    const SnapshotModel *before = lookup.before(mModel);
+    const SnapshotModel *before = lookup.oldVersion(mModel);
     if (!before)
         return result;
     for (int i = mAutomatedValues.count() - 1; i >= 0; --i)
@@ -236,7 +236,7 @@ ZIRK_RESULT BusInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     result.note(instanceFactory().hotswapProperties(*this, lookup));
-    if (const BusModel *before = lookup.before(mModel))
+    if (const BusModel *before = lookup.oldVersion(mModel))
     {
         result.note(resetProperty(PropertyIndex::Pitch));
         result.note(resetProperty(PropertyIndex::Volume));
@@ -412,7 +412,7 @@ ZIRK_RESULT EffectInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     result.note(instanceFactory().hotswapProperties(*this, lookup));
-    if (const EffectModel *before = lookup.before(mModel))
+    if (const EffectModel *before = lookup.oldVersion(mModel))
     {
         result.note(mDSP->setBypass(mModel.mFlags & EffectModel::Bypassed));
         result.note(applyWetDryProperties());

@@ -24,9 +24,9 @@ void Listeners::clearChanges()
         mListeners[i].hasChanged = false;
 }
 
-ListenerShares Listeners::getClosestListenerInfo(const Event3DState &event) const
+ListenerWeights Listeners::getClosestListenerInfo(const Event3DState &event) const
 {
-    ListenerShares shares;
+    ListenerWeights shares;
     int byDistance[kMaxListeners];
     for (int i = 0; i < mCount; ++i)
     {
@@ -60,7 +60,7 @@ ListenerShares Listeners::getClosestListenerInfo(const Event3DState &event) cons
 
 float Listeners::calculateListenerDistance(const Event3DState &event) const
 {
-    const ListenerShares shares = getClosestListenerInfo(event);
+    const ListenerWeights shares = getClosestListenerInfo(event);
     float distance = 0;
     for (int i = 0; i < mCount; ++i)
         distance += std::sqrt(shares.squaredDistances[i]) * shares.weights[i];

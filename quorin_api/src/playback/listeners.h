@@ -32,7 +32,7 @@ struct Event3DState
     bool hasChanged = false;
 };
 
-struct ListenerShares
+struct ListenerWeights
 {
     float weights[kMaxListeners] = {}; // their sum is 1, unless weights or masks leave a gap
     float squaredDistances[kMaxListeners] = {};
@@ -51,7 +51,7 @@ public:
 
     // How much each listener counts for an event. The closest listeners count first, until the sum of their weights is
     // 1.
-    ListenerShares getClosestListenerInfo(const Event3DState &event) const;
+    ListenerWeights getClosestListenerInfo(const Event3DState &event) const;
     // The distance to the listeners: a mean of their distances, weighted by these shares.
     float calculateListenerDistance(const Event3DState &event) const;
 

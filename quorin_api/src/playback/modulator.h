@@ -109,7 +109,7 @@ protected:
 
     const ModulatorContext mContext;
     const ModulatorModel &mModel;
-    const HeldModel mHeld{&mModel};
+    const ModelReference mModelReference{&mModel};
     float mValue = 0;
 };
 

@@ -189,7 +189,7 @@ float ParameterInstance::getValueForBuiltInParameter(const Event3DState &place, 
         const float range = std::max(maximumDistance - minimumDistance, FLT_EPSILON);
         return std::clamp((listeners.calculateListenerDistance(place) - minimumDistance) / range, 0.0f, 1.0f);
     }
-    const ListenerShares shares = listeners.getClosestListenerInfo(place);
+    const ListenerWeights shares = listeners.getClosestListenerInfo(place);
     float value = 0;
     for (int i = 0; i < listeners.count(); ++i)
         if (shares.weights[i] > 0)

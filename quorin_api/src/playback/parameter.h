@@ -81,7 +81,7 @@ private:
 
     PlaybackCore &mCore;
     const ParameterModel &mModel;
-    const HeldModel mHeld{&mModel};
+    const ModelReference mModelReference{&mModel};
     InstanceFactory &mFactory;
     PlayingEvent *const mEvent;
     float mSetValue;
@@ -125,7 +125,7 @@ private:
     ZIRK_RESULT reevaluateInstruments(bool atOnce);
 
     const ParameterLayoutModel &mModel;
-    const HeldModel mHeld{&mModel};
+    const ModelReference mModelReference{&mModel};
     ParameterInstance *mParameter = nullptr;
     PlayingEvent *const mEvent;
     IntrusiveList<ControllerInstance, InController> mControllers; // owned

@@ -108,18 +108,18 @@ public:
     bool hasRoomForInstrument()
     {
         const bool hasRoom = mInstrumentCount < kMaxInstruments + kMaxPerHostEvent * mHostEventCount &&
-                             mWork.instrumentStarts < kMaxStarts;
+                             mStartBudget.instrumentStarts < kMaxStarts;
         mHasSkippedInstruments |= !hasRoom;
         return hasRoom;
     }
     int mInstrumentCount = 0; // instruments that play now
     int mHostEventCount = 0;  // instances that the host has made
-    struct Work
+    struct StartBudget
     {
-        int events = 0; // number of BusyScopes of all events; when the first one begins, instrumentStarts is reset
+        int busyScopes = 0; // number of BusyScopes of all events; when the first one begins, instrumentStarts is reset
         int instrumentStarts = 0;
     };
-    Work mWork;
+    StartBudget mStartBudget;
     bool mHasSkippedInstruments = false; // since the last pass
     int mTimelineJumps = 0;              // since the last pass
     int mLostLoops = 0; // endless loops that have lost their channel to another sound since the last log message

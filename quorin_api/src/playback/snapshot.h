@@ -38,7 +38,7 @@ private:
 
     SnapshotManager &mManager;
     const SnapshotModel &mModel;
-    const HeldModel mHeld{&mModel};
+    const ModelReference mModelReference{&mModel};
     PlayingEvent &mEvent;
     DynamicArray<AutomatedValue> mAutomatedValues;
     float mIntensity = 100;         // percent, like the next one

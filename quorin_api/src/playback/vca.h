@@ -46,7 +46,7 @@ private:
 
     PlaybackCore &mCore;
     VCAModel &mModel;
-    const HeldModel mHeld{&mModel};
+    const ModelReference mModelReference{&mModel};
     DynamicArray<BusInstance *> mControlledBuses;
     DynamicArray<VCAInstance *> mControlledVCAs;
     DynamicArray<VCAInstance *> mControllingVCAs; // this VCA holds a reference to each
