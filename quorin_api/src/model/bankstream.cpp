@@ -37,7 +37,7 @@ void BankStream::serializeBytesSlowPath(void *data, uint32_t size)
         std::memset(data, 0, size);
 }
 
-// The position only moves forward, so this also works for sources that can't seek.
+// Reads through mBlock. The position only moves forward, so this also works for files that can't seek.
 ZIRK_RESULT BankStream::readFile(void *data, uint32_t size)
 {
     uint8_t *out = static_cast<uint8_t *>(data);

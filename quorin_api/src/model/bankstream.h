@@ -1,12 +1,14 @@
-// Reads models from bank files, and writes them to memory, where a live update compares two versions of a model.
+// Reads models from bank files. It also writes models to memory: a live update compares the bytes of two versions of a
+// model.
 //
 //     chunk    id, u32 size, data, a pad byte when the size is odd; the data of a "LIST" are a second id and chunks
 //     element  u16 size, values
-//     array    compact count * 2, elements; with count * 2 + 1 only the first has its size, which holds for all
+//     array    a compact number, then the elements. The number is count * 2 if each element starts with its size, and
+//              count * 2 + 1 if only the first element does, because all have the same size
 //
-// What newer versions have added is skipped: unknown chunks, and further bytes at the end of a chunk or element. The
-// fields of old versions are handled in their place in the file, under `if (s.mVersion < 130)`, so that one function
-// reads and writes all versions.
+// Data from versions newer than kBankVersion are skipped: unknown chunks, and extra bytes at the end of a chunk or
+// element. One function reads and writes all versions of a model. Fields that only some versions have stand under a
+// condition such as `if (s.mVersion < 130)`.
 #pragma once
 #include "container/string.h"
 #include "file/file.h"
@@ -15,23 +17,26 @@
 #include <span>
 
 constexpr uint32_t kOldestBankVersion = 44;
-constexpr uint32_t kBankVersion = 146; // the newest version, in which models are written
+constexpr uint32_t kBankVersion = 146; // the newest version that is known; models are written in this version
 
-// Types with the same bytes in a file as in memory. A bool isn't such a type: a file may hold a 2. Enumerations must
-// end in Count, so that their range can be checked.
+// Types that are copied byte by byte between file and memory. bool is not among them, because a damaged file may
+// contain a value other than 0 and 1. Each enumeration must have a last enumerator `Count`, against which values are
+// checked.
 template <class T>
 concept Plain = (std::is_enum_v<T> && sizeof(T) == 4) || std::is_base_of_v<ZIRK_GUID, T> ||
                 (std::is_arithmetic_v<T> && !std::is_same_v<T, bool>);
 
-// Each chunk and each record has one function, `serialize`, that lists its values in order, with the version that
-// introduced them. The stream reads, writes or counts them. After its first failure the stream acts as if it were at
-// its end: numbers read as zero and arrays as empty. So it is enough to check mResult at the end of a model.
+// Each model and each record has a function `serialize` that lists its fields in the order of the file. Depending on
+// its constructor, the stream reads these fields, writes them, or only counts their bytes. After a failure, the stream
+// acts as if the file had ended: numbers read as zero, arrays as empty. So it is enough to check mResult after each
+// model.
 class BankStream
 {
 public:
-    // Reads a file of that size. The first `position` bytes are read already.
+    // Reads a file of `size` bytes, from `position` on.
     BankStream(File &file, uint32_t size, uint32_t position = 0);
-    // Writes to `room`. Bytes that don't fit are only counted: mPosition always ends at the full size.
+    // Writes to `buffer`. Bytes that don't fit are counted but not written, so mPosition is the size that is needed. An
+    // empty buffer only counts.
     explicit BankStream(std::span<uint8_t> buffer, uint32_t version = kBankVersion) : mVersion(version), mBuffer(buffer)
     {
     }
@@ -48,17 +53,16 @@ public:
         if (mVersion < version)
             serialize(each...);
     }
-    // Skips a field that is no longer used. It is written as zeros.
+    // Skips `size` bytes that are no longer used. When writing, writes zeros.
     void skipObsolete(uint32_t size)
     {
         for (uint8_t zero = 0; size; --size, zero = 0)
             serialize(zero);
     }
     void skipObsoleteArray();
-    // The number of chunks that follow in a list. An empty list may lack this number.
+    // The number of items in a list, stored as a chunk of its own. Without this chunk, the list is empty.
     void serializeCount(uint32_t &number);
-    // A list that starts with the number of its items. Each item has chunks of its own, and takes at least `smallest`
-    // bytes.
+    // A list of chunks, with their number in front. Each item takes at least `smallest` bytes in the file.
     template <class T> void serializeItems(DynamicArray<T> &array, uint32_t smallest)
     {
         uint32_t number = uint32_t(array.count());
@@ -67,14 +71,14 @@ public:
         for (T &each : array)
             serialize(each);
     }
-    // A flag of `word` that takes a whole byte in the file.
+    // One bit of `word`, which takes a whole byte in the file.
     void serializeFlag(uint32_t &word, uint32_t bit)
     {
         bool set = word & bit;
         serialize(set);
         word = set ? word | bit : word & ~bit;
     }
-    // A number below 2^31. Takes two bytes if it is below 2^15, otherwise four.
+    // A number below 2^31, in two bytes if it is below 2^15, otherwise in four.
     void serializeCompact(uint32_t &number)
     {
         uint16_t low = uint16_t(number < 0x8000 ? number : number | 0x8000);
@@ -84,7 +88,8 @@ public:
             serialize(high);
         number = low & 0x8000 ? uint32_t(high) << 15 | (low & 0x7FFF) : low;
     }
-    // Values without sizes between them: a compact count, then `width` bytes of each.
+    // An array of numbers or records without sizes in front of them: a compact count, then `width` bytes for each
+    // element.
     template <class T> void serializePacked(DynamicArray<T> &array, uint32_t width = sizeof(T))
     {
         uint32_t count = uint32_t(array.count());
@@ -97,9 +102,10 @@ public:
                 serializeBytes(&each, width);
     }
 
-    uint64_t bytesLeft() const { return mEnd - mPosition; } // of this chunk or element
-    // True if the file can hold `size` more bytes. Ask this before allocating memory for a size that the file claims. A
-    // file that doesn't know its own length is trusted only up to kMaxFromUnknownLength.
+    uint64_t bytesLeft() const { return mEnd - mPosition; } // up to the end of the present chunk or element
+    // Returns whether the file may contain `size` more bytes. Call this before you allocate memory for a size that was
+    // read from the file, as a damaged file may contain any number. If the length of the file is unknown, sizes up to
+    // kMaxFromUnknownLength are accepted.
     bool canHold(uint64_t size) const
     {
         constexpr uint64_t kMaxFromUnknownLength = 16 << 20;
@@ -110,7 +116,7 @@ public:
         if (!condition) [[unlikely]]
             fail(result);
     }
-    // As `require`, for a rule of the file format: logs the rule that is broken.
+    // Like `require`, but also logs `rule`, the text of the condition.
     void check(bool condition, const char *rule, ZIRK_RESULT result = ZIRK_ERR_FILE_LOAD,
                const char *file = __builtin_FILE(), int line = __builtin_LINE(),
                const char *function = __builtin_FUNCTION())
@@ -121,8 +127,8 @@ public:
             assertionFailed(rule, file, line, function);
         fail(result);
     }
-    // Resizes an array to a count from the file, provided that so many elements of the smallest size fit into the bytes
-    // left.
+    // Resizes an array to a count that was read from the file. Fails if the rest of the chunk is too short for so many
+    // elements of `smallest` bytes. Does nothing when writing.
     template <class T> void resizeForReading(DynamicArray<T> &array, uint32_t count, uint64_t smallest)
     {
         if (!isReading())
@@ -130,7 +136,7 @@ public:
         require(canHold(count * smallest), ZIRK_ERR_CHUNK_END);
         require(array.resize(mResult == ZIRK_OK ? int(count) : 0) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     }
-    // All reads and writes go through this function.
+    // Reads or writes raw bytes. All other functions end here.
     void serializeBytes(void *data, uint32_t size)
     {
         if (mFile && size && size <= bytesLeft() && mPosition >= mBlockStart && mPosition + size <= mBlockEnd)
@@ -146,7 +152,7 @@ public:
     uint32_t mVersion = 0; // of the file
     uint64_t mPosition = 0;
     ZIRK_RESULT mResult = ZIRK_OK;
-    class RuntimeBankModel *mBank = nullptr;        // the bank that is being read
+    class RuntimeBankModel *mBank = nullptr;        // the bank whose file is being read; null otherwise
     DynamicArray<ZIRK_GUID> *mWrittenIDs = nullptr; // if not null, receives all IDs that are written
 
 private:
@@ -175,27 +181,29 @@ private:
     ZIRK_RESULT readFile(void *data, uint32_t size);
     void fail(ZIRK_RESULT result);
 
-    uint64_t mEnd = UINT64_MAX; // of this chunk or element
+    uint64_t mEnd = UINT64_MAX; // where the present chunk or element ends
     std::span<uint8_t> mBuffer;
 
     static constexpr uint32_t kBlockSize = 64 * 1024;
     File *mFile = nullptr;
     uint64_t mFileSize = 0;
     uint64_t mFilePosition = 0;
-    OwnedArray<uint8_t> mBlock; // the part of the file from mBlockStart to mBlockEnd
+    OwnedArray<uint8_t> mBlock; // read buffer: the bytes of the file from mBlockStart to mBlockEnd
     uint64_t mBlockStart = 0, mBlockEnd = 0;
 };
 
-// Opens a chunk or element for the length of a scope. Reads can't go beyond its end, and unread bytes are skipped when
-// the scope ends.
+// Opens a chunk or element of a bank file, and closes it at the end of the C++ scope. Meanwhile, reads can't pass the
+// end of the chunk. Closing it skips the bytes that were not read, or stores the size of what was written.
 class BankScope
 {
 public:
-    // An element. With a `size` of 0, its size is stored in front of it.
+    // Opens an element. `size`: its length in bytes if the file doesn't store it, otherwise 0.
     explicit BankScope(BankStream &stream, uint32_t size = 0) : s(stream), mWidth(size ? 0 : 2) { open(size); }
-    // The next chunk with that ID and, for a "LIST", that second ID. ZIRK_ERR_FILE_MISSING if there is none.
+    // Opens the next chunk with this ID, and skips others. `second` is the second ID of a "LIST" chunk. If there is no
+    // such chunk, the stream fails with ZIRK_ERR_FILE_MISSING.
     BankScope(BankStream &stream, const char *id, const char *second = nullptr) : BankScope(stream, id, second, true) {}
-    // An optional chunk. If it is missing, the search has skipped all chunks up to the end.
+    // Opens an optional chunk. If the chunk is missing, the search has skipped all that followed, so it must be the
+    // last one.
     static BankScope ifPresent(BankStream &stream, const char *id) { return {stream, id, nullptr, false}; }
     ~BankScope()
     {
@@ -213,7 +221,8 @@ private:
     void close();
 
     BankStream &s;
-    const uint32_t mWidth; // width of the size that is stored in front, in bytes; 0 if there is none
+    // Number of bytes in which the file stores the size: 4 for chunks, 2 for elements, 0 if it isn't stored.
+    const uint32_t mWidth;
     bool mIsOpen = true;
     uint64_t mStart = 0, mOuterEnd = 0;
 };

@@ -1,21 +1,23 @@
-// Buses and VCAs: what an author's mixer is made of.
+// Buses and VCAs, the parts of the mixer that sound designers build. A bus mixes sounds and other buses. A VCA is a
+// fader that scales the volume of several buses.
 #pragma once
 #include "model/propertyowner.h"
 
 // What happens when an event or a bus has reached its maximum number of instances.
 enum StealingMode : uint32_t
 {
-    StealingMode_None,       // the new instance doesn't start
-    StealingMode_Virtualize, // the least audible instances become virtual. For a bus this means no limit
-    StealingMode_Oldest,     // the oldest instance stops
+    StealingMode_None, // the new instance doesn't start
+    // The least audible instances become virtual: they play on unheard. A bus with this mode has no limit.
+    StealingMode_Virtualize,
+    StealingMode_Oldest, // the oldest instance stops
     StealingMode_Quietest,
     StealingMode_Furthest // the instance that is furthest from the listeners stops
 };
 
 constexpr int32_t kUnlimited = INT32_MAX;
 
-// A speaker mode of the engine; 0 stands for the one of the mixer. Banks before version 59 know three channel formats
-// instead.
+// A ZIRK_SPEAKERMODE; 0 (ZIRK_SPEAKERMODE_DEFAULT) stands for the speaker mode of the mixer. Banks before version 59
+// store one of three channel formats instead.
 struct SpeakerMode
 {
     uint32_t mode = 0;
@@ -23,22 +25,23 @@ struct SpeakerMode
     void serialize(BankStream &s);
 };
 
-// The output of a bus or an instrument.
+// Where a bus or an instrument sends its sound.
 struct OutputRouting
 {
     Ref<class BusModel> bus;
     SpeakerMode speakerMode;
-    int32_t word = -1; // unused, but kept in banks
+    int32_t word = -1; // unused, but stored in banks
 
     void serialize(BankStream &s);
 };
 
-// Set by the host's calls, on the update thread. The playing buses and VCAs follow it.
+// What the host has set for a bus or VCA. The host's commands write it on the update thread; BusInstance and
+// VCAInstance read it.
 struct MixerStripState
 {
     float mAPIVolume = 1;
-    Owned<ModelShadow> mShadow;            // null until the host asks for the bus or VCA. Guarded by the API lock
-    ModelShadow *mPlayingShadow = nullptr; // the same object, for use on the update thread
+    Owned<ModelShadow> mShadow;            // null until the host gets a handle. Guarded by the API lock
+    ModelShadow *mPlayingShadow = nullptr; // the same object, for the update thread, which needs no lock for it
 };
 
 class MixerStripModel : public PropertyOwner, public KeptOnLiveUpdate<MixerStripState>
@@ -50,8 +53,8 @@ public:
     static constexpr const char *kName = "MixerStripModel";
 
     float mVolume = 0;                       // dB
-    float mPitch = 0;                        // semitones; has no effect on a VCA
-    DynamicArray<Ref<class VCAModel>> mVCAs; // the VCAs that control this strip
+    float mPitch = 0;                        // semitones; unused by VCAs
+    DynamicArray<Ref<class VCAModel>> mVCAs; // the VCAs that control this bus or VCA
 
 protected:
     float *findValue(uint32_t index) override;
@@ -67,12 +70,13 @@ enum class BusType : uint32_t
     Port
 };
 
-// Also set by the host's calls; see MixerStripState.
+// What the host has set for a bus; see MixerStripState.
 struct BusState
 {
     bool mAPIPaused = false;
-    bool mAPIMute = false;            // of the bus; single events are muted by BusInstance::setVirtualMute
-    uint64_t mPortIndex = UINT64_MAX; // none
+    bool mAPIMute = false; // not set by the mute of a virtual event, see BusInstance::setVirtualMute
+    // For output ports: which device to play on, such as the second game controller; UINT64_MAX: none.
+    uint64_t mPortIndex = UINT64_MAX;
 };
 
 class BusModel : public MixerStripModel, public KeptOnLiveUpdate<BusState>
@@ -80,7 +84,8 @@ class BusModel : public MixerStripModel, public KeptOnLiveUpdate<BusState>
 public:
     enum Flag : uint32_t
     {
-        Global = 1 // a bus of the mixer; otherwise a track, which each event instance has for itself
+        // A bus of the mixer, which exists once. Without this flag the bus is a track: each event instance has its own.
+        Global = 1
     };
 
     explicit BusModel(ModelType type, bool isGlobal = false) : MixerStripModel(type), mFlags(isGlobal * Global) {}
@@ -92,15 +97,16 @@ public:
     bool isGlobal() const { return mFlags & Global; }
     void serialize(BankStream &s) override;
 
-    OutputRouting mOutput;    // if `mOutput.bus` is null, this bus is the end of the mixer, or has no output
-    SpeakerMode mSpeakerMode; // of the bus's own channel group
+    OutputRouting mOutput;    // `mOutput.bus` is null for the master bus, and for input buses of nested events
+    SpeakerMode mSpeakerMode; // of the bus's channel group
     uint32_t mFlags;
     DynamicArray<Ref<class EffectModel>> mPreFaderEffects, mPostFaderEffects;
-    DynamicArray<uint32_t> mPreFaderModes, mPostFaderModes; // the speaker mode after each of these effects
-    int32_t mMeteringEffect = -1;       // index of the effect on which an event's level is measured; -1: on the track
+    DynamicArray<uint32_t> mPreFaderModes, mPostFaderModes; // the speaker mode of each effect's output
+    // For master tracks: index of the effect at which the event's level is measured; -1: at the end of the track.
+    int32_t mMeteringEffect = -1;
     int32_t mMaxPolyphony = kUnlimited; // maximum number of event instances at once
     uint32_t mStealingMode = StealingMode_None;
-    uint32_t mPortType = 0; // a ZIRK_PORT_TYPE, for output ports
+    uint32_t mPortType = 0; // for output ports: a ZIRK_PORT_TYPE
 };
 
 class InputBusModel final : public BusModel
@@ -124,7 +130,8 @@ public:
     static constexpr const char *kName = "ReturnBusModel";
     ReturnBusModel() : BusModel(ModelType::ReturnBus) {}
 };
-// The end of the mixer if it is global; otherwise an event's master track, to which all its tracks lead.
+// If the bus is global: the master bus, into which all buses of the mixer play. Otherwise the master track of an event,
+// into which all tracks of the event play.
 class MasterBusModel final : public BusModel
 {
 public:
@@ -132,7 +139,7 @@ public:
     static constexpr const char *kName = "MasterBusModel";
     MasterBusModel() : BusModel(ModelType::MasterBus) {}
 };
-// Plays on a port of the output device, such as a controller's speaker.
+// A bus that plays on a port of the output device, such as the speaker in a game controller.
 class OutputPortModel final : public BusModel
 {
 public:

@@ -1,6 +1,7 @@
-// Visits each instrument and event that an event can play, also those in playlists and nested events. Each is visited
-// once, so cycles end. Models wait in a list, so deep nesting needs no stack. What counts as an event's content depends
-// on the question, so a subclass decides it.
+// Visits all instruments and events that an event can play, including those in playlists and nested events. Each one is
+// visited once, even if events play each other in a circle. A list of models that wait for their visit replaces
+// recursion, which deep nesting could drive beyond the end of the stack. Subclasses decide which parts of an event are
+// searched.
 #pragma once
 #include "model/event.h"
 #include "model/instrument.h"
@@ -13,7 +14,7 @@ class ContentWalk
 public:
     explicit ContentWalk(const ModelRegistry &models) : mModels(models), mWalkNumber(models.beginWalk()) {}
 
-    // May be called once. Ends as soon as `visit` returns true, and then returns true itself.
+    // Calls `visit` with each model until it returns true. Returns whether it has. Call this only once.
     template <class Visit> bool run(EventModel &event, Visit visit)
     {
         add(event);
@@ -32,8 +33,8 @@ public:
         }
         return false;
     }
-    // Notes a failure, which doesn't end the walk. result() is the first one: ZIRK_ERR_INTERNAL_FAULT if a model was
-    // missing.
+    // Records a failure; the walk continues. result() returns the first failure. A missing model counts as
+    // ZIRK_ERR_INTERNAL_FAULT.
     void note(ZIRK_RESULT result) { mResult.note(result); }
     ZIRK_RESULT result() const { return mResult; }
 
@@ -54,7 +55,7 @@ protected:
         else
             note(ZIRK_ERR_INTERNAL_FAULT);
     }
-    template <class Timeline> void addTriggers(const Timeline &timeline) // of a TimelineModel or a TransitionTimeline
+    template <class Timeline> void addTriggers(const Timeline &timeline) // a TimelineModel or a TransitionTimeline
     {
         for (const auto *triggers : {&timeline.triggered(), &timeline.timeLocked()})
             for (const TriggerRecord &trigger : *triggers)

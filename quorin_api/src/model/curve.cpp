@@ -24,7 +24,8 @@ void serializeControllers(BankStream &s, DynamicArray<Ref<ControllerModel>> &con
 
 void CurveWarp::setShape(float shape)
 {
-    static const float kSteepest = 2 * std::log(32.333336f); // at shape 1 the end is 1000 times as steep as the start
+    // At shape 1, the curve is about 1000 times as steep at its end as at its start.
+    static const float kSteepest = 2 * std::log(32.333336f);
     mCoefficient = std::fabs(shape) < 0.00578f ? 0 : kSteepest * shape;
     mNormaliser = mCoefficient == 0 ? 0 : 1 / (std::exp(mCoefficient) - 1);
 }
@@ -71,13 +72,14 @@ static float warp(const CurvePoint &from, float t)
     return 0;
 }
 
+// Interpolates between two neighbouring points; `t` runs from 0 to 1.
 static float between(const CurvePoint &from, const CurvePoint &to, float t)
 {
     if (from.kind != CurvePoint::Decibels)
         return from.value + (to.value - from.value) * warp(from, t);
     const float a = std::exp2(2 * from.value);
     const float b = std::exp2(2 * to.value);
-    return std::log(a + (b - a) * t) * 0.7213475f; // to base 4
+    return std::log(a + (b - a) * t) * 0.7213475f; // 1 / ln 4, for a logarithm to base 4
 }
 
 template <class Position, class GetPosition>

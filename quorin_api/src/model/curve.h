@@ -1,8 +1,10 @@
-// Curves, which turn a parameter's value or a position on a timeline into the value of a property; the controllers that
-// apply them; and mappings between stored values and those that the author's tool displays.
+// Automation: a curve turns the value of a parameter, or a position on the timeline, into the value of a property. A
+// controller connects a curve to the property that it changes. A mapping converts between the values that banks store
+// and those that the authoring tool displays.
 #pragma once
 #include "model/propertyowner.h"
 
+// Connects a curve to the property `mPropertyIndex` of the model `mOutput`.
 class ControllerModel final : public ModelBase
 {
 public:
@@ -16,10 +18,11 @@ public:
     Ref<class CurveModel> mCurve;
 };
 
-// Reads or writes the controllers that a timeline or a parameter layout drives.
+// Reads or writes the list of controllers whose input is a timeline or a parameter.
 void serializeControllers(BankStream &s, DynamicArray<Ref<ControllerModel>> &controllers);
 
-// Bends a line between 0 and 1: a positive shape begins slowly, a negative one fast, 0 stays straight.
+// Bends the straight line from (0, 0) to (1, 1). With a positive shape it rises slowly at first, with a negative shape
+// fast; 0 leaves it straight.
 class CurveWarp
 {
 public:
@@ -37,8 +40,8 @@ struct CurvePoint
     {
         Exponential, // bent by `shape`
         SCurve,      // S-shaped, bent by `shape`
-        Decibels,    // linear in loudness
-        Hold         // keeps this value up to the next point
+        Decibels,    // 4 to the power of the value runs in a straight line
+        Hold         // constant up to the next point, then jumps
     };
 
     union
@@ -62,11 +65,11 @@ public:
     static constexpr const char *kName = "CurveModel";
     void serialize(BankStream &s) override;
 
-    // The curve's value at a parameter's value, and at a position on the timeline.
+    // Returns the curve's value for a parameter's value, or for a position on the timeline.
     float transform(float position) const;
     float transform(uint64_t ticks) const;
 
-    Ref<ModelBase> mReference; // unused, but kept in banks
+    Ref<ModelBase> mReference; // unused, but stored in banks
     DynamicArray<CurvePoint> mPoints;
 };
 
@@ -75,8 +78,8 @@ class MappingModel final : public ModelBase
 public:
     struct Point
     {
-        float x = 0; // stored value
-        float y = 0; // value that the author's tool displays
+        float x = 0; // the value that banks store
+        float y = 0; // the value that the authoring tool displays
 
         void serialize(BankStream &s) { s.serialize(x, y); }
     };
@@ -86,10 +89,11 @@ public:
     static constexpr const char *kName = "MappingModel";
     void serialize(BankStream &s) override;
 
-    float transform(float x) const;        // -FLT_MAX without points
-    float inverseTransform(float y) const; // 0 without points
+    float transform(float x) const;        // returns -FLT_MAX if there are no points
+    float inverseTransform(float y) const; // returns 0 if there are no points
+    // Distance between the first and the last point.
     float inputRange() const;
     float outputRange() const;
 
-    DynamicArray<Point> mPoints; // ascending
+    DynamicArray<Point> mPoints; // sorted; x and y both rise
 };

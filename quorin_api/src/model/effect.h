@@ -1,4 +1,5 @@
-// Effects on buses: units of the engine or of plugins, sends, and side chains.
+// Effects on buses: DSP units (built-in ones and plugins), sends, and side chains. A side chain lets another effect, or
+// a modulator, react to the signal of its bus.
 #pragma once
 #include "model/bus.h"
 
@@ -16,7 +17,9 @@ public:
     {
         Bypassed = 1,
         SeparateLevels = 2, // mWetLevel and mDryLevel apply instead of mMix
-        KeepsRunning = 4    // gets its input even at a wet level of 0, so that there is no gap when it is heard again
+        // Processes its input even while the wet level is 0, so that its tail is complete when the wet level rises
+        // again.
+        KeepsRunning = 4
     };
 
     using PropertyOwner::PropertyOwner;
@@ -24,7 +27,7 @@ public:
                                        ModelType::SideChainEffect, ModelType::SpectralSideChainEffect};
     static constexpr const char *kName = "EffectModel";
 
-    SpeakerMode mSpeakerMode; // in banks before version 91; later ones store it in the bus
+    SpeakerMode mSpeakerMode; // only in banks before version 91; later ones store it in the bus
     uint32_t mFlags = 0;
     float mMix = 100;      // percent
     float mWetLevel = 0;   // dB
@@ -35,11 +38,12 @@ protected:
     float *findValue(uint32_t index) override;
     void serializeSpeakerMode(BankStream &s) { s.serializeBefore(91, mSpeakerMode); }
     void serializeBypass(BankStream &s);
-    void serializeEffect(BankStream &s); // the chunks at the end of each item
+    void serializeEffect(BankStream &s); // the chunks that all kinds of effects have at their end
 };
 
-// A block of bytes for a data parameter, with a reference count: it may be shared between threads, and the last owner
-// frees it. A unit only gets a pointer to the bytes, from which takeBack finds the block.
+// The bytes of a data parameter, with a reference count that threads may share. A unit gets a plain pointer to the
+// bytes instead of a copy: `lend` adds a reference for the unit, and `takeBack` removes it when the unit no longer
+// needs the bytes.
 class EffectParameterData
 {
 public:
@@ -57,7 +61,6 @@ public:
     uint32_t size() const { return mBlock ? mBlock->size : 0; }
     void *data() const { return mBlock ? mBlock + 1 : nullptr; } // aligned to 16 bytes
 
-    // For bytes that a unit keeps: `lend` adds a reference, `takeBack` removes it.
     void *lend() const
     {
         hold();
@@ -91,15 +94,15 @@ public:
         Int,
         Bool,
         Data,
-        Count // no value yet
+        Count // the bank has no value for the parameter
     };
 
     void serialize(BankStream &s);
-    // Connects the value to a parameter of the unit. A parameter that the bank lacks gets the unit's default.
-    // ZIRK_ERR_PLUGIN_OTHER if the types differ.
+    // Copies the type and range of the unit's parameter from its description. If the bank has no value for it, takes
+    // the unit's default. Fails with ZIRK_ERR_PLUGIN_OTHER if bank and unit have different types.
     ZIRK_RESULT bind(const struct ZIRK_DSP_PARAMETER_DESC &description);
-    // Limits the value to the range of the unit's parameter, once that is known. ZIRK_ERR_INTERNAL_FAULT if the
-    // parameter isn't an integer.
+    // Limits the value to the range of the unit's parameter, if `bind` has been called. Fails with
+    // ZIRK_ERR_INTERNAL_FAULT if the parameter isn't an integer.
     ZIRK_RESULT setValue(int32_t value);
     void setValue(float value);
 
@@ -112,13 +115,13 @@ public:
     };
     EffectParameterData mData;
 
-    // Copied from the unit's description, which is gone once its plugin is unloaded.
-    bool mIsBound = false;
-    int32_t mDataType = 0;             // for data: a ZIRK_DSP_PARAMETER_DATA_TYPE
-    double mMinimum = 0, mMaximum = 0; // for numbers
+    // Copied from the unit's description, because the description is deleted when the plugin is unloaded.
+    bool mIsBound = false;             // `bind` has been called
+    int32_t mDataType = 0;             // for type Data: a ZIRK_DSP_PARAMETER_DATA_TYPE
+    double mMinimum = 0, mMaximum = 0; // for types Float and Int
 };
 
-// Effects with a unit that processes the signal.
+// Effects that process the signal with a DSP unit.
 class DSPEffectModel : public EffectModel
 {
 public:
@@ -126,10 +129,10 @@ public:
     static constexpr TypeSet kTypes = {ModelType::BuiltInEffect, ModelType::PluginEffect};
     static constexpr const char *kName = "DSPEffectModel";
 
-    // Properties from PropertyIndex::FirstGenericIndex on are the unit's parameters of type float.
+    // A property with the index FirstGenericIndex + n is parameter n of the unit, if that is a float.
     ZIRK_RESULT setProperty(uint32_t index, float value) override;
 
-    // Number of parameters of the unit; the bank may hold more.
+    // Number of parameters that the unit has. The bank may contain values for more.
     int getNumDSPParameters() const { return mBoundCount; }
     EffectParameterValue *getParameter(int index)
     {
@@ -137,13 +140,13 @@ public:
     }
 
     DynamicArray<EffectParameterValue> mParameters;
-    bool mIsSideChainEnabled = false; // side chains may feed it
+    bool mIsSideChainEnabled = false; // the unit has a side-chain input
 
 protected:
     float *findValue(uint32_t index) override;
     void serializeParameters(BankStream &s);
-    // Connects the parameters to those of the unit, and adds those that the bank lacks. ZIRK_ERR_PLUGIN_OTHER if their
-    // types differ.
+    // Binds each parameter to that of the unit (EffectParameterValue::bind), and adds parameters that the bank doesn't
+    // contain.
     ZIRK_RESULT bind(const struct ZIRK_DSP_DESCRIPTION *description);
 
     int mBoundCount = 0;
@@ -157,7 +160,7 @@ public:
     static constexpr const char *kName = "BuiltInEffectModel";
 
     void serialize(BankStream &s) override;
-    // Called once, when the effect's bank has loaded.
+    // Binds the parameters to the built-in unit. Called once, after the effect's bank was loaded.
     ZIRK_RESULT init(ZIRK::System *system);
 
     uint32_t mDSPType = 0; // a ZIRK_DSP_TYPE
@@ -175,20 +178,22 @@ public:
     static constexpr const char *kName = "PluginEffectModel";
 
     void serialize(BankStream &s) override;
-    // Called when the effect's bank has loaded. ZIRK_ERR_PLUGIN_UNAVAILABLE while there is no plugin of that name; this
-    // is logged, as a warning unless `isQuiet`.
+    // Finds the plugin by its name and binds the parameters. Called after the effect's bank was loaded. Fails with
+    // ZIRK_ERR_PLUGIN_UNAVAILABLE if the host hasn't loaded the plugin. The log shows this as a warning, or with
+    // `isQuiet` as a plain message.
     ZIRK_RESULT init(ZIRK::System *system, bool isQuiet);
-    // Looks for the plugin again: since `init`, the host may have unloaded, reloaded or first loaded it.
+    // Searches for the plugin again if it is missing or was unloaded, because the host may have loaded it meanwhile.
     void updatePluginHandle(ZIRK::System *system);
     bool allowsMissingProperties() const override { return !mPluginHandle; }
 
     String mPluginName;         // only the first 32 characters are compared
-    String mSecondName;         // unused, but kept in banks
+    String mSecondName;         // unused, but stored in banks
     uint32_t mPluginHandle = 0; // 0 while the plugin is missing
 };
-// ZIRK_ERR_PLUGIN_UNAVAILABLE when the engine has no unit of that name.
+// Finds a DSP plugin by its name. Fails with ZIRK_ERR_PLUGIN_UNAVAILABLE if the host hasn't loaded it.
 ZIRK_RESULT getPluginHandle(ZIRK::System *system, const char *name, uint32_t *handle);
 
+// Sends a copy of the bus's signal to a return bus.
 class SendEffectModel final : public EffectModel
 {
 public:
@@ -224,7 +229,7 @@ private:
     float *findValue(uint32_t index) override;
 };
 
-// Sends the signal of its bus to modulators that follow its spectrum.
+// Analyses the spectrum of its bus for modulators.
 class SpectralSideChainEffectModel final : public EffectModel
 {
 public:
@@ -234,11 +239,11 @@ public:
 
     void serialize(BankStream &s) override;
 
-    uint32_t channel() const { return mSettings & 0xFF; } // the only channel that is measured, unless downmix() is 1
-    uint32_t downmix() const;                             // 1: measures a mono mix
+    uint32_t channel() const { return mSettings & 0xFF; } // the channel that is analysed if downmix() is 0
+    uint32_t downmix() const;                             // 1: a mono mix of all channels is analysed
 
     float mLevel = 0;           // dB
-    float mAnalysisMinimum = 0; // parameters 2 and 3 of its unit
+    float mAnalysisMinimum = 0; // limits of the frequency band that is analysed, in Hz
     float mAnalysisMaximum = 0;
     uint32_t mSettings = 0;
     DynamicArray<Ref<class ModulatorModel>> mModulators;

@@ -1,12 +1,15 @@
-// The base of all models. A model is one thing that an author has made: a bus, an event, a curve. Banks contain the
-// models, the registry holds them, and playing instances read them.
+// The base class of all models. A model is the data of one object that a sound designer (the author) has made: a bus,
+// an event, a curve. Banks are files of models. The ModelRegistry finds loaded models by ID, and instances, the objects
+// that play, read them.
+//
+// In a live update, an authoring tool is connected to the host and changes models while they play.
 #pragma once
 #include "container/sharedptr.h"
 #include "model/bankstream.h"
 
 #include <bit>
 
-// The numbers are those of bank files and of live update. 26 is not used.
+// These numbers are stored in bank files and sent by live updates, so they must not change. 26 is not used.
 enum class ModelType : uint32_t
 {
     InputBus,
@@ -44,8 +47,8 @@ enum class ModelType : uint32_t
 };
 constexpr int kModelTypes = int(ModelType::Count);
 
-// The types that a class stands for: its own, or those of all classes that extend it. Every class lists them as kTypes,
-// so that the registry can search for models of that class.
+// A set of model types. Each model class has one, kTypes: its own type, or for a base class the types of all derived
+// classes. The registry uses it to find models by class.
 struct TypeSet
 {
     uint32_t bits = 0;
@@ -59,14 +62,15 @@ struct TypeSet
     constexpr ModelType first() const { return ModelType(std::countr_zero(bits)); }
 };
 
-// The ID of another model, null for none. `Kind` is the class of that model, or a base of that class.
+// Refers to another model by its ID, which is zero for no model. `Kind` is the class of that model or one of its base
+// classes.
 template <class Kind> struct Ref : ZIRK_GUID
 {
     Ref(const ZIRK_GUID &id = {}) : ZIRK_GUID(id) {}
     explicit operator bool() const { return *this != ZIRK_GUID{}; }
 };
 
-// Models are sorted by the bytes of their IDs, in banks as in searches.
+// Compares the bytes of two IDs. Banks store their models in this order.
 inline bool isBefore(const ZIRK_GUID &a, const ZIRK_GUID &b)
 {
     return std::memcmp(&a, &b, sizeof(a)) < 0;
@@ -74,15 +78,16 @@ inline bool isBefore(const ZIRK_GUID &a, const ZIRK_GUID &b)
 
 class ModelRegistry;
 
-// When the last bank that contains a model is unloaded, the model can't be found any more. Instances that play it hold
-// a reference and continue with it.
+// A model is reference-counted. When the last bank that contains the model is unloaded, the registry no longer finds
+// it, but instances that still play it keep it in memory with a ModelReference.
 class ModelBase : public RefCounted
 {
 public:
     explicit ModelBase(ModelType type) : mType(type) {}
     virtual ~ModelBase() = default;
     ModelBase(const ModelBase &) = delete;
-    // Takes over the authored content of another model of the same class. ID and references stay.
+    // Moves the authored data of another model of the same class into this one. The ID and the reference count don't
+    // change.
     ModelBase &operator=(ModelBase &&) noexcept { return *this; }
 
     // Reads or writes the model's chunks in a bank file.
@@ -91,13 +96,13 @@ public:
     bool isA(TypeSet types) const { return types.has(mType); }
 
     ZIRK_GUID mID = {};
-    uint32_t mLastWalk = 0; // number of the last walk that has visited the model, see ModelRegistry::beginWalk
+    uint32_t mLastWalk = 0; // number of the last search that visited this model, see ModelRegistry::beginWalk
     const ModelType mType;
-    uint32_t mBankCount = 0;       // loaded banks that contain the model; 0: not registered
-    bool mIsInHotswapBank = false; // the bank that collects live updates contains it, too
+    uint32_t mBankCount = 0;       // number of loaded banks that contain the model
+    bool mIsInHotswapBank = false; // the bank with the models of live updates contains it, too
 };
 
-// Runtime state of a model, which stays when a live update assigns new content to the model.
+// Base class for the runtime state of a model. The state survives when a live update assigns new data to the model.
 template <class State> struct KeptOnLiveUpdate : State
 {
     KeptOnLiveUpdate() = default;
@@ -112,8 +117,9 @@ template <class Kind, class Model> Kind *modelAs(Model *model)
     return model && model->isA(Kind::kTypes) ? static_cast<Kind *>(model) : nullptr;
 }
 
-// The host's view of a model to which it holds a handle. It belongs to the model and is deleted with it. A class that
-// implements this must name it as its first base.
+// The copy of a model's state that the host's threads read; see "Shadow..." in the README. Exists while the host has a
+// handle to the model, and is deleted with the model. ModelShadow must be the first base class of each class that
+// derives from it, because the memory is freed through a ModelShadow pointer.
 class ModelShadow
 {
 public:

@@ -80,7 +80,7 @@ void ParameterModel::serialize(BankStream &s)
         s.serializeSince(112, mFlags);
         s.serialize(mKind);
         s.check(mKind < kKinds, "value >= 0 && value < range");
-        // Before version 135, the maximum of a discrete parameter was the first whole number beyond its range.
+        // Banks before version 135 store the maximum of a discrete parameter plus 1.
         const float beyond = s.mVersion < 135 && (mFlags & Discrete) ? 1.0f : 0.0f;
         float maximum = mMaximum + beyond;
         s.serialize(mName, mMinimum, maximum, mDefaultValue, mVelocity);

@@ -1,13 +1,14 @@
-// Parameters are named values with which a host controls events. This file also describes how an event uses a
-// parameter.
+// A parameter is a named value with which the host controls events, such as a car's speed. ParameterModel describes the
+// parameter itself, ParameterLayoutModel what it changes in one event.
 #pragma once
 #include "model/propertyowner.h"
 
+// // See KeptOnLiveUpdate.
 struct ParameterState
 {
-    static constexpr float kNoDefault = 3.4028235e38f; // the largest float
+    static constexpr float kNoDefault = 3.4028235e38f; // FLT_MAX: no value is set
 
-    float mAPIValue = kNoDefault; // for a global parameter: the value that the host has set. Guarded by the API lock
+    float mAPIValue = kNoDefault; // the value that the host has set for a global parameter. Guarded by the API lock
 };
 
 class ParameterModel final : public PropertyOwner, public KeptOnLiveUpdate<ParameterState>
@@ -15,17 +16,17 @@ class ParameterModel final : public PropertyOwner, public KeptOnLiveUpdate<Param
 public:
     enum Flag : uint32_t
     {
-        Global = 0x1,             // one value for the whole runtime, not one for each event instance
-        LockedWhileActive = 0x2,  // keeps its value while its event plays
-        SeparateSeekSpeeds = 0x4, // in old banks: mSeekSpeedDown applies to falling values
+        Global = 0x1,             // one value for all events; otherwise each event instance has its own
+        LockedWhileActive = 0x2,  // the value can't change while the event plays
+        SeparateSeekSpeeds = 0x4, // only in old banks: mSeekSpeedDown applies to falling values
         Discrete = 0x8,           // whole numbers
         ReadOnly = 0x10,
         Labeled = 0x20
     };
-    // Number of kinds. The host sets parameters of kind 0; the others are computed from events and listeners in 3D.
+    // Number of values of mKind.
     static constexpr uint32_t kKinds = 10;
 
-    // The ID under which the host knows a parameter: a hash of mID.
+    // The ID that the host uses for a parameter (ZIRK_QUORIN_PARAMETER_ID), a hash of mID.
     struct PublicID
     {
         uint32_t data1, data2;
@@ -43,31 +44,36 @@ public:
     static PublicID publicIDOf(const ZIRK_GUID &parameter);
     PublicID calculatePublicID() const { return publicIDOf(mID); }
     float defaultValue() const { return mDefaultValue == kNoDefault ? mMinimum : mDefaultValue; }
-    // The value that the parameter takes when it is set to `value`.
+    // Limits a new value to the parameter's range. A parameter with a fixed value keeps that value.
     float clampValue(float value) const;
-    bool usesFixedValue() const; // the value can never change
+    bool usesFixedValue() const; // read-only, and nothing else changes the value either
     bool hasValueAutomation() const { return hasAutomation(PropertyIndex::Value); }
     bool isBuiltInKind() const { return mKind >= 1 && mKind < kKinds; }
-    bool isSpatialKind() const { return isBuiltInKind() && mKind != 6; } // its events are 3D
+    // An event with such a parameter is 3D. Kind 6 (LISTENER_HEADING) needs only the listener.
+    bool isSpatialKind() const { return isBuiltInKind() && mKind != 6; }
     bool isGlobal() const { return mFlags & Global; }
     bool isReadOnly(bool includeGlobal) const { return mFlags & (includeGlobal ? ReadOnly | Global : ReadOnly); }
 
-    // ZIRK_ERR_TEXT_CUT when the buffer is too small. `retrieved`, with the terminator, may be null.
+    // Copies label `index` to `buffer` of `size` bytes. Returns ZIRK_ERR_TEXT_CUT if the label didn't fit. `retrieved`
+    // gets the number of bytes that were copied, with the terminating zero; it may be null.
     ZIRK_RESULT getLabel(int index, char *buffer, int size, int *retrieved) const;
-    ZIRK_RESULT getLabelIndex(const char *label, float *value) const; // ZIRK_ERR_NOT_FOUND
+    ZIRK_RESULT getLabelIndex(const char *label, float *value) const; // fails with ZIRK_ERR_NOT_FOUND
 
     float apiValue() const { return mAPIValue == kNoDefault ? defaultValue() : mAPIValue; }
 
-    uint32_t mKind = 0; // as ZIRK_QUORIN_PARAMETER_TYPE
+    // A ZIRK_QUORIN_PARAMETER_TYPE. The host sets parameters of kind 0. All other kinds are built in: the runtime
+    // computes them from the 3D positions of events and listeners.
+    uint32_t mKind = 0;
     uint32_t mFlags = 0;
     float mMinimum = 0;
     float mMaximum = 0;
     float mDefaultValue = kNoDefault;
-    float mVelocity = 0; // change of the value per second, without the host
+    float mVelocity = 0; // the value changes by itself by this much per second
     String mName;
     DynamicArray<String> mLabels; // label n names the value n
 
-    // Only in banks before version 143. The loader turns these speeds into a modulator.
+    // Only in banks before version 143: the largest change per second. The loader converts these speeds to a
+    // SeekModulatorModel.
     float mSeekSpeed = 0;
     float mSeekSpeedDown = 0;
 
@@ -75,7 +81,8 @@ private:
     float *findValue(uint32_t index) override;
 };
 
-// The use of a parameter in an event: what it controls and triggers there.
+// Lists what a parameter changes in one event: the curves that read the parameter, and the instruments that it can
+// start and stop.
 class ParameterLayoutModel final : public ModelBase
 {
 public:
@@ -83,8 +90,8 @@ public:
     {
         Global = 1
     };
-    // A range of the parameter in which an instrument plays. Banks before version 130 have them here, later ones as a
-    // condition of the instrument.
+    // The instrument plays while the parameter is between `start` and `end`. Only in banks before version 130; later
+    // ones store such a range in InstrumentModel::mConditions.
     struct LegacyRegion
     {
         Ref<class InstrumentModel> instrument;
@@ -101,7 +108,7 @@ public:
 
     Ref<ParameterModel> mParameter;
     DynamicArray<Ref<class ControllerModel>> mControllers;
-    DynamicArray<Ref<InstrumentModel>> mInstruments; // whose conditions depend on the parameter
+    DynamicArray<Ref<InstrumentModel>> mInstruments; // instruments whose conditions depend on the parameter
     DynamicArray<LegacyRegion> mLegacyRegions;
     uint32_t mFlags = 0;
 

@@ -1,6 +1,7 @@
 #include "model/propertyowner.h"
 
-// More than any author needs. Limits the time for a damaged bank, as adding n properties takes n * n steps.
+// Far more than any model needs. The time to add n properties grows with n * n, so a damaged bank could block the
+// loader without this limit.
 constexpr int kMaxProperties = 16384;
 
 bool PropertyOwner::getPropertyInfo(uint32_t index, float &value) const

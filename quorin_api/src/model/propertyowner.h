@@ -1,11 +1,12 @@
-// Models with properties: values that curves, modulators and snapshots may change while the model plays. The model's
-// class stores the authored value of each property; a PropertyModel holds the curves and modulators that change one
-// property.
+// The base class of models with properties. A property is a value that curves, modulators and snapshots may change
+// while the model plays, such as a volume. The authored value of a property is an ordinary field of the model's class
+// (findValue). If anything changes the property, the model also has a PropertyModel, which lists these curves and
+// modulators.
 #pragma once
 #include "model/modelbase.h"
 
-// Numbers of properties, as bank files have them. A class has a few of them; some numbers mean different things in
-// different classes.
+// The numbers by which bank files refer to properties. Each class of models has only some of them. A few numbers mean
+// different things in different classes.
 namespace PropertyIndex
 {
 enum : uint32_t
@@ -14,8 +15,8 @@ enum : uint32_t
     Pitch = 1,  // semitones
     Value = 2,  // of a parameter, or the value that a command instrument sets
     Intensity = 3,
-    Gain = 4,                // of an instrument: a factor, by which timelines fade it in and out
-    Azimuth = 5,             // of a playlist's entries as seen from the event, degrees
+    Gain = 4,                // of an instrument: a linear factor, with which timelines fade it in and out
+    Azimuth = 5,             // of an instrument in a playlist, as seen from the event; degrees
     Elevation = 6,           // degrees
     Distance = 7,            // of an instrument from the event; if not 0, the instrument has a 3D position of its own
     TriggerProbability = 8,  // percent
@@ -24,14 +25,14 @@ enum : uint32_t
     StartOffsetPercent = 11, // of an instrument
     Phase = 11,              // of an LFO, degrees
     Amount = 12,             // of a modulator, in units of the property that it changes
-    MappedAmount = 13,       // the same, in units that the author's tool displays
-    FirstLevel = 14,         // of an envelope: initial, peak, sustain, final
-    FirstMappedLevel = 18,
-    SpawnRate = 22, // of a scatterer, percent
-    FirstTime = 23, // of an envelope: attack, hold, decay, release
-    Rate = 27,      // of an LFO
-    Offset = 28,    // of an LFO, percent
-    Length = 29,    // of a silence, ms
+    MappedAmount = 13,       // the same, in the units that the authoring tool displays (see MappingModel)
+    FirstLevel = 14,         // of an envelope: these four are the initial, peak, sustain and final level
+    FirstMappedLevel = 18,   // the same four, in the units that the authoring tool displays
+    SpawnRate = 22,          // of a scatterer, percent
+    FirstTime = 23,          // of an envelope: these four are the attack, hold, decay and release time
+    Rate = 27,               // of an LFO
+    Offset = 28,             // of an LFO, percent
+    Length = 29,             // of a silence, ms
     MinimumDistance = 30,
     MaximumDistance = 31,
     SpawnCount = 32, // of a scatterer
@@ -39,15 +40,16 @@ enum : uint32_t
     SeekSpeedDown = 34,
     AnalysisMinimum = 35, // of a spectral side chain
     AnalysisMaximum = 36,
-    Mix = 37,                // of an effect, percent
-    WetLevel = 38,           // dB
-    DryLevel = 39,           // dB
-    InputLevel = 40,         // dB
-    FirstGenericIndex = 1000 // 1000 + n: parameter n of an effect, or a value that an event instrument passes on
+    Mix = 37,        // of an effect, percent
+    WetLevel = 38,   // dB
+    DryLevel = 39,   // dB
+    InputLevel = 40, // dB
+    // 1000 + n: parameter n of an effect, or value n of an event instrument (see its mParameterValues).
+    FirstGenericIndex = 1000
 };
 }
 
-// How several curves on one property combine.
+// How the values of several curves on one property are combined.
 enum Resolution : uint16_t
 {
     Resolution_Minimum,
@@ -62,22 +64,23 @@ enum Resolution : uint16_t
 enum PropertyType : uint16_t
 {
     PropertyType_Normal,
-    PropertyType_Volume // decibels
+    PropertyType_Volume // in decibels; combined as levels
 };
 
-// The curves and modulators on one property of a model. A property without a PropertyModel keeps its authored value.
+// Lists the curves and modulators that change one property of a model.
 class PropertyModel
 {
 public:
     void serialize(BankStream &s);
 
     uint32_t mIndex = 0;
-    uint16_t mMethod = Resolution_Additive; // a Resolution; playback refuses other numbers
+    uint16_t mMethod = Resolution_Additive; // a Resolution; playback fails for other numbers
     uint16_t mType = PropertyType_Normal;
-    Ref<class MappingModel> mMapping; // to the units that the author's tool displays
+    Ref<class MappingModel> mMapping; // to the units that the authoring tool displays
     DynamicArray<Ref<class ControllerModel>> mAutomations;
     DynamicArray<Ref<class ModulatorModel>> mModulators;
-    bool mFromBank = false; // false: created by the loader for an old bank or an entry's value
+    // False if the loader has created it: to convert an old bank, or for the value of a snapshot's entry.
+    bool mFromBank = false;
 };
 
 class PropertyOwner : public ModelBase
@@ -109,17 +112,17 @@ public:
                                        ModelType::Parameter};
     static constexpr const char *kName = "PropertyOwner";
 
-    // True if the class has such a property; then `value` is its authored value.
+    // Returns whether the model has this property, and puts its authored value into `value`.
     virtual bool getPropertyInfo(uint32_t index, float &value) const;
-    // ZIRK_ERR_BAD_ARGUMENT when the class has no such property.
+    // Sets the authored value. Fails with ZIRK_ERR_BAD_ARGUMENT if the model doesn't have this property.
     virtual ZIRK_RESULT setProperty(uint32_t index, float value);
-    // True for an effect whose plugin is missing, as its properties are unknown then.
+    // True for an effect whose plugin is missing: nobody knows its properties.
     virtual bool allowsMissingProperties() const { return false; }
 
-    // For a property that must exist.
+    // Like getPropertyInfo, but fails and logs if the model doesn't have this property.
     ZIRK_RESULT getDefaultValue(uint32_t index, float *value) const;
 
-    // Null if no curve or modulator changes that property.
+    // Returns null if no curve or modulator changes the property.
     const PropertyModel *findProperty(uint32_t index) const
     {
         return const_cast<PropertyOwner *>(this)->findMutableProperty(index);
@@ -130,11 +133,11 @@ public:
     bool hasAutomation(uint32_t index) const;
     bool hasInputs(uint32_t index) const; // has curves or modulators
 
-    DynamicArray<Owned<PropertyModel>> mProperties; // in the order of their indices
+    DynamicArray<Owned<PropertyModel>> mProperties; // sorted by mIndex
 
 protected:
-    // Where the class stores the authored value of a property, or null. Most classes override nothing else for their
-    // properties.
+    // Returns a pointer to the field with the property's authored value; null if the class doesn't have the property.
+    // For most classes, this is all that they have to override.
     virtual float *findValue(uint32_t) { return nullptr; }
-    void serializeProperties(BankStream &s); // the list at the end of most items
+    void serializeProperties(BankStream &s); // the list of PropertyModels, the last part of a model in a bank
 };

@@ -1,4 +1,4 @@
-// A musical grid on which starts and transitions are quantised.
+// A musical grid: instruments start, and transitions happen, only at its points.
 #pragma once
 #include "model/bankstream.h"
 

@@ -1,4 +1,5 @@
-// A VCA: a fader that scales the volume of buses and other VCAs, independent of their routing.
+// A VCA is a fader for a set of buses and other VCAs. It scales their volumes wherever they play; no sound runs through
+// it.
 #pragma once
 #include "model/bus.h"
 

@@ -1,40 +1,41 @@
-// Where the sound of a waveform lies, and how it is loaded.
+// Waveforms, the sounds that instruments play: where their sample data are stored, and how they are loaded. A bank
+// contains models and, at its end, sample banks ("sound banks") with the audio data of many waveforms.
 #pragma once
 #include "model/modelbase.h"
 
 enum class WaveformLoadingMode : uint32_t
 {
-    CompressedSample, // kept in memory as it is stored
-    Sample,           // decoded into memory
-    Stream,
-    Undefined, // only in old banks, until the loader has converted them. Doesn't play
+    CompressedSample, // loaded into memory, and decoded while it plays
+    Sample,           // decoded when it is loaded
+    Stream,           // read from the file while it plays
+    Undefined,        // only in old banks. The loader replaces it, because such a waveform can't play
     Count
 };
 
-// Identifies a loaded bank, and is never reused while the runtime lives. 0 is none.
+// A number for each load of a bank, never used twice in the same runtime. 0 means no bank.
 using BankTag = uint32_t;
 
-// The part of a bank's file that holds a waveform.
+// Where a bank's file contains a waveform.
 struct WaveformSource
 {
     static constexpr uint32_t kNotInBank = UINT32_MAX;
 
-    class RuntimeBankModel *mBank = nullptr; // null once the bank is unloaded
-    uint32_t mSoundBankIndex = 0;
-    uint32_t mSubsoundIndex = 0;
+    class RuntimeBankModel *mBank = nullptr; // null after the bank was unloaded
+    uint32_t mSoundBankIndex = 0;            // which of the bank's sample banks
+    uint32_t mSubsoundIndex = 0;             // which sound of that sample bank
 
     bool isInBank() const { return mSoundBankIndex != kNotInBank && mSubsoundIndex != kNotInBank; }
     void serialize(BankStream &s) { s.serialize(mSoundBankIndex, mSubsoundIndex); }
 };
 BankTag getSourceBankTag(const WaveformSource &source);
 
-// The playing side of a waveform. The model tells it when the waveform's sample data are removed.
+// Everything that has loaded or plays a waveform. The model notifies this object when sample data are removed.
 class WaveformResourceInstance
 {
 public:
     virtual ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) = 0;
-    virtual ZIRK_RESULT waveformSourceDestroyed() = 0; // must not keep a pointer to the model
-    // A live update has moved the content that this instance plays into another model.
+    virtual ZIRK_RESULT waveformSourceDestroyed() = 0; // the model is being deleted: drop all pointers to it
+    // A live update has moved the data of the waveform that plays here to `model`.
     virtual void modelMoved(class WaveformResourceModel &model) = 0;
 
 protected:
@@ -48,14 +49,16 @@ public:
     static constexpr TypeSet kTypes = {ModelType::LooseWaveformResource, ModelType::BankWaveformResource};
     static constexpr const char *kName = "WaveformResourceModel";
 
-    // Finds the waveform in the bank with that tag, or else in any other bank. Null for separate files.
+    // Finds the waveform in the bank with this tag or, if it isn't there, in any other bank. Null if the waveform is a
+    // separate file.
     virtual const WaveformSource *findBankSource(BankTag) const { return nullptr; }
 
     WaveformLoadingMode mLoadingMode = WaveformLoadingMode::Undefined;
-    WaveformResourceInstance *mInstance = nullptr; // set by the instance itself
+    // Null while nothing uses the waveform; the instance sets and clears it.
+    WaveformResourceInstance *mInstance = nullptr;
 };
 
-// A waveform in a separate file.
+// A waveform that is stored in an audio file of its own, outside of banks.
 class LooseWaveformResourceModel final : public WaveformResourceModel
 {
 public:
@@ -65,7 +68,7 @@ public:
     void serialize(BankStream &s) override;
 
     String mPath;
-    uint32_t mLooseValue = 0; // unused, but kept in banks
+    uint32_t mLooseValue = 0; // unused, but stored in banks
 };
 
 // A waveform in one or more banks.
@@ -78,10 +81,11 @@ public:
     void serialize(BankStream &s) override;
 
     const WaveformSource *findBankSource(BankTag tag) const override;
-    // Call this when another bank has brought the same waveform, `twin`, which is deleted after the call.
+    // Call this when another loaded bank also contains this waveform. `twin` is its copy from that bank, which the
+    // caller deletes afterwards.
     ZIRK_RESULT addBankSource(const BankWaveformResourceModel &twin);
     ZIRK_RESULT removeBankSource(const RuntimeBankModel &bank);
 
-    WaveformSource mSource;                   // in the bank that brought the model
-    DynamicArray<WaveformSource> mSourceList; // in the others
+    WaveformSource mSource;                   // in the bank that was the first to contain the model
+    DynamicArray<WaveformSource> mSourceList; // in all other loaded banks
 };
