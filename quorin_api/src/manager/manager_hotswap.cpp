@@ -127,7 +127,7 @@ void Manager::releaseHotswapBank()
         const AsyncManager::HostLockScope lock(*mAsyncManager);
         ZIRK_CHECK(mModels.keepModelsStillNeeded(mHotswapBank->mModels) == ZIRK_OK);
     }
-    mModels.removeLive(mHotswapBank->mModels);
+    mModels.removeHotswapBank(mHotswapBank->mModels);
     mHotswapBank.reset();
 }
 

@@ -60,7 +60,7 @@ static float sCurve(float t, float shape)
     return t <= 0.5f ? 0.5f * std::pow(2 * t, exponent) : 1 - 0.5f * std::pow(2 * (1 - t), exponent);
 }
 
-static float warp(const CurvePoint &from, float t)
+static float warpFraction(const CurvePoint &from, float t)
 {
     if (from.shape == 0)
         return t;
@@ -73,17 +73,17 @@ static float warp(const CurvePoint &from, float t)
 }
 
 // Interpolates between two neighbouring points; `t` runs from 0 to 1.
-static float between(const CurvePoint &from, const CurvePoint &to, float t)
+static float interpolate(const CurvePoint &from, const CurvePoint &to, float t)
 {
     if (from.kind != CurvePoint::Decibels)
-        return from.value + (to.value - from.value) * warp(from, t);
+        return from.value + (to.value - from.value) * warpFraction(from, t);
     const float a = std::exp2(2 * from.value);
     const float b = std::exp2(2 * to.value);
     return std::log(a + (b - a) * t) * 0.7213475f; // 1 / ln 4, for a logarithm to base 4
 }
 
 template <class Position, class GetPosition>
-static float valueAt(const DynamicArray<CurvePoint> &points, Position position, GetPosition of)
+static float evaluateCurve(const DynamicArray<CurvePoint> &points, Position position, GetPosition getPosition)
 {
     if (points.isEmpty())
         return 0;
@@ -91,26 +91,27 @@ static float valueAt(const DynamicArray<CurvePoint> &points, Position position, 
     const CurvePoint *next = points.begin();
     if (points.count() > 16)
         next = std::upper_bound(points.begin(), points.end(), position,
-                                [&](Position at, const CurvePoint &point) { return at < of(point); });
+                                [&](Position at, const CurvePoint &point) { return at < getPosition(point); });
     else
-        while (next != points.end() && !(of(*next) > position))
+        while (next != points.end() && !(getPosition(*next) > position))
             ++next;
     if (next == points.begin())
         return next->value;
     const CurvePoint &from = next[-1];
     if (next == points.end() || from.kind == CurvePoint::Hold)
         return from.value;
-    return between(from, *next, float(position - of(from)) / float(of(*next) - of(from)));
+    return interpolate(from, *next,
+                       float(position - getPosition(from)) / float(getPosition(*next) - getPosition(from)));
 }
 
 float CurveModel::transform(float position) const
 {
-    return valueAt(mPoints, position, [](const CurvePoint &point) { return point.position.value; });
+    return evaluateCurve(mPoints, position, [](const CurvePoint &point) { return point.position.value; });
 }
 
 float CurveModel::transform(uint64_t ticks) const
 {
-    return valueAt(mPoints, ticks, [](const CurvePoint &point) { return point.position.ticks; });
+    return evaluateCurve(mPoints, ticks, [](const CurvePoint &point) { return point.position.ticks; });
 }
 
 // --- Mappings

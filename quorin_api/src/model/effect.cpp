@@ -60,8 +60,8 @@ void EffectParameterData::releaseReference()
 
 void EffectParameterData::takeBack(void *data)
 {
-    EffectParameterData lent;
-    lent.mBlock = data ? static_cast<Block *>(data) - 1 : nullptr;
+    EffectParameterData reference;
+    reference.mBlock = data ? static_cast<Block *>(data) - 1 : nullptr;
 }
 
 void EffectParameterValue::serialize(BankStream &s)
@@ -140,10 +140,10 @@ float *DSPEffectModel::findValue(uint32_t index)
 {
     if (index < PropertyIndex::FirstGenericIndex)
         return EffectModel::findValue(index);
-    const uint32_t number = index - PropertyIndex::FirstGenericIndex;
-    const bool isFloat =
-        number < uint32_t(mParameters.count()) && mParameters[int(number)].mType == EffectParameterValue::Type::Float;
-    return isFloat ? &mParameters[int(number)].mFloat : nullptr;
+    const uint32_t parameterIndex = index - PropertyIndex::FirstGenericIndex;
+    const bool isFloat = parameterIndex < uint32_t(mParameters.count()) &&
+                         mParameters[int(parameterIndex)].mType == EffectParameterValue::Type::Float;
+    return isFloat ? &mParameters[int(parameterIndex)].mFloat : nullptr;
 }
 
 ZIRK_RESULT DSPEffectModel::setProperty(uint32_t index, float value)
@@ -169,8 +169,8 @@ void DSPEffectModel::serializeParameters(BankStream &s)
 ZIRK_RESULT DSPEffectModel::bind(const ZIRK_DSP_DESCRIPTION *description)
 {
     const int count = description ? description->numparameters : 0;
-    const int known = mParameters.count();
-    if (known < count)
+    const int storedCount = mParameters.count();
+    if (storedCount < count)
         ZIRK_TRY(mParameters.resize(count));
     mBoundCount = 0;
     for (int i = 0; i < count; ++i)
@@ -187,12 +187,12 @@ constexpr uint32_t kPannerType = 24;
 
 void BuiltInEffectModel::serializeDSPType(BankStream &s)
 {
-    const auto found = std::find(std::begin(kUnitTypes), std::end(kUnitTypes), mDSPType);
-    s.check(found != std::end(kUnitTypes), "false", ZIRK_ERR_INTERNAL_FAULT);
-    uint32_t number = uint32_t(found - kUnitTypes);
-    s.serialize(number);
-    s.check(number < std::size(kUnitTypes), "value >= 0 && value < range");
-    mDSPType = s.mResult == ZIRK_OK ? kUnitTypes[number] : 0;
+    const auto entry = std::find(std::begin(kUnitTypes), std::end(kUnitTypes), mDSPType);
+    s.check(entry != std::end(kUnitTypes), "false", ZIRK_ERR_INTERNAL_FAULT);
+    uint32_t bankNumber = uint32_t(entry - kUnitTypes);
+    s.serialize(bankNumber);
+    s.check(bankNumber < std::size(kUnitTypes), "value >= 0 && value < range");
+    mDSPType = s.mResult == ZIRK_OK ? kUnitTypes[bankNumber] : 0;
 }
 
 void BuiltInEffectModel::serialize(BankStream &s)
@@ -256,11 +256,11 @@ void PluginEffectModel::serialize(BankStream &s)
 ZIRK_RESULT PluginEffectModel::init(ZIRK::System *system, bool isQuiet)
 {
     mPluginHandle = 0;
-    const ZIRK_RESULT found = getPluginHandle(system, mPluginName.text(), &mPluginHandle);
-    if (found == ZIRK_ERR_PLUGIN_UNAVAILABLE)
+    const ZIRK_RESULT pluginResult = getPluginHandle(system, mPluginName.text(), &mPluginHandle);
+    if (pluginResult == ZIRK_ERR_PLUGIN_UNAVAILABLE)
         ZIRK_LOG(isQuiet ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_WARNING, "PluginEffectModel", "init",
                  "Missing DSP plugin '%s'\n", mPluginName.text());
-    ZIRK_REQUIRE(found == ZIRK_OK, found);
+    ZIRK_REQUIRE(pluginResult == ZIRK_OK, pluginResult);
     const ZIRK_DSP_DESCRIPTION *description;
     ZIRK_TRY(system->getDSPInfoByPlugin(mPluginHandle, &description));
     const ZIRK_RESULT result = bind(description);

@@ -11,11 +11,11 @@ enum Argument : uint8_t
 {
     False = 0x00,
     True = 0x01,
-    Group = 0x02, // a group of booleans, up to the next End
+    Group = 0x02, // a group with a boolean result, up to the matching End
     Stopping = 0x03,
     Constant = 0x10,
     Parameter = 0x11,
-    ValueGroup = 0x12, // a group of numbers, up to the next End
+    ValueGroup = 0x12, // a group with a number as its result, up to the matching End
     Range = 0x20,
     End = 0x30
 };
@@ -45,14 +45,14 @@ enum Operation : uint8_t
     Clamp = 0x40,
     InRange = 0x50,
     OutOfRange,
-    InRangeHalfOpen, // the range doesn't include its maximum
+    InRangeHalfOpen, // like InRange, but the maximum is outside the range
     OutOfRangeHalfOpen
 };
 
 constexpr int kMaxGroupDepth = 64;
 
-// The length of an instruction in words, with its operands; 0 for an invalid one.
-constexpr int wordsOf(uint32_t instruction)
+// Returns the length of an instruction with its operands, in words. 0 if the instruction is invalid.
+constexpr int instructionLength(uint32_t instruction)
 {
     switch (instruction & 0xFF)
     {
@@ -79,7 +79,7 @@ constexpr uint32_t word(Operation operation, Argument argument)
     return uint32_t(operation) << 8 | argument;
 }
 
-// Minimum and maximum of two numbers, NaN if either of them is.
+// The minimum and maximum of two numbers. If one of them is NaN, so is the result.
 float smaller(float a, float b)
 {
     return std::isnan(a) || a < b ? a : b;
@@ -89,55 +89,56 @@ float larger(float a, float b)
     return std::isnan(a) || a > b ? a : b;
 }
 
-class Run
+// Executes a program once.
+class ProgramRun
 {
 public:
-    Run(const DynamicArray<uint32_t> &program, const EvaluatorInput &event)
-        : mAt(program.begin()), mEnd(program.end()), mEvent(event)
+    ProgramRun(const DynamicArray<uint32_t> &program, const EvaluatorInput &event)
+        : mNextWord(program.begin()), mProgramEnd(program.end()), mEvent(event)
     {
     }
 
-    // Evaluates the instructions of a group, and moves past the group's End.
-    bool group()
+    // Evaluates instructions up to the End of the group, or up to the end of the program.
+    bool executeGroup()
     {
         State state;
-        while (mAt < mEnd)
+        while (mNextWord < mProgramEnd)
         {
-            const uint32_t instruction = *mAt;
+            const uint32_t instruction = *mNextWord;
             if ((instruction & 0xF0) == 0x00)
             {
-                ++mAt;
-                if (!join(state, Operation(instruction >> 8), truth(Argument(instruction))))
+                ++mNextWord;
+                if (!combineBooleans(state, Operation(instruction >> 8), evaluateBoolean(Argument(instruction))))
                     return false;
             }
             else if ((instruction & 0xFF) == End)
             {
-                ++mAt;
-                return state.truth;
+                ++mNextWord;
+                return state.boolean;
             }
             else
-                step(state);
+                executeNumber(state);
         }
         ZIRK_CHECK_TEXT(!state.isValue, "!isValue");
-        return state.truth;
+        return state.boolean;
     }
 
 private:
     struct State
     {
-        bool truth = true;
+        bool boolean = true;
         float value = 0;
-        bool isValue = true; // `value` waits for a comparison, or nothing was read yet
+        bool isValue = true; // the result so far is `value`, not `boolean`
     };
 
-    bool truth(Argument argument)
+    bool evaluateBoolean(Argument argument)
     {
-        return argument == Group ? group() : argument == Stopping ? mEvent.isStopping() : argument == True;
+        return argument == Group ? executeGroup() : argument == Stopping ? mEvent.isStopping() : argument == True;
     }
 
-    static bool join(State &state, Operation operation, bool other)
+    static bool combineBooleans(State &state, Operation operation, bool other)
     {
-        bool &truth = state.truth;
+        bool &boolean = state.boolean;
         if (operation != Start && operation != Not)
             ZIRK_CHECK_TEXT(!state.isValue, "operation == EVALUATOR_OPERATION_NOP || operation == "
                                             "EVALUATOR_OPERATION_NOT || !isValue");
@@ -146,29 +147,29 @@ private:
         switch (operation)
         {
         case Start:
-            truth = other;
+            boolean = other;
             break;
         case Not:
-            truth = !other;
+            boolean = !other;
             break;
         case And:
-            truth = truth && other;
+            boolean = boolean && other;
             break;
         case Or:
-            truth = truth || other;
+            boolean = boolean || other;
             break;
         case Xor:
-            truth = truth != other;
+            boolean = boolean != other;
             break;
         case Nand:
-            truth = !(truth && other);
+            boolean = !(boolean && other);
             break;
         case Nor:
-            truth = !(truth || other);
+            boolean = !(boolean || other);
             break;
         case Xnor:
         case Equivalent:
-            truth = truth == other;
+            boolean = boolean == other;
             break;
         default:
             return ZIRK_CHECK_TEXT(false, "false");
@@ -176,20 +177,20 @@ private:
         return true;
     }
 
-    // Executes an instruction with a number or a range.
-    void step(State &state)
+    // Executes an instruction whose argument is a number or a range.
+    void executeNumber(State &state)
     {
-        const uint32_t *const operands = mAt + 1;
-        const Argument argument = Argument(*mAt);
-        Operation operation = Operation(*mAt >> 8);
-        mAt += wordsOf(*mAt);
+        const uint32_t *const operands = mNextWord + 1;
+        const Argument argument = Argument(*mNextWord);
+        Operation operation = Operation(*mNextWord >> 8);
+        mNextWord += instructionLength(*mNextWord);
         if (argument == Range)
-            return test(state, operation, std::bit_cast<float>(operands[0]), std::bit_cast<float>(operands[1]));
+            return applyRange(state, operation, std::bit_cast<float>(operands[0]), std::bit_cast<float>(operands[1]));
         float number = 0;
         if (argument == Constant)
             number = std::bit_cast<float>(operands[0]);
         else if (argument == ValueGroup)
-            number = valueGroup();
+            number = executeNumberGroup();
         else
         {
             ZIRK_GUID id;
@@ -208,46 +209,46 @@ private:
             return;
         }
         ZIRK_CHECK_TEXT(state.isValue, "isValue");
-        calculate(state, operation, number);
+        applyNumber(state, operation, number);
     }
 
-    float valueGroup()
+    float executeNumberGroup()
     {
         State state;
-        while (mAt < mEnd && (*mAt & 0xFF) != End)
+        while (mNextWord < mProgramEnd && (*mNextWord & 0xFF) != End)
         {
-            if ((*mAt & 0xF0) == 0x00) // skips booleans, which are invalid here
-                ++mAt;
+            if ((*mNextWord & 0xF0) == 0x00) // invalid here: skipped
+                ++mNextWord;
             else
-                step(state);
+                executeNumber(state);
             ZIRK_CHECK_TEXT(state.isValue, "isValue");
         }
-        mAt += mAt < mEnd;
+        mNextWord += mNextWord < mProgramEnd;
         return state.value;
     }
 
-    static void calculate(State &state, Operation operation, float number)
+    static void applyNumber(State &state, Operation operation, float number)
     {
         float &value = state.value;
-        const auto decide = [&](bool truth)
+        const auto setResult = [&](bool boolean)
         {
-            state.truth = truth;
+            state.boolean = boolean;
             state.isValue = false;
         };
         switch (operation)
         {
         case Equal:
-            return decide(value == number);
+            return setResult(value == number);
         case NotEqual:
-            return decide(value != number);
+            return setResult(value != number);
         case Greater:
-            return decide(value > number);
+            return setResult(value > number);
         case GreaterEqual:
-            return decide(value >= number);
+            return setResult(value >= number);
         case Less:
-            return decide(value < number);
+            return setResult(value < number);
         case LessEqual:
-            return decide(value <= number);
+            return setResult(value <= number);
         case Add:
             value += number;
             break;
@@ -268,7 +269,7 @@ private:
         }
     }
 
-    static void test(State &state, Operation operation, float minimum, float maximum)
+    static void applyRange(State &state, Operation operation, float minimum, float maximum)
     {
         ZIRK_CHECK_TEXT(state.isValue, "isValue");
         const float value = state.value;
@@ -281,33 +282,33 @@ private:
         switch (operation)
         {
         case InRange:
-            state.truth = minimum <= value && value <= maximum;
+            state.boolean = minimum <= value && value <= maximum;
             break;
         case OutOfRange:
-            state.truth = value < minimum || value > maximum;
+            state.boolean = value < minimum || value > maximum;
             break;
         case InRangeHalfOpen:
-            state.truth = minimum <= value && value < maximum;
+            state.boolean = minimum <= value && value < maximum;
             break;
         case OutOfRangeHalfOpen:
-            state.truth = value < minimum || value >= maximum;
+            state.boolean = value < minimum || value >= maximum;
             break;
         default:
             ZIRK_CHECK_TEXT(false, "false");
-            return calculate(state, operation, maximum);
+            return applyNumber(state, operation, maximum);
         }
         state.isValue = false;
     }
 
-    const uint32_t *mAt;
-    const uint32_t *const mEnd;
+    const uint32_t *mNextWord;
+    const uint32_t *const mProgramEnd;
     const EvaluatorInput &mEvent;
 };
 } // namespace
 
 bool EvaluatorProgram::evaluateParameters(const EvaluatorInput &event) const
 {
-    return isEmpty() || Run(mWords, event).group();
+    return isEmpty() || ProgramRun(mWords, event).executeGroup();
 }
 
 ZIRK_RESULT EvaluatorProgram::addParameterCondition(const Ref<ParameterModel> &parameter, float minimum, float maximum,
@@ -325,7 +326,7 @@ ZIRK_RESULT EvaluatorProgram::addParameterCondition(const Ref<ParameterModel> &p
                               std::bit_cast<uint32_t>(minimum),
                               std::bit_cast<uint32_t>(maximum),
                               word(Start, End)};
-    // The first condition needs no group.
+    // The first condition needs no group, as there is nothing before it.
     const std::span<const uint32_t> added = isEmpty() ? std::span(words).subspan(1, 8) : std::span(words);
     const int before = mWords.count();
     ZIRK_TRY(mWords.resize(before + int(added.size())));
@@ -342,12 +343,12 @@ void EvaluatorProgram::serialize(BankStream &s)
     s.serializeBytes(mWords.data(), uint32_t(mWords.count()) * 4);
     if (!s.isReading() || s.mResult != ZIRK_OK)
         return;
-    // Accepts only complete instructions, as Run checks for nothing but the end of the program. Surplus Ends do no
-    // harm: Run never nests groups deeper than the depth that is counted here.
+    // ProgramRun relies on complete instructions and limited nesting, so both are checked here. An End without a group
+    // does no harm.
     int depth = 0;
     for (int at = 0, words = 0; at < mWords.count(); at += words)
     {
-        words = wordsOf(mWords[at]);
+        words = instructionLength(mWords[at]);
         s.check(words, "false", ZIRK_ERR_INTERNAL_FAULT);
         s.check(at + words <= mWords.count(), "size == 0", ZIRK_ERR_INTERNAL_FAULT);
         const uint8_t argument = uint8_t(mWords[at]);

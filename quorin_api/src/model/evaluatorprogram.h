@@ -1,12 +1,13 @@
-// Conditions on parameters. They decide whether an instrument triggers, a sustain point holds, or a transition is
-// taken.
+// Conditions on parameters. They decide whether an instrument plays, whether the playhead waits at a sustain point, and
+// whether a transition begins.
 //
-// A program is a sequence of instructions, run from left to right without precedence. Each is a word and its operands:
+// The conditions are stored as a small program. Its instructions run one after the other, and there is no operator
+// precedence. Each instruction is a 32-bit word, followed by its operands:
 //
-//     bits 0-7    the argument: a truth, a number, a range or the start of a group
-//     bits 8-15   the operation that joins it to what stands there so far
+//     bits 0-7    the argument: a boolean, a number, a range, or a group (an expression in brackets)
+//     bits 8-15   the operation that combines the argument with the result so far
 //
-// (speed in [0, 1]) and (speed in [0.5, 2]):
+// The program for (speed in [0, 1]) and (speed in [0.5, 2]):
 //
 //     parameter speed | in range 0 1 | and group | parameter speed | in range 0.5 2 | end
 #pragma once
@@ -27,14 +28,14 @@ protected:
 class EvaluatorProgram
 {
 public:
-    // True if there are no conditions.
+    // Returns whether there are no conditions. They then count as met.
     bool isEmpty() const { return mWords.isEmpty(); }
     bool evaluateParameters(const EvaluatorInput &event) const;
 
-    // Adds a condition, which must hold together with the others: the parameter's value is in this range.
+    // Adds the condition that the parameter's value is between `minimum` and `maximum`. All conditions must hold.
     ZIRK_RESULT addParameterCondition(const Ref<ParameterModel> &parameter, float minimum, float maximum,
                                       bool isMaximumInclusive);
-    void serialize(BankStream &s); // rejects invalid programs
+    void serialize(BankStream &s); // fails for an invalid program
 
 private:
     DynamicArray<uint32_t> mWords;

@@ -1,8 +1,10 @@
-// An event: a timeline with its tracks, parameters and instruments, which the host starts by name.
+// An event is what the host starts by name: a timeline with instruments that play sounds on the event's tracks, and
+// parameters that change them.
 #pragma once
 #include "model/bus.h"
 #include "model/parameter.h"
 
+// A value that the author has stored in the event for the host.
 template <class Value> struct UserProperty
 {
     String name;
@@ -11,9 +13,10 @@ template <class Value> struct UserProperty
     void serialize(BankStream &s) { s.serialize(name, value); }
 };
 
+// See KeptOnLiveUpdate.
 struct EventState
 {
-    Owned<class EventModelAPIData> mAPIData; // null unless the event is registered
+    Owned<class EventModelAPIData> mAPIData; // null until the registry contains the event
 };
 
 class EventModel final : public PropertyOwner, public KeptOnLiveUpdate<EventState>
@@ -21,14 +24,17 @@ class EventModel final : public PropertyOwner, public KeptOnLiveUpdate<EventStat
 public:
     enum Flag : uint32_t
     {
-        TopLevel = 0x1,        // the host may start it; other events are only played by events
-        DoesNotEnd = 0x2,      // keeps playing at the end of its timeline, as snapshots do
-        NoPreload = 0x4,       // no sample data are loaded ahead for its instances, nor for this event inside others
-        PreloadWithBank = 0x8, // its sample data are loaded together with its bank
-        // A stop with fade-out doesn't release the instruments: it starts the envelopes' release, and conditions that
-        // ask for it end them.
+        TopLevel = 0x1,   // the host may start the event; without this flag, only other events play it
+        DoesNotEnd = 0x2, // the event continues when the playhead reaches the end of the timeline, as snapshots do
+        // Sample data are not loaded before the event starts, and not together with those of an event that plays this
+        // one.
+        NoPreload = 0x4,
+        PreloadWithBank = 0x8, // sample data are loaded together with the bank
+        // A stop with fade-out starts the release of the envelopes, but doesn't stop the instruments. An instrument
+        // ends when its conditions test whether the event is stopping.
         StopsByConditions = 0x10,
-        // Facts that the author's tool has found out. Without its Valid flag, the runtime finds out a fact itself.
+        // Facts that the authoring tool has computed. Each counts only if its Valid flag is set; otherwise the runtime
+        // computes the fact itself.
         Is3D = 0x20,
         Is3DValid = 0x40,
         Doppler = 0x100,
@@ -46,38 +52,44 @@ public:
 
     void serialize(BankStream &s) override;
 
-    // True if its sound goes to the event that contains it, not to the mixer.
+    // Returns whether the event plays into the event that contains it, not into a bus of the mixer.
     bool isNested(const ModelRegistry &models) const;
-    // Selects how long after its trigger an instrument is heard, and whether the timeline is planned ahead. Without
-    // lookahead, the event reacts to the game sooner, but sounds may start late.
+    // How long after its trigger an instrument starts, and whether the timeline is scheduled ahead of what is heard
+    // (lookahead). Without lookahead, the event reacts to the host sooner, but sounds may start late.
     enum ScheduleMode : uint32_t
     {
         AtOnce,
-        OnTheSample, // one or two mixer blocks later
-        Streaming,   // after streamingscheduledelay, so that streams can prebuffer
+        OnTheSample, // one or two mixer blocks later, on the exact sample
+        // After the streamingscheduledelay of ZIRK_QUORIN_ADVANCEDSETTINGS, so that streams can fill their buffers.
+        Streaming,
         OnTheSampleWithoutLookahead,
         AtOnceWithoutLookahead
     };
-    uint32_t scheduleDelayMode() const; // a ScheduleMode
+    uint32_t scheduleDelayMode() const; // returns a ScheduleMode
 
     Ref<class TimelineModel> mTimeline;
-    Ref<InputBusModel> mInputBus;            // through which its sound reaches the mixer; null for snapshots
-    Ref<MasterBusModel> mMasterTrack;        // to which its tracks lead
-    Ref<class SnapshotModel> mSnapshot;      // applied while the event plays, or null
-    DynamicArray<Ref<BusModel>> mTrackBuses; // its other tracks, in the order of their IDs
+    // The bus through which the event's sound reaches the mixer; null for snapshots.
+    Ref<InputBusModel> mInputBus;
+    Ref<MasterBusModel> mMasterTrack;        // the track into which all other tracks play
+    Ref<class SnapshotModel> mSnapshot;      // the snapshot that is active while the event plays, or null
+    DynamicArray<Ref<BusModel>> mTrackBuses; // all other tracks, sorted by ID
     DynamicArray<Ref<ParameterLayoutModel>> mParameterLayouts;
-    DynamicArray<ParameterModel::PublicID> mParameterIds;  // IDs of these layouts' parameters, in the same order
-    DynamicArray<Ref<class InstrumentModel>> mInstruments; // that start with the event, wherever the timeline is
+    // The IDs of the parameters of mParameterLayouts, in the same order.
+    DynamicArray<ParameterModel::PublicID> mParameterIds;
+    // Instruments that are not on the timeline, and start together with the event.
+    DynamicArray<Ref<class InstrumentModel>> mInstruments;
     DynamicArray<UserProperty<float>> mFloatUserProperties;
     DynamicArray<UserProperty<String>> mStringUserProperties;
 
     int32_t mMaxInstances = 32;
     uint32_t mStealingMode = StealingMode_Virtualize;
     uint32_t mChannelPriority = 128; // 0 is the most important, 256 the least
-    uint32_t mSchedulingMode = 0;    // a ScheduleMode for events without streams; see scheduleDelayMode
-    float mCooldown = 0;             // minimum time between two starts, in seconds
-    float mDopplerScale = 0;         // percent
-    float mMinimumDistance = 0;      // the event's panners attenuate it between these two distances
+    // A ScheduleMode; events that play streams use at least Streaming, see scheduleDelayMode.
+    uint32_t mSchedulingMode = 0;
+    float mCooldown = 0;     // minimum time between two starts, in seconds
+    float mDopplerScale = 0; // percent
+    // A spatial panner attenuates the event from the minimum distance to the maximum distance.
+    float mMinimumDistance = 0;
     float mMaximumDistance = 0;
     uint32_t mFlags = 0;
 

@@ -23,7 +23,7 @@ private:
     const ZIRK_RESULT mResult;
 };
 
-// Visits everything that an event may play, so that it can be preloaded.
+// Finds all instruments whose sample data must be loaded before an event starts.
 class PreloadWalk final : public ContentWalk
 {
 public:
@@ -75,19 +75,19 @@ EventModelAPIData::~EventModelAPIData()
         mRuntime.removeBankDependentEvent(mEvent, bank);
 }
 
-// Copies the answers that the author's tool has stored in the event's flags.
+// Copies the facts that the authoring tool has stored in the event's flags.
 void EventModelAPIData::copyAuthoredFacts()
 {
     const uint32_t flags = mEvent.mFlags;
-    const auto take = [&](uint32_t valid, uint32_t yes, uint32_t answerValid, uint32_t answerYes)
+    const auto copyFact = [&](uint32_t validFlag, uint32_t factFlag, uint32_t cachedValid, uint32_t cachedFact)
     {
-        if (flags & valid)
-            mCachedFacts |= answerValid | (flags & yes ? answerYes : 0);
+        if (flags & validFlag)
+            mCachedFacts |= cachedValid | (flags & factFlag ? cachedFact : 0);
     };
     mCachedFacts &= SamplesCreated | HasStream;
-    take(EventModel::Is3DValid, EventModel::Is3D, Is3DValid, Is3D);
-    take(EventModel::IsStreamValid, EventModel::IsStream, IsStreamValid, IsStream);
-    take(EventModel::IsOneshotValid, EventModel::IsOneshot, IsOneshotValid, IsOneshot);
+    copyFact(EventModel::Is3DValid, EventModel::Is3D, Is3DValid, Is3D);
+    copyFact(EventModel::IsStreamValid, EventModel::IsStream, IsStreamValid, IsStream);
+    copyFact(EventModel::IsOneshotValid, EventModel::IsOneshot, IsOneshotValid, IsOneshot);
 }
 
 // --- Counts
@@ -96,9 +96,9 @@ ZIRK_RESULT EventModelAPIData::increment(int &count)
 {
     const RuntimeLock lock(mRuntime);
     ZIRK_TRY(lock.result());
-    const bool wasHeld = sampleLoadReferenceCount() > 0;
+    const bool wasLoaded = sampleLoadReferenceCount() > 0;
     ++count;
-    if (!wasHeld && sampleLoadReferenceCount() > 0)
+    if (!wasLoaded && sampleLoadReferenceCount() > 0)
         ZIRK_TRY(createLoadedSamples());
     return ZIRK_OK;
 }
@@ -107,9 +107,9 @@ ZIRK_RESULT EventModelAPIData::decrement(int &count, bool allowIdle)
 {
     const RuntimeLock lock(mRuntime);
     ZIRK_TRY(lock.result());
-    const bool wasHeld = sampleLoadReferenceCount() > 0;
+    const bool wasLoaded = sampleLoadReferenceCount() > 0;
     --count;
-    if (wasHeld && sampleLoadReferenceCount() == 0)
+    if (wasLoaded && sampleLoadReferenceCount() == 0)
         ZIRK_TRY(releaseLoadedSamples(allowIdle));
     return ZIRK_OK;
 }
@@ -192,8 +192,8 @@ ZIRK_RESULT EventModelAPIData::loadMissing()
     return walk.result();
 }
 
-// Loads a waveform unless it is among the first `known` samples. If its bank isn't loaded yet, it is skipped, and added
-// when that bank is loaded.
+// Loads a waveform, unless one of the first `known` elements of mLoadedSamples has it already. If no loaded bank
+// contains the waveform, onBankLoaded tries again later.
 ZIRK_RESULT EventModelAPIData::load(const Ref<WaveformResourceModel> &id, int known)
 {
     WaveformResourceModel *waveform = mRuntime.models().find(id);
@@ -272,8 +272,8 @@ ZIRK_RESULT EventModelAPIData::removeDependentBank(BankTag bank)
     return replaceLostSamples();
 }
 
-// Call this when a bank with some of the data is unloaded: loads these data from another bank. If no other bank has
-// them, onBankLoaded loads them later.
+// Called when a bank is unloaded. Sample data that came from this bank are loaded again from another one. If no other
+// bank contains them, onBankLoaded tries again later.
 ZIRK_RESULT EventModelAPIData::replaceLostSamples()
 {
     if (mOwnerBanks.isEmpty())
@@ -294,9 +294,9 @@ ZIRK_RESULT EventModelAPIData::onBankLoaded()
 ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
-    // mBankLoadCount has one count for each bank that preloads the event.
-    const EventModel *before = lookup.oldVersion(mEvent);
-    if (before && (before->mFlags ^ mEvent.mFlags) & EventModel::PreloadWithBank)
+    // If the event's data are loaded with its banks, mBankLoadCount counts each bank that contains the event.
+    const EventModel *oldEvent = lookup.oldVersion(mEvent);
+    if (oldEvent && (oldEvent->mFlags ^ mEvent.mFlags) & EventModel::PreloadWithBank)
         for (uint32_t i = 0; i < mEvent.mBankCount; ++i)
             result.note(mEvent.mFlags & EventModel::PreloadWithBank ? incrementBankLoadCount()
                                                                     : decrementBankLoadCount());
@@ -311,7 +311,7 @@ ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
     }
     if (sampleLoadReferenceCount() > 0)
     {
-        mCachedFacts &= ~HasStream; // set again below if the event still has a stream
+        mCachedFacts &= ~HasStream; // resolveSamples sets this fact again if the event still plays a stream
         result.note(resolveSamples());
     }
     copyAuthoredFacts();

@@ -1,13 +1,13 @@
-// The runtime state of a registered event, which stays when a live update replaces the model's content: the loaded
-// sample data and the host's event description.
+// The runtime state of an event model: its loaded sample data, and the host's event description. A live update doesn't
+// change this state.
 //
-// The data stay loaded as long as one of three counts is above 0: instances, banks that load the data of their
-// events, or the host's own loads.
+// Three things keep the sample data loaded: playing instances, banks that load the data of their events, and calls of
+// the host (EventDescription::loadSampleData). Each has a counter; the data are unloaded when all three are 0.
 #pragma once
 #include "model/event.h"
 #include "model/waveform.h"
 
-enum class LoadingState : int32_t // as ZIRK_QUORIN_LOADING_STATE
+enum class LoadingState : int32_t // the values of ZIRK_QUORIN_LOADING_STATE
 {
     Unloading,
     Unloaded,
@@ -20,26 +20,28 @@ enum class LoadingState : int32_t // as ZIRK_QUORIN_LOADING_STATE
 class SampleReference
 {
 public:
-    virtual ZIRK_RESULT removeReference(bool allowIdle) = 0; // `allowIdle`: the data may stay in the idle pool
+    // `allowIdle`: unused data may stay in memory for a while, in case they are needed again.
+    virtual ZIRK_RESULT removeReference(bool allowIdle) = 0;
     virtual LoadingState getLoadingState() = 0;
-    virtual void retry() = 0;            // loads again after a failure
-    virtual BankTag bankTag() const = 0; // the bank that holds the data; 0 for a separate file
+    virtual void retry() = 0;            // loads again if loading has failed
+    virtual BankTag bankTag() const = 0; // the bank that contains the data; 0 for a separate file
     virtual const ZIRK_GUID &waveform() const = 0;
 
 protected:
     ~SampleReference() = default;
 };
 
-// What registered events need from their runtime.
+// What event models need from the runtime.
 class EventServices
 {
 public:
     virtual const ModelRegistry &models() const = 0;
-    virtual ZIRK_RESULT enterLock() = 0; // the API lock
+    virtual ZIRK_RESULT enterLock() = 0; // enters the API lock
     virtual void leaveLock() = 0;
-    // Loads the data from that bank if it has the waveform, otherwise from another. Null if there is nothing to load.
+    // Loads the waveform's data from `bank` or, if it isn't there, from another bank. `sample` becomes null if no
+    // loaded bank contains the data.
     virtual ZIRK_RESULT loadSampleData(WaveformResourceModel &waveform, BankTag bank, SampleReference **sample) = 0;
-    // Makes the runtime call removeDependentBank on the event's API data when that bank is unloaded.
+    // Makes the runtime call EventModelAPIData::removeDependentBank when `bank` is unloaded.
     virtual ZIRK_RESULT addBankDependentEvent(EventModel &event, BankTag bank) = 0;
     virtual void removeBankDependentEvent(EventModel &event, BankTag bank) = 0;
 
@@ -55,7 +57,7 @@ public:
     EventModelAPIData(EventModel &event, EventServices &host);
     ~EventModelAPIData();
 
-    // On the update thread. The first increment loads the data, the last decrement releases them.
+    // For the update thread. The first increment loads the data, the last decrement unloads them.
     ZIRK_RESULT incrementInstanceCount() { return increment(mInstanceCount); }
     ZIRK_RESULT decrementInstanceCount();
     ZIRK_RESULT incrementBankLoadCount() { return increment(mBankLoadCount); }
@@ -65,27 +67,28 @@ public:
     int sampleLoadReferenceCount() const { return mInstanceCount + mBankLoadCount + std::max(mEventLoadCount, 0); }
     int eventLoadCount() const { return mEventLoadCount; }
 
-    // The host's own count, which changes at once on the host's thread; mEventLoadCount follows in the next pass.
-    // ZIRK_ERR_RESOURCE_NOT_LOADED if the host hasn't loaded anything.
+    // The host's threads count their calls here at once. mEventLoadCount follows in the next update pass. The decrement
+    // fails with ZIRK_ERR_RESOURCE_NOT_LOADED if the host hasn't loaded the data.
     void incrementEventLoadCountShadow() { ++mEventLoadCountShadow; }
     ZIRK_RESULT decrementEventLoadCountShadow();
     int sampleLoadReferenceCountShadow() const { return mInstanceCount + mBankLoadCount + mEventLoadCountShadow; }
 
-    // The state of all samples together: if one is loading or has failed, its state counts. Needs the API lock, or the
-    // update thread.
+    // Returns the state of the first sample that is still loading or has failed; Loaded if there is none. Call this
+    // with the API lock held, or on the update thread.
     LoadingState getSampleLoadingState() const;
     void retryFailedSamples();
 
     // Called when banks are loaded and unloaded.
     ZIRK_RESULT addOwnerBank(BankTag bank) { return mOwnerBanks.pushBack(bank); }
     ZIRK_RESULT removeOwnerBank(BankTag bank);
-    BankTag ownerBank() const { return mOwnerBanks.isEmpty() ? 0 : mOwnerBanks[0]; } // whose sample data are preferred
+    // Sample data are loaded from this bank if possible.
+    BankTag ownerBank() const { return mOwnerBanks.isEmpty() ? 0 : mOwnerBanks[0]; }
     ZIRK_RESULT removeDependentBank(BankTag bank);
-    ZIRK_RESULT onBankLoaded(); // the bank may have brought missing sample data
-    // A live update has changed the event, or something that it plays.
+    ZIRK_RESULT onBankLoaded(); // loads sample data that were missing until now
+    // Called after a live update, which may have changed the event or its instruments.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
-    enum CachedFact : uint32_t // cached facts about the event
+    enum CachedFact : uint32_t // facts about the event that are computed once
     {
         SamplesCreated = 0x1,
         HasStream = 0x2,
@@ -96,8 +99,8 @@ public:
         IsOneshot = 0x40,
         IsOneshotValid = 0x80
     };
-    std::atomic<uint32_t> mCachedFacts = 0; // changed with the API lock
-    Owned<ModelShadow> mShadow;             // the host's event description. Guarded by the API lock
+    std::atomic<uint32_t> mCachedFacts = 0; // a set of CachedFacts. Changed only with the API lock held
+    Owned<ModelShadow> mShadow;             // state of the host's event description. Guarded by the API lock
     EventModel &event() const { return mEvent; }
 
 private:
@@ -116,10 +119,10 @@ private:
     EventModel &mEvent;
     EventServices &mRuntime;
     DynamicArray<BankTag> mOwnerBanks;     // banks that contain the event
-    DynamicArray<BankTag> mDependentBanks; // other banks that hold sample data for it
+    DynamicArray<BankTag> mDependentBanks; // other banks from which its sample data were loaded
     DynamicArray<SampleReference *> mLoadedSamples;
     int mInstanceCount = 0;
     int mBankLoadCount = 0;
-    int mEventLoadCount = 0; // below 0 if a host callback has unloaded data while the load is still queued
+    int mEventLoadCount = 0; // below 0 if the host has unloaded data in a callback while its load is still queued
     int mEventLoadCountShadow = 0;
 };

@@ -10,10 +10,10 @@
 
 template <class Model> static bool exchange(ModelBase &a, ModelBase &b)
 {
-    Model spare;
-    spare = std::move(static_cast<Model &>(a));
+    Model temporary;
+    temporary = std::move(static_cast<Model &>(a));
     static_cast<Model &>(a) = std::move(static_cast<Model &>(b));
-    static_cast<Model &>(b) = std::move(spare);
+    static_cast<Model &>(b) = std::move(temporary);
     return true;
 }
 
@@ -24,31 +24,31 @@ template <class... Models> static void swapContent(ModelBase &a, ModelBase &b)
 
 HotSwapLookup::~HotSwapLookup()
 {
-    for (auto before = mBefore.begin(); before.isValid(); before.advance())
-        Owned<ModelBase>(before->value).reset();
+    for (auto oldVersion = mOldVersions.begin(); oldVersion.isValid(); oldVersion.advance())
+        Owned<ModelBase>(oldVersion->value).reset();
 }
 
-ZIRK_RESULT HotSwapLookup::replace(ModelBase &model, Owned<ModelBase> incoming)
+ZIRK_RESULT HotSwapLookup::replace(ModelBase &model, Owned<ModelBase> newVersion)
 {
-    ZIRK_ASSERT(model.mType == incoming->mType, ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_TRY(mBefore.insert(key(model), incoming.get()));
-    ModelBase &before = *incoming.release();
+    ZIRK_ASSERT(model.mType == newVersion->mType, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_TRY(mOldVersions.insert(key(model), newVersion.get()));
+    ModelBase &oldVersion = *newVersion.release();
     if (model.mType == ModelType::Modulator)
         withModulatorClass(static_cast<const ModulatorModel &>(model).mKind,
-                           [&]<class Modulator>() { exchange<Modulator>(model, before); });
+                           [&]<class Modulator>() { exchange<Modulator>(model, oldVersion); });
     else
         swapContent<InputBusModel, GroupBusModel, ReturnBusModel, MasterBusModel, OutputPortModel, BuiltInEffectModel,
                     PluginEffectModel, SendEffectModel, SideChainEffectModel, SpectralSideChainEffectModel, VCAModel,
                     TimelineModel, ProgrammerInstrumentModel, EffectInstrumentModel, MultiInstrumentModel,
                     ScattererInstrumentModel, EventInstrumentModel, WaveformInstrumentModel, CommandInstrumentModel,
                     SilenceInstrumentModel, LooseWaveformResourceModel, ControllerModel, EventModel, SnapshotModel,
-                    ParameterModel, ParameterLayoutModel, CurveModel, MappingModel>(model, before);
-    if (auto *waveform = modelAs<WaveformResourceModel>(&before); waveform && waveform->mInstance)
+                    ParameterModel, ParameterLayoutModel, CurveModel, MappingModel>(model, oldVersion);
+    if (auto *waveform = modelAs<WaveformResourceModel>(&oldVersion); waveform && waveform->mInstance)
         waveform->mInstance->modelMoved(*waveform);
     return ZIRK_OK;
 }
 
-// Returns the size in bytes; 0 if the model can't be written.
+// Writes a model to `bytes`, and returns the size. 0 if writing fails.
 static uint64_t serializeModel(ModelBase &model, DynamicArray<uint8_t> &bytes)
 {
     for (;;)

@@ -1,7 +1,8 @@
-// The models that a live update has changed. Instances that play a model point to it, so the model keeps its address
-// and gets the content of the new one. Its old content is kept here until all instances have followed.
+// The models that a live update has changed. Instances point to the models that they play. So a changed model stays at
+// its address and gets the new data, and this class keeps its old data. Instances compare both versions to find out
+// what they have to adapt.
 //
-//     if (const BusModel *before = lookup.oldVersion(mModel)) // null if the model is unchanged
+//     if (const BusModel *before = lookup.oldVersion(mModel)) // null if the model hasn't changed
 //         if (before->mOutput.bus != mModel.mOutput.bus) ...
 #pragma once
 #include "container/map.h"
@@ -14,25 +15,26 @@ public:
     ~HotSwapLookup();
     HotSwapLookup(const HotSwapLookup &) = delete;
 
-    // Replaces the content of `model` by that of another model of its class.
-    ZIRK_RESULT replace(ModelBase &model, Owned<ModelBase> incoming);
-    ZIRK_RESULT addNew(const ModelBase &model) { return mBefore.insert(key(model), nullptr); }
+    // Swaps the data of `model` with those of `incoming`, a new version of the same model, and keeps the old data.
+    ZIRK_RESULT replace(ModelBase &model, Owned<ModelBase> newVersion);
+    ZIRK_RESULT addNew(const ModelBase &model) { return mOldVersions.insert(key(model), nullptr); }
 
-    // True if the model is new or has changed.
-    bool contains(const ModelBase &model) const { return mBefore.contains(key(model)); }
-    // The model's old content. Null if the model is new or has not changed.
+    // Returns whether the live update has added or changed the model.
+    bool contains(const ModelBase &model) const { return mOldVersions.contains(key(model)); }
+    // Returns the model's old data. Null if the model is new or hasn't changed.
     template <class Model> const Model *oldVersion(const Model &model) const
     {
-        return static_cast<const Model *>(mBefore.get(key(model)));
+        return static_cast<const Model *>(mOldVersions.get(key(model)));
     }
 
 private:
     static uint64_t key(const ModelBase &model) { return uint64_t(reinterpret_cast<uintptr_t>(&model)) / 16; }
 
-    Map<uint64_t, ModelBase *> mBefore; // owned
+    // By the address of the new version; null for new models. The old versions are owned.
+    Map<uint64_t, ModelBase *> mOldVersions;
 };
 
-// Compares two models by the bytes that a bank file would hold of them.
+// Compares two models by the bytes that a bank file would contain.
 class ModelComparison
 {
 public:

@@ -1,4 +1,5 @@
-// Instruments: what a timeline, a parameter or a playlist triggers. Eight kinds.
+// Instruments make the sounds of an event, or give commands. A timeline, a parameter or a playlist triggers them. There
+// are eight kinds, with one class for each.
 #pragma once
 #include "model/bus.h"
 #include "model/evaluatorprogram.h"
@@ -10,7 +11,7 @@ class InstrumentModel : public PropertyOwner
 public:
     enum Flag : uint32_t
     {
-        Cut = 1 // stops at once when its event stops it, without a release
+        Cut = 1 // when stopped, the instrument ends at once instead of playing its release
     };
     static constexpr int32_t kEndless = -1;
 
@@ -23,34 +24,35 @@ public:
 
     bool getPropertyInfo(uint32_t index, float &value) const override;
 
-    Ref<class TimelineModel> mTimeline; // the timeline on which it is placed, or null
-    OutputRouting mOutput; // the track on which it plays; null for a playlist's entry, which plays through the playlist
-    float mVolume = 0;     // dB
-    float mPitch = 0;      // semitones
-    float mDistance = 0;   // from the event; if not 0, the instrument has a 3D position of its own
+    Ref<class TimelineModel> mTimeline; // the timeline that triggers the instrument, or null
+    // The track on which it plays; null for entries of a playlist, which play through the playlist instrument.
+    OutputRouting mOutput;
+    float mVolume = 0;   // dB
+    float mPitch = 0;    // semitones
+    float mDistance = 0; // distance from the event. If it isn't 0, the instrument has a 3D position of its own
     float mTriggerProbability = 100; // percent
-    float mMinimumDelayMs = 0;       // each trigger is delayed by a random time between these two
+    float mMinimumDelayMs = 0;       // the instrument starts after a random delay between these two
     float mMaximumDelayMs = 0;
     Quantization mQuantization;
-    int32_t mLoopCount = 0; // repeats, or kEndless
+    int32_t mLoopCount = 0; // number of repeats, or kEndless
     float mStartOffsetMs = 0;
     float mStartOffsetPercent = 0;
-    uint32_t mStartOffset = 0;                  // ticks of 48 kHz
-    int32_t mMaxPolyphony = kUnlimited;         // maximum number of instances at once in an event instance
+    uint32_t mStartOffset = 0;                  // in samples at 48 kHz
+    int32_t mMaxPolyphony = kUnlimited;         // how often the instrument may play at once in one event instance
     uint32_t mStealingMode = StealingMode_None; // or StealingMode_Oldest; with any other mode there is no limit
     uint32_t mFlags = 0;
 
-    // The playback speed follows a parameter in a straight line: 1 at the reference, mAutoPitchAtMinimum at the
-    // parameter's minimum.
+    // Auto-pitch: the playback speed is a linear function of a parameter's value. It is 1 at mAutoPitchReference, and
+    // mAutoPitchAtMinimum at the parameter's minimum.
     Ref<class ParameterModel> mAutoPitchParameter;
     float mAutoPitchReference = 1;
     float mAutoPitchAtMinimum = 0;
 
-    EvaluatorProgram mConditions; // under which it triggers
+    EvaluatorProgram mConditions; // the instrument plays only while these hold
 
 protected:
     float *findValue(uint32_t index) override;
-    void serializeInstrument(BankStream &s); // the chunks at the end of each item
+    void serializeInstrument(BankStream &s); // the chunks that all kinds of instruments have at their end
 };
 
 // Plays a sound from a bank or from a separate file.
@@ -63,7 +65,8 @@ public:
     void serialize(BankStream &s) override;
 
     Ref<class WaveformResourceModel> mWaveform;
-    WaveformLoadingMode mOldLoadingMode = WaveformLoadingMode::Undefined; // in banks before version 70
+    // Only in banks before version 70; later ones store the mode in the waveform.
+    WaveformLoadingMode mOldLoadingMode = WaveformLoadingMode::Undefined;
 };
 
 // Plays a sound that the host provides in a callback.
@@ -75,10 +78,10 @@ public:
     static constexpr const char *kName = "ProgrammerInstrumentModel";
     void serialize(BankStream &s) override;
 
-    String mInstrumentName; // by which the host knows it
+    String mInstrumentName; // the name that the host's callback gets
 };
 
-// An effect that runs as long as the instrument.
+// Plays an effect that makes its own sound, such as a synthesiser plugin.
 class EffectInstrumentModel final : public InstrumentModel
 {
 public:
@@ -90,14 +93,15 @@ public:
     Ref<class EffectModel> mEffect;
 };
 
-// An event within the event.
+// Plays another event inside this one.
 class EventInstrumentModel final : public InstrumentModel
 {
 public:
     struct ParameterValue
     {
-        uint32_t index = UINT32_MAX;   // property index of `value`, which may be automated
-        Ref<ParameterModel> parameter; // of the inner event
+        // The PropertyIndex by which curves and modulators of the instrument refer to `value`.
+        uint32_t index = UINT32_MAX;
+        Ref<ParameterModel> parameter; // a parameter of the inner event, which is set to `value`
         float value = 3.4028235e38f;
 
         void serialize(BankStream &s) { s.serialize(index, parameter, value); }
@@ -108,27 +112,27 @@ public:
     static constexpr const char *kName = "EventInstrumentModel";
     void serialize(BankStream &s) override;
 
-    // False if `event` is null, as it isn't loaded. If a loaded bank contains the instrument, a loaded bank must
-    // contain the event, too.
+    // Returns whether the instrument can start `event`, which is null if it isn't loaded. A model may outlive its bank
+    // while something plays it. But an instrument from a loaded bank starts only events that are in a loaded bank, too.
     bool canInstantiate(const class EventModel *event) const;
 
     Ref<EventModel> mEvent;
     DynamicArray<ParameterValue> mParameterValues;
-    float mIntensity = 100; // percent, of a snapshot
+    float mIntensity = 100; // percent; the intensity if the inner event is a snapshot
 
 protected:
     float *findValue(uint32_t index) override;
 };
 
-// Makes no sound, but does something to an event or a parameter.
+// Makes no sound, but starts or stops an event, or changes a parameter.
 class CommandInstrumentModel final : public InstrumentModel
 {
 public:
     enum Command : uint32_t
     {
-        StopEvent, // stops every instance of the target, with fade-out
+        StopEvent, // stops all instances of the target event, with fade-out
         StopEventImmediately,
-        SetParameter, // of the event that plays the instrument
+        SetParameter, // sets a parameter of the event that plays this instrument
         IncrementParameter,
         StartEvent,
         Nothing = UINT32_MAX // any other number also does nothing
@@ -140,13 +144,14 @@ public:
     void serialize(BankStream &s) override;
 
     uint32_t mCommand = Nothing;
-    ZIRK_GUID mTarget = {}; // an EventModel or a ParameterModel
+    ZIRK_GUID mTarget = {}; // the ID of an EventModel or a ParameterModel
     float mValue = 0;
 
 protected:
     float *findValue(uint32_t index) override;
 };
 
+// Plays nothing for a certain time, for example between the entries of a playlist.
 class SilenceInstrumentModel final : public InstrumentModel
 {
 public:
@@ -163,17 +168,18 @@ protected:
 
 enum class PlaylistPlayMode : uint32_t
 {
-    SequentialLocalReset, // in order; each event instance has its own position, and starts over when it restarts
-    Random,               // at random by weight
-    Shuffle,              // at random by weight, without playing an entry twice in a row
-    SequentialGlobal,     // in order; all event instances share one position
-    SequentialLocal,      // in order; each event instance has its own position, and keeps it when it restarts
+    // In order; each event instance counts for itself, and begins with the first entry at each start.
+    SequentialLocalReset,
+    Random,           // at random; an entry with twice the weight is chosen twice as often
+    Shuffle,          // like Random, but never the same entry twice in a row
+    SequentialGlobal, // in order; all event instances count together
+    SequentialLocal,  // in order; each event instance counts for itself, and continues at its next start
     Undefined,
     Count
 };
 enum class PlaylistSelectionMode : uint32_t
 {
-    Once,         // chooses an entry once and keeps it
+    Once,         // chooses an entry at the first trigger, and plays it at all later ones
     EveryTrigger, // chooses an entry at each trigger
     Undefined,
     Count
@@ -194,7 +200,8 @@ public:
     static constexpr TypeSet kTypes = {ModelType::MultiInstrument, ModelType::ScattererInstrument};
     static constexpr const char *kName = "PlaylistInstrumentModel";
 
-    int findEntry(const ZIRK_GUID &instrument) const // -1 for none
+    // Returns its index; -1 if the playlist doesn't contain the instrument.
+    int findEntry(const ZIRK_GUID &instrument) const
     {
         const auto isIt = [&](const PlaylistEntry &entry) { return entry.instrument == instrument; };
         const auto found = std::find_if(mEntries.begin(), mEntries.end(), isIt);
@@ -223,22 +230,24 @@ public:
 class ScattererInstrumentModel final : public PlaylistInstrumentModel
 {
 public:
+    // Banks store 33 for a spawn count without limit.
     static constexpr int32_t kEndlessCount = 33;
 
     ScattererInstrumentModel() : PlaylistInstrumentModel(ModelType::ScattererInstrument) {}
     static constexpr TypeSet kTypes = {ModelType::ScattererInstrument};
     static constexpr const char *kName = "ScattererInstrumentModel";
 
-    // Overridden for the spawn count, which is an integer.
+    // These also handle the spawn count, which findValue can't return because it is an integer.
     bool getPropertyInfo(uint32_t index, float &value) const override;
     ZIRK_RESULT setProperty(uint32_t index, float value) override;
     void serialize(BankStream &s) override;
 
-    int32_t mMaxSpawnPolyphony = kUnlimited;         // maximum number of entries that play at once
+    int32_t mMaxSpawnPolyphony = kUnlimited;         // how many sounds may play at once
     uint32_t mSpawnStealingMode = StealingMode_None; // or StealingMode_Oldest
+    // How many sounds the instrument starts, or kEndlessCount.
     int32_t mSpawnCount = kEndlessCount;
-    float mSpawnRate = 100;          // percent: 200 halves the intervals
-    float mMinimumInterval = 0.005f; // seconds
+    float mSpawnRate = 100;          // percent; 200 halves the time between two sounds
+    float mMinimumInterval = 0.005f; // seconds; the next sound starts after a random time between these two
     float mMaximumInterval = 0.005f;
     Quantization mSpawnGrid;
 

@@ -99,7 +99,7 @@ public:
     uint32_t mLastWalk = 0; // number of the last search that visited this model, see ModelRegistry::beginWalk
     const ModelType mType;
     uint32_t mBankCount = 0;       // number of loaded banks that contain the model
-    bool mIsInHotswapBank = false; // the bank with the models of live updates contains it, too
+    bool mIsInHotswapBank = false; // a live update has added or changed the model; see BankModels::mIsHotswapBank
 };
 
 // Base class for the runtime state of a model. The state survives when a live update assigns new data to the model.

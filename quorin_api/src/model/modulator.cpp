@@ -6,19 +6,19 @@
 bool ModulatorModel::getPropertyInfo(uint32_t index, float &value) const
 {
     ValueMode mode = mValueMode;
-    const float *own = const_cast<ModulatorModel *>(this)->findWithMode(index, mode);
-    if (!own)
+    const float *field = const_cast<ModulatorModel *>(this)->findWithMode(index, mode);
+    if (!field)
         return false;
-    value = mode == mValueMode ? *own : 0;
+    value = mode == mValueMode ? *field : 0;
     return true;
 }
 
 ZIRK_RESULT ModulatorModel::setProperty(uint32_t index, float value)
 {
     ValueMode mode = mValueMode;
-    float *own = findWithMode(index, mode);
-    ZIRK_REQUIRE(own, ZIRK_ERR_BAD_ARGUMENT);
-    *own = value;
+    float *field = findWithMode(index, mode);
+    ZIRK_REQUIRE(field, ZIRK_ERR_BAD_ARGUMENT);
+    *field = value;
     mValueMode = mode;
     return ZIRK_OK;
 }
@@ -64,7 +64,7 @@ Owned<ModulatorModel> ModulatorModel::create(const Header &header)
     return model;
 }
 
-// Writes `model`; if that is null, reads a modulator into `created`.
+// Writes `model`. If `model` is null, reads a modulator and puts it into `created`.
 void ModulatorModel::serializeBody(BankStream &s, const char *id, Owned<ModulatorModel> &created, ModulatorModel *model)
 {
     const BankScope chunk{s, id};
@@ -108,8 +108,8 @@ Owned<ModulatorModel> ModulatorModel::read(BankStream &s)
 
 void ModulatorModel::serialize(BankStream &s)
 {
-    Owned<ModulatorModel> none;
-    serializeItem(s, none, this);
+    Owned<ModulatorModel> unused;
+    serializeItem(s, unused, this);
 }
 
 // --- Kinds

@@ -1,4 +1,5 @@
-// Modulators change a property over time: envelopes, LFOs, random values, seek speeds, and levels of side chains.
+// A modulator changes a property while it plays. There is one class for each kind: envelopes, LFOs, random values,
+// followers of a side chain, and limits to the speed of a change (seek).
 #pragma once
 #include "model/curve.h"
 
@@ -15,17 +16,17 @@ public:
         SpectralSideChain,
         Count
     };
-    enum class ValueMode : uint32_t // the units of the modulator's amount or levels
+    enum class ValueMode : uint32_t // the units in which the modulator's amount or levels are stored
     {
-        Plain,  // units of the property that it changes
-        Mapped, // units that the author's tool displays
+        Plain,  // the units of the property that the modulator changes
+        Mapped, // the units that the authoring tool displays, see MappingModel
         Other,
         Count
     };
     enum class TimeBase : uint32_t
     {
-        Owner,  // the time base of the object that it modulates
-        Parent, // the event's time base; for parameters of old banks, the mixer's
+        Owner,  // the clock of the object that it modulates, which that object's pitch makes faster or slower
+        Parent, // the clock of the mixer, which always runs at the same speed
         Count
     };
 
@@ -33,9 +34,9 @@ public:
     static constexpr TypeSet kTypes = {ModelType::Modulator};
     static constexpr const char *kName = "ModulatorModel";
 
-    // Reads the next modulator of whatever kind. Null after a failure.
+    // Reads the next modulator from a bank; the file says of which kind it is. Returns null after a failure.
     static Owned<ModulatorModel> read(BankStream &s);
-    void serialize(BankStream &s) final; // writes it
+    void serialize(BankStream &s) final; // only writes; `read` creates the object of the right class
 
     bool getPropertyInfo(uint32_t index, float &value) const final;
     ZIRK_RESULT setProperty(uint32_t index, float value) final;
@@ -47,7 +48,7 @@ public:
     TimeBase mTimeBase = TimeBase::Owner;
 
 protected:
-    // As findValue. For an amount or level, `mode` is set to the units that this index stands for.
+    // Like findValue. If `index` is an amount or a level, `mode` receives the units that this PropertyIndex implies.
     virtual float *findWithMode(uint32_t index, ValueMode &mode) = 0;
     virtual void serializeKind(BankStream &s) = 0;
     static float *findAmount(uint32_t index, ValueMode &mode, float &amount);
@@ -59,7 +60,7 @@ private:
     static void serializeItem(BankStream &s, Owned<ModulatorModel> &created, ModulatorModel *model);
 };
 
-// Casts a model to the class of its kind.
+// Casts a model to the class `Modulator`, which must fit its mKind.
 template <class Modulator> const Modulator &modulatorAs(const ModulatorModel &model)
 {
     return static_cast<const Modulator &>(model);
@@ -77,13 +78,14 @@ public:
     };
 
     AHDSRModulatorModel() : ModulatorModel(Kind::AHDSR) {}
-    // How far a stage has moved from its start level (0) to its end level (1) after the fraction `t` of its time.
+    // Returns how far a stage has moved from its start level (0) to its end level (1). `t` is the part of its time that
+    // has passed, 0 to 1.
     float warpT(int curve, float t) const;
     void updateCurveWarps(); // call this after changing the shapes
 
     float mInitialValue = 0, mPeakValue = 0, mSustainValue = 0, mFinalValue = 0;
     float mAttackTime = 0, mHoldTime = 0, mDecayTime = 0, mReleaseTime = 0; // ms
-    float mAttackShape = 0, mDecayShape = 0, mReleaseShape = 0;             // as CurvePoint::shape
+    float mAttackShape = 0, mDecayShape = 0, mReleaseShape = 0;             // -1 to 1, see CurvePoint::shape
 
 private:
     float *findWithMode(uint32_t index, ValueMode &mode) override;
@@ -98,7 +100,7 @@ public:
     RandomModulatorModel() : ModulatorModel(Kind::Random) {}
 
     float mAmount = 0;
-    float mOldMinimum = 0, mOldAmount = 0; // in banks before version 85
+    float mOldMinimum = 0, mOldAmount = 0; // only in banks older than version 85
 
 private:
     float *findWithMode(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
@@ -114,9 +116,10 @@ public:
     float mAmount = 0;
     float mMinimumLevel = 0, mMaximumLevel = 0; // dB
     float mAttackTime = 0, mReleaseTime = 0;    // ms
-    bool mUseRMS = false;                       // otherwise the peak level
-    Ref<class EffectModel> mSourceEffect;       // in banks before version 83: the target of side chains
-    uint32_t mOldWord = 0;                      // in banks before version 85
+    bool mUseRMS = false;                       // false: follows the peak level
+    // Only in banks before version 83: the effect whose side-chain input was followed.
+    Ref<class EffectModel> mSourceEffect;
+    uint32_t mOldWord = 0; // only in banks older than version 85
     float mOldAmount = 0;
 
 private:
@@ -136,28 +139,28 @@ public:
         SawDown,
         Noise,
         SmoothNoise,
-        Undefined // this and higher numbers: the LFO's value is always 0
+        Undefined // with this or any higher number, the LFO's value is always 0
     };
     enum Flag : uint32_t
     {
-        TempoSync = 1 // mRate is the length of a cycle in beats of the timeline
+        TempoSync = 1 // mRate is the length of a cycle, in beats of the event's timeline
     };
 
     LFOModulatorModel() : ModulatorModel(Kind::LFO) {}
 
     uint32_t mShape = Undefined;
     uint32_t mLFOFlags = 0;
-    float mRate = 0; // cycles a second
+    float mRate = 0; // cycles per second, unless TempoSync is set
     float mAmount = 0;
     float mPhase = 0;  // degrees
-    float mOffset = 0; // percent: -100 swings below the property's value, 0 around it, 100 above
+    float mOffset = 0; // percent; at -100 the LFO swings below the property's value, at 0 around it, at 100 above it
 
 private:
     float *findWithMode(uint32_t index, ValueMode &mode) override;
     void serializeKind(BankStream &s) override;
 };
 
-// Limits how fast a parameter moves.
+// Limits how fast a property changes.
 class SeekModulatorModel final : public ModulatorModel
 {
 public:
@@ -169,8 +172,8 @@ public:
     SeekModulatorModel() : ModulatorModel(Kind::Seek) {}
 
     uint32_t mSeekOptions = 0;
-    float mSeekSpeed = 0;     // change per second
-    float mSeekSpeedDown = 0; // the same for falling values, with SeparateSpeeds
+    float mSeekSpeed = 0;     // largest change per second
+    float mSeekSpeedDown = 0; // the same for falling values, if SeparateSpeeds is set
 
 private:
     float *findWithMode(uint32_t index, ValueMode &mode) override;
@@ -201,7 +204,7 @@ private:
     void serializeKind(BankStream &s) override;
 };
 
-// Calls `step` with the class of a kind: withModulatorClass(kind, []<class Modulator>() { ... }).
+// Calls a template lambda with the class for a kind: withModulatorClass(kind, []<class Modulator>() { ... }).
 template <class Step> auto withModulatorClass(ModulatorModel::Kind kind, Step step)
 {
     using Kind = ModulatorModel::Kind;

@@ -6,19 +6,19 @@ constexpr int kMaxProperties = 16384;
 
 bool PropertyOwner::getPropertyInfo(uint32_t index, float &value) const
 {
-    const float *own = const_cast<PropertyOwner *>(this)->findValue(index);
-    return own && (value = *own, true);
+    const float *authored = const_cast<PropertyOwner *>(this)->findValue(index);
+    return authored && (value = *authored, true);
 }
 
 ZIRK_RESULT PropertyOwner::setProperty(uint32_t index, float value)
 {
-    float *own = findValue(index);
-    ZIRK_REQUIRE(own, ZIRK_ERR_BAD_ARGUMENT);
-    *own = value;
+    float *authored = findValue(index);
+    ZIRK_REQUIRE(authored, ZIRK_ERR_BAD_ARGUMENT);
+    *authored = value;
     return ZIRK_OK;
 }
 
-static int placeOf(const DynamicArray<Owned<PropertyModel>> &properties, uint32_t index)
+static int findPlace(const DynamicArray<Owned<PropertyModel>> &properties, uint32_t index)
 {
     const auto isBefore = [](const Owned<PropertyModel> &property, uint32_t at) { return property->mIndex < at; };
     return int(std::lower_bound(properties.begin(), properties.end(), index, isBefore) - properties.begin());
@@ -26,7 +26,7 @@ static int placeOf(const DynamicArray<Owned<PropertyModel>> &properties, uint32_
 
 PropertyModel *PropertyOwner::findMutableProperty(uint32_t index)
 {
-    const int place = placeOf(mProperties, index);
+    const int place = findPlace(mProperties, index);
     return place < mProperties.count() && mProperties[place]->mIndex == index ? mProperties[place].get() : nullptr;
 }
 
@@ -40,7 +40,7 @@ ZIRK_RESULT PropertyOwner::findOrCreateProperty(uint32_t index, PropertyModel **
     Owned<PropertyModel> created = make<PropertyModel>();
     ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
     created->mIndex = index;
-    const int place = placeOf(mProperties, index);
+    const int place = findPlace(mProperties, index);
     ZIRK_TRY(mProperties.resize(mProperties.count() + 1));
     std::move_backward(mProperties.begin() + place, mProperties.end() - 1, mProperties.end());
     *property = created.get();
@@ -51,7 +51,7 @@ ZIRK_RESULT PropertyOwner::findOrCreateProperty(uint32_t index, PropertyModel **
 ZIRK_RESULT PropertyOwner::removeProperty(uint32_t index)
 {
     if (findMutableProperty(index))
-        ZIRK_TRY(mProperties.removeAt(placeOf(mProperties, index)));
+        ZIRK_TRY(mProperties.removeAt(findPlace(mProperties, index)));
     return ZIRK_OK;
 }
 

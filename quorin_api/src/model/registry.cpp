@@ -42,20 +42,20 @@ ZIRK_RESULT BankModels::addRegistered(ModelBase &model)
     return ZIRK_OK;
 }
 
-void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<ModelBase> (*next)(BankStream &))
+void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<ModelBase> (*readNext)(BankStream &))
 {
     const BankScope list{s, "LIST", id};
     DynamicArray<ModelBase *> &models = mLists[int(type)];
     uint32_t count = 0;
     s.serializeCount(count);
-    // Reserves exactly `count` places, if the file can hold so many items of the smallest size.
+    // Reserves memory for `count` models, unless the file is too short to contain so many.
     constexpr uint64_t kSmallestItem = 24;
     s.require(s.canHold(count * kSmallestItem), ZIRK_ERR_FILE_MISSING);
     if (s.mResult == ZIRK_OK)
         s.require(models.reserve(int(count)) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     while (count-- && s.mResult == ZIRK_OK)
     {
-        Owned<ModelBase> model = next(s);
+        Owned<ModelBase> model = readNext(s);
         s.check(model || s.mResult != ZIRK_OK, "_memory", ZIRK_ERR_NO_MEMORY);
         if (model && s.mResult == ZIRK_OK)
             s.require(models.pushBack(model.get()) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
@@ -64,20 +64,20 @@ void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<M
     }
     if (!std::is_sorted(models.begin(), models.end(), isModelBefore))
         std::sort(models.begin(), models.end(), isModelBefore);
-    const auto twin = std::adjacent_find(models.begin(), models.end(),
-                                         [](const auto &a, const auto &b) { return !isModelBefore(a, b); });
-    s.require(twin == models.end(), ZIRK_ERR_INTERNAL_FAULT);
+    const auto duplicate = std::adjacent_find(models.begin(), models.end(),
+                                              [](const auto &a, const auto &b) { return !isModelBefore(a, b); });
+    s.require(duplicate == models.end(), ZIRK_ERR_INTERNAL_FAULT);
 }
 
 ModelBase *BankModels::find(TypeSet types, const ZIRK_GUID &id) const
 {
-    const auto isEarlier = [](const ModelBase *model, const ZIRK_GUID &than) { return isBefore(model->mID, than); };
+    const auto isBeforeID = [](const ModelBase *model, const ZIRK_GUID &than) { return isBefore(model->mID, than); };
     for (int type = 0; type < kModelTypes; ++type)
     {
         const DynamicArray<ModelBase *> &models = mLists[type];
         if (!types.has(ModelType(type)) || models.isEmpty())
             continue;
-        const auto found = std::lower_bound(models.begin(), models.end(), id, isEarlier);
+        const auto found = std::lower_bound(models.begin(), models.end(), id, isBeforeID);
         if (found != models.end() && (*found)->mID == id)
             return *found;
     }
@@ -111,20 +111,20 @@ ZIRK_RESULT ModelRegistry::add(BankModels &models, RuntimeBankModel &bank)
         const int type = int(kRemovalOrder[i]);
         for (ModelBase *&model : models.mLists[type])
         {
-            ModelBase *known = nullptr;
+            ModelBase *registered = nullptr;
             {
                 const CritScope lock(mLock);
-                ZIRK_TRY(mModels[type].findOrInsert(model->mID, model, &known));
+                ZIRK_TRY(mModels[type].findOrInsert(model->mID, model, &registered));
             }
-            if (!known)
+            if (!registered)
             {
                 model->mBankCount = 1;
                 ZIRK_TRY(mOwner->onRegistered(*model, bank));
                 continue;
             }
-            ++known->mBankCount;
-            const Owned<ModelBase> twin(std::exchange(model, known));
-            ZIRK_TRY(mOwner->onDuplicateModel(*known, *twin, bank));
+            ++registered->mBankCount;
+            const Owned<ModelBase> duplicate(std::exchange(model, registered));
+            ZIRK_TRY(mOwner->onDuplicateModel(*registered, *duplicate, bank));
         }
     }
     return ZIRK_OK;
@@ -144,11 +144,11 @@ void ModelRegistry::remove(BankModels &models)
     }
 }
 
-// Models of these types are never handed on to another bank: events are looked up when they start, and sound data stay
-// in their banks.
+// keepModelsStillNeeded leaves these types in their bank: events are looked up each time they start, and sample data
+// can't move to another file.
 static constexpr TypeSet kNeverHandedOver = {ModelType::Event, ModelType::BankWaveformResource};
 
-// Collects all IDs that a bank file would hold for the model.
+// Collects the IDs of all models that `model` refers to: those that are written when the model is serialised.
 static ZIRK_RESULT listReferences(ModelBase &model, DynamicArray<ZIRK_GUID> &ids)
 {
     ZIRK_TRY(ids.removeAll());
@@ -158,7 +158,7 @@ static ZIRK_RESULT listReferences(ModelBase &model, DynamicArray<ZIRK_GUID> &ids
     return s.mResult;
 }
 
-// Makes `bank` hold all models that `model` refers to, directly or through others.
+// Adds all models that `model` refers to, directly or through other models, to `bank`.
 template <class Condition>
 ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &bank, Condition mayAdd) const
 {
@@ -173,11 +173,11 @@ ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &ban
         for (const ZIRK_GUID &id : ids)
             for (ModelType type : kRemovalOrder)
             {
-                ModelBase *named = kNeverHandedOver.has(type) ? nullptr : mModels[int(type)].get(id);
-                if (!named || !mayAdd(*named))
+                ModelBase *referenced = kNeverHandedOver.has(type) ? nullptr : mModels[int(type)].get(id);
+                if (!referenced || !mayAdd(*referenced))
                     continue;
-                ZIRK_TRY(bank.addRegistered(*named));
-                ZIRK_TRY(pending.pushBack(named));
+                ZIRK_TRY(bank.addRegistered(*referenced));
+                ZIRK_TRY(pending.pushBack(referenced));
             }
     }
     return result;
@@ -188,7 +188,7 @@ ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &unloading)
     const auto isShared = [](const ModelBase &model) { return model.mBankCount + model.mIsInHotswapBank > 1; };
     const auto isRemoved = [&](const ModelBase &model)
     {
-        // The mixer's buses are removed with their bank, even if other models lead to them.
+        // Buses of the mixer are removed with their bank, even if tracks or other buses still play into them.
         const BusModel *bus = modelAs<const BusModel>(&model);
         return !isShared(model) && !model.isA(kNeverHandedOver) && !(bus && bus->isGlobal());
     };
@@ -213,8 +213,9 @@ ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &unloading)
         if (std::none_of(ids.begin(), ids.end(), [&](const ZIRK_GUID &id) { return removedIDs.contains(id); }))
             continue;
         if (BankModels *other = mOwner->findOtherBank(*model, unloading))
-            result.note(addReferencedModels(
-                *model, *other, [&](const ModelBase &named) { return isRemoved(named) && unloading.has(named); }));
+            result.note(addReferencedModels(*model, *other,
+                                            [&](const ModelBase &referenced)
+                                            { return isRemoved(referenced) && unloading.has(referenced); }));
     }
     return result;
 }
@@ -227,7 +228,8 @@ ZIRK_RESULT ModelRegistry::add(Owned<ModelBase> model)
     return ZIRK_OK;
 }
 
-// Returns true if the model was removed, too.
+// Called when a bank that contains the model is unloaded. Returns true if that was the last one and the model was
+// removed.
 bool ModelRegistry::release(ModelBase *model)
 {
     if (model->mBankCount > 1)
@@ -265,58 +267,58 @@ void ModelRegistry::destroy(ModelBase *model)
 
 // --- Live updates
 
-ZIRK_RESULT ModelRegistry::replace(BankModels &incoming, BankModels &live, RuntimeBankModel &liveBank,
+ZIRK_RESULT ModelRegistry::replace(BankModels &incoming, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
                                    HotSwapLookup &lookup)
 {
-    FirstFailure result; // continues after a failure
+    FirstFailure result; // a failure doesn't stop the update of the other models
     ModelComparison comparison;
     for (int i = int(std::size(kRemovalOrder)) - 1; i >= 0; --i)
-        if (kRemovalOrder[i] != ModelType::BankWaveformResource) // the sound data of waveforms stay in the loaded banks
+        if (kRemovalOrder[i] != ModelType::BankWaveformResource) // sample data can't be updated
             for (ModelBase *&model : incoming.mLists[int(kRemovalOrder[i])])
-                result.note(replaceOne(model, live, liveBank, lookup, comparison));
+                result.note(replaceOne(model, hotswapBank, hotswapBankModel, lookup, comparison));
     incoming.deleteUnregistered();
     incoming.mOwnsModels = false;
-    const auto isNotLive = [](const ModelBase &model) { return !model.mIsInHotswapBank; };
+    const auto isNotInHotswapBank = [](const ModelBase &model) { return !model.mIsInHotswapBank; };
     for (const DynamicArray<ModelBase *> &models : incoming.mLists)
         for (ModelBase *model : models)
             if (lookup.contains(*model))
-                result.note(addReferencedModels(*model, live, isNotLive));
+                result.note(addReferencedModels(*model, hotswapBank, isNotInHotswapBank));
     return result;
 }
 
-ZIRK_RESULT ModelRegistry::replaceOne(ModelBase *&model, BankModels &live, RuntimeBankModel &liveBank,
+ZIRK_RESULT ModelRegistry::replaceOne(ModelBase *&model, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
                                       HotSwapLookup &lookup, ModelComparison &comparison)
 {
     const CritScope lock(mLock);
-    ModelBase *known = mModels[int(model->mType)].get(model->mID);
-    if (!known)
+    ModelBase *registered = mModels[int(model->mType)].get(model->mID);
+    if (!registered)
     {
-        DynamicArray<ModelBase *> &list = live.mLists[int(model->mType)];
+        DynamicArray<ModelBase *> &list = hotswapBank.mLists[int(model->mType)];
         ZIRK_TRY(list.ensureCapacity(list.count() + 1));
         ZIRK_TRY(lookup.addNew(*model));
         ZIRK_TRY(mModels[int(model->mType)].insert(model->mID, model));
-        model->mIsInHotswapBank = mOwner->onRegistered(*model, liveBank) == ZIRK_OK;
+        model->mIsInHotswapBank = mOwner->onRegistered(*model, hotswapBankModel) == ZIRK_OK;
         if (!model->mIsInHotswapBank)
             mModels[int(model->mType)].remove(model->mID);
         ZIRK_REQUIRE(model->mIsInHotswapBank, ZIRK_ERR_NO_MEMORY);
-        return live.addRegistered(*model);
+        return hotswapBank.addRegistered(*model);
     }
-    Owned<ModelBase> twin(std::exchange(model, known));
-    if (comparison.areEqual(*known, *twin))
+    Owned<ModelBase> duplicate(std::exchange(model, registered));
+    if (comparison.areEqual(*registered, *duplicate))
         return ZIRK_OK;
-    ZIRK_TRY(live.addRegistered(*known));
-    return lookup.replace(*known, std::move(twin));
+    ZIRK_TRY(hotswapBank.addRegistered(*registered));
+    return lookup.replace(*registered, std::move(duplicate));
 }
 
-void ModelRegistry::removeLive(BankModels &live)
+void ModelRegistry::removeHotswapBank(BankModels &hotswapBank)
 {
     for (ModelType type : kRemovalOrder)
-        for (ModelBase *model : live.mLists[int(type)])
+        for (ModelBase *model : hotswapBank.mLists[int(type)])
             if (model->mBankCount)
                 model->mIsInHotswapBank = false;
             else
                 destroy(model);
-    for (DynamicArray<ModelBase *> &models : live.mLists)
+    for (DynamicArray<ModelBase *> &models : hotswapBank.mLists)
         models.clear();
 }
 

@@ -1,19 +1,19 @@
-// All models that loaded banks have brought, by class and ID. A model that several banks contain exists once, and is
-// removed with the last of these banks.
+// Finds the models of all loaded banks by class and ID. If several banks contain the same model, it exists only once,
+// and is removed when the last of these banks is unloaded.
 //
-//     TimelineModel *timeline = models.find(event->mTimeline); // a Ref knows what it names
+//     TimelineModel *timeline = models.find(event->mTimeline); // a Ref knows the class of the model
 //     BusModel *bus = models.find<BusModel>(id);               // a bus of any class
 //
-// Only the update thread changes the registry, so it may search without a lock. Other threads must hold mLock as long
-// as they use a model that they have found. The runtime's API lock will do, too, for models that a host can reach:
-// these are only removed under that lock.
+// Only the update thread changes the registry, so it needs no lock to search. Other threads must hold mLock while they
+// search and use the model. For models to which the host can have a handle, the API lock is enough, because they are
+// only removed while it is held.
 #pragma once
 #include "container/map.h"
 #include "model/hotswaplookup.h"
 #include "runtime/lock.h"
 
-// The order in which the models of a bank are removed: first events, and buses before the effects on them. They are
-// added in the reverse order, so that an event comes after everything that it refers to.
+// The order in which the models of a bank are removed: a model comes before those that it refers to, for example a bus
+// before its effects. Models are added in the reverse order.
 inline constexpr ModelType kRemovalOrder[] = {
     ModelType::Event,
     ModelType::Parameter,
@@ -47,7 +47,7 @@ inline constexpr ModelType kRemovalOrder[] = {
     ModelType::Snapshot,
 };
 
-// The models of one class that a bank has, by index or one after the other.
+// A view of all models of one class in a bank.
 template <class Model> class ModelList
 {
 public:
@@ -69,13 +69,13 @@ private:
     const DynamicArray<ModelBase *> &mModels;
 };
 
-// The models of one bank: a list for each class, sorted by ID. Owns the models that the registry hasn't taken over.
+// The models of one bank: a list for each class, sorted by ID. It owns its models until they are added to the registry.
 class BankModels
 {
 public:
     ~BankModels();
 
-    // The next list of a bank file: read<GroupBusModel>(s, "GBSS"). Two models of one ID are refused.
+    // Reads the next list of a bank file: read<GroupBusModel>(s, "GBSS"). Fails if two models have the same ID.
     template <class Model> void read(BankStream &s, const char *id)
     {
         readList(s, id, Model::kTypes.first(),
@@ -87,45 +87,48 @@ public:
                      return model;
                  });
     }
-    // For models whose class is only known from the file: `next` creates and reads one.
+    // The same for models whose class stands in the file. `next` creates the next model and reads it.
     void readList(BankStream &s, const char *id, ModelType type, Owned<ModelBase> (*next)(BankStream &));
 
     template <class Model> ModelList<Model> all() const { return ModelList<Model>(mLists[int(Model::kTypes.first())]); }
-    // By binary search.
+    // A binary search. Returns null if the bank doesn't contain the model.
     ModelBase *find(TypeSet types, const ZIRK_GUID &id) const;
     template <class Kind> Kind *find(const Ref<Kind> &id) const { return static_cast<Kind *>(find(Kind::kTypes, id)); }
 
-    // Adds a registered model at its place in the sorted list. The model then counts one more bank that contains it,
-    // unless the list had it already.
+    // Adds a model of another bank, which then counts this bank in its mBankCount. Does nothing if this bank contains
+    // the model already.
     ZIRK_RESULT addRegistered(ModelBase &model);
     bool has(const ModelBase &model) const { return find({model.mType}, model.mID) == &model; }
-    // Deletes the models that the registry hasn't taken over.
+    // Deletes all models that are not in the registry.
     void deleteUnregistered();
 
     DynamicArray<ModelBase *> mLists[kModelTypes];
-    bool mIsHotswapBank = false; // this is the list of models that live updates have brought
-    bool mOwnsModels = true;     // false once the registry has removed them: the rest belongs to other banks
+    // This is the hotswap bank: it has no file, and contains the models that live updates have added or changed.
+    bool mIsHotswapBank = false;
+    bool mOwnsModels = true; // false after ModelRegistry::remove: models that are left belong to other banks, too
 };
 
 class ModelRegistry
 {
 public:
-    // The runtime that owns the registry, which is told when models come and go. A failure ends the load of the bank.
+    // The runtime that owns the registry. It is notified when models are added and removed. If it fails, the bank isn't
+    // loaded.
     class Owner
     {
     public:
-        // The first bank that contains the model was loaded.
+        // Called when the first bank with this model is loaded.
         virtual ZIRK_RESULT onRegistered(ModelBase &model, RuntimeBankModel &bank) = 0;
-        // Another bank that contains the model was loaded. `twin`, the model's copy from that bank, is deleted after
-        // the call.
-        virtual ZIRK_RESULT onDuplicateModel(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank) = 0;
-        // The last bank that contains the model is unloaded, and the model is removed after the call. Instances that
-        // play it must end, or hold a reference. An event that a live update holds stays registered, but its instances
-        // end, too.
+        // Called when another bank with the same model is loaded. `duplicate` is the copy from that bank; it is deleted
+        // after the call.
+        virtual ZIRK_RESULT onDuplicateModel(ModelBase &model, ModelBase &duplicate, RuntimeBankModel &bank) = 0;
+        // Called before the model is removed, because the last bank with this model is unloaded. Instances that play
+        // the model must end, or keep a reference to it. An event that a live update has changed stays in the registry,
+        // but its instances must end, too.
         virtual void onModelUnload(ModelBase &model) = 0;
-        // The model is removed. What the host can reach must stay locked from onModelUnload to the end of this call.
+        // Called after the model was removed. If the host can have a handle to the model, the API lock must be held
+        // from onModelUnload to the end of this call.
         virtual void afterModelUnload() {}
-        // Returns another bank that contains the model, or null.
+        // Returns a bank that contains the model, other than the one with these models. Null if there is none.
         virtual BankModels *findOtherBank(const ModelBase &, const BankModels &) { return nullptr; }
 
     protected:
@@ -134,10 +137,10 @@ public:
 
     ZIRK_RESULT init(Owner *owner);
 
-    // Null when there is none.
+    // Returns null if no loaded bank contains the model.
     template <class Kind> Kind *find(const Ref<Kind> &id) const { return static_cast<Kind *>(find(Kind::kTypes, id)); }
     ModelBase *find(TypeSet types, const ZIRK_GUID &id) const;
-    // As `find`, for a model that should exist: logs if it is missing.
+    // Like `find`, but logs a warning if the model is missing.
     template <class Kind> Kind *get(const Ref<Kind> &id) const
     {
         Kind *model = find(id);
@@ -153,39 +156,42 @@ public:
                     step(*static_cast<Kind *>(model->value));
     }
 
-    // Registers the models of a new bank. If another bank has already brought a model, `models` gets the registered one
-    // in place of its own copy. After a failure, `remove` undoes what was done.
+    // Adds the models of a new bank. If the registry already has a model, `models` gets a pointer to it, and its own
+    // copy is deleted. After a failure, call `remove`.
     ZIRK_RESULT add(BankModels &models, RuntimeBankModel &bank);
-    // Call this before a bank is unloaded. Models that other banks contain, too, stay and may be playing. So everything
-    // that they refer to is handed on to one of those banks, unless that bank has brought it itself.
+    // Call this before a bank is unloaded. Models that other banks contain, too, stay in the registry and may be
+    // playing. If they refer to models that only this bank contains, one of the other banks gets those, so that they
+    // stay, too.
     ZIRK_RESULT keepModelsStillNeeded(const BankModels &unloading);
-    // Removes the models of a bank. Those that other banks contain stay registered, and in these lists.
+    // Removes the models of a bank. Models that other banks contain, too, stay in the registry and in `models`.
     void remove(BankModels &models);
-    // Applies a live update: changed models get their new content, and new ones are added. `live`, the list of a bank
-    // of its own, then contains them and all that they refer to, so that they stay when their banks are unloaded and
-    // loaded again.
-    ZIRK_RESULT replace(BankModels &incoming, BankModels &live, RuntimeBankModel &liveBank, HotSwapLookup &lookup);
-    void removeLive(BankModels &live);
-    // Both remove a model that no bank contains any more. `destroy` tells the owner, which ends the instances that play
-    // it; after `forget`, these instances play on.
+    // Applies a live update: adds new models, and moves the new data of changed models into the registered ones. All
+    // these models, and those that they refer to, are also added to the hotswap bank. So the changes are not lost when
+    // their own banks are unloaded and loaded again.
+    ZIRK_RESULT replace(BankModels &incoming, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
+                        HotSwapLookup &lookup);
+    // Removes the models that only the hotswap bank contains.
+    void removeHotswapBank(BankModels &hotswapBank);
+    // Both remove a model, whichever banks contain it. `destroy` notifies the owner, which ends the instances that play
+    // the model. After `removeWithoutStopping`, these instances continue.
     void destroy(ModelBase *model);
     void removeWithoutStopping(ModelBase &model);
 
-    // For models that no bank has brought, but that are created to convert old banks. They count as contained in one
-    // bank.
+    // Adds a model that the runtime creates to convert an old bank. Its mBankCount is 1.
     ZIRK_RESULT add(Owned<ModelBase> model);
     void remove(ModelBase &model) { release(&model); }
 
-    // Starts a walk from model to model. The walk writes the returned number into the mLastWalk of each model that it
-    // has visited, so that cycles end. The API lock must be held until the walk is over.
+    // Starts a search from model to model, and returns its number. The search stores this number in the mLastWalk of
+    // each model that it visits, and skips models that have it already. So it ends even if models refer to each other
+    // in a circle. Hold the API lock until the search is over.
     uint32_t beginWalk() const { return ++mWalks; }
 
     OwnedCrit mLock;
 
 private:
     static void reportMissing(const char *name, const ZIRK_GUID &id);
-    ZIRK_RESULT replaceOne(ModelBase *&model, BankModels &live, RuntimeBankModel &liveBank, HotSwapLookup &lookup,
-                           ModelComparison &comparison);
+    ZIRK_RESULT replaceOne(ModelBase *&model, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
+                           HotSwapLookup &lookup, ModelComparison &comparison);
     template <class Condition>
     ZIRK_RESULT addReferencedModels(ModelBase &model, BankModels &bank, Condition mayAdd) const;
     bool release(ModelBase *model);

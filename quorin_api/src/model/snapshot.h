@@ -1,13 +1,15 @@
-// A snapshot holds values for properties of other models, and blends them in while it plays.
+// A snapshot changes properties of other models while it plays, such as the volumes of buses. Each of its entries is
+// the value for one property. The intensity says how far the properties move towards these values.
 #pragma once
 #include "model/propertyowner.h"
 
 struct SnapshotEntry
 {
-    uint32_t index = UINT32_MAX; // property index of `value`, which may be automated
+    uint32_t index = UINT32_MAX; // the PropertyIndex by which curves and modulators of the snapshot refer to `value`
+    // The property that the entry changes.
     Ref<PropertyOwner> target;
     uint32_t targetProperty = UINT32_MAX;
-    float value = 0; // at full intensity, in units of that property
+    float value = 0; // the property's value at full intensity
 
     void serialize(BankStream &s) { s.serialize(index, target, targetProperty, value); }
 };
@@ -21,15 +23,18 @@ public:
 
     void serialize(BankStream &s) override;
 
-    // The entry for a property of another model, or null.
+    // Returns the entry that changes this property of the model `target`, or null.
     const SnapshotEntry *findProperty(const ZIRK_GUID &target, uint32_t targetProperty) const;
     using PropertyOwner::findProperty;
 
     DynamicArray<SnapshotEntry> mEntries;
     float mIntensity = 100; // percent
+    // Snapshots are applied in the order of their priorities, so the highest one has the last word.
     uint32_t mPriority = 0;
-    bool mScalesVolumes = false;                 // entries for volumes scale the volume instead of replacing it
-    uint32_t mBlendMethod = Resolution_Override; // or Resolution_Average: the mean of all snapshots of its priority
+    // Entries for volumes are multiplied with the volume instead of replacing it.
+    bool mScalesVolumes = false;
+    // Override: applied on its own. Average: applied as the mean of all snapshots with the same priority.
+    uint32_t mBlendMethod = Resolution_Override;
 
 private:
     float *findValue(uint32_t index) override;

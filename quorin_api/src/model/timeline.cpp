@@ -21,7 +21,7 @@ void TransitionTimeline::serialize(BankStream &s)
     s.serializeSince(126, mAbsoluteAutomations);
 }
 
-// Old banks store parameter ranges instead of a program.
+// Banks before version 130 store parameter ranges instead of an EvaluatorProgram.
 void TransitionRegion::serializeParameterConditions(BankStream &s)
 {
     if (s.mVersion >= 130)
@@ -100,7 +100,7 @@ void TimelineModel::serialize(BankStream &s)
     serializeControllers(s, mControllers);
 }
 
-// Old banks store sustain points without conditions.
+// Banks before version 132 store only the positions of sustain points.
 void TimelineModel::serializeSustainPositions(BankStream &s)
 {
     DynamicArray<uint32_t> positions;
@@ -134,21 +134,21 @@ static uint32_t endOf(uint32_t start, uint32_t length)
 uint32_t TimelineModel::getLength() const
 {
     uint32_t length = 0;
-    const auto reach = [&](uint32_t position) { length = std::max(length, position); };
+    const auto extendTo = [&](uint32_t position) { length = std::max(length, position); };
     for (const TriggerRecord &each : mTriggered)
-        reach(endOf(each.start, each.length));
+        extendTo(endOf(each.start, each.length));
     for (const TriggerRecord &each : mTimeLocked)
-        reach(endOf(each.start, each.length));
+        extendTo(endOf(each.start, each.length));
     for (const SustainPoint &each : mSustainPoints)
-        reach(each.position);
+        extendTo(each.position);
     for (const NamedMarker &each : mMarkers)
-        reach(endOf(each.position, each.length));
+        extendTo(endOf(each.position, each.length));
     for (const TransitionRegion &each : mTransitionRegions)
     {
-        reach(std::max(each.mStart, each.mEnd));
+        extendTo(std::max(each.mStart, each.mEnd));
         const NamedMarker *destination = each.mTimeline.mLength ? findMarker(each.mDestination) : nullptr;
         if (destination)
-            reach(endOf(destination->position, each.mTimeline.mLeadOut));
+            extendTo(endOf(destination->position, each.mTimeline.mLeadOut));
     }
     return length;
 }
@@ -159,7 +159,7 @@ namespace
 {
 constexpr double kTicksPerMinute = 60.0 * 48000;
 
-// The tempo marker that applies at a position, and the one after it.
+// Finds the tempo marker that applies at a position, and the one after it.
 class TempoWindow
 {
 public:
@@ -174,7 +174,7 @@ public:
     const TempoMarker &current() const { return *mCurrent; }
     const TempoMarker *next() const { return mNext == mEnd ? nullptr : mNext; }
     void advance() { mCurrent = mNext++; }
-    // Ticks per unit of a musical length, which is a quarter of a bar. Infinite at a tempo of 0.
+    // Ticks in a quarter of a bar. Infinite at a tempo of 0.
     double ticksPerUnit() const
     {
         const auto &[upper, lower] = mCurrent->timeSignature;
@@ -191,24 +191,25 @@ private:
 };
 } // namespace
 
-// Returns the first grid point at or after the position. The grid extends from the origin in both directions.
+// Returns the first grid point at or after the position. The grid has a point at `origin`, and one after each
+// `interval` in both directions.
 static uint64_t nextGridPoint(uint64_t position, uint64_t origin, double interval)
 {
-    const auto distance = [&](uint64_t point) { return saturate<uint64_t>(double(point) * interval + 0.5); };
+    const auto distanceOfPoint = [&](uint64_t point) { return saturate<uint64_t>(double(point) * interval + 0.5); };
     if (position < origin)
     {
         uint64_t point = saturate<uint64_t>(double(origin - position) / interval) + 1;
-        while (distance(point) > origin - position)
+        while (distanceOfPoint(point) > origin - position)
             --point;
-        return origin - distance(point);
+        return origin - distanceOfPoint(point);
     }
-    // Rounding may make the division wrong by one grid point at most. So start one point earlier.
+    // Because of rounding, the division may be one grid point too high. So start one point earlier.
     uint64_t point = saturate<uint64_t>(double(position - origin) / interval);
     point -= point > 0;
-    while (distance(point) < position - origin)
+    while (distanceOfPoint(point) < position - origin)
         ++point;
-    const uint64_t ahead = distance(point);
-    return ahead > UINT64_MAX - origin ? UINT64_MAX : origin + ahead;
+    const uint64_t distanceFromOrigin = distanceOfPoint(point);
+    return distanceFromOrigin > UINT64_MAX - origin ? UINT64_MAX : origin + distanceFromOrigin;
 }
 
 ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid, uint64_t *quantizedPosition) const

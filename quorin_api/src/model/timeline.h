@@ -1,24 +1,25 @@
-// The timeline of an event: where its instruments are placed, and how the playhead moves between its sections.
-// Positions and lengths are in ticks of 48 kHz.
+// The timeline of an event. Clips say where instruments play, markers and transition regions where the playhead may
+// jump. All positions and lengths are in ticks: samples at 48 kHz, whatever the rate of the mixer.
 #pragma once
 #include "model/evaluatorprogram.h"
 #include "model/quantization.h"
 
 #include <algorithm>
 
-// An instrument's place on a timeline.
+// A clip: the span of a timeline in which an instrument plays.
 struct TriggerRecord
 {
     Ref<class InstrumentModel> instrument;
     uint32_t start = 0;
     uint32_t length = 0;
 
-    // Where the instrument ends; UINT64_MAX (never) if that lies beyond the largest position.
+    // Returns the end of the clip. UINT64_MAX (no end) if it lies beyond the largest 32-bit position.
     uint64_t end() const { return length >= UINT32_MAX - start ? UINT64_MAX : start + length; }
     void serialize(BankStream &s) { s.serialize(instrument, start, length); }
 };
 
-// The playhead waits here while the conditions hold; without conditions, until the host calls keyOff.
+// The playhead waits at this position while the conditions hold. Without conditions, it waits until the host calls
+// EventInstance::keyOff.
 struct SustainPoint
 {
     uint32_t position = 0;
@@ -32,12 +33,12 @@ struct NamedMarker
     ZIRK_GUID id = {};
     uint32_t position = 0;
     String name;
-    uint32_t length = 0; // 0: a point
+    uint32_t length = 0; // 0 for a single position
 
     void serialize(BankStream &s);
 };
 
-// Tempo and time signature from this position up to the next tempo marker.
+// Sets the tempo and the time signature from `position` up to the next tempo marker.
 struct TempoMarker
 {
     ZIRK_GUID id = {};
@@ -47,12 +48,12 @@ struct TempoMarker
         uint32_t lower = 4;
     } timeSignature;
     uint32_t position = 0;
-    float tempo = 120; // quarter notes a minute
+    float tempo = 120; // quarter notes per minute
 
     void serialize(BankStream &s) { s.serialize(id, timeSignature.upper, timeSignature.lower, position, tempo); }
 };
 
-// During a transition, `curve` replaces the controller's own curve.
+// During a transition, the controller uses `curve` instead of its own curve.
 struct CurveOverride
 {
     Ref<class ControllerModel> controller;
@@ -60,7 +61,7 @@ struct CurveOverride
 
     void serialize(BankStream &s) { s.serialize(controller, curve); }
 };
-// Fades the instruments on that track during a transition.
+// During a transition, `curve` fades the instruments on this track.
 struct FadeCurve
 {
     Ref<class BusModel> track;
@@ -69,49 +70,53 @@ struct FadeCurve
     void serialize(BankStream &s) { s.serialize(track, curve); }
 };
 
-// What plays on the way from a transition region to its destination.
+// A transition timeline plays between the position where a transition leaves the timeline (the source) and the one
+// where it returns (the destination). It has instruments of its own, and fades the source out and the destination in.
 //
 //     |<- lead-in, the source still plays ->| ... |<- lead-out, the destination plays already ->|
 class TransitionTimeline
 {
 public:
-    // Time-locked instruments end at the end of their place; triggered ones play to their own end.
+    // The playhead starts an instrument at the start of its clip. A triggered instrument then plays to its own end; a
+    // time-locked one stops where the clip ends.
     const DynamicArray<TriggerRecord> &triggered() const { return mTriggered; }
     const DynamicArray<TriggerRecord> &timeLocked() const { return mTimeLocked; }
     uint32_t leadOutStart() const { return mLength - std::min(mLeadOut, mLength); }
     void serialize(BankStream &s);
 
-    uint32_t mLength = 0; // 0: no transition timeline, the playhead jumps
+    uint32_t mLength = 0; // 0: there is no transition timeline, and the playhead jumps to the destination at once
     uint32_t mLeadIn = 0;
     uint32_t mLeadOut = 0;
-    DynamicArray<FadeCurve> mFadeOut, mFadeIn;        // of the source, of the destination
-    Ref<class MappingModel> mFadeMapping;             // for the values of these curves
-    DynamicArray<CurveOverride> mAutomations;         // between the values at the source and at the destination
-    DynamicArray<CurveOverride> mAbsoluteAutomations; // absolute values
+    DynamicArray<FadeCurve> mFadeOut, mFadeIn; // fade the source out, and the destination in
+    Ref<class MappingModel> mFadeMapping;      // converts the values of these curves, see MappingModel
+    // Blend from the value at the source, to the curve, to the value at the destination.
+    DynamicArray<CurveOverride> mAutomations;
+    DynamicArray<CurveOverride> mAbsoluteAutomations; // replace the value without blending
 
 private:
-    DynamicArray<TriggerRecord> mTimeLocked, mTriggered; // in the order in which the file stores them
+    DynamicArray<TriggerRecord> mTimeLocked, mTriggered; // in the order of the file
 };
 
-// While the playhead is between start and end and the conditions hold, it moves to a marker.
+// If the conditions hold while the playhead is in this region, the playhead moves to the destination marker.
 class TransitionRegion
 {
 public:
     enum Flag : uint32_t
     {
-        // A region without length may fire even if it lies exactly at the start of the planned stretch.
+        // Timelines are scheduled in segments, one in each update pass. A region without length is also checked if it
+        // lies exactly at the start of a segment.
         AtWindowStart = 0x1,
-        InTransition = 0x2,   // may fire while another transition plays
-        RelativeOffset = 0x4, // continues as far into the destination as the playhead was in the region
-        ReverseOffset = 0x8,  // ... but measured back from the destination's end
-        MarkerExtent = 0x10   // fires everywhere outside the destination marker's span, instead of from mStart to mEnd
+        InTransition = 0x2,   // may also begin while another transition plays
+        RelativeOffset = 0x4, // the playhead arrives as far behind the destination marker as it was behind mStart
+        ReverseOffset = 0x8,  // the same, but measured back from the end of the destination
+        MarkerExtent = 0x10   // the region is everything outside the destination marker's span, not mStart to mEnd
     };
 
     bool relativeOffset() const { return mFlags & RelativeOffset; }
     void serialize(BankStream &s);
 
     ZIRK_GUID mID = {};
-    ZIRK_GUID mDestination = {}; // a NamedMarker
+    ZIRK_GUID mDestination = {}; // the ID of a NamedMarker
     uint32_t mStart = 0, mEnd = 0;
     uint32_t mFlags = 0;
     EvaluatorProgram mConditions;
@@ -133,29 +138,32 @@ public:
 
     void serialize(BankStream &s) override;
 
-    // Time-locked instruments end at the end of their place; triggered ones play to their own end.
+    // The playhead starts an instrument at the start of its clip. A triggered instrument then plays to its own end; a
+    // time-locked one stops where the clip ends.
     const DynamicArray<TriggerRecord> &triggered() const { return mTriggered; }
     const DynamicArray<TriggerRecord> &timeLocked() const { return mTimeLocked; }
 
-    uint32_t getLength() const; // end of the last item on the timeline; UINT32_MAX if that never ends
+    uint32_t getLength() const; // end of the last clip, marker or region; UINT32_MAX if one of them has no end
     const NamedMarker *findMarker(const ZIRK_GUID &id) const;
     const TransitionRegion *findTimelineRecord(const ZIRK_GUID &id) const;
 
-    // Rounds a position up to the next point of the grid, but not beyond the next tempo marker. With a grid interval of
-    // 0, the position stays as it is.
+    // Returns the next point of the grid at or after `position`, or the next tempo marker if that comes first. Without
+    // a grid, returns `position`.
     ZIRK_RESULT quantize(uint64_t position, const Quantization &grid, uint64_t *quantizedPosition) const;
-    // Convert a length that begins at `start` between ticks and quarters of a bar.
+    // Convert between ticks and musical time for a span that begins at `start`. `bars` counts quarters of a bar: 4.0 is
+    // one bar.
     ZIRK_RESULT barsToTime(uint32_t start, uint32_t *time, double bars) const;
     ZIRK_RESULT timeToBars(uint32_t start, uint32_t duration, double *bars) const;
 
     DynamicArray<SustainPoint> mSustainPoints;
-    DynamicArray<TransitionRegion> mTransitionRegions; // in the order in which they are tried
+    DynamicArray<TransitionRegion> mTransitionRegions; // the playhead takes the first one whose conditions hold
     DynamicArray<NamedMarker> mMarkers;
-    DynamicArray<TempoMarker> mTempoMarkers;         // sorted by position. Without any, the tempo is 120 in 4/4
-    DynamicArray<Ref<ControllerModel>> mControllers; // driven by the timeline's position
+    // Sorted by position. If there are none, the tempo is 120 and the time signature 4/4.
+    DynamicArray<TempoMarker> mTempoMarkers;
+    DynamicArray<Ref<ControllerModel>> mControllers; // controllers whose input is the position on the timeline
 
 private:
     void serializeSustainPositions(BankStream &s);
 
-    DynamicArray<TriggerRecord> mTriggered, mTimeLocked; // in the order in which the file stores them
+    DynamicArray<TriggerRecord> mTriggered, mTimeLocked; // in the order of the file
 };

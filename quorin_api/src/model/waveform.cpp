@@ -31,13 +31,13 @@ const WaveformSource *BankWaveformResourceModel::findBankSource(BankTag tag) con
     return mSource.mBank ? &mSource : mSourceList.isEmpty() ? nullptr : mSourceList.begin();
 }
 
-ZIRK_RESULT BankWaveformResourceModel::addBankSource(const BankWaveformResourceModel &twin)
+ZIRK_RESULT BankWaveformResourceModel::addBankSource(const BankWaveformResourceModel &duplicate)
 {
-    ZIRK_ASSERT_TEXT(twin.mSource.mBank, "model->mSource.mBank", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(duplicate.mSource.mBank, "model->mSource.mBank", ZIRK_ERR_INTERNAL_FAULT);
     for (const WaveformSource &source : mSourceList)
-        ZIRK_ASSERT_TEXT(twin.mSource.mBank != source.mBank, "model->mSource.mBank != mSourceList[i].mBank",
+        ZIRK_ASSERT_TEXT(duplicate.mSource.mBank != source.mBank, "model->mSource.mBank != mSourceList[i].mBank",
                          ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_TRY(mSourceList.pushBack(twin.mSource));
+    ZIRK_TRY(mSourceList.pushBack(duplicate.mSource));
     return ZIRK_OK;
 }
 

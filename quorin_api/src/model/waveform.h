@@ -81,9 +81,9 @@ public:
     void serialize(BankStream &s) override;
 
     const WaveformSource *findBankSource(BankTag tag) const override;
-    // Call this when another loaded bank also contains this waveform. `twin` is its copy from that bank, which the
+    // Call this when another loaded bank also contains this waveform. `duplicate` is its copy from that bank, which the
     // caller deletes afterwards.
-    ZIRK_RESULT addBankSource(const BankWaveformResourceModel &twin);
+    ZIRK_RESULT addBankSource(const BankWaveformResourceModel &duplicate);
     ZIRK_RESULT removeBankSource(const RuntimeBankModel &bank);
 
     WaveformSource mSource;                   // in the bank that was the first to contain the model
