@@ -13,7 +13,7 @@ template <class Value> struct UserProperty
     void serialize(BankStream &s) { s.serialize(name, value); }
 };
 
-// See KeptOnLiveUpdate.
+// Runtime state of an event. A live update of the model does not change it.
 struct EventState
 {
     Owned<class EventModelAPIData> mAPIData; // null until the registry contains the event

@@ -3,7 +3,7 @@
 #pragma once
 #include "model/propertyowner.h"
 
-// // See KeptOnLiveUpdate.
+// Runtime state of a parameter. A live update of the model does not change it.
 struct ParameterState
 {
     static constexpr float kNoDefault = 3.4028235e38f; // FLT_MAX: no value is set

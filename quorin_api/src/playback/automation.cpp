@@ -35,7 +35,8 @@ bool AutomationDistributor::releaseIfEmpty()
 
 namespace
 {
-// Combines the values of several curves: levels in decibels, everything else in the units before the mapping.
+// Combines the values of several curves on one property. Volumes are combined in decibels. Other values are combined in
+// the units that banks store, before their mapping is applied (see MappingModel).
 class ConflictResolver
 {
 public:
@@ -66,7 +67,7 @@ public:
                     combine(partial.value, value);
             return ZIRK_OK;
         }
-        // A transition fades at most one value in while it fades another one out.
+        // A transition fades in at most one curve, and fades out another one.
         Partial &partial = mPartials[mPartials[0].intensity == 0 ? 0 : 1];
         ZIRK_ASSERT_TEXT(partial.intensity == 0, "mAutomationIntensity[index] == 0.0f", ZIRK_ERR_INTERNAL_FAULT);
         partial = {intensity, mRunning};
@@ -128,8 +129,8 @@ private:
     const uint16_t mMethod;
     const bool mIsVolume;
     const MappingModel *const mMapping;
-    float mOffset;  // the value 0, in the units before the mapping; sums are counted from there
-    float mRunning; // the combined result of all values whose intensity is 1
+    float mOffset;  // what the value 0 is before the mapping; sums are relative to it
+    float mRunning; // the combined value of all curves whose intensity is 1
     int mCount = 0;
     Partial mPartials[2];
 };

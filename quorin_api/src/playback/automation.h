@@ -1,18 +1,22 @@
-// Automation: curves on properties. All curves for one property of one model meet in a distributor. All playing
-// instances of that model in one event share this distributor, so a change of a parameter reaches all of them at once.
+// Automation: curves that change a property while it plays. An AutomationDistributor connects all curves on one
+// property of a model with all instances of that model in an event, for example when an instrument plays several times
+// at once. When the input of a curve changes, each of these instances gets the new value.
 #pragma once
 #include "playback/property.h"
 
 struct InController;
 struct InFactory;
 
-// A curve with its present input.
+// A curve together with its present input: a parameter's value or a position on the timeline. ControllerInstance
+// implements this.
 class AutomationInput : public ListNode<AutomationInput, InDistributor>
 {
 public:
     virtual ~AutomationInput() = default;
+    // False while the curve has no input.
     virtual bool hasOutput() const = 0;
-    // `intensity` is 1, or less while a transition of the timeline fades the value in or out.
+    // Returns the curve's value for its present input or, if `context` isn't null, for that position on the timeline.
+    // `intensity` receives 1, or less while a transition fades the curve's effect in or out.
     virtual float currentValue(const TimelinePoint *context, float &intensity) const = 0;
 };
 
@@ -22,12 +26,13 @@ public:
     AutomationDistributor(const PropertyOwner &owner, uint32_t index) : mOwnerID(owner.mID), mIndex(index) {}
 
     ZIRK_RESULT addController(AutomationInput &controller) { return mControllers.pushBack(&controller); }
-    // Destroys the distributor when it has no curves and no properties any more.
+    // Removing the last curve or property deletes the distributor, unless it still has the other kind.
     ZIRK_RESULT removeController(AutomationInput &controller);
     ZIRK_RESULT addProperty(PlaybackProperty &property) { return mProperties.pushBack(&property); }
     void removeProperty(PlaybackProperty &property);
-    // Updates all properties, and returns the first failure.
+    // Calculates the values of all properties again. Continues after a failure, and returns the first one.
     ZIRK_RESULT updateProperties(ClockTime time);
+    // Deletes the distributor if it has neither curves nor properties. Returns whether it did.
     bool releaseIfEmpty();
 
     const ZIRK_GUID mOwnerID;
@@ -36,6 +41,7 @@ public:
     IntrusiveList<PlaybackProperty, InDistributor> mProperties;
 };
 
-// Combines the values of all curves on a property into one, by the method that the property's model sets.
+// Combines the values of all curves on a property in the way that the model asks for (PropertyModel::mMethod). `base`
+// is the authored value, which is used if no curve has an input. `context`: see AutomationInput::currentValue.
 ZIRK_RESULT resolveAutomation(const AutomationDistributor &distributor, const PropertyModel &model,
                               const MappingModel *mapping, const TimelinePoint *context, float base, float *value);

@@ -28,7 +28,7 @@ ZIRK_RESULT BusInstance::init()
 {
     ZIRK_TRY(createGroup());
     ZIRK_TRY(mGroup->setVolumeRamp(false));      // the first volume needs no ramp
-    for (const Ref<VCAModel> &id : mModel.mVCAs) // first, as VCAs are a part of the volume
+    for (const Ref<VCAModel> &id : mModel.mVCAs) // before the volume is calculated, as it depends on the VCAs
         ZIRK_TRY(connectVCA(id));
     ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
     ZIRK_TRY(acquireOutput());
@@ -66,10 +66,10 @@ ZIRK_RESULT BusInstance::createGroup()
 
 BusInstance::~BusInstance()
 {
-    if (BusShadow *known = shadow())
+    if (BusShadow *busShadow = shadow())
     {
-        known->mGroup = nullptr;
-        known->mFinalVolume = 1.0f;
+        busShadow->mGroup = nullptr;
+        busShadow->mFinalVolume = 1.0f;
     }
     disconnectSends();
     while (!mInputs.isEmpty())
@@ -80,7 +80,7 @@ BusInstance::~BusInstance()
             mGroup->removeDSP(effect->dsp());
         effects->clear();
     }
-    // The group stays connected until its release, so that the mixer can fade out what is cut off here.
+    // The group stays connected until it is released, so that the mixer can fade out what still sounds.
     BusInstance *const output = std::exchange(mOutput, nullptr);
     if (output)
         output->mInputs.remove(this);
@@ -121,8 +121,8 @@ ModulatorManager &BusInstance::modulatorManager()
     return mEvent ? mEvent->eventModulators() : *mCore.mModulators;
 }
 
-// --- The chain: a return, the effects before the fader, the fader, the effects after the fader. The index counts from
-// the end at which the sound leaves.
+// --- The DSP chain. In the order of the signal: the return unit of a return bus, the pre-fader effects, the fader, the
+// post-fader effects. The engine counts the positions in a chain from its end, so the last unit has the index 0.
 
 ZIRK_RESULT BusInstance::createEffects()
 {
@@ -136,8 +136,8 @@ ZIRK_RESULT BusInstance::createEffects()
     return createEffectsAt(mModel.mPostFaderEffects, mModel.mPostFaderModes, mPostFaderEffects, index);
 }
 
-// Each effect is inserted after the previous one in the signal path. So the last effect is next to the fader, or to the
-// output.
+// Inserts effects at `chainIndex`. Each one pushes the earlier ones back to a higher index, so the signal runs through
+// the effects in the order of `models`.
 ZIRK_RESULT BusInstance::createEffectsAt(const DynamicArray<Ref<EffectModel>> &models,
                                          const DynamicArray<uint32_t> &modes,
                                          DynamicArray<Owned<EffectInstance>> &effects, int chainIndex)
@@ -164,11 +164,11 @@ ZIRK_RESULT BusInstance::applyChannelFormats()
     ZIRK_TRY(mGroup->getDSP(kFader, &fader));
     if (mReturnDSP)
     {
-        if (mode != ZIRK_SPEAKERMODE_RAW) // a raw return has the format of the mixer
+        if (mode != ZIRK_SPEAKERMODE_RAW) // with RAW, the return unit gets the mixer's speaker mode
             ZIRK_TRY(mReturnDSP->setParameterInt(ZIRK_DSP_RETURN_IN_SPEAKER_MODE, int(mode)));
         ZIRK_TRY(mReturnDSP->setChannelFormat(0, 0, mode));
     }
-    // Effects before the fader have formats of their own, which the fader follows.
+    // If there is a unit before the fader, the fader has the speaker mode of that unit's output.
     const bool isFree = mReturnDSP || !mPreFaderEffects.isEmpty();
     return fader->setChannelFormat(0, 0, isFree ? ZIRK_SPEAKERMODE_DEFAULT : mode);
 }
@@ -215,7 +215,7 @@ ZIRK_RESULT BusInstance::acquireOutput()
     return result;
 }
 
-// `isPlaying`: the bus is playing already, and its clock must continue.
+// `isPlaying`: the bus plays already, so its clock must not restart.
 ZIRK_RESULT BusInstance::connectOutput(BusInstance &output, bool isPlaying)
 {
     ZIRK_ASSERT(!mOutput, ZIRK_ERR_INTERNAL_FAULT);
@@ -261,10 +261,10 @@ ZIRK_RESULT BusInstance::attachToOutputPort()
 
 void BusInstance::updateShadow()
 {
-    if (BusShadow *known = shadow())
+    if (BusShadow *busShadow = shadow())
     {
-        known->mFinalVolume = mFinalVolume;
-        known->mGroup = mGroup;
+        busShadow->mFinalVolume = mFinalVolume;
+        busShadow->mGroup = mGroup;
     }
 }
 
@@ -357,11 +357,12 @@ ZIRK_RESULT BusInstance::applyMuteState(bool inherited)
     if (shadow())
         shadow()->setInheritedMute(inherited);
     const bool isMuted = inherited || mVirtualMute || mModel.mAPIMute;
-    // A tool's mute silences only this bus. Buses that lead to it are not told.
+    // Authoring tools can mute a bus, too. This mutes the bus's group, but its inputs don't inherit it.
     const bool isGroupMuted = isMuted || mCore.isModelMarked(mModel.mID);
     FirstFailure result;
     result.note(mGroup->setMute(isGroupMuted));
-    // If the output of the event is muted, that bus does its own fade. Only effects have to be told.
+    // If the bus into which the event plays is muted, that bus fades out. So the event's group needs no mute, but its
+    // sends and side chains do.
     const bool isSilent = isGroupMuted || (mEvent && mEvent->isOutputMuted());
     eachEffect([&](EffectInstance &effect) { result.note(effect.setMuted(isSilent)); });
     for (BusInstance *input : mInputs)
@@ -416,8 +417,8 @@ ZIRK_RESULT BusInstance::pauseNow(bool paused)
     return group->setFrozen(paused);
 }
 
-// The product of the pitches from one group up to another, that one included: the speed of the first group's clock,
-// relative to the clock around the last group.
+// Returns the product of the pitches of the group `from` and of all groups above it, up to and including `last`. Null
+// as `last` means up to the master group.
 static float pitchUpTo(ZIRK::ChannelGroup *from, ZIRK::ChannelGroup *last)
 {
     SystemLockScope scope;
@@ -472,11 +473,11 @@ ClockTime BusInstance::toTrackClock(const BusInstance &master, ClockTime clock) 
 {
     if (this == &master || !mOutput)
         return clock;
-    const ClockTime above = mOutput->toTrackClock(master, clock);
+    const ClockTime outputClock = mOutput->toTrackClock(master, clock);
     ClockTime own, parent;
     if (!mHasOwnClock || mGroup->getDSPClock(&own, &parent) != ZIRK_OK)
-        return above;
-    return saturate<uint64_t>((double(above) - double(parent)) * mFinalPitch + double(own) + 0.5);
+        return outputClock;
+    return saturate<uint64_t>((double(outputClock) - double(parent)) * mFinalPitch + double(own) + 0.5);
 }
 
 ClockTime BusInstance::toMasterClock(const BusInstance &master, ClockTime clock) const
@@ -486,14 +487,14 @@ ClockTime BusInstance::toMasterClock(const BusInstance &master, ClockTime clock)
     ClockTime own, parent;
     if (mHasOwnClock && mGroup->getDSPClock(&own, &parent) == ZIRK_OK)
     {
-        // With a pitch of 0, the track stands still.
+        // With a pitch of 0, the track's clock doesn't move.
         const double ahead = mFinalPitch > 0 ? (double(clock) - double(own)) / mFinalPitch : 0;
         clock = saturate<uint64_t>(ahead + double(parent) + 0.5);
     }
     return mOutput->toMasterClock(master, clock);
 }
 
-// Resets a unit without a fade. DSP::reset adds a fade, because hosts may call it in the middle of a sound.
+// Clears a unit's tail at once. DSP::reset, which hosts call, would crossfade instead.
 static ZIRK_RESULT reset(ZIRK::DSP *dsp)
 {
     SystemLockScope scope;
@@ -542,7 +543,7 @@ ZIRK_RESULT BusInstance::setMeteringEnabled(bool enabled)
     return std::exchange(mIsMetered, enabled) == enabled ? ZIRK_OK : updateMetering();
 }
 
-// The input is measured at the first unit, the output at the last one.
+// The input level of a bus is measured at the first unit of its chain, the output level at the last one.
 ZIRK_RESULT BusInstance::updateMetering()
 {
     ZIRK::DSP *fader;

@@ -1,5 +1,6 @@
-// Buses while they play. Each has a channel group, with the bus's effects in its DSP chain. Buses of the mixer exist
-// once, and are reference-counted. Tracks of an event exist for each instance, and are destroyed with it.
+// A BusInstance plays the sound of a bus. It has a channel group of the engine, with the bus's effects in its DSP
+// chain. There are two kinds: buses of the mixer, which exist once and are reference-counted, and tracks. Each event
+// instance has its own tracks, which are destroyed with it.
 #pragma once
 #include "model/bus.h"
 #include "playback/effect.h"
@@ -11,15 +12,15 @@ class SendEffectInstance;
 class VCAInstance;
 struct InReturnBus;
 
-// The host's view of a mixer bus. The shadow is told when the bus inherits a mute or a pause from the buses that it
-// plays into.
+// The copy of a mixer bus's state for the host's threads. A bus is also muted or paused if a bus that it plays into is;
+// the shadow is notified of this.
 class BusShadow : public ModelShadow
 {
 public:
     virtual void setInheritedMute(bool muted) = 0;
     virtual void setInheritedPaused(bool paused) = 0;
 
-    // Written by the update thread while the bus plays.
+    // Written by the update thread while the bus exists.
     Relaxed<float> mFinalVolume = 1.0f;
     std::atomic<ZIRK::ChannelGroup *> mGroup = nullptr;
     PublishedUsage mUsage;
@@ -37,6 +38,7 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
     BusModel &busModel() const { return mModel; }
+    // The serial number of the event that the track belongs to; kNoEventSerial for buses of the mixer.
     uint32_t eventSerial() const { return mEvent ? mEvent->serial() : kNoEventSerial; }
     PlayingEvent *event() const { return mEvent; }
     ZIRK::ChannelGroup *channelGroup() const { return mGroup; }
@@ -44,10 +46,10 @@ public:
     BusInstance *output() const { return mOutput; }
     const DynamicArray<BusInstance *> &inputs() const { return mInputs; }
     ClockTime clock() const { return mClock; }
-    void removeEffect(const EffectModel &model); // the model is being unloaded
-    // Connects what was missing until a bank was loaded: the output, VCAs, effects, and the returns of sends.
+    void removeEffect(const EffectModel &model); // called when the effect's model is unloaded
+    // Called after a bank was loaded: connects the output, VCAs, effects and return buses that were missing until now.
     ZIRK_RESULT connectMissingParts();
-    // Searches this bus and all buses that lead to it. Null if none of them has that ID.
+    // Searches this bus and all buses that play into it. Returns null if none of them has this ID.
     BusInstance *findTrack(const ZIRK_GUID &id);
     template <class Step> void eachEffect(Step step) const
     {
@@ -58,64 +60,67 @@ public:
     const DynamicArray<Owned<EffectInstance>> &preFaderEffects() const { return mPreFaderEffects; }
     const DynamicArray<Owned<EffectInstance>> &postFaderEffects() const { return mPostFaderEffects; }
 
-    // --- Volume and pitch. Each is the product of the host's value, the author's value with its automation, and the
-    // event's value. The volume is also multiplied by the volumes of the VCAs.
+    // --- Volume and pitch. Both are products of three factors: the value that the host has set, the authored value
+    // with its automation, and a factor that the event sets on its master track. The volume is also multiplied with the
+    // volumes of the bus's VCAs.
     ZIRK_RESULT setVolume(float level);
     ZIRK_RESULT setAutomationVolumeFromEvent(float level);
     ZIRK_RESULT setPitch(float pitch);
     ZIRK_RESULT setAutomationPitchFromEvent(float pitch);
     ZIRK_RESULT applyVolume();
-    void updateShadow(); // for the host
+    void updateShadow(); // copies the final volume and the channel group to the BusShadow
     float getFinalVolume() const { return mFinalVolume; }
     float getFinalPitch() const { return mFinalPitch; }
 
-    // --- The host's settings are kept in the model. These functions apply them.
+    // --- Mute, pause and port. The host's settings are stored in the model (BusState); these functions apply them.
     ZIRK_RESULT applyMute();
     void applyPaused();
     ZIRK_RESULT attachToOutputPort();
-    // Mutes the master track of a virtual event, which plays on unheard. The host's mute is BusState::mAPIMute.
+    // Mutes the master track of a virtual event, which continues to play unheard.
     ZIRK_RESULT setVirtualMute(bool muted);
     bool isMuted() const;
     bool isPaused() const;
 
-    // --- Pauses. When a bus is paused, everything that plays into it is paused, too. An event is paused by its master
-    // track. `pauseAtEndOfPass` takes effect once all host calls of the frame are known, `pauseNow` at once. The mixer
-    // adds the fades.
+    // --- Pauses. When a bus is paused, everything that plays into it is paused, too. An event is paused with its
+    // master track. The mixer fades the sound out and in. pauseAtEndOfPass takes effect at the end of the update pass,
+    // together with all other pauses of the pass; pauseNow takes effect at once.
     void pauseAtEndOfPass(bool paused);
     ZIRK_RESULT pauseNow(bool paused);
-    bool isPausedItself() const { return mIsPausedItself; } // only this bus, not those that it leads to
-    // Whether the bus's clock stands still, so that nothing is heard: this bus, or one that it leads to, is paused or
+    bool isPausedItself() const { return mIsPausedItself; } // false if only a bus that it plays into is paused
+    // Whether the clock of the bus doesn't move, so nothing is heard: this bus, or one that it plays into, is paused or
     // has a pitch of 0.
     bool isClockStopped() const;
-    // Whether the mixer holds this bus, or one that it leads to. Pauses reach the mixer only at the end of a pass, and
-    // so do their ends.
+    // Whether the mixer has paused this bus, or one that it plays into. Differs from isPausedItself during an update
+    // pass, because the mixer is told at its end.
     bool isPausedByMixer() const;
-    // Speed of the bus's clock, relative to the mixer's.
+    // Returns how fast the bus's clock runs: 1 is the speed of the mixer's clock.
     float speed() const;
 
-    // --- Clocks. A track that has a pitch of its own, or has had one, no longer shares the clock of its event's master
-    // track.
+    // --- Clocks. Tracks have the same clock as the master track of their event, unless they have or had a pitch other
+    // than 1. These functions convert between the clock of this track and that of `master`.
     ClockTime toTrackClock(const BusInstance &master, ClockTime clock) const;
     ClockTime toMasterClock(const BusInstance &master, ClockTime clock) const;
 
     // --- For events, which call these on their master track.
+    // Reads the clocks of this bus and of all buses that play into it. `parentClock` gets the clock of the bus's
+    // output.
     ZIRK_RESULT cacheClocks(ClockTime *parentClock = nullptr);
-    ZIRK_RESULT resetDSPs();       // clears all units, so that no tail is heard again
-    ZIRK_RESULT resetPausedDSPs(); // the same, but only for buses that are frozen: see isClockStopped()
+    ZIRK_RESULT resetDSPs();       // clears all DSP units, so that no old tail of an effect is heard
+    ZIRK_RESULT resetPausedDSPs(); // the same, but only for buses whose clock is stopped
     ZIRK_RESULT isIdle(bool *idle) const;
-    void disconnectSends(); // all sends that lead to this bus
+    void disconnectSends(); // disconnects all sends from this return bus
     ZIRK_RESULT setMeteringEnabled(bool enabled);
-    // `input` and `output` may each be null.
+    // Returns the levels at the start and at the end of the bus's DSP chain. Each pointer may be null.
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output) const;
 
-    // --- CPU time and memory. Events first add their own usage to their input bus. Then each bus sums up everything
-    // that leads to it, beginning with the master bus.
+    // --- CPU time and memory. First, each event adds its own usage to its input bus. Then the sum functions are called
+    // for the master bus. They add up the usage of all buses that play into a bus.
     TimeUsage &timeUsage();
     MemoryUsage &memoryUsage();
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();
-    // In microseconds of the last block. `exclusive`: the bus's own units and the events that play into it.
-    // `inclusive`: everything that leads to the bus.
+    // Returns the mixer's CPU time for the last block, in microseconds. `exclusive`: for the bus's own units and the
+    // events that play into it. `inclusive`: for everything that plays into the bus.
     ZIRK_RESULT getMixerTime(uint32_t *exclusive, uint32_t *inclusive);
 
     const PropertyOwner *model() const override { return &mModel; }
@@ -125,11 +130,12 @@ public:
     InstanceFactory &instanceFactory() override;
     ModulatorManager &modulatorManager() override;
 
-    // Events that play into this input bus. Stopped events are not in the list.
+    // Events that play into this input bus, without stopped ones.
     IntrusiveList<PlayingEvent, InInputBus> mPlayingEvents;
     IntrusiveList<SendEffectInstance, InReturnBus> mConnectedSends;
     int mReferences = 1;
-    // If the bus was paused when its last reference was removed: the mixer clock at that time. Else 0.
+    // The mixer's clock when the last reference to the bus was removed, if the bus's clock was stopped at that time;
+    // otherwise 0.
     ClockTime mPausedReleaseClock = 0;
 
 private:
@@ -168,16 +174,17 @@ private:
 
     TimeUsage mTimeUsage;
     MemoryUsage mMemoryUsage;
-    uint32_t mTimePass = 0, mMemoryPass = 0; // the passes that these sums belong to
+    uint32_t mTimePass = 0, mMemoryPass = 0; // numbers of the update passes to which the two sums belong
 
     float mVolume = 1, mAutomationVolume = 1, mEventVolume = 1, mFinalVolume = 1;
     float mPitch = 1, mAutomationPitch = 1, mEventPitch = 1, mFinalPitch = 1;
-    bool mHasOwnClock = false; // the pitch has differed from 1 at some time
+    bool mHasOwnClock = false; // the pitch is or was other than 1
     bool mVirtualMute = false;
     bool mIsMetered = false;
     bool mIsOnPort = false;
     bool mIsPausedItself = false;
 };
 
-// Adds a group whose start is planned on the parent's clock. The group's own clock then begins on a whole sample.
+// Adds a channel group whose start is scheduled on its parent's clock. The engine then starts the group's own clock on
+// a whole sample.
 ZIRK_RESULT addGroupOnParentClock(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group);

@@ -1,7 +1,7 @@
 // CPU time and memory of buses; see usage.h.
 #include "playback/bus.h"
 
-// The first call in each pass clears the sums.
+// The first call in each update pass clears the sum of the pass before.
 TimeUsage &BusInstance::timeUsage()
 {
     if (std::exchange(mTimePass, mCore.mUpdateCounter) != mCore.mUpdateCounter)

@@ -1,17 +1,20 @@
-// Units of time. The mixer counts samples of its output; banks and timelines count ticks of 48 kHz.
+// Units of time. Clocks count output samples of the mixer, at its sample rate. Banks and timelines count ticks: samples
+// at 48 kHz, whatever the rate of the mixer.
 #pragma once
 #include <algorithm>
 #include <cstdint>
 
-using ClockTime = uint64_t; // samples; 0 means "not set", or "at once" for the time of a change
-using Ticks = uint64_t;     // banks store 32 bits, but an event may play for longer than that
+// In output samples of the mixer. 0 often means "not set" or, for the time of a change, "at once".
+using ClockTime = uint64_t;
+using Ticks = uint64_t; // 64 bits, because an event may play for longer than the 32 bits of a bank can count
 
-// About eleven years. Sums of ticks are limited to this value, so that they can still be multiplied by any sample rate.
+// About eleven years. Sums of ticks are limited to this value, so that a multiplication by the sample rate can't
+// overflow.
 constexpr Ticks kMaxTicks = Ticks(1) << 44;
 constexpr uint32_t kTicksPerSecond = 48000;
 constexpr uint32_t kTicksPerMs = 48;
 
-// The length of the shortest fade that makes no click.
+// Length of the shortest fade that prevents a click, in output samples.
 constexpr ClockTime kFadeClocks = 64;
 
 inline Ticks addTicks(Ticks start, Ticks length)
@@ -19,12 +22,13 @@ inline Ticks addTicks(Ticks start, Ticks length)
     return std::min(std::min(start, kMaxTicks) + std::min(length, kMaxTicks), kMaxTicks);
 }
 
-// `from` and `to` are on the same clock. Returns 0 if `to` lies before `from`.
+// Returns the time between two readings of the same clock, or 0 if `to` lies before `from`.
 inline ClockTime clocksBetween(ClockTime from, ClockTime to)
 {
     return to > from ? to - from : 0;
 }
 
+// The mixer's sample rate. Converts between clocks, ticks and seconds.
 struct MixerRate
 {
     uint32_t hz = kTicksPerSecond;

@@ -24,8 +24,9 @@ ZIRK_RESULT ControllerInstance::setActive(bool active)
     return !std::exchange(mIsActive, active) && active ? refreshOutput(0) : ZIRK_OK;
 }
 
-// Before its first point and after its last one, a curve is flat. If it begins with a step, it already has the value
-// after the step at the position of its first point.
+// Returns whether the curve has the same value at `a` and `b` because both lie before its first point, or both behind
+// its last one, where a curve is flat. The first point itself isn't before the curve: several points at the same
+// position are a step, and the curve has the value of the last of them there.
 bool ControllerInstance::isFlatBetween(float a, float b) const
 {
     if (mCurve->mPoints.isEmpty())
@@ -60,7 +61,8 @@ ZIRK_RESULT ControllerInstance::resetTransition()
     return refreshOutput(0);
 }
 
-// An absolute automation of the transition leads to a value. This value stays until the next start.
+// If the transition has set the value directly (Absolute), the property keeps the last value of the transition's curve
+// until the event starts again.
 ZIRK_RESULT ControllerInstance::leaveTransition(const TransitionRegion &region)
 {
     if (mTransition.kind != Transition::Absolute)
@@ -129,7 +131,8 @@ void ControllerInstance::calculateTransition(const TimelinePoint &point, Transit
             transition.progress = last < length && at < length ? float(length - at) / float(length - last) : 0;
         else if (at >= first)
             transition.progress = 1;
-        else if (mModel.mPropertyIndex == PropertyIndex::Gain) // a gain that fades in from nothing is silent until then
+        // Before the curve begins, a gain that it fades in from 0 stays at 0.
+        else if (mModel.mPropertyIndex == PropertyIndex::Gain)
             transition.progress = std::fabs(curve->mPoints.first().value) < FLT_EPSILON ? 1 : 0;
         else
             transition.progress = float(at) / float(first);

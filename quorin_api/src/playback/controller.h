@@ -1,5 +1,6 @@
-// A curve while it plays: its input is a parameter or the position on a timeline, its output a property. In a
-// transition of the timeline it also blends between the values at the source and the destination.
+// A curve that changes a property while an event plays. Its input is a parameter or the position on a timeline. During
+// a transition, the playhead moves from one position of the timeline (the source) to another one (the destination), and
+// the curve's value is blended between these two.
 #pragma once
 #include "model/curve.h"
 #include "playback/automation.h"
@@ -15,13 +16,17 @@ public:
     ~ControllerInstance() override;
 
     const ControllerModel &controllerModel() const { return mModel; }
-    // Called after a live update. `timeline`: the timeline that the curve belongs to, or null.
+    // Called after a live update. `timeline`: the timeline that is the curve's input, or null if the input is a
+    // parameter.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory, const TimelineModel *timeline);
+    // While the controller isn't active, it stores its input but changes no property.
     ZIRK_RESULT setActive(bool active);
-    // `time` is the clock at which the change is to be heard, 0 at once.
+    // `time` is the clock at which the change must be heard; 0: at once.
     ZIRK_RESULT setParameterInput(ClockTime time, float value);
     ZIRK_RESULT setTimelineInput(const TimelinePoint &point);
+    // Ends a transition: the curve has its normal value for the position on the timeline again.
     ZIRK_RESULT resetTransition();
+    // Called when the transition timeline of `region` has played to its end.
     ZIRK_RESULT leaveTransition(const TransitionRegion &region);
     void clearInput();
 
@@ -35,7 +40,7 @@ private:
         Timeline,
         Parameter
     };
-    // Where the value comes from during a transition.
+    // How the value is calculated during a transition. The transition may have a curve of its own for this controller.
     struct Transition
     {
         enum Kind : uint8_t
@@ -43,12 +48,13 @@ private:
             None,
             Entering, // from the source's value to the transition's own curve
             Leaving,  // from the transition's own curve to the destination's value
-            Direct,   // the transition has no curve for it
-            Absolute  // the transition's curve alone
+            // From the source's value to the destination's, as the transition has no curve for this controller.
+            Direct,
+            Absolute // the value of the transition's curve, without blending
         };
         Kind kind = None;
-        float progress = 0; // 0 to 1
-        float target = 0;
+        float progress = 0; // 0 to 1: how much `target` counts, or for Direct the destination's value
+        float target = 0;   // value of the transition's own curve
     };
 
     ZIRK_RESULT refreshOutput(ClockTime time);
@@ -70,6 +76,6 @@ private:
     Transition mTransition;
 };
 
-// Finds the controller of that model; null if there is none.
+// Finds the controller that plays the ControllerModel with the ID `model`. Null if there is none.
 ControllerInstance *findController(const IntrusiveList<ControllerInstance, InController> &controllers,
                                    const ZIRK_GUID &model);

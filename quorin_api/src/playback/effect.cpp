@@ -32,10 +32,10 @@ ZIRK_RESULT EffectInstance::create(PlaybackCore &core, const Ref<EffectModel> &i
 {
     EffectModel *model = core.mLookup->get(id);
     ZIRK_ASSERT_TEXT(model, "effectModel", ZIRK_ERR_BAD_ARGUMENT);
-    Owned<EffectInstance> made = makeEffect(core, *model, context);
-    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(made->init());
-    *effect = std::move(made);
+    Owned<EffectInstance> created = makeEffect(core, *model, context);
+    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(created->init());
+    *effect = std::move(created);
     return ZIRK_OK;
 }
 
@@ -57,7 +57,7 @@ ZIRK_RESULT EffectInstance::setSpeakerMode(uint32_t speakerMode)
     ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE(speakerMode);
     if (mode == ZIRK_SPEAKERMODE_DEFAULT)
         ZIRK_TRY(mCore.mSystem->getSoftwareFormat(nullptr, &mode, nullptr));
-    mDSP->setChannelFormat(0, 0, mode); // some units have a format of their own
+    mDSP->setChannelFormat(0, 0, mode); // units with a fixed format refuse this, which is no error
     return ZIRK_OK;
 }
 
@@ -75,12 +75,12 @@ ZIRK_RESULT EffectInstance::createUnit(ZIRK_DSP_TYPE type)
     return mCore.mSystem->createDSPByType(type, &mDSP);
 }
 
-ZIRK_RESULT EffectInstance::setFollowed(bool followed)
+ZIRK_RESULT EffectInstance::setAlwaysProcessed(bool always)
 {
     SystemLockScope scope;
     DSPI *unit;
     ZIRK_TRY(DSPI::validate(mDSP, &unit, &scope));
-    unit->setFollowed(followed);
+    unit->setFollowed(always);
     return ZIRK_OK;
 }
 
@@ -90,18 +90,18 @@ ZIRK_RESULT EffectInstance::findSpecialParameters()
     {
         int dataType;
         int &index;
-    } wanted[] = {{ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES, m3DAttributes},
-                  {ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI, mMulti3DAttributes},
-                  {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, mOverallGain},
-                  {ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, mAttenuationRange},
-                  {ZIRK_DSP_PARAMETER_DATA_TYPE_FINITE_LENGTH, mFiniteLength}};
+    } records[] = {{ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES, m3DAttributes},
+                   {ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI, mMulti3DAttributes},
+                   {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, mOverallGain},
+                   {ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, mAttenuationRange},
+                   {ZIRK_DSP_PARAMETER_DATA_TYPE_FINITE_LENGTH, mFiniteLength}};
     int count;
     ZIRK_TRY(mDSP->getNumParameters(&count));
     for (int i = 0; i < count; ++i)
     {
         ZIRK_DSP_PARAMETER_DESC *description;
         ZIRK_TRY(mDSP->getParameterInfo(i, &description));
-        for (const auto &each : wanted)
+        for (const auto &each : records)
             if (description->type == ZIRK_DSP_PARAMETER_TYPE_DATA && each.index < 0 &&
                 description->datadesc.datatype == each.dataType)
                 each.index = i;
@@ -157,15 +157,15 @@ ZIRK_RESULT EffectInstance::onPropertyChangedFloat(uint32_t index, ClockTime, fl
     return ZIRK_OK;
 }
 
-// Null keeps a level as it is.
+// Sets the gains of the unit's output (wet) and of the unprocessed signal (dry). Null leaves a gain as it is.
 ZIRK_RESULT EffectInstance::setWetDryMix(const float *wet, const float *dry)
 {
-    float wetNow, dryNow;
-    ZIRK_TRY(mDSP->getWetDryMix(nullptr, &wetNow, &dryNow));
-    wetNow = wet ? *wet : wetNow;
-    // A unit without output gets no input, unless it has to run on evenly until it is heard again.
-    const bool hasInput = wetNow != 0 || mModel.mFlags & EffectModel::KeepsRunning;
-    return mDSP->setWetDryMix(hasInput ? mInputLevel : 0, wetNow, dry ? *dry : dryNow);
+    float currentWet, currentDry;
+    ZIRK_TRY(mDSP->getWetDryMix(nullptr, &currentWet, &currentDry));
+    currentWet = wet ? *wet : currentWet;
+    // A unit whose output isn't heard needs no input, except with the flag KeepsRunning.
+    const bool hasInput = currentWet != 0 || mModel.mFlags & EffectModel::KeepsRunning;
+    return mDSP->setWetDryMix(hasInput ? mInputLevel : 0, currentWet, dry ? *dry : currentDry);
 }
 
 ZIRK_RESULT EffectInstance::applyWetDryProperties()
@@ -185,14 +185,14 @@ ZIRK_RESULT EffectInstance::setMuted(bool muted)
 
 ZIRK_RESULT EffectInstance::setMetering(uint32_t users, uint32_t on)
 {
-    const uint32_t now = (mMeterUsers & ~users) | on;
-    return std::exchange(mMeterUsers, now) == now ? ZIRK_OK : applyMetering();
+    const uint32_t newUsers = (mMeterUsers & ~users) | on;
+    return std::exchange(mMeterUsers, newUsers) == newUsers ? ZIRK_OK : applyMetering();
 }
 
 ZIRK_RESULT EffectInstance::applyMetering()
 {
-    const uint32_t ofInput = meteringUsersOfInput();
-    return mDSP->setMeteringEnabled(mMeterUsers & ofInput, mMeterUsers & ~ofInput || mCore.mMeterAll);
+    const uint32_t inputUsers = meteringUsersOfInput();
+    return mDSP->setMeteringEnabled(mMeterUsers & inputUsers, mMeterUsers & ~inputUsers || mCore.mMeterAll);
 }
 
 ZIRK_RESULT EffectInstance::getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info)
@@ -200,13 +200,13 @@ ZIRK_RESULT EffectInstance::getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info)
     return mDSP->getMeteringInfo(nullptr, info);
 }
 
-// A plugin may announce a record, and then fail to deliver it.
+// Reads a data parameter. Null if the unit doesn't have it, or returns too few bytes: plugins may have faults.
 template <class Record> static const Record *readRecord(ZIRK::DSP &unit, int index)
 {
     void *data = nullptr;
     unsigned int length = 0;
-    const bool isThere = index >= 0 && unit.getParameterData(index, &data, &length, nullptr, 0) == ZIRK_OK;
-    return isThere && length >= sizeof(Record) ? static_cast<const Record *>(data) : nullptr;
+    const bool wasRead = index >= 0 && unit.getParameterData(index, &data, &length, nullptr, 0) == ZIRK_OK;
+    return wasRead && length >= sizeof(Record) ? static_cast<const Record *>(data) : nullptr;
 }
 
 void EffectInstance::accumulateOverallGain(float &gain) const

@@ -1,5 +1,5 @@
-// Effects while they play: a unit of the engine for each, on a bus or as the sound of an instrument. What all kinds
-// share is here; each kind has a file of its own.
+// An EffectInstance plays an effect: it has a DSP unit of the engine, on a bus or as the sound of an instrument. This
+// is the base class; each kind of effect has a file of its own.
 #pragma once
 #include "model/effect.h"
 #include "playback/playingevent.h"
@@ -7,13 +7,13 @@
 #include "zirk.hpp"
 #include "zirk_dsp.h"
 
-// Where an effect belongs.
+// Where an effect is used.
 struct EffectContext
 {
-    PlayingEvent *event = nullptr;               // null on the buses of the mixer
-    PlaybackPropertyOwner *instrument = nullptr; // the instrument that plays the effect; null on buses
-    bool isGlobal = false;
-    uint32_t speakerMode = 0; // speaker mode of the effect's output; 0: the mixer's
+    PlayingEvent *event = nullptr;               // null for effects on buses of the mixer
+    PlaybackPropertyOwner *instrument = nullptr; // the instrument that plays the effect; null for effects on buses
+    bool isGlobal = false;                       // the effect is on a bus of the mixer
+    uint32_t speakerMode = 0;                    // speaker mode of the effect's output; 0: that of the mixer
 };
 
 class EffectInstance : public PlaybackPropertyOwner
@@ -24,38 +24,44 @@ public:
     ~EffectInstance() override;
 
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    ZIRK_RESULT setSpeakerMode(uint32_t speakerMode); // of the effect's output
+    ZIRK_RESULT setSpeakerMode(uint32_t speakerMode); // for the effect's output; 0: that of the mixer
 
     const EffectModel &effectModel() const { return mModel; }
     ZIRK::DSP *dsp() const { return mDSP; }
 
     // Called when the bus of the effect is muted or unmuted.
     virtual ZIRK_RESULT setMuted(bool muted);
-    // Muted or bypassed: listeners, such as side chains, get no signal from the effect.
+    // If true, a side chain sends no signal to its targets and modulators.
     bool isMutedOrBypassed() const { return mIsMuted || mModel.mFlags & EffectModel::Bypassed; }
-    // Whether a side chain listens to this effect, or to the return that this send leads to.
+    // Whether something reacts to the signal of this effect even if nobody hears it. True for side chains, and for
+    // sends to a return bus with such an effect.
     virtual bool feedsSideChain() const { return false; }
-    virtual void fireCreatedCallback(bool) {}                   // with false: the effect is about to be destroyed
-    virtual ZIRK_RESULT connectMissingBus() { return ZIRK_OK; } // connects a return bus that was missing
+    // Tells the host that a plugin's unit was created (true) or will be destroyed (false).
+    virtual void fireCreatedCallback(bool) {}
+    // For sends: connects the return bus, if it was missing until now.
+    virtual ZIRK_RESULT connectMissingBus() { return ZIRK_OK; }
 
-    // Who wants to know the effect's levels. The unit measures its levels as long as there is at least one user.
+    // Who reads the levels of the effect. The unit measures them while it has at least one user.
     enum MeterUser : uint32_t
     {
-        BusInput = 0x1,  // the first effect of a bus
-        BusOutput = 0x2, // the last effect of a bus
+        BusInput = 0x1,  // the input level of the bus; for the first effect of its chain
+        BusOutput = 0x2, // the output level of the bus; for the last effect of its chain
         Monitoring = 0x4,
         Modulators = 0x8
     };
-    ZIRK_RESULT setMetering(uint32_t users, uint32_t on); // `on`: which of these users want to measure
+    // Changes only the users in `users`: those in `on` need levels, the others don't.
+    ZIRK_RESULT setMetering(uint32_t users, uint32_t on);
     virtual ZIRK_RESULT getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info);
 
-    // --- For the event: how the effect changes the level, and how it follows the event's position.
+    // --- For the event: the gain of its effects, and effects that depend on its 3D position. Applies the effect to
+    // `gain`, the estimated loudness of the event so far. Most effects multiply it; a send adds to it.
     virtual void accumulateOverallGain(float &gain) const;
-    bool isFinite() const; // the unit says that its sound ends by itself
+    bool isFinite() const; // whether the sound of the effect ends by itself, as the unit reports
     ZIRK_RESULT handleEventPositionChange(ZIRK_DSP_PARAMETER_3DATTRIBUTES &one,
                                           ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &all);
     ZIRK_RESULT setAttenuationRange(float minimum, float maximum);
-    ZIRK_RESULT notifyPanStart(); // sounds begin now, so the unit must not glide from the old position
+    // Called when sounds begin: a panner jumps to the new position instead of moving there.
+    ZIRK_RESULT notifyPanStart();
 
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override;
@@ -71,17 +77,19 @@ protected:
     }
 
     virtual ZIRK_RESULT createDSP() = 0;
-    // Called when the effect is complete.
+    // Connects the effect to others. Called at the end of its creation.
     virtual ZIRK_RESULT connect() { return ZIRK_OK; }
-    // A live update has changed the model. `before` is the old one.
+    // Called after a live update has changed the model. `before` is the old version.
     virtual ZIRK_RESULT applyModelChange(const EffectModel &before) = 0;
-    // A property that only this kind has.
+    // Like onPropertyChangedFloat, for properties that only this kind of effect has.
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) = 0;
+    // Users that get the level of the unit's input; all others get that of its output.
     virtual uint32_t meteringUsersOfInput() const { return BusInput; }
     ZIRK_RESULT createUnit(ZIRK_DSP_TYPE type);
-    ZIRK_RESULT setFollowed(bool followed); // the unit is processed even if it isn't audible
+    // Whether the mixer processes the unit even if its output isn't audible.
+    ZIRK_RESULT setAlwaysProcessed(bool always);
     ZIRK_RESULT applyMetering();
-    // The effects among which side chains find each other: those of the event, or of the mixer.
+    // The side chains of the same event (or of the mixer), and the effects that they may send to.
     DynamicArray<EffectInstance *> &sideChainEffects() const;
 
     PlaybackCore &mCore;
@@ -100,7 +108,8 @@ private:
 
     float mInputLevel = 1;
     uint32_t mMeterUsers = 0;
-    // Indices of the unit's parameters with a special meaning; -1 if it has none.
+    // Indices of data parameters with which the unit exchanges these records with the runtime. -1 if the unit doesn't
+    // have the parameter.
     int m3DAttributes = -1;
     int mMulti3DAttributes = -1;
     int mOverallGain = -1;

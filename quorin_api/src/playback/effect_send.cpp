@@ -39,10 +39,11 @@ ZIRK_RESULT SendEffectInstance::connect()
     ZIRK_ASSERT_TEXT(bus->returnDSP(), "type == ZIRK_DSP_TYPE_RETURN", ZIRK_ERR_INTERNAL_FAULT);
     int id;
     ZIRK_TRY(bus->returnDSP()->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0));
-    // Set before the loop: the return may lead back here, and then this send is asked, too.
+    // Set before the loop, because the return bus may contain a send that leads back to this one. Then the loop also
+    // reads this value.
     mFeedsSideChain = false;
     bus->eachEffect([this](const EffectInstance &effect) { mFeedsSideChain |= effect.feedsSideChain(); });
-    ZIRK_TRY(setFollowed(mFeedsSideChain));
+    ZIRK_TRY(setAlwaysProcessed(mFeedsSideChain));
     return mDSP->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id);
 }
 
@@ -70,9 +71,9 @@ ZIRK_RESULT SendEffectInstance::applyLevel()
     return mDSP->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, gain);
 }
 
-// Computes the gain here instead of asking the unit. The unit learns the volume of the return only when it is mixed,
-// and is silent while its event is virtual. Neither may count when events are compared. Buses after the return don't
-// count, just as buses after the event don't count for its own sound.
+// Calculates the gain instead of asking the unit, because the unit is muted while its event is virtual, and gets the
+// volume of the return bus only when a block is mixed. Both would make the comparison of events wrong. Buses into which
+// the return bus plays don't count, as the event's own output buses don't count either.
 void SendEffectInstance::accumulateOverallGain(float &gain) const
 {
     if (mReturnBus && !(mModel.mFlags & EffectModel::Bypassed))

@@ -1,4 +1,4 @@
-// Copies the signal of its bus to a return bus.
+// A send: copies the signal of its bus to a return bus.
 #pragma once
 #include "playback/effect.h"
 

@@ -9,25 +9,25 @@ static SideChainEffectInstance *asSideChain(EffectInstance *effect)
                                                                      : nullptr;
 }
 
-ZIRK_RESULT connectToSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects)
+ZIRK_RESULT connectToSideChains(EffectInstance &target, DynamicArray<EffectInstance *> &effects)
 {
     for (EffectInstance *effect : effects)
         if (SideChainEffectInstance *sideChain = asSideChain(effect))
-            ZIRK_TRY(sideChain->connectTarget(listener));
-    return effects.pushBack(&listener);
+            ZIRK_TRY(sideChain->connectTarget(target));
+    return effects.pushBack(&target);
 }
 
-void disconnectFromSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects)
+void disconnectFromSideChains(EffectInstance &target, DynamicArray<EffectInstance *> &effects)
 {
-    if (!effects.contains(&listener))
+    if (!effects.contains(&target))
         return;
-    effects.remove(&listener);
+    effects.remove(&target);
     for (EffectInstance *effect : effects)
         if (SideChainEffectInstance *sideChain = asSideChain(effect))
-            sideChain->disconnectTarget(listener);
+            sideChain->disconnectTarget(target);
 }
 
-// --- Level.
+// --- Side chains for other effects, and for modulators that react to the level.
 
 SideChainEffectInstance::~SideChainEffectInstance()
 {
@@ -47,7 +47,7 @@ ZIRK_RESULT SideChainEffectInstance::updateModulatorUse()
 {
     const bool hasAny = !mSideChainModel.mModulators.isEmpty();
     ZIRK_TRY(setMetering(Modulators, hasAny ? Modulators : 0u));
-    return setFollowed(hasAny);
+    return setAlwaysProcessed(hasAny);
 }
 
 ZIRK_RESULT SideChainEffectInstance::applyModelChange(const EffectModel &)
@@ -78,7 +78,7 @@ ZIRK_RESULT SideChainEffectInstance::connectTarget(EffectInstance &target)
         std::any_of(mTargets.begin(), mTargets.end(), isTarget))
         return ZIRK_OK;
     ZIRK_TRY(mTargets.ensureCapacity(mTargets.count() + 1));
-    // The connection gets its level before it is added, so that it doesn't start too loud.
+    // The connection gets its gain before it is added. Otherwise, the first block could be too loud.
     ZIRK::DSPConnection *connection;
     ZIRK_TRY(mCore.mSystem->createDSPConnection(ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN, &connection));
     ZIRK_TRY(connection->setMix(decibelsToLinear(mLevel)));
@@ -123,7 +123,7 @@ ZIRK_RESULT SideChainEffectInstance::onOwnPropertyChanged(uint32_t index, float 
     return ZIRK_OK;
 }
 
-// --- Spectrum.
+// --- Side chains for modulators that react to the spectrum.
 
 SpectralSideChainEffectInstance::~SpectralSideChainEffectInstance()
 {
@@ -136,7 +136,7 @@ ZIRK_RESULT SpectralSideChainEffectInstance::createDSP()
     ZIRK_TRY(mDSP->setParameterInt(ZIRK_DSP_FFT_SIZE, 1024));
     constexpr int kHann = 3;
     ZIRK_TRY(mDSP->setParameterInt(ZIRK_DSP_FFT_TYPE, kHann));
-    ZIRK_TRY(setFollowed(true));
+    ZIRK_TRY(setAlwaysProcessed(true));
     return applySettings();
 }
 

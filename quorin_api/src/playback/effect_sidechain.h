@@ -1,6 +1,6 @@
-// Side chains let something listen to the signal of their bus: another effect, such as a compressor, or modulators,
-// which follow the level or the spectrum of the signal. A side chain and its listeners find each other by their models,
-// among the effects of one event or of the mixer.
+// A side chain sends the signal of its bus to the side-chain input of other effects, such as a compressor, or to
+// modulators that react to its level or spectrum. The side chain's model lists these targets by ID. They are searched
+// among the effects of the same event or, for buses of the mixer, among those of the mixer.
 #pragma once
 #include "playback/effect.h"
 
@@ -17,7 +17,7 @@ public:
     float level() const { return mLevel; } // dB
     ZIRK_RESULT setMuted(bool muted) override;
     bool feedsSideChain() const override { return true; }
-    ZIRK_RESULT connectTarget(EffectInstance &target); // connects `target` if it listens to this side chain
+    ZIRK_RESULT connectTarget(EffectInstance &target); // connects `target` if the model lists it
     void disconnectTarget(EffectInstance &target);
 
 private:
@@ -68,7 +68,7 @@ private:
     float mLevel;
 };
 
-// Connects an effect to the side chains that name it as a target. Side chains that are created later connect to it,
-// too.
-ZIRK_RESULT connectToSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects);
-void disconnectFromSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects);
+// Connects `target` to all side chains in `effects` that list it, and adds it to `effects`, where later side chains
+// find it.
+ZIRK_RESULT connectToSideChains(EffectInstance &target, DynamicArray<EffectInstance *> &effects);
+void disconnectFromSideChains(EffectInstance &target, DynamicArray<EffectInstance *> &effects);

@@ -68,7 +68,8 @@ static bool isSameData(const EffectParameterValue &a, const EffectParameterValue
            (a.mData.size() == 0 || std::memcmp(a.mData.data(), b.mData.data(), a.mData.size()) == 0);
 }
 
-// Skips data that have not changed, because new data may cost a unit much time.
+// Sends all parameter values to the unit. `before`: the old version of the model, or null. Data parameters that haven't
+// changed are skipped, because a unit may need much time to process them.
 ZIRK_RESULT UnitEffectInstance::updateParameterValues(const DSPEffectModel *before)
 {
     for (int i = 0; i < mUnitModel.getNumDSPParameters(); ++i)
@@ -82,8 +83,8 @@ ZIRK_RESULT UnitEffectInstance::updateParameterValues(const DSPEffectModel *befo
     return ZIRK_OK;
 }
 
-// A plugin may refuse a value, for example that of a meter. The sound that passes through the plugin must not be lost
-// because of that.
+// A plugin may refuse a parameter value, for example if the parameter is read-only. The effect must work nevertheless,
+// so such a failure is only logged.
 ZIRK_RESULT UnitEffectInstance::ignoreRefusal(int index, ZIRK_RESULT result)
 {
     if (result == ZIRK_OK || result == ZIRK_ERR_NOT_SUPPORTED)
@@ -96,7 +97,7 @@ ZIRK_RESULT UnitEffectInstance::ignoreRefusal(int index, ZIRK_RESULT result)
     return ZIRK_OK;
 }
 
-// Called when a unit no longer needs data that it has got by reference.
+// The unit calls this when it no longer needs the bytes of a data parameter that it got by reference.
 static ZIRK_RESULT takeBackData(ZIRK_DSP *, ZIRK_DSP_CALLBACK_TYPE type, void *data)
 {
     const auto *info = static_cast<const ZIRK_DSP_DATA_PARAMETER_INFO *>(data);
@@ -109,7 +110,7 @@ ZIRK_RESULT UnitEffectInstance::setParameter(int index, EffectParameterValue &pa
 {
     switch (parameter.mType)
     {
-    case EffectParameterValue::Type::Float: // these can be automated
+    case EffectParameterValue::Type::Float: // a property, which curves and modulators may change
         return resetProperty(PropertyIndex::FirstGenericIndex + uint32_t(index));
     case EffectParameterValue::Type::Int:
         return ignoreRefusal(index, mDSP->setParameterInt(index, parameter.mInt));
@@ -121,10 +122,10 @@ ZIRK_RESULT UnitEffectInstance::setParameter(int index, EffectParameterValue &pa
         ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
     }
     const EffectParameterData &data = parameter.mData;
-    if (parameter.mDataType < 0) // one of the engine's own records
+    if (parameter.mDataType < 0) // a record of the engine, such as 3D attributes: small enough to be copied
         return ignoreRefusal(index, mDSP->setParameterData(index, data.data(), data.size()));
     ZIRK_TRY(mDSP->setCallback(takeBackData));
-    // A unit may be done with the bytes before the call returns.
+    // Adds the reference before the call, because the unit may release it before the call returns.
     void *lent = data.lend();
     const ZIRK_RESULT result = mDSP->setParameterData(index | DSPI::kDataByReference, lent, data.size());
     if (result != ZIRK_OK && lent)
@@ -149,7 +150,8 @@ void UnitEffectInstance::fireCreatedCallback(bool created)
     created ? mContext.event->pluginDSPCreated(name, mDSP) : mContext.event->pluginDSPDestroyed(name, mDSP);
 }
 
-// --- Levels. An object panner sends its sound to objects, not to its output, so its input is measured.
+// --- Levels. An object panner sends its sound to audio objects of the device, not to its output. So its input is
+// measured instead, and multiplied with its gain.
 
 uint32_t UnitEffectInstance::meteringUsersOfInput() const
 {

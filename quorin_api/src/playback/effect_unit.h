@@ -1,4 +1,4 @@
-// A built-in unit or a plugin, with the parameters that the author gave it.
+// An effect with a built-in DSP unit or a plugin, and the parameter values that are stored in the bank.
 #pragma once
 #include "playback/effect.h"
 
@@ -27,6 +27,6 @@ private:
     bool isObjectPan() const;
 
     DSPEffectModel &mUnitModel;
-    bool mIsStub = false;     // passes the sound on in place of a plugin that was missing
-    bool mHasRefused = false; // the plugin has refused a value; logged once
+    bool mIsStub = false;     // the plugin is missing: a plain mixer unit takes its place and lets the sound through
+    bool mHasRefused = false; // the plugin has refused a value, and this was logged
 };

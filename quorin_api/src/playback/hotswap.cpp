@@ -1,5 +1,5 @@
-// Live update: models have changed while they play. The models already have their new content, and everything that
-// plays is adapted here. If an object fails, it stays as it is, and the others continue.
+// Live update: an authoring tool has changed models while they play. The models already have their new data. Here, each
+// object that plays is adapted to its model. A failure doesn't stop the update of the other objects.
 #include "model/registry.h"
 #include "model/timeline.h"
 #include "playback/bus.h"
@@ -51,31 +51,31 @@ ZIRK_RESULT InstanceFactory::hotswapProperty(PlaybackPropertyOwner &owner, Playb
     return result;
 }
 
-// Modulators that the property keeps continue from where they are.
+// Modulators that were there before the update continue without a restart.
 ZIRK_RESULT InstanceFactory::hotswapModulators(PlaybackPropertyOwner &owner, PlaybackProperty &property)
 {
     using Modulators = IntrusiveList<PropertyModulator, InProperty>;
-    Modulators before;
+    Modulators oldModulators;
     while (PropertyModulator *modulator = property.modulators().first())
     {
         Modulators::unlink(modulator);
-        before.pushBack(modulator);
+        oldModulators.pushBack(modulator);
     }
     FirstFailure result;
     for (const Ref<ModulatorModel> &id : property.propertyModel().mModulators)
     {
-        PropertyModulator *known = before.first();
-        while (known && known->modulatorModel().mID != id)
-            known = before.next(known);
-        if (known)
+        PropertyModulator *existing = oldModulators.first();
+        while (existing && existing->modulatorModel().mID != id)
+            existing = oldModulators.next(existing);
+        if (existing)
         {
-            Modulators::unlink(known);
-            result.note(property.modulators().pushBack(known));
+            Modulators::unlink(existing);
+            result.note(property.modulators().pushBack(existing));
         }
         else
             result.note(addModulator(owner, property, id));
     }
-    while (PropertyModulator *modulator = before.first())
+    while (PropertyModulator *modulator = oldModulators.first())
         PoolDelete()(modulator);
     if (property.hasModulators())
         result.note(property.scheduleModulationUpdate());
@@ -86,7 +86,8 @@ ZIRK_RESULT ModulatorInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     result.note(mContext.factory.hotswapProperties(*this, lookup));
-    result.note(createProperties()); // also when only the units of its amount have changed
+    // Always, because the mapping of its amount may have changed even if its model hasn't.
+    result.note(createProperties());
     return result;
 }
 
@@ -168,17 +169,17 @@ ZIRK_RESULT SnapshotInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     result.note(instanceFactory().hotswapProperties(*this, lookup));
-    const SnapshotModel *before = lookup.oldVersion(mModel);
-    if (!before)
+    const SnapshotModel *oldModel = lookup.oldVersion(mModel);
+    if (!oldModel)
         return result;
     for (int i = mAutomatedValues.count() - 1; i >= 0; --i)
         if (!mModel.findProperty(mAutomatedValues[i].index))
             mAutomatedValues.removeAt(i);
     if (mIsActive)
     {
-        mManager.markEntriesDirty(*before);
+        mManager.markEntriesDirty(*oldModel);
         mManager.markEntriesDirty(mModel);
-        if (before->mPriority != mModel.mPriority)
+        if (oldModel->mPriority != mModel.mPriority)
             mManager.sortByPriority();
     }
     result.note(resetProperty(PropertyIndex::Intensity));
@@ -209,7 +210,7 @@ ZIRK_RESULT VCAInstance::hotswapModels(const HotSwapLookup &lookup)
 
 // --- Buses
 
-// Works on a list of IDs, as each step may create or destroy VCAs.
+// Copies the IDs first, because `step` may create or destroy VCAs.
 template <class Step> ZIRK_RESULT PlaybackCore::eachVCA(Step step)
 {
     FirstFailure result;
@@ -236,13 +237,13 @@ ZIRK_RESULT BusInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     result.note(instanceFactory().hotswapProperties(*this, lookup));
-    if (const BusModel *before = lookup.oldVersion(mModel))
+    if (const BusModel *oldModel = lookup.oldVersion(mModel))
     {
         result.note(resetProperty(PropertyIndex::Pitch));
         result.note(resetProperty(PropertyIndex::Volume));
         if (mModel.getBusType() != BusType::Port)
             result.note(updateOutput());
-        else if (before->mPortType != mModel.mPortType)
+        else if (oldModel->mPortType != mModel.mPortType)
             result.note(attachToOutputPort());
         result.note(updateVCAs());
         result.note(updateEffects(mModel.mPreFaderEffects, mModel.mPreFaderModes, mPreFaderEffects, 1));
@@ -267,10 +268,10 @@ ZIRK_RESULT PlaybackCore::connectMissingParts()
 
 ZIRK_RESULT BusInstance::connectMissingParts()
 {
-    const auto isThere = [this](const Ref<EffectModel> &effect) { return mCore.mLookup->find(effect); };
-    const auto canRegain = [&](const DynamicArray<Ref<EffectModel>> &models, const auto &effects) {
+    const auto isLoaded = [this](const Ref<EffectModel> &effect) { return mCore.mLookup->find(effect); };
+    const auto canConnectMore = [&](const DynamicArray<Ref<EffectModel>> &models, const auto &effects) {
         return effects.count() < models.count() &&
-               std::count_if(models.begin(), models.end(), isThere) > effects.count();
+               std::count_if(models.begin(), models.end(), isLoaded) > effects.count();
     };
     FirstFailure result;
     if (!mOutput && mModel.getBusType() != BusType::Port && mCore.mLookup->find(mModel.mOutput.bus))
@@ -280,13 +281,13 @@ ZIRK_RESULT BusInstance::connectMissingParts()
     }
     if (mVCAs.count() < mModel.mVCAs.count())
         result.note(updateVCAs());
-    const bool lacksPre = canRegain(mModel.mPreFaderEffects, mPreFaderEffects);
-    const bool lacksPost = canRegain(mModel.mPostFaderEffects, mPostFaderEffects);
-    if (lacksPre)
+    const bool needsPre = canConnectMore(mModel.mPreFaderEffects, mPreFaderEffects);
+    const bool needsPost = canConnectMore(mModel.mPostFaderEffects, mPostFaderEffects);
+    if (needsPre)
         result.note(updateEffects(mModel.mPreFaderEffects, mModel.mPreFaderModes, mPreFaderEffects, 1));
-    if (lacksPost)
+    if (needsPost)
         result.note(updateEffects(mModel.mPostFaderEffects, mModel.mPostFaderModes, mPostFaderEffects, -1));
-    if (lacksPre || lacksPost)
+    if (needsPre || needsPost)
     {
         result.note(applyChannelFormats());
         result.note(updateMetering());
@@ -296,7 +297,7 @@ ZIRK_RESULT BusInstance::connectMissingParts()
     return result;
 }
 
-static bool isInCircle(const ModelRegistry &models, BusModel &bus)
+static bool formsCircle(const ModelRegistry &models, BusModel &bus)
 {
     const uint32_t walk = models.beginWalk();
     for (BusModel *each = &bus; each; each = models.find(each->mOutput.bus))
@@ -305,25 +306,25 @@ static bool isInCircle(const ModelRegistry &models, BusModel &bus)
     return false;
 }
 
-// The new output may itself get another output. That one is changed first, so that the buses never form a circle in
-// between.
+// Connects the bus to the output that its model names now. If that output gets a new output, too, this is done first.
+// Otherwise, the buses could form a circle for a moment.
 ZIRK_RESULT BusInstance::updateOutput()
 {
     const Ref<BusModel> &id = mModel.mOutput.bus;
     if (id == (mOutput ? mOutput->mModel.mID : ZIRK_GUID{}))
         return ZIRK_OK;
     ZIRK_ASSERT_TEXT(id, "mBusModel->output().isValid()", ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_ASSERT(!isInCircle(*mCore.mLookup, mModel), ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT(!formsCircle(*mCore.mLookup, mModel), ZIRK_ERR_INTERNAL_FAULT);
     BusInstance *output;
     ZIRK_TRY(mCore.acquireBusInstance(id, mEvent, &output));
     FirstFailure result;
     result.note(output->updateOutput());
-    BusInstance *before = std::exchange(mOutput, nullptr);
-    if (before)
-        before->mInputs.remove(this);
+    BusInstance *oldOutput = std::exchange(mOutput, nullptr);
+    if (oldOutput)
+        oldOutput->mInputs.remove(this);
     result.note(connectOutput(*output, true));
-    if (before)
-        mCore.relinquishBusInstance(before);
+    if (oldOutput)
+        mCore.relinquishBusInstance(oldOutput);
     return result;
 }
 
@@ -348,13 +349,14 @@ ZIRK_RESULT BusInstance::updateVCAs()
     return result;
 }
 
-// `side`: 1 before the fader, -1 after it. Effects that the bus keeps play on as they are, in their new place.
+// `side`: 1 for the pre-fader effects, -1 for the post-fader ones. Effects that were there before the update continue
+// without a restart, and may only move in the chain.
 ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &models,
                                        const DynamicArray<uint32_t> &modes,
                                        DynamicArray<Owned<EffectInstance>> &effects, int side)
 {
-    DynamicArray<Owned<EffectInstance>> now;
-    ZIRK_TRY(now.reserve(models.count()));
+    DynamicArray<Owned<EffectInstance>> newEffects;
+    ZIRK_TRY(newEffects.reserve(models.count()));
     FirstFailure result;
     ZIRK::DSP *neighbour;
     int index;
@@ -363,12 +365,12 @@ ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &mod
     {
         const uint32_t mode = i < modes.count() ? modes[i] : 0;
         const auto isKnown = [&](const Owned<EffectInstance> &each) { return each->effectModel().mID == models[i]; };
-        const auto known = std::find_if(effects.begin(), effects.end(), isKnown);
+        const auto existing = std::find_if(effects.begin(), effects.end(), isKnown);
         Owned<EffectInstance> effect;
-        if (known != effects.end())
+        if (existing != effects.end())
         {
-            effect = std::move(*known);
-            effects.removeAt(int(known - effects.begin()));
+            effect = std::move(*existing);
+            effects.removeAt(int(existing - effects.begin()));
             effect->setMetering(EffectInstance::BusInput | EffectInstance::BusOutput, 0);
             result.note(effect->setSpeakerMode(mode));
         }
@@ -381,18 +383,18 @@ ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &mod
             result.note(mGroup->addDSP(side > 0 ? index + 1 : index, effect->dsp()));
             effect->fireCreatedCallback(true);
         }
-        now.pushBack();
-        now.last() = std::move(effect);
+        newEffects.pushBack();
+        newEffects.last() = std::move(effect);
     }
-    for (const Owned<EffectInstance> &gone : effects)
+    for (const Owned<EffectInstance> &removed : effects)
     {
-        gone->fireCreatedCallback(false);
-        mGroup->removeDSP(gone->dsp());
+        removed->fireCreatedCallback(false);
+        mGroup->removeDSP(removed->dsp());
     }
     effects.clear();
-    effects = std::move(now);
+    effects = std::move(newEffects);
 
-    // Puts the units in order, from the fader outwards, each next to the one before it.
+    // Moves the units to their places in the chain, beginning with the one next to the fader.
     for (int i = 0; i < effects.count(); ++i)
     {
         ZIRK::DSP *unit = effects[side > 0 ? effects.count() - 1 - i : i]->dsp();
@@ -412,11 +414,11 @@ ZIRK_RESULT EffectInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     result.note(instanceFactory().hotswapProperties(*this, lookup));
-    if (const EffectModel *before = lookup.oldVersion(mModel))
+    if (const EffectModel *oldModel = lookup.oldVersion(mModel))
     {
         result.note(mDSP->setBypass(mModel.mFlags & EffectModel::Bypassed));
         result.note(applyWetDryProperties());
-        result.note(applyModelChange(*before));
+        result.note(applyModelChange(*oldModel));
     }
     return result;
 }

@@ -42,8 +42,8 @@ ZIRK_RESULT InstanceFactory::createPropertyInstance(PlaybackPropertyOwner &owner
 {
     const PropertyOwner &model = *owner.model();
     float authored;
-    const bool exists = model.getPropertyInfo(record.mIndex, authored);
-    auto property = make<PlaybackProperty>(mCore, owner, record, exists, findMapping(model, record));
+    const bool isInModel = model.getPropertyInfo(record.mIndex, authored);
+    auto property = make<PlaybackProperty>(mCore, owner, record, isInModel, findMapping(model, record));
     ZIRK_ASSERT_TEXT(property, "_memory", ZIRK_ERR_NO_MEMORY);
     for (const Ref<ModulatorModel> &id : record.mModulators)
         ZIRK_TRY(addModulator(owner, *property, id));
@@ -103,12 +103,12 @@ Owned<ModulatorInstance> makeModulator(const ModulatorContext &context, const Mo
 
 ZIRK_RESULT InstanceFactory::createParameterInstance(const ParameterModel &model, Owned<ParameterInstance> *parameter)
 {
-    auto made = make<ParameterInstance>(mCore, model, *this, mEvent);
-    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(createPropertyInstances(*made));
+    auto created = make<ParameterInstance>(mCore, model, *this, mEvent);
+    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(createPropertyInstances(*created));
     if (!mEvent)
-        ZIRK_TRY(made->setState(ParameterInstance::State::Active));
-    *parameter = std::move(made);
+        ZIRK_TRY(created->setState(ParameterInstance::State::Active));
+    *parameter = std::move(created);
     return ZIRK_OK;
 }
 
@@ -116,16 +116,16 @@ ZIRK_RESULT InstanceFactory::createParameterLayoutInstance(const ParameterLayout
                                                            ParameterInstance &parameter,
                                                            Owned<ParameterLayoutInstance> *layout)
 {
-    auto made = make<ParameterLayoutInstance>(model, parameter, mEvent);
-    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+    auto created = make<ParameterLayoutInstance>(model, parameter, mEvent);
+    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
     for (const Ref<ControllerModel> &id : model.mControllers)
     {
         Owned<ControllerInstance> controller;
         ZIRK_TRY(createControllerInstance(id, &controller));
         if (controller)
-            ZIRK_TRY(made->addController(std::move(controller)));
+            ZIRK_TRY(created->addController(std::move(controller)));
     }
-    *layout = std::move(made);
+    *layout = std::move(created);
     return ZIRK_OK;
 }
 
@@ -179,10 +179,10 @@ ZIRK_RESULT InstanceFactory::getOrCreateAutomationDistributor(const PropertyOwne
                  "Property %d not found\n", int(index));
         return ZIRK_OK;
     }
-    Owned<AutomationDistributor> made = make<AutomationDistributor>(owner, index);
-    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(mDistributors.pushBack(made.get()));
-    *distributor = made.release();
+    Owned<AutomationDistributor> created = make<AutomationDistributor>(owner, index);
+    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(mDistributors.pushBack(created.get()));
+    *distributor = created.release();
     return ZIRK_OK;
 }
 

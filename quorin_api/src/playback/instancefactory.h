@@ -1,6 +1,6 @@
-// Creates the parts of playing objects: properties with their modulators, parameters, curves. Each event has a factory
-// of its own, and the runtime has one for objects that belong to no event. The factory also keeps the distributors,
-// which connect curves with the properties that they move.
+// Creates the parts of objects that play: their properties with modulators, and parameters with curves. Each event has
+// its own factory, and the runtime has one for objects that belong to no event, such as the buses of the mixer. The
+// factory also contains the AutomationDistributors, which connect curves with the properties that they change.
 #pragma once
 #include "playback/automation.h"
 #include "playback/parameter.h"
@@ -16,18 +16,19 @@ public:
 
     ZIRK_RESULT createPropertyInstances(PlaybackPropertyOwner &owner);
     ZIRK_RESULT createPropertyInstance(PlaybackPropertyOwner &owner, const PropertyModel &property);
-    // After a live update: the owner's properties follow its model.
+    // Called after a live update: adapts the owner's properties to its changed model.
     ZIRK_RESULT hotswapProperties(PlaybackPropertyOwner &owner, const HotSwapLookup &lookup);
     ZIRK_RESULT createParameterInstance(const ParameterModel &model, Owned<ParameterInstance> *parameter);
     ZIRK_RESULT createParameterLayoutInstance(const ParameterLayoutModel &model, ParameterInstance &parameter,
                                               Owned<ParameterLayoutInstance> *layout);
-    // `controller` stays null, without an error, when the curve moves a property of a missing plugin.
+    // `controller` stays null, without an error, if the curve changes a parameter of a plugin that is missing.
     ZIRK_RESULT createControllerInstance(const Ref<ControllerModel> &id, Owned<ControllerInstance> *controller);
 
-    // `distributor` is null, without an error, when the plugin is missing.
+    // Finds or creates the distributor for the property that a controller changes. It stays null, without an error, if
+    // this is a parameter of a plugin that is missing.
     ZIRK_RESULT getDistributorOf(const ControllerModel &controller, AutomationDistributor **distributor);
 
-    // The value that curves give to a property of an object that doesn't play yet.
+    // Calculates the value that the present curves would give to a property of an object that doesn't play yet.
     ZIRK_RESULT calculateAutomationForProperty(const PropertyOwner &owner, uint32_t index, float *value);
 
 private:
@@ -43,5 +44,6 @@ private:
 
     PlaybackCore &mCore;
     PlayingEvent *const mEvent;
-    IntrusiveList<AutomationDistributor, InFactory> mDistributors; // each destroys itself when it is empty
+    // Each deletes itself when it has no curves and no properties any more.
+    IntrusiveList<AutomationDistributor, InFactory> mDistributors;
 };

@@ -9,7 +9,7 @@ ZIRK_RESULT Listeners::setCount(int count)
     ZIRK_ASSERT_TEXT(count >= 1 && count <= kMaxListeners, "numlisteners >= 1 && numlisteners <= 8",
                      ZIRK_ERR_BAD_ARGUMENT);
     if (std::exchange(mCount, count) != count)
-        mListeners[0].hasChanged = true; // events are heard from other places now
+        mListeners[0].hasChanged = true; // marks a change for all events
     return ZIRK_OK;
 }
 
@@ -26,23 +26,23 @@ void Listeners::clearChanges()
 
 ListenerWeights Listeners::getClosestListenerInfo(const Event3DState &event) const
 {
-    ListenerWeights shares;
+    ListenerWeights result;
     int byDistance[kMaxListeners];
     for (int i = 0; i < mCount; ++i)
     {
-        const ZIRK_VECTOR way = event.attributes.position - mListeners[i].distancePosition();
-        // The square of a very large distance may be no number, which must not upset the order.
-        const float squared = dot(way, way);
-        shares.squaredDistances[i] = squared < 3.4e38f ? squared : 3.4e38f;
-        int place = i;
-        for (; place > 0 && shares.squaredDistances[byDistance[place - 1]] > shares.squaredDistances[i]; --place)
-            byDistance[place] = byDistance[place - 1];
-        byDistance[place] = i;
+        const ZIRK_VECTOR toEvent = event.attributes.position - mListeners[i].distancePosition();
+        // The square of a very large distance may be infinite or NaN. NaN would break the sorting.
+        const float squared = dot(toEvent, toEvent);
+        result.squaredDistances[i] = squared < 3.4e38f ? squared : 3.4e38f;
+        int slot = i;
+        for (; slot > 0 && result.squaredDistances[byDistance[slot - 1]] > result.squaredDistances[i]; --slot)
+            byDistance[slot] = byDistance[slot - 1];
+        byDistance[slot] = i;
     }
     if (mCount == 1)
     {
-        shares.weights[0] = 1;
-        return shares;
+        result.weights[0] = 1;
+        return result;
     }
 
     float sum = 0;
@@ -50,30 +50,31 @@ ListenerWeights Listeners::getClosestListenerInfo(const Event3DState &event) con
     {
         const int closest = byDistance[i];
         if (mListeners[closest].weight > 0 && event.listenerMask >> closest & 1)
-            sum += shares.weights[closest] = std::min(1 - sum, mListeners[closest].weight);
+            sum += result.weights[closest] = std::min(1 - sum, mListeners[closest].weight);
     }
     if (sum < 0.99f)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "getClosestListenerInfo",
                  "Detected incorrect listener weight/mask values. Combined weight is %0.2f (should be >= 1.0).\n", sum);
-    return shares;
+    return result;
 }
 
 float Listeners::calculateListenerDistance(const Event3DState &event) const
 {
-    const ListenerWeights shares = getClosestListenerInfo(event);
+    const ListenerWeights weights = getClosestListenerInfo(event);
     float distance = 0;
     for (int i = 0; i < mCount; ++i)
-        distance += std::sqrt(shares.squaredDistances[i]) * shares.weights[i];
+        distance += std::sqrt(weights.squaredDistances[i]) * weights.weights[i];
     return distance;
 }
 
-ZIRK_VECTOR sanitizePosition(const ZIRK_VECTOR &place)
+ZIRK_VECTOR sanitizePosition(const ZIRK_VECTOR &position)
 {
-    return {std::clamp(place.x, -kFar, kFar), std::clamp(place.y, -kFar, kFar), std::clamp(place.z, -kFar, kFar)};
+    return {std::clamp(position.x, -kFar, kFar), std::clamp(position.y, -kFar, kFar),
+            std::clamp(position.z, -kFar, kFar)};
 }
 
-// The same direction, with a length of 1.
-static ZIRK_VECTOR directionOf(const ZIRK_VECTOR &v)
+// Returns a vector of length 1 with the same direction.
+static ZIRK_VECTOR normalized(const ZIRK_VECTOR &v)
 {
     const float largest = std::max({std::fabs(v.x), std::fabs(v.y), std::fabs(v.z)});
     const ZIRK_VECTOR scaled = {v.x / largest, v.y / largest, v.z / largest};
@@ -82,58 +83,62 @@ static ZIRK_VECTOR directionOf(const ZIRK_VECTOR &v)
 
 ZIRK_3D_ATTRIBUTES sanitizeAttributes(const ZIRK_3D_ATTRIBUTES &given, const ZIRK_VECTOR &lastUp)
 {
-    ZIRK_3D_ATTRIBUTES usable = {sanitizePosition(given.position), sanitizePosition(given.velocity),
-                                 directionOf(given.forward), directionOf(given.up)};
-    const ZIRK_VECTOR &forward = usable.forward;
-    for (const ZIRK_VECTOR &up : {usable.up, lastUp, ZIRK_VECTOR{0, 0, 1}, ZIRK_VECTOR{0, 1, 0}})
-        if (const ZIRK_VECTOR across = up - forward * dot(up, forward); dot(across, across) > 1e-6f)
+    ZIRK_3D_ATTRIBUTES sanitized = {sanitizePosition(given.position), sanitizePosition(given.velocity),
+                                    normalized(given.forward), normalized(given.up)};
+    const ZIRK_VECTOR &forward = sanitized.forward;
+    for (const ZIRK_VECTOR &up : {sanitized.up, lastUp, ZIRK_VECTOR{0, 0, 1}, ZIRK_VECTOR{0, 1, 0}})
+        if (const ZIRK_VECTOR perpendicular = up - forward * dot(up, forward);
+            dot(perpendicular, perpendicular) > 1e-6f)
         {
-            usable.up = directionOf(across);
+            sanitized.up = normalized(perpendicular);
             break;
         }
-    return usable;
+    return sanitized;
 }
 
 namespace
 {
-// The axes of somebody who looks along `forward`.
-struct Frame
+// The local axes of a listener or an event.
+struct LocalAxes
 {
-    Frame(const ZIRK_3D_ATTRIBUTES &at, bool rightHanded)
-        : forward(rightHanded ? at.forward * -1 : at.forward), up(at.up), right(cross(up, forward))
+    LocalAxes(const ZIRK_3D_ATTRIBUTES &attributes, bool rightHanded)
+        : forward(rightHanded ? attributes.forward * -1 : attributes.forward),
+          up(attributes.up),
+          right(cross(up, forward))
     {
     }
-    Frame(const PlaybackListener &listener, bool rightHanded) : Frame(listener.attributes, rightHanded)
+    LocalAxes(const PlaybackListener &listener, bool rightHanded) : LocalAxes(listener.attributes, rightHanded)
     {
         if (!listener.isPlaced)
             right = {1, 0, 0};
     }
-    // Multiplies before it subtracts, so that two equal positions are exactly 0 apart.
+    // Callers convert both positions and then subtract, not the other way round, so that equal positions give exactly
+    // 0.
     ZIRK_VECTOR toLocal(const ZIRK_VECTOR &v) const { return {dot(right, v), dot(up, v), dot(forward, v)}; }
 
     ZIRK_VECTOR forward, up, right;
 };
 } // namespace
 
-ZIRK_VECTOR calculateRelativePosition(const ZIRK_3D_ATTRIBUTES &frame, const ZIRK_VECTOR &point, bool rightHanded)
+ZIRK_VECTOR calculateRelativePosition(const ZIRK_3D_ATTRIBUTES &origin, const ZIRK_VECTOR &point, bool rightHanded)
 {
-    const Frame axes(frame, rightHanded);
-    return axes.toLocal(point) - axes.toLocal(frame.position);
+    const LocalAxes axes(origin, rightHanded);
+    return axes.toLocal(point) - axes.toLocal(origin.position);
 }
 
-ZIRK_VECTOR transformPoint(const ZIRK_3D_ATTRIBUTES &frame, const ZIRK_VECTOR &point, bool rightHanded)
+ZIRK_VECTOR transformPoint(const ZIRK_3D_ATTRIBUTES &origin, const ZIRK_VECTOR &point, bool rightHanded)
 {
-    const Frame axes(frame, rightHanded);
-    return frame.position + axes.right * point.x + axes.up * point.y + axes.forward * point.z;
+    const LocalAxes axes(origin, rightHanded);
+    return origin.position + axes.right * point.x + axes.up * point.y + axes.forward * point.z;
 }
 
 ZIRK_3D_ATTRIBUTES calculateRelativeAttributes(const PlaybackListener &listener, const ZIRK_3D_ATTRIBUTES &source,
                                                bool rightHanded)
 {
-    const Frame axes(listener, rightHanded);
-    const ZIRK_3D_ATTRIBUTES &at = listener.attributes;
-    return {axes.toLocal(source.position) - axes.toLocal(at.position),
-            axes.toLocal(source.velocity) - axes.toLocal(at.velocity), axes.toLocal(source.forward),
+    const LocalAxes axes(listener, rightHanded);
+    const ZIRK_3D_ATTRIBUTES &listenerAttributes = listener.attributes;
+    return {axes.toLocal(source.position) - axes.toLocal(listenerAttributes.position),
+            axes.toLocal(source.velocity) - axes.toLocal(listenerAttributes.velocity), axes.toLocal(source.forward),
             axes.toLocal(source.up)};
 }
 
@@ -143,9 +148,10 @@ ZIRK_3D_ATTRIBUTES calculateListenerRelativeAttributes(const PlaybackListener &l
     ZIRK_3D_ATTRIBUTES moved = source;
     if (listener.hasAttenuationPosition)
     {
-        const ZIRK_VECTOR way = source.position - listener.attributes.position;
-        const float seen = length(way);
-        const ZIRK_VECTOR direction = seen > 0 ? way * (1 / seen) : listener.attributes.forward;
+        const ZIRK_VECTOR toEvent = source.position - listener.attributes.position;
+        const float distanceToListener = length(toEvent);
+        const ZIRK_VECTOR direction =
+            distanceToListener > 0 ? toEvent * (1 / distanceToListener) : listener.attributes.forward;
         moved.position =
             listener.attributes.position + direction * length(source.position - listener.attenuationPosition);
     }

@@ -1,4 +1,5 @@
-// The listeners of a runtime, and the geometry between them and events. The engine has its own copy for its 3D sounds.
+// The 3D listeners of the event runtime, and where events are as seen from them. The engine has listeners of its own,
+// with the same positions, for its 3D channels.
 #pragma once
 #include "core/vector.h"
 #include "zirk_common.h"
@@ -11,11 +12,12 @@ struct PlaybackListener
 {
     ZIRK_3D_ATTRIBUTES attributes = kDefaultPosition;
     ZIRK_VECTOR attenuationPosition = {};
-    // Whether attenuationPosition is set. Distances are then measured from there, and directions from the listener.
+    // If true, distances are measured from attenuationPosition, while directions are still seen from the listener.
     bool hasAttenuationPosition = false;
     float weight = 1;
-    bool hasChanged = false; // since the last pass
-    // False until the host has placed the listener: until then x points right, whichever way z points.
+    bool hasChanged = false; // since the last update pass
+    // Whether the host has set the position. Until then, the positive x axis is to the right, in left-handed and in
+    // right-handed coordinates.
     bool isPlaced = false;
 
     const ZIRK_VECTOR &distancePosition() const
@@ -24,7 +26,7 @@ struct PlaybackListener
     }
 };
 
-// Where an event is.
+// The event's position, and which listeners hear it.
 struct Event3DState
 {
     ZIRK_3D_ATTRIBUTES attributes = kDefaultPosition;
@@ -32,9 +34,11 @@ struct Event3DState
     bool hasChanged = false;
 };
 
+// How much each listener counts for one event.
 struct ListenerWeights
 {
-    float weights[kMaxListeners] = {}; // their sum is 1, unless weights or masks leave a gap
+    // 0 to 1. Their sum is 1, unless the host has set listener weights whose sum is below 1, or the event has a mask.
+    float weights[kMaxListeners] = {};
     float squaredDistances[kMaxListeners] = {};
 };
 
@@ -49,10 +53,10 @@ public:
     bool haveChanged() const;
     void clearChanges();
 
-    // How much each listener counts for an event. The closest listeners count first, until the sum of their weights is
-    // 1.
+    // Adds listeners in the order of their distance to the event, each with its weight, until the sum of the weights is
+    // 1. Listeners that are further away don't count for this event.
     ListenerWeights getClosestListenerInfo(const Event3DState &event) const;
-    // The distance to the listeners: a mean of their distances, weighted by these shares.
+    // Returns the mean of the listeners' distances, weighted with the result of getClosestListenerInfo.
     float calculateListenerDistance(const Event3DState &event) const;
 
 private:
@@ -60,18 +64,19 @@ private:
     PlaybackListener mListeners[kMaxListeners];
 };
 
-// Makes the host's values safe for calculations: directions get length 1, `up` gets a right angle to `forward`, and
-// positions are limited so that distances don't overflow. `lastUp` replaces an `up` that points along `forward`.
+// Makes the host's values safe for calculations: directions get length 1, `up` becomes perpendicular to `forward`, and
+// positions are limited so that distances don't overflow. If `up` is parallel to `forward`, `lastUp` is used instead.
 ZIRK_3D_ATTRIBUTES sanitizeAttributes(const ZIRK_3D_ATTRIBUTES &given, const ZIRK_VECTOR &lastUp);
-ZIRK_VECTOR sanitizePosition(const ZIRK_VECTOR &place);
+ZIRK_VECTOR sanitizePosition(const ZIRK_VECTOR &position);
 
-// The position of `point` as seen from `frame`: x to the right, y up, z ahead. `rightHanded` systems count z backwards.
-ZIRK_VECTOR calculateRelativePosition(const ZIRK_3D_ATTRIBUTES &frame, const ZIRK_VECTOR &point, bool rightHanded);
+// Returns the position of `point` relative to a listener or an event at `origin`: x to the right, y up, z ahead.
+// `rightHanded`: the host's coordinates are right-handed, so z points backwards.
+ZIRK_VECTOR calculateRelativePosition(const ZIRK_3D_ATTRIBUTES &origin, const ZIRK_VECTOR &point, bool rightHanded);
 // The same for the position, velocity and directions of `source`, relative to a listener.
 ZIRK_3D_ATTRIBUTES calculateRelativeAttributes(const PlaybackListener &listener, const ZIRK_3D_ATTRIBUTES &source,
                                                bool rightHanded);
 // Like calculateRelativeAttributes, but the distance is that from the listener's attenuation position.
 ZIRK_3D_ATTRIBUTES calculateListenerRelativeAttributes(const PlaybackListener &listener,
                                                        const ZIRK_3D_ATTRIBUTES &source, bool rightHanded);
-// The inverse of calculateRelativePosition: converts coordinates relative to `frame` to world coordinates.
-ZIRK_VECTOR transformPoint(const ZIRK_3D_ATTRIBUTES &frame, const ZIRK_VECTOR &point, bool rightHanded);
+// The inverse of calculateRelativePosition: converts a relative position to world coordinates.
+ZIRK_VECTOR transformPoint(const ZIRK_3D_ATTRIBUTES &origin, const ZIRK_VECTOR &point, bool rightHanded);

@@ -6,7 +6,7 @@
 ZIRK_RESULT ModulatorManager::start(ClockTime time, bool deliver)
 {
     mState = State::Started;
-    mStart = mPrevious = mCurrent = time; // so that the first step is no longer than the first pass
+    mStart = mPrevious = mCurrent = time; // deltaTime() then counts from the start
     mStop = 0;
     mGlobalStart = toGlobal(time);
     for (ModulatorInstance *modulator : mModulators)
@@ -26,7 +26,7 @@ void ModulatorManager::postpone(ClockTime time)
     mGlobalStart = toGlobal(time);
 }
 
-// A planned release may be moved to an earlier clock, but never to a later one.
+// Sets the time of the release. If one is scheduled already, only an earlier time counts.
 void ModulatorManager::beginRelease(ClockTime time)
 {
     if (mState >= State::Releasing && (isStopReached() || time >= mStop))
@@ -79,7 +79,8 @@ void ModulatorManager::advance(ClockTime time)
         mGlobalStop = toGlobal(mStop);
 }
 
-// Converts the owner's clock to the global one. Both have moved on with the last pass, and are interpolated within it.
+// Converts a time of the owner's clock to the global clock. Interpolates linearly between the readings of both clocks
+// in the last two update passes.
 ClockTime ModulatorManager::toGlobal(ClockTime time) const
 {
     if (!mGlobal)
@@ -125,7 +126,7 @@ double ModulatorManager::stopTimeElapsed(bool global) const
     return global && mGlobal ? secondsBetween(mGlobalStart, mGlobalStop) : secondsBetween(mStart, mStop);
 }
 
-// --- What all kinds share.
+// --- The base class of all modulators.
 
 ZIRK_RESULT ModulatorInstance::init()
 {
@@ -145,7 +146,7 @@ ZIRK_RESULT ModulatorInstance::deliverAmount()
     return ZIRK_OK;
 }
 
-float ModulatorInstance::toUnmapped(float value) const
+float ModulatorInstance::removeMapping(float value) const
 {
     const MappingModel *mapping = mContext.property.mapping();
     return mapping ? mapping->inverseTransform(value) : value;

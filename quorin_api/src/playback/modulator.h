@@ -1,5 +1,6 @@
-// Modulators while they play, and the clock that drives those of one owner. There is one class for each kind, in files
-// of their own.
+// A ModulatorInstance changes a property while it plays, as an envelope or an LFO does. This is the base class; each
+// kind has a file of its own. A ModulatorManager starts and stops all modulators of an event or instrument, and counts
+// their time.
 #pragma once
 #include "model/modulator.h"
 #include "playback/property.h"
@@ -7,42 +8,45 @@
 class ModulatorInstance;
 class PlayingEvent;
 
-// Each event and each instrument has a manager for its modulators. The runtime has one for objects that belong to no
-// event. The clock of that manager is the global clock. Modulators may use the global clock, so that the pitch of an
-// event or instrument doesn't change their speed.
+// Each event and each instrument has a manager for its modulators, with its own clock, which runs faster at a higher
+// pitch. The runtime has a manager for objects that belong to no event, such as the buses of the mixer. Its clock is
+// the global clock. Each modulator uses one of the two, see ModulatorModel::TimeBase.
 class ModulatorManager
 {
 public:
     enum class State : uint8_t
     {
-        Started, // time has not moved yet
+        Started, // before the first update pass after the start
         Running,
-        Releasing,
+        Releasing, // envelopes play their release; modulators without a release continue
         Stopped
     };
 
     ModulatorManager(uint32_t sampleRate, const ModulatorManager *global) : mRate(sampleRate), mGlobal(global) {}
 
-    // With `deliver`, the owner gets all values at once. Without, the owner has to ask for them.
+    // Starts all modulators. With `deliver`, also sends their first values to the properties that they change.
     ZIRK_RESULT start(ClockTime time, bool deliver);
-    // The sound begins only at `time`. Until then, modulators keep their first values.
+    // Moves the start to `time`, for a sound that begins later. Until then, modulators keep their first values.
     void postpone(ClockTime time);
-    ZIRK_RESULT triggerRelease(ClockTime time); // modulators without a release continue
-    ZIRK_RESULT stop(ClockTime time);
-    bool cancelStop(ClockTime time); // cancels a stop that is planned after that clock; false if there is none
-    // Called once in each pass, for the global clock first.
+    ZIRK_RESULT triggerRelease(ClockTime time); // starts the release of envelopes; all other modulators continue
+    ZIRK_RESULT stop(ClockTime time);           // stops all modulators at `time`; envelopes play their release
+    // Cancels a stop that is scheduled for after `time`; returns false if there is none.
+    bool cancelStop(ClockTime time);
+    // Called once in each update pass with the present time; first for the global clock.
     void advance(ClockTime time);
 
     bool allModulatorsFinished() const;
     bool anyModulatorHasRelease() const;
     State state() const { return mState; }
 
-    // In seconds, by the owner's clock or the global one. Double, as events may play for weeks.
-    float deltaTime(bool global) const; // of the last pass
+    // Times in seconds, measured with the owner's clock or the global one. A float would be too coarse after some
+    // hours.
+    float deltaTime(bool global) const; // between the last two update passes
     double elapsedTime(bool global) const;
-    double stopTimeElapsed(bool global) const; // from the start to the stop
+    double stopTimeElapsed(bool global) const; // from the start up to the stop
+    // A release or stop may be scheduled ahead. Returns whether its time has come.
     bool isStopReached() const { return mState >= State::Releasing && mStop <= mCurrent; }
-    // Modulators without a release have stopped, too.
+    // The same, but only for `stop`, not for `triggerRelease`.
     bool hasStopped() const { return mState == State::Stopped && isStopReached(); }
 
     IntrusiveList<ModulatorInstance> mModulators;
@@ -60,7 +64,7 @@ private:
     ClockTime mGlobalStart = 0, mGlobalStop = 0;
 };
 
-// What modulators of all kinds need.
+// What each modulator gets at its creation.
 struct ModulatorContext
 {
     PlaybackCore &core;
@@ -94,13 +98,13 @@ public:
     ModulatorManager &modulatorManager() override { return mContext.manager; }
 
 protected:
-    // Updates everything that depends on time.
+    // Calculates mValue for the present time.
     virtual ZIRK_RESULT basicUpdate() = 0;
-    // Delivers the properties that this kind of modulator has.
+    // Reads the modulator's own properties, such as its rate: calls onPropertyChangedFloat for each.
     virtual ZIRK_RESULT createProperties() = 0;
     ZIRK_RESULT deliverAmount();
-    // Converts an amount from the units that the author saw to those of the property.
-    float toUnmapped(float value) const;
+    // Converts a value from the units that the authoring tool displays to those that banks store (see MappingModel).
+    float removeMapping(float value) const;
     ZIRK_RESULT setValue(float value);
 
     bool usesGlobalClock() const { return mModel.mTimeBase == ModulatorModel::TimeBase::Parent; }
@@ -113,5 +117,5 @@ protected:
     float mValue = 0;
 };
 
-// Null for an unknown kind.
+// Creates a modulator of the class for the model's kind. Null if the kind is unknown.
 Owned<ModulatorInstance> makeModulator(const ModulatorContext &context, const ModulatorModel &model);

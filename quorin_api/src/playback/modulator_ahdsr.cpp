@@ -16,7 +16,7 @@ ZIRK_RESULT AHDSRModulatorInstance::onPropertyChangedFloat(uint32_t index, Clock
     if (index >= PropertyIndex::FirstLevel && index < PropertyIndex::FirstLevel + kLevels)
         mLevels[index - PropertyIndex::FirstLevel] = value;
     else if (index >= PropertyIndex::FirstMappedLevel && index < PropertyIndex::FirstMappedLevel + kLevels)
-        mLevels[index - PropertyIndex::FirstMappedLevel] = toUnmapped(value);
+        mLevels[index - PropertyIndex::FirstMappedLevel] = removeMapping(value);
     else
     {
         ZIRK_ASSERT_TEXT(index >= PropertyIndex::FirstTime && index < PropertyIndex::FirstTime + kTimes, "false",
@@ -29,7 +29,8 @@ ZIRK_RESULT AHDSRModulatorInstance::onPropertyChangedFloat(uint32_t index, Clock
 ZIRK_RESULT AHDSRModulatorInstance::start()
 {
     mState = State::Idle;
-    ZIRK_TRY(resetProperty(PropertyIndex::FirstTime)); // modulators of the attack time have just started
+    // The attack time may have modulators of its own, which have just started.
+    ZIRK_TRY(resetProperty(PropertyIndex::FirstTime));
     mOrigin = elapsedTime();
     mTime = 0;
     mSegment = {Segment::Attack, 0, mTimes[Attack]};
@@ -68,8 +69,10 @@ float AHDSRModulatorInstance::levelAt(double time, Segment &segment) const
                        next < Segment::Sustain ? mTimes[next] : 0.0f};
             continue;
         }
-        const auto glide = [&](Level from, Level to, int warp)
-        { return mLevels[from] + (mLevels[to] - mLevels[from]) * shape().warpT(warp, passed / segment.duration); };
+        const auto glide = [&](Level from, Level to, int warp) {
+            return mLevels[from] +
+                   (mLevels[to] - mLevels[from]) * envelopeModel().warpT(warp, passed / segment.duration);
+        };
         if (segment.kind == Segment::Attack)
             return glide(Initial, Peak, AHDSRModulatorModel::Attack);
         return segment.kind == Segment::Hold ? mLevels[Peak] : glide(Peak, Sustain, AHDSRModulatorModel::Decay);
@@ -96,6 +99,7 @@ ZIRK_RESULT AHDSRModulatorInstance::refresh()
         mState = State::Idle;
         return setValue(mLevels[Final]);
     }
-    return setValue(mReleaseStartLevel + (mLevels[Final] - mReleaseStartLevel) *
-                                             shape().warpT(AHDSRModulatorModel::Release, time / mSegment.duration));
+    return setValue(mReleaseStartLevel +
+                    (mLevels[Final] - mReleaseStartLevel) *
+                        envelopeModel().warpT(AHDSRModulatorModel::Release, time / mSegment.duration));
 }

@@ -1,4 +1,5 @@
-// An envelope: attack, hold, decay, sustain until the owner stops, release.
+// An envelope with attack, hold, decay, sustain and release (AHDSR). It stays at the sustain level until its owner, an
+// event or an instrument, stops.
 #pragma once
 #include "playback/modulator.h"
 
@@ -39,12 +40,13 @@ private:
         Releasing
     };
     static constexpr float kNoRelease = -1;
-    // The segment that plays now. It keeps its start and its duration, even if the times change meanwhile.
+    // The part of the envelope that plays now. If an automated time changes meanwhile, this segment still ends as it
+    // was planned.
     struct Segment
     {
         enum Kind : uint8_t
         {
-            Attack, // these three in the order of the times
+            Attack, // the first three in the order of `Time`
             Hold,
             Decay,
             Sustain,
@@ -58,15 +60,15 @@ private:
     ZIRK_RESULT createProperties() override;
     ZIRK_RESULT basicUpdate() override;
     ZIRK_RESULT refresh();
-    // Returns the level at that time, and moves `segment` on to the segment that plays then.
+    // Returns the level at `time`. If `segment` has ended by then, sets it to the one that plays at `time`.
     float levelAt(double time, Segment &segment) const;
-    const AHDSRModulatorModel &shape() const { return modulatorAs<AHDSRModulatorModel>(mModel); }
+    const AHDSRModulatorModel &envelopeModel() const { return modulatorAs<AHDSRModulatorModel>(mModel); }
 
     float mLevels[kLevels] = {};
     float mTimes[kTimes] = {}; // seconds
     State mState = State::Idle;
     Segment mSegment;
     float mReleaseStartLevel = 0;
-    double mOrigin = 0; // time of the owner at which the envelope started
-    double mTime = 0;   // since the envelope started
+    double mOrigin = 0; // elapsedTime() when the envelope started
+    double mTime = 0;   // seconds since the envelope started
 };

@@ -45,13 +45,13 @@ ZIRK_RESULT LFOModulatorInstance::onPropertyChangedFloat(uint32_t index, ClockTi
         mDepth = value;
         break;
     case PropertyIndex::MappedAmount:
-        mDepth = -toUnmapped(-value);
+        mDepth = -removeMapping(-value);
         break;
     case PropertyIndex::Rate:
         mRate = value;
         break;
     case PropertyIndex::Offset:
-        mDirection = value;
+        mOffset = value;
         break;
     default:
         ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
@@ -64,7 +64,7 @@ double LFOModulatorInstance::cyclesPerSecond() const
     if (!isTempoSynced())
         return mRate;
     const double tempo = mContext.event ? mContext.event->tempo() : 120;
-    return mRate > 0 ? tempo / mRate / 60 : 0; // a cycle of no beats stands still
+    return mRate > 0 ? tempo / mRate / 60 : 0; // a cycle of 0 beats would be infinitely fast, so the LFO doesn't move
 }
 
 float LFOModulatorInstance::phase() const
@@ -75,11 +75,11 @@ float LFOModulatorInstance::phase() const
 ZIRK_RESULT LFOModulatorInstance::start()
 {
     mIsRunning = false;
-    ZIRK_TRY(resetProperty(PropertyIndex::Phase)); // modulators of the phase have just started
+    ZIRK_TRY(resetProperty(PropertyIndex::Phase)); // the phase may have modulators of its own, which have just started
     mPhase = double(mInitialPhase) / 360;
     if (isTempoSynced() && mContext.event)
     {
-        // Instruments are planned ahead, so their start may lie at a later position.
+        // Instruments are scheduled ahead, so they may start at a later position than the present one.
         const TimelinePoint *start = mContext.property.owner().automationContext();
         const Ticks position = start ? start->position : mContext.event->timelinePosition();
         mPhase += cyclesPerSecond() * position / kTicksPerSecond;
@@ -87,7 +87,7 @@ ZIRK_RESULT LFOModulatorInstance::start()
     mPhase = std::fmod(mPhase, 1);
     mLastTime = elapsedTime();
     mHalfCycle = std::floor(mPhase * 2);
-    if (oscillator().mShape == LFOModulatorModel::Noise || oscillator().mShape == LFOModulatorModel::SmoothNoise)
+    if (lfoModel().mShape == LFOModulatorModel::Noise || lfoModel().mShape == LFOModulatorModel::SmoothNoise)
         mPreviousNoise = mContext.core.random(-1, 1);
     mIsRunning = true;
     return refresh();
@@ -95,7 +95,7 @@ ZIRK_RESULT LFOModulatorInstance::start()
 
 ZIRK_RESULT LFOModulatorInstance::basicUpdate()
 {
-    // A stop may be planned ahead; when it comes, the oscillator stays where it is.
+    // A stop may be scheduled ahead. When its time has come, the LFO keeps its value.
     mIsRunning &= !mContext.manager.hasStopped();
     const double time = elapsedTime();
     mPhase = std::fmod(mPhase + cyclesPerSecond() * (time - mLastTime), 1);
@@ -103,14 +103,14 @@ ZIRK_RESULT LFOModulatorInstance::basicUpdate()
     return refresh();
 }
 
-// Noise gets a new random value in each half of a cycle. Smooth noise begins to move towards the next value in the same
-// pass in which the value changes.
+// Noise gets a new random value in each half of a cycle. Smooth noise moves in a straight line from one random value to
+// the next.
 float LFOModulatorInstance::sampleNoise()
 {
     const double place = mPhase * 2, half = std::floor(place);
     if (std::exchange(mHalfCycle, half) != half)
         mPreviousNoise = std::exchange(mNextNoise, mContext.core.random(-1, 1));
-    if (oscillator().mShape == LFOModulatorModel::Noise)
+    if (lfoModel().mShape == LFOModulatorModel::Noise)
         return mPreviousNoise;
     return mPreviousNoise + (mNextNoise - mPreviousNoise) * float(place - half);
 }
@@ -119,8 +119,8 @@ ZIRK_RESULT LFOModulatorInstance::refresh()
 {
     if (!mIsRunning)
         return ZIRK_OK;
-    const uint32_t shape = oscillator().mShape;
+    const uint32_t shape = lfoModel().mShape;
     const bool isNoise = shape == LFOModulatorModel::Noise || shape == LFOModulatorModel::SmoothNoise;
     const float sample = isNoise ? sampleNoise() : sampleLFO(shape, phase());
-    return setValue((sample + mDirection * 0.01f) * mDepth * 0.5f);
+    return setValue((sample + mOffset * 0.01f) * mDepth * 0.5f);
 }

@@ -1,4 +1,4 @@
-// An oscillator, in hertz or in beats of the event's timeline.
+// A low-frequency oscillator (LFO). Its rate is set in hertz, or in beats of the event's timeline.
 #pragma once
 #include "playback/modulator.h"
 
@@ -16,21 +16,22 @@ private:
     ZIRK_RESULT basicUpdate() override;
     ZIRK_RESULT refresh();
     double cyclesPerSecond() const;
-    float phase() const; // in radians
+    float phase() const; // mPhase in radians
     float sampleNoise();
-    bool isTempoSynced() const { return oscillator().mLFOFlags & LFOModulatorModel::TempoSync; }
-    const LFOModulatorModel &oscillator() const { return modulatorAs<LFOModulatorModel>(mModel); }
+    bool isTempoSynced() const { return lfoModel().mLFOFlags & LFOModulatorModel::TempoSync; }
+    const LFOModulatorModel &lfoModel() const { return modulatorAs<LFOModulatorModel>(mModel); }
 
     float mRate = 0;
-    float mDepth = 0;
+    float mDepth = 0;        // distance between the lowest and the highest value
     float mInitialPhase = 0; // degrees
-    float mDirection = 0;    // percent
+    float mOffset = 0;       // percent
     bool mIsRunning = false;
     double mLastTime = 0;
-    double mPhase = 0; // in cycles, below 1; a float would lose the small steps of a wave that takes hours
-    double mHalfCycle = 0;
+    double mPhase = 0;     // in cycles, 0 to 1. A float would lose the small steps of a cycle that takes hours
+    double mHalfCycle = 0; // 0 or 1: half of the cycle for which mPreviousNoise was chosen
     float mPreviousNoise = 0, mNextNoise = 0;
 };
 
-// -1 to 1, for the shapes that repeat. `phase` in radians.
+// Returns the value of a waveform at `phase` (radians), from -1 to 1. `shape`: an LFOModulatorModel::Shape; 0 for noise
+// and unknown shapes.
 float sampleLFO(uint32_t shape, float phase);

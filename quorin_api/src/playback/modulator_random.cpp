@@ -16,14 +16,15 @@ ZIRK_RESULT RandomModulatorInstance::onPropertyChangedFloat(uint32_t index, Cloc
                      ZIRK_ERR_INTERNAL_FAULT);
     if (index == PropertyIndex::MappedAmount)
     {
-        mLow = toUnmapped(-amount);
-        mHigh = toUnmapped(0);
+        mLow = removeMapping(-amount);
+        mHigh = removeMapping(0);
     }
     else
     {
         mLow = -amount / 2;
         mHigh = amount / 2;
-        // Discrete values are rounded down, so the range is one wider: otherwise not all would be equally likely.
+        // Discrete values are rounded down. So the range must be wider by 1, or the highest value would almost never be
+        // chosen.
         const MappingModel *mapping = mContext.property.mapping();
         const float range = mapping ? mapping->outputRange() : 0;
         if (mContext.property.isDiscrete() && range > 0)
@@ -38,7 +39,9 @@ ZIRK_RESULT RandomModulatorInstance::refresh()
         return ZIRK_OK;
     if (mContext.property.propertyModel().mIndex != PropertyIndex::Elevation)
         return setValue(mLow + (mHigh - mLow) * mRandomValue);
-    // Distributed evenly over a sphere: all heights are equally likely, not all angles. 100 stands for 180 degrees.
+    // For an elevation, all directions must be equally likely. Angles near the poles of a sphere cover less area, so
+    // the sine of the angle is distributed evenly, not the angle itself. The property's value 100 stands for 180
+    // degrees.
     constexpr float kScale = 0.03141593f;
     const float low = std::sin(mLow * kScale), high = std::sin(mHigh * kScale);
     return setValue(std::asin(low + (high - low) * mRandomValue) / kScale);

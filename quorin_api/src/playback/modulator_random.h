@@ -1,4 +1,5 @@
-// A random number that is chosen when the owner starts, and kept until the owner starts again.
+// Adds a random value to a property. The value is chosen when the owner, an event or an instrument, starts, and doesn't
+// change until the next start.
 #pragma once
 #include "playback/modulator.h"
 
@@ -16,7 +17,7 @@ private:
     ZIRK_RESULT basicUpdate() override { return ZIRK_OK; }
     ZIRK_RESULT refresh();
 
-    float mLow = 0, mHigh = 0;
-    float mRandomValue = 0; // 0 to 1
+    float mLow = 0, mHigh = 0; // the range of the random value
+    float mRandomValue = 0;    // 0 to 1
     bool mHasStarted = false;
 };

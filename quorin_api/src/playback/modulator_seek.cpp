@@ -50,16 +50,16 @@ ZIRK_RESULT SeekModulatorInstance::moveTowards(float target)
     if (mValue == target || mLastUpdate == elapsedTime())
         return ZIRK_OK;
     const MappingModel *mapping = mContext.property.mapping();
-    const double from = mIsSeeking ? mPosition : toUnmapped(mValue);
-    const double way = toUnmapped(target) - from;
-    float speed = way > 0 ? mUpSpeed : mDownSpeed;
+    const double from = mIsSeeking ? mPosition : removeMapping(mValue);
+    const double distance = removeMapping(target) - from;
+    float speed = distance > 0 ? mUpSpeed : mDownSpeed;
     if (mapping)
         speed *= mapping->inputRange();
     const double step = double(deltaTime()) * speed;
-    mIsSeeking = speed != 0 && step < std::fabs(way);
+    mIsSeeking = speed != 0 && step < std::fabs(distance);
     if (!mIsSeeking)
         return setValue(target);
-    mPosition = from + std::copysign(step, way);
+    mPosition = from + std::copysign(step, distance);
     const float next = mapping ? mapping->transform(float(mPosition)) : float(mPosition);
     return setValue(mContext.property.isDiscrete() ? mValue + std::trunc(next - mValue) : next);
 }

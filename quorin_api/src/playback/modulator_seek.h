@@ -1,4 +1,4 @@
-// Lets a property move to a new value at a limited speed.
+// When a property gets a new value, this modulator moves it there at a limited speed instead of letting it jump.
 #pragma once
 #include "playback/modulator.h"
 
@@ -16,16 +16,16 @@ public:
     bool isStillActive(float current) override { return mLastUpdate == kNever || mValue != current; }
 
 private:
-    static constexpr double kNever = -1;
+    static constexpr double kNever = -1; // for mLastUpdate: the next value is taken at once
 
     ZIRK_RESULT createProperties() override;
     ZIRK_RESULT basicUpdate() override { return ZIRK_OK; }
     ZIRK_RESULT moveTowards(float target);
 
-    float mUpSpeed = 0, mDownSpeed = 0; // per second; 0: at once
+    float mUpSpeed = 0, mDownSpeed = 0; // largest change per second; 0: no limit
     double mLastUpdate = kNever;
-    // Present position, in the units of the mapping's input. KeptOnLiveUpdate apart from the value, because the value
-    // may be too coarse for the small step of one pass.
+    // The present value as a double, before its mapping. mValue alone could be too coarse for the small step of one
+    // update pass, and would never move.
     double mPosition = 0;
     bool mIsSeeking = false;
 };

@@ -6,7 +6,7 @@
 
 #include <cmath>
 
-// --- What both kinds share.
+// --- The base class of both kinds.
 
 const DynamicArray<EffectInstance *> &LevelFollower::effects() const
 {
@@ -18,8 +18,8 @@ ZIRK_RESULT LevelFollower::onPropertyChangedFloat(uint32_t index, ClockTime, flo
     ZIRK_ASSERT_TEXT(index == PropertyIndex::Amount || index == PropertyIndex::MappedAmount, "false",
                      ZIRK_ERR_INTERNAL_FAULT);
     const bool isMapped = index == PropertyIndex::MappedAmount;
-    mBase = isMapped ? toUnmapped(0) : 0;
-    mTarget = isMapped ? toUnmapped(-amount) : amount;
+    mValueAt0 = isMapped ? removeMapping(0) : 0;
+    mValueAt1 = isMapped ? removeMapping(-amount) : amount;
     return refresh();
 }
 
@@ -40,22 +40,23 @@ ZIRK_RESULT LevelFollower::refresh()
         ZIRK_TRY(measure(target));
         moveTowards(std::clamp(target, 0.0f, 1.0f), deltaTime() * 1000);
     }
-    return setValue(mBase + mPosition * (mTarget - mBase));
+    return setValue(mValueAt0 + mPosition * (mValueAt1 - mValueAt0));
 }
 
-// Moves on a straight line that takes the whole attack or release time, however far the target is.
+// Moves mPosition towards the target in a straight line. The whole movement takes the attack or release time, whatever
+// its distance.
 void LevelFollower::moveTowards(float target, float milliseconds)
 {
     if (target > mPosition)
     {
-        const float done = mPosition / target + milliseconds / attackTime();
-        mPosition = mReleaseStart = target * std::min(done, 1.0f);
+        const float progress = mPosition / target + milliseconds / attackTime();
+        mPosition = mReleaseStart = target * std::min(progress, 1.0f);
     }
     else if (target < mPosition)
     {
         mReleaseStart = std::max(mReleaseStart, mPosition);
-        const float done = (mReleaseStart - mPosition) / (mReleaseStart - target) + milliseconds / releaseTime();
-        mPosition = mReleaseStart + (target - mReleaseStart) * std::min(done, 1.0f);
+        const float progress = (mReleaseStart - mPosition) / (mReleaseStart - target) + milliseconds / releaseTime();
+        mPosition = mReleaseStart + (target - mReleaseStart) * std::min(progress, 1.0f);
     }
 }
 
@@ -63,7 +64,7 @@ void LevelFollower::moveTowards(float target, float milliseconds)
 
 ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
 {
-    const SideChainModulatorModel &model = follower();
+    const SideChainModulatorModel &model = levelModel();
     float peak = 0, power = 0;
     for (EffectInstance *effect : effects())
     {
@@ -72,11 +73,11 @@ ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
         const auto *sideChain = static_cast<const SideChainEffectInstance *>(effect);
         if (!sideChain->sideChainModel().mModulators.contains(mModel.mID) || sideChain->isMutedOrBypassed())
             continue;
-        // Also done here, as the side chain may have started before the bank with its first modulator was loaded.
+        // The side chain enables metering itself, but only if its modulators were loaded when it started.
         ZIRK_TRY(effect->setMetering(EffectInstance::Modulators, EffectInstance::Modulators));
         ZIRK_DSP_METERING_INFO levels = {};
         if (sideChain->dsp()->getMeteringInfo(nullptr, &levels) != ZIRK_OK || levels.numsamples == 0)
-            continue; // it has measured nothing yet
+            continue; // the unit hasn't measured a block yet
         const float gain = decibelsToLinear(sideChain->level());
         for (int i = 0; i < levels.numchannels; ++i)
         {
@@ -93,8 +94,8 @@ ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
 // --- Spectrum.
 
 template <class Visit>
-static ZIRK_RESULT eachAnalyser(const DynamicArray<EffectInstance *> &effects, const ModulatorModel &modulator,
-                                int parameter, Visit visit)
+static ZIRK_RESULT forEachSpectralSideChain(const DynamicArray<EffectInstance *> &effects,
+                                            const ModulatorModel &modulator, int parameter, Visit visit)
 {
     for (EffectInstance *effect : effects)
     {
@@ -117,8 +118,8 @@ static ZIRK_RESULT eachAnalyser(const DynamicArray<EffectInstance *> &effects, c
 ZIRK_RESULT SpectralSideChainModulatorInstance::measureLevel(float &decibels)
 {
     float power = 0;
-    ZIRK_TRY(eachAnalyser(effects(), mModel, ZIRK_DSP_FFT_RMS,
-                          [&](float level, float gain) { power += gain * gain * level * level; }));
+    ZIRK_TRY(forEachSpectralSideChain(effects(), mModel, ZIRK_DSP_FFT_RMS,
+                                      [&](float level, float gain) { power += gain * gain * level * level; }));
     decibels = linearToDecibels(std::sqrt(power));
     return ZIRK_OK;
 }
@@ -127,12 +128,12 @@ ZIRK_RESULT SpectralSideChainModulatorInstance::measureCentroid(float &hertz)
 {
     float sum = 0;
     int count = 0;
-    ZIRK_TRY(eachAnalyser(effects(), mModel, ZIRK_DSP_FFT_CENTROID,
-                          [&](float centroid, float)
-                          {
-                              sum += centroid;
-                              count += centroid > 0;
-                          }));
+    ZIRK_TRY(forEachSpectralSideChain(effects(), mModel, ZIRK_DSP_FFT_CENTROID,
+                                      [&](float centroid, float)
+                                      {
+                                          sum += centroid;
+                                          count += centroid > 0;
+                                      }));
     if (count > 0)
         hertz = sum / float(count);
     return ZIRK_OK;
@@ -140,11 +141,11 @@ ZIRK_RESULT SpectralSideChainModulatorInstance::measureCentroid(float &hertz)
 
 ZIRK_RESULT SpectralSideChainModulatorInstance::measure(float &position)
 {
-    const SpectralSideChainModulatorModel &model = analyser();
+    const SpectralSideChainModulatorModel &model = spectrumModel();
     const MappingModel *mapping = mContext.core.mLookup->get(model.mMapping);
     const float low = mapping ? mapping->inverseTransform(model.mMinimumValue) : 0;
     const float range = mapping ? mapping->inverseTransform(model.mMaximumValue) - low : 0;
-    if (!(range > 0)) // nothing to follow
+    if (!(range > 0)) // without a valid range, the modulator does nothing
     {
         position = 0;
         return ZIRK_OK;

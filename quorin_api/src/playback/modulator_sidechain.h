@@ -1,11 +1,13 @@
-// Modulators that follow the level or the spectrum of side chains. The model of a side chain lists its modulators. The
-// modulators search for their side chain in each pass, because the effects of the event or the mixer come and go.
+// Modulators that react to the level or the spectrum of a side chain, for example to lower the music while somebody
+// speaks. The side chain's model lists its modulators. The modulators search for their side chain in each update pass,
+// because effects are created and destroyed while the modulator plays.
 #pragma once
 #include "playback/modulator.h"
 
 class EffectInstance;
 
-// Moves between two outputs, as fast as attack and release allow.
+// An envelope follower: converts what is measured into a value between two limits, and smooths it with attack and
+// release.
 class LevelFollower : public ModulatorInstance
 {
 public:
@@ -16,8 +18,8 @@ public:
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
 
 protected:
-    // Measures the signal: 0 at the model's minimum, 1 at its maximum. On entry, `position` holds the present output,
-    // which is kept where there is nothing to measure.
+    // Measures the signal. `position` receives 0 if the result is at the model's minimum, and 1 at its maximum. It
+    // contains the present position before the call, and stays unchanged if there is nothing to measure.
     virtual ZIRK_RESULT measure(float &position) = 0;
     const DynamicArray<EffectInstance *> &effects() const;
 
@@ -26,13 +28,13 @@ private:
     ZIRK_RESULT basicUpdate() override { return refresh(); }
     ZIRK_RESULT refresh();
     void moveTowards(float target, float milliseconds);
-    virtual float attackTime() const = 0; // ms; time from the minimum to the target
-    virtual float releaseTime() const = 0;
+    virtual float attackTime() const = 0;  // ms; time in which the position rises from 0 to its target
+    virtual float releaseTime() const = 0; // ms; time in which the position falls to its target
 
     bool mIsRunning = false;
-    float mBase = 0, mTarget = 0; // outputs at 0 and 1
-    float mPosition = 0;
-    float mReleaseStart = 0; // the position at which the release began
+    float mValueAt0 = 0, mValueAt1 = 0; // the modulator's value at position 0 and at position 1
+    float mPosition = 0;                // 0 to 1, after smoothing
+    float mReleaseStart = 0;            // mPosition when the release began
 };
 
 class SideChainModulatorInstance final : public LevelFollower
@@ -42,9 +44,9 @@ public:
 
 private:
     ZIRK_RESULT measure(float &position) override;
-    float attackTime() const override { return follower().mAttackTime; }
-    float releaseTime() const override { return follower().mReleaseTime; }
-    const SideChainModulatorModel &follower() const { return modulatorAs<SideChainModulatorModel>(mModel); }
+    float attackTime() const override { return levelModel().mAttackTime; }
+    float releaseTime() const override { return levelModel().mReleaseTime; }
+    const SideChainModulatorModel &levelModel() const { return modulatorAs<SideChainModulatorModel>(mModel); }
 };
 
 class SpectralSideChainModulatorInstance final : public LevelFollower
@@ -55,10 +57,10 @@ public:
 private:
     ZIRK_RESULT measure(float &position) override;
     ZIRK_RESULT measureLevel(float &decibels);
-    ZIRK_RESULT measureCentroid(float &hertz); // unchanged when all is silent
-    float attackTime() const override { return analyser().mAttackTime; }
-    float releaseTime() const override { return analyser().mReleaseTime; }
-    const SpectralSideChainModulatorModel &analyser() const
+    ZIRK_RESULT measureCentroid(float &hertz); // stays unchanged if all side chains are silent
+    float attackTime() const override { return spectrumModel().mAttackTime; }
+    float releaseTime() const override { return spectrumModel().mReleaseTime; }
+    const SpectralSideChainModulatorModel &spectrumModel() const
     {
         return modulatorAs<SpectralSideChainModulatorModel>(mModel);
     }

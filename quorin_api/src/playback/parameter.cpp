@@ -41,8 +41,8 @@ ModulatorManager &ParameterInstance::modulatorManager()
 
 // --- Values.
 
-// This may lead to a callback in which the host sets the value again. The host's value is newer, so it is kept: the
-// steps below use mSetValue, not `value`.
+// A change may lead to a callback in which the host sets the value again. The host's value is the newer one. So after
+// the first line, this function uses mSetValue, not `value`.
 ZIRK_RESULT ParameterInstance::setValue(bool resetSeek, float value)
 {
     mSetValue = value;
@@ -73,7 +73,7 @@ ZIRK_RESULT ParameterInstance::onPropertyChangedFloat(uint32_t index, ClockTime,
     mEffective = mModel.mFlags & ParameterModel::Discrete ? std::min(mModel.mMaximum, std::floor(value)) : value;
     if (mEffective == before)
         return ZIRK_OK;
-    FirstFailure result; // an observer may destroy others, or change the value again
+    FirstFailure result; // an observer may delete other observers, or change the value again
     mObservers.each([&](ParameterObserver *each)
                     { result.note(each->onParameterValueChanged(*this, before, mEffective)); });
     return result;
@@ -85,7 +85,7 @@ ZIRK_RESULT ParameterInstance::setState(State state)
         return ZIRK_OK;
     if (mState == State::Inactive)
     {
-        // A value that is held while the parameter is active is delivered once more before that.
+        // If the value will be locked, it must be up to date: send it once more, even if it hasn't changed.
         mResidual = 0;
         if (PlaybackProperty *property = findProperty(PropertyIndex::Value);
             property && mModel.mFlags & ParameterModel::LockedWhileActive)
@@ -105,7 +105,7 @@ ZIRK_RESULT ParameterInstance::update(float elapsedSeconds)
     const double step = double(mModel.mVelocity) * elapsedSeconds;
     if (!(step > 0 && mValue < mModel.mMaximum) && !(step < 0 && mValue > mModel.mMinimum))
         return ZIRK_OK;
-    // A movement that is too small to change the value is kept, and added in later passes.
+    // If the step is too small to change the value, mResidual saves it for the next pass.
     const bool isDiscrete = mModel.mFlags & ParameterModel::Discrete;
     mResidual += step;
     const float next = isDiscrete ? mValue + float(std::trunc(mResidual)) : float(mValue + mResidual);
@@ -113,7 +113,7 @@ ZIRK_RESULT ParameterInstance::update(float elapsedSeconds)
     return isLocked() ? ZIRK_OK : store(true, mModel.clampValue(next));
 }
 
-// --- Built-in parameters, which follow the 3D world.
+// --- Built-in parameters, which are computed from 3D positions.
 
 ZIRK_RESULT ParameterInstance::updateBuiltInValue(const Event3DState &place, float minimumDistance,
                                                   float maximumDistance)
@@ -124,7 +124,8 @@ ZIRK_RESULT ParameterInstance::updateBuiltInValue(const Event3DState &place, flo
     return std::exchange(mValue, value) == value ? ZIRK_OK : notifyValueChanged();
 }
 
-// The listener's heading is the only built-in kind that needs no event. The value is the heading of the first listener.
+// The listener's heading is the only built-in parameter that doesn't depend on an event. If there are several
+// listeners, the first one counts.
 ZIRK_RESULT ParameterInstance::updateFromListener()
 {
     if (mModel.mKind != ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING)
@@ -134,7 +135,7 @@ ZIRK_RESULT ParameterInstance::updateFromListener()
     return updateBuiltInValue(there, 0, 0);
 }
 
-// Degrees from straight ahead. 0 if the vector has no direction.
+// Returns the angle between a direction and straight ahead, in degrees. 0 if both values are 0.
 static float angleOf(float across, float ahead)
 {
     return across != 0 || ahead != 0 ? std::atan2(across, ahead) * kDegreesPerRadian : 0;

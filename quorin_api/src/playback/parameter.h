@@ -1,5 +1,5 @@
-// Parameters while they play. A ParameterInstance is the value of one parameter, in one event or in the whole runtime;
-// a ParameterLayoutInstance leads it to the curves and instruments of an event.
+// A ParameterInstance has the present value of a parameter: for one event instance or, for a global parameter, for the
+// whole runtime. A ParameterLayoutInstance connects this value to the curves and instruments of one event.
 #pragma once
 #include "container/sparsearray.h"
 #include "model/parameter.h"
@@ -12,7 +12,7 @@ class ParameterLayoutInstance;
 struct InController;
 struct InParameter;
 
-// Receives every change of a parameter. An observer that is destroyed leaves the parameter's list by itself.
+// Gets a call when a parameter's value changes. Its destructor removes it from the parameter's list.
 class ParameterObserver : public ListNode<ParameterObserver>
 {
 public:
@@ -29,34 +29,39 @@ public:
     {
         Inactive,
         Starting,
-        Active // the value may move by itself, or is fixed if it is LockedWhileActive
+        // The event plays. The value may change by itself, or can't change at all if the parameter is
+        // LockedWhileActive.
+        Active
     };
 
-    // `event`: null for global parameters.
+    // `event` is null for global parameters.
     ParameterInstance(PlaybackCore &core, const ParameterModel &model, InstanceFactory &factory, PlayingEvent *event);
     ~ParameterInstance() override;
 
     const ParameterModel &parameterModel() const { return mModel; }
     bool isGlobal() const { return !mEvent; }
-    float value() const { return mValue; }              // as it was set
-    float effectiveValue() const { return mEffective; } // what curves and modulators make of it
+    float value() const { return mValue; }              // without curves and modulators
+    float effectiveValue() const { return mEffective; } // with curves and modulators; what the event hears
 
-    // `resetSeek`: the value jumps, even if its speed is limited.
+    // Sets the value. With `resetSeek`, it jumps there even if a seek modulator limits its speed.
     ZIRK_RESULT setValue(bool resetSeek, float value);
-    // Called before the event begins. Returns to the value that was set last: undoes what the value has moved by itself
-    // since, and applies a value that was set while the parameter was held.
+    // Called before the event starts: sets the value to the last one that was set. The value may differ because it has
+    // changed by itself (ParameterModel::mVelocity), or because it was locked when it was set.
     ZIRK_RESULT restoreSetValue() { return mModel.isBuiltInKind() ? ZIRK_OK : setValue(true, mSetValue); }
     ZIRK_RESULT setState(State state);
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
+    // Called in each update pass: changes the value by ParameterModel::mVelocity.
     ZIRK_RESULT update(float elapsedSeconds);
+    // Calculates the value of a built-in parameter from the 3D position of the event.
     ZIRK_RESULT updateBuiltInValue(const Event3DState &place, float minimumDistance, float maximumDistance);
-    // For global parameters, which no event updates.
+    // The same for global parameters, which depend only on the listener.
     ZIRK_RESULT updateFromListener();
 
     ZIRK_RESULT addObserver(ParameterObserver &observer) { return mObservers.pushBack(&observer); }
-    void addLayout(ParameterLayoutInstance &layout); // the layout belongs to the parameter even while it doesn't play
+    // Called once for each layout that uses the parameter, also if its event doesn't play yet.
+    void addLayout(ParameterLayoutInstance &layout);
     bool isUsed() const { return !mLayouts.isEmpty(); }
-    // Follows a parameter of the parent event.
+    // From now on, the parameter gets its value from a parameter of the parent event, which plays this event.
     ZIRK_RESULT setLinkedParent(ParameterInstance &parent);
     void clearLinkedParent();
     bool isLinked() const { return mLinkedParent; }
@@ -74,6 +79,7 @@ public:
     ModulatorManager &modulatorManager() override;
 
 private:
+    // LockedWhileActive: the value can't change now.
     bool isLocked() const { return mState == State::Active && mModel.mFlags & ParameterModel::LockedWhileActive; }
     ZIRK_RESULT store(bool resetSeek, float value);
     ZIRK_RESULT notifyValueChanged() { return resetProperty(PropertyIndex::Value); }
@@ -85,9 +91,9 @@ private:
     InstanceFactory &mFactory;
     PlayingEvent *const mEvent;
     float mSetValue;
-    Relaxed<float> mValue; // read by the host's threads
+    Relaxed<float> mValue; // the host's threads read both values
     Relaxed<float> mEffective;
-    double mResidual = 0; // movement that is too small to show in the value yet
+    double mResidual = 0; // part of a slow change that is still too small for the float, or for the next whole number
     State mState = State::Inactive;
     ParameterInstance *mLinkedParent = nullptr;
     SparseArray<ParameterInstance> mLinkedChildren;
@@ -104,19 +110,20 @@ public:
     ~ParameterLayoutInstance();
 
     const ParameterLayoutModel &layoutModel() const { return mModel; }
-    // Null once the bank of the parameter was unloaded; the event plays on without it.
+    // Null after the parameter's bank was unloaded. The event continues without the parameter.
     ParameterInstance *parameter() const { return mParameter; }
     ZIRK_RESULT addController(Owned<ControllerInstance> controller);
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory);
 
-    // Called in this order when an event starts: the curves get the value first, then those instruments begin whose
-    // conditions are met.
+    // An event calls these when it starts. refreshControllers activates the curves and gives them the parameter's
+    // value; then `start` starts the instruments whose conditions are met, if `reevaluate` is true.
     ZIRK_RESULT refreshControllers();
     ZIRK_RESULT updateControllers();
     ZIRK_RESULT start(bool reevaluate);
     void stop();
-    void attachParameter(ParameterInstance &parameter); // at creation, or when the parameter was loaded again
-    void detachParameter();                             // the parameter is being destroyed
+    // Called at creation, and when the parameter's bank was loaded again.
+    void attachParameter(ParameterInstance &parameter);
+    void detachParameter(); // called when the parameter is destroyed
 
     ZIRK_RESULT onParameterValueChanged(ParameterInstance &parameter, float oldValue, float newValue) override;
 

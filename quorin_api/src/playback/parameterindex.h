@@ -1,4 +1,4 @@
-// Finds global parameters by their ID or name, quickly even if there are thousands.
+// Finds global parameters by their ID or name. Stays fast with thousands of parameters.
 #pragma once
 #include "container/map.h"
 #include "playback/parameter.h"
@@ -30,7 +30,8 @@ public:
 
     ParameterInstance *find(const ZIRK_GUID &model) const { return mByID.get(keyOf(model)); }
     ParameterInstance *find(ParameterModel::PublicID id) const { return mByID.get(keyOf(id)); }
-    // Ignores the case. If several parameters have the same name, finds the one that was added first.
+    // Upper and lower case count as equal. If several parameters have the same name, returns the one that was added
+    // first.
     ParameterInstance *find(const char *name) const
     {
         ParameterInstance *const *place = placeOf(name, false);
@@ -48,6 +49,6 @@ private:
                                     { return ZIRK_stricmp(nameOf(each), name) < int(isBehindEqualOnes); });
     }
 
-    Map<uint64_t, ParameterInstance *> mByID; // by the public ID
-    DynamicArray<ParameterInstance *> mByName;
+    Map<uint64_t, ParameterInstance *> mByID;  // the keys are public IDs
+    DynamicArray<ParameterInstance *> mByName; // sorted by name
 };

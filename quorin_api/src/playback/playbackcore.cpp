@@ -19,8 +19,8 @@ float PlaybackCore::random(float minimum, float maximum)
 {
     if (!ZIRK_CHECK(minimum <= maximum))
         return 0;
-    const float share = std::min(float(mRandom() & 0x7FFFFFFF) * 0x1p-31f, 0x1.fffffep-1f);
-    return std::fma(share, maximum - minimum, minimum);
+    const float fraction = std::min(float(mRandom() & 0x7FFFFFFF) * 0x1p-31f, 0x1.fffffep-1f);
+    return std::fma(fraction, maximum - minimum, minimum);
 }
 
 // --- Buses.
@@ -39,7 +39,8 @@ ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent 
         return ZIRK_OK;
     }
 
-    // By mistake, an input of the mixer may have the ID of a track.
+    // In a damaged bank, an input bus of the mixer may have the same ID as a track. For events, only tracks are
+    // searched.
     constexpr TypeSet kTracks = {ModelType::GroupBus, ModelType::ReturnBus, ModelType::MasterBus,
                                  ModelType::OutputPort};
     BusModel *model = event ? modelAs<BusModel>(mLookup->find(kTracks, bus)) : mLookup->get(Ref<BusModel>(bus));
@@ -49,36 +50,37 @@ ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent 
                  "currently loaded.\n");
     ZIRK_ASSERT_TEXT(model, "busModel", ZIRK_ERR_NOT_FOUND);
     ZIRK_ASSERT_TEXT(event || model->isGlobal(), "parentEvent != nullptr", ZIRK_ERR_INTERNAL_FAULT);
-    Owned<BusInstance> made = make<BusInstance>(*this, *model, event);
-    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-    const InstanceKey key = {bus, made->eventSerial()};
-    ZIRK_TRY(mBuses.insert(key, made.get())); // before init, as the bus's effects may look for it
+    Owned<BusInstance> created = make<BusInstance>(*this, *model, event);
+    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
+    const InstanceKey key = {bus, created->eventSerial()};
+    ZIRK_TRY(mBuses.insert(key, created.get())); // before init, because the bus's effects may search for this bus
     ZIRK_RESULT result;
     {
-        // The memory of a mixer bus is charged to that bus, not to the event that has needed it first.
+        // Memory tracking counts the memory of a mixer bus for that bus, not for the event that was the first to need
+        // it.
         std::optional<MemoryTracking::ThreadOwnerScope> charged;
         if (model->isGlobal())
         {
-            MemoryTracking::setAllocationOwner(made.get(), uintptr_t(made.get()));
-            charged.emplace(made.get());
+            MemoryTracking::setAllocationOwner(created.get(), uintptr_t(created.get()));
+            charged.emplace(created.get());
         }
-        result = made->init();
+        result = created->init();
     }
     if (result != ZIRK_OK)
         mBuses.find(key).removeAndAdvance();
     ZIRK_TRY(result);
     auto &list = model->getBusType() == BusType::Input ? mInputBuses : model->isGlobal() ? mGlobalBuses : mEventBuses;
-    ZIRK_TRY(list.pushBack(made.get()));
-    if (made->event())
-        ZIRK_TRY(event->ownBuses().pushBack(made.get()));
-    *instance = made.release();
+    ZIRK_TRY(list.pushBack(created.get()));
+    if (created->event())
+        ZIRK_TRY(event->ownBuses().pushBack(created.get()));
+    *instance = created.release();
     return ZIRK_OK;
 }
 
 void PlaybackCore::destroyBusInstance(BusInstance *instance)
 {
-    if (auto place = mBuses.find({instance->busModel().mID, instance->eventSerial()}); place.isValid())
-        place.removeAndAdvance();
+    if (auto entry = mBuses.find({instance->busModel().mID, instance->eventSerial()}); entry.isValid())
+        entry.removeAndAdvance();
     if (mReleasedBuses.contains(instance))
         mReleasedBuses.remove(instance);
     if (mMasterBus == instance)
@@ -88,7 +90,7 @@ void PlaybackCore::destroyBusInstance(BusInstance *instance)
 
 void PlaybackCore::relinquishBusInstance(BusInstance *instance)
 {
-    if (instance->eventSerial() != kNoEventSerial) // destroyed with its event
+    if (instance->eventSerial() != kNoEventSerial) // a track, which is destroyed with its event
         return;
     if (--instance->mReferences > 0)
         return;
@@ -103,14 +105,15 @@ void PlaybackCore::destroyIdleBuses()
 {
     for (int i = mReleasedBuses.count() - 1; i >= 0; --i)
     {
-        if (i >= mReleasedBuses.count()) // the bus that was destroyed last has destroyed its output, too
+        if (i >= mReleasedBuses.count()) // destroying one bus may have destroyed its output, too
             continue;
         BusInstance *bus = mReleasedBuses[i];
         bool idle = false;
         bus->isIdle(&idle);
-        // What was stopped in a pause won't be heard again, nor will its effect tails. So the bus need not fall silent.
-        const ClockTime left = bus->isClockStopped() ? bus->mPausedReleaseClock : 0;
-        if (idle || (left && mMasterClock > left + 2 * ClockTime(mDSPBufferLength)))
+        // While its clock is stopped, a bus never becomes idle. Sounds that were stopped in a pause aren't heard again,
+        // so the bus is destroyed after two mixer blocks.
+        const ClockTime releaseClock = bus->isClockStopped() ? bus->mPausedReleaseClock : 0;
+        if (idle || (releaseClock && mMasterClock > releaseClock + 2 * ClockTime(mDSPBufferLength)))
             destroyBusInstance(bus);
     }
 }
@@ -122,7 +125,8 @@ ZIRK_RESULT PlaybackCore::applyPauses()
     SystemLockScope scope;
     ChannelGroupI *group;
     ZIRK_TRY(ChannelGroupI::validate(mPendingPauses.first()->channelGroup(), &group, &scope));
-    const SystemCrit lock(group->mSystem, CRIT_DSP_QUEUE); // so that no block is mixed before all pauses are applied
+    // The mixer can't begin a new block before all pauses are applied.
+    const SystemCrit lock(group->mSystem, CRIT_DSP_QUEUE);
     FirstFailure result;
     while (BusInstance *bus = mPendingPauses.first())
         result.note(bus->pauseNow(bus->isPausedItself()));
@@ -141,7 +145,7 @@ void PlaybackCore::onBusUnload(const BusModel &bus)
             {
                 onInputBusDestroy(*each);
                 destroyBusInstance(each);
-                next = list->first(); // others may have been destroyed with it
+                next = list->first(); // destroying one bus may have destroyed others
             }
             each = next;
         }
@@ -182,14 +186,14 @@ ZIRK_RESULT PlaybackCore::acquireVCAInstance(const ZIRK_GUID &vca, VCAInstance *
     VCAModel *model = mLookup->find(Ref<VCAModel>(vca));
     if (!model)
         return ZIRK_OK;
-    Owned<VCAInstance> made = make<VCAInstance>(*this, *model);
-    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(mVCAs.insert(vca, made.get()));
-    const ZIRK_RESULT result = made->init();
+    Owned<VCAInstance> created = make<VCAInstance>(*this, *model);
+    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(mVCAs.insert(vca, created.get()));
+    const ZIRK_RESULT result = created->init();
     if (result != ZIRK_OK)
         mVCAs.find(vca).removeAndAdvance();
     ZIRK_TRY(result);
-    *instance = made.release();
+    *instance = created.release();
     return ZIRK_OK;
 }
 
@@ -207,7 +211,7 @@ void PlaybackCore::relinquishVCAInstance(VCAInstance *instance)
 {
     if (--instance->mReferences > 0)
         return;
-    if (auto place = mVCAs.find(instance->vcaModel().mID); place.isValid())
-        place.removeAndAdvance();
+    if (auto entry = mVCAs.find(instance->vcaModel().mID); entry.isValid())
+        entry.removeAndAdvance();
     PoolDelete()(instance);
 }

@@ -1,8 +1,8 @@
-// What everything that plays needs from its runtime: the engine, the models, the time, and the objects that all events
-// share. PlaybackSystem, which plays events, derives from PlaybackCore. Buses, instruments and other parts of an event
-// hold a `PlaybackCore &`.
+// What all objects that play need from their runtime: the engine, the models, the time, the buses of the mixer, and
+// other objects that all events share. Buses, instruments and other parts of an event have a reference to it.
+// PlaybackSystem derives from this class and plays the events.
 //
-// Only the update thread may use this class, except for members that are Relaxed.
+// Only the update thread may use this class.
 #pragma once
 #include "bank/resourceloader.h"
 #include "container/array.h"
@@ -32,16 +32,17 @@ namespace ZIRK
 class System;
 }
 
-// Tags of IntrusiveList: they say which of its lists an element is in.
+// Tags for IntrusiveList: an object can be in several lists at once, one for each tag.
 struct InModulatedProperties;
-struct InBuses; // all buses of the mixer, all input buses, or all tracks of events
+struct InBuses; // mGlobalBuses, mInputBuses or mEventBuses
 struct InEvent; // all tracks of one event
 struct InPendingPauses;
 
-// InstanceKey::eventSerial of objects that belong to no event.
+// Stands for the serial number of an event in objects that belong to no event.
 constexpr uint32_t kNoEventSerial = UINT32_MAX;
 
-// An object that exists once for each event instance is found by its model and the serial of that event.
+// Identifies a bus: by its model and, because each event instance has its own tracks, by the serial number of the
+// event.
 struct InstanceKey
 {
     ZIRK_GUID model;
@@ -58,35 +59,38 @@ public:
     virtual ~PlaybackCore();
 
     ZIRK::System *mSystem = nullptr;
-    const SystemCore *mEngine = nullptr; // core of the same engine
+    const SystemCore *mEngine = nullptr; // the internals of the same engine
     ModelRegistry *mLookup = nullptr;
 
     // --- Time.
-    ClockTime mMasterClock = 0;     // clock of the engine's master group, read at the start of the pass
-    ClockTime mLastUpdateClock = 0; // mMasterClock in the pass before
+    ClockTime mMasterClock = 0;     // clock of the engine's master channel group, read at the start of each update pass
+    ClockTime mLastUpdateClock = 0; // mMasterClock of the previous pass
     MixerRate mRate;
     uint32_t mDSPBufferLength = 0;
-    Ticks mLookahead = 0;                 // how far timelines are scheduled ahead of what is heard
-    uint32_t mStreamingScheduleDelay = 0; // samples; for events that play streams
-    uint32_t mUpdateCounter = 0;          // number of passes
+    Ticks mLookahead = 0;                 // how far ahead of what is heard timelines are scheduled
+    uint32_t mStreamingScheduleDelay = 0; // output samples; start delay of events that play streams
+    uint32_t mUpdateCounter = 0;          // number of update passes so far
 
     // --- Settings.
-    bool mAsynchronous = false; // the runtime has an update thread of its own
+    // Update passes run on a thread of the runtime, not in the host's call of System::update.
+    bool mAsynchronous = false;
     bool mRightHanded = false;
-    bool mMeterAll = false; // all units measure their levels, for tools
+    bool mMeterAll = false; // a tool shows levels: all units measure them
     bool mMemoryTracking = false;
-    bool mMeasuresTime = false; // CPU time of events, for hosts and tools
-    // Phases of an update. What the host calls in a callback belongs to the phase of that callback.
+    bool mMeasuresTime = false; // the CPU time of events is measured, for the host or a tool
+    // The phases of an update pass. If the host calls functions in a callback, they run in the phase in which the
+    // callback was called.
     enum Phase : int
     {
         HostCalls,
         Starting,
         Updating,
-        StartingDeferred // events that had to wait until all others were updated
+        StartingDeferred // events whose start had to wait until all others were updated
     };
     Phase mPhase = HostCalls;
 
-    // A random number in [minimum, maximum). The order of the calls decides which number each caller gets.
+    // Returns a random number that is at least `minimum` and below `maximum`. Tests and replays depend on the order of
+    // the calls, so don't add or move one without need.
     float random(float minimum, float maximum);
     Random mRandom{0xF55EED01};
 
@@ -94,16 +98,17 @@ public:
 
     // --- What all events share.
     Owned<SnapshotManager> mSnapshotManager;
-    Owned<ModulatorManager> mModulators;     // run by the master clock
-    Owned<InstanceFactory> mInstanceFactory; // for objects that belong to no event
+    Owned<ModulatorManager> mModulators;     // for objects that belong to no event; their time is mMasterClock
+    Owned<InstanceFactory> mInstanceFactory; // for the same objects
     Owned<SoundLoader> mSoundLoader;
     Owned<ResourceLoader> mResourceLoader;
     IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties;
-    // Limits, as playlists and events may contain each other many times over. Instruments beyond these are left out.
+    // Limits how many instruments play. Events and playlists may contain each other, so a damaged or badly made bank
+    // could start them without end. Instruments beyond these limits don't start.
     static constexpr int kMaxInstruments = 4096;
-    // Added to kMaxInstruments for each event that the host has created: the host decides how many events play.
+    // Each event instance that the host has created raises the limit kMaxInstruments by this number.
     static constexpr int kMaxPerHostEvent = 16;
-    // How many instruments one event may start at a time, including all that its instruments start.
+    // How many instruments may start in one call, because each one may start others.
     static constexpr int kMaxStarts = 1024;
     bool hasRoomForInstrument()
     {
@@ -112,35 +117,38 @@ public:
         mHasSkippedInstruments |= !hasRoom;
         return hasRoom;
     }
-    int mInstrumentCount = 0; // instruments that play now
-    int mHostEventCount = 0;  // instances that the host has made
+    int mInstrumentCount = 0; // number of instruments that play now
+    int mHostEventCount = 0;  // number of event instances that the host has created
     struct StartBudget
     {
-        int busyScopes = 0; // number of BusyScopes of all events; when the first one begins, instrumentStarts is reset
+        int busyScopes = 0; // how many EventInstance::BusyScopes are open; the first one resets instrumentStarts
         int instrumentStarts = 0;
     };
     StartBudget mStartBudget;
-    bool mHasSkippedInstruments = false; // since the last pass
-    int mTimelineJumps = 0;              // since the last pass
-    int mLostLoops = 0; // endless loops that have lost their channel to another sound since the last log message
+    bool mHasSkippedInstruments = false; // since the last pass: instruments were not started because of a limit
+    int mTimelineJumps = 0;              // number of jumps of all playheads since the last pass
+    int mLostLoops = 0; // number of endless loops whose voice was stolen, since the last message about it in the log
 
-    // --- Buses. Buses of the mixer are shared and reference-counted. Tracks of an event belong to the event, and are
+    // --- Buses. Buses of the mixer are shared and reference-counted. Tracks belong to one event instance, and are
     // destroyed with it.
-    // Finds the event's own bus of that model, or else the shared one. If there is none, creates a bus. A shared bus
-    // gains a reference.
+    //
+    // Returns the event's track for this model or, if it has none, the bus of the mixer. Creates it if necessary. A bus
+    // of the mixer gets one more reference, which relinquishBusInstance removes.
     ZIRK_RESULT acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent *event, BusInstance **instance);
-    // A shared bus without references is destroyed once it has fallen silent.
+    // Removes a reference. A bus of the mixer without references is destroyed when it has become silent.
     void relinquishBusInstance(BusInstance *instance);
     void destroyIdleBuses();
-    // A model is being unloaded: destroys the objects of the mixer that it describes. Other buses and events play on
-    // without them. Tracks of events are destroyed with their event, not here.
+    // Called when a model is unloaded. Destroys the bus, VCA or effect of the mixer that has this model; other buses
+    // and events continue without it. Tracks are not destroyed here, but with their event.
     void onBusUnload(const BusModel &bus);
     void onVCAUnload(const VCAModel &vca);
     void onEffectUnload(const EffectModel &effect);
-    ZIRK_RESULT connectMissingParts(); // connects parts that were missing until a bank was loaded
+    // Called after a bank was loaded: connects buses, effects and VCAs that were missing until now.
+    ZIRK_RESULT connectMissingParts();
     void destroyBusInstance(BusInstance *instance);
     BusInstance *findSharedBus(const ZIRK_GUID &bus) const { return mBuses.get({bus, kNoEventSerial}); }
-    // Buses that are to be paused or resumed. All of them change in the same block, so that synchronous sounds stay so.
+    // Buses to pause or resume at the end of the pass. All of them change in the same mixer block, so that sounds in
+    // sync stay in sync.
     IntrusiveList<BusInstance, InPendingPauses> mPendingPauses;
     ZIRK_RESULT applyPauses();
 
@@ -148,23 +156,26 @@ public:
     IntrusiveList<BusInstance, InBuses> mInputBuses;
     IntrusiveList<BusInstance, InBuses> mEventBuses;
     BusInstance *mMasterBus = nullptr;
-    bool isModelMarked(const ZIRK_GUID &model) const { return mMarkedModels.contains(model); } // muted by a tool
-    Map<ZIRK_GUID, bool> mMeteredEffects; // effects whose levels a tool watches
+    // An authoring tool has muted the bus with this model.
+    bool isModelMarked(const ZIRK_GUID &model) const { return mMarkedModels.contains(model); }
+    Map<ZIRK_GUID, bool> mMeteredEffects; // the effects whose levels an authoring tool shows
     ZIRK_RESULT setModelMarked(const ZIRK_GUID &bus, bool marked);
 
-    // The side chains of the mixer, and effects that listen to them; see PlayingEvent::sideChainEffects.
+    // Side chains on buses of the mixer, and effects there that can receive their signal; see
+    // PlayingEvent::sideChainEffects.
     DynamicArray<EffectInstance *> mSideChainEffects;
 
-    // After a live update: all buses and VCAs follow their models, also the tracks of events.
+    // Called after a live update: adapts all buses, tracks and VCAs to their changed models.
     ZIRK_RESULT hotswapBuses(const HotSwapLookup &lookup);
 
-    // `instance` is null, without an error, when no bank has the VCA.
+    // Returns the VCA with one more reference. `instance` becomes null, without an error, if no loaded bank contains
+    // the VCA.
     ZIRK_RESULT acquireVCAInstance(const ZIRK_GUID &vca, VCAInstance **instance);
     void relinquishVCAInstance(VCAInstance *instance);
     VCAInstance *findVCA(const ZIRK_GUID &vca) const { return mVCAs.get(vca); }
 
 protected:
-    // An input bus is being destroyed. Its events play on without it.
+    // Called before an input bus is destroyed. The events that play into it continue without it.
     virtual void onInputBusDestroy(BusInstance &) {}
 
 private:
@@ -172,6 +183,6 @@ private:
 
     Map<ZIRK_GUID, bool> mMarkedModels;
     Map<InstanceKey, BusInstance *> mBuses;
-    DynamicArray<BusInstance *> mReleasedBuses; // still heard, but without references
+    DynamicArray<BusInstance *> mReleasedBuses; // buses without references that still sound
     Map<ZIRK_GUID, VCAInstance *> mVCAs;
 };

@@ -1,5 +1,5 @@
-// What buses, effects, parameters, modulators and sample data may ask of the event that they play in. EventInstance
-// implements this interface.
+// The interface of an event instance for the objects that play in it: buses, effects, parameters, modulators and
+// snapshots. EventInstance implements it.
 #pragma once
 #include "container/intrusivelist.h"
 #include "model/evaluatorprogram.h"
@@ -21,74 +21,80 @@ class DSP;
 class Sound;
 } // namespace ZIRK
 
-constexpr int kReverbInstances = 4; // the engine's reverbs, to which each event may send
+constexpr int kReverbInstances = 4; // number of reverbs in the engine. Each event can send to all of them
 
-// How an event is made to end.
+// How an event stops.
 enum StopMode : uint32_t
 {
-    StopMode_AllowFadeOut, // release envelopes and effect tails are heard
-    StopMode_Quick,        // fades out within a block
-    StopMode_Immediate,    // silent and stopped when the call returns
-    StopMode_AtNextUpdate
+    StopMode_AllowFadeOut, // plays the release of envelopes and the tails of effects
+    StopMode_Quick,        // fades out within one mixer block
+    StopMode_Immediate,    // has stopped when the call returns
+    StopMode_AtNextUpdate  // stops at once, but in the next update pass
 };
 
+// Kinds of changes that need different delays, see PlayingEvent::scheduleDelay.
 enum class Change : uint8_t
 {
     Start,
     Seek,
-    Cut // of a sound that is heard
+    Cut // ends a sound that is heard, with a short fade
 };
 
 class PlayingEvent : public EvaluatorInput, public ListNode<PlayingEvent, InInputBus>
 {
 public:
     virtual const EventModel &eventModel() const = 0;
-    // Unique number of this event instance in the runtime. Objects that belong only to this event have the same number.
+    // A number that identifies this event instance in the runtime.
     virtual uint32_t serial() const = 0;
     virtual InstanceFactory &eventInstanceFactory() = 0;
     virtual ModulatorManager &eventModulators() = 0;
     virtual IntrusiveList<BusInstance, InEvent> &ownBuses() = 0; // the event's tracks, which are destroyed with it
 
-    // --- Time. The clock is that of the event's master track, read at the start of the pass.
+    // --- Time. `clock` is the clock of the event's master track, read at the start of the update pass.
     virtual ClockTime clock() const = 0;
-    // The earliest time, in clocks from now, at which a change can be heard on the exact sample.
+    // How many samples after clock() a change is scheduled. Depends on EventModel::scheduleDelayMode: a change that
+    // must be heard on the exact sample has to lie after the block that the mixer processes now.
     virtual ClockTime scheduleDelay(Change change = Change::Start) const = 0;
-    virtual bool isStarted() const = 0;        // the event's properties and modulators run
-    virtual bool isTimelineActive() const = 0; // from the moment it plays until it is stopped
+    virtual bool isStarted() const = 0; // properties and modulators are updated
+    // True from the moment in which the event plays until it has stopped completely, with all releases and tails.
+    virtual bool isTimelineActive() const = 0;
     virtual bool isStopped() const = 0;
-    // Number of the event's last start, counted over all starts of the runtime.
+    // Counts the starts of all events in the runtime. Returns the number of this event's last start.
     virtual uint32_t startCounter() const = 0;
     virtual Ticks timelinePosition() const = 0;
-    virtual float tempo() const = 0; // beats a minute
+    virtual float tempo() const = 0; // beats per minute
 
-    // --- Parameters. Null if the event has no parameter of that model.
+    // --- Parameters. `model` is the ID of a ParameterModel. Null if the event doesn't use this parameter.
     virtual ParameterInstance *findParameter(const ZIRK_GUID &model) = 0;
-    virtual ParameterInstance *findParameterByModel(const ZIRK_GUID &model) = 0; // finds global ones, too
-    // A parameter has changed, and the instrument has conditions on it. So the instrument may begin or end at `clock`.
+    virtual ParameterInstance *findParameterByModel(const ZIRK_GUID &model) = 0; // also finds global parameters
+    // Called when a parameter has changed on which the instrument's conditions depend. If they are met now, the
+    // instrument starts at `clock`, otherwise it stops.
     virtual ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) = 0;
 
-    // --- Place in the world.
+    // --- 3D position.
     virtual const Event3DState &state3D() const = 0;
     virtual float getMinimumDistance() const = 0;
     virtual float getMaximumDistance() const = 0;
 
+    // Called when the loudness of the event may have changed. The quietest events may become virtual.
     virtual void markAudibilityDirty() = 0;
 
-    // Whether the bus or event that this event plays into is muted. Then the sends of its tracks are silent, too.
+    // Whether the bus or event into which this event plays is muted.
     virtual bool isOutputMuted() const = 0;
+    // Called when that mute has changed: mutes the sends of the event's tracks, which lead past the muted bus.
     virtual ZIRK_RESULT applyMuteOfOutput() = 0;
 
     // --- The event's effects. They are created and destroyed together with their buses.
 
-    // Side chain effects, and the effects that use their signal.
+    // Side chains of the event, and effects that can receive their signal.
     virtual DynamicArray<EffectInstance *> &sideChainEffects() = 0;
-    // Effects that follow the event's position.
+    // Effects that get the event's 3D position, such as panners.
     virtual ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) = 0;
     virtual void removePositionDependentEffect(EffectInstance &effect) = 0;
     virtual ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) = 0;
     virtual ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) = 0;
 
-    // --- Programmer sounds, which the host lends while the event plays. `sound` stays null if the host lends none.
+    // --- Programmer sounds, which the host creates and releases in callbacks. `sound` stays null if the host has none.
     virtual ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
                                               int *subsound) = 0;
     virtual ZIRK_RESULT destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,

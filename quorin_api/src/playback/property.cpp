@@ -128,8 +128,8 @@ bool PlaybackProperty::hasActiveInputs() const
     return false;
 }
 
-// Whether a value need not be delivered: the owner has it, the change is not bound to a clock, and curves, modulators
-// or snapshots will deliver all later changes.
+// Returns whether the owner needn't get `value`, because it has got the same value before and the change isn't
+// scheduled for a certain time.
 bool PlaybackProperty::isKnown(float value, float known, ClockTime time) const
 {
     return value == known && mIsDelivered && time == 0 && (mOwner.isSnapshotTarget() || hasActiveInputs());
@@ -239,7 +239,7 @@ ZIRK_RESULT PlaybackProperty::setValue(float value, ClockTime time)
     return mOwner.onPropertyChangedFloat(mModel->mIndex, time, value);
 }
 
-// --- Modulation. Values are in percent of the mapping's input range, if there is a mapping.
+// --- Modulation. If the property has a mapping, the values of modulators are in percent of its input range.
 
 ModulationAccumulator::ModulationAccumulator(const PropertyModel &model, const MappingModel *mapping, float value)
     : mModel(model), mMapping(mapping)

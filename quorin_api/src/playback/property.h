@@ -1,9 +1,10 @@
-// Everything that plays has properties: numbered values, such as volume and pitch, that many things may move.
+// Objects that play have properties: values such as volume and pitch, which curves, modulators and snapshots may
+// change. A property's value passes through these steps before its owner, for example a bus, gets it:
 //
 //     authored value -> curves -> modulators -> snapshots -> onPropertyChangedFloat
 //
-// An owner has a PlaybackProperty only for those properties that curves, modulators or snapshots can change. All others
-// keep their authored value, which `resetProperty` delivers.
+// An owner has a PlaybackProperty only for properties that have curves, modulators or snapshots. For all others, the
+// owner gets the authored value.
 #pragma once
 #include "container/array.h"
 #include "container/intrusivelist.h"
@@ -26,23 +27,24 @@ class PlaybackProperty;
 class SnapshotManager;
 class TransitionRegion;
 
-// Tags of IntrusiveList: they say which of its lists an element is in.
+// Tags for IntrusiveList: an object can be in several lists at once, one for each tag.
 struct InDistributor;
 struct InModulatedProperties;
 struct InProperty;
 struct InSnapshots;
 
-// A position on a timeline, with all that curves need to know of it.
+// A position of the playhead, as the input of curves.
 struct TimelinePoint
 {
-    const TransitionRegion *region = nullptr; // the region whose transition plays, or null
-    Ticks transitionPosition = 0;
-    Ticks destination = 0; // position on the timeline itself where the transition will end
-    Ticks position = 0;    // on the timeline itself
+    const TransitionRegion *region = nullptr; // the region whose transition timeline plays now, or null
+    Ticks transitionPosition = 0;             // position on the transition timeline
+    Ticks destination = 0;                    // where the playhead arrives on the event's timeline after the transition
+    Ticks position = 0; // position on the event's timeline; during a transition, the one that the playhead left
 
     bool operator==(const TimelinePoint &) const = default;
 };
 
+// The base class of all objects with properties: buses, effects, instruments, parameters, modulators, and others.
 class PlaybackPropertyOwner
 {
 public:
@@ -51,60 +53,71 @@ public:
     PlaybackPropertyOwner(const PlaybackPropertyOwner &) = delete;
 
     virtual const PropertyOwner *model() const = 0;
-    // While this is true, the owner's modulators advance with each pass. Else they are evaluated once.
+    // Whether the owner plays. If it does, its modulators are updated in each pass; otherwise, only when their input
+    // changes.
     virtual bool isActive() const = 0;
-    // Receives a value, in the units of the model. `time`: the clock at which the change is to be heard; 0: at once.
+    // Gets the new value of a property. `index`: a PropertyIndex. `time`: the clock at which the change must be heard;
+    // 0: at once.
     virtual ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) = 0;
-    // Those of the owner's event or instrument, or of the runtime.
+    // The factory and modulators of the owner's event or instrument; those of the runtime if the owner belongs to no
+    // event.
     virtual InstanceFactory &instanceFactory() = 0;
     virtual ModulatorManager &modulatorManager() = 0;
 
     virtual bool isPropertyDiscrete(const PlaybackProperty &) const { return false; }
-    // Where a value with a limited speed begins. A linked value begins at that of its parent, which may still be
-    // moving.
+    // Returns the value from which a seek modulator starts while the owner isn't active. A parameter that is linked to
+    // one of the parent event starts at the parent's present value.
     virtual float seekOrigin(float target) const { return target; }
     virtual float defaultValue(uint32_t index) const;
-    // The position for which curves of the timeline are read; null: where the timeline is now.
+    // Returns the position on the timeline for which curves are evaluated; null: the present position. An instrument
+    // that is scheduled ahead needs the values for its start.
     virtual const TimelinePoint *automationContext() const { return nullptr; }
+    // Whether snapshots can change the owner's properties.
     virtual bool isSnapshotTarget() const { return false; }
     virtual ZIRK_RESULT addProperty(Owned<PlaybackProperty> property);
 
     PlaybackProperty *findProperty(uint32_t index) const;
-    // Delivers the present value to the owner: when that starts, and when the model has changed.
+    // Calculates a property again and gives the value to the owner. Called when the owner starts, and when its model
+    // has changed.
     ZIRK_RESULT resetProperty(uint32_t index);
-    ZIRK_RESULT resetProperties(std::initializer_list<uint32_t> indices); // the first failure is the result
-    ZIRK_RESULT reapplyProperty(uint32_t index);                          // also if the owner has the value already
-    // For destructors of owners, as properties need the owner's model to the end.
+    // Continues after a failure, and returns the first one.
+    ZIRK_RESULT resetProperties(std::initializer_list<uint32_t> indices);
+    // Like resetProperty, but calls onPropertyChangedFloat even if the value hasn't changed.
+    ZIRK_RESULT reapplyProperty(uint32_t index);
+    // Called by the destructors of owners. A property still needs the model, which belongs to the derived class.
     void releaseProperties() { mProperties.clear(); }
 
     LocalArray<Owned<PlaybackProperty>, 2> mProperties;
 };
 
-// What a property needs of each of its modulators.
+// The interface of a modulator for the property that it changes.
 class PropertyModulator : public ListNode<PropertyModulator, InProperty>
 {
 public:
     virtual ~PropertyModulator() = default;
     virtual const ModulatorModel &modulatorModel() const = 0;
-    // The property was set directly: the next value is taken at once, not at a limited speed.
+    // For seek modulators: the next value is taken at once, not with a limited speed.
     virtual void reset() {}
-    // The property was at rest, and will be updated in each pass from now on.
+    // Called when the property's value begins to change, before the first update.
     virtual void prepare() {}
-    // Advances the modulator, and adds its value.
+    // Calculates the modulator's present value and adds it to `accumulator`.
     virtual ZIRK_RESULT update(ModulationAccumulator &accumulator) = 0;
+    // Whether the modulator must be updated in the next pass, too. The argument is the property's value before this
+    // modulator.
     virtual bool isStillActive(float) { return true; }
     virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) = 0;
 };
 
-// The sum of all modulators of one property.
+// Adds up the values of a property's modulators.
 class ModulationAccumulator
 {
 public:
     ModulationAccumulator(const PropertyModel &model, const MappingModel *mapping, float value);
-    // Adds the value of a modulator. But an envelope multiplies the property if curves multiply it, too.
+    // Adds the value of a modulator. The value of an envelope is multiplied instead, if the property's curves are
+    // multiplied, too.
     void add(bool isEnvelope, float value);
     float result() const;
-    void restart(float value); // discards what was added before
+    void restart(float value); // replaces the sum so far
 
 private:
     const PropertyModel &mModel;
@@ -113,14 +126,15 @@ private:
     float mScale = 1;
 };
 
-// Snapshots of one priority, which are averaged. Used while a property collects its snapshots.
+// Used while snapshots are applied to a property: adds up the snapshots of one priority, of which the average is
+// applied.
 struct SnapshotGroup
 {
     uint32_t priority = 0;
-    bool scales = false;
-    float sum = 0;
-    float weight = 0;    // 0: no group is open
-    float intensity = 0; // the largest in the group, percent
+    bool scales = false; // see SnapshotModel::mScalesVolumes
+    float sum = 0;       // of the values, each multiplied with its intensity
+    float weight = 0;    // sum of the intensities; 0 while no snapshot was added
+    float intensity = 0; // the largest intensity, percent
 };
 
 class PlaybackProperty : public ListNode<PlaybackProperty, InDistributor>,
@@ -135,10 +149,10 @@ public:
     PlaybackPropertyOwner &owner() const { return mOwner; }
     const PropertyModel &propertyModel() const { return *mModel; }
     const MappingModel *mapping() const { return mMapping; }
-    float value() const { return mValue; } // as the owner has received it
+    float value() const { return mValue; } // the last value that the owner has got
     bool isDiscrete() const { return mIsInModel && mOwner.isPropertyDiscrete(*this); }
     bool hasModulators() const { return !mModulators.isEmpty(); }
-    // Whether anything moves the property away from the author's value.
+    // Whether curves, modulators or snapshots change the authored value now.
     bool isModified() const { return hasActiveInputs() || (mIsAddedForSnapshots && mValue != mUnsnapshottedValue); }
     bool isBeingModulated() const { return IntrusiveList<PlaybackProperty, InModulatedProperties>::isLinked(this); }
 
@@ -149,15 +163,19 @@ public:
     ZIRK_RESULT addModulator(Owned<PropertyModulator> modulator);
     void setAutomationDistributor(AutomationDistributor *distributor);
     ZIRK_RESULT updateAutomation(ClockTime time);
-    // The value that the curves have at a position of the timeline. Null: at the timeline's present position.
+    // Calculates the value with all curves, but without modulators, for the position `place` on the timeline. Null: for
+    // the present position.
     ZIRK_RESULT automationAt(const TimelinePoint *place, float *value) const;
-    // Called once in each pass while modulators move the property. `stillActive`: whether they are still moving it.
+    // Called in each update pass while modulators change the property. `stillActive` becomes false when they no longer
+    // do.
     ZIRK_RESULT applyModulators(ClockTime time, bool *stillActive);
+    // From the next pass on, modulators update the property.
     ZIRK_RESULT scheduleModulationUpdate();
-    ZIRK_RESULT refresh();            // all steps, at once
-    ZIRK_RESULT deliverUnmodulated(); // without modulators, until they are updated again
+    ZIRK_RESULT refresh();            // calculates all steps at once
+    ZIRK_RESULT deliverUnmodulated(); // gives the owner the value without modulators, until their next update
+    // The next value is given to the owner even if it hasn't changed.
     void markUndelivered() { mIsDelivered = false; }
-    // Returns true if the property has a modulator of that kind.
+    // Calls `reset` for all modulators of this kind. Returns whether there are any.
     bool resetModulatorsOfKind(uint32_t kind);
 
 private:
@@ -173,28 +191,30 @@ private:
     PlaybackPropertyOwner &mOwner;
     const PropertyModel *mModel;
     SharedPtr<const MappingModel> mMapping;
-    IntrusiveList<PropertyModulator, InProperty> mModulators; // in the order of the model; owned
+    IntrusiveList<PropertyModulator, InProperty> mModulators; // in the order of the model; the property owns them
     AutomationDistributor *mDistributor = nullptr;
     float mValue = 0;
     float mAutomationValue = 0;
-    const bool mIsInModel; // false: the model doesn't know the property, so nothing is delivered
-    bool mIsDelivered = false;
+    // False if the model doesn't have the property, for example because a plugin is missing. The owner then gets no
+    // value.
+    const bool mIsInModel;
+    bool mIsDelivered = false; // the owner has got mValue
 
-public: // for the snapshot manager
-    float mUnsnapshottedValue = 0;
-    float mSnapshotValue;
+public:                            // used by SnapshotManager
+    float mUnsnapshottedValue = 0; // the value without snapshots
+    float mSnapshotValue;          // the value with the snapshots that were applied so far
     SnapshotGroup mSnapshotGroup;
-    bool mIsAddedForSnapshots = false;
+    bool mIsAddedForSnapshots = false; // SnapshotManager::addProperty was called
 };
 
-// Levels of -80 dB and below are silent. Levels above +10 dB are limited to +10 dB.
+// Converts decibels to a linear factor: 0 for -80 dB and below. Levels above +10 dB are limited to +10 dB.
 float decibelsToLevel(float decibels);
-// Adds levels. If one is silent, at -80 dB or below, so is the sum.
+// Adds two levels in decibels. If one of them is silent (-80 dB or below), so is the sum.
 float addDecibels(float sum, float decibels);
-// The product is clamped, because hosts may set levels whose product is too large for a float.
+// Clamps the product, which may be too large for a float because hosts can set any level.
 inline float multiplyLevels(float a, float b)
 {
     return float(std::clamp(double(a) * double(b), -double(FLT_MAX), double(FLT_MAX)));
 }
-// Limited to four octaves down or up.
+// Converts semitones to a factor. Limited to four octaves down or up.
 float semitonesToPitch(float semitones);

@@ -14,7 +14,7 @@
 
 namespace
 {
-// Fails if the engine couldn't open the sound.
+// Sets `ready` if the engine has opened the sound. Fails if it couldn't.
 ZIRK_RESULT checkOpenState(ZIRK::Sound &sound, bool *ready)
 {
     ZIRK_OPENSTATE state;
@@ -37,7 +37,7 @@ void waitUntilOpen(ZIRK::Sound *sound)
         ZIRK_OS_Time_Sleep(1);
 }
 
-// A stream that is open may still be seeking.
+// Also waits for a stream that is open but still seeks.
 void waitUntilReady(ZIRK::Sound *sound)
 {
     const DiskLoan loan;
@@ -47,7 +47,7 @@ void waitUntilReady(ZIRK::Sound *sound)
         ZIRK_OS_Time_Sleep(1);
 }
 
-// The first sound of a sample bank, or the sound itself.
+// Returns the first subsound if there are any, otherwise the sound itself.
 ZIRK_RESULT getPlayable(ZIRK::Sound &sound, ZIRK::Sound **playable)
 {
     int count;
@@ -77,7 +77,7 @@ public:
     {
         ZIRK::Sound *sound = playable();
         ZIRK_REQUIRE(sound, ZIRK_ERR_RESOURCE_NOT_LOADED);
-        // The channel starts with its final priority, so that it doesn't steal another one by mistake.
+        // The priority is set before the channel starts. Otherwise, the channel could steal a more important one.
         float frequency;
         ZIRK_TRY(sound->getDefaults(&frequency, nullptr));
         ZIRK_TRY(sound->setDefaults(frequency, priority));
@@ -88,7 +88,7 @@ protected:
     virtual ZIRK::Sound *playable() const = 0;
 };
 
-// --- In memory
+// --- Waveforms in memory
 
 class SampleResource final : public SoundResource
 {
@@ -97,14 +97,15 @@ public:
         : SoundResource(Type::Sample), mCore(core), mWaveform(waveform)
     {
     }
-    ~SampleResource() override { use(nullptr); }
+    ~SampleResource() override { replaceSample(nullptr); }
 
-    // Uses only sample data that the event has loaded: an instrument never waits for a file.
+    // Loads nothing: the event has loaded the sample data already (EventModelAPIData), so an instrument never waits for
+    // a file.
     ZIRK_RESULT beginLoad(Ticks, BankTag bank) override
     {
         const WaveformResourceModel *model = mCore.mLookup->find(mWaveform);
-        const bool isHeld = model && model->mInstance;
-        use(isHeld ? static_cast<WaveformSamples *>(model->mInstance)->useSampleData(bank) : nullptr);
+        const bool isLoaded = model && model->mInstance;
+        replaceSample(isLoaded ? static_cast<WaveformSamples *>(model->mInstance)->useSampleData(bank) : nullptr);
         return ZIRK_OK;
     }
     ZIRK_RESULT isReady(bool *ready) override
@@ -119,10 +120,10 @@ public:
     const void *memoryOwner() const override { return mSample ? &mSample->samples() : nullptr; }
 
 private:
-    void use(SampleInstance *sample)
+    void replaceSample(SampleInstance *sample)
     {
-        if (SampleInstance *before = std::exchange(mSample, sample))
-            ZIRK_CHECK(before->removeReference(true) == ZIRK_OK);
+        if (SampleInstance *previous = std::exchange(mSample, sample))
+            ZIRK_CHECK(previous->removeReference(true) == ZIRK_OK);
     }
     ZIRK::Sound *playable() const override { return mSample ? mSample->sound() : nullptr; }
 
@@ -131,11 +132,11 @@ private:
     SampleInstance *mSample = nullptr;
 };
 
-// --- From the file
+// --- Streams
 
 class StreamResource;
 
-// All streams of a waveform. The last of them destroys this object.
+// All streams that play the same waveform. Deleted together with the last of them.
 class WaveformStreams final : public WaveformResourceInstance
 {
 public:
@@ -183,7 +184,7 @@ public:
     ZIRK_RESULT isReady(bool *ready) override
     {
         *ready = false;
-        ZIRK_REQUIRE(mSound, ZIRK_ERR_RESOURCE_NOT_LOADED); // the data were unloaded with their bank
+        ZIRK_REQUIRE(mSound, ZIRK_ERR_RESOURCE_NOT_LOADED); // null after the data were unloaded with their bank
         if (!mSubsound)
         {
             ZIRK_TRY(checkOpenState(*mSound, ready));
@@ -230,8 +231,8 @@ void WaveformStreams::remove(StreamResource &stream)
     PoolDelete()(this);
 }
 
-// When a bank is unloaded, its streams read on: from the file, which they have open, or from a copy if the bank was in
-// memory.
+// When a bank is unloaded, its streams continue to play: the bank's file stays open for them or, if the bank was in
+// memory, they get a copy of their data.
 ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
 {
     const bool isInFile = bank.mFile.location() == BankSource::File || bank.mFile.location() == BankSource::Custom;
@@ -267,7 +268,7 @@ ZIRK_RESULT WaveformStreams::waveformSourceDestroyed()
     return ZIRK_OK;
 }
 
-// --- From the host
+// --- Programmer sounds, which the host provides
 
 class ProgrammerResource final : public SoundResource
 {
@@ -307,9 +308,9 @@ public:
 
     void waitUntilReady() override { ::waitUntilReady(mSubsound ? mSubsound : mParentSound); }
 
-    // The instrument decides on the 3D position and on loops. So the sound's mode is changed while the channel is
-    // created, and then set back to the host's mode. A stream, however, follows its own mode while it plays, so it gets
-    // the host's mode back at its end.
+    // The instrument controls the 3D position and the loop of the channel, so the sound must be 2D and looping when the
+    // channel is created. Afterwards, the sound gets the host's mode back. A stream reads its mode while it plays, so
+    // it gets the host's mode back only at its end.
     ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority, ZIRK::Channel **channel) override
     {
         ZIRK_MODE mode;
@@ -322,7 +323,7 @@ public:
         const ZIRK_MODE hostMode = mode | (mode & kLoopModes ? 0 : ZIRK_LOOP_OFF);
         if (!(mode & ZIRK_CREATESTREAM))
             ZIRK_TRY(mSubsound->setMode(hostMode));
-        else if (!mStreamMode) // if it is set, the sound plays once more, and the mode is known
+        else if (!mStreamMode) // already set if the sound plays for the second time
             mStreamMode = hostMode;
         ZIRK_TRY(mSubsound->setDefaults(frequency, hostPriority));
         return result;
@@ -342,10 +343,10 @@ private:
     ZIRK::Sound *const mParentSound;
     const int mSubsoundIndex;
     ZIRK::Sound *mSubsound;
-    ZIRK_MODE mStreamMode = 0; // the host's mode
+    ZIRK_MODE mStreamMode = 0; // the mode that the host has set for a stream; 0 until the stream plays
 };
 
-// --- An effect that makes its own sound
+// --- Effects that make their own sound
 
 class EffectResource final : public PlayedResource
 {

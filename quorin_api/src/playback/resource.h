@@ -1,5 +1,6 @@
-// What an instrument plays: a waveform in memory, a stream, a programmer sound, or an effect. Each instrument has its
-// own resource for as long as it plays. The sample data of a resource are shared.
+// A PlayedResource is the source of an instrument's sound: a waveform in memory, a stream, a programmer sound (which
+// the host provides), or an effect that makes its own sound. Each playing instrument has a resource of its own, but
+// resources of the same waveform share the sample data.
 #pragma once
 #include "model/waveform.h"
 #include "playback/clock.h"
@@ -15,16 +16,16 @@ struct ResourceInfo
 {
     ZIRK::Sound *sound = nullptr; // null for effects
     float defaultFrequency = 0;   // Hz
-    uint32_t length = 0;          // samples, like the loop; 0: unknown
-    uint32_t loopStart = 0;
-    uint32_t loopEnd = 0; // inclusive
+    uint32_t length = 0;          // samples; 0: unknown
+    uint32_t loopStart = 0;       // first sample of the loop
+    uint32_t loopEnd = 0;         // last sample of the loop
     uint32_t loopLength() const { return loopEnd >= loopStart ? loopEnd - loopStart + 1 : 1; }
 };
 
 class PlayedResource
 {
 public:
-    // The log prints these numbers.
+    // The log shows these numbers, so don't change them.
     enum class Type : uint8_t
     {
         Effect,
@@ -37,38 +38,41 @@ public:
     explicit PlayedResource(Type type) : mType(type) {}
     virtual ~PlayedResource() = default;
 
-    // Starts to load the sound, which will begin at this offset. `bank`: the one that the event came from. Called again
-    // after a failure, or to play the sound once more.
+    // Starts to load the sound. A stream seeks to `start`, the position where it will begin to play. `bank`: the
+    // event's bank, whose sample data are preferred. Called again after a failure, and to play the sound once more.
     virtual ZIRK_RESULT beginLoad(Ticks, BankTag) { return ZIRK_OK; }
-    // Fails if the sound can't be played. Another beginLoad may help if canRetryLoad is true.
+    // `ready` becomes true when the sound is loaded. If loading has failed, returns the failure; call beginLoad again
+    // if canRetryLoad is true.
     virtual ZIRK_RESULT isReady(bool *ready) = 0;
     virtual void waitUntilReady() {}
     virtual bool canRetryLoad() const { return false; }
-    // False once the data were unloaded with their bank.
+    // False after the sample data were unloaded with their bank.
     virtual bool isDataAvailable() const { return true; }
     virtual ZIRK_RESULT getInfo(ResourceInfo *info) = 0;
-    // Starts a paused channel.
+    // Plays the sound on a new channel, which is paused.
     virtual ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority,
                              ZIRK::Channel **channel) = 0;
-    // Whether the sound ends by itself. An effect seldom does, and the time of its end isn't known in advance.
+    // Whether the sound ends by itself. Only a few effects do, and nobody knows in advance when.
     virtual bool isFinite() const { return true; }
-    virtual bool hasEnded() const { return false; } // for effects, whose channels play on
-    // Whether this is a programmer sound that still reads from that memory. The memory belongs to a bank.
+    // Only for effects: their channel continues when the effect has become silent.
+    virtual bool hasEnded() const { return false; }
+    // Whether this is a programmer sound that the host has created from `memory`, and still reads it.
     virtual bool readsFromMemory(const void *) const { return false; }
-    virtual ZIRK_GUID id() const { return {}; }                 // of the waveform
-    virtual const void *memoryOwner() const { return nullptr; } // to whom its sample data are charged
+    virtual ZIRK_GUID id() const { return {}; } // the waveform's ID
+    // Key under which memory tracking counts the sample data.
+    virtual const void *memoryOwner() const { return nullptr; }
 
     const Type mType;
 };
 
-// ZIRK_ERR_NOT_FOUND when no bank has the waveform.
+// Fails with ZIRK_ERR_NOT_FOUND if no loaded bank contains the waveform.
 ZIRK_RESULT createWaveformResource(PlaybackCore &core, const Ref<WaveformResourceModel> &waveform,
                                    Owned<PlayedResource> *resource);
-// `resource` stays null, without an error, when the host has no sound.
+// Asks the host for the sound. `resource` stays null, without an error, if the host provides none.
 ZIRK_RESULT createProgrammerResource(const ProgrammerInstrumentModel &instrument, PlayingEvent &event,
                                      Owned<PlayedResource> *resource);
 Owned<PlayedResource> createEffectResource(Owned<EffectInstance> effect);
 
-// For events that load their sample data ahead. The caller has to release the reference later.
+// Loads sample data before an event starts. The caller must call removeReference of the SampleReference later.
 ZIRK_RESULT loadSampleData(PlaybackCore &core, WaveformResourceModel &waveform, BankTag bank,
                            class SampleReference **sample);

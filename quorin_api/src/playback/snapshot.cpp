@@ -47,10 +47,10 @@ ZIRK_RESULT SnapshotInstance::onPropertyChangedFloat(uint32_t index, ClockTime, 
         return ZIRK_OK;
     }
     ZIRK_CHECK(index >= PropertyIndex::FirstGenericIndex);
-    const auto known = std::find_if(mAutomatedValues.begin(), mAutomatedValues.end(),
-                                    [&](const AutomatedValue &moved) { return moved.index == index; });
-    if (known != mAutomatedValues.end())
-        known->value = value;
+    const auto existing = std::find_if(mAutomatedValues.begin(), mAutomatedValues.end(),
+                                       [&](const AutomatedValue &moved) { return moved.index == index; });
+    if (existing != mAutomatedValues.end())
+        existing->value = value;
     else if (mModel.findProperty(index))
         ZIRK_TRY(mAutomatedValues.pushBack({index, value}));
     if (mIsActive)
@@ -71,10 +71,10 @@ float SnapshotInstance::entryValue(const SnapshotEntry &entry) const
 ZIRK_RESULT SnapshotManager::createSnapshotInstance(const SnapshotModel &model, PlayingEvent &event,
                                                     Owned<SnapshotInstance> *instance)
 {
-    auto made = make<SnapshotInstance>(*this, model, event);
-    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(event.eventInstanceFactory().createPropertyInstances(*made));
-    *instance = std::move(made);
+    auto created = make<SnapshotInstance>(*this, model, event);
+    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(event.eventInstanceFactory().createPropertyInstances(*created));
+    *instance = std::move(created);
     return ZIRK_OK;
 }
 
@@ -85,7 +85,8 @@ SnapshotManager::Target SnapshotManager::targetOf(const PlaybackProperty &proper
 
 ZIRK_RESULT SnapshotManager::addProperty(PlaybackProperty &property)
 {
-    // A live update creates the new object before it destroys the old one, which may still be in the map.
+    // A live update may create a new effect before it destroys the old one. So the map may still contain the old
+    // effect's property, which is replaced here.
     ZIRK_TRY(mTargets.forceInsert(targetOf(property), &property));
     property.mIsAddedForSnapshots = true;
     markPropertyDirty(property);
@@ -95,8 +96,8 @@ ZIRK_RESULT SnapshotManager::addProperty(PlaybackProperty &property)
 void SnapshotManager::removeProperty(PlaybackProperty &property)
 {
     IntrusiveList<PlaybackProperty, InSnapshots>::unlink(&property);
-    if (auto place = mTargets.find(targetOf(property)); place.isValid() && place->value == &property)
-        place.removeAndAdvance();
+    if (auto position = mTargets.find(targetOf(property)); position.isValid() && position->value == &property)
+        position.removeAndAdvance();
     property.mIsAddedForSnapshots = false;
 }
 
@@ -138,10 +139,12 @@ ZIRK_RESULT SnapshotManager::update()
     {
         IntrusiveList<SnapshotInstance>::unlink(snapshot);
         markEntriesDirty(snapshot->snapshotModel());
-        auto place = mSnapshots.begin();
-        while (place != mSnapshots.end() && (*place)->snapshotModel().mPriority <= snapshot->snapshotModel().mPriority)
-            ++place;
-        ZIRK_TRY(place == mSnapshots.end() ? mSnapshots.pushBack(snapshot) : mSnapshots.insertBefore(place, snapshot));
+        auto position = mSnapshots.begin();
+        while (position != mSnapshots.end() &&
+               (*position)->snapshotModel().mPriority <= snapshot->snapshotModel().mPriority)
+            ++position;
+        ZIRK_TRY(position == mSnapshots.end() ? mSnapshots.pushBack(snapshot)
+                                              : mSnapshots.insertBefore(position, snapshot));
     }
     if (mDirtyProperties.isEmpty())
         return ZIRK_OK;
@@ -175,18 +178,18 @@ ZIRK_RESULT SnapshotManager::recalculateProperty(PlaybackProperty &property)
     return finish(property);
 }
 
-// --- Blending. Values are blended in the units before the mapping. Levels are blended as linear factors, so that half
-// the intensity is half the way.
+// --- Blending. Values are blended in the units that banks store, before the mapping (see MappingModel). Volumes are
+// blended as linear factors, not in decibels.
 
 namespace
 {
-float toFactor(const PlaybackProperty &property, float value)
+float toLinear(const PlaybackProperty &property, float value)
 {
     if (property.mapping())
         value = property.mapping()->transform(value);
     return decibelsToLinear(value);
 }
-float fromFactor(const PlaybackProperty &property, float factor)
+float fromLinear(const PlaybackProperty &property, float factor)
 {
     const float value = linearToDecibels(factor);
     return property.mapping() ? property.mapping()->inverseTransform(value) : value;
@@ -200,8 +203,9 @@ void SnapshotManager::reset(PlaybackProperty &property)
     property.mSnapshotGroup = {};
 }
 
-// Moves the value towards `target`, by an intensity in percent.
-static void approach(PlaybackProperty &property, float target, float percent, bool scales)
+// Moves the property's value towards `target`: by 0 percent not at all, by 100 percent all the way. `scales`:
+// multiplies a volume by `target` instead.
+static void moveTowards(PlaybackProperty &property, float target, float percent, bool scales)
 {
     const float amount = percent * 0.01f;
     if (property.propertyModel().mType != PropertyType_Volume)
@@ -209,9 +213,9 @@ static void approach(PlaybackProperty &property, float target, float percent, bo
         property.mSnapshotValue += (target - property.mSnapshotValue) * amount;
         return;
     }
-    const float level = toFactor(property, property.mSnapshotValue);
-    const float targetLevel = toFactor(property, target) * (scales ? level : 1);
-    property.mSnapshotValue = fromFactor(property, level + (targetLevel - level) * amount);
+    const float level = toLinear(property, property.mSnapshotValue);
+    const float targetLevel = toLinear(property, target) * (scales ? level : 1);
+    property.mSnapshotValue = fromLinear(property, level + (targetLevel - level) * amount);
 }
 
 void SnapshotManager::closeGroup(PlaybackProperty &property)
@@ -221,7 +225,7 @@ void SnapshotManager::closeGroup(PlaybackProperty &property)
     {
         const float average = group.sum / group.weight;
         const bool isVolume = property.propertyModel().mType == PropertyType_Volume;
-        approach(property, isVolume ? fromFactor(property, average) : average, group.intensity, group.scales);
+        moveTowards(property, isVolume ? fromLinear(property, average) : average, group.intensity, group.scales);
     }
 }
 
@@ -241,14 +245,14 @@ ZIRK_RESULT SnapshotManager::blendIn(PlaybackProperty &property, const SnapshotI
         closeGroup(property);
     if (model.mBlendMethod == Resolution_Override)
     {
-        approach(property, target, intensity, model.mScalesVolumes);
+        moveTowards(property, target, intensity, model.mScalesVolumes);
         return ZIRK_OK;
     }
     if (group.weight == 0)
         group.scales = model.mScalesVolumes;
     const bool isVolume = property.propertyModel().mType == PropertyType_Volume;
     group.priority = model.mPriority;
-    group.sum += (isVolume ? toFactor(property, target) : target) * intensity;
+    group.sum += (isVolume ? toLinear(property, target) : target) * intensity;
     group.weight += intensity;
     group.intensity = std::max(group.intensity, intensity);
     return ZIRK_OK;

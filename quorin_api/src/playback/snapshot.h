@@ -1,5 +1,6 @@
-// Snapshots: events that hold values for properties of the mixer and blend them in while they play. Snapshots of higher
-// priority are applied last. Snapshots of the same priority may be averaged.
+// A snapshot is an event that changes properties of the mixer while it plays, such as the volumes of buses. The
+// SnapshotManager applies all active snapshots in the order of their priorities, the highest one last. Snapshots of the
+// same priority may be averaged.
 #pragma once
 #include "container/map.h"
 #include "model/snapshot.h"
@@ -17,9 +18,10 @@ public:
 
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    ZIRK_RESULT setIntensity(float percent); // set by the instrument that plays the event
+    ZIRK_RESULT setIntensity(float percent); // set by an event instrument, if another event plays the snapshot
     const SnapshotModel &snapshotModel() const { return mModel; }
     const PlayingEvent &event() const { return mEvent; }
+    // In percent.
     float effectiveIntensity() const { return mIntensityProperty * mIntensity * 0.01f; }
     float entryValue(const SnapshotEntry &entry) const;
 
@@ -30,7 +32,7 @@ public:
     ModulatorManager &modulatorManager() override { return mEvent.eventModulators(); }
 
 private:
-    struct AutomatedValue // of an entry that curves or modulators move
+    struct AutomatedValue // the present value of an entry that curves or modulators change
     {
         uint32_t index;
         float value;
@@ -41,8 +43,8 @@ private:
     const ModelReference mModelReference{&mModel};
     PlayingEvent &mEvent;
     DynamicArray<AutomatedValue> mAutomatedValues;
-    float mIntensity = 100;         // percent, like the next one
-    float mIntensityProperty = 100; // the value of the model's own intensity property
+    float mIntensity = 100;         // percent; see setIntensity
+    float mIntensityProperty = 100; // percent; the snapshot's own property, which may be automated
     bool mIsActive = false;
 };
 
@@ -52,18 +54,19 @@ public:
     ZIRK_RESULT createSnapshotInstance(const SnapshotModel &model, PlayingEvent &event,
                                        Owned<SnapshotInstance> *instance);
 
-    // For properties of the mixer. After a change, the next update applies the snapshots.
+    // Each property that snapshots can change is added here. markPropertyDirty: the next update applies the snapshots
+    // to the property again.
     ZIRK_RESULT addProperty(PlaybackProperty &property);
     void removeProperty(PlaybackProperty &property);
     void markPropertyDirty(PlaybackProperty &property);
-    ZIRK_RESULT recalculateProperty(PlaybackProperty &property); // at once
+    ZIRK_RESULT recalculateProperty(PlaybackProperty &property); // applies the snapshots at once
 
     ZIRK_RESULT activate(SnapshotInstance &snapshot);
     void deactivate(SnapshotInstance &snapshot);
     void markEntriesDirty(const SnapshotModel &model);
-    void sortByPriority(); // called when a priority has changed; snapshots of the same priority stay in their order
+    void sortByPriority(); // call this when a priority has changed. Snapshots of the same priority keep their order
 
-    // Once in each pass.
+    // Called once in each update pass.
     ZIRK_RESULT update();
 
 private:
@@ -76,6 +79,8 @@ private:
     };
     static Target targetOf(const PlaybackProperty &property);
 
+    // The steps in which snapshots are applied to a property: reset, blendIn for each snapshot, finish. closeGroup
+    // applies the average of snapshots with the same priority.
     static void reset(PlaybackProperty &property);
     static ZIRK_RESULT blendIn(PlaybackProperty &property, const SnapshotInstance &snapshot,
                                const SnapshotEntry &entry);
@@ -84,6 +89,6 @@ private:
 
     Map<Target, PlaybackProperty *> mTargets;
     IntrusiveList<PlaybackProperty, InSnapshots> mDirtyProperties;
-    IntrusiveList<SnapshotInstance> mNewSnapshots; // since the last update
-    IntrusiveList<SnapshotInstance> mSnapshots;    // by priority, and by their start
+    IntrusiveList<SnapshotInstance> mNewSnapshots; // activated since the last update
+    IntrusiveList<SnapshotInstance> mSnapshots;    // sorted by priority, then by the order of their starts
 };

@@ -1,5 +1,6 @@
-// CPU time and memory of events and buses. Each pass measures them anew, but only while somebody wants to know: events
-// add their usage to the buses that they play into, then the buses are summed from the master bus down.
+// CPU time and memory of events and buses. They are measured in each update pass, but only while the host or a tool
+// needs them. Events add their usage to the buses into which they play, and then each bus adds up the usage of its
+// inputs. "Exclusive" counts only the object itself, "inclusive" also everything that plays into it.
 #pragma once
 #include "container/map.h"
 #include "runtime/memory_tracking.h"
@@ -7,7 +8,7 @@
 #include "runtime/timestamp.h"
 #include "zirk_quorin_common.h"
 
-// In microseconds: update passes on the update thread, and the last block in the mixer.
+// CPU time in microseconds. `update` is the time of the last update pass, `mixer` that of the last mixer block.
 struct TimeUsage
 {
     uint32_t update = 0;
@@ -22,7 +23,7 @@ struct TimeUsage
     }
 };
 
-// Sample data in use. Data that several instruments share count once.
+// The sample data that an event or bus uses. Data that several instruments share are counted once.
 class SampleDataSet
 {
 public:
@@ -60,7 +61,7 @@ struct MemoryUsage
     }
 };
 
-// For the host's threads, which may read at any time.
+// A copy of both records that the host's threads may read at any time.
 struct PublishedUsage
 {
     Relaxed<uint32_t> update = 0u, updateInclusive = 0u;

@@ -29,7 +29,8 @@ ZIRK_RESULT VCAInstance::addParent(const Ref<VCAModel> &id)
     ZIRK_TRY(mCore.acquireVCAInstance(id, &parent));
     if (!parent)
         return ZIRK_OK;
-    // A circle, which only a broken bank can have, would never come to an end.
+    // In a damaged bank, VCAs may control each other in a circle. Their gains could never be calculated, so the circle
+    // is cut here.
     if (parent == this || parent->isControlledBy(*this) || mControllingVCAs.pushBack(parent) != ZIRK_OK)
     {
         mCore.relinquishVCAInstance(parent);

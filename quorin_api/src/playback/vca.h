@@ -1,10 +1,11 @@
-// VCAs while they play. A VCA is a gain that applies to every bus and VCA that it controls.
+// The runtime object of a VCA, a fader that scales the volumes of buses and other VCAs. A VCA that is controlled by
+// another one has that one as its parent.
 #pragma once
 #include "model/vca.h"
 #include "playback/playbackcore.h"
 #include "playback/property.h"
 
-// The host's view of a VCA.
+// The copy of a VCA's state for the host's threads.
 class VCAShadow : public ModelShadow
 {
 public:
@@ -18,15 +19,16 @@ public:
     ~VCAInstance() override;
     ZIRK_RESULT init();
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    ZIRK_RESULT acquireParents(); // connects parents whose bank had not been loaded
+    // Connects parents; called again after a bank was loaded, because some may have been missing.
+    ZIRK_RESULT acquireParents();
 
     VCAModel &vcaModel() const { return mModel; }
     float getVolume() const
     {
         return multiplyLevels(multiplyLevels(mParentGain, mModel.mAPIVolume), mAutomationVolume);
     }
-    ZIRK_RESULT updateVolume();  // also updates everything that this VCA controls
-    void disconnectControlled(); // the model is being unloaded: buses and VCAs play on without it
+    ZIRK_RESULT updateVolume();  // also updates all buses and VCAs that this VCA controls
+    void disconnectControlled(); // called when the model is unloaded: buses and other VCAs continue without this VCA
     ZIRK_RESULT addControlledBus(BusInstance &bus);
     void removeControlledBus(BusInstance &bus);
 
@@ -37,7 +39,7 @@ public:
     InstanceFactory &instanceFactory() override { return *mCore.mInstanceFactory; }
     ModulatorManager &modulatorManager() override { return *mCore.mModulators; }
 
-    int mReferences = 1;
+    int mReferences = 1; // see PlaybackCore::acquireVCAInstance
 
 private:
     ZIRK_RESULT addParent(const Ref<VCAModel> &id);
@@ -49,7 +51,7 @@ private:
     const ModelReference mModelReference{&mModel};
     DynamicArray<BusInstance *> mControlledBuses;
     DynamicArray<VCAInstance *> mControlledVCAs;
-    DynamicArray<VCAInstance *> mControllingVCAs; // this VCA holds a reference to each
-    float mParentGain = 1;
+    DynamicArray<VCAInstance *> mControllingVCAs; // the parents; each gets a reference
+    float mParentGain = 1;                        // product of the volumes of all parents
     float mAutomationVolume = 1;
 };
