@@ -352,7 +352,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
     else if (mSourceState == SourceState::Playing && mState == State::Stopping &&
              !(mEnd.stopClock() && mNow >= mEnd.stopClock()))
     {
-        if (mNow >= mEnd.requested() && mResource->hasEnded())
+        if (mNow >= mEnd.requested() && mResource->isReadyToStop())
             cancel();
         else
             ZIRK_TRY(playOut());

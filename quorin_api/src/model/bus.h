@@ -3,7 +3,7 @@
 #pragma once
 #include "model/propertyowner.h"
 
-// What happens when an event or a bus has reached its maximum number of instances.
+// What happens if a new instance would exceed the maximum number of instances of an event or a bus.
 enum StealingMode : uint32_t
 {
     StealingMode_None, // the new instance doesn't start
@@ -104,7 +104,7 @@ public:
     DynamicArray<uint32_t> mPreFaderModes, mPostFaderModes; // the speaker mode of each effect's output
     // For master tracks: index of the effect at which the event's level is measured; -1: at the end of the track.
     int32_t mMeteringEffect = -1;
-    int32_t mMaxPolyphony = kUnlimited; // maximum number of event instances at once
+    int32_t mMaxPolyphony = kUnlimited; // maximum number of event instances that play into the bus at once
     uint32_t mStealingMode = StealingMode_None;
     uint32_t mPortType = 0; // for output ports: a ZIRK_PORT_TYPE
 };

@@ -26,6 +26,7 @@ void CurveWarp::setShape(float shape)
 {
     // At shape 1, the curve is about 1000 times as steep at its end as at its start.
     static const float kSteepest = 2 * std::log(32.333336f);
+    // A shape near 0 counts as straight, because the formula would divide by almost 0.
     mCoefficient = std::fabs(shape) < 0.00578f ? 0 : kSteepest * shape;
     mNormaliser = mCoefficient == 0 ? 0 : 1 / (std::exp(mCoefficient) - 1);
 }
@@ -87,7 +88,8 @@ static float evaluateCurve(const DynamicArray<CurvePoint> &points, Position posi
 {
     if (points.isEmpty())
         return 0;
-    // The first point after the position. Most curves have only two or three points.
+    // Find the first point after the position. A linear search is faster for short curves, and most have two or three
+    // points.
     const CurvePoint *next = points.begin();
     if (points.count() > 16)
         next = std::upper_bound(points.begin(), points.end(), position,

@@ -38,19 +38,19 @@ struct CurvePoint
 {
     enum Kind : uint32_t // how the curve runs from this point to the next
     {
-        Exponential, // bent by `shape`
-        SCurve,      // S-shaped, bent by `shape`
+        Exponential, // an exponential curve; `shape` sets how much it bends
+        SCurve,      // an S-curve; `shape` sets how much it bends
         Decibels,    // 4 to the power of the value runs in a straight line
         Hold         // constant up to the next point, then jumps
     };
 
     union
     {
-        float value;    // of a parameter
-        uint32_t ticks; // on a timeline
+        float value;    // where the point lies, if the input is a parameter
+        uint32_t ticks; // the same, if the input is a timeline
     } position = {};
     float value = 0;
-    float shape = 0; // -1 to 1, 0 is straight
+    float shape = 0; // -1 to 1; 0 is a straight line
     uint32_t kind = Exponential;
     CurveWarp warp; // derived from `shape`
 

@@ -84,11 +84,11 @@ private:
     Block *mBlock = nullptr;
 };
 
-// One parameter of a unit, with the value that the author gave it.
+// The value that a bank stores for one parameter of a unit.
 class EffectParameterValue
 {
 public:
-    enum class Type : uint32_t // as ZIRK_DSP_PARAMETER_TYPE
+    enum class Type : uint32_t // the values of ZIRK_DSP_PARAMETER_TYPE
     {
         Float,
         Int,

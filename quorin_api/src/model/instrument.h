@@ -39,7 +39,7 @@ public:
     float mStartOffsetPercent = 0;
     uint32_t mStartOffset = 0;                  // in samples at 48 kHz
     int32_t mMaxPolyphony = kUnlimited;         // how often the instrument may play at once in one event instance
-    uint32_t mStealingMode = StealingMode_None; // or StealingMode_Oldest; with any other mode there is no limit
+    uint32_t mStealingMode = StealingMode_None; // None or Oldest; any other mode means that mMaxPolyphony doesn't count
     uint32_t mFlags = 0;
 
     // Auto-pitch: the playback speed is a linear function of a parameter's value. It is 1 at mAutoPitchReference, and
@@ -243,7 +243,7 @@ public:
     void serialize(BankStream &s) override;
 
     int32_t mMaxSpawnPolyphony = kUnlimited;         // how many sounds may play at once
-    uint32_t mSpawnStealingMode = StealingMode_None; // or StealingMode_Oldest
+    uint32_t mSpawnStealingMode = StealingMode_None; // None or Oldest
     // How many sounds the instrument starts, or kEndlessCount.
     int32_t mSpawnCount = kEndlessCount;
     float mSpawnRate = 100;          // percent; 200 halves the time between two sounds

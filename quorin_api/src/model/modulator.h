@@ -107,7 +107,7 @@ private:
     void serializeKind(BankStream &s) override;
 };
 
-// Follows the level of a side chain.
+// An envelope follower: its value depends on the level of a side chain.
 class SideChainModulatorModel final : public ModulatorModel
 {
 public:
@@ -180,7 +180,7 @@ private:
     void serializeKind(BankStream &s) override;
 };
 
-// Follows the spectrum of a side chain.
+// Like SideChainModulatorModel, but reacts to a band of the spectrum, or to the spectral centroid.
 class SpectralSideChainModulatorModel final : public ModulatorModel
 {
 public:

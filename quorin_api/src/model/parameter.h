@@ -19,7 +19,7 @@ public:
         Global = 0x1,             // one value for all events; otherwise each event instance has its own
         LockedWhileActive = 0x2,  // the value can't change while the event plays
         SeparateSeekSpeeds = 0x4, // only in old banks: mSeekSpeedDown applies to falling values
-        Discrete = 0x8,           // whole numbers
+        Discrete = 0x8,           // only whole numbers
         ReadOnly = 0x10,
         Labeled = 0x20
     };
@@ -70,7 +70,7 @@ public:
     float mDefaultValue = kNoDefault;
     float mVelocity = 0; // the value changes by itself by this much per second
     String mName;
-    DynamicArray<String> mLabels; // label n names the value n
+    DynamicArray<String> mLabels; // names for the values 0, 1, 2 ...
 
     // Only in banks before version 143: the largest change per second. The loader converts these speeds to a
     // SeekModulatorModel.

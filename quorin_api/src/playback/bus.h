@@ -60,9 +60,10 @@ public:
     const DynamicArray<Owned<EffectInstance>> &preFaderEffects() const { return mPreFaderEffects; }
     const DynamicArray<Owned<EffectInstance>> &postFaderEffects() const { return mPostFaderEffects; }
 
-    // --- Volume and pitch. Both are products of three factors: the value that the host has set, the authored value
-    // with its automation, and a factor that the event sets on its master track. The volume is also multiplied with the
-    // volumes of the bus's VCAs.
+    // --- Volume and pitch, as linear factors. An event calls setVolume and setPitch on its master track with the
+    // host's values. If another event plays it, the event instrument there calls the functions "FromEvent" with its own
+    // volume and pitch. The final values are the products of all these, of the authored and automated value and, for
+    // the volume, of the host's value for the bus and its VCAs.
     ZIRK_RESULT setVolume(float level);
     ZIRK_RESULT setAutomationVolumeFromEvent(float level);
     ZIRK_RESULT setPitch(float pitch);

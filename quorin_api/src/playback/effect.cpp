@@ -109,7 +109,7 @@ ZIRK_RESULT EffectInstance::findSpecialParameters()
     return ZIRK_OK;
 }
 
-// --- As an owner of properties.
+// --- Properties.
 
 bool EffectInstance::isActive() const
 {
@@ -221,7 +221,7 @@ bool EffectInstance::isFinite() const
     return length && length->finite != 0;
 }
 
-// --- Place.
+// --- 3D position and attenuation.
 
 ZIRK_RESULT EffectInstance::handleEventPositionChange(ZIRK_DSP_PARAMETER_3DATTRIBUTES &one,
                                                       ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &all)

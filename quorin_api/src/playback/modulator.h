@@ -59,8 +59,11 @@ private:
     const uint32_t mRate;
     const ModulatorManager *const mGlobal;
     State mState = State::Stopped;
+    // Times on the owner's clock.
     ClockTime mStart = 0, mStop = 0;
+    // Readings of the owner's clock in the last two update passes.
     ClockTime mPrevious = 0, mCurrent = 0;
+    // mStart and mStop, converted to the global clock.
     ClockTime mGlobalStart = 0, mGlobalStop = 0;
 };
 

@@ -19,6 +19,7 @@ float PlaybackCore::random(float minimum, float maximum)
 {
     if (!ZIRK_CHECK(minimum <= maximum))
         return 0;
+    // The largest float below 1 is the limit, because the conversion to float may round up to 1.
     const float fraction = std::min(float(mRandom() & 0x7FFFFFFF) * 0x1p-31f, 0x1.fffffep-1f);
     return std::fma(fraction, maximum - minimum, minimum);
 }

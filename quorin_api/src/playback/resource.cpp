@@ -370,7 +370,7 @@ public:
         return (*channel)->setPriority(priority);
     }
     bool isFinite() const override { return mEffect->isFinite(); }
-    bool hasEnded() const override
+    bool isReadyToStop() const override
     {
         bool isIdle = false;
         return !isFinite() || (mEffect->dsp()->getIdle(&isIdle) == ZIRK_OK && isIdle);

@@ -54,8 +54,9 @@ public:
                              ZIRK::Channel **channel) = 0;
     // Whether the sound ends by itself. Only a few effects do, and nobody knows in advance when.
     virtual bool isFinite() const { return true; }
-    // Only for effects: their channel continues when the effect has become silent.
-    virtual bool hasEnded() const { return false; }
+    // Only for effects, after the instrument was stopped: whether the channel can end now. An effect whose sound ends
+    // by itself first plays to this end.
+    virtual bool isReadyToStop() const { return false; }
     // Whether this is a programmer sound that the host has created from `memory`, and still reads it.
     virtual bool readsFromMemory(const void *) const { return false; }
     virtual ZIRK_GUID id() const { return {}; } // the waveform's ID

@@ -133,6 +133,7 @@ void SnapshotManager::sortByPriority()
 
 ZIRK_RESULT SnapshotManager::update()
 {
+    // Sorts by the order of the starts. The difference is also right when the counter has wrapped around.
     mNewSnapshots.sort([](const SnapshotInstance &a, const SnapshotInstance &b)
                        { return int32_t(a.event().startCounter() - b.event().startCounter()) < 0; });
     while (SnapshotInstance *snapshot = mNewSnapshots.first())
