@@ -1,6 +1,7 @@
 // Automation: a curve turns the value of a parameter, or a position on the timeline, into the value of a property. A
-// controller connects a curve to the property that it changes. A mapping converts between the values that banks store
-// and those that the authoring tool displays.
+// controller connects a curve to the property that it changes. A mapping describes a slider for a property, for example
+// one that covers 20 to 20000 Hz logarithmically. Curves, modulators and snapshots then work with positions of this
+// slider (the slider scale), and the mapping converts the result to the property's value.
 #pragma once
 #include "model/propertyowner.h"
 
@@ -78,8 +79,8 @@ class MappingModel final : public ModelBase
 public:
     struct Point
     {
-        float x = 0; // the value that banks store
-        float y = 0; // the value that the authoring tool displays
+        float x = 0; // position of the slider
+        float y = 0; // value of the property at this position
 
         void serialize(BankStream &s) { s.serialize(x, y); }
     };
@@ -91,7 +92,7 @@ public:
 
     float transform(float x) const;        // returns -FLT_MAX if there are no points
     float inverseTransform(float y) const; // returns 0 if there are no points
-    // Distance between the first and the last point.
+    // The length of the slider scale, and the difference between the property's highest and lowest value.
     float inputRange() const;
     float outputRange() const;
 

@@ -16,10 +16,10 @@ public:
         SpectralSideChain,
         Count
     };
-    enum class ValueMode : uint32_t // the units in which the modulator's amount or levels are stored
+    enum class ValueMode : uint32_t // how the modulator's amount or levels are stored
     {
-        Plain,  // the units of the property that the modulator changes
-        Mapped, // the units that the authoring tool displays, see MappingModel
+        Plain,  // on the slider scale of the property's MappingModel, if it has one
+        Mapped, // as a value of the property, for example in dB
         Other,
         Count
     };
@@ -48,7 +48,8 @@ public:
     TimeBase mTimeBase = TimeBase::Owner;
 
 protected:
-    // Like findValue. If `index` is an amount or a level, `mode` receives the units that this PropertyIndex implies.
+    // Like findValue. If `index` is an amount or a level, `mode` becomes the ValueMode that this PropertyIndex stands
+    // for.
     virtual float *findWithMode(uint32_t index, ValueMode &mode) = 0;
     virtual void serializeKind(BankStream &s) = 0;
     static float *findAmount(uint32_t index, ValueMode &mode, float &amount);

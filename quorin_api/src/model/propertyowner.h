@@ -24,10 +24,10 @@ enum : uint32_t
     DopplerScale = 10,       // of an event, percent
     StartOffsetPercent = 11, // of an instrument
     Phase = 11,              // of an LFO, degrees
-    Amount = 12,             // of a modulator, in units of the property that it changes
-    MappedAmount = 13,       // the same, in the units that the authoring tool displays (see MappingModel)
+    Amount = 12,             // of a modulator: how much it changes the property
+    MappedAmount = 13,       // the same for ModulatorModel::ValueMode::Mapped
     FirstLevel = 14,         // of an envelope: these four are the initial, peak, sustain and final level
-    FirstMappedLevel = 18,   // the same four, in the units that the authoring tool displays
+    FirstMappedLevel = 18,   // the same four for ValueMode::Mapped
     SpawnRate = 22,          // of a scatterer, percent
     FirstTime = 23,          // of an envelope: these four are the attack, hold, decay and release time
     Rate = 27,               // of an LFO
@@ -76,7 +76,7 @@ public:
     uint32_t mIndex = 0;
     uint16_t mMethod = Resolution_Additive; // a Resolution; playback fails for other numbers
     uint16_t mType = PropertyType_Normal;
-    Ref<class MappingModel> mMapping; // to the units that the authoring tool displays
+    Ref<class MappingModel> mMapping; // null if curves and modulators work with the property's value itself
     DynamicArray<Ref<class ControllerModel>> mAutomations;
     DynamicArray<Ref<class ModulatorModel>> mModulators;
     // False if the loader has created it: to convert an old bank, or for the value of a snapshot's entry.

@@ -35,8 +35,8 @@ bool AutomationDistributor::releaseIfEmpty()
 
 namespace
 {
-// Combines the values of several curves on one property. Volumes are combined in decibels. Other values are combined in
-// the units that banks store, before their mapping is applied (see MappingModel).
+// Combines the values of several curves on one property. Volumes are combined in decibels. Other values are combined on
+// the slider scale of the property's mapping, if it has one (see MappingModel).
 class ConflictResolver
 {
 public:
@@ -44,13 +44,13 @@ public:
         : mMethod(model.mMethod), mIsVolume(model.mType == PropertyType_Volume), mMapping(mapping)
     {
         mOffset = !mIsVolume && mapping ? mapping->inverseTransform(0) : 0;
-        mRunning = mMethod == Resolution_Minimum    ? FLT_MAX
-                   : mMethod == Resolution_Maximum  ? -FLT_MAX
-                   : mMethod == Resolution_Multiply ? 1.0f
-                                                    : 0.0f;
+        mCombined = mMethod == Resolution_Minimum    ? FLT_MAX
+                    : mMethod == Resolution_Maximum  ? -FLT_MAX
+                    : mMethod == Resolution_Multiply ? 1.0f
+                                                     : 0.0f;
     }
 
-    ZIRK_RESULT process(const AutomationInput &controller, const TimelinePoint *context)
+    ZIRK_RESULT addCurve(const AutomationInput &controller, const TimelinePoint *context)
     {
         if (!context && !controller.hasOutput())
             return ZIRK_OK;
@@ -61,33 +61,34 @@ public:
         if (intensity == 1)
         {
             ++mCount;
-            combine(mRunning, value);
-            for (Partial &partial : mPartials)
-                if (partial.intensity != 0)
-                    combine(partial.value, value);
+            combine(mCombined, value);
+            for (FadingCurve &fading : mFadingCurves)
+                if (fading.intensity != 0)
+                    combine(fading.value, value);
             return ZIRK_OK;
         }
         // A transition fades in at most one curve, and fades out another one.
-        Partial &partial = mPartials[mPartials[0].intensity == 0 ? 0 : 1];
-        ZIRK_ASSERT_TEXT(partial.intensity == 0, "mAutomationIntensity[index] == 0.0f", ZIRK_ERR_INTERNAL_FAULT);
-        partial = {intensity, mRunning};
-        combine(partial.value, value);
+        FadingCurve &fading = mFadingCurves[mFadingCurves[0].intensity == 0 ? 0 : 1];
+        ZIRK_ASSERT_TEXT(fading.intensity == 0, "mAutomationIntensity[index] == 0.0f", ZIRK_ERR_INTERNAL_FAULT);
+        fading = {intensity, mCombined};
+        combine(fading.value, value);
         return ZIRK_OK;
     }
 
     float result(float base) const
     {
-        float resolved = mCount > 0               ? resolve(mRunning, mCount)
-                         : !mIsVolume && mMapping ? mMapping->inverseTransform(base)
-                                                  : base;
-        for (const Partial &partial : mPartials)
-            if (partial.intensity != 0)
-                resolved += partial.intensity * (resolve(partial.value, mCount + 1) - resolved);
-        return !mIsVolume && mMapping ? mMapping->transform(resolved) : resolved;
+        float total = mCount > 0               ? finishValue(mCombined, mCount)
+                      : !mIsVolume && mMapping ? mMapping->inverseTransform(base)
+                                               : base;
+        for (const FadingCurve &fading : mFadingCurves)
+            if (fading.intensity != 0)
+                total += fading.intensity * (finishValue(fading.value, mCount + 1) - total);
+        return !mIsVolume && mMapping ? mMapping->transform(total) : total;
     }
 
 private:
-    struct Partial
+    // A curve that a transition fades in or out. `value` combines it with all curves whose intensity is 1.
+    struct FadingCurve
     {
         float intensity = 0;
         float value = 0;
@@ -117,22 +118,22 @@ private:
         }
     }
 
-    float resolve(float running, int count) const
+    float finishValue(float combined, int count) const
     {
         if (mMethod == Resolution_Average)
-            return running / float(count);
+            return combined / float(count);
         if (mMethod == Resolution_Additive)
-            return mIsVolume ? std::max(running, kSilenceDb) : running + mOffset;
-        return running;
+            return mIsVolume ? std::max(combined, kSilenceDb) : combined + mOffset;
+        return combined;
     }
 
     const uint16_t mMethod;
     const bool mIsVolume;
     const MappingModel *const mMapping;
-    float mOffset;  // what the value 0 is before the mapping; sums are relative to it
-    float mRunning; // the combined value of all curves whose intensity is 1
+    float mOffset;   // where the property's value 0 lies on the slider scale; sums are relative to it
+    float mCombined; // the combined value of all curves whose intensity is 1
     int mCount = 0;
-    Partial mPartials[2];
+    FadingCurve mFadingCurves[2];
 };
 } // namespace
 
@@ -142,7 +143,7 @@ ZIRK_RESULT resolveAutomation(const AutomationDistributor &distributor, const Pr
     ZIRK_ASSERT_TEXT(model.mMethod <= Resolution_Override, "false", ZIRK_ERR_INTERNAL_FAULT);
     ConflictResolver resolver(model, mapping);
     for (const AutomationInput *controller : distributor.mControllers)
-        ZIRK_TRY(resolver.process(*controller, context));
+        ZIRK_TRY(resolver.addCurve(*controller, context));
     *value = resolver.result(base);
     return ZIRK_OK;
 }

@@ -106,7 +106,7 @@ protected:
     // Reads the modulator's own properties, such as its rate: calls onPropertyChangedFloat for each.
     virtual ZIRK_RESULT createProperties() = 0;
     ZIRK_RESULT deliverAmount();
-    // Converts a value from the units that the authoring tool displays to those that banks store (see MappingModel).
+    // Converts a value of the property to the slider scale of its mapping. Without a mapping, returns `value`.
     float removeMapping(float value) const;
     ZIRK_RESULT setValue(float value);
 

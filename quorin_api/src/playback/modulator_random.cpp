@@ -16,7 +16,7 @@ ZIRK_RESULT RandomModulatorInstance::onPropertyChangedFloat(uint32_t index, Cloc
                      ZIRK_ERR_INTERNAL_FAULT);
     if (index == PropertyIndex::MappedAmount)
     {
-        // An amount in the units of the authoring tool lowers the value: the range is from -amount to 0.
+        // A mapped amount (ValueMode::Mapped) lowers the value: the range is from -amount to 0.
         mLow = removeMapping(-amount);
         mHigh = removeMapping(0);
     }

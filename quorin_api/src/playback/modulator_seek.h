@@ -24,8 +24,8 @@ private:
 
     float mUpSpeed = 0, mDownSpeed = 0; // largest change per second; 0: no limit
     double mLastUpdate = kNever;
-    // The present value as a double, before its mapping. mValue alone could be too coarse for the small step of one
-    // update pass, and would never move.
+    // The present position on the slider scale of the property's mapping (see MappingModel), as a double. mValue alone
+    // could be too coarse for the small step of one update pass, and would never move.
     double mPosition = 0;
     bool mIsSeeking = false;
 };

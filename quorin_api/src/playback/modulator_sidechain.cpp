@@ -18,7 +18,7 @@ ZIRK_RESULT LevelFollower::onPropertyChangedFloat(uint32_t index, ClockTime, flo
     ZIRK_ASSERT_TEXT(index == PropertyIndex::Amount || index == PropertyIndex::MappedAmount, "false",
                      ZIRK_ERR_INTERNAL_FAULT);
     const bool isMapped = index == PropertyIndex::MappedAmount;
-    // An amount in the units of the authoring tool lowers the value.
+    // A mapped amount (ValueMode::Mapped) lowers the property's value.
     mValueAt0 = isMapped ? removeMapping(0) : 0;
     mValueAt1 = isMapped ? removeMapping(-amount) : amount;
     return refresh();

@@ -75,13 +75,13 @@ ZIRK_RESULT PlaybackPropertyOwner::reapplyProperty(uint32_t index)
 // --- The property.
 
 PlaybackProperty::PlaybackProperty(PlaybackCore &core, PlaybackPropertyOwner &owner, const PropertyModel &model,
-                                   bool exists, const MappingModel *mapping)
+                                   bool isInModel, const MappingModel *mapping)
     : mCore(core),
       mOwner(owner),
       mModel(&model),
       mMapping(mapping),
-      mIsInModel(exists),
-      mSnapshotValue(exists ? owner.defaultValue(model.mIndex) : 0)
+      mIsInModel(isInModel),
+      mSnapshotValue(isInModel ? owner.defaultValue(model.mIndex) : 0)
 {
 }
 
@@ -111,8 +111,8 @@ void PlaybackProperty::setAutomationDistributor(AutomationDistributor *distribut
 {
     if (distributor == mDistributor)
         return;
-    if (AutomationDistributor *before = std::exchange(mDistributor, nullptr))
-        before->removeProperty(*this);
+    if (AutomationDistributor *previous = std::exchange(mDistributor, nullptr))
+        previous->removeProperty(*this);
     if (distributor && distributor->addProperty(*this) == ZIRK_OK)
         mDistributor = distributor;
 }
@@ -128,17 +128,18 @@ bool PlaybackProperty::hasActiveInputs() const
     return false;
 }
 
-// Returns whether the owner needn't get `value`, because it has got the same value before and the change isn't
-// scheduled for a certain time.
-bool PlaybackProperty::isKnown(float value, float known, ClockTime time) const
+// Returns whether the owner needn't get `value`, because it has got the same value before. A change that is scheduled
+// for a certain time always reaches the owner, and so does a value that neither curves nor modulators nor snapshots can
+// change.
+bool PlaybackProperty::isAlreadyDelivered(float value, float delivered, ClockTime time) const
 {
-    return value == known && mIsDelivered && time == 0 && (mOwner.isSnapshotTarget() || hasActiveInputs());
+    return value == delivered && mIsDelivered && time == 0 && (mOwner.isSnapshotTarget() || hasActiveInputs());
 }
 
-ZIRK_RESULT PlaybackProperty::automationAt(const TimelinePoint *place, float *value) const
+ZIRK_RESULT PlaybackProperty::automationAt(const TimelinePoint *position, float *value) const
 {
     *value = mOwner.defaultValue(mModel->mIndex);
-    return mDistributor ? resolveAutomation(*mDistributor, *mModel, mMapping, place, *value, value) : ZIRK_OK;
+    return mDistributor ? resolveAutomation(*mDistributor, *mModel, mMapping, position, *value, value) : ZIRK_OK;
 }
 
 ZIRK_RESULT PlaybackProperty::updateAutomation(ClockTime time)
@@ -152,7 +153,7 @@ ZIRK_RESULT PlaybackProperty::updateAutomation(ClockTime time)
 
 ZIRK_RESULT PlaybackProperty::setAutomationValue(float value, ClockTime time)
 {
-    if (isKnown(value, mAutomationValue, time))
+    if (isAlreadyDelivered(value, mAutomationValue, time))
         return ZIRK_OK;
     mAutomationValue = value;
     if (mModulators.isEmpty())
@@ -232,14 +233,15 @@ ZIRK_RESULT PlaybackProperty::setModulatedValue(float value, ClockTime time)
 
 ZIRK_RESULT PlaybackProperty::setValue(float value, ClockTime time)
 {
-    if (!mIsInModel || isKnown(value, mValue, time))
+    if (!mIsInModel || isAlreadyDelivered(value, mValue, time))
         return ZIRK_OK;
     mValue = value;
     mIsDelivered = true;
     return mOwner.onPropertyChangedFloat(mModel->mIndex, time, value);
 }
 
-// --- Modulation. If the property has a mapping, the values of modulators are in percent of its input range.
+// --- Modulation. If the property has a mapping (see MappingModel), modulators work on its slider scale, in percent of
+// the scale's length.
 
 ModulationAccumulator::ModulationAccumulator(const PropertyModel &model, const MappingModel *mapping, float value)
     : mModel(model), mMapping(mapping)

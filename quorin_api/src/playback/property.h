@@ -142,7 +142,7 @@ class PlaybackProperty : public ListNode<PlaybackProperty, InDistributor>,
                          public ListNode<PlaybackProperty, InModulatedProperties>
 {
 public:
-    PlaybackProperty(PlaybackCore &core, PlaybackPropertyOwner &owner, const PropertyModel &model, bool exists,
+    PlaybackProperty(PlaybackCore &core, PlaybackPropertyOwner &owner, const PropertyModel &model, bool isInModel,
                      const MappingModel *mapping);
     ~PlaybackProperty();
 
@@ -163,9 +163,9 @@ public:
     ZIRK_RESULT addModulator(Owned<PropertyModulator> modulator);
     void setAutomationDistributor(AutomationDistributor *distributor);
     ZIRK_RESULT updateAutomation(ClockTime time);
-    // Calculates the value with all curves, but without modulators, for the position `place` on the timeline. Null: for
-    // the present position.
-    ZIRK_RESULT automationAt(const TimelinePoint *place, float *value) const;
+    // Calculates the value with all curves, but without modulators, for the position `place` on the timeline. With
+    // null, for the present position.
+    ZIRK_RESULT automationAt(const TimelinePoint *position, float *value) const;
     // Called in each update pass while modulators change the property. `stillActive` becomes false when they no longer
     // do.
     ZIRK_RESULT applyModulators(ClockTime time, bool *stillActive);
@@ -185,7 +185,7 @@ private:
     ZIRK_RESULT setModulatedValue(float value, ClockTime time);
     ZIRK_RESULT setValue(float value, ClockTime time);
     bool hasActiveInputs() const;
-    bool isKnown(float value, float known, ClockTime time) const;
+    bool isAlreadyDelivered(float value, float delivered, ClockTime time) const;
 
     PlaybackCore &mCore;
     PlaybackPropertyOwner &mOwner;

@@ -48,7 +48,7 @@ ZIRK_RESULT SnapshotInstance::onPropertyChangedFloat(uint32_t index, ClockTime, 
     }
     ZIRK_CHECK(index >= PropertyIndex::FirstGenericIndex);
     const auto existing = std::find_if(mAutomatedValues.begin(), mAutomatedValues.end(),
-                                       [&](const AutomatedValue &moved) { return moved.index == index; });
+                                       [&](const AutomatedValue &automated) { return automated.index == index; });
     if (existing != mAutomatedValues.end())
         existing->value = value;
     else if (mModel.findProperty(index))
@@ -60,9 +60,9 @@ ZIRK_RESULT SnapshotInstance::onPropertyChangedFloat(uint32_t index, ClockTime, 
 
 float SnapshotInstance::entryValue(const SnapshotEntry &entry) const
 {
-    for (const AutomatedValue &moved : mAutomatedValues)
-        if (moved.index == entry.index)
-            return moved.value;
+    for (const AutomatedValue &automated : mAutomatedValues)
+        if (automated.index == entry.index)
+            return automated.value;
     return entry.value;
 }
 
@@ -179,8 +179,8 @@ ZIRK_RESULT SnapshotManager::recalculateProperty(PlaybackProperty &property)
     return finish(property);
 }
 
-// --- Blending. Values are blended in the units that banks store, before the mapping (see MappingModel). Volumes are
-// blended as linear factors, not in decibels.
+// --- Blending. If a property has a mapping, its values are blended on the slider scale of the mapping (see
+// MappingModel). Volumes are blended as linear factors, not in decibels.
 
 namespace
 {
