@@ -43,6 +43,7 @@ public:
 
     bool isReading() const { return mFile; }
     template <class... T> void serialize(T &...each) { (serializeValue(each), ...); }
+    // Fields that only banks of `version` and later have, or only banks before `version`.
     template <class... T> void serializeSince(uint32_t version, T &...each)
     {
         if (mVersion >= version)

@@ -1,7 +1,6 @@
 // Visits all instruments and events that an event can play, including those in playlists and nested events. Each one is
-// visited once, even if events play each other in a circle. A list of models that wait for their visit replaces
-// recursion, which deep nesting could drive beyond the end of the stack. Subclasses decide which parts of an event are
-// searched.
+// visited once, even if events play each other in a circle. Works with a list instead of recursion, because deep
+// nesting could overflow the stack. Subclasses decide which parts of an event are searched.
 #pragma once
 #include "model/event.h"
 #include "model/instrument.h"

@@ -53,7 +53,7 @@ ZIRK_RESULT EffectParameterData::allocate(uint32_t size)
 
 void EffectParameterData::releaseReference()
 {
-    if (mBlock && mBlock->holders.fetch_sub(1, std::memory_order_acq_rel) == 1)
+    if (mBlock && mBlock->references.fetch_sub(1, std::memory_order_acq_rel) == 1)
         MemPool::global().freeAligned(mBlock);
     mBlock = nullptr;
 }

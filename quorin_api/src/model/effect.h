@@ -48,7 +48,7 @@ class EffectParameterData
 {
 public:
     EffectParameterData() = default;
-    EffectParameterData(const EffectParameterData &other) : mBlock(other.mBlock) { hold(); }
+    EffectParameterData(const EffectParameterData &other) : mBlock(other.mBlock) { addReference(); }
     EffectParameterData(EffectParameterData &&other) noexcept : mBlock(std::exchange(other.mBlock, nullptr)) {}
     EffectParameterData &operator=(EffectParameterData other)
     {
@@ -63,7 +63,7 @@ public:
 
     void *lend() const
     {
-        hold();
+        addReference();
         return data();
     }
     static void takeBack(void *data);
@@ -72,12 +72,12 @@ private:
     struct alignas(16) Block
     {
         uint32_t size;
-        std::atomic<uint32_t> holders;
+        std::atomic<uint32_t> references;
     };
-    void hold() const
+    void addReference() const
     {
         if (mBlock)
-            mBlock->holders.fetch_add(1, std::memory_order_relaxed);
+            mBlock->references.fetch_add(1, std::memory_order_relaxed);
     }
     void releaseReference();
 

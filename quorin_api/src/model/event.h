@@ -30,8 +30,8 @@ public:
         // one.
         NoPreload = 0x4,
         PreloadWithBank = 0x8, // sample data are loaded together with the bank
-        // A stop with fade-out starts the release of the envelopes, but doesn't stop the instruments. An instrument
-        // ends when its conditions test whether the event is stopping.
+        // A stop with fade-out starts the release of the envelopes. It only ends instruments whose conditions ask
+        // whether the event is stopping; all others continue.
         StopsByConditions = 0x10,
         // Facts that the authoring tool has computed. Each counts only if its Valid flag is set; otherwise the runtime
         // computes the fact itself.

@@ -9,7 +9,7 @@ namespace
 class RuntimeLock
 {
 public:
-    explicit RuntimeLock(EventServices &host) : mRuntime(host), mResult(host.enterLock()) {}
+    explicit RuntimeLock(EventServices &runtime) : mRuntime(runtime), mResult(runtime.enterLock()) {}
     ~RuntimeLock()
     {
         if (mResult == ZIRK_OK)
@@ -63,7 +63,7 @@ private:
 };
 } // namespace
 
-EventModelAPIData::EventModelAPIData(EventModel &event, EventServices &host) : mEvent(event), mRuntime(host)
+EventModelAPIData::EventModelAPIData(EventModel &event, EventServices &runtime) : mEvent(event), mRuntime(runtime)
 {
     copyAuthoredFacts();
 }

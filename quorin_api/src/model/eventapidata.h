@@ -54,7 +54,7 @@ class HotSwapLookup;
 class EventModelAPIData
 {
 public:
-    EventModelAPIData(EventModel &event, EventServices &host);
+    EventModelAPIData(EventModel &event, EventServices &runtime);
     ~EventModelAPIData();
 
     // For the update thread. The first increment loads the data, the last decrement unloads them.

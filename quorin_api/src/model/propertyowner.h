@@ -26,10 +26,10 @@ enum : uint32_t
     Phase = 11,              // of an LFO, degrees
     Amount = 12,             // of a modulator: how much it changes the property
     MappedAmount = 13,       // the same for ModulatorModel::ValueMode::Mapped
-    FirstLevel = 14,         // of an envelope: these four are the initial, peak, sustain and final level
-    FirstMappedLevel = 18,   // the same four for ValueMode::Mapped
+    FirstLevel = 14,         // 14 to 17: initial, peak, sustain and final level of an envelope
+    FirstMappedLevel = 18,   // 18 to 21: the same for ValueMode::Mapped
     SpawnRate = 22,          // of a scatterer, percent
-    FirstTime = 23,          // of an envelope: these four are the attack, hold, decay and release time
+    FirstTime = 23,          // 23 to 26: attack, hold, decay and release time of an envelope, ms
     Rate = 27,               // of an LFO
     Offset = 28,             // of an LFO, percent
     Length = 29,             // of a silence, ms
@@ -64,7 +64,7 @@ enum Resolution : uint16_t
 enum PropertyType : uint16_t
 {
     PropertyType_Normal,
-    PropertyType_Volume // in decibels; combined as levels
+    PropertyType_Volume // a level in decibels
 };
 
 // Lists the curves and modulators that change one property of a model.
@@ -79,7 +79,8 @@ public:
     Ref<class MappingModel> mMapping; // null if curves and modulators work with the property's value itself
     DynamicArray<Ref<class ControllerModel>> mAutomations;
     DynamicArray<Ref<class ModulatorModel>> mModulators;
-    // False if the loader has created it: to convert an old bank, or for the value of a snapshot's entry.
+    // False if the property isn't in the bank file. The loader has created it to convert an old bank, or for the value
+    // of a snapshot's entry.
     bool mFromBank = false;
 };
 

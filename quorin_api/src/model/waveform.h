@@ -1,5 +1,5 @@
-// Waveforms, the sounds that instruments play: where their sample data are stored, and how they are loaded. A bank
-// contains models and, at its end, sample banks ("sound banks") with the audio data of many waveforms.
+// Waveforms, the sounds that instruments play: where their sample data are stored, and how they are loaded. Besides its
+// models, a bank contains sample banks ("sound banks") with the audio data of many waveforms.
 #pragma once
 #include "model/modelbase.h"
 
