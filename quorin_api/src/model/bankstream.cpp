@@ -41,22 +41,22 @@ void BankStream::serializeBytesSlowPath(void *data, uint32_t size)
 ZIRK_RESULT BankStream::readFile(void *data, uint32_t size)
 {
     uint8_t *out = static_cast<uint8_t *>(data);
-    for (uint64_t at = mPosition; size;)
+    for (uint64_t position = mPosition; size;)
     {
-        if (at < mBlockStart || at >= mBlockEnd)
+        if (position < mBlockStart || position >= mBlockEnd)
         {
-            if (at != mFilePosition)
-                ZIRK_TRY(mFile->goTo(at));
-            const uint32_t wanted = uint32_t(std::min<uint64_t>(kBlockSize, mFileSize - at));
-            mBlockStart = mBlockEnd = at;
-            ZIRK_TRY(mFile->read(mBlock.get(), 1, wanted, nullptr));
-            mBlockEnd = mFilePosition = at + wanted;
+            if (position != mFilePosition)
+                ZIRK_TRY(mFile->goTo(position));
+            const uint32_t blockSize = uint32_t(std::min<uint64_t>(kBlockSize, mFileSize - position));
+            mBlockStart = mBlockEnd = position;
+            ZIRK_TRY(mFile->read(mBlock.get(), 1, blockSize, nullptr));
+            mBlockEnd = mFilePosition = position + blockSize;
         }
-        const uint32_t here = uint32_t(std::min<uint64_t>(size, mBlockEnd - at));
-        std::memcpy(out, mBlock.get() + (at - mBlockStart), here);
-        out += here;
-        at += here;
-        size -= here;
+        const uint32_t available = uint32_t(std::min<uint64_t>(size, mBlockEnd - position));
+        std::memcpy(out, mBlock.get() + (position - mBlockStart), available);
+        out += available;
+        position += available;
+        size -= available;
     }
     return ZIRK_OK;
 }

@@ -328,9 +328,9 @@ ZIRK_RESULT EvaluatorProgram::addParameterCondition(const Ref<ParameterModel> &p
                               word(Start, End)};
     // The first condition needs no group, as there is nothing before it.
     const std::span<const uint32_t> added = isEmpty() ? std::span(words).subspan(1, 8) : std::span(words);
-    const int before = mWords.count();
-    ZIRK_TRY(mWords.resize(before + int(added.size())));
-    std::copy(added.begin(), added.end(), mWords.begin() + before);
+    const int oldCount = mWords.count();
+    ZIRK_TRY(mWords.resize(oldCount + int(added.size())));
+    std::copy(added.begin(), added.end(), mWords.begin() + oldCount);
     return ZIRK_OK;
 }
 
@@ -346,12 +346,12 @@ void EvaluatorProgram::serialize(BankStream &s)
     // ProgramRun relies on complete instructions and limited nesting, so both are checked here. An End without a group
     // does no harm.
     int depth = 0;
-    for (int at = 0, words = 0; at < mWords.count(); at += words)
+    for (int index = 0, words = 0; index < mWords.count(); index += words)
     {
-        words = instructionLength(mWords[at]);
+        words = instructionLength(mWords[index]);
         s.check(words, "false", ZIRK_ERR_INTERNAL_FAULT);
-        s.check(at + words <= mWords.count(), "size == 0", ZIRK_ERR_INTERNAL_FAULT);
-        const uint8_t argument = uint8_t(mWords[at]);
+        s.check(index + words <= mWords.count(), "size == 0", ZIRK_ERR_INTERNAL_FAULT);
+        const uint8_t argument = uint8_t(mWords[index]);
         depth += argument == Group || argument == ValueGroup;
         depth -= argument == End && depth;
         s.check(depth <= kMaxGroupDepth, "size == 0", ZIRK_ERR_INTERNAL_FAULT);

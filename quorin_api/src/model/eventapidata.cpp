@@ -179,14 +179,14 @@ ZIRK_RESULT EventModelAPIData::resolveSamples()
 
 ZIRK_RESULT EventModelAPIData::loadMissing()
 {
-    const int known = mLoadedSamples.count();
+    const int alreadyLoaded = mLoadedSamples.count();
     PreloadWalk walk(mRuntime.models());
     walk.run(mEvent,
              [&](const ModelBase &model)
              {
                  const auto *instrument = modelAs<const WaveformInstrumentModel>(&model);
                  if (instrument && instrument->mWaveform)
-                     walk.note(load(instrument->mWaveform, known));
+                     walk.note(load(instrument->mWaveform, alreadyLoaded));
                  return false;
              });
     return walk.result();
@@ -194,7 +194,7 @@ ZIRK_RESULT EventModelAPIData::loadMissing()
 
 // Loads a waveform, unless one of the first `known` elements of mLoadedSamples has it already. If no loaded bank
 // contains the waveform, onBankLoaded tries again later.
-ZIRK_RESULT EventModelAPIData::load(const Ref<WaveformResourceModel> &id, int known)
+ZIRK_RESULT EventModelAPIData::load(const Ref<WaveformResourceModel> &id, int alreadyLoaded)
 {
     WaveformResourceModel *waveform = mRuntime.models().find(id);
     if (!waveform)
@@ -209,7 +209,7 @@ ZIRK_RESULT EventModelAPIData::load(const Ref<WaveformResourceModel> &id, int kn
         mCachedFacts |= HasStream;
         return ZIRK_OK;
     }
-    for (int i = 0; i < known; ++i)
+    for (int i = 0; i < alreadyLoaded; ++i)
         if (mLoadedSamples[i]->waveform() == id)
             return ZIRK_OK;
     SampleReference *sample = nullptr;

@@ -109,7 +109,7 @@ private:
     ZIRK_RESULT createLoadedSamples();
     ZIRK_RESULT resolveSamples();
     ZIRK_RESULT loadMissing();
-    ZIRK_RESULT load(const Ref<WaveformResourceModel> &id, int known);
+    ZIRK_RESULT load(const Ref<WaveformResourceModel> &id, int alreadyLoaded);
     ZIRK_RESULT releaseLoadedSamples(bool allowIdle);
     ZIRK_RESULT addDependentBank(BankTag bank);
     ZIRK_RESULT replaceLostSamples();

@@ -18,16 +18,18 @@ ZIRK_RESULT PropertyOwner::setProperty(uint32_t index, float value)
     return ZIRK_OK;
 }
 
-static int findPlace(const DynamicArray<Owned<PropertyModel>> &properties, uint32_t index)
+static int findPosition(const DynamicArray<Owned<PropertyModel>> &properties, uint32_t index)
 {
-    const auto isBefore = [](const Owned<PropertyModel> &property, uint32_t at) { return property->mIndex < at; };
+    const auto isBefore = [](const Owned<PropertyModel> &property, uint32_t wanted)
+    { return property->mIndex < wanted; };
     return int(std::lower_bound(properties.begin(), properties.end(), index, isBefore) - properties.begin());
 }
 
 PropertyModel *PropertyOwner::findMutableProperty(uint32_t index)
 {
-    const int place = findPlace(mProperties, index);
-    return place < mProperties.count() && mProperties[place]->mIndex == index ? mProperties[place].get() : nullptr;
+    const int position = findPosition(mProperties, index);
+    return position < mProperties.count() && mProperties[position]->mIndex == index ? mProperties[position].get()
+                                                                                    : nullptr;
 }
 
 ZIRK_RESULT PropertyOwner::findOrCreateProperty(uint32_t index, PropertyModel **property)
@@ -40,18 +42,18 @@ ZIRK_RESULT PropertyOwner::findOrCreateProperty(uint32_t index, PropertyModel **
     Owned<PropertyModel> created = make<PropertyModel>();
     ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
     created->mIndex = index;
-    const int place = findPlace(mProperties, index);
+    const int position = findPosition(mProperties, index);
     ZIRK_TRY(mProperties.resize(mProperties.count() + 1));
-    std::move_backward(mProperties.begin() + place, mProperties.end() - 1, mProperties.end());
+    std::move_backward(mProperties.begin() + position, mProperties.end() - 1, mProperties.end());
     *property = created.get();
-    mProperties[place] = std::move(created);
+    mProperties[position] = std::move(created);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT PropertyOwner::removeProperty(uint32_t index)
 {
     if (findMutableProperty(index))
-        ZIRK_TRY(mProperties.removeAt(findPlace(mProperties, index)));
+        ZIRK_TRY(mProperties.removeAt(findPosition(mProperties, index)));
     return ZIRK_OK;
 }
 

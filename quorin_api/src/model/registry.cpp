@@ -34,10 +34,10 @@ void BankModels::deleteUnregistered()
 ZIRK_RESULT BankModels::addRegistered(ModelBase &model)
 {
     DynamicArray<ModelBase *> &models = mLists[int(model.mType)];
-    const auto place = std::lower_bound(models.begin(), models.end(), &model, isModelBefore);
-    if (place != models.end() && *place == &model)
+    const auto position = std::lower_bound(models.begin(), models.end(), &model, isModelBefore);
+    if (position != models.end() && *position == &model)
         return ZIRK_OK;
-    ZIRK_TRY(models.insertAt(int(place - models.begin()), &model));
+    ZIRK_TRY(models.insertAt(int(position - models.begin()), &model));
     mIsHotswapBank ? void(model.mIsInHotswapBank = true) : void(++model.mBankCount);
     return ZIRK_OK;
 }
@@ -93,8 +93,8 @@ ZIRK_RESULT ModelRegistry::init(Owner *owner)
 
 ModelBase *ModelRegistry::find(TypeSet types, const ZIRK_GUID &id) const
 {
-    for (uint32_t left = types.bits; left; left &= left - 1)
-        if (ModelBase *model = mModels[std::countr_zero(left)].get(id))
+    for (uint32_t remainingTypes = types.bits; remainingTypes; remainingTypes &= remainingTypes - 1)
+        if (ModelBase *model = mModels[std::countr_zero(remainingTypes)].get(id))
             return model;
     return nullptr;
 }

@@ -53,9 +53,9 @@ template <class Model> class ModelList
 public:
     struct Iterator
     {
-        ModelBase *const *at;
-        Model *operator*() const { return static_cast<Model *>(*at); }
-        Iterator &operator++() { return ++at, *this; }
+        ModelBase *const *position;
+        Model *operator*() const { return static_cast<Model *>(*position); }
+        Iterator &operator++() { return ++position, *this; }
         bool operator==(const Iterator &) const = default;
     };
 

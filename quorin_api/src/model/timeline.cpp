@@ -165,7 +165,7 @@ class TempoWindow
 public:
     TempoWindow(const DynamicArray<TempoMarker> &markers, uint64_t position) : mEnd(markers.end())
     {
-        const auto isBefore = [](uint64_t at, const TempoMarker &marker) { return at < marker.position; };
+        const auto isBefore = [](uint64_t wanted, const TempoMarker &marker) { return wanted < marker.position; };
         mNext = std::upper_bound(markers.begin(), markers.end(), position, isBefore);
         // The first marker's tempo also applies to positions before that marker.
         mCurrent = markers.isEmpty() ? &kDefault : mNext == markers.begin() ? mNext : mNext - 1;
@@ -243,20 +243,20 @@ ZIRK_RESULT TimelineModel::barsToTime(uint32_t start, uint32_t *time, double bar
     ZIRK_ASSERT(time, ZIRK_ERR_INTERNAL_FAULT);
     TempoWindow window(mTempoMarkers, start);
     uint32_t total = 0;
-    for (uint32_t at = start; bars > 0;)
+    for (uint32_t currentPosition = start; bars > 0;)
     {
         const double ticks = window.ticksPerUnit();
         const uint32_t needed = saturate<uint32_t>(ticks * bars + 0.5);
         const TempoMarker *next = window.next();
-        if (!next || needed <= next->position - at)
+        if (!next || needed <= next->position - currentPosition)
         {
             total = endOf(total, needed);
             break;
         }
-        const uint32_t span = next->position - at;
+        const uint32_t span = next->position - currentPosition;
         total = endOf(total, span);
         bars -= span / ticks;
-        at = next->position;
+        currentPosition = next->position;
         window.advance();
     }
     *time = total;
@@ -268,15 +268,15 @@ ZIRK_RESULT TimelineModel::timeToBars(uint32_t start, uint32_t duration, double 
     ZIRK_ASSERT(bars, ZIRK_ERR_INTERNAL_FAULT);
     *bars = 0;
     TempoWindow window(mTempoMarkers, start);
-    for (uint32_t at = start; duration;)
+    for (uint32_t currentPosition = start; duration;)
     {
         const TempoMarker *next = window.next();
-        const uint32_t span = next ? std::min(next->position - at, duration) : duration;
+        const uint32_t span = next ? std::min(next->position - currentPosition, duration) : duration;
         *bars += span / window.ticksPerUnit();
         duration -= span;
         if (!duration)
             break;
-        at = next->position;
+        currentPosition = next->position;
         window.advance();
     }
     return ZIRK_OK;

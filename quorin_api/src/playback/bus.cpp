@@ -474,22 +474,22 @@ ClockTime BusInstance::toTrackClock(const BusInstance &master, ClockTime clock) 
     if (this == &master || !mOutput)
         return clock;
     const ClockTime outputClock = mOutput->toTrackClock(master, clock);
-    ClockTime own, parent;
-    if (!mHasOwnClock || mGroup->getDSPClock(&own, &parent) != ZIRK_OK)
+    ClockTime ownClock, parentClock;
+    if (!mHasOwnClock || mGroup->getDSPClock(&ownClock, &parentClock) != ZIRK_OK)
         return outputClock;
-    return saturate<uint64_t>((double(outputClock) - double(parent)) * mFinalPitch + double(own) + 0.5);
+    return saturate<uint64_t>((double(outputClock) - double(parentClock)) * mFinalPitch + double(ownClock) + 0.5);
 }
 
 ClockTime BusInstance::toMasterClock(const BusInstance &master, ClockTime clock) const
 {
     if (this == &master || !mOutput)
         return clock;
-    ClockTime own, parent;
-    if (mHasOwnClock && mGroup->getDSPClock(&own, &parent) == ZIRK_OK)
+    ClockTime ownClock, parentClock;
+    if (mHasOwnClock && mGroup->getDSPClock(&ownClock, &parentClock) == ZIRK_OK)
     {
         // With a pitch of 0, the track's clock doesn't move.
-        const double ahead = mFinalPitch > 0 ? (double(clock) - double(own)) / mFinalPitch : 0;
-        clock = saturate<uint64_t>(ahead + double(parent) + 0.5);
+        const double elapsed = mFinalPitch > 0 ? (double(clock) - double(ownClock)) / mFinalPitch : 0;
+        clock = saturate<uint64_t>(elapsed + double(parentClock) + 0.5);
     }
     return mOutput->toMasterClock(master, clock);
 }
@@ -552,11 +552,11 @@ ZIRK_RESULT BusInstance::updateMetering()
     const bool isFaderFirst = mPreFaderEffects.isEmpty(), isFaderLast = mPostFaderEffects.isEmpty();
     const auto users = [](bool input, bool output)
     { return (input ? EffectInstance::BusInput : 0u) | (output ? EffectInstance::BusOutput : 0u); };
-    const uint32_t all = EffectInstance::BusInput | EffectInstance::BusOutput;
+    const uint32_t bothUsers = EffectInstance::BusInput | EffectInstance::BusOutput;
     if (!isFaderFirst)
-        ZIRK_TRY(mPreFaderEffects.first()->setMetering(all, users(mIsMetered, isAllMetered)));
+        ZIRK_TRY(mPreFaderEffects.first()->setMetering(bothUsers, users(mIsMetered, isAllMetered)));
     if (!isFaderLast)
-        ZIRK_TRY(mPostFaderEffects.last()->setMetering(all, users(false, mIsMetered || isAllMetered)));
+        ZIRK_TRY(mPostFaderEffects.last()->setMetering(bothUsers, users(false, mIsMetered || isAllMetered)));
     return fader->setMeteringEnabled(isFaderFirst && mIsMetered, isAllMetered || (isFaderLast && mIsMetered));
 }
 

@@ -21,30 +21,30 @@ MemoryUsage &BusInstance::memoryUsage()
 
 void BusInstance::sumTimeUsage()
 {
-    TimeUsage &all = timeUsage();
+    TimeUsage &usage = timeUsage();
     for (BusInstance *input : mInputs)
     {
         input->sumTimeUsage();
-        all.updateInclusive += input->mTimeUsage.updateInclusive;
+        usage.updateInclusive += input->mTimeUsage.updateInclusive;
     }
     if (BusShadow *host = shadow())
-        host->mUsage.publish(all);
+        host->mUsage.publish(usage);
 }
 
 ZIRK_RESULT BusInstance::sumMemoryUsage()
 {
-    MemoryUsage &all = memoryUsage();
-    const uint32_t own = MemoryTracking::getOwnerBytes(uintptr_t(this));
-    all.exclusive += own;
-    all.inclusive += own;
+    MemoryUsage &usage = memoryUsage();
+    const uint32_t ownBytes = MemoryTracking::getOwnerBytes(uintptr_t(this));
+    usage.exclusive += ownBytes;
+    usage.inclusive += ownBytes;
     for (BusInstance *input : mInputs)
     {
         ZIRK_TRY(input->sumMemoryUsage());
-        all.inclusive += input->mMemoryUsage.inclusive;
-        ZIRK_TRY(all.samples.addAll(input->mMemoryUsage.samples));
+        usage.inclusive += input->mMemoryUsage.inclusive;
+        ZIRK_TRY(usage.samples.addAll(input->mMemoryUsage.samples));
     }
     if (BusShadow *host = shadow())
-        host->mUsage.publish(all);
+        host->mUsage.publish(usage);
     return ZIRK_OK;
 }
 
@@ -53,11 +53,11 @@ ZIRK_RESULT BusInstance::getMixerTime(uint32_t *exclusive, uint32_t *inclusive)
     ZIRK::DSP *head, *tail;
     ZIRK_TRY(mGroup->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head));
     ZIRK_TRY(mGroup->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &tail));
-    uint32_t all = 0, tailAlone = 0, tailWithInputs = 0;
-    ZIRK_TRY(head->getCPUUsage(nullptr, &all));
+    uint32_t usage = 0, tailAlone = 0, tailWithInputs = 0;
+    ZIRK_TRY(head->getCPUUsage(nullptr, &usage));
     ZIRK_TRY(tail->getCPUUsage(&tailAlone, &tailWithInputs));
-    const uint32_t chain = all + tailAlone;
+    const uint32_t chain = usage + tailAlone;
     *exclusive = (chain > tailWithInputs ? chain - tailWithInputs : 0) + timeUsage().mixer;
-    *inclusive = all;
+    *inclusive = usage;
     return ZIRK_OK;
 }

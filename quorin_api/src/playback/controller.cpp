@@ -38,11 +38,11 @@ bool ControllerInstance::isFlatBetween(float a, float b) const
 
 ZIRK_RESULT ControllerInstance::setParameterInput(ClockTime time, float value)
 {
-    const bool isKnown =
+    const bool isUnchanged =
         mInput == Input::Parameter && (value == mParameterValue || isFlatBetween(value, mParameterValue));
     mInput = Input::Parameter;
     mParameterValue = value;
-    return isKnown ? ZIRK_OK : refreshOutput(time);
+    return isUnchanged ? ZIRK_OK : refreshOutput(time);
 }
 
 ZIRK_RESULT ControllerInstance::setTimelineInput(const TimelinePoint &point)
@@ -105,10 +105,10 @@ ZIRK_RESULT ControllerInstance::refreshOutput(ClockTime time)
 
 const CurveModel *ControllerInstance::findCurve(const DynamicArray<CurveOverride> &overrides) const
 {
-    for (const CurveOverride &each : overrides)
-        if (each.controller == mModel.mID)
+    for (const CurveOverride &replacement : overrides)
+        if (replacement.controller == mModel.mID)
         {
-            const CurveModel *curve = mModels.get(each.curve);
+            const CurveModel *curve = mModels.get(replacement.curve);
             return curve && !curve->mPoints.isEmpty() ? curve : nullptr;
         }
     return nullptr;
@@ -119,30 +119,31 @@ void ControllerInstance::calculateTransition(const TimelinePoint &point, Transit
     if (!point.region)
         return;
     const TransitionTimeline &timeline = point.region->mTimeline;
-    const Ticks at = point.transitionPosition;
+    const Ticks position = point.transitionPosition;
     const Ticks length = timeline.mLength;
     if (const CurveModel *curve = findCurve(timeline.mAutomations))
     {
         const Ticks first = curve->mPoints.first().position.ticks;
         const Ticks last = curve->mPoints.last().position.ticks;
-        transition.target = curve->transform(at);
-        transition.kind = at > last ? Transition::Leaving : Transition::Entering;
-        if (at > last)
-            transition.progress = last < length && at < length ? float(length - at) / float(length - last) : 0;
-        else if (at >= first)
+        transition.target = curve->transform(position);
+        transition.kind = position > last ? Transition::Leaving : Transition::Entering;
+        if (position > last)
+            transition.progress =
+                last < length && position < length ? float(length - position) / float(length - last) : 0;
+        else if (position >= first)
             transition.progress = 1;
         // Before the curve begins, a gain that it fades in from 0 stays at 0.
         else if (mModel.mPropertyIndex == PropertyIndex::Gain)
             transition.progress = std::fabs(curve->mPoints.first().value) < FLT_EPSILON ? 1 : 0;
         else
-            transition.progress = float(at) / float(first);
+            transition.progress = float(position) / float(first);
     }
     else if (const CurveModel *absolute = findCurve(timeline.mAbsoluteAutomations))
-        transition = {Transition::Absolute, 1, absolute->transform(at)};
+        transition = {Transition::Absolute, 1, absolute->transform(position)};
     else if (transition.kind != Transition::Absolute)
     {
         transition.kind = Transition::Direct;
-        transition.progress = length ? float(at) / float(length) : 1;
+        transition.progress = length ? float(position) / float(length) : 1;
     }
 }
 

@@ -223,13 +223,13 @@ bool EffectInstance::isFinite() const
 
 // --- 3D position and attenuation.
 
-ZIRK_RESULT EffectInstance::handleEventPositionChange(ZIRK_DSP_PARAMETER_3DATTRIBUTES &one,
-                                                      ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &all)
+ZIRK_RESULT EffectInstance::handleEventPositionChange(ZIRK_DSP_PARAMETER_3DATTRIBUTES &closest,
+                                                      ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &perListener)
 {
     if (mMulti3DAttributes >= 0)
-        ZIRK_TRY(mDSP->setParameterData(mMulti3DAttributes, &all, sizeof(all)));
+        ZIRK_TRY(mDSP->setParameterData(mMulti3DAttributes, &perListener, sizeof(perListener)));
     else if (m3DAttributes >= 0)
-        ZIRK_TRY(mDSP->setParameterData(m3DAttributes, &one, sizeof(one)));
+        ZIRK_TRY(mDSP->setParameterData(m3DAttributes, &closest, sizeof(closest)));
     if (mOverallGain >= 0)
         mContext.event->markAudibilityDirty();
     return ZIRK_OK;

@@ -57,8 +57,8 @@ public:
     // `gain`, the estimated loudness of the event so far. Most effects multiply it; a send adds to it.
     virtual void accumulateOverallGain(float &gain) const;
     bool isFinite() const; // whether the sound of the effect ends by itself, as the unit reports
-    ZIRK_RESULT handleEventPositionChange(ZIRK_DSP_PARAMETER_3DATTRIBUTES &one,
-                                          ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &all);
+    ZIRK_RESULT handleEventPositionChange(ZIRK_DSP_PARAMETER_3DATTRIBUTES &closest,
+                                          ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &perListener);
     ZIRK_RESULT setAttenuationRange(float minimum, float maximum);
     // Called when sounds begin: a panner jumps to the new position instead of moving there.
     ZIRK_RESULT notifyPanStart();
@@ -80,7 +80,7 @@ protected:
     // Connects the effect to others. Called at the end of its creation.
     virtual ZIRK_RESULT connect() { return ZIRK_OK; }
     // Called after a live update has changed the model. `before` is the old version.
-    virtual ZIRK_RESULT applyModelChange(const EffectModel &before) = 0;
+    virtual ZIRK_RESULT applyModelChange(const EffectModel &oldModel) = 0;
     // Like onPropertyChangedFloat, for properties that only this kind of effect has.
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) = 0;
     // Users that get the level of the unit's input; all others get that of its output.

@@ -19,9 +19,9 @@ void SendEffectInstance::disconnect()
     mCore.relinquishBusInstance(std::exchange(mReturnBus, nullptr));
 }
 
-ZIRK_RESULT SendEffectInstance::applyModelChange(const EffectModel &before)
+ZIRK_RESULT SendEffectInstance::applyModelChange(const EffectModel &oldModel)
 {
-    if (static_cast<const SendEffectModel &>(before).mReturnBus == mSendModel.mReturnBus)
+    if (static_cast<const SendEffectModel &>(oldModel).mReturnBus == mSendModel.mReturnBus)
         return resetProperty(PropertyIndex::Volume);
     disconnect();
     return connect();

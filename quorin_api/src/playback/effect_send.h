@@ -24,7 +24,7 @@ public:
 private:
     ZIRK_RESULT createDSP() override { return createUnit(ZIRK_DSP_TYPE_SEND); }
     ZIRK_RESULT connect() override;
-    ZIRK_RESULT applyModelChange(const EffectModel &before) override;
+    ZIRK_RESULT applyModelChange(const EffectModel &oldModel) override;
     void disconnect();
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
     ZIRK_RESULT applyLevel();

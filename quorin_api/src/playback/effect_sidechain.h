@@ -29,7 +29,7 @@ private:
 
     ZIRK_RESULT createDSP() override { return createUnit(ZIRK_DSP_TYPE_MIXER); }
     ZIRK_RESULT connect() override;
-    ZIRK_RESULT applyModelChange(const EffectModel &before) override;
+    ZIRK_RESULT applyModelChange(const EffectModel &oldModel) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
     ZIRK_RESULT updateModulatorUse();
     ZIRK_RESULT connectTargets();
@@ -61,7 +61,7 @@ private:
     ZIRK_RESULT applySettings();
     ZIRK_RESULT resetOwnProperties();
     ZIRK_RESULT connect() override;
-    ZIRK_RESULT applyModelChange(const EffectModel &before) override;
+    ZIRK_RESULT applyModelChange(const EffectModel &oldModel) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
 
     const SpectralSideChainEffectModel &mSpectralModel;

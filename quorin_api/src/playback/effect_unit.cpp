@@ -50,9 +50,9 @@ UnitEffectInstance::~UnitEffectInstance()
         disconnectFromSideChains(*this, sideChainEffects());
 }
 
-ZIRK_RESULT UnitEffectInstance::applyModelChange(const EffectModel &before)
+ZIRK_RESULT UnitEffectInstance::applyModelChange(const EffectModel &oldModel)
 {
-    const DSPEffectModel &unit = static_cast<const DSPEffectModel &>(before);
+    const DSPEffectModel &unit = static_cast<const DSPEffectModel &>(oldModel);
     if (unit.mIsSideChainEnabled && !mUnitModel.mIsSideChainEnabled)
         disconnectFromSideChains(*this, sideChainEffects());
     if (!unit.mIsSideChainEnabled)
@@ -70,13 +70,13 @@ static bool isSameData(const EffectParameterValue &a, const EffectParameterValue
 
 // Sends all parameter values to the unit. `before`: the old version of the model, or null. Data parameters that haven't
 // changed are skipped, because a unit may need much time to process them.
-ZIRK_RESULT UnitEffectInstance::updateParameterValues(const DSPEffectModel *before)
+ZIRK_RESULT UnitEffectInstance::updateParameterValues(const DSPEffectModel *oldModel)
 {
     for (int i = 0; i < mUnitModel.getNumDSPParameters(); ++i)
     {
         EffectParameterValue *parameter = mUnitModel.getParameter(i);
         ZIRK_ASSERT_TEXT(parameter, "param", ZIRK_ERR_INTERNAL_FAULT);
-        if (before && i < before->mParameters.count() && isSameData(*parameter, before->mParameters[i]))
+        if (oldModel && i < oldModel->mParameters.count() && isSameData(*parameter, oldModel->mParameters[i]))
             continue;
         ZIRK_TRY(setParameter(i, *parameter));
     }

@@ -17,10 +17,10 @@ public:
 private:
     ZIRK_RESULT createDSP() override;
     ZIRK_RESULT connect() override;
-    ZIRK_RESULT applyModelChange(const EffectModel &before) override;
+    ZIRK_RESULT applyModelChange(const EffectModel &oldModel) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
     uint32_t meteringUsersOfInput() const override;
-    ZIRK_RESULT updateParameterValues(const DSPEffectModel *before = nullptr);
+    ZIRK_RESULT updateParameterValues(const DSPEffectModel *oldModel = nullptr);
     ZIRK_RESULT setParameter(int index, EffectParameterValue &parameter);
     ZIRK_RESULT ignoreRefusal(int index, ZIRK_RESULT result);
     PluginEffectModel *plugin() const;

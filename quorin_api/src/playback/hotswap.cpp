@@ -359,7 +359,7 @@ ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &mod
     ZIRK_TRY(newEffects.reserve(models.count()));
     FirstFailure result;
     ZIRK::DSP *neighbour;
-    int index;
+    int neighbourIndex;
     ZIRK_TRY(mGroup->getDSP(ZIRK_CHANNELCONTROL_DSP_FADER, &neighbour));
     for (int i = 0; i < models.count(); ++i)
     {
@@ -379,8 +379,8 @@ ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &mod
             result.note(EffectInstance::create(mCore, models[i], {mEvent, nullptr, mModel.isGlobal(), mode}, &effect));
             if (!effect)
                 continue;
-            result.note(mGroup->getDSPIndex(neighbour, &index));
-            result.note(mGroup->addDSP(side > 0 ? index + 1 : index, effect->dsp()));
+            result.note(mGroup->getDSPIndex(neighbour, &neighbourIndex));
+            result.note(mGroup->addDSP(side > 0 ? neighbourIndex + 1 : neighbourIndex, effect->dsp()));
             effect->fireCreatedCallback(true);
         }
         newEffects.pushBack();
@@ -398,11 +398,12 @@ ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &mod
     for (int i = 0; i < effects.count(); ++i)
     {
         ZIRK::DSP *unit = effects[side > 0 ? effects.count() - 1 - i : i]->dsp();
-        int place;
-        ZIRK_TRY(mGroup->getDSPIndex(neighbour, &index));
-        ZIRK_TRY(mGroup->getDSPIndex(unit, &place));
-        if (place != index + side)
-            ZIRK_TRY(mGroup->setDSPIndex(unit, (place < index ? index - 1 : index) + (side > 0)));
+        int currentIndex;
+        ZIRK_TRY(mGroup->getDSPIndex(neighbour, &neighbourIndex));
+        ZIRK_TRY(mGroup->getDSPIndex(unit, &currentIndex));
+        if (currentIndex != neighbourIndex + side)
+            ZIRK_TRY(mGroup->setDSPIndex(unit, (currentIndex < neighbourIndex ? neighbourIndex - 1 : neighbourIndex) +
+                                                   (side > 0)));
         neighbour = unit;
     }
     return result;

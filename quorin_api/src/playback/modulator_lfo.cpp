@@ -107,12 +107,12 @@ ZIRK_RESULT LFOModulatorInstance::basicUpdate()
 // the next.
 float LFOModulatorInstance::sampleNoise()
 {
-    const double place = mPhase * 2, half = std::floor(place);
-    if (std::exchange(mHalfCycle, half) != half)
+    const double halfCycles = mPhase * 2, halfCycle = std::floor(halfCycles);
+    if (std::exchange(mHalfCycle, halfCycle) != halfCycle)
         mPreviousNoise = std::exchange(mNextNoise, mContext.core.random(-1, 1));
     if (lfoModel().mShape == LFOModulatorModel::Noise)
         return mPreviousNoise;
-    return mPreviousNoise + (mNextNoise - mPreviousNoise) * float(place - half);
+    return mPreviousNoise + (mNextNoise - mPreviousNoise) * float(halfCycles - halfCycle);
 }
 
 ZIRK_RESULT LFOModulatorInstance::refresh()

@@ -69,13 +69,13 @@ ZIRK_RESULT ParameterInstance::onPropertyChangedFloat(uint32_t index, ClockTime,
     ZIRK_ASSERT(index == PropertyIndex::Value, ZIRK_ERR_INTERNAL_FAULT);
     if (isLocked())
         return ZIRK_OK;
-    const float before = mEffective;
+    const float previousValue = mEffective;
     mEffective = mModel.mFlags & ParameterModel::Discrete ? std::min(mModel.mMaximum, std::floor(value)) : value;
-    if (mEffective == before)
+    if (mEffective == previousValue)
         return ZIRK_OK;
     FirstFailure result; // an observer may delete other observers, or change the value again
     mObservers.each([&](ParameterObserver *each)
-                    { result.note(each->onParameterValueChanged(*this, before, mEffective)); });
+                    { result.note(each->onParameterValueChanged(*this, previousValue, mEffective)); });
     return result;
 }
 
@@ -115,12 +115,12 @@ ZIRK_RESULT ParameterInstance::update(float elapsedSeconds)
 
 // --- Built-in parameters, which are computed from 3D positions.
 
-ZIRK_RESULT ParameterInstance::updateBuiltInValue(const Event3DState &place, float minimumDistance,
+ZIRK_RESULT ParameterInstance::updateBuiltInValue(const Event3DState &event3D, float minimumDistance,
                                                   float maximumDistance)
 {
     if (!mModel.isBuiltInKind() || isLocked())
         return ZIRK_OK;
-    const float value = mModel.clampValue(getValueForBuiltInParameter(place, minimumDistance, maximumDistance));
+    const float value = mModel.clampValue(getValueForBuiltInParameter(event3D, minimumDistance, maximumDistance));
     return std::exchange(mValue, value) == value ? ZIRK_OK : notifyValueChanged();
 }
 
@@ -130,48 +130,49 @@ ZIRK_RESULT ParameterInstance::updateFromListener()
 {
     if (mModel.mKind != ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING)
         return ZIRK_OK;
-    Event3DState there;
-    there.attributes = mCore.mListeners[0].attributes;
-    return updateBuiltInValue(there, 0, 0);
+    Event3DState listener3D;
+    listener3D.attributes = mCore.mListeners[0].attributes;
+    return updateBuiltInValue(listener3D, 0, 0);
 }
 
 // Returns the angle between a direction and straight ahead, in degrees. 0 if both values are 0.
-static float angleOf(float across, float ahead)
+static float angleOf(float sideways, float forward)
 {
-    return across != 0 || ahead != 0 ? std::atan2(across, ahead) * kDegreesPerRadian : 0;
+    return sideways != 0 || forward != 0 ? std::atan2(sideways, forward) * kDegreesPerRadian : 0;
 }
 
 static float builtInValueFor(const PlaybackListener &listener, const ZIRK_3D_ATTRIBUTES &event, uint32_t kind,
                              bool rightHanded)
 {
-    const float side = rightHanded ? -1.0f : 1.0f;
-    const ZIRK_3D_ATTRIBUTES &at = listener.attributes;
+    const float zSign = rightHanded ? -1.0f : 1.0f;
+    const ZIRK_3D_ATTRIBUTES &listenerAttributes = listener.attributes;
     switch (kind)
     {
     case ZIRK_QUORIN_PARAMETER_TYPE_FACING:
     {
-        const ZIRK_VECTOR d = calculateRelativePosition(event, at.position, rightHanded);
-        return angleOf(std::sqrt(d.x * d.x + d.y * d.y), side * d.z);
+        const ZIRK_VECTOR toListener = calculateRelativePosition(event, listenerAttributes.position, rightHanded);
+        return angleOf(std::sqrt(toListener.x * toListener.x + toListener.y * toListener.y), zSign * toListener.z);
     }
     case ZIRK_QUORIN_PARAMETER_TYPE_HEADING:
     {
-        const ZIRK_VECTOR f = calculateRelativeAttributes(listener, event, rightHanded).forward;
-        return angleOf(f.x, side * f.z);
+        const ZIRK_VECTOR eventForward = calculateRelativeAttributes(listener, event, rightHanded).forward;
+        return angleOf(eventForward.x, zSign * eventForward.z);
     }
     case ZIRK_QUORIN_PARAMETER_TYPE_AZIMUTH:
     {
-        const ZIRK_VECTOR p = calculateRelativeAttributes(listener, event, rightHanded).position;
-        return angleOf(p.x, side * p.z);
+        const ZIRK_VECTOR eventPosition = calculateRelativeAttributes(listener, event, rightHanded).position;
+        return angleOf(eventPosition.x, zSign * eventPosition.z);
     }
     case ZIRK_QUORIN_PARAMETER_TYPE_ELEVATION:
     {
-        const ZIRK_VECTOR p = calculateRelativeAttributes(listener, event, rightHanded).position;
-        return angleOf(p.y, std::sqrt(p.z * p.z + p.x * p.x));
+        const ZIRK_VECTOR eventPosition = calculateRelativeAttributes(listener, event, rightHanded).position;
+        return angleOf(eventPosition.y,
+                       std::sqrt(eventPosition.z * eventPosition.z + eventPosition.x * eventPosition.x));
     }
     case ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING:
-        return angleOf(at.forward.x, side * at.forward.z);
+        return angleOf(listenerAttributes.forward.x, zSign * listenerAttributes.forward.z);
     case ZIRK_QUORIN_PARAMETER_TYPE_RELATIVE_SPEED:
-        return length(event.velocity - at.velocity);
+        return length(event.velocity - listenerAttributes.velocity);
     case ZIRK_QUORIN_PARAMETER_TYPE_SPEED:
         return length(event.velocity);
     }
@@ -179,23 +180,23 @@ static float builtInValueFor(const PlaybackListener &listener, const ZIRK_3D_ATT
     return 0;
 }
 
-float ParameterInstance::getValueForBuiltInParameter(const Event3DState &place, float minimumDistance,
+float ParameterInstance::getValueForBuiltInParameter(const Event3DState &event3D, float minimumDistance,
                                                      float maximumDistance) const
 {
     const Listeners &listeners = mCore.mListeners;
     if (mModel.mKind == ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE)
-        return listeners.calculateListenerDistance(place);
+        return listeners.calculateListenerDistance(event3D);
     if (mModel.mKind == ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE_RATIO)
     {
         const float range = std::max(maximumDistance - minimumDistance, FLT_EPSILON);
-        return std::clamp((listeners.calculateListenerDistance(place) - minimumDistance) / range, 0.0f, 1.0f);
+        return std::clamp((listeners.calculateListenerDistance(event3D) - minimumDistance) / range, 0.0f, 1.0f);
     }
-    const ListenerWeights shares = listeners.getClosestListenerInfo(place);
+    const ListenerWeights weights = listeners.getClosestListenerInfo(event3D);
     float value = 0;
     for (int i = 0; i < listeners.count(); ++i)
-        if (shares.weights[i] > 0)
-            value +=
-                shares.weights[i] * builtInValueFor(listeners[i], place.attributes, mModel.mKind, mCore.mRightHanded);
+        if (weights.weights[i] > 0)
+            value += weights.weights[i] *
+                     builtInValueFor(listeners[i], event3D.attributes, mModel.mKind, mCore.mRightHanded);
     return value;
 }
 

@@ -53,7 +53,7 @@ public:
     // Called in each update pass: changes the value by ParameterModel::mVelocity.
     ZIRK_RESULT update(float elapsedSeconds);
     // Calculates the value of a built-in parameter from the 3D position of the event.
-    ZIRK_RESULT updateBuiltInValue(const Event3DState &place, float minimumDistance, float maximumDistance);
+    ZIRK_RESULT updateBuiltInValue(const Event3DState &event3D, float minimumDistance, float maximumDistance);
     // The same for global parameters, which depend only on the listener.
     ZIRK_RESULT updateFromListener();
 
@@ -83,7 +83,7 @@ private:
     bool isLocked() const { return mState == State::Active && mModel.mFlags & ParameterModel::LockedWhileActive; }
     ZIRK_RESULT store(bool resetSeek, float value);
     ZIRK_RESULT notifyValueChanged() { return resetProperty(PropertyIndex::Value); }
-    float getValueForBuiltInParameter(const Event3DState &place, float minimumDistance, float maximumDistance) const;
+    float getValueForBuiltInParameter(const Event3DState &event3D, float minimumDistance, float maximumDistance) const;
 
     PlaybackCore &mCore;
     const ParameterModel &mModel;

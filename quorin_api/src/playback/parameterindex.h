@@ -11,7 +11,7 @@ class ParameterIndex
 public:
     ZIRK_RESULT add(ParameterInstance &parameter)
     {
-        ZIRK_TRY(mByName.insertAt(int(placeOf(nameOf(&parameter), true) - mByName.begin()), &parameter));
+        ZIRK_TRY(mByName.insertAt(int(findEntry(nameOf(&parameter), true) - mByName.begin()), &parameter));
         const ZIRK_RESULT result = mByID.forceInsert(keyOf(parameter.parameterModel().mID), &parameter);
         if (result != ZIRK_OK)
             mByName.remove(&parameter);
@@ -34,15 +34,15 @@ public:
     // first.
     ParameterInstance *find(const char *name) const
     {
-        ParameterInstance *const *place = placeOf(name, false);
-        return place != mByName.end() && ZIRK_stricmp(nameOf(*place), name) == 0 ? *place : nullptr;
+        ParameterInstance *const *entry = findEntry(name, false);
+        return entry != mByName.end() && ZIRK_stricmp(nameOf(*entry), name) == 0 ? *entry : nullptr;
     }
 
 private:
     static const char *nameOf(const ParameterInstance *parameter) { return parameter->parameterModel().mName.text(); }
     static uint64_t keyOf(ParameterModel::PublicID id) { return uint64_t(id.data1) << 32 | id.data2; }
     static uint64_t keyOf(const ZIRK_GUID &model) { return keyOf(ParameterModel::publicIDOf(model)); }
-    ParameterInstance *const *placeOf(const char *name, bool isBehindEqualOnes) const
+    ParameterInstance *const *findEntry(const char *name, bool isBehindEqualOnes) const
     {
         return std::partition_point(mByName.begin(), mByName.end(),
                                     [&](const ParameterInstance *each)
