@@ -344,7 +344,7 @@ private:
         if (!made)
             group->release();
         ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-        ZIRK_TRY(addGroupOnParentClock(*mPlace.group, *group));
+        ZIRK_TRY(addGroupWithSubsampleStart(*mPlace.group, *group));
         ZIRK_TRY(group->setPaused(true));
         ZIRK_TRY(made->init());
         return finish(std::move(made), instance);

@@ -25,7 +25,7 @@ ZIRK_RESULT EventInstrumentInstance::createInner(PlaybackSystem &system, EventIn
     ZIRK_TRY(EventInstance::create(system, *inner, &event, &made));
     ZIRK::ChannelGroup *group = made->masterTrack()->channelGroup();
     ZIRK_TRY(group->setPaused(true));
-    ZIRK_TRY(addGroupOnParentClock(parent, *group));
+    ZIRK_TRY(addGroupWithSubsampleStart(parent, *group));
     ZIRK_TRY(made->refreshOutputRouting());
     made->assignOwner(&event);
     ZIRK_TRY(event.mNestedEvents.pushBack(made.get()));

@@ -168,9 +168,9 @@ ZIRK_RESULT BusInstance::applyChannelFormats()
             ZIRK_TRY(mReturnDSP->setParameterInt(ZIRK_DSP_RETURN_IN_SPEAKER_MODE, int(mode)));
         ZIRK_TRY(mReturnDSP->setChannelFormat(0, 0, mode));
     }
-    // If there is a unit before the fader, the fader has the speaker mode of that unit's output.
-    const bool isFree = mReturnDSP || !mPreFaderEffects.isEmpty();
-    return fader->setChannelFormat(0, 0, isFree ? ZIRK_SPEAKERMODE_DEFAULT : mode);
+    // If there is a unit before the fader, the fader keeps the speaker mode of its input.
+    const bool usesInputFormat = mReturnDSP || !mPreFaderEffects.isEmpty();
+    return fader->setChannelFormat(0, 0, usesInputFormat ? ZIRK_SPEAKERMODE_DEFAULT : mode);
 }
 
 void BusInstance::removeEffect(const EffectModel &model)
@@ -231,6 +231,7 @@ void BusInstance::disconnectOutput()
     if (BusInstance *output = std::exchange(mOutput, nullptr))
     {
         output->mInputs.remove(this);
+        // Without an output, the bus plays into the engine's master group.
         ZIRK::ChannelGroup *master;
         if (mGroup && mCore.mSystem->getMasterChannelGroup(&master) == ZIRK_OK)
             master->addGroup(mGroup);
@@ -449,7 +450,7 @@ bool BusInstance::isPausedByMixer() const
     return group;
 }
 
-ZIRK_RESULT addGroupOnParentClock(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group)
+ZIRK_RESULT addGroupWithSubsampleStart(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group)
 {
     ZIRK_TRY(parent.addGroup(&group, false));
     SystemLockScope scope;

@@ -186,6 +186,6 @@ private:
     bool mIsPausedItself = false;
 };
 
-// Adds a channel group whose start is scheduled on its parent's clock. The engine then starts the group's own clock on
-// a whole sample.
-ZIRK_RESULT addGroupOnParentClock(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group);
+// Adds a channel group to `parent`. The group will start exactly at the clock that its setDelay schedules, even if that
+// lies between two samples.
+ZIRK_RESULT addGroupWithSubsampleStart(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group);
