@@ -161,8 +161,8 @@ public:
     ~StreamResource() override
     {
         releaseSound();
-        if (mOwner)
-            mOwner->remove(*this);
+        if (mWaveformStreams)
+            mWaveformStreams->remove(*this);
     }
 
     ZIRK_RESULT beginLoad(Ticks start, BankTag bank) override
@@ -172,10 +172,10 @@ public:
         if (!model->mInstance)
             ZIRK_ASSERT_TEXT(make<WaveformStreams>(*model).release(), "_memory", ZIRK_ERR_NO_MEMORY);
         releaseSound();
-        if (!mOwner)
+        if (!mWaveformStreams)
         {
-            mOwner = static_cast<WaveformStreams *>(model->mInstance);
-            ZIRK_TRY(mOwner->mStreams.pushBack(this));
+            mWaveformStreams = static_cast<WaveformStreams *>(model->mInstance);
+            ZIRK_TRY(mWaveformStreams->mStreams.pushBack(this));
         }
         const WaveformSource *source = model->findBankSource(bank);
         mBankTag = source ? getSourceBankTag(*source) : 0;
@@ -194,7 +194,7 @@ public:
         }
         return checkOpenState(*mSubsound, ready);
     }
-    bool canRetryLoad() const override { return mOwner && mOwner->mModel; }
+    bool canRetryLoad() const override { return mWaveformStreams && mWaveformStreams->mModel; }
     bool isDataAvailable() const override { return mSound; }
     ZIRK_GUID id() const override { return mWaveform; }
 
@@ -209,7 +209,7 @@ public:
     void waitUntilOpen() { ::waitUntilOpen(mSound); }
     void waitUntilReady() override { ::waitUntilReady(mSubsound ? mSubsound : mSound); }
 
-    WaveformStreams *mOwner = nullptr;
+    WaveformStreams *mWaveformStreams = nullptr;
     BankTag mBankTag = 0;
 
 private:
