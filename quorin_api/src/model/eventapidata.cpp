@@ -192,8 +192,8 @@ ZIRK_RESULT EventModelAPIData::loadMissing()
     return walk.result();
 }
 
-// Loads a waveform, unless one of the first `known` elements of mLoadedSamples has it already. If no loaded bank
-// contains the waveform, onBankLoaded tries again later.
+// Loads a waveform, unless one of the first `alreadyLoaded` elements of mLoadedSamples has it already. If no loaded
+// bank contains the waveform, onBankLoaded tries again later.
 ZIRK_RESULT EventModelAPIData::load(const Ref<WaveformResourceModel> &id, int alreadyLoaded)
 {
     WaveformResourceModel *waveform = mRuntime.models().find(id);

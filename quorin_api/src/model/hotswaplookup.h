@@ -15,7 +15,7 @@ public:
     ~HotSwapLookup();
     HotSwapLookup(const HotSwapLookup &) = delete;
 
-    // Swaps the data of `model` with those of `incoming`, a new version of the same model, and keeps the old data.
+    // Swaps the data of `model` with those of `newVersion`, a new version of the same model, and keeps the old data.
     ZIRK_RESULT replace(ModelBase &model, Owned<ModelBase> newVersion);
     ZIRK_RESULT addNew(const ModelBase &model) { return mOldVersions.insert(key(model), nullptr); }
 

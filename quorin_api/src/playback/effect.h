@@ -79,7 +79,7 @@ protected:
     virtual ZIRK_RESULT createDSP() = 0;
     // Connects the effect to others. Called at the end of its creation.
     virtual ZIRK_RESULT connect() { return ZIRK_OK; }
-    // Called after a live update has changed the model. `before` is the old version.
+    // Called after a live update has changed the model. `oldModel` is the old version.
     virtual ZIRK_RESULT applyModelChange(const EffectModel &oldModel) = 0;
     // Like onPropertyChangedFloat, for properties that only this kind of effect has.
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) = 0;

@@ -68,8 +68,8 @@ static bool isSameData(const EffectParameterValue &a, const EffectParameterValue
            (a.mData.size() == 0 || std::memcmp(a.mData.data(), b.mData.data(), a.mData.size()) == 0);
 }
 
-// Sends all parameter values to the unit. `before`: the old version of the model, or null. Data parameters that haven't
-// changed are skipped, because a unit may need much time to process them.
+// Sends all parameter values to the unit. `oldModel`: the version before a live update, or null. Data parameters that
+// haven't changed are skipped, because a unit may need much time to process them.
 ZIRK_RESULT UnitEffectInstance::updateParameterValues(const DSPEffectModel *oldModel)
 {
     for (int i = 0; i < mUnitModel.getNumDSPParameters(); ++i)

@@ -163,8 +163,8 @@ public:
     ZIRK_RESULT addModulator(Owned<PropertyModulator> modulator);
     void setAutomationDistributor(AutomationDistributor *distributor);
     ZIRK_RESULT updateAutomation(ClockTime time);
-    // Calculates the value with all curves, but without modulators, for the position `place` on the timeline. With
-    // null, for the present position.
+    // Calculates the value with all curves, but without modulators, for this position on the timeline. With null, for
+    // the present position.
     ZIRK_RESULT automationAt(const TimelinePoint *position, float *value) const;
     // Called in each update pass while modulators change the property. `stillActive` becomes false when they no longer
     // do.

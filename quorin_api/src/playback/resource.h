@@ -38,8 +38,9 @@ public:
     explicit PlayedResource(Type type) : mType(type) {}
     virtual ~PlayedResource() = default;
 
-    // Starts to load the sound. A stream seeks to `start`, the position where it will begin to play. `bank`: the
-    // event's bank, whose sample data are preferred. Called again after a failure, and to play the sound once more.
+    // Starts to load the sound. The first argument is the position where it will begin to play, to which a stream
+    // seeks. The second is the event's bank, whose sample data are preferred. Called again after a failure, and to play
+    // the sound once more.
     virtual ZIRK_RESULT beginLoad(Ticks, BankTag) { return ZIRK_OK; }
     // `ready` becomes true when the sound is loaded. If loading has failed, returns the failure; call beginLoad again
     // if canRetryLoad is true.
