@@ -97,7 +97,9 @@ public:
     bool isGlobal() const { return mFlags & Global; }
     void serialize(BankStream &s) override;
 
-    OutputRouting mOutput;    // `mOutput.bus` is null for the master bus, and for input buses of nested events
+    // `mOutput.bus` is null if the bus plays into no other bus, like the master bus and the input buses of nested
+    // events.
+    OutputRouting mOutput;
     SpeakerMode mSpeakerMode; // of the bus's channel group
     uint32_t mFlags;
     DynamicArray<Ref<class EffectModel>> mPreFaderEffects, mPostFaderEffects;

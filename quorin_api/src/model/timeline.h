@@ -107,7 +107,7 @@ public:
         // lies exactly at the start of a segment.
         AtWindowStart = 0x1,
         InTransition = 0x2,   // may also begin while another transition plays
-        RelativeOffset = 0x4, // the playhead arrives as far behind the destination marker as it was behind mStart
+        RelativeOffset = 0x4, // the playhead arrives as far after the destination marker as it was after mStart
         ReverseOffset = 0x8,  // the same, but measured back from the end of the destination
         MarkerExtent = 0x10   // the region is everything outside the destination marker's span, not mStart to mEnd
     };

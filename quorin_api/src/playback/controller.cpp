@@ -24,9 +24,9 @@ ZIRK_RESULT ControllerInstance::setActive(bool active)
     return !std::exchange(mIsActive, active) && active ? refreshOutput(0) : ZIRK_OK;
 }
 
-// Returns whether the curve has the same value at `a` and `b` because both lie before its first point, or both behind
-// its last one, where a curve is flat. The first point itself isn't before the curve: several points at the same
-// position are a step, and the curve has the value of the last of them there.
+// Returns whether the curve has the same value at `a` and `b` because both lie before its first point, or both after
+// its last one. A curve is flat there. The position of the first point doesn't count as before: if the curve begins
+// with a step, it already has the value after the step there.
 bool ControllerInstance::isFlatBetween(float a, float b) const
 {
     if (mCurve->mPoints.isEmpty())
