@@ -32,6 +32,6 @@ private:
     float mPreviousNoise = 0, mNextNoise = 0;
 };
 
-// Returns the value of a waveform at `phase` (radians), from -1 to 1. `shape`: an LFOModulatorModel::Shape; 0 for noise
-// and unknown shapes.
+// Returns the value of a waveform at `phase` (radians), from -1 to 1. `shape` is an LFOModulatorModel::Shape. Returns 0
+// for noise and for unknown shapes.
 float sampleLFO(uint32_t shape, float phase);

@@ -22,7 +22,8 @@ private:
     ZIRK_RESULT basicUpdate() override { return ZIRK_OK; }
     ZIRK_RESULT moveTowards(float target);
 
-    float mUpSpeed = 0, mDownSpeed = 0; // largest change per second; 0: no limit
+    // Largest change per second (with a mapping, 1 is the length of its slider scale); 0: no limit.
+    float mUpSpeed = 0, mDownSpeed = 0;
     double mLastUpdate = kNever;
     // The present position on the slider scale of the property's mapping (see MappingModel), as a double. mValue alone
     // could be too coarse for the small step of one update pass, and would never move.

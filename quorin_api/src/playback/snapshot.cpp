@@ -33,7 +33,7 @@ ZIRK_RESULT SnapshotInstance::setActive(bool active)
 
 ZIRK_RESULT SnapshotInstance::setIntensity(float percent)
 {
-    if (std::exchange(mIntensity, percent) != percent && mIsActive)
+    if (std::exchange(mInstrumentIntensity, percent) != percent && mIsActive)
         mManager.markEntriesDirty(mModel);
     return ZIRK_OK;
 }
@@ -42,7 +42,7 @@ ZIRK_RESULT SnapshotInstance::onPropertyChangedFloat(uint32_t index, ClockTime, 
 {
     if (index == PropertyIndex::Intensity)
     {
-        if (std::exchange(mIntensityProperty, value) != value && mIsActive)
+        if (std::exchange(mOwnIntensity, value) != value && mIsActive)
             mManager.markEntriesDirty(mModel);
         return ZIRK_OK;
     }
@@ -78,7 +78,7 @@ ZIRK_RESULT SnapshotManager::createSnapshotInstance(const SnapshotModel &model, 
     return ZIRK_OK;
 }
 
-SnapshotManager::Target SnapshotManager::targetOf(const PlaybackProperty &property)
+SnapshotManager::Target SnapshotManager::getTarget(const PlaybackProperty &property)
 {
     return {property.owner().model()->mID, property.propertyModel().mIndex};
 }
@@ -87,7 +87,7 @@ ZIRK_RESULT SnapshotManager::addProperty(PlaybackProperty &property)
 {
     // A live update may create a new effect before it destroys the old one. So the map may still contain the old
     // effect's property, which is replaced here.
-    ZIRK_TRY(mTargets.forceInsert(targetOf(property), &property));
+    ZIRK_TRY(mTargets.forceInsert(getTarget(property), &property));
     property.mIsAddedForSnapshots = true;
     markPropertyDirty(property);
     return ZIRK_OK;
@@ -96,7 +96,7 @@ ZIRK_RESULT SnapshotManager::addProperty(PlaybackProperty &property)
 void SnapshotManager::removeProperty(PlaybackProperty &property)
 {
     IntrusiveList<PlaybackProperty, InSnapshots>::unlink(&property);
-    if (auto position = mTargets.find(targetOf(property)); position.isValid() && position->value == &property)
+    if (auto position = mTargets.find(getTarget(property)); position.isValid() && position->value == &property)
         position.removeAndAdvance();
     property.mIsAddedForSnapshots = false;
 }
@@ -170,7 +170,7 @@ ZIRK_RESULT SnapshotManager::update()
 
 ZIRK_RESULT SnapshotManager::recalculateProperty(PlaybackProperty &property)
 {
-    const Target target = targetOf(property);
+    const Target target = getTarget(property);
     reset(property);
     for (const SnapshotInstance *snapshot : mSnapshots)
         if (const SnapshotEntry *entry = snapshot->snapshotModel().findProperty(target.owner, target.index))

@@ -22,7 +22,7 @@ public:
     const SnapshotModel &snapshotModel() const { return mModel; }
     const PlayingEvent &event() const { return mEvent; }
     // In percent.
-    float effectiveIntensity() const { return mIntensityProperty * mIntensity * 0.01f; }
+    float effectiveIntensity() const { return mOwnIntensity * mInstrumentIntensity * 0.01f; }
     float entryValue(const SnapshotEntry &entry) const;
 
     const PropertyOwner *model() const override { return &mModel; }
@@ -43,8 +43,8 @@ private:
     const ModelReference mModelReference{&mModel};
     PlayingEvent &mEvent;
     DynamicArray<AutomatedValue> mAutomatedValues;
-    float mIntensity = 100;         // percent; see setIntensity
-    float mIntensityProperty = 100; // percent; the snapshot's own property, which may be automated
+    float mInstrumentIntensity = 100; // percent; set by the event instrument that plays the snapshot
+    float mOwnIntensity = 100;        // percent; the snapshot's own property, which may be automated
     bool mIsActive = false;
 };
 
@@ -77,7 +77,7 @@ private:
         bool operator==(const Target &) const = default;
         friend uint32_t keyHash(const Target &target) { return ::keyHash(target.owner) ^ target.index; }
     };
-    static Target targetOf(const PlaybackProperty &property);
+    static Target getTarget(const PlaybackProperty &property);
 
     // The steps in which snapshots are applied to a property: reset, blendIn for each snapshot, finish. closeGroup
     // applies the average of snapshots with the same priority.
