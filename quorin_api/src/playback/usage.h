@@ -27,6 +27,7 @@ struct TimeUsage
 class SampleDataSet
 {
 public:
+    // `owner`: the key under which memory tracking counts the data, see PlayedResource::memoryOwner.
     ZIRK_RESULT add(const void *owner) { return mOwners.forceInsert(uint64_t(uintptr_t(owner)), true); }
     ZIRK_RESULT addAll(SampleDataSet &other)
     {
