@@ -311,9 +311,9 @@ TEST_F(EveryItem, SoundsAreFoundByKey)
         bank.sound(key, stereo(constant(0.2f, 48), constant(0.3f, 48)));
     load();
     ASSERT_TRUE(loaded.mSoundTable);
-    EXPECT_EQ(loaded.mSoundTable->find(SoundTable::keyOf("hello")), 1);
-    EXPECT_EQ(loaded.mSoundTable->find(SoundTable::keyOf("more")), 4);
-    EXPECT_EQ(loaded.mSoundTable->find(SoundTable::keyOf("nobody")), -1);
+    EXPECT_EQ(loaded.mSoundTable->find(SoundTable::hashKey("hello")), 1);
+    EXPECT_EQ(loaded.mSoundTable->find(SoundTable::hashKey("more")), 4);
+    EXPECT_EQ(loaded.mSoundTable->find(SoundTable::hashKey("nobody")), -1);
 }
 
 // Items in sections with different names get different numbers in each bank. Items in sections with the same name get

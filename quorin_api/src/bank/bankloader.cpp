@@ -12,8 +12,8 @@ BankLoader::~BankLoader()
             IntrusiveList<Entry>::unlink(entry);
             PoolDelete()(entry);
         }
-    if (mWork)
-        ZIRK_OS_Semaphore_Free(mWork);
+    if (mWakeSignal)
+        ZIRK_OS_Semaphore_Free(mWakeSignal);
 }
 
 ZIRK_RESULT BankLoader::init(ZIRK::System *system, bool asynchronous)
@@ -25,7 +25,7 @@ ZIRK_RESULT BankLoader::init(ZIRK::System *system, bool asynchronous)
         return ZIRK_OK;
     SystemI *owner;
     ZIRK_TRY(SystemI::validate(system, &owner, nullptr));
-    ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWork));
+    ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWakeSignal));
     ZIRK_TRY(mThread.initThread("ZIRK Quorin bank load thread", threadLoop, this, ZIRK_THREAD_TYPE_QUORIN_LOAD_BANK,
                                 false, 1, owner, false));
     mIsAsynchronous = true;
@@ -39,7 +39,7 @@ ZIRK_RESULT BankLoader::release(bool mayWait)
     if (!mayWait)
     {
         const CritScope lock(mLock);
-        mCancelsAll = true;
+        mIsCancellingAll = true;
         if (mFile)
             mFile->giveUp();
     }
@@ -54,7 +54,7 @@ ZIRK_RESULT BankLoader::release(bool mayWait)
         const CritScope lock(mLock);
         mRequests.pushBack(&mQuit);
     }
-    ZIRK_OS_Semaphore_Signal(mWork);
+    ZIRK_OS_Semaphore_Signal(mWakeSignal);
     mIsAsynchronous = false;
     ZIRK_TRY(mThread.closeThread());
     return ZIRK_OK;
@@ -71,8 +71,8 @@ ZIRK_RESULT BankLoader::queueBank(const BankLoadEntry &request, bool atFront)
         const CritScope lock(mLock);
         if (request.kind == BankLoadEntry::Unload)
         {
-            request.bank->mIsUnwanted = true;
-            if (mFile && mReading == request.bank)
+            request.bank->mIsLoadCancelled = true;
+            if (mFile && mReadingBank == request.bank)
                 mFile->refuseReads();
         }
         if (atFront)
@@ -80,8 +80,8 @@ ZIRK_RESULT BankLoader::queueBank(const BankLoadEntry &request, bool atFront)
         else
             mRequests.pushBack(entry.release());
     }
-    if (mWork)
-        ZIRK_OS_Semaphore_Signal(mWork);
+    if (mWakeSignal)
+        ZIRK_OS_Semaphore_Signal(mWakeSignal);
     return ZIRK_OK;
 }
 
@@ -108,7 +108,7 @@ ZIRK_RESULT BankLoader::threadLoop(void *loader)
 {
     BankLoader *self = static_cast<BankLoader *>(loader);
     do
-        ZIRK_OS_Semaphore_Wait(self->mWork);
+        ZIRK_OS_Semaphore_Wait(self->mWakeSignal);
     while (self->processNextEntry());
     return ZIRK_OK;
 }
@@ -187,10 +187,10 @@ static ZIRK_RESULT readBank(RuntimeBankModel &bank, File &file, uint32_t size)
 ZIRK_RESULT BankLoader::setFile(RuntimeBankModel &bank, File *file)
 {
     const CritScope lock(mLock);
-    const bool isUnwanted = mCancelsAll || bank.mIsUnwanted;
-    mFile = isUnwanted ? nullptr : file;
-    mReading = &bank;
-    return isUnwanted ? ZIRK_ERR_NOT_YET_READY : ZIRK_OK;
+    const bool isCancelled = mIsCancellingAll || bank.mIsLoadCancelled;
+    mFile = isCancelled ? nullptr : file;
+    mReadingBank = &bank;
+    return isCancelled ? ZIRK_ERR_NOT_YET_READY : ZIRK_OK;
 }
 
 ZIRK_RESULT BankLoader::serializeBank(RuntimeBankModel &bank, ZIRK::System *system, BankLoader *loader)

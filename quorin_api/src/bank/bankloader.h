@@ -53,12 +53,12 @@ private:
 
     ZIRK::System *mSystem = nullptr;
     bool mIsAsynchronous = false;
-    OwnedCrit mLock;       // guards the next four, and each bank's mIsUnwanted
+    OwnedCrit mLock;       // guards the next four, and each bank's mIsLoadCancelled
     File *mFile = nullptr; // the file that is being read
-    const RuntimeBankModel *mReading = nullptr;
-    bool mCancelsAll = false;
+    const RuntimeBankModel *mReadingBank = nullptr;
+    bool mIsCancellingAll = false;
     IntrusiveList<Entry> mRequests, mResults;
-    ZIRK_OS_SEMAPHORE *mWork = nullptr; // counts requests
+    ZIRK_OS_SEMAPHORE *mWakeSignal = nullptr; // counts requests
     Entry mQuit;
     std::atomic<int> mPendingCount = 0;
     std::atomic<int> mUnfinishedCount = 0;

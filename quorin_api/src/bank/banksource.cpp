@@ -31,10 +31,10 @@ class BankFile::Callbacks
 public:
     explicit Callbacks(const BankSource &source) : mSource(source) {}
 
-    void hold() { mHolders.fetch_add(1, std::memory_order_relaxed); }
+    void addReference() { mReferenceCount.fetch_add(1, std::memory_order_relaxed); }
     void releaseReference()
     {
-        if (mHolders.fetch_sub(1, std::memory_order_acq_rel) != 1)
+        if (mReferenceCount.fetch_sub(1, std::memory_order_acq_rel) != 1)
             return;
         mSource.freeCopies();
         PoolDelete()(this);
@@ -45,7 +45,7 @@ public:
         Callbacks *self = static_cast<Callbacks *>(data);
         const ZIRK_RESULT result = self->mSource.custom.open(name, size, handle, self->mSource.custom.userData);
         if (result == ZIRK_OK)
-            self->hold();
+            self->addReference();
         return result;
     }
     // If the host's close fails, the host may still use its data.
@@ -70,7 +70,7 @@ public:
 
 private:
     BankSource mSource;
-    std::atomic<uint32_t> mHolders = 1; // 1 for the bank
+    std::atomic<uint32_t> mReferenceCount = 1; // 1 for the bank
 };
 
 // Lets a sound read its data from a file that is already open. Several sounds may share the file, so each keeps its own
@@ -111,9 +111,9 @@ private:
     static ZIRK_RESULT read(void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *)
     {
         SharedFile &self = *static_cast<SharedFile *>(handle);
-        uint32_t now = 0;
-        ZIRK_TRY(self.mFile->tell(&now));
-        if (now != self.mPosition)
+        uint32_t filePosition = 0;
+        ZIRK_TRY(self.mFile->tell(&filePosition));
+        if (filePosition != self.mPosition)
             ZIRK_TRY(self.mFile->goTo(self.mPosition));
         const ZIRK_RESULT result = self.mFile->read(buffer, 1, size, bytesRead);
         if (result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF)
@@ -217,24 +217,24 @@ ZIRK_RESULT BankFile::openFile(ZIRK::System *engine, Owned<::File> *file) const
 }
 
 ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundBankIndex, uint32_t subsoundIndex,
-                                   User user, SoundInfo *info) const
+                                   Opener opener, SoundInfo *info) const
 {
     ZIRK_ASSERT_TEXT(soundBankIndex < uint32_t(mOffsets.count()), "bankIndex < mSoundBankOffsets.count()",
                      ZIRK_ERR_INTERNAL_FAULT);
-    const SoundBankOffset &place = mOffsets[int(soundBankIndex)];
+    const SoundBankOffset &soundBank = mOffsets[int(soundBankIndex)];
     *info = {};
     info->mode = mode;
     ZIRK_CREATESOUNDEXINFO &exinfo = info->exinfo;
     exinfo.cbsize = sizeof(exinfo);
-    exinfo.length = place.length;
-    exinfo.fileoffset = place.offset;
+    exinfo.length = soundBank.length;
+    exinfo.fileoffset = soundBank.offset;
     exinfo.numsubsounds = 1;
     // A list with a single index, which is encoded in the pointer itself.
     exinfo.inclusionlist = reinterpret_cast<int *>(uintptr_t(subsoundIndex) * 2 + 1);
     exinfo.suggestedsoundtype = ZIRK_SOUND_TYPE_QPK;
     exinfo.encryptionkey = mKey;
-    if (user != Host)
-        exinfo.samplebankguid = &mNames[int(soundBankIndex) * UserCount + user];
+    if (opener != Host)
+        exinfo.samplebankguid = &mSampleBankIDs[int(soundBankIndex) * OpenerCount + opener];
     if (file)
     {
         SharedFile::use(file, &exinfo);
@@ -248,7 +248,7 @@ ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundB
     case BankSource::Memory:
     case BankSource::MemoryPoint:
         ZIRK_ASSERT_TEXT(mSource.memory, "bankSource->memory.buffer", ZIRK_ERR_INTERNAL_FAULT);
-        ZIRK_ASSERT_TEXT(uint64_t(place.offset) + place.length <= mSource.length,
+        ZIRK_ASSERT_TEXT(uint64_t(soundBank.offset) + soundBank.length <= mSource.length,
                          "info->exinfo.fileoffset + info->exinfo.length <= (unsigned int)bankSource->memory.length",
                          ZIRK_ERR_FILE_LOAD);
         info->nameOrData = static_cast<const char *>(mSource.memory);
@@ -264,5 +264,5 @@ ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundB
 void BankFile::serializeOffsets(BankStream &s)
 {
     s.serialize(mOffsets);
-    s.require(mNames.resize(mOffsets.count() * UserCount) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
+    s.require(mSampleBankIDs.resize(mOffsets.count() * OpenerCount) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
 }

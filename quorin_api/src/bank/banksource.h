@@ -68,12 +68,12 @@ public:
     // Who opens sounds. The engine remembers a sample bank by the ID that createSound has returned (samplebankguid).
     // Each user has its own copy of that ID, as users run on different threads. A host has none, as its sounds may
     // still be opening when the bank is unloaded.
-    enum User
+    enum Opener
     {
         SampleThread,
         Streams,
         Host,
-        UserCount = Host
+        OpenerCount = Host
     };
 
     BankFile() = default;
@@ -95,8 +95,8 @@ public:
     // Makes the arguments of createSound. The bank must stay loaded until the sound is open, unless the host opens the
     // sound. `file` may be null. If it is an open file of the bank, the sound reads through it instead of opening its
     // own; it must stay open as long as the sound reads.
-    ZIRK_RESULT getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundBankIndex, uint32_t subsoundIndex, User user,
-                             SoundInfo *info) const;
+    ZIRK_RESULT getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundBankIndex, uint32_t subsoundIndex,
+                             Opener opener, SoundInfo *info) const;
 
     void serializeOffsets(BankStream &s);
 
@@ -109,5 +109,5 @@ private:
     Callbacks *mCallbacks = nullptr; // null unless the bank owns a copy of the host's user data
     const char *mKey = nullptr;
     DynamicArray<SoundBankOffset> mOffsets;
-    mutable DynamicArray<ZIRK_GUID> mNames; // IDs of the sample banks, one for each user
+    mutable DynamicArray<ZIRK_GUID> mSampleBankIDs; // IDs of the sample banks, one for each user
 };

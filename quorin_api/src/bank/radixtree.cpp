@@ -66,8 +66,8 @@ void RadixTree::validate(BankStream &s) const
                     "node->firstChild() + node->childCount() <= nodeCount()");
             s.check(node->firstChild() > i, "node->firstChild() > i");
         }
-        const uint32_t before = i ? lengths.data()[parent] : 0;
-        lengths.data()[i] = before + uint32_t(strnlen(key, kLongestPath));
+        const uint32_t parentLength = i ? lengths.data()[parent] : 0;
+        lengths.data()[i] = parentLength + uint32_t(strnlen(key, kLongestPath));
         s.check(lengths.data()[i] < kLongestPath, "path.length() < kLongestPath");
     }
     for (const Index24 &leaf : mLeafIndices)
@@ -111,32 +111,32 @@ ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int
     give(id, mGuids[index]);
     // The path's parts are found from the last to the first.
     const uint32_t leaf = mLeafIndices[index];
-    const auto eachPart = [&](auto part)
+    const auto eachKey = [&](auto step)
     {
         for (uint32_t node = leaf; node != kNone; node = mParentIndices.data()[node])
-            part(keyOf(mNodes.data()[node]));
+            step(keyOf(mNodes.data()[node]));
     };
     int length = 0;
-    eachPart([&](const char *key) { length += int(std::strlen(key)); });
+    eachKey([&](const char *key) { length += int(std::strlen(key)); });
     give(retrieved, length + 1);
     if (size <= 0)
         return ZIRK_OK;
     int end = length;
-    const int room = std::min(length, size - 1);
-    eachPart(
+    const int copiedLength = std::min(length, size - 1);
+    eachKey(
         [&](const char *key)
         {
-            const int part = int(std::strlen(key));
-            end -= part;
-            if (end < room)
-                std::memcpy(buffer + end, key, size_t(std::min(part, room - end)));
+            const int keyLength = int(std::strlen(key));
+            end -= keyLength;
+            if (end < copiedLength)
+                std::memcpy(buffer + end, key, size_t(std::min(keyLength, copiedLength - end)));
         });
-    buffer[room < length ? ZIRK_wholeCharacters(buffer, room) : room] = 0;
-    return room < length ? ZIRK_ERR_TEXT_CUT : ZIRK_OK;
+    buffer[copiedLength < length ? ZIRK_wholeCharacters(buffer, copiedLength) : copiedLength] = 0;
+    return copiedLength < length ? ZIRK_ERR_TEXT_CUT : ZIRK_OK;
 }
 
 // The order of mGuids: by the values of the fields, not by bytes as for models.
-static bool isFieldBefore(const ZIRK_GUID &a, const ZIRK_GUID &b)
+static bool isLessByFields(const ZIRK_GUID &a, const ZIRK_GUID &b)
 {
     if (a.Data1 != b.Data1)
         return a.Data1 < b.Data1;
@@ -149,7 +149,7 @@ static bool isFieldBefore(const ZIRK_GUID &a, const ZIRK_GUID &b)
 
 ZIRK_RESULT RadixTree::findPath(const ZIRK_GUID &id, char *buffer, int size, int *retrieved) const
 {
-    const ZIRK_GUID *found = std::lower_bound(mGuids.begin(), mGuids.end(), id, isFieldBefore);
+    const ZIRK_GUID *found = std::lower_bound(mGuids.begin(), mGuids.end(), id, isLessByFields);
     ZIRK_REQUIRE(found != mGuids.end() && *found == id, ZIRK_ERR_NOT_FOUND);
     return getStringInfo(int(found - mGuids.begin()), nullptr, buffer, size, retrieved);
 }

@@ -21,16 +21,16 @@ public:
 private:
     struct Node
     {
-        uint32_t key;   // bits 0-23: offset of its text in mStringBlob, 24-31: its first character in lower case
-        uint32_t below; // bits 0-23: the first child, 24-31: the number of children. In a leaf: the index of its ID
+        uint32_t key;       // bits 0-23: offset of its text in mStringBlob, 24-31: its first character in lower case
+        uint32_t childInfo; // bits 0-23: the first child, 24-31: the number of children. In a leaf: the index of its ID
 
         uint32_t keyOffset() const { return key & 0xFFFFFF; }
         uint32_t keyPrefix() const { return key >> 24; }
-        uint32_t firstChild() const { return below & 0xFFFFFF; }
-        uint32_t childCount() const { return below >> 24; }
+        uint32_t firstChild() const { return childInfo & 0xFFFFFF; }
+        uint32_t childCount() const { return childInfo >> 24; }
         bool isLeaf() const { return !childCount(); }
         bool hasKey() const { return keyOffset() != kNone; }
-        void serialize(BankStream &s) { s.serialize(key, below); }
+        void serialize(BankStream &s) { s.serialize(key, childInfo); }
     };
     static constexpr uint32_t kNone = 0xFFFFFF;
 

@@ -13,7 +13,7 @@ ResourceLoader::~ResourceLoader()
 {
     ZIRK_CHECK_TEXT(mUsedBytes == 0, "mMemoryCurrentUsed == 0");
     ZIRK_CHECK_TEXT(mIdleBytes == 0, "mMemoryCurrentIdle == 0");
-    for (ZIRK_OS_SEMAPHORE *semaphore : {mWork, mBatchDone})
+    for (ZIRK_OS_SEMAPHORE *semaphore : {mWakeSignal, mBatchDone})
         if (semaphore)
             ZIRK_OS_Semaphore_Free(semaphore);
 }
@@ -29,7 +29,7 @@ ZIRK_RESULT ResourceLoader::init(ZIRK::System *system, SoundLoader *soundLoader,
         return ZIRK_OK;
     SystemI *owner;
     ZIRK_TRY(SystemI::validate(system, &owner, nullptr));
-    ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWork));
+    ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWakeSignal));
     ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mBatchDone));
     ZIRK_TRY(mThread.initThread("ZIRK Quorin sample load thread", threadLoop, this, ZIRK_THREAD_TYPE_QUORIN_LOAD_SAMPLE,
                                 false, 1, owner, false));
@@ -44,8 +44,8 @@ ZIRK_RESULT ResourceLoader::close()
     const ZIRK_RESULT flushed = flush();
     if (std::exchange(mIsAsynchronous, false))
     {
-        mWantsQuit = true;
-        ZIRK_OS_Semaphore_Signal(mWork);
+        mIsStopping = true;
+        ZIRK_OS_Semaphore_Signal(mWakeSignal);
         ZIRK_TRY(mThread.closeThread());
     }
     return flushed;
@@ -79,9 +79,9 @@ ZIRK_RESULT ResourceLoader::queueSample(SampleInstance &sample, const WaveformSo
     if (const WaveformResourceModel *waveform = sample.mOwner.mModel)
     {
         const auto *loose = modelAs<const LooseWaveformResourceModel>(waveform);
-        ZIRK_TRY(sample.mWanted.mPath.set(loose ? loose->mPath.text() : nullptr));
-        sample.mWanted.mID = waveform->mID;
-        sample.mWanted.mLoadingMode = waveform->mLoadingMode;
+        ZIRK_TRY(sample.mWaveformCopy.mPath.set(loose ? loose->mPath.text() : nullptr));
+        sample.mWaveformCopy.mID = waveform->mID;
+        sample.mWaveformCopy.mLoadingMode = waveform->mLoadingMode;
     }
     const CritScope lock(mLock);
     if (source && !source->isInBank())
@@ -92,7 +92,7 @@ ZIRK_RESULT ResourceLoader::queueSample(SampleInstance &sample, const WaveformSo
         return ZIRK_OK;
     }
     sample.mState = LoadState::Queued;
-    return mNew.pushBack(&sample);
+    return mNewRequests.pushBack(&sample);
 }
 
 void ResourceLoader::acquireIdleSample(SampleInstance &sample)
@@ -130,11 +130,11 @@ ZIRK_RESULT ResourceLoader::trimIdleSamples()
 ZIRK_RESULT ResourceLoader::unloadSample(SampleInstance &sample)
 {
     CritScope lock(mLock);
-    if (sample.mState == LoadState::Dropped)
+    if (sample.mState == LoadState::FreeWhenLoaded)
         return ZIRK_OK;
     if (sample.mState != LoadState::Loading)
-        return dropData(sample, lock);
-    sample.mState = LoadState::Dropped;
+        return freeData(sample, lock);
+    sample.mState = LoadState::FreeWhenLoaded;
     return ZIRK_OK;
 }
 
@@ -145,15 +145,15 @@ ZIRK_RESULT ResourceLoader::destroySample(SampleInstance &sample)
     WaveformSamples *owner = &sample.mOwner;
     ZIRK_RESULT result = ZIRK_OK;
     CritScope lock(mLock);
-    if (sample.mState == LoadState::Loading || sample.mState == LoadState::Dropped)
+    if (sample.mState == LoadState::Loading || sample.mState == LoadState::FreeWhenLoaded)
     {
         IntrusiveList<SampleInstance, InWaveform>::unlink(&sample);
-        sample.mState = LoadState::Abandoned;
+        sample.mState = LoadState::DeleteWhenLoaded;
         lock.leave();
     }
     else
     {
-        result = dropData(sample, lock);
+        result = freeData(sample, lock);
         PoolDelete()(&sample);
     }
     if (owner->mSamples.isEmpty())
@@ -163,7 +163,7 @@ ZIRK_RESULT ResourceLoader::destroySample(SampleInstance &sample)
 
 // Frees the data of a sample, and removes it from the queue. Leaves `lock` before it releases the sound, because the
 // engine may block in that call.
-ZIRK_RESULT ResourceLoader::dropData(SampleInstance &sample, CritScope &lock)
+ZIRK_RESULT ResourceLoader::freeData(SampleInstance &sample, CritScope &lock)
 {
     if (sample.mState == LoadState::Completed)
         mUsedBytes -= sample.mBytes;
@@ -180,15 +180,15 @@ ZIRK_RESULT ResourceLoader::dropData(SampleInstance &sample, CritScope &lock)
 ZIRK_RESULT ResourceLoader::update(bool processAll)
 {
     CritScope lock(mLock);
-    const bool hasNew = !mNew.isEmpty();
-    while (SampleInstance *sample = mNew.first())
+    const bool hasNew = !mNewRequests.isEmpty();
+    while (SampleInstance *sample = mNewRequests.first())
     {
-        mNew.unlink(sample);
+        mNewRequests.unlink(sample);
         mQueue.pushBack(sample);
     }
     lock.leave();
     if (mIsAsynchronous)
-        return hasNew ? ZIRK_OS_Semaphore_Signal(mWork) : ZIRK_OK;
+        return hasNew ? ZIRK_OS_Semaphore_Signal(mWakeSignal) : ZIRK_OK;
     while (loadNextBatch() && processAll)
         ;
     return ZIRK_OK;
@@ -204,31 +204,31 @@ ZIRK_RESULT ResourceLoader::flush()
             break;
         ZIRK_TRY(waitForBatch(lock));
     }
-    return destroyIdleOf(nullptr);
+    return destroyIdleSamples(nullptr);
 }
 
-ZIRK_RESULT ResourceLoader::forgetBank(const RuntimeBankModel &bank)
+ZIRK_RESULT ResourceLoader::cancelBank(const RuntimeBankModel &bank)
 {
     {
         const CritScope lock(mLock);
-        for (auto *list : {&mNew, &mQueue, &mBatch})
+        for (auto *list : {&mNewRequests, &mQueue, &mBatch})
             for (auto each = list->begin(); each.isValid();)
                 if (each->mSource.mBank == &bank)
                     each.removeAndAdvance()->mState = LoadState::Unloaded;
                 else
                     each.advance();
     }
-    return destroyIdleOf(&bank);
+    return destroyIdleSamples(&bank);
 }
 
 ZIRK_RESULT ResourceLoader::waitForBatch(CritScope &lock)
 {
-    mIsAwaited = true;
+    mIsBatchAwaited = true;
     lock.leave();
     return ZIRK_OS_Semaphore_Wait(mBatchDone);
 }
 
-ZIRK_RESULT ResourceLoader::destroyIdleOf(const RuntimeBankModel *bank)
+ZIRK_RESULT ResourceLoader::destroyIdleSamples(const RuntimeBankModel *bank)
 {
     for (SampleInstance *next, *each = mIdle.first(); each; each = next)
     {
@@ -244,9 +244,9 @@ ZIRK_RESULT ResourceLoader::destroyIdleOf(const RuntimeBankModel *bank)
 ZIRK_RESULT ResourceLoader::threadLoop(void *loader)
 {
     ResourceLoader *self = static_cast<ResourceLoader *>(loader);
-    while (!self->mWantsQuit)
+    while (!self->mIsStopping)
     {
-        ZIRK_OS_Semaphore_Wait(self->mWork);
+        ZIRK_OS_Semaphore_Wait(self->mWakeSignal);
         while (self->loadNextBatch())
             ;
     }
@@ -266,10 +266,11 @@ bool ResourceLoader::loadNextBatch()
                 mBatch.pushBack(each.removeAndAdvance());
             else
                 each.advance();
-        const auto place = [](const SampleInstance &sample)
+        const auto positionInFile = [](const SampleInstance &sample)
         { return uint64_t(sample.mSource.mSoundBankIndex) << 32 | sample.mSource.mSubsoundIndex; };
         if (mBatchBank)
-            mBatch.sort([&](const SampleInstance &a, const SampleInstance &b) { return place(a) < place(b); });
+            mBatch.sort([&](const SampleInstance &a, const SampleInstance &b)
+                        { return positionInFile(a) < positionInFile(b); });
     }
 
     // Banks in memory and separate files need no open file.
@@ -292,16 +293,16 @@ bool ResourceLoader::loadNextBatch()
             mBatch.unlink(sample);
             sample->mState = LoadState::Loading; // from now on, its WaveformSamples may be deleted
         }
-        loadOne(*sample, file.get(), opened);
+        loadData(*sample, file.get(), opened);
     }
     if (file)
         file->close();
 
     CritScope lock(mLock);
     mIsInBatch = false;
-    const bool isAwaited = std::exchange(mIsAwaited, false);
+    const bool isBatchAwaited = std::exchange(mIsBatchAwaited, false);
     lock.leave();
-    if (isAwaited)
+    if (isBatchAwaited)
         ZIRK_OS_Semaphore_Signal(mBatchDone);
     return true;
 }
@@ -316,15 +317,15 @@ static uint32_t bytesOf(ZIRK::Sound *sound)
     return sound->getLength(&bytes, unit) == ZIRK_OK && bytes != UINT32_MAX ? bytes : 0;
 }
 
-void ResourceLoader::loadOne(SampleInstance &sample, File *file, ZIRK_RESULT result)
+void ResourceLoader::loadData(SampleInstance &sample, File *file, ZIRK_RESULT result)
 {
     const MemoryTracking::ThreadOwnerScope charged(&sample.mOwner);
     ZIRK::Sound *sound = nullptr;
     ZIRK::Sound *subsound = nullptr;
     int count = 0;
     if (result == ZIRK_OK)
-        result = mSoundLoader->loadSound(sample.mWanted, sample.mIsInBank ? &sample.mSource : nullptr, file, 0, false,
-                                         &sound);
+        result = mSoundLoader->loadSound(sample.mWaveformCopy, sample.mIsInBank ? &sample.mSource : nullptr, file, 0,
+                                         false, &sound);
     if (result == ZIRK_OK)
         result = sound->getNumSubSounds(&count);
     if (result == ZIRK_OK)
@@ -334,17 +335,17 @@ void ResourceLoader::loadOne(SampleInstance &sample, File *file, ZIRK_RESULT res
     {
         if (!sample.mIsInBank)
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ResourceLoader", "asyncLoadBatch",
-                     "Failed to load waveform '%s' (error %d)\n", sample.mWanted.mPath.text(), int(result));
+                     "Failed to load waveform '%s' (error %d)\n", sample.mWaveformCopy.mPath.text(), int(result));
         else
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ResourceLoader", "asyncLoadBatch",
-                     "Failed to load waveform %s (error %d)\n", IDText(sample.mWanted.mID).text, int(result));
+                     "Failed to load waveform %s (error %d)\n", IDText(sample.mWaveformCopy.mID).text, int(result));
     }
 
     // As soon as mState is Completed or Error, the sample belongs to the update thread again.
     CritScope lock(mLock);
-    if (sample.mState == LoadState::Dropped)
+    if (sample.mState == LoadState::FreeWhenLoaded)
         sample.mState = LoadState::Unloaded;
-    else if (sample.mState == LoadState::Abandoned)
+    else if (sample.mState == LoadState::DeleteWhenLoaded)
         PoolDelete()(&sample);
     else if (result == ZIRK_OK)
     {

@@ -21,7 +21,7 @@ public:
     ZIRK_RESULT flush();
     // For a bank that is being unloaded: cancels its requests and frees its idle samples. Never waits for a sample that
     // is just being loaded.
-    ZIRK_RESULT forgetBank(const RuntimeBankModel &bank);
+    ZIRK_RESULT cancelBank(const RuntimeBankModel &bank);
     bool isLoadingFrom(const RuntimeBankModel &bank) const
     {
         const CritScope lock(mLock);
@@ -47,32 +47,32 @@ private:
     ZIRK_RESULT releaseSample(SampleInstance &sample, bool allowIdle);
     ZIRK_RESULT unloadSample(SampleInstance &sample);
     ZIRK_RESULT destroySample(SampleInstance &sample);
-    ZIRK_RESULT dropData(SampleInstance &sample, CritScope &lock); // only for a sample that isn't being loaded
+    ZIRK_RESULT freeData(SampleInstance &sample, CritScope &lock); // only for a sample that isn't being loaded
     ZIRK_RESULT trimIdleSamples();
 
     static ZIRK_RESULT threadLoop(void *loader);
     bool loadNextBatch(); // false if there are no requests
-    void loadOne(SampleInstance &sample, File *file, ZIRK_RESULT opened);
+    void loadData(SampleInstance &sample, File *file, ZIRK_RESULT opened);
     ZIRK_RESULT waitForBatch(CritScope &lock);
-    ZIRK_RESULT destroyIdleOf(const RuntimeBankModel *bank); // null: of all
-    bool hasWork() const { return mIsInBatch || !mNew.isEmpty() || !mQueue.isEmpty(); }
+    ZIRK_RESULT destroyIdleSamples(const RuntimeBankModel *bank); // null: of all
+    bool hasWork() const { return mIsInBatch || !mNewRequests.isEmpty() || !mQueue.isEmpty(); }
 
     ZIRK::System *mSystem = nullptr;
     SoundLoader *mSoundLoader = nullptr;
     bool mIsAsynchronous = false;
     uint32_t mIdleBudget = 0;
     Thread mThread;
-    std::atomic<bool> mWantsQuit = false;
-    ZIRK_OS_SEMAPHORE *mWork = nullptr;
-    ZIRK_OS_SEMAPHORE *mBatchDone = nullptr; // signalled after a batch if mIsAwaited
+    std::atomic<bool> mIsStopping = false;
+    ZIRK_OS_SEMAPHORE *mWakeSignal = nullptr;
+    ZIRK_OS_SEMAPHORE *mBatchDone = nullptr; // signalled after a batch if mIsBatchAwaited
 
-    OwnedCrit mLock;                              // guards the rest. Must not be held while a file or sound is opened
-    IntrusiveList<SampleInstance, InLoader> mNew; // requests since the last update
+    OwnedCrit mLock; // guards the rest. Must not be held while a file or sound is opened
+    IntrusiveList<SampleInstance, InLoader> mNewRequests; // requests since the last update
     IntrusiveList<SampleInstance, InLoader> mQueue;
     IntrusiveList<SampleInstance, InLoader> mBatch; // of one bank, in the order of its file
     bool mIsInBatch = false;
     const RuntimeBankModel *mBatchBank = nullptr;
-    bool mIsAwaited = false;
+    bool mIsBatchAwaited = false;
     IntrusiveList<SampleInstance, InLoader> mIdle; // the oldest first
     std::atomic<uint32_t> mUsedBytes = 0;
     std::atomic<uint32_t> mIdleBytes = 0;

@@ -67,7 +67,7 @@ public:
 
     class ShadowBank *mShadow = nullptr; // the host's view of the bank
     bool mIsRegistered = false;          // its models are in the registry
-    bool mIsUnwanted = false;            // an unload is queued, so the load is cancelled. Guarded by the loader's lock
+    bool mIsLoadCancelled = false;       // an unload is queued, so the load is cancelled. Guarded by the loader's lock
     DynamicArray<EventModel *> mDependentEvents; // events of other banks that play samples of this one
 
 private:

@@ -46,8 +46,8 @@ ZIRK_RESULT SoundLoader::loadSound(const WaveformResourceModel &waveform, const 
             mode ^= ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_CREATESAMPLE;
         if (!(bank->mBankFlags & RuntimeBankModel::KeepNames))
             mode |= ZIRK_NO_NAME;
-        const BankFile::User user = nonBlocking ? BankFile::Streams : BankFile::SampleThread;
-        ZIRK_TRY(bank->mFile.getSoundInfo(file, mode, source->mSoundBankIndex, source->mSubsoundIndex, user, &info));
+        const BankFile::Opener opener = nonBlocking ? BankFile::Streams : BankFile::SampleThread;
+        ZIRK_TRY(bank->mFile.getSoundInfo(file, mode, source->mSoundBankIndex, source->mSubsoundIndex, opener, &info));
     }
     else
     {
@@ -62,7 +62,7 @@ ZIRK_RESULT SoundLoader::loadSound(const WaveformResourceModel &waveform, const 
     return mSystem->createSound(info.nameOrData, info.mode, &info.exinfo, sound);
 }
 
-ZIRK_RESULT SoundLoader::keepData(ZIRK::Sound *sound) const
+ZIRK_RESULT SoundLoader::copyBankData(ZIRK::Sound *sound) const
 {
     SystemLockScope scope;
     SystemI *system;
@@ -73,7 +73,7 @@ ZIRK_RESULT SoundLoader::keepData(ZIRK::Sound *sound) const
 }
 
 // True if the sound can be released without waiting for its file.
-static bool canReleaseNow(ZIRK::Sound *sound)
+static bool canReleaseWithoutWaiting(ZIRK::Sound *sound)
 {
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
     bool isReading = false;
@@ -97,7 +97,7 @@ ZIRK_RESULT SoundLoader::releaseSound(ZIRK::Sound *sound)
 {
     if (!sound)
         return ZIRK_OK;
-    if (!canReleaseNow(sound))
+    if (!canReleaseWithoutWaiting(sound))
         return mPendingSounds.pushBack({sound, mPendingCount++});
     ZIRK_TRY(sound->release());
     return ZIRK_OK;
@@ -109,7 +109,7 @@ ZIRK_RESULT SoundLoader::releasePendingSounds(bool force)
     for (int i = mPendingSounds.count() - 1; i >= 0; --i)
     {
         ZIRK::Sound *sound = mPendingSounds[i].sound;
-        if (!force && !canReleaseNow(sound))
+        if (!force && !canReleaseWithoutWaiting(sound))
             continue;
         mPendingSounds.removeAt(i);
         result.note(sound->release());

@@ -15,7 +15,7 @@ public:
 
     // Lets a sound play on when the memory of its bank is about to be freed. Another bank may have the same sound, but
     // switching to that would be heard.
-    ZIRK_RESULT keepData(ZIRK::Sound *sound) const;
+    ZIRK_RESULT copyBankData(ZIRK::Sound *sound) const;
     // On the update thread. If the sound's file is still being read, the release is postponed.
     ZIRK_RESULT releaseSound(ZIRK::Sound *sound);
     ZIRK_RESULT releasePendingSounds(bool force); // `force`: waits for the sounds that are still being read

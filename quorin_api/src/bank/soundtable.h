@@ -14,7 +14,7 @@ public:
         CompressedSample = 4
     };
 
-    static uint64_t keyOf(const char *text)
+    static uint64_t hashKey(const char *text)
     {
         uint32_t low = 0, high = 0;
         hashlittle2(text, uint32_t(std::strlen(text)), &low, &high);

@@ -38,7 +38,7 @@ LoadingState SampleInstance::getLoadingState()
     switch (mState.load())
     {
     case LoadState::Unloaded:
-    case LoadState::Dropped:
+    case LoadState::FreeWhenLoaded:
     case LoadState::Idle:
         return LoadingState::Unloaded;
     case LoadState::Queued:
@@ -55,8 +55,8 @@ ZIRK_RESULT SampleInstance::isLoaded(bool *loaded) const
 {
     const LoadState state = mState;
     *loaded = state == LoadState::Completed;
-    const bool isOnItsWay = state == LoadState::Queued || state == LoadState::Loading;
-    return *loaded || isOnItsWay ? ZIRK_OK : ZIRK_ERR_RESOURCE_NOT_LOADED;
+    const bool isPending = state == LoadState::Queued || state == LoadState::Loading;
+    return *loaded || isPending ? ZIRK_OK : ZIRK_ERR_RESOURCE_NOT_LOADED;
 }
 
 void SampleInstance::retry()
@@ -81,12 +81,12 @@ bool SampleInstance::canSurviveBankUnload() const
            !sound->playsInPlace();
 }
 
-bool SampleInstance::keepPlaying() const
+bool SampleInstance::copyDataIfPlaying() const
 {
     const MemoryTracking::ThreadOwnerScope charged(&mOwner);
     SoundI *played;
     return SoundI::validate(sound(), &played, nullptr) == ZIRK_OK && played->mNumPlaying &&
-           mOwner.mLoader.mSoundLoader->keepData(mSound) == ZIRK_OK;
+           mOwner.mLoader.mSoundLoader->copyBankData(mSound) == ZIRK_OK;
 }
 
 // --- All of a waveform
@@ -119,7 +119,7 @@ SampleInstance *WaveformSamples::findLoadedSample(BankTag bank, const WaveformSo
     for (SampleInstance *sample : mSamples)
     {
         const LoadState state = sample->mState;
-        if (state == LoadState::Unloaded || state == LoadState::Dropped || state == LoadState::Error)
+        if (state == LoadState::Unloaded || state == LoadState::FreeWhenLoaded || state == LoadState::Error)
             continue;
         if (!*source || sample->mBankTag == getSourceBankTag(**source))
             return sample;
@@ -142,7 +142,7 @@ ZIRK_RESULT WaveformSamples::loadSampleData(BankTag bank, SampleInstance **sampl
     return ZIRK_OK;
 }
 
-SampleInstance *WaveformSamples::useSampleData(BankTag bank)
+SampleInstance *WaveformSamples::getRequestedSample(BankTag bank)
 {
     const WaveformSource *source;
     SampleInstance *sample = findLoadedSample(bank, &source);
@@ -169,7 +169,7 @@ ZIRK_RESULT WaveformSamples::bankSourceRemoved(const RuntimeBankModel &bank)
     {
         if (sample->mBankTag != bank.mBankTag || sample->mState == LoadState::Unloaded)
             continue;
-        if (sample->canSurviveBankUnload() || sample->keepPlaying())
+        if (sample->canSurviveBankUnload() || sample->copyDataIfPlaying())
             return ZIRK_OK;
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SampleWaveformResourceInstance", "bankSourceRemoved",
                  "Force unload sample data %s due to bank %s unload\n", IDText(mID).text, IDText(bank.mID).text);
@@ -181,10 +181,10 @@ ZIRK_RESULT WaveformSamples::bankSourceRemoved(const RuntimeBankModel &bank)
 // Frees all data. Sample objects with references stay, without data, until the last reference is released.
 ZIRK_RESULT WaveformSamples::waveformSourceDestroyed()
 {
-    bool isHeld = false;
+    bool isReferenced = false;
     for (const SampleInstance *sample : mSamples)
-        isHeld |= sample->mReferences > 0;
-    if (isHeld)
+        isReferenced |= sample->mReferences > 0;
+    if (isReferenced)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SampleWaveformResourceInstance", "waveformSourceDestroyed",
                  "Force unload sample data %s due to bank unload\n", IDText(mID).text);
     FirstFailure result;

@@ -26,11 +26,11 @@ public:
         Unloaded,
         Queued,
         Loading,
-        Dropped, // unloaded while it was being loaded: the loader frees the data
+        FreeWhenLoaded, // unloaded while it was being loaded: the loader frees the data
         Completed,
         Error,
-        Idle,     // loaded, and nobody uses it
-        Abandoned // deleted while it was being loaded: the loader deletes the object
+        Idle,            // loaded, and nobody uses it
+        DeleteWhenLoaded // deleted while it was being loaded: the loader deletes the object
     };
 
     SampleInstance(WaveformSamples &owner, const WaveformSource *source);
@@ -48,7 +48,7 @@ public:
     void retry() override;
     bool canSurviveBankUnload() const;
     // Makes the sample independent of its bank's memory, which is about to be freed. False if nobody plays it.
-    bool keepPlaying() const;
+    bool copyDataIfPlaying() const;
     const WaveformSamples &samples() const { return mOwner; }
 
 private:
@@ -59,8 +59,8 @@ private:
     const BankTag mBankTag;
     const bool mIsInBank; // otherwise in a separate file
     const BankSource::Location mBankLocation;
-    WaveformSource mSource;             // mSource.mBank stays valid while the sample is queued or loading
-    LooseWaveformResourceModel mWanted; // a copy: a live update may change the waveform meanwhile
+    WaveformSource mSource;                   // mSource.mBank stays valid while the sample is queued or loading
+    LooseWaveformResourceModel mWaveformCopy; // a copy: a live update may change the waveform meanwhile
     int mReferences = 0;
 
     std::atomic<LoadState> mState = LoadState::Unloaded; // written under the loader's lock
@@ -82,7 +82,7 @@ public:
     ZIRK_RESULT loadSampleData(BankTag bank, SampleInstance **sample);
     // Like loadSampleData, but for an instrument, which must not start a first load: returns a sample that was already
     // requested, or null. If its load has failed, it is tried again.
-    SampleInstance *useSampleData(BankTag bank);
+    SampleInstance *getRequestedSample(BankTag bank);
 
     ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) override;
     ZIRK_RESULT waveformSourceDestroyed() override;

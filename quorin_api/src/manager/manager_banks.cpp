@@ -343,10 +343,10 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
             shadow.mBank->mIsRegistered = false;
         }
         mPlayback->onBankLeaving(*shadow.mBank);
-        result.note(mPlayback->mResourceLoader->forgetBank(*shadow.mBank));
+        result.note(mPlayback->mResourceLoader->cancelBank(*shadow.mBank));
         result.note(releaseBankModels(*shadow.mBank));
         // Once more, as callbacks may have requested further samples of the bank.
-        result.note(mPlayback->mResourceLoader->forgetBank(*shadow.mBank));
+        result.note(mPlayback->mResourceLoader->cancelBank(*shadow.mBank));
         const bool isFile = shadow.mBank->mFile.location() == BankSource::File;
         if (!isFile || mBanksInUse.ensureCapacity(mBanksInUse.count() + 1) != ZIRK_OK)
         {

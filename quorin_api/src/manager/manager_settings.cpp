@@ -179,7 +179,7 @@ ZIRK_RESULT Manager::lookupPath(const ZIRK_GUID &id, char *path, int size, int *
 // Returns the sound from the newest bank that has it and isn't being unloaded.
 ZIRK_RESULT Manager::getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info)
 {
-    const uint64_t hash = SoundTable::keyOf(key);
+    const uint64_t hash = SoundTable::hashKey(key);
     SoundInfo found;
     ZIRK_RESULT result = ZIRK_ERR_NOT_FOUND;
     eachBank(

@@ -105,7 +105,7 @@ public:
     {
         const WaveformResourceModel *model = mCore.mLookup->find(mWaveform);
         const bool isLoaded = model && model->mInstance;
-        replaceSample(isLoaded ? static_cast<WaveformSamples *>(model->mInstance)->useSampleData(bank) : nullptr);
+        replaceSample(isLoaded ? static_cast<WaveformSamples *>(model->mInstance)->getRequestedSample(bank) : nullptr);
         return ZIRK_OK;
     }
     ZIRK_RESULT isReady(bool *ready) override
@@ -204,7 +204,7 @@ public:
         if (ZIRK::Sound *sound = std::exchange(mSound, nullptr))
             ZIRK_CHECK(mCore.mSoundLoader->releaseSound(sound) == ZIRK_OK);
     }
-    ZIRK_RESULT keepData() { return mCore.mSoundLoader->keepData(mSound); }
+    ZIRK_RESULT keepData() { return mCore.mSoundLoader->copyBankData(mSound); }
     bool isOpening() const { return ::isOpening(mSound); }
     void waitUntilOpen() { ::waitUntilOpen(mSound); }
     void waitUntilReady() override { ::waitUntilReady(mSubsound ? mSubsound : mSound); }
