@@ -150,7 +150,7 @@ static ZIRK_RESULT checkFormat(File &file, uint32_t size)
     return ZIRK_OK;
 }
 
-// Reads the bank's version, the version of the oldest reader that understands it, and its models.
+// Reads the bank's version, the oldest version of this library that can read the bank, and the models.
 static ZIRK_RESULT readBank(RuntimeBankModel &bank, File &file, uint32_t size)
 {
     BankStream s(file, size, 12);
@@ -183,7 +183,8 @@ static ZIRK_RESULT readBank(RuntimeBankModel &bank, File &file, uint32_t size)
     }
 }
 
-// Sets the file that is being read, or null when that is done. ZIRK_ERR_NOT_YET_READY if the load was cancelled.
+// Stores the file that is being read, so that other threads can cancel the read; null when the read is done. Returns
+// ZIRK_ERR_NOT_YET_READY if the load was cancelled.
 ZIRK_RESULT BankLoader::setFile(RuntimeBankModel &bank, File *file)
 {
     const CritScope lock(mLock);

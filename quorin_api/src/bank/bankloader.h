@@ -1,5 +1,5 @@
-// Reads banks on a thread of its own, or one at a time in the runtime's update. Requests are processed in their order,
-// and returned by popResult when they are done.
+// Reads the models of banks from their files, on a thread of its own or in the update pass. The requests are processed
+// in their order. When a request is done, popResult returns it.
 #pragma once
 #include "bank/runtimebank.h"
 #include "runtime/os.h"
@@ -9,14 +9,14 @@ struct BankLoadEntry
 {
     enum Kind : uint32_t
     {
-        Unload, // does nothing here, but is returned only after the loads that were queued before it
+        Unload, // nothing to read. The request only tells the runtime when all earlier loads are done
         Load,
         Quit
     };
 
     Kind kind = Load;
     RuntimeBankModel *bank = nullptr;
-    ZIRK_RESULT result = ZIRK_OK; // of a load
+    ZIRK_RESULT result = ZIRK_OK; // of a Load request
 };
 
 class BankLoader
@@ -25,22 +25,21 @@ public:
     ~BankLoader();
     ZIRK_RESULT init(ZIRK::System *system, bool asynchronous);
     bool isInitialized() const { return mSystem; }
-    // Finishes all queued requests before it returns, or cancels them if it may not wait. Their results stay in the
-    // queue.
+    // Waits for all queued requests, or cancels them if `mayWait` is false. popResult still returns them afterwards.
     ZIRK_RESULT release(bool mayWait = true);
 
-    // From this call until popResult returns the bank, nobody else may touch it. An unload cancels an unfinished load
-    // of the same bank, which then ends with ZIRK_ERR_NOT_YET_READY.
+    // Until popResult returns the request, only the loader may use the bank. An Unload request cancels an unfinished
+    // load of the same bank, which then ends with ZIRK_ERR_NOT_YET_READY.
     ZIRK_RESULT queueBank(const BankLoadEntry &entry, bool atFront = false);
-    // ZIRK_ERR_NOT_FOUND if no request is done.
+    // Returns the next request that is done, or ZIRK_ERR_NOT_FOUND.
     ZIRK_RESULT popResult(BankLoadEntry *entry);
-    // Call this once for each result, after it was handled.
+    // Call this after each request that popResult has returned, when its result was handled.
     void decrementPendingCount() { mPendingCount.fetch_sub(1); }
-    bool isBusy() const { return mPendingCount > 0; }
-    bool isReading() const { return mUnfinishedCount > 0; } // a request isn't done yet
-    void update(); // only for a loader without a thread: processes requests until one load is done
+    bool isBusy() const { return mPendingCount > 0; } // some requests aren't done, or their results aren't handled
+    bool isReading() const { return mUnfinishedCount > 0; } // some requests aren't done
+    void update(); // does the work of a loader without a thread: processes requests until one bank is loaded
 
-    // Reads a bank from its file. `loader`, which may be null, can cancel this from another thread.
+    // Reads a bank from its file. If `loader` isn't null, its functions can cancel the read from other threads.
     static ZIRK_RESULT serializeBank(RuntimeBankModel &bank, ZIRK::System *system, BankLoader *loader = nullptr);
 
 private:
@@ -53,12 +52,12 @@ private:
 
     ZIRK::System *mSystem = nullptr;
     bool mIsAsynchronous = false;
-    OwnedCrit mLock;       // guards the next four, and each bank's mIsLoadCancelled
+    OwnedCrit mLock;       // guards the next five fields, and each bank's mIsLoadCancelled
     File *mFile = nullptr; // the file that is being read
     const RuntimeBankModel *mReadingBank = nullptr;
     bool mIsCancellingAll = false;
     IntrusiveList<Entry> mRequests, mResults;
-    ZIRK_OS_SEMAPHORE *mWakeSignal = nullptr; // counts requests
+    ZIRK_OS_SEMAPHORE *mWakeSignal = nullptr; // signalled once for each request
     Entry mQuit;
     std::atomic<int> mPendingCount = 0;
     std::atomic<int> mUnfinishedCount = 0;

@@ -24,8 +24,8 @@ void BankSource::freeCopies()
         MemPool::global().free(std::exchange(custom.userData, nullptr));
 }
 
-// The host's callbacks, with our copy of its user data. Streams may outlive the bank, so each open file holds a
-// reference.
+// The host's file callbacks, with the bank's copy of their user data. A stream may read on after the bank was unloaded.
+// So the copy is freed only when the bank is unloaded and all files are closed: each of them counts as a reference.
 class BankFile::Callbacks
 {
 public:
@@ -48,7 +48,7 @@ public:
             self->addReference();
         return result;
     }
-    // If the host's close fails, the host may still use its data.
+    // If the host's callback fails, the host may still use the copy, so the reference stays.
     static ZIRK_RESULT close(void *handle, void *data)
     {
         Callbacks *self = static_cast<Callbacks *>(data);
@@ -70,7 +70,7 @@ public:
 
 private:
     BankSource mSource;
-    std::atomic<uint32_t> mReferenceCount = 1; // 1 for the bank
+    std::atomic<uint32_t> mReferenceCount = 1; // the bank's own reference
 };
 
 // Lets a sound read its data from a file that is already open. Several sounds may share the file, so each keeps its own
@@ -85,7 +85,7 @@ public:
         info->userread = read;
         info->userseek = seek;
         info->fileuserdata = file;
-        info->fileblocksize = UINT32_MAX; // no buffer: the shared file has one
+        info->fileblocksize = UINT32_MAX; // the sound needs no buffer of its own: the shared file has one
     }
     explicit SharedFile(::File *file) : mFile(file) {}
 

@@ -1,5 +1,5 @@
-// Where the data of a bank come from, and how the engine reads them: the loader reads the whole file, sounds read one
-// of the sample banks in it.
+// The file of a bank. It may be on disk, in memory, or behind callbacks of the host. The bank loader reads the models
+// from it. Its second part are sample banks, from which sounds read their samples later.
 #pragma once
 #include "container/string.h"
 #include "model/waveform.h"
@@ -13,39 +13,39 @@ namespace ZIRK
 class System;
 }
 
-// A plain record, so that it can travel with the command that loads the bank.
+// Where a bank's file is, as the host has said in its call.
 struct BankSource
 {
     enum Location : uint32_t
     {
         File,
-        Memory,      // a copy, which belongs to the bank
-        MemoryPoint, // the host's own memory, which stays valid as long as the bank is loaded
+        Memory,      // a copy of the host's memory. The bank owns the copy
+        MemoryPoint, // the host's own memory, which the host must keep as long as the bank is loaded
         Custom       // the host's callbacks
     };
 
     Location location = File;
     const char *path = nullptr;
     const void *memory = nullptr;
-    uint32_t length = 0; // of the memory
+    uint32_t length = 0; // of the memory, in bytes
     struct
     {
         void *userData;
-        int userDataLength; // above 0: userData is a copy, which belongs to the bank
+        int userDataLength; // if above 0, userData is a copy, which the bank owns
         ZIRK_FILE_OPEN_CALLBACK open;
         ZIRK_FILE_CLOSE_CALLBACK close;
         ZIRK_FILE_READ_CALLBACK read;
         ZIRK_FILE_SEEK_CALLBACK seek;
     } custom = {};
 
-    // Copies that a bank will own; null if there is no memory. If no bank takes a copy over, its maker calls
-    // freeCopies.
+    // These make the copies that a bank will own. They return null if there is not enough memory. If the load fails
+    // before a bank owns the copy, call freeCopies().
     static void *copyMemory(const void *memory, uint32_t length);
     static void *copyUserData(const void *userData, int length);
     void freeCopies();
 };
 
-// The place of a sample bank in the bank's file.
+// Where a sample bank lies in the bank's file, in bytes.
 struct SoundBankOffset
 {
     uint32_t offset = 0;
@@ -54,7 +54,7 @@ struct SoundBankOffset
     void serialize(BankStream &s) { s.serialize(offset, length); }
 };
 
-// The arguments of createSound for one sound. They point into the bank.
+// The arguments of createSound for one sound of the bank. They contain pointers into the bank.
 struct SoundInfo
 {
     const char *nameOrData = "";
@@ -65,9 +65,10 @@ struct SoundInfo
 class BankFile
 {
 public:
-    // Who opens sounds. The engine remembers a sample bank by the ID that createSound has returned (samplebankguid).
-    // Each user has its own copy of that ID, as users run on different threads. A host has none, as its sounds may
-    // still be opening when the bank is unloaded.
+    // Who opens a sound. When createSound opens the first sound of a sample bank, it also returns the sample bank's ID
+    // (samplebankguid). With that ID, further sounds open faster. Each opener has its own copy of the ID, because
+    // openers run on different threads. Host has none, as the host's sounds may still be opening when the bank is
+    // unloaded.
     enum Opener
     {
         SampleThread,
@@ -80,21 +81,22 @@ public:
     ~BankFile();
     BankFile(const BankFile &) = delete;
 
-    // Takes ownership of the copies in `source`, even if it fails. `key` decrypts the sample banks; null for none. It
-    // must stay valid as long as the bank.
+    // Takes ownership of the copies in `source`, even if the call fails. `key` is the encryption key of the sample
+    // banks, or null. It must stay valid as long as the bank.
     ZIRK_RESULT setSource(const BankSource &source, const char *key);
     const BankSource &source() const { return mSource; }
     BankSource::Location location() const { return mSource.location; }
-    // The bank's memory or user data through which the host opens sounds, or null. Identifies these sounds.
+    // The address of the memory or user data from which the host's own sounds of this bank are read, or null. The
+    // engine can find these sounds by this address.
     const void *hostData() const;
 
     ZIRK_RESULT openFile(ZIRK::System *system, Owned<::File> *file) const;
-    // Opens the file in two steps, so that another thread can cancel the second one.
+    // The same in two steps, so that another thread can cancel the second step.
     ZIRK_RESULT createFile(ZIRK::System *system, Owned<::File> *file) const;
     ZIRK_RESULT openFile(::File &file) const;
-    // Makes the arguments of createSound. The bank must stay loaded until the sound is open, unless the host opens the
-    // sound. `file` may be null. If it is an open file of the bank, the sound reads through it instead of opening its
-    // own; it must stay open as long as the sound reads.
+    // Returns the arguments of createSound for a sound. The bank must stay loaded until the sound is open, unless the
+    // host opens the sound. `file` is null or an open file of the bank. The sound then reads from that file instead of
+    // opening its own, so the file must stay open as long as the sound reads.
     ZIRK_RESULT getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundBankIndex, uint32_t subsoundIndex,
                              Opener opener, SoundInfo *info) const;
 
@@ -109,5 +111,5 @@ private:
     Callbacks *mCallbacks = nullptr; // null unless the bank owns a copy of the host's user data
     const char *mKey = nullptr;
     DynamicArray<SoundBankOffset> mOffsets;
-    mutable DynamicArray<ZIRK_GUID> mSampleBankIDs; // IDs of the sample banks, one for each user
+    mutable DynamicArray<ZIRK_GUID> mSampleBankIDs; // for each sample bank, one copy for each opener
 };

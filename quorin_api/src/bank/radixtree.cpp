@@ -4,7 +4,7 @@
 #include "runtime/give.h"
 #include "runtime/strings.h"
 
-// More than any path has. Without a limit, a small file could make each search for a path take seconds.
+// In bytes; no real path is that long. Without a limit, a broken file could make each search for a path take seconds.
 constexpr uint32_t kLongestPath = 4096;
 
 void RadixTree::serialize(BankStream &s)
@@ -34,7 +34,7 @@ void RadixTree::serialize(BankStream &s)
     validate(s);
 }
 
-// Checks that children come after their parents, so that every search ends, and that every text ends within the blob.
+// Checks that all children come after their parents, so that every search ends, and that no text exceeds the blob.
 void RadixTree::validate(BankStream &s) const
 {
     const uint32_t nodeCount = uint32_t(mNodes.count());
@@ -96,7 +96,7 @@ ZIRK_RESULT RadixTree::find(const char *path, ZIRK_GUID *id) const
         for (const char *key = keyOf(*node) + 1; *key; ++key, ++path)
             ZIRK_REQUIRE(ZIRK_tolower(*key) == ZIRK_tolower(*path), ZIRK_ERR_NOT_FOUND);
     }
-    if (!node->isLeaf()) // a path that is the start of longer ones ends in a child without a key
+    if (!node->isLeaf()) // longer paths begin with this path. Then it ends in a child that has no key
         node = findChild(*node, 0);
     ZIRK_REQUIRE(node, ZIRK_ERR_NOT_FOUND);
     ZIRK_ASSERT_TEXT(node->isLeaf(), "currentNode->isLeaf()", ZIRK_ERR_INTERNAL_FAULT);
@@ -109,7 +109,7 @@ ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int
     ZIRK_ASSERT_TEXT(index >= 0 && index < guidCount(), "guidIndex >= 0 && guidIndex < guidCount()",
                      ZIRK_ERR_BAD_ARGUMENT);
     give(id, mGuids[index]);
-    // The path's parts are found from the last to the first.
+    // Visits the keys of the path from its end to its start.
     const uint32_t leaf = mLeafIndices[index];
     const auto eachKey = [&](auto step)
     {
@@ -135,7 +135,7 @@ ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int
     return copiedLength < length ? ZIRK_ERR_TEXT_CUT : ZIRK_OK;
 }
 
-// The order of mGuids: by the values of the fields, not by bytes as for models.
+// The order of mGuids: by the values of the fields. Models are sorted by the bytes of their IDs instead.
 static bool isLessByFields(const ZIRK_GUID &a, const ZIRK_GUID &b)
 {
     if (a.Data1 != b.Data1)

@@ -1,5 +1,6 @@
-// Maps the paths of a bank, such as "event:/Music/Level 1", to IDs and back. In this tree, each node holds a part of a
-// path, and a leaf ends a path. The case of A to Z is ignored.
+// Maps the paths of a bank, such as "event:/Music/Level 1", to IDs and back. The paths form a tree: paths that begin
+// with the same text share the nodes for that text, and each path ends in a leaf. Upper and lower case of A to Z are
+// the same.
 #pragma once
 #include "bank/index24.h"
 #include "model/bankstream.h"
@@ -7,11 +8,11 @@
 class RadixTree
 {
 public:
-    // ZIRK_ERR_NOT_FOUND when there is no such path.
+    // Returns ZIRK_ERR_NOT_FOUND if there is no such path.
     ZIRK_RESULT find(const char *path, ZIRK_GUID *id) const;
-    // Returns the path and ID of entry `index`. `retrieved` is the length of the path with its terminator; with a
-    // `size` of 0, the path itself isn't written. ZIRK_ERR_TEXT_CUT when the buffer is too small. `id` and `retrieved`
-    // may be null.
+    // Returns the ID and the path with this index. `retrieved` receives the length of the path with its terminator. If
+    // `size` is 0, the path itself isn't written; if the buffer is too small, the result is ZIRK_ERR_TEXT_CUT. `id` and
+    // `retrieved` may be null.
     ZIRK_RESULT getStringInfo(int index, ZIRK_GUID *id, char *buffer, int size, int *retrieved) const;
     ZIRK_RESULT findPath(const ZIRK_GUID &id, char *buffer, int size, int *retrieved) const;
     int guidCount() const { return mGuids.count(); }
@@ -38,9 +39,9 @@ private:
     const char *keyOf(const Node &node) const { return node.hasKey() ? mStringBlob.data() + node.keyOffset() : ""; }
     const Node *findChild(const Node &node, char prefix) const;
 
-    DynamicArray<Node> mNodes;      // the root first, siblings side by side
+    DynamicArray<Node> mNodes;      // the root first. All children of a node lie side by side
     DynamicArray<ZIRK_GUID> mGuids; // sorted by the values of their fields
     DynamicArray<char> mStringBlob;
-    DynamicArray<Index24> mLeafIndices;   // the node of each entry
-    DynamicArray<Index24> mParentIndices; // of each node
+    DynamicArray<Index24> mLeafIndices;   // for each ID, the leaf in which its path ends
+    DynamicArray<Index24> mParentIndices; // for each node, its parent
 };

@@ -51,7 +51,7 @@ ZIRK_RESULT ResourceLoader::close()
     return flushed;
 }
 
-// --- On the update thread
+// --- In the update pass
 
 ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &owner, const WaveformSource *source, SampleInstance **sample)
 {
@@ -138,8 +138,8 @@ ZIRK_RESULT ResourceLoader::unloadSample(SampleInstance &sample)
     return ZIRK_OK;
 }
 
-// Deletes a sample, and with the last one its WaveformSamples. Never waits for the loader's thread: the caller may hold
-// locks that the thread needs to finish.
+// Deletes a sample, and its WaveformSamples if that was the last sample. Never waits for the loader's thread: the
+// caller may hold locks that this thread needs.
 ZIRK_RESULT ResourceLoader::destroySample(SampleInstance &sample)
 {
     WaveformSamples *owner = &sample.mOwner;
@@ -161,8 +161,8 @@ ZIRK_RESULT ResourceLoader::destroySample(SampleInstance &sample)
     return result;
 }
 
-// Frees the data of a sample, and removes it from the queue. Leaves `lock` before it releases the sound, because the
-// engine may block in that call.
+// Frees the data of a sample, or cancels its load. Leaves `lock` before the sound is released, as the release may
+// block.
 ZIRK_RESULT ResourceLoader::freeData(SampleInstance &sample, CritScope &lock)
 {
     if (sample.mState == LoadState::Completed)
@@ -273,7 +273,7 @@ bool ResourceLoader::loadNextBatch()
                         { return positionInFile(a) < positionInFile(b); });
     }
 
-    // Banks in memory and separate files need no open file.
+    // All sounds of the batch read from one open file. Banks in memory and sounds in separate files don't need it.
     Owned<File> file;
     ZIRK_RESULT opened = ZIRK_OK;
     if (mBatchBank &&

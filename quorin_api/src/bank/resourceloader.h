@@ -1,26 +1,25 @@
-// Loads the sample data of waveforms into memory, on a thread of its own or in the runtime's update. All requests for
-// one bank are loaded together, in the order of its file. Data that are no longer used may stay in memory for a while,
-// within a budget, in case they are needed again.
+// Loads the sample data of waveforms into memory, on a thread of its own or in the update pass. All requests for one
+// bank form a batch, which is loaded in the order of the bank's file. Samples that nobody uses any more are idle: they
+// stay in memory, up to a limit, in case they are needed again.
 #pragma once
 #include "bank/waveformsamples.h"
 #include "runtime/thread.h"
 
-// To be used on the update thread, except for isBusy, which any thread may call.
+// Only the update pass may use this class, except for isBusy, which any thread may call.
 class ResourceLoader
 {
 public:
     ~ResourceLoader();
-    // `idleBytes`: the budget for data that nobody uses.
+    // `idleBytes`: the maximum size of all idle samples together.
     ZIRK_RESULT init(ZIRK::System *system, SoundLoader *soundLoader, int idleBytes, bool asynchronous);
     ZIRK_RESULT close();
 
-    // Hands new requests to the thread. Without a thread, loads the requests for one bank, or with `processAll` for
-    // all.
+    // Passes new requests to the loader's thread. Without a thread, loads one batch here, or all with `processAll`.
     ZIRK_RESULT update(bool processAll = false);
     // Returns when all requests are loaded, and frees the idle samples.
     ZIRK_RESULT flush();
-    // For a bank that is being unloaded: cancels its requests and frees its idle samples. Never waits for a sample that
-    // is just being loaded.
+    // Called when a bank is unloaded: cancels its requests and frees its idle samples. Doesn't wait for a sample that
+    // the loader's thread is loading at this moment.
     ZIRK_RESULT cancelBank(const RuntimeBankModel &bank);
     bool isLoadingFrom(const RuntimeBankModel &bank) const
     {
@@ -54,7 +53,7 @@ private:
     bool loadNextBatch(); // false if there are no requests
     void loadData(SampleInstance &sample, File *file, ZIRK_RESULT opened);
     ZIRK_RESULT waitForBatch(CritScope &lock);
-    ZIRK_RESULT destroyIdleSamples(const RuntimeBankModel *bank); // null: of all
+    ZIRK_RESULT destroyIdleSamples(const RuntimeBankModel *bank); // of all banks if `bank` is null
     bool hasWork() const { return mIsInBatch || !mNewRequests.isEmpty() || !mQueue.isEmpty(); }
 
     ZIRK::System *mSystem = nullptr;
@@ -64,16 +63,16 @@ private:
     Thread mThread;
     std::atomic<bool> mIsStopping = false;
     ZIRK_OS_SEMAPHORE *mWakeSignal = nullptr;
-    ZIRK_OS_SEMAPHORE *mBatchDone = nullptr; // signalled after a batch if mIsBatchAwaited
+    ZIRK_OS_SEMAPHORE *mBatchDone = nullptr; // signalled when a batch is done, if mIsBatchAwaited
 
-    OwnedCrit mLock; // guards the rest. Must not be held while a file or sound is opened
+    OwnedCrit mLock; // guards the fields below. Must not be held while a file or sound is opened
     IntrusiveList<SampleInstance, InLoader> mNewRequests; // requests since the last update
     IntrusiveList<SampleInstance, InLoader> mQueue;
     IntrusiveList<SampleInstance, InLoader> mBatch; // of one bank, in the order of its file
     bool mIsInBatch = false;
     const RuntimeBankModel *mBatchBank = nullptr;
     bool mIsBatchAwaited = false;
-    IntrusiveList<SampleInstance, InLoader> mIdle; // the oldest first
+    IntrusiveList<SampleInstance, InLoader> mIdle; // the one that is idle for the longest time first
     std::atomic<uint32_t> mUsedBytes = 0;
     std::atomic<uint32_t> mIdleBytes = 0;
 };

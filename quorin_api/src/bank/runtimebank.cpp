@@ -9,7 +9,7 @@
 #include "model/vca.h"
 #include "runtime/debug.h"
 
-// The lists have this order in every file. Files of older versions lack some.
+// The lists of models have this order in every file. Files of older versions lack some lists.
 void RuntimeBankModel::serialize(BankStream &s)
 {
     s.mBank = this;
@@ -88,7 +88,7 @@ void RuntimeBankModel::readTables(BankStream &s)
         s.check(mStringTable != nullptr, "_memory", ZIRK_ERR_NO_MEMORY);
         if (mStringTable)
             s.serialize(*mStringTable);
-        if (s.mResult != ZIRK_OK) // an incomplete table must not be searched
+        if (s.mResult != ZIRK_OK) // a search in an incomplete table could crash
             mStringTable.reset();
     }
     if (s.mVersion < 45)
@@ -104,7 +104,7 @@ void RuntimeBankModel::readTables(BankStream &s)
                  "Unsupported sound table type (%d)\n", int(type));
         s.require(false);
     }
-    if (type > 1) // an unknown table is ignored: events can play without it
+    if (type > 1) // a table of an unknown type is ignored: events play without it
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "RuntimeBankModel", "serializeSoundTable",
                  "Skipping unknown sound table type (%d) and continuing loading.\n", int(type));
     if (type != 1)
@@ -131,7 +131,7 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
     chunk(89, "HASH", mLoadFlags & KeepHashes && mBankFlags & HasHashes, mHashes);
     chunk(93, "DEL ", isLive, mDeleted);
     chunk(95, "MUTE", isLive, mMarked, mUnmarked);
-    // The next chunk says which objects should follow the changes. It is ignored, as all playing instances follow them.
+    // The next chunk isn't read. It lists the playing objects that should change with the live update, but here all do.
     if (s.mVersion < 120)
         return;
     const BankScope platform{s, "PLAT"};

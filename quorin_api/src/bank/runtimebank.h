@@ -1,4 +1,5 @@
-// A loaded bank: its models, the paths of its events and buses, and its file, from which sample data are loaded later.
+// A loaded bank: its models (the authored data of events, instruments and buses), their paths, and the bank's file,
+// from which sample data is loaded later.
 #pragma once
 #include "bank/banksource.h"
 #include "bank/radixtree.h"
@@ -11,17 +12,18 @@ class RuntimeBankModel final : public ModelBase
 public:
     enum LoadFlag : uint32_t
     {
-        DecompressSamples = 0x2, // decodes samples while loading that would otherwise be decoded during playback
-        NotEnciphered = 0x4,
-        LiveUpdate = 0x1000, // an author's tool has sent it
-        KeepHashes = 0x10000000
+        DecompressSamples = 0x2, // samples are decoded when they are loaded, not when they play
+        NotEncrypted = 0x4,
+        LiveUpdate = 0x1000,    // an authoring tool has sent the bank
+        KeepHashes = 0x10000000 // reads mHashes, which only live updates need
     };
     enum BankFlag : uint32_t
     {
-        KeepNames = 0x2, // of its sounds
+        KeepNames = 0x2, // the names of the bank's sounds stay in memory
         HasHashes = 0x4,
         HasLiveUpdate = 0x8
     };
+    // A number that changes whenever the author changes the model.
     struct ModelHash
     {
         ZIRK_GUID id = {};
@@ -40,34 +42,34 @@ public:
     {
     }
 
-    // Reads the body of a bank file, after its version. Writing isn't supported.
+    // Reads everything that follows the version in a bank file. Writing isn't supported.
     void serialize(BankStream &s) override;
 
-    // Finds a sound for the host by its key. ZIRK_ERR_NOT_FOUND if the bank has none with that key.
+    // Returns how the host can open the sound with this key, or ZIRK_ERR_NOT_FOUND.
     ZIRK_RESULT getSoundInfo(uint64_t key, SoundInfo *info) const;
-    const uint32_t *findModelHash(const ZIRK_GUID &id) const; // null when it has none
+    const uint32_t *findModelHash(const ZIRK_GUID &id) const; // null if the bank has no hash for the model
     bool isLiveUpdateBank() const { return mLoadFlags & LiveUpdate; }
 
     const BankTag mBankTag;
     const uint32_t mLoadFlags;
     BankFile mFile;
     BankModels mModels;
-    Owned<RadixTree> mStringTable; // null without paths
-    Owned<SoundTable> mSoundTable; // null without sounds for the host
+    Owned<RadixTree> mStringTable; // null if the bank contains no paths
+    Owned<SoundTable> mSoundTable; // null if the bank contains no sounds for the host
 
     uint32_t mFileVersion = 0;
     uint32_t mBankFlags = 0;
     bool mHasGlobalMasterBus = false;
 
     // For live update.
-    DynamicArray<ModelHash> mHashes; // in the order of their IDs
-    DynamicArray<ModelRecord> mDeleted;
-    DynamicArray<ZIRK_GUID> mMarked, mUnmarked;
-    ZIRK_GUID mPlatformInfo = {}; // null if the bank names none
+    DynamicArray<ModelHash> mHashes;            // in the order of their IDs
+    DynamicArray<ModelRecord> mDeleted;         // models that the author has deleted
+    DynamicArray<ZIRK_GUID> mMarked, mUnmarked; // buses that the author has muted or unmuted in the tool
+    ZIRK_GUID mPlatformInfo = {};               // the platform for which the bank was built; zero if unknown
 
-    class ShadowBank *mShadow = nullptr; // the host's view of the bank
-    bool mIsRegistered = false;          // its models are in the registry
-    bool mIsLoadCancelled = false;       // an unload is queued, so the load is cancelled. Guarded by the loader's lock
+    class ShadowBank *mShadow = nullptr;         // the host's copy of the bank's state
+    bool mIsRegistered = false;                  // whether the models are in the registry
+    bool mIsLoadCancelled = false;               // because an unload is queued. Guarded by the loader's lock
     DynamicArray<EventModel *> mDependentEvents; // events of other banks that play samples of this one
 
 private:

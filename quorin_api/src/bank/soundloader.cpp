@@ -72,7 +72,7 @@ ZIRK_RESULT SoundLoader::copyBankData(ZIRK::Sound *sound) const
     return object->copyHostData();
 }
 
-// True if the sound can be released without waiting for its file.
+// Returns false if another thread is still opening or reading the sound.
 static bool canReleaseWithoutWaiting(ZIRK::Sound *sound)
 {
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;

@@ -1,4 +1,4 @@
-// Opens the sounds of waveforms, from banks or separate files, and releases them.
+// Opens and releases the sounds of waveforms. A waveform is stored in a bank or in a separate file.
 #pragma once
 #include "bank/runtimebank.h"
 
@@ -8,19 +8,19 @@ public:
     ZIRK_RESULT init(ZIRK::System *system);
     void close() { releasePendingSounds(true); }
 
-    // Any thread may call this. `source` is null for a waveform in a separate file. `file` is an open file of the bank,
-    // or null. `start` is in ticks of 48 kHz.
+    // Any thread may call this. `source` is null for a waveform in a separate file. `file` is null or an open file of
+    // the bank, from which the sound then reads. `start` is where a stream starts, in samples at 48 kHz.
     ZIRK_RESULT loadSound(const WaveformResourceModel &waveform, const WaveformSource *source, File *file,
                           uint32_t start, bool nonBlocking, ZIRK::Sound **sound) const;
 
-    // Lets a sound play on when the memory of its bank is about to be freed. Another bank may have the same sound, but
-    // switching to that would be heard.
+    // Copies the data of a playing sound out of the memory of its bank, which is about to be freed, so that the sound
+    // can continue. (To continue with the same sound from another bank would be audible.)
     ZIRK_RESULT copyBankData(ZIRK::Sound *sound) const;
-    // On the update thread. If the sound's file is still being read, the release is postponed.
+    // Only for the update pass. If another thread is still reading the sound's file, the release is postponed.
     ZIRK_RESULT releaseSound(ZIRK::Sound *sound);
-    ZIRK_RESULT releasePendingSounds(bool force); // `force`: waits for the sounds that are still being read
-    bool isOpening() const; // one of the postponed sounds is still being opened, and needs its bank
-    // The number of releases that were postponed so far, and whether the first `count` of them are done.
+    ZIRK_RESULT releasePendingSounds(bool force); // with `force`, waits until no thread reads these sounds
+    bool isOpening() const; // whether one of these sounds is still being opened, and so needs its bank
+    // The total number of releases that were postponed until now, and whether the first `count` of them are done.
     uint32_t pendingCount() const { return mPendingCount; }
     bool areReleased(uint32_t count) const
     {

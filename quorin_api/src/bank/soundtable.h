@@ -1,4 +1,5 @@
-// The sounds of a bank that a host finds by a key, for its programmer instruments.
+// The sounds of a bank that a host can find by a key, which is a text that the author has chosen. Hosts play them in
+// programmer instruments.
 #pragma once
 #include "bank/index24.h"
 #include "model/bankstream.h"
@@ -7,7 +8,7 @@
 class SoundTable
 {
 public:
-    enum Mode : uint32_t // how they are opened
+    enum Mode : uint32_t // how the sounds are opened
     {
         Stream = 1,
         Sample = 2,
@@ -20,7 +21,7 @@ public:
         hashlittle2(text, uint32_t(std::strlen(text)), &low, &high);
         return uint64_t(high) << 32 | low;
     }
-    // The subsound of that key, or -1.
+    // Returns the index of the subsound with this key, or -1.
     int find(uint64_t key) const
     {
         const uint64_t *found = std::lower_bound(mKeys.begin(), mKeys.end(), key);
@@ -40,6 +41,6 @@ public:
     uint32_t mModeFlags = 0;
 
 private:
-    DynamicArray<uint64_t> mKeys; // ascending
-    DynamicArray<Index24> mIndices;
+    DynamicArray<uint64_t> mKeys;   // ascending
+    DynamicArray<Index24> mIndices; // for each key, the index of the subsound in the sample bank
 };

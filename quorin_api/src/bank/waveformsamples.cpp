@@ -69,8 +69,9 @@ void SampleInstance::retry()
     ZIRK_CHECK(mOwner.mLoader.queueSample(*this, source) == ZIRK_OK);
 }
 
-// Samples from a bank file have memory of their own. Otherwise the host's callbacks or the bank's memory may be gone
-// after the unload, and compressed sounds play directly from that memory.
+// A sample from a bank on disk has its own memory. For other banks, the host may free the bank's memory, or the user
+// data of its callbacks, after the unload. So their samples survive only if they are completely loaded and don't play
+// directly from that memory.
 bool SampleInstance::canSurviveBankUnload() const
 {
     const LoadState state = mState;
@@ -89,7 +90,7 @@ bool SampleInstance::copyDataIfPlaying() const
            mOwner.mLoader.mSoundLoader->copyBankData(mSound) == ZIRK_OK;
 }
 
-// --- All of a waveform
+// --- All samples of a waveform
 
 WaveformSamples::WaveformSamples(WaveformResourceModel &model, ResourceLoader &loader)
     : mModel(&model), mID(model.mID), mLoader(loader)
@@ -110,8 +111,8 @@ void WaveformSamples::clearModel()
     mModel = nullptr;
 }
 
-// Finds a sample that is loaded or being loaded: the sample of the wanted bank, or else a sample of another bank, if it
-// can stay when that bank is unloaded.
+// Finds a sample that is loaded or being loaded: the one from `bank` or, if there is none, one from another bank. The
+// latter must be able to stay in memory when its bank is unloaded.
 SampleInstance *WaveformSamples::findLoadedSample(BankTag bank, const WaveformSource **source) const
 {
     *source = mModel ? mModel->findBankSource(bank) : nullptr;
@@ -146,7 +147,7 @@ SampleInstance *WaveformSamples::getRequestedSample(BankTag bank)
 {
     const WaveformSource *source;
     SampleInstance *sample = findLoadedSample(bank, &source);
-    // The event may still hold the sample of a bank that was its first choice when the data were loaded.
+    // When the event requested the data, findBankSource may have chosen another bank than now.
     for (SampleInstance *each : mSamples)
         if (!sample && (each->mState == LoadState::Completed || each->getLoadingState() == LoadingState::Loading))
             sample = each;
@@ -178,7 +179,7 @@ ZIRK_RESULT WaveformSamples::bankSourceRemoved(const RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-// Frees all data. Sample objects with references stay, without data, until the last reference is released.
+// Frees the data of all samples. A sample that still has references stays, without data, until the last one is removed.
 ZIRK_RESULT WaveformSamples::waveformSourceDestroyed()
 {
     bool isReferenced = false;

@@ -1,8 +1,8 @@
-// The loaded sample data of a waveform, with reference counts.
+// The sample data of a waveform in memory, with reference counts.
 //
-// A load may fail because memory is short or a file can't be read. The next use tries again: a request for the data,
-// the start of an event that needs the data, or SampleInstance::retry for a sound that still waits. Meanwhile, the
-// sample's state is "loading" again.
+// A load fails if there is not enough memory or if the file can't be read. Then the load is repeated, and the state is
+// "loading" again, when the data is next needed: when the host requests it, when an event starts that plays the
+// waveform, or when a sound that already waits for the data calls SampleInstance::retry.
 #pragma once
 #include "bank/soundloader.h"
 #include "model/eventapidata.h"
@@ -15,7 +15,7 @@ class WaveformSamples;
 struct InWaveform;
 struct InLoader;
 
-// The data of one waveform out of one bank.
+// The data of a waveform as one bank contains it.
 class SampleInstance final : public SampleReference,
                              public ListNode<SampleInstance, InWaveform>,
                              public ListNode<SampleInstance, InLoader>
@@ -29,7 +29,7 @@ public:
         FreeWhenLoaded, // unloaded while it was being loaded: the loader frees the data
         Completed,
         Error,
-        Idle,            // loaded, and nobody uses it
+        Idle,            // loaded, but without references
         DeleteWhenLoaded // deleted while it was being loaded: the loader deletes the object
     };
 
@@ -40,14 +40,15 @@ public:
     BankTag bankTag() const override { return mBankTag; }
     const ZIRK_GUID &waveform() const override;
 
-    // The sound to play. Null until it is loaded, and after it was unloaded with its bank.
+    // The sound to play. Null until the data is loaded, and after it was freed because its bank was unloaded.
     ZIRK::Sound *sound() const { return mState.load() == LoadState::Completed ? mSubsound : nullptr; }
-    // ZIRK_ERR_RESOURCE_NOT_LOADED if it is neither loaded nor being loaded.
+    // Returns ZIRK_ERR_RESOURCE_NOT_LOADED if the sample is neither loaded nor being loaded.
     ZIRK_RESULT isLoaded(bool *loaded) const;
-    // Loads the sample again if that has failed. Does nothing if no bank or file has it any more.
+    // Tries again to load the sample if the last load has failed. Does nothing if the waveform was unloaded or deleted.
     void retry() override;
     bool canSurviveBankUnload() const;
-    // Makes the sample independent of its bank's memory, which is about to be freed. False if nobody plays it.
+    // If the sample is playing, copies its data out of the memory of its bank, which is about to be freed. Returns
+    // false if the sample isn't playing.
     bool copyDataIfPlaying() const;
     const WaveformSamples &samples() const { return mOwner; }
 
@@ -57,31 +58,31 @@ private:
 
     WaveformSamples &mOwner;
     const BankTag mBankTag;
-    const bool mIsInBank; // otherwise in a separate file
+    const bool mIsInBank; // false for a waveform in a separate file
     const BankSource::Location mBankLocation;
     WaveformSource mSource;                   // mSource.mBank stays valid while the sample is queued or loading
-    LooseWaveformResourceModel mWaveformCopy; // a copy: a live update may change the waveform meanwhile
+    LooseWaveformResourceModel mWaveformCopy; // for the loader's thread, as a live update may change the original
     int mReferences = 0;
 
     std::atomic<LoadState> mState = LoadState::Unloaded; // written under the loader's lock
-    ZIRK::Sound *mSound = nullptr;                       // these belong to the loader until the state is Completed
+    ZIRK::Sound *mSound = nullptr; // only the loader's thread may use this and the next two until mState is Completed
     ZIRK::Sound *mSubsound = nullptr;
     uint32_t mBytes = 0;
 };
 
-// All samples of one waveform: one for each bank from which it was requested. This object is deleted with the last of
-// them, so keep references to samples only.
+// All samples of one waveform: one for each bank from which the data was requested. This object is deleted with its
+// last sample. So others must keep references to samples, not to this object.
 class WaveformSamples final : public WaveformResourceInstance
 {
 public:
     WaveformSamples(WaveformResourceModel &model, ResourceLoader &loader);
     ~WaveformSamples();
 
-    // Returns a sample with a reference, which removeReference releases. The first call starts the load; if it fails,
-    // the next call starts it again.
+    // Returns a sample and adds a reference to it. Call removeReference when the sample isn't needed any more. The
+    // first call starts the load. If the load has failed, the next call repeats it.
     ZIRK_RESULT loadSampleData(BankTag bank, SampleInstance **sample);
-    // Like loadSampleData, but for an instrument, which must not start a first load: returns a sample that was already
-    // requested, or null. If its load has failed, it is tried again.
+    // Like loadSampleData, but never starts the first load: returns null if nobody has requested the data before. For
+    // instruments, which only play data that their event has requested.
     SampleInstance *getRequestedSample(BankTag bank);
 
     ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) override;

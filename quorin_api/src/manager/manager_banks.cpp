@@ -56,11 +56,11 @@ ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source,
     flags &= ~RuntimeBankModel::LiveUpdate; // this flag is only for banks that tools send
     if (mFlags & ZIRK_QUORIN_INIT_LIVE_UPDATE)
         flags |= RuntimeBankModel::KeepHashes;
-    const bool isEnciphered = !mEncryptionKey.isEmpty() && !(flags & RuntimeBankModel::NotEnciphered);
+    const bool isEncrypted = !mEncryptionKey.isEmpty() && !(flags & RuntimeBankModel::NotEncrypted);
     Owned<RuntimeBankModel> bank = make<RuntimeBankModel>(++mLastBankTag, flags);
     ZIRK_RESULT result = ZIRK_ERR_NO_MEMORY;
     if (bank)
-        result = bank->mFile.setSource(source, isEnciphered ? mEncryptionKey.text() : nullptr);
+        result = bank->mFile.setSource(source, isEncrypted ? mEncryptionKey.text() : nullptr);
     else
         BankSource(source).freeCopies();
     if (result == ZIRK_OK)
