@@ -175,7 +175,7 @@ ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
         const auto checkBank = [&]
         {
             const ShadowBank *shadow = findObject<ShadowBank>(handle);
-            ended = !shadow || shadow->hasEnded();
+            ended = !shadow || shadow->hasLoadEnded();
             return shadow ? shadow->mLoadResult : ZIRK_ERR_BAD_HANDLE;
         };
         result = withAPILock(handle, checkBank);
@@ -227,7 +227,7 @@ ZIRK_RESULT applySampleLoadCount(ShadowBank &shadow)
 {
     const AsyncManager::HostLockScope lock(*managerOf(shadow.mHandle).mAsyncManager);
     ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
-    shadow.mSampleLoadCount > 0 ? shadow.holdSampleData() : shadow.releaseSampleData();
+    shadow.mSampleLoadCount > 0 ? shadow.requestSampleData() : shadow.releaseSampleData();
     return ZIRK_OK;
 }
 

@@ -153,7 +153,7 @@ ZIRK_RESULT release(Manager &manager)
                 ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "system_release",
                          "Failed to call %s during system release (Error code %d)\n", step, int(result));
         };
-        manager.refuseBanks(); // other threads may still be loading banks
+        manager.refuseNewBanks(); // other threads may still be loading banks
         Quorin::System *system = objectOf<Quorin::System>(manager.handle());
         logFailure("stopRecordCommands", system->stopCommandCapture());
         // Stops the sounds that the host has started itself, too: their data may be in a bank that is unloaded below.

@@ -84,7 +84,7 @@ ZIRK_RESULT EventInstance::cacheClocks()
 // --- Whether the event is heard.
 
 // The event's clock has moved since the start.
-bool EventInstance::hasBegun() const
+bool EventInstance::hasLoadBegun() const
 {
     return mState >= State::Playing && clock() != mStartClock;
 }

@@ -198,7 +198,7 @@ public:
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
     bool isClockStoppedInPass() const override;
-    bool isWaiting() const override { return mParent && !hasBegun(); }
+    bool isWaiting() const override { return mParent && !hasLoadBegun(); }
     Ticks timelinePosition() const override { return mDeferredSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }
     uint32_t channelPriority() const override;
@@ -312,7 +312,7 @@ private:
     // --- Start, update and stop.
     ZIRK_RESULT startNow();
     ZIRK_RESULT prepareToStart();
-    bool hasBegun() const;
+    bool hasLoadBegun() const;
     bool isPausing() const;
     bool isCoolingDown() const;
     ClockTime nextStartClock() const; // mixer clock at which a start now would be heard
@@ -434,7 +434,7 @@ private:
     bool mIsPaused = false;   // by the host; possible in any state, and kept when the event ends
     bool mIsVirtual = false;
     bool mIsConnected = true; // to the mixer; stopped events are disconnected, so that they cost no CPU time
-    bool mHoldsSampleData = false;
+    bool mHasRequestedSampleData = false;
     bool mWasFadedOut = false; // the last update found that the final fade was over
     bool mIsIdleReported = false;
     bool mHasOldTracks = false; // a live update has removed tracks that are still heard

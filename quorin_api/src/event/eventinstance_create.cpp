@@ -203,13 +203,13 @@ EventInstance::~EventInstance()
     }
     if (mInputBus)
         mSystem.relinquishBusInstance(mInputBus);
-    if (mHoldsSampleData)
+    if (mHasRequestedSampleData)
         mSystem.releaseSampleData(mModel);
 }
 
 ZIRK_RESULT EventInstance::preloadSoundData()
 {
-    if (std::exchange(mHoldsSampleData, true))
+    if (std::exchange(mHasRequestedSampleData, true))
         return ZIRK_OK;
     return mSystem.holdSampleData(mModel);
 }

@@ -60,7 +60,7 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
     {
         // An event that has not begun or that stands still is inaudible, so it needs no fade. An event that is stopped
         // during a pause must not be heard again after the pause, so it has no release.
-        if (!hasBegun() || isClockStopped())
+        if (!hasLoadBegun() || isClockStopped())
             mode = StopMode_Immediate;
         else if (isPausing() && mode == StopMode_AllowFadeOut)
             mode = StopMode_Quick;
@@ -140,7 +140,7 @@ ZIRK_RESULT EventInstance::fadeOut()
 
 bool EventInstance::mayFadeAfterStop() const
 {
-    return !mParent && mIsConnected && mBorrowedSounds == 0 && mState != State::Finishing && hasBegun() &&
+    return !mParent && mIsConnected && mBorrowedSounds == 0 && mState != State::Finishing && hasLoadBegun() &&
            !isClockStopped();
 }
 

@@ -185,7 +185,7 @@ double EventInstance::samplesToStart() const
         return first > clock() && mMasterTrack->speed() > 0 ? double(first - clock()) / mMasterTrack->speed() : 0;
     }
     ClockTime start = 0;
-    if (hasBegun() || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
+    if (hasLoadBegun() || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
         return 0;
     return ParentClock(mMasterTrack->channelGroup()).samplesUntil(start);
 }

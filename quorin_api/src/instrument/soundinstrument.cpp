@@ -191,12 +191,12 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     const ClockTime now = mStage.clock(), ownClocks = toOwnClock(now + kMostBetweenPasses) - toOwnClock(now);
     // Event clocks for each clock of the instrument.
     const double eventClocks = ownClocks ? double(kMostBetweenPasses) / double(ownClocks) : 0;
-    const bool hasBegun = mNow > mStart;
+    const bool hasLoadBegun = mNow > mStart;
     const auto volumeAfter = [&](ClockTime clocks)
     {
-        const double passed = double(clocks + from - (hasBegun ? mNow : mStart)) * eventClocks;
+        const double passed = double(clocks + from - (hasLoadBegun ? mNow : mStart)) * eventClocks;
         const TimelinePoint place =
-            mStage.timeline().getContextAtTime((hasBegun ? now : mEventStart) + ClockTime(passed + 0.5));
+            mStage.timeline().getContextAtTime((hasLoadBegun ? now : mEventStart) + ClockTime(passed + 0.5));
         float value = 0;
         result.note(gain->automationAt(&place, &value));
         return volumeAt(value);
@@ -209,7 +209,7 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     for (ClockTime i = 0; i < std::size(volumes); ++i)
         volumes[i] = volumeAfter(i * kStretch);
     // If the volume at `from` differs from the present volume, the timeline jumps between now and `from`.
-    const bool hasJumped = hasBegun && volumes[0] != volume();
+    const bool hasJumped = hasLoadBegun && volumes[0] != volume();
     *isScheduled = hasJumped || std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
     if (!*isScheduled)
         return result;

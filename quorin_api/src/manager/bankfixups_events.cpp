@@ -15,9 +15,9 @@ namespace
 // Adds an ID to a sorted list, unless the list has it already.
 template <class Kind> ZIRK_RESULT addOnce(DynamicArray<Ref<Kind>> &ids, const ZIRK_GUID &id)
 {
-    const auto place = std::lower_bound(ids.begin(), ids.end(), id, isBefore);
-    if (place == ids.end() || *place != id)
-        ZIRK_TRY(ids.insertAt(int(place - ids.begin()), id));
+    const auto position = std::lower_bound(ids.begin(), ids.end(), id, isBefore);
+    if (position == ids.end() || *position != id)
+        ZIRK_TRY(ids.insertAt(int(position - ids.begin()), id));
     return ZIRK_OK;
 }
 
@@ -41,7 +41,7 @@ public:
         const uint32_t walk = mOld.models.beginWalk();
         const BusModel *track = &first;
         while (!mEvents.contains(track->mID))
-            ZIRK_TRY(next(&track, walk));
+            ZIRK_TRY(followOutput(&track, walk));
         EventModel *event = mEvents.get(track->mID);
         for (track = &first; !mEvents.contains(track->mID); track = mOld.bank.mModels.find(track->mOutput.bus))
         {
@@ -52,7 +52,7 @@ public:
     }
 
 private:
-    ZIRK_RESULT next(const BusModel **track, uint32_t walk) const
+    ZIRK_RESULT followOutput(const BusModel **track, uint32_t walk) const
     {
         BusModel *parentTrack = mOld.bank.mModels.find((*track)->mOutput.bus);
         if ((*track)->mType == ModelType::MasterBus)
@@ -79,14 +79,13 @@ private:
 // The ID of the seek modulator that is created for a parameter. It is the same in every bank.
 ZIRK_GUID seekModulatorOf(const ZIRK_GUID &parameter)
 {
-    static constexpr ZIRK_GUID kDifference = {
-        0xA8F00CC0, 0x1169, 0x4FA2, {0x8A, 0x79, 0x73, 0xD6, 0x55, 0x1A, 0x10, 0xCA}};
+    static constexpr ZIRK_GUID kIDMask = {0xA8F00CC0, 0x1169, 0x4FA2, {0x8A, 0x79, 0x73, 0xD6, 0x55, 0x1A, 0x10, 0xCA}};
     ZIRK_GUID id = parameter;
-    id.Data1 ^= kDifference.Data1;
-    id.Data2 ^= kDifference.Data2;
-    id.Data3 ^= kDifference.Data3;
+    id.Data1 ^= kIDMask.Data1;
+    id.Data2 ^= kIDMask.Data2;
+    id.Data3 ^= kIDMask.Data3;
     for (size_t i = 0; i < std::size(id.Data4); ++i)
-        id.Data4[i] ^= kDifference.Data4[i];
+        id.Data4[i] ^= kIDMask.Data4[i];
     return id;
 }
 } // namespace
@@ -125,7 +124,7 @@ ZIRK_RESULT linkVCAs(const OldBank &old)
     return result;
 }
 
-ZIRK_RESULT findSideChainInputs(const OldBank &old)
+ZIRK_RESULT enableSideChainInputs(const OldBank &old)
 {
     return old.each<BuiltInEffectModel, PluginEffectModel>(
         [](DSPEffectModel &effect)
@@ -143,7 +142,7 @@ ZIRK_RESULT findSideChainInputs(const OldBank &old)
 }
 
 // Finds the object panner on an event's master track. A panner after the fader has precedence over one before it.
-ZIRK_RESULT findMeteringEffects(const OldBank &old)
+ZIRK_RESULT setMeteringEffects(const OldBank &old)
 {
     const auto find = [&](const DynamicArray<Ref<EffectModel>> &effects)
     {
@@ -160,15 +159,15 @@ ZIRK_RESULT findMeteringEffects(const OldBank &old)
         {
             if (bus.isGlobal())
                 return;
-            const int behindFader = find(bus.mPostFaderEffects);
+            const int postFaderIndex = find(bus.mPostFaderEffects);
             bus.mMeteringEffect =
-                behindFader >= 0 ? bus.mPreFaderEffects.count() + behindFader : find(bus.mPreFaderEffects);
+                postFaderIndex >= 0 ? bus.mPreFaderEffects.count() + postFaderIndex : find(bus.mPreFaderEffects);
         });
 }
 
 // --- Events
 
-ZIRK_RESULT findTopLevelEvents(const OldBank &old)
+ZIRK_RESULT markTopLevelEvents(const OldBank &old)
 {
     return old.each<EventModel>([&](EventModel &event)
                                 { event.mFlags |= event.isNested(old.models) ? 0 : uint32_t(EventModel::TopLevel); });
@@ -189,7 +188,7 @@ ZIRK_RESULT assignTracksToEvents(const OldBank &old)
 }
 
 // Takes an event's distances from the panners on its master track.
-ZIRK_RESULT findDistances(const OldBank &old)
+ZIRK_RESULT setEventDistances(const OldBank &old)
 {
     return old.each<EventModel>(
         [&](EventModel &event) -> ZIRK_RESULT
@@ -284,7 +283,7 @@ ZIRK_RESULT moveRangesIntoConditions(const OldBank &old)
         [&](ParameterLayoutModel &layout) -> ZIRK_RESULT
         {
             for (const ParameterLayoutModel::LegacyRegion &region : layout.mLegacyRegions)
-                if (InstrumentModel *instrument = old.findNew(region.instrument))
+                if (InstrumentModel *instrument = old.findUnconverted(region.instrument))
                     ZIRK_TRY(instrument->mConditions.addParameterCondition(layout.mParameter, region.start, region.end,
                                                                            region.isEndInclusive));
             return layout.mLegacyRegions.clear();
@@ -300,7 +299,7 @@ ZIRK_RESULT markLabeledParameters(const OldBank &old)
 
 // Old banks store how fast a parameter may change. This becomes a modulator, which belongs to each bank that has the
 // parameter.
-ZIRK_RESULT makeSeekModulators(const OldBank &old)
+ZIRK_RESULT createSeekModulators(const OldBank &old)
 {
     DynamicArray<ModelBase *> &list = old.bank.mModels.mLists[int(ModelType::Modulator)];
     for (ParameterModel *parameter : old.bank.mModels.all<ParameterModel>())
@@ -312,10 +311,10 @@ ZIRK_RESULT makeSeekModulators(const OldBank &old)
         if ((up == 0 && down == 0) || old.bank.mModels.find(id))
             continue;
         const auto isEarlier = [](const ModelBase *model, const ZIRK_GUID &than) { return isBefore(model->mID, than); };
-        const int place = int(std::lower_bound(list.begin(), list.end(), id, isEarlier) - list.begin());
+        const int position = int(std::lower_bound(list.begin(), list.end(), id, isEarlier) - list.begin());
         if (ModulatorModel *known = old.models.find(id))
         {
-            ZIRK_TRY(list.insertAt(place, known));
+            ZIRK_TRY(list.insertAt(position, known));
             ++known->mBankCount;
             continue;
         }
@@ -336,7 +335,7 @@ ZIRK_RESULT makeSeekModulators(const OldBank &old)
         ZIRK_TRY(list.ensureCapacity(list.count() + 1)); // so that the insertion below can't fail
         ModelBase *model = modulator.get();
         ZIRK_TRY(old.models.add(std::move(modulator)));
-        ZIRK_TRY(list.insertAt(place, model));
+        ZIRK_TRY(list.insertAt(position, model));
     }
     return ZIRK_OK;
 }

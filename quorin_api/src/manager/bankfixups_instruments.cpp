@@ -8,29 +8,29 @@
 namespace
 {
 // A map from IDs to models, in which an ID may have several models.
-class Links
+class ModelMultiMap
 {
 public:
-    struct Link
+    struct Entry
     {
-        ZIRK_GUID from;
-        ModelBase *to;
+        ZIRK_GUID id;
+        ModelBase *model;
     };
 
-    ZIRK_RESULT add(const ZIRK_GUID &from, ModelBase &to) { return mLinks.pushBack({from, &to}); }
-    void sort() { std::sort(mLinks.begin(), mLinks.end(), Order()); } // call this before the first search
-    std::span<const Link> of(const ZIRK_GUID &from) const
+    ZIRK_RESULT add(const ZIRK_GUID &id, ModelBase &model) { return mEntries.pushBack({id, &model}); }
+    void sort() { std::sort(mEntries.begin(), mEntries.end(), Order()); } // call this before the first search
+    std::span<const Entry> find(const ZIRK_GUID &id) const
     {
-        const auto [first, end] = std::equal_range(mLinks.begin(), mLinks.end(), Link{from, nullptr}, Order());
+        const auto [first, end] = std::equal_range(mEntries.begin(), mEntries.end(), Entry{id, nullptr}, Order());
         return {first, end};
     }
 
 private:
     struct Order
     {
-        bool operator()(const Link &a, const Link &b) const { return isBefore(a.from, b.from); }
+        bool operator()(const Entry &a, const Entry &b) const { return isBefore(a.id, b.id); }
     };
-    DynamicArray<Link> mLinks;
+    DynamicArray<Entry> mEntries;
 };
 
 ZIRK_RESULT findTarget(const OldBank &old, const ModulatorModel &modulator, const PropertyModel **property)
@@ -62,7 +62,7 @@ ZIRK_RESULT moveLoadingModes(const OldBank &old)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT findAutoPitchAtMinimum(const OldBank &old)
+ZIRK_RESULT setAutoPitchAtMinimum(const OldBank &old)
 {
     return old.eachInstrument(
         [&](InstrumentModel &instrument)
@@ -74,34 +74,34 @@ ZIRK_RESULT findAutoPitchAtMinimum(const OldBank &old)
 }
 
 // In old banks, time-locked instruments loop until their range on the timeline ends.
-ZIRK_RESULT repeatTimeLocked(const OldBank &old)
+ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old)
 {
-    const auto repeat = [&](const DynamicArray<TriggerRecord> &places)
+    const auto loop = [&](const DynamicArray<TriggerRecord> &clips)
     {
-        for (const TriggerRecord &place : places)
-            if (InstrumentModel *instrument = old.findNew(place.instrument))
+        for (const TriggerRecord &clip : clips)
+            if (InstrumentModel *instrument = old.findUnconverted(clip.instrument))
                 instrument->mLoopCount = InstrumentModel::kEndless;
     };
     return old.each<TimelineModel>(
         [&](const TimelineModel &timeline)
         {
-            repeat(timeline.timeLocked());
+            loop(timeline.timeLocked());
             for (const TransitionRegion &region : timeline.mTransitionRegions)
                 if (region.mTimeline.mLength)
-                    repeat(region.mTimeline.timeLocked());
+                    loop(region.mTimeline.timeLocked());
         });
 }
 
 // In old banks, the curves of an automated volume don't include the instrument's own volume yet.
 ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old)
 {
-    Links overrides; // curves that replace a controller's own curve during transitions, by the controller's ID
+    ModelMultiMap overrides; // curves that replace a controller's own curve during transitions, by the controller's ID
     ZIRK_TRY(old.each<TimelineModel>(
         [&](const TimelineModel &timeline) -> ZIRK_RESULT
         {
             for (const TransitionRegion &region : timeline.mTransitionRegions)
                 for (const CurveOverride &automation : region.mTimeline.mAutomations)
-                    if (CurveModel *curve = old.findNew(automation.curve))
+                    if (CurveModel *curve = old.findUnconverted(automation.curve))
                         ZIRK_TRY(overrides.add(automation.controller, *curve));
             return ZIRK_OK;
         }));
@@ -115,15 +115,15 @@ ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old)
         ZIRK_ASSERT(controller, ZIRK_ERR_INTERNAL_FAULT);
         CurveModel *curve = old.models.get(controller->mCurve);
         ZIRK_ASSERT(curve, ZIRK_ERR_INTERNAL_FAULT);
-        const auto raise = [&](CurveModel &each)
+        const auto addVolume = [&](CurveModel &each)
         {
             for (CurvePoint &point : each.mPoints)
                 point.value = mapping->inverseTransform(mapping->transform(point.value) + instrument.mVolume);
         };
-        if (old.isNew(*curve))
-            raise(*curve);
-        for (const Links::Link &link : overrides.of(controller->mID))
-            raise(static_cast<CurveModel &>(*link.to));
+        if (old.needsConversion(*curve))
+            addVolume(*curve);
+        for (const ModelMultiMap::Entry &entry : overrides.find(controller->mID))
+            addVolume(static_cast<CurveModel &>(*entry.model));
         return ZIRK_OK;
     };
     return old.eachInstrument(
@@ -140,7 +140,7 @@ ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old)
         });
 }
 
-ZIRK_RESULT cutEndlessPlaylists(const OldBank &old)
+ZIRK_RESULT cutPlaylistsWithEndlessEntries(const OldBank &old)
 {
     return old.each<MultiInstrumentModel, ScattererInstrumentModel>(
         [&](PlaylistInstrumentModel &playlist)
@@ -193,7 +193,7 @@ ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
         }));
 
     FirstFailure result;
-    Links followers; // modulators, by the ID of their placeholder effect
+    ModelMultiMap followers; // modulators, by the ID of their placeholder effect
     old.models.each<ModulatorModel>(
         [&](ModulatorModel &model)
         {
@@ -210,9 +210,9 @@ ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
             for (int i = 0; i < sideChain.mTargets.count(); ++i)
             {
                 const Ref<EffectModel> target = sideChain.mTargets[i];
-                const std::span<const Links::Link> modulators = followers.of(target);
-                for (const Links::Link &link : modulators)
-                    result.note(sideChain.mModulators.pushBack(link.to->mID));
+                const std::span<const ModelMultiMap::Entry> modulators = followers.find(target);
+                for (const ModelMultiMap::Entry &entry : modulators)
+                    result.note(sideChain.mModulators.pushBack(entry.model->mID));
                 if (modulators.empty())
                     sideChain.mTargets[kept++] = target;
             }
@@ -222,7 +222,7 @@ ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
 }
 
 // In old banks, amounts are ranges, and always in stored units, even where the author's tool displays others.
-ZIRK_RESULT convertAmounts(const OldBank &old)
+ZIRK_RESULT convertModulationAmounts(const OldBank &old)
 {
     return old.each<ModulatorModel>(
         [&](ModulatorModel &model) -> ZIRK_RESULT
@@ -231,30 +231,30 @@ ZIRK_RESULT convertAmounts(const OldBank &old)
             ZIRK_TRY(findTarget(old, model, &property));
             const bool isMapped = property->mType == PropertyType_Volume;
             const MappingModel *mapping = findMapping(old, *property);
-            const auto seen = [&](float value) { return mapping ? mapping->transform(value) : value; };
+            const auto toDisplayed = [&](float value) { return mapping ? mapping->transform(value) : value; };
             model.mValueMode = isMapped ? ModulatorModel::ValueMode::Mapped : ModulatorModel::ValueMode::Plain;
             if (model.mKind == ModulatorModel::Kind::AHDSR)
             {
                 auto &envelope = static_cast<AHDSRModulatorModel &>(model);
                 for (float *level : {&envelope.mInitialValue, &envelope.mPeakValue, &envelope.mSustainValue})
-                    *level = isMapped ? seen(*level) : *level;
+                    *level = isMapped ? toDisplayed(*level) : *level;
             }
             else if (model.mKind == ModulatorModel::Kind::Random)
             {
                 auto &random = static_cast<RandomModulatorModel &>(model);
-                random.mAmount = isMapped ? -seen(random.mOldMinimum) : 2 * random.mOldAmount;
+                random.mAmount = isMapped ? -toDisplayed(random.mOldMinimum) : 2 * random.mOldAmount;
             }
             else
             {
                 ZIRK_ASSERT_TEXT(model.mKind == ModulatorModel::Kind::SideChain, "false", ZIRK_ERR_INTERNAL_FAULT);
                 auto &follower = static_cast<SideChainModulatorModel &>(model);
-                follower.mAmount = isMapped ? -seen(follower.mOldAmount) : follower.mOldAmount;
+                follower.mAmount = isMapped ? -toDisplayed(follower.mOldAmount) : follower.mOldAmount;
             }
             return ZIRK_OK;
         });
 }
 
-ZIRK_RESULT straightenEnvelopes(const OldBank &old)
+ZIRK_RESULT makeEnvelopesLinear(const OldBank &old)
 {
     return old.eachEnvelope(
         [](AHDSRModulatorModel &envelope)
@@ -265,7 +265,7 @@ ZIRK_RESULT straightenEnvelopes(const OldBank &old)
 }
 
 // In old banks, envelopes end where the property has no effect; for a volume, in silence.
-ZIRK_RESULT findFinalValues(const OldBank &old)
+ZIRK_RESULT setEnvelopeFinalValues(const OldBank &old)
 {
     constexpr float kSilenceDb = -80;
     return old.eachEnvelope(
@@ -280,7 +280,7 @@ ZIRK_RESULT findFinalValues(const OldBank &old)
         });
 }
 
-ZIRK_RESULT convertSecondsToMs(const OldBank &old)
+ZIRK_RESULT convertEnvelopeTimesToMs(const OldBank &old)
 {
     return old.eachEnvelope(
         [](AHDSRModulatorModel &envelope)

@@ -16,7 +16,7 @@ void copyMode(OutputRouting &to, const OutputRouting &from)
 }
 
 // An event's master track gets the speaker mode of the bus on which the event plays.
-void findTrackModes(RuntimeBankModel &bank, const ModelRegistry &models, MasterBusModel &masterBus)
+void setTrackModes(RuntimeBankModel &bank, const ModelRegistry &models, MasterBusModel &masterBus)
 {
     for (const EventModel *event : bank.mModels.all<EventModel>())
     {
@@ -29,7 +29,7 @@ void findTrackModes(RuntimeBankModel &bank, const ModelRegistry &models, MasterB
         masterBus.mOutput.speakerMode = masterBus.mSpeakerMode;
 }
 
-ZIRK_RESULT findNestedEventModes(RuntimeBankModel &bank, const ModelRegistry &models)
+ZIRK_RESULT setNestedEventModes(RuntimeBankModel &bank, const ModelRegistry &models)
 {
     for (EventInstrumentModel *instrument : bank.mModels.all<EventInstrumentModel>())
     {
@@ -47,7 +47,7 @@ ZIRK_RESULT findNestedEventModes(RuntimeBankModel &bank, const ModelRegistry &mo
     return ZIRK_OK;
 }
 
-void findEntryModes(RuntimeBankModel &bank, const ModelRegistry &models)
+void setPlaylistEntryModes(RuntimeBankModel &bank, const ModelRegistry &models)
 {
     for (const ScattererInstrumentModel *scatterer : bank.mModels.all<ScattererInstrumentModel>())
         for (const PlaylistEntry &entry : scatterer->mEntries)
@@ -56,7 +56,7 @@ void findEntryModes(RuntimeBankModel &bank, const ModelRegistry &models)
 }
 
 // A side chain gets the speaker mode of the next effect after it, or else that of the bus's output.
-template <class Bus> ZIRK_RESULT findSideChainModes(RuntimeBankModel &bank, const ModelRegistry &models)
+template <class Bus> ZIRK_RESULT setSideChainModes(RuntimeBankModel &bank, const ModelRegistry &models)
 {
     for (Bus *bus : bank.mModels.all<Bus>())
     {
@@ -76,7 +76,7 @@ template <class Bus> ZIRK_RESULT findSideChainModes(RuntimeBankModel &bank, cons
 }
 
 // Panners, scatterers and multi instruments that still have no speaker mode get that of the mixer.
-void useMixerMode(RuntimeBankModel &bank, SpeakerMode mode)
+void setMissingModes(RuntimeBankModel &bank, SpeakerMode mode)
 {
     for (BuiltInEffectModel *effect : bank.mModels.all<BuiltInEffectModel>())
     {
@@ -117,23 +117,23 @@ ZIRK_RESULT fixUpSpeakerModes(RuntimeBankModel &bank, const ModelRegistry &model
 {
     const uint32_t version = bank.mFileVersion;
     if (version < 73)
-        findTrackModes(bank, models, masterBus);
+        setTrackModes(bank, models, masterBus);
     if (version < 58)
-        ZIRK_TRY(findNestedEventModes(bank, models));
+        ZIRK_TRY(setNestedEventModes(bank, models));
     if (version < 63)
-        findEntryModes(bank, models);
+        setPlaylistEntryModes(bank, models);
     if (version >= 59 && version < 75)
         for (ProgrammerInstrumentModel *instrument : bank.mModels.all<ProgrammerInstrumentModel>())
             if (!instrument->mOutput.speakerMode)
                 instrument->mOutput.speakerMode = {ZIRK_SPEAKERMODE_MONO};
     if (version < 74)
     {
-        ZIRK_TRY(findSideChainModes<InputBusModel>(bank, models));
-        ZIRK_TRY(findSideChainModes<GroupBusModel>(bank, models));
-        ZIRK_TRY(findSideChainModes<ReturnBusModel>(bank, models));
-        ZIRK_TRY(findSideChainModes<MasterBusModel>(bank, models));
+        ZIRK_TRY(setSideChainModes<InputBusModel>(bank, models));
+        ZIRK_TRY(setSideChainModes<GroupBusModel>(bank, models));
+        ZIRK_TRY(setSideChainModes<ReturnBusModel>(bank, models));
+        ZIRK_TRY(setSideChainModes<MasterBusModel>(bank, models));
     }
     if (version < 76 && masterBus.mOutput.speakerMode)
-        useMixerMode(bank, masterBus.mOutput.speakerMode);
+        setMissingModes(bank, masterBus.mOutput.speakerMode);
     return ZIRK_OK;
 }

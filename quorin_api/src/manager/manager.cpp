@@ -18,7 +18,7 @@ ZIRK_RESULT Manager::create(Manager **result)
         manager->mPlayback = make<PlaybackSystem>();
     ZIRK_RESULT created = manager && manager->mPlayback ? manager->mCallbackLock.create() : ZIRK_ERR_NO_MEMORY;
     if (created == ZIRK_OK)
-        created = manager->mCallbackRuns.create();
+        created = manager->mCallbackRunningLock.create();
     if (created == ZIRK_OK)
         created = SystemI::validate(system, &manager->mEngine, nullptr);
     if (created != ZIRK_OK)
@@ -115,8 +115,8 @@ void Manager::close()
         mAsyncManager->stop();
     mTools.reset();
     ZIRK_CHECK(mBankLoader.release() == ZIRK_OK);
-    ZIRK_CHECK(mPushLoader.release(false) == ZIRK_OK);
-    for (BankLoadEntry entry; mPushLoader.popResult(&entry) == ZIRK_OK;)
+    ZIRK_CHECK(mLiveUpdateLoader.release(false) == ZIRK_OK);
+    for (BankLoadEntry entry; mLiveUpdateLoader.popResult(&entry) == ZIRK_OK;)
         PoolDelete()(entry.bank);
     if (mPlayback && mPlayback->mSystem)
         mPlayback->releaseAllEvents();
@@ -134,7 +134,7 @@ void Manager::close()
     mBanksInUse.clear();
 }
 
-void Manager::refuseBanks()
+void Manager::refuseNewBanks()
 {
     const AsyncManager::HostLockScope lock(*mAsyncManager);
     mIsReleasing = true;
@@ -170,14 +170,14 @@ ZIRK_RESULT Manager::update(TimeStamp *timer)
 
 ZIRK_RESULT Manager::enterLock()
 {
-    if (mHostLocks++ == 0)
+    if (mHostLockDepth++ == 0)
         mHostLock.emplace(*mAsyncManager);
     return ZIRK_OK;
 }
 
 void Manager::leaveLock()
 {
-    if (--mHostLocks == 0)
+    if (--mHostLockDepth == 0)
         mHostLock.reset();
 }
 

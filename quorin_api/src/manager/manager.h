@@ -21,7 +21,7 @@ public:
     // --- Creation and release, on the host's thread.
     static ZIRK_RESULT create(Manager **manager);
     ZIRK_RESULT init(int maxChannels, uint32_t flags, uint32_t engineFlags, void *extraDriverData);
-    void refuseBanks();    // the release has begun: no bank may be loaded any more
+    void refuseNewBanks(); // the release has begun: no bank may be loaded any more
     ZIRK_RESULT release(); // also deletes this object
     int maxChannels() const { return mMaxChannels; }
 
@@ -48,7 +48,7 @@ public:
 
     // --- Live update, in a pass.
     ZIRK_RESULT receiveLiveUpdateBank(const char *path);
-    bool isReceiving() const { return mPushLoader.isReading(); }
+    bool isReceivingLiveUpdate() const { return mLiveUpdateLoader.isReading(); }
 
     // --- Lookups, with the API lock.
     ZIRK_RESULT lookupID(const char *path, ZIRK_GUID *id);
@@ -136,7 +136,7 @@ private:
     BankLoader mBankLoader;
     // Loads the banks that tools send for live updates. Separate from mBankLoader, so that a tool that doesn't answer
     // delays no other bank.
-    BankLoader mPushLoader;
+    BankLoader mLiveUpdateLoader;
     IntrusiveList<ShadowBank> mBanks; // owned, the oldest first. Guarded by the API lock
     // Unloaded banks whose data threads still read. During the release of the runtime: all unloaded banks.
     DynamicArray<Owned<RuntimeBankModel>> mBanksInUse;
@@ -144,20 +144,20 @@ private:
     BankTag mLastBankTag = 0;
     std::atomic<bool> mIsReleasing = false;                  // the release has begun: no bank may be loaded any more
     std::optional<AsyncManager::HostLockScope> mRemovalLock; // held from onModelUnload to afterModelUnload
-    int mHostLocks = 0;                                      // how many calls of enterLock are open
+    int mHostLockDepth = 0;                                  // how many calls of enterLock are open
     std::optional<AsyncManager::HostLockScope> mHostLock;
 
     // The models that live updates have added or changed. They stay when their banks are unloaded and loaded again.
     Owned<RuntimeBankModel> mHotswapBank;
-    bool mReleasesHotswapBank = false; // the next update releases mHotswapBank
+    bool mMustReleaseHotswapBank = false; // the next update releases mHotswapBank
     // Models that the author has deleted in a live update. They are left out of banks that are loaded later.
     Map<ZIRK_GUID, ModelType> mDeletedModelIDs;
 
     ZIRK_QUORIN_ADVANCEDSETTINGS mSettings = {};
     String mEncryptionKey;
 
-    OwnedCrit mCallbackRuns; // held while the host's callback runs
-    OwnedCrit mCallbackLock; // guards the next three
+    OwnedCrit mCallbackRunningLock; // held while the host's callback runs
+    OwnedCrit mCallbackLock;        // guards the next three
     ZIRK_QUORIN_SYSTEM_CALLBACK mCallback = nullptr;
     uint32_t mCallbackMask = 0;
     void *mUserData = nullptr;

@@ -91,7 +91,7 @@ ZIRK_RESULT Manager::updateBanks()
         else
             result.note(unloadBankNow(shadow));
     }
-    for (BankLoadEntry entry; mPushLoader.popResult(&entry) == ZIRK_OK; mPushLoader.decrementPendingCount())
+    for (BankLoadEntry entry; mLiveUpdateLoader.popResult(&entry) == ZIRK_OK; mLiveUpdateLoader.decrementPendingCount())
         finishLiveUpdateBank(Owned<RuntimeBankModel>(entry.bank), entry.result);
     // If a host's call waits for the unload, the offline mixer stands still meanwhile. A fade-out would never end, so
     // the sounds are released at once.
@@ -99,7 +99,7 @@ ZIRK_RESULT Manager::updateBanks()
         result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
     while (ShadowBank *shadow = findUnloadedBank())
         result.note(finishUnload(*shadow));
-    if (std::exchange(mReleasesHotswapBank, false))
+    if (std::exchange(mMustReleaseHotswapBank, false))
         releaseHotswapBank();
     releaseUnusedBanks();
     return result;
@@ -181,18 +181,18 @@ ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank, const HotSwapLookup *update)
 
 ZIRK_RESULT Manager::initEffects(RuntimeBankModel &bank)
 {
-    const bool mayMiss = mFlags & ZIRK_QUORIN_INIT_ALLOW_MISSING_PLUGINS;
+    const bool allowMissing = mFlags & ZIRK_QUORIN_INIT_ALLOW_MISSING_PLUGINS;
     for (BuiltInEffectModel *effect : bank.mModels.all<BuiltInEffectModel>())
         ZIRK_TRY(effect->init(mSystem));
     for (PluginEffectModel *effect : bank.mModels.all<PluginEffectModel>())
     {
-        const ZIRK_RESULT result = effect->init(mSystem, mayMiss);
+        const ZIRK_RESULT result = effect->init(mSystem, allowMissing);
         if (result != ZIRK_ERR_PLUGIN_OTHER && result != ZIRK_ERR_PLUGIN_UNAVAILABLE)
         {
             ZIRK_TRY(result);
             continue;
         }
-        if (!mayMiss)
+        if (!allowMissing)
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "PostLoad", "initPluginEffects",
                      "DSP plugin returned an error, bank will not load properly.\n");
@@ -236,7 +236,7 @@ void Manager::finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result)
     const ZIRK_GUID id = result == ZIRK_OK ? shadow.mBank->mID : ZIRK_GUID{};
     ZIRK_CHECK(addToCaptures<BankLoadedMarker>(handle(), id, shadow.mHandle, result) == ZIRK_OK);
     if (result == ZIRK_OK)
-        shadow.holdPreloadedEvents();
+        shadow.requestPreloadedData();
     shadow.mLoadResult = result;
     if (shadow.mState != ZIRK_QUORIN_LOADING_STATE_UNLOADING && !shadow.mIsUnloading)
         shadow.mState = result == ZIRK_OK ? ZIRK_QUORIN_LOADING_STATE_LOADED : ZIRK_QUORIN_LOADING_STATE_ERROR;
@@ -336,7 +336,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
     {
         {
             const AsyncManager::HostLockScope lock(*mAsyncManager);
-            shadow.releasePreloadedEvents();
+            shadow.releasePreloadedData();
             shadow.releaseSampleData();
             shadow.mSampleLoadCount = 0;
             shadow.mLoadResult = ZIRK_ERR_NOT_YET_READY;
@@ -382,14 +382,14 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
 {
     if (shadow.mBank)
     {
-        Owned<RuntimeBankModel> gone; // destroyed after the lock is released, as its memory may be large
+        Owned<RuntimeBankModel> unloadedBank; // destroyed after the lock is released, as its memory may be large
         {
             const AsyncManager::HostLockScope lock(*mAsyncManager);
-            gone = std::move(shadow.mBank);
+            unloadedBank = std::move(shadow.mBank);
         }
         // At the end of the runtime, the host's own sounds may play from the bank until the engine is released.
-        if ((mIsReleasing || isBeingRead(*gone)) && mBanksInUse.pushBack() == ZIRK_OK)
-            mBanksInUse.last() = std::move(gone);
+        if ((mIsReleasing || isBeingRead(*unloadedBank)) && mBanksInUse.pushBack() == ZIRK_OK)
+            mBanksInUse.last() = std::move(unloadedBank);
     }
     const ZIRK_RESULT result =
         executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED, objectOf<void>(shadow.mHandle));
@@ -465,13 +465,13 @@ ZIRK_RESULT Manager::unloadAll()
     {
         const AsyncManager::HostLockScope lock(*mAsyncManager);
         for (const ShadowBank *shadow : mBanks)
-            if (shadow->hasBegun()) // the loads of other banks were requested after this call
+            if (shadow->hasLoadBegun()) // the loads of other banks were requested after this call
                 ZIRK_TRY(handles.pushBack(shadow->mHandle));
     }
     FirstFailure result;
     for (uint32_t handle : handles)
         if (ShadowBank *shadow = findObject<ShadowBank>(handle))
             result.note(unloadBank(*shadow));
-    mReleasesHotswapBank = true;
+    mMustReleaseHotswapBank = true;
     return result;
 }

@@ -13,10 +13,10 @@ ZIRK_RESULT Manager::receiveLiveUpdateBank(const char *path)
     Owned<RuntimeBankModel> bank =
         make<RuntimeBankModel>(++mLastBankTag, RuntimeBankModel::LiveUpdate | RuntimeBankModel::KeepHashes);
     ZIRK_ASSERT_TEXT(bank, "_memory", ZIRK_ERR_NO_MEMORY);
-    if (!mPushLoader.isInitialized())
-        ZIRK_TRY(mPushLoader.init(mSystem, true));
+    if (!mLiveUpdateLoader.isInitialized())
+        ZIRK_TRY(mLiveUpdateLoader.init(mSystem, true));
     ZIRK_TRY(bank->mFile.setSource({.location = BankSource::File, .path = path}, nullptr));
-    ZIRK_TRY(mPushLoader.queueBank({BankLoadEntry::Load, bank.get()}));
+    ZIRK_TRY(mLiveUpdateLoader.queueBank({BankLoadEntry::Load, bank.get()}));
     bank.release();
     return ZIRK_OK;
 }
@@ -133,24 +133,24 @@ void Manager::releaseHotswapBank()
 
 // --- What an author has deleted
 
-static constexpr TypeSet kDeletedForGood = {
+static constexpr TypeSet kRememberedDeletions = {
     ModelType::VCA,       ModelType::Event,           ModelType::Snapshot,
     ModelType::InputBus,  ModelType::GroupBus,        ModelType::ReturnBus,
     ModelType::MasterBus, ModelType::EventInstrument, ModelType::ParameterLayout};
-static constexpr TypeSet kDeletedOnce = {ModelType::OutputPort, ModelType::SideChainEffect,
-                                         ModelType::SpectralSideChainEffect};
+static constexpr TypeSet kSingleDeletions = {ModelType::OutputPort, ModelType::SideChainEffect,
+                                             ModelType::SpectralSideChainEffect};
 
 ZIRK_RESULT Manager::processModelDeleteInfo(const RuntimeBankModel &bank)
 {
     for (const RuntimeBankModel::ModelRecord &record : bank.mDeleted)
-        if (kDeletedForGood.has(record.type))
+        if (kRememberedDeletions.has(record.type))
             ZIRK_TRY(mDeletedModelIDs.forceInsert(record.id, record.type));
         else
-            ZIRK_CHECK_TEXT(kDeletedOnce.has(record.type), "!\"Delete record has unsupported model type\"");
+            ZIRK_CHECK_TEXT(kSingleDeletions.has(record.type), "!\"Delete record has unsupported model type\"");
     // Models that this bank contains exist again.
     for (const DynamicArray<ModelBase *> &models : bank.mModels.mLists)
         for (const ModelBase *model : models)
-            if (model->isA(kDeletedForGood))
+            if (model->isA(kRememberedDeletions))
                 mDeletedModelIDs.remove(model->mID);
     return ZIRK_OK;
 }
@@ -160,7 +160,7 @@ ZIRK_RESULT Manager::removeDeletedModels(const RuntimeBankModel &bank)
     FirstFailure result;
     for (const RuntimeBankModel::ModelRecord &record : bank.mDeleted)
     {
-        const bool isDeleted = kDeletedForGood.has(record.type) || kDeletedOnce.has(record.type);
+        const bool isDeleted = kRememberedDeletions.has(record.type) || kSingleDeletions.has(record.type);
         ModelBase *model = isDeleted ? mModels.find({record.type}, record.id) : nullptr;
         if (model && !bank.mModels.find({record.type}, record.id))
             result.note(removeDeletedModel(*model));

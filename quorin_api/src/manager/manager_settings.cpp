@@ -11,14 +11,14 @@
 
 void Manager::applySettingsDefaults()
 {
-    const auto orElse = [](auto &value, auto standard) { value = value ? value : standard; };
+    const auto setDefault = [](auto &value, auto defaultValue) { value = value ? value : defaultValue; };
     mSettings.cbsize = sizeof(mSettings);
-    orElse(mSettings.commandqueuesize, 32768u);
+    setDefault(mSettings.commandqueuesize, 32768u);
     mSettings.commandqueuesize = std::bit_ceil(std::clamp(mSettings.commandqueuesize, 1024u, CommandQueue::kMaxSize));
-    orElse(mSettings.handleinitialsize, 65536u);
-    orElse(mSettings.quorinupdateperiod, 20);
-    orElse(mSettings.idlesampledatapoolsize, 262144);
-    orElse(mSettings.streamingscheduledelay, 8192u);
+    setDefault(mSettings.handleinitialsize, 65536u);
+    setDefault(mSettings.quorinupdateperiod, 20);
+    setDefault(mSettings.idlesampledatapoolsize, 262144);
+    setDefault(mSettings.streamingscheduledelay, 8192u);
 }
 
 static ZIRK_RESULT checkSize(int size)
@@ -54,9 +54,9 @@ ZIRK_RESULT Manager::setAdvancedSettings(const ZIRK_QUORIN_ADVANCEDSETTINGS *set
     }
     ZIRK_ASSERT(settings, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(checkSize(settings->cbsize));
-    const ZIRK_QUORIN_ADVANCEDSETTINGS wanted = readSettings(*settings, mSettings, settings->cbsize);
-    ZIRK_TRY(mEncryptionKey.set(wanted.encryptionkey));
-    mSettings = wanted;
+    const ZIRK_QUORIN_ADVANCEDSETTINGS newSettings = readSettings(*settings, mSettings, settings->cbsize);
+    ZIRK_TRY(mEncryptionKey.set(newSettings.encryptionkey));
+    mSettings = newSettings;
     mSettings.encryptionkey = nullptr;
     applySettingsDefaults();
     return ZIRK_OK;
@@ -87,7 +87,7 @@ ZIRK_RESULT Manager::setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t 
     // that waits for this one.
     if (isInitialized() && mAsyncManager->mayWait())
     {
-        const CritScope untilItEnds(mCallbackRuns);
+        const CritScope untilItEnds(mCallbackRunningLock);
     }
     return ZIRK_OK;
 }
@@ -108,7 +108,7 @@ ZIRK_RESULT Manager::getUserData(void *&userData) const
 
 ZIRK_RESULT Manager::executeSystemCallback(uint32_t type, void *commandData)
 {
-    const CritScope runs(mCallbackRuns);
+    const CritScope runs(mCallbackRunningLock);
     CritScope lock(mCallbackLock);
     const ZIRK_QUORIN_SYSTEM_CALLBACK callback = mCallbackMask & type ? mCallback : nullptr;
     void *userData = mUserData;
@@ -145,7 +145,7 @@ ZIRK_QUORIN_MEMORY_USAGE Manager::memoryUsage() const
 // --- Lookups
 
 // Asks the banks in turn until one has an answer.
-template <class Ask> static ZIRK_RESULT askBanks(const Manager &manager, Ask ask)
+template <class Find> static ZIRK_RESULT searchBanks(const Manager &manager, Find find)
 {
     const CritScope lock(manager.mModels.mLock);
     ZIRK_RESULT result = ZIRK_ERR_NOT_FOUND;
@@ -153,7 +153,7 @@ template <class Ask> static ZIRK_RESULT askBanks(const Manager &manager, Ask ask
         [&](const ShadowBank &shadow)
         {
             if (result == ZIRK_ERR_NOT_FOUND && shadow.mBank->mIsRegistered)
-                result = ask(*shadow.mBank);
+                result = find(*shadow.mBank);
         });
     return result;
 }
@@ -165,13 +165,13 @@ ZIRK_RESULT Manager::lookupID(const char *path, ZIRK_GUID *id)
         *id = mMasterBus->mID;
         return ZIRK_OK;
     }
-    return askBanks(*this, [&](const RuntimeBankModel &bank)
-                    { return bank.mStringTable ? bank.mStringTable->find(path, id) : ZIRK_ERR_NOT_FOUND; });
+    return searchBanks(*this, [&](const RuntimeBankModel &bank)
+                       { return bank.mStringTable ? bank.mStringTable->find(path, id) : ZIRK_ERR_NOT_FOUND; });
 }
 
 ZIRK_RESULT Manager::lookupPath(const ZIRK_GUID &id, char *path, int size, int *retrieved)
 {
-    return askBanks(
+    return searchBanks(
         *this, [&](const RuntimeBankModel &bank)
         { return bank.mStringTable ? bank.mStringTable->findPath(id, path, size, retrieved) : ZIRK_ERR_NOT_FOUND; });
 }

@@ -12,11 +12,14 @@ struct OldBank
     const HotSwapLookup *update; // null when a bank is loaded
 
     // True if the model must be converted. Otherwise another bank has brought it before, and it was converted then.
-    bool isNew(const ModelBase &model) const { return update ? update->contains(model) : model.mBankCount == 1; }
-    template <class Kind> Kind *findNew(const Ref<Kind> &id) const
+    bool needsConversion(const ModelBase &model) const
+    {
+        return update ? update->contains(model) : model.mBankCount == 1;
+    }
+    template <class Kind> Kind *findUnconverted(const Ref<Kind> &id) const
     {
         Kind *model = models.get(id);
-        return model && isNew(*model) ? model : nullptr;
+        return model && needsConversion(*model) ? model : nullptr;
     }
 
     // Runs a step for each new model of these classes; the step may return a result.
@@ -54,7 +57,7 @@ private:
     template <class Kind, class Step> bool eachOf(Step &step, ZIRK_RESULT &result) const
     {
         for (Kind *model : bank.mModels.all<Kind>())
-            if (isNew(*model) && result == ZIRK_OK)
+            if (needsConversion(*model) && result == ZIRK_OK)
                 result = call(step, *model);
         return result == ZIRK_OK;
     }
@@ -71,31 +74,31 @@ namespace BankStep
 {
 // Instruments and modulators.
 ZIRK_RESULT moveLoadingModes(const OldBank &old);
-ZIRK_RESULT findAutoPitchAtMinimum(const OldBank &old);
+ZIRK_RESULT setAutoPitchAtMinimum(const OldBank &old);
 ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old);
-ZIRK_RESULT repeatTimeLocked(const OldBank &old);
-ZIRK_RESULT convertAmounts(const OldBank &old);
+ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old);
+ZIRK_RESULT convertModulationAmounts(const OldBank &old);
 ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old);
-ZIRK_RESULT straightenEnvelopes(const OldBank &old);
-ZIRK_RESULT cutEndlessPlaylists(const OldBank &old);
-ZIRK_RESULT findFinalValues(const OldBank &old);
-ZIRK_RESULT convertSecondsToMs(const OldBank &old);
+ZIRK_RESULT makeEnvelopesLinear(const OldBank &old);
+ZIRK_RESULT cutPlaylistsWithEndlessEntries(const OldBank &old);
+ZIRK_RESULT setEnvelopeFinalValues(const OldBank &old);
+ZIRK_RESULT convertEnvelopeTimesToMs(const OldBank &old);
 ZIRK_RESULT removeOldProperties(const OldBank &old);
 
 // The mixer, events and parameters.
 ZIRK_RESULT bypassLoudnessMeters(const OldBank &old);
 ZIRK_RESULT moveSpeakerModes(const OldBank &old);
-ZIRK_RESULT findTopLevelEvents(const OldBank &old);
+ZIRK_RESULT markTopLevelEvents(const OldBank &old);
 ZIRK_RESULT markSnapshotEvents(const OldBank &old);
 ZIRK_RESULT assignTracksToEvents(const OldBank &old);
 ZIRK_RESULT linkVCAs(const OldBank &old);
-ZIRK_RESULT findSideChainInputs(const OldBank &old);
-ZIRK_RESULT findMeteringEffects(const OldBank &old);
+ZIRK_RESULT enableSideChainInputs(const OldBank &old);
+ZIRK_RESULT setMeteringEffects(const OldBank &old);
 ZIRK_RESULT markReadOnlyParameters(const OldBank &old);
 ZIRK_RESULT removeEmptyLayouts(const OldBank &old);
 ZIRK_RESULT calculateParameterIDs(const OldBank &old);
 ZIRK_RESULT moveRangesIntoConditions(const OldBank &old);
-ZIRK_RESULT findDistances(const OldBank &old);
+ZIRK_RESULT setEventDistances(const OldBank &old);
 ZIRK_RESULT markLabeledParameters(const OldBank &old);
-ZIRK_RESULT makeSeekModulators(const OldBank &old);
+ZIRK_RESULT createSeekModulators(const OldBank &old);
 } // namespace BankStep

@@ -4,7 +4,7 @@
 
 ZIRK_RESULT ShadowBank::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
 {
-    if (!mHoldsSampleData)
+    if (!mHasRequestedSampleData)
         state = mSampleLoadCount > 0 ? ZIRK_QUORIN_LOADING_STATE_LOADING : ZIRK_QUORIN_LOADING_STATE_UNLOADED;
     else if (mSampleLoadCount <= 0)
         state = ZIRK_QUORIN_LOADING_STATE_UNLOADING;
@@ -32,26 +32,26 @@ template <class Step> static void eachEvent(const RuntimeBankModel &bank, uint32
                 trace(result, __FILE__, __LINE__);
 }
 
-void ShadowBank::holdSampleData()
+void ShadowBank::requestSampleData()
 {
-    if (!std::exchange(mHoldsSampleData, true))
+    if (!std::exchange(mHasRequestedSampleData, true))
         eachEvent(*mBank, 0, &EventModelAPIData::incrementBankLoadCount);
 }
 
 void ShadowBank::releaseSampleData()
 {
-    if (std::exchange(mHoldsSampleData, false))
+    if (std::exchange(mHasRequestedSampleData, false))
         eachEvent(*mBank, 0, &EventModelAPIData::decrementBankLoadCount);
 }
 
-void ShadowBank::holdPreloadedEvents()
+void ShadowBank::requestPreloadedData()
 {
-    if (!std::exchange(mHoldsPreloadedEvents, true))
+    if (!std::exchange(mHasRequestedPreloadedData, true))
         eachEvent(*mBank, EventModel::PreloadWithBank, &EventModelAPIData::incrementBankLoadCount);
 }
 
-void ShadowBank::releasePreloadedEvents()
+void ShadowBank::releasePreloadedData()
 {
-    if (std::exchange(mHoldsPreloadedEvents, false))
+    if (std::exchange(mHasRequestedPreloadedData, false))
         eachEvent(*mBank, EventModel::PreloadWithBank, &EventModelAPIData::decrementBankLoadCount);
 }

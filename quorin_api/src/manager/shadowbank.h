@@ -8,9 +8,12 @@ class ShadowBank final : public Handled<Kind::Bank>, public ListNode<ShadowBank>
 {
 public:
     bool isLoaded() const { return mLoadResult == ZIRK_OK; }
-    bool hasBegun() const { return mBank || mLoadResult != ZIRK_ERR_NOT_YET_READY; }
+    bool hasLoadBegun() const { return mBank || mLoadResult != ZIRK_ERR_NOT_YET_READY; }
     // True once the load has ended, even if an unload was requested meanwhile.
-    bool hasEnded() const { return mLoadResult != ZIRK_ERR_NOT_YET_READY || mState == ZIRK_QUORIN_LOADING_STATE_ERROR; }
+    bool hasLoadEnded() const
+    {
+        return mLoadResult != ZIRK_ERR_NOT_YET_READY || mState == ZIRK_QUORIN_LOADING_STATE_ERROR;
+    }
     ZIRK_RESULT getLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
     {
         state = mState;
@@ -20,10 +23,10 @@ public:
 
     // --- On the update thread, with the API lock. "Hold" keeps the sample data of the bank's events loaded. If an
     // event fails, the others are not affected.
-    void holdSampleData();
+    void requestSampleData();
     void releaseSampleData();
-    void holdPreloadedEvents(); // events with the flag PreloadWithBank
-    void releasePreloadedEvents();
+    void requestPreloadedData(); // events with the flag PreloadWithBank
+    void releasePreloadedData();
 
     // These are guarded by the API lock.
     Owned<RuntimeBankModel> mBank; // null until the load begins
@@ -33,8 +36,8 @@ public:
     int mSampleLoadCount = 0; // loads that the host has requested; the update thread follows
 
     // These belong to the update thread.
-    bool mHoldsSampleData = false;
-    bool mHoldsPreloadedEvents = false;
+    bool mHasRequestedSampleData = false;
+    bool mHasRequestedPreloadedData = false;
     bool mIsLoading = false;           // the loader is reading the bank
     bool mIsUnloading = false;         // the bank is to be unloaded as soon as possible
     bool mIsWaitingForReaders = false; // the bank is unloaded, except for the data that threads still read
