@@ -1,5 +1,5 @@
-// Says which bank versions need which conversion steps. The steps are in bankfixups_events.cpp and
-// bankfixups_instruments.cpp.
+// The list of all conversion steps for old banks, and the bank versions that need them. The steps are implemented in
+// bankfixups_events.cpp and bankfixups_instruments.cpp.
 #include "manager/bankfixups.h"
 
 #include "manager/oldbank.h"
@@ -9,10 +9,10 @@ namespace
 {
 struct VersionStep
 {
-    uint32_t version; // the first one that doesn't need the step
+    uint32_t version; // the first bank version that doesn't need the step
     ZIRK_RESULT (*apply)(const OldBank &);
 };
-// In the order in which they run. Each builds on those before it, so they aren't sorted by version.
+// The steps run in this order. They aren't sorted by version, as some need the result of others.
 constexpr VersionStep kSteps[] = {
     {70, BankStep::moveLoadingModes},          {80, BankStep::setAutoPitchAtMinimum},
     {83, BankStep::replaceEnvelopeFollowers},  {84, BankStep::loopTimeLockedInstruments},

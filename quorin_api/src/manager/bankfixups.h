@@ -1,15 +1,16 @@
-// Converts the models of old banks to the newest form. This happens once, when a bank is loaded, so that playback only
-// has to know that form.
+// Converts the models of older bank versions to the newest version when the bank is loaded. So all other code only has
+// to know the newest version.
 #pragma once
 #include "bank/runtimebank.h"
 
-// Converts a bank's models. Call it once for each bank, when its models are registered. Models that an earlier bank
-// also contains are converted already, and are left as they are. With `update`, only the models that the live update
-// has changed are converted. A failure ends the load of the bank.
+// Converts the models of a bank. Call this once for each bank, after its models were registered. Models that another
+// loaded bank also contains aren't converted again. If `update` isn't null, only the models that this live update has
+// changed are converted. If this fails, the load of the bank must fail, too.
 ZIRK_RESULT fixUpBank(RuntimeBankModel &bank, ModelRegistry &models, const HotSwapLookup *update = nullptr);
 
-// Fills in the speaker modes that old banks leave to the mixer. Call it before fixUpBank, or later, when the bank with
-// the mixer is loaded. A second call changes nothing.
+// Sets the speaker modes that old banks don't store, because they follow from the master bus. Call this before
+// fixUpBank. If the bank with the master bus isn't loaded yet, call it when that bank is loaded. A second call changes
+// nothing.
 ZIRK_RESULT fixUpSpeakerModes(RuntimeBankModel &bank, const ModelRegistry &models, MasterBusModel &masterBus);
 
 // Copies the speaker modes of a bus's effects into the bus, where newer banks store them.

@@ -21,7 +21,7 @@ template <class Kind> ZIRK_RESULT addOnce(DynamicArray<Ref<Kind>> &ids, const ZI
     return ZIRK_OK;
 }
 
-// Finds the event to which a track belongs, by following the outputs from track to track.
+// Finds the event to which a track belongs: follows the outputs from track to track up to the event's master track.
 class TrackOwners
 {
 public:
@@ -76,7 +76,8 @@ private:
     Map<ZIRK_GUID, EventModel *> mEvents; // by the track's ID
 };
 
-// The ID of the seek modulator that is created for a parameter. It is the same in every bank.
+// The ID of the seek modulator that is created for a parameter. It is calculated from the parameter's ID, so that all
+// banks with this parameter get the same modulator.
 ZIRK_GUID seekModulatorOf(const ZIRK_GUID &parameter)
 {
     static constexpr ZIRK_GUID kIDMask = {0xA8F00CC0, 0x1169, 0x4FA2, {0x8A, 0x79, 0x73, 0xD6, 0x55, 0x1A, 0x10, 0xCA}};
@@ -110,7 +111,8 @@ ZIRK_RESULT moveSpeakerModes(const OldBank &old)
         [&](BusModel &bus) { return copySpeakerModes(bus, old.models); });
 }
 
-// In old banks, VCAs list the strips that they control, but strips don't list their VCAs. The VCAs may be in any bank.
+// In old banks, VCAs list the buses and tracks (mixer strips) that they control, but these don't list their VCAs. A VCA
+// and its strips may be in different banks.
 ZIRK_RESULT linkVCAs(const OldBank &old)
 {
     ZIRK_RESULT result = ZIRK_OK;
@@ -141,7 +143,7 @@ ZIRK_RESULT enableSideChainInputs(const OldBank &old)
         });
 }
 
-// Finds the object panner on an event's master track. A panner after the fader has precedence over one before it.
+// Finds the object panner on each event's master track. A panner after the fader has precedence over one before it.
 ZIRK_RESULT setMeteringEffects(const OldBank &old)
 {
     const auto find = [&](const DynamicArray<Ref<EffectModel>> &effects)
@@ -187,7 +189,7 @@ ZIRK_RESULT assignTracksToEvents(const OldBank &old)
     return old.each<GroupBusModel, ReturnBusModel>([&](const BusModel &bus) { return owners.addTrack(bus); });
 }
 
-// Takes an event's distances from the panners on its master track.
+// Sets the minimum and maximum distance of each event to those of the panners on its master track.
 ZIRK_RESULT setEventDistances(const OldBank &old)
 {
     return old.each<EventModel>(
@@ -268,7 +270,7 @@ ZIRK_RESULT calculateParameterIDs(const OldBank &old)
             if (!event.mParameterIds.isEmpty())
                 return ZIRK_OK;
             ZIRK_TRY(event.mParameterIds.reserve(event.mParameterLayouts.count()));
-            // removeEmptyLayouts has left only those with a parameter.
+            // An earlier step, removeEmptyLayouts, has removed all layouts without a parameter.
             for (const Ref<ParameterLayoutModel> &id : event.mParameterLayouts)
                 ZIRK_TRY(event.mParameterIds.pushBack(
                     old.models.find(old.models.find(id)->mParameter)->calculatePublicID()));
@@ -276,7 +278,8 @@ ZIRK_RESULT calculateParameterIDs(const OldBank &old)
         });
 }
 
-// Old banks store the parameter range in which an instrument plays. It becomes a condition of the instrument.
+// In old banks, a parameter stores the ranges in which instruments play. Each range becomes a condition of its
+// instrument.
 ZIRK_RESULT moveRangesIntoConditions(const OldBank &old)
 {
     return old.each<ParameterLayoutModel>(
@@ -297,8 +300,8 @@ ZIRK_RESULT markLabeledParameters(const OldBank &old)
         { parameter.mFlags |= parameter.mLabels.isEmpty() ? 0 : uint32_t(ParameterModel::Labeled); });
 }
 
-// Old banks store how fast a parameter may change. This becomes a modulator, which belongs to each bank that has the
-// parameter.
+// In old banks, a parameter stores its seek speed: how fast its value may change. A modulator does this now. It is
+// added to each bank that contains the parameter.
 ZIRK_RESULT createSeekModulators(const OldBank &old)
 {
     DynamicArray<ModelBase *> &list = old.bank.mModels.mLists[int(ModelType::Modulator)];

@@ -7,7 +7,7 @@
 
 namespace
 {
-// A map from IDs to models, in which an ID may have several models.
+// Maps IDs to models. An ID may have several models.
 class ModelMultiMap
 {
 public:
@@ -49,7 +49,7 @@ namespace BankStep
 {
 // --- Instruments
 
-// In old banks, the loading mode of a waveform is stored in the instruments that play it. These may be in another bank.
+// In old banks, the loading mode of a waveform is stored in the instruments that play it. They may be in another bank.
 ZIRK_RESULT moveLoadingModes(const OldBank &old)
 {
     old.models.each<WaveformInstrumentModel>(
@@ -73,7 +73,7 @@ ZIRK_RESULT setAutoPitchAtMinimum(const OldBank &old)
         });
 }
 
-// In old banks, time-locked instruments loop until their range on the timeline ends.
+// In old banks, time-locked instruments always loop until the end of their clip on the timeline.
 ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old)
 {
     const auto loop = [&](const DynamicArray<TriggerRecord> &clips)
@@ -92,7 +92,7 @@ ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old)
         });
 }
 
-// In old banks, the curves of an automated volume don't include the instrument's own volume yet.
+// In old banks, the points of a volume's automation curve don't include the instrument's own volume. It is added here.
 ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old)
 {
     ModelMultiMap overrides; // curves that replace a controller's own curve during transitions, by the controller's ID
@@ -134,6 +134,7 @@ ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old)
             const bool isModulated = volume && !volume->mModulators.isEmpty();
             if (isAutomated)
                 ZIRK_TRY(moveVolume(instrument, *volume));
+            // In these cases, the old runtime applied the instrument's own volume twice.
             if (old.bank.mFileVersion >= 56 || (!isAutomated && isModulated))
                 instrument.mVolume += instrument.mVolume;
             return ZIRK_OK;
@@ -169,9 +170,9 @@ ZIRK_RESULT removeOldProperties(const OldBank &old)
 
 // --- Modulators
 
-// An envelope follower is a modulator that follows the level of a side chain. In old banks, each envelope follower has
-// an effect as its placeholder, and side chains refer to that effect. Now they refer to the modulator itself. The side
-// chain and the modulator may be in different banks.
+// An envelope follower is a modulator that follows the level of a side chain. In old banks, side chains refer to the
+// follower through an effect without a sound of its own. Now they refer to the modulator itself. The side chain and the
+// modulator may be in different banks.
 ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
 {
     ZIRK_TRY(old.each<ModulatorModel>(
@@ -221,7 +222,8 @@ ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
     return result;
 }
 
-// In old banks, amounts are ranges, and always in stored units, even where the author's tool displays others.
+// The amount of a modulator is how far it changes its target property. In old banks, the amounts for volumes are stored
+// as fader positions, not in decibels. For other properties, a random modulator stores half of its range.
 ZIRK_RESULT convertModulationAmounts(const OldBank &old)
 {
     return old.each<ModulatorModel>(
@@ -264,7 +266,7 @@ ZIRK_RESULT makeEnvelopesLinear(const OldBank &old)
         });
 }
 
-// In old banks, envelopes end where the property has no effect; for a volume, in silence.
+// In old banks, an envelope on a volume always ends in silence.
 ZIRK_RESULT setEnvelopeFinalValues(const OldBank &old)
 {
     constexpr float kSilenceDb = -80;

@@ -1,4 +1,4 @@
-// Fills in the speaker modes that old banks leave open.
+// Sets the speaker modes of buses, effects and instruments that old banks don't store.
 #include "manager/bankfixups.h"
 #include "model/effect.h"
 #include "model/instrument.h"
@@ -15,7 +15,7 @@ void copyMode(OutputRouting &to, const OutputRouting &from)
     to.word = from.word;
 }
 
-// An event's master track gets the speaker mode of the bus on which the event plays.
+// An event's master track gets the speaker mode of the bus into which the event plays.
 void setTrackModes(RuntimeBankModel &bank, const ModelRegistry &models, MasterBusModel &masterBus)
 {
     for (const EventModel *event : bank.mModels.all<EventModel>())
@@ -55,7 +55,7 @@ void setPlaylistEntryModes(RuntimeBankModel &bank, const ModelRegistry &models)
                 copyMode(multi->mOutput, scatterer->mOutput);
 }
 
-// A side chain gets the speaker mode of the next effect after it, or else that of the bus's output.
+// A side chain effect gets the speaker mode of the next effect after it, or that of the bus's output if it is the last.
 template <class Bus> ZIRK_RESULT setSideChainModes(RuntimeBankModel &bank, const ModelRegistry &models)
 {
     for (Bus *bus : bank.mModels.all<Bus>())
@@ -75,7 +75,7 @@ template <class Bus> ZIRK_RESULT setSideChainModes(RuntimeBankModel &bank, const
     return ZIRK_OK;
 }
 
-// Panners, scatterers and multi instruments that still have no speaker mode get that of the mixer.
+// Panners, scatterers and multi instruments that still have no speaker mode get that of the master bus.
 void setMissingModes(RuntimeBankModel &bank, SpeakerMode mode)
 {
     for (BuiltInEffectModel *effect : bank.mModels.all<BuiltInEffectModel>())
@@ -104,7 +104,7 @@ ZIRK_RESULT copySpeakerModes(BusModel &bus, const ModelRegistry &models)
         for (int i = 0; i < modes.count(); ++i)
         {
             const EffectModel *effect = models.get(effects[i]);
-            modes[i] = effect ? effect->mSpeakerMode : SpeakerMode(); // a missing effect keeps its place in the list
+            modes[i] = effect ? effect->mSpeakerMode : SpeakerMode(); // the lists must have the same length
         }
         return ZIRK_OK;
     };

@@ -1,4 +1,4 @@
-// Creates and releases a runtime, and runs the part of the pass that follows the commands.
+// Creates and releases a runtime, and updates it after the pass has executed the queued commands.
 #include "manager/manager.h"
 
 #include "playback/resource.h"
@@ -29,8 +29,8 @@ ZIRK_RESULT Manager::create(Manager **result)
     manager->mSystem = system;
     manager->applySettingsDefaults();
 
-    // Slots are used in turn, so that each stays free for as long as possible: until it is used again, all handles of
-    // its last runtime are sure to be rejected.
+    // The indices are used in turn, so that an index stays free for as long as possible. Until it is reused, handles of
+    // the released runtime can't be mistaken for handles of another one.
     static std::atomic<int> next = 0;
     const int start = next;
     for (int i = 0; i < kMaxRuntimes; ++i)
@@ -59,7 +59,7 @@ ZIRK_RESULT Manager::init(int maxChannels, uint32_t flags, uint32_t engineFlags,
         engineFlags |= ZIRK_INIT_MEMORY_TRACKING;
     if (flags & ZIRK_QUORIN_INIT_LIVE_UPDATE)
         engineFlags |= ZIRK_INIT_PROFILE_ENABLE;
-    // If this fails the host may choose another output and try again.
+    // Nothing else was initialised yet, so if this fails, the host may choose another output and try again.
     ZIRK_TRY(mSystem->init(maxChannels, engineFlags, extraDriverData));
     if (mEngine->mMixesInUpdate && !(flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE))
     {
@@ -94,7 +94,8 @@ ZIRK_RESULT Manager::initServices()
     ZIRK_ASSERT_TEXT(mAsyncManager, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(
         mAsyncManager->init(isAsynchronous, float(mSettings.quorinupdateperiod) * 0.001f, mSettings.commandqueuesize));
-    constexpr float kPassesAhead = 2; // the pass that plans the sound, and the next one
+    constexpr float kPassesAhead =
+        2; // a sound is scheduled in one pass, and must not start before the next pass has run
     const float ahead = std::max(mAsyncManager->updatePeriod(), 0.0f) * kPassesAhead;
     ZIRK_TRY(mPlayback->init({.system = mSystem,
                               .models = &mModels,
@@ -107,7 +108,7 @@ ZIRK_RESULT Manager::initServices()
     return createRuntimeTools(*this, &mTools);
 }
 
-// Releases everything but this object and its slot.
+// Releases everything except for this object and its entry in gRuntimes.
 void Manager::close()
 {
     mIsInitialized = false;
@@ -144,7 +145,7 @@ ZIRK_RESULT Manager::release()
 {
     ZIRK_REQUIRE(!mEngine || !mEngine->isInsideCall(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_REQUIRE(RuntimeScope::close(mIndex), ZIRK_ERR_BAD_HANDLE);
-    if (isInitialized()) // commands that other threads have queued last may own memory
+    if (isInitialized()) // executes the last commands of other threads, as some own memory
         mAsyncManager->flush(false);
     close();
     gRuntimes[mIndex] = nullptr;

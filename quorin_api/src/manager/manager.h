@@ -1,4 +1,5 @@
-// An event runtime: the engine, the banks with their models, everything that plays, and the pass that updates it all.
+// An event runtime: it owns the engine, the loaded banks with their models (the authored data), and everything that
+// plays, and updates them in each update pass (command/asyncmanager.h).
 //
 //     manager.cpp           creation, release and update
 //     manager_banks.cpp     loading and unloading banks
@@ -21,7 +22,7 @@ public:
     // --- Creation and release, on the host's thread.
     static ZIRK_RESULT create(Manager **manager);
     ZIRK_RESULT init(int maxChannels, uint32_t flags, uint32_t engineFlags, void *extraDriverData);
-    void refuseNewBanks(); // the release has begun: no bank may be loaded any more
+    void refuseNewBanks(); // the first step of a release: from now on, loads of banks fail
     ZIRK_RESULT release(); // also deletes this object
     int maxChannels() const { return mMaxChannels; }
 
@@ -33,24 +34,25 @@ public:
     bool isLoadingBanks() const override { return mBankLoader.isBusy() || mBanksWaitingForReaders > 0; }
     bool isLoadingSamples() const override { return mPlayback->mResourceLoader->isBusy(); }
 
-    // --- Banks. The host's call makes the shadow; the rest happens in passes.
+    // --- Banks. addBank runs in the host's call and creates the bank's shadow (the host's copy of its state). The
+    // other functions run in the update pass.
     ZIRK_RESULT addBank(uint32_t *handle);
     ZIRK_RESULT startLoadBank(ShadowBank &shadow, const BankSource &source, uint32_t flags);
     ZIRK_RESULT unloadBank(ShadowBank &shadow);
     ZIRK_RESULT unloadAll();
-    template <class Step> void eachBank(Step step) const // each bank whose load has begun
+    template <class Step> void eachBank(Step step) const // calls `step` with each bank whose load has begun
     {
         for (ShadowBank *shadow : mBanks)
             if (shadow->mBank)
                 step(*shadow);
     }
-    RuntimeBankModel *findBank(const ZIRK_GUID &id) const; // registered
+    RuntimeBankModel *findBank(const ZIRK_GUID &id) const; // null unless the bank is loaded
 
-    // --- Live update, in a pass.
+    // --- Live update: an authoring tool changes models while they play. In the update pass.
     ZIRK_RESULT receiveLiveUpdateBank(const char *path);
     bool isReceivingLiveUpdate() const { return mLiveUpdateLoader.isReading(); }
 
-    // --- Lookups, with the API lock.
+    // --- Lookups. The caller must hold the API lock.
     ZIRK_RESULT lookupID(const char *path, ZIRK_GUID *id);
     ZIRK_RESULT lookupPath(const ZIRK_GUID &id, char *path, int size, int *retrieved);
     ZIRK_RESULT getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info);
@@ -61,7 +63,7 @@ public:
     ZIRK_RESULT setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t mask);
     ZIRK_RESULT setUserData(void *userData);
     ZIRK_RESULT getUserData(void *&userData) const;
-    ZIRK_RESULT getBufferUsage(ZIRK_QUORIN_BUFFER_USAGE &usage); // this call and the next one need the API lock
+    ZIRK_RESULT getBufferUsage(ZIRK_QUORIN_BUFFER_USAGE &usage); // for this and the next function, hold the API lock
     ZIRK_RESULT resetBufferUsage();
     ZIRK_QUORIN_MEMORY_USAGE memoryUsage() const; // needs memory tracking
 
@@ -89,8 +91,8 @@ public:
 
     ModelRegistry mModels;
     Owned<PlaybackSystem> mPlayback;
-    Owned<RuntimeTools> mTools; // null without a link to tools
-    // The end of the mixer; null until its bank is loaded. Guarded by the API lock.
+    Owned<RuntimeTools> mTools; // null if tools can't connect to this runtime
+    // The bus into which all other buses play; null until its bank is loaded. Guarded by the API lock.
     MasterBusModel *mMasterBus = nullptr;
 
 private:
@@ -128,17 +130,18 @@ private:
     ZIRK_RESULT processModelDeleteInfo(const RuntimeBankModel &bank);
     ZIRK_RESULT removeDeletedModels(const RuntimeBankModel &bank);
     ZIRK_RESULT removeDeletedModel(ModelBase &model);
-    void dropDeletedModels(RuntimeBankModel &bank) const; // call this before they are registered
+    void dropDeletedModels(RuntimeBankModel &bank) const; // call this before the bank's models are registered
     void dropKnownWaveforms(RuntimeBankModel &bank) const;
     void releaseHotswapBank();
 
     int mMaxChannels = 0;
     BankLoader mBankLoader;
-    // Loads the banks that tools send for live updates. Separate from mBankLoader, so that a tool that doesn't answer
-    // delays no other bank.
+    // Loads the banks that tools send for live updates. Separate from mBankLoader, so that a tool that stops in the
+    // middle of a bank doesn't delay other banks.
     BankLoader mLiveUpdateLoader;
     IntrusiveList<ShadowBank> mBanks; // owned, the oldest first. Guarded by the API lock
-    // Unloaded banks whose data threads still read. During the release of the runtime: all unloaded banks.
+    // Unloaded banks whose data is still being read by other threads. During the release of the runtime: all unloaded
+    // banks.
     DynamicArray<Owned<RuntimeBankModel>> mBanksInUse;
     std::atomic<int> mBanksWaitingForReaders = 0;
     BankTag mLastBankTag = 0;
@@ -147,7 +150,8 @@ private:
     int mHostLockDepth = 0;                                  // how many calls of enterLock are open
     std::optional<AsyncManager::HostLockScope> mHostLock;
 
-    // The models that live updates have added or changed. They stay when their banks are unloaded and loaded again.
+    // Contains the models that live updates have added or changed. So they survive when their own banks are unloaded
+    // and loaded again.
     Owned<RuntimeBankModel> mHotswapBank;
     bool mMustReleaseHotswapBank = false; // the next update releases mHotswapBank
     // Models that the author has deleted in a live update. They are left out of banks that are loaded later.
@@ -157,7 +161,7 @@ private:
     String mEncryptionKey;
 
     OwnedCrit mCallbackRunningLock; // held while the host's callback runs
-    OwnedCrit mCallbackLock;        // guards the next three
+    OwnedCrit mCallbackLock;        // guards the next three fields
     ZIRK_QUORIN_SYSTEM_CALLBACK mCallback = nullptr;
     uint32_t mCallbackMask = 0;
     void *mUserData = nullptr;

@@ -1,6 +1,6 @@
-// Live update: a tool has sent a bank in which an author has changed something. The content of its models replaces that
-// of the loaded ones, and playing instances follow without a break. Errors in the bank are only logged, and the game
-// plays on as before.
+// Live update: an authoring tool sends a bank with the models that an author has changed. Their content replaces the
+// content of the loaded models, and playing instances change without a gap. If the bank has an error, the error is
+// logged, and nothing changes.
 #include "manager/bankfixups.h"
 #include "manager/manager.h"
 #include "model/effect.h"
@@ -35,7 +35,7 @@ void Manager::finishLiveUpdateBank(Owned<RuntimeBankModel> bank, ZIRK_RESULT res
 
 // --- The models
 
-// Refuses the bank, before anything changes, if one of its models can't replace its predecessor during playback.
+// Refuses the whole bank if one of its models can't replace the loaded model with the same ID during playback.
 ZIRK_RESULT Manager::checkHotswapBank(const RuntimeBankModel &bank)
 {
     for (const MasterBusModel *bus : bank.mModels.all<MasterBusModel>())
@@ -60,11 +60,11 @@ ZIRK_RESULT Manager::checkHotswapBank(const RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-// Continues after a failure, because models would not fit each other if only half of them were updated.
+// Continues after a failure, because the models would not fit together if only some of them were updated.
 ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
 {
     FirstFailure result;
-    const AsyncManager::HostLockScope lock(*mAsyncManager); // the host sees all changes or none
+    const AsyncManager::HostLockScope lock(*mAsyncManager); // so that the host sees all changes or none
     if (!mHotswapBank)
         mHotswapBank = make<RuntimeBankModel>(++mLastBankTag, RuntimeBankModel::LiveUpdate);
     ZIRK_ASSERT(mHotswapBank, ZIRK_ERR_NO_MEMORY);
@@ -76,7 +76,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     result.note(mModels.replace(bank.mModels, mHotswapBank->mModels, *mHotswapBank, lookup));
     result.note(fixUp(bank, &lookup));
     mModels.each<EventModel>([&](EventModel &event) { result.note(event.mAPIData->hotswapModels(lookup)); });
-    // The host's views first: playing instances may call the host while they change.
+    // Updates the shadows before the playing instances, as these may call the host, which then reads the shadows.
     mModels.each<EventModel>(
         [&](EventModel &event)
         {
@@ -101,7 +101,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     return result;
 }
 
-// Drops waveforms in separate files whose sound is the same as in a loaded bank.
+// Removes the update's waveforms in separate files whose sound is still the same as in a loaded bank.
 void Manager::dropKnownWaveforms(RuntimeBankModel &bank) const
 {
     DynamicArray<ModelBase *> &waveforms = bank.mModels.mLists[int(ModelType::LooseWaveformResource)];
@@ -131,12 +131,14 @@ void Manager::releaseHotswapBank()
     mHotswapBank.reset();
 }
 
-// --- What an author has deleted
+// --- Models that an author has deleted
 
+// Models of these classes are also left out of banks that are loaded later. mDeletedModelIDs remembers them.
 static constexpr TypeSet kRememberedDeletions = {
     ModelType::VCA,       ModelType::Event,           ModelType::Snapshot,
     ModelType::InputBus,  ModelType::GroupBus,        ModelType::ReturnBus,
     ModelType::MasterBus, ModelType::EventInstrument, ModelType::ParameterLayout};
+// Models of these classes are only removed from the banks that are loaded now.
 static constexpr TypeSet kSingleDeletions = {ModelType::OutputPort, ModelType::SideChainEffect,
                                              ModelType::SpectralSideChainEffect};
 
@@ -174,13 +176,13 @@ ZIRK_RESULT Manager::removeDeletedModel(ModelBase &model)
     eachBank(
         [&](ShadowBank &shadow)
         {
-            if (shadow.mBank->mIsRegistered) // otherwise the loader is still reading the bank
+            if (shadow.mBank->mIsRegistered) // if not, the loader may still be reading the bank
                 shadow.mBank->mModels.mLists[type].remove(&model);
         });
     mHotswapBank->mModels.mLists[type].remove(&model);
     const BusModel *bus = modelAs<BusModel>(&model);
     if (model.mType == ModelType::Event || model.mType == ModelType::VCA || (bus && bus->isGlobal()))
-        mModels.destroy(&model); // and end the instances that play it
+        mModels.destroy(&model); // also stops the instances that play the model
     else
         mModels.removeWithoutStopping(model); // instances may continue to play it
     return ZIRK_OK;

@@ -1,4 +1,4 @@
-// Settings and queries that concern the runtime as a whole.
+// Settings, callbacks, statistics and lookups of a runtime.
 #include "manager/manager.h"
 #include "model/effect.h"
 #include "runtime/debug.h"
@@ -32,8 +32,8 @@ static ZIRK_RESULT checkSize(int size)
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
-// Older hosts pass a shorter struct. The settings that this struct lacks stay as they were, except for the key, which
-// is cleared.
+// The struct may be shorter if the host was compiled with older headers, which lack the last fields. These settings
+// then keep their values, except for the encryption key, which is cleared.
 static ZIRK_QUORIN_ADVANCEDSETTINGS readSettings(const ZIRK_QUORIN_ADVANCEDSETTINGS &from,
                                                  ZIRK_QUORIN_ADVANCEDSETTINGS record, int size)
 {
@@ -62,7 +62,7 @@ ZIRK_RESULT Manager::setAdvancedSettings(const ZIRK_QUORIN_ADVANCEDSETTINGS *set
     return ZIRK_OK;
 }
 
-// The key is never handed out.
+// The encryption key in the result is always null.
 ZIRK_RESULT Manager::getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings) const
 {
     ZIRK_ASSERT(settings, ZIRK_ERR_BAD_ARGUMENT);
@@ -75,7 +75,7 @@ ZIRK_RESULT Manager::getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings)
 
 // --- Callback and user data, which any thread may change
 
-// When this returns, the previous callback isn't running any more, so that the host may free its data.
+// Returns when the previous callback isn't running any more, so that the host may free the callback's data.
 ZIRK_RESULT Manager::setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t mask)
 {
     {
@@ -83,8 +83,8 @@ ZIRK_RESULT Manager::setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t 
         mCallback = callback;
         mCallbackMask = mask;
     }
-    // Inside a callback, waiting would be a deadlock: the callback would wait for its own end, or for another callback
-    // that waits for this one.
+    // Doesn't wait if the caller is itself in a callback: this could be the one that would have to end, or one for
+    // which the other thread waits.
     if (isInitialized() && mAsyncManager->mayWait())
     {
         const CritScope untilItEnds(mCallbackRunningLock);
@@ -116,7 +116,7 @@ ZIRK_RESULT Manager::executeSystemCallback(uint32_t type, void *commandData)
     return callback ? callback(objectOf<ZIRK_QUORIN_SYSTEM>(handle()), type, commandData, userData) : ZIRK_OK;
 }
 
-// --- Figures
+// --- Statistics
 
 ZIRK_RESULT Manager::getBufferUsage(ZIRK_QUORIN_BUFFER_USAGE &usage)
 {
@@ -144,7 +144,7 @@ ZIRK_QUORIN_MEMORY_USAGE Manager::memoryUsage() const
 
 // --- Lookups
 
-// Asks the banks in turn until one has an answer.
+// Calls `find` with one bank after the other until it returns something other than ZIRK_ERR_NOT_FOUND.
 template <class Find> static ZIRK_RESULT searchBanks(const Manager &manager, Find find)
 {
     const CritScope lock(manager.mModels.mLock);
@@ -176,7 +176,7 @@ ZIRK_RESULT Manager::lookupPath(const ZIRK_GUID &id, char *path, int size, int *
         { return bank.mStringTable ? bank.mStringTable->findPath(id, path, size, retrieved) : ZIRK_ERR_NOT_FOUND; });
 }
 
-// Returns the sound from the newest bank that has it and isn't being unloaded.
+// If several banks have a sound with this key, returns that of the bank that was loaded last.
 ZIRK_RESULT Manager::getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info)
 {
     const uint64_t hash = SoundTable::hashKey(key);
@@ -204,7 +204,7 @@ ZIRK_RESULT Manager::getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info)
 ZIRK_RESULT Manager::registerPlugin(const ZIRK_DSP_DESCRIPTION &description)
 {
     const ZIRK_RESULT result = mSystem->registerDSP(&description, nullptr);
-    return result == ZIRK_ERR_DSP_STILL_LINKED ? ZIRK_OK : result; // the plugin is already registered, and is playing
+    return result == ZIRK_ERR_DSP_STILL_LINKED ? ZIRK_OK : result; // the same plugin is already registered, and in use
 }
 
 ZIRK_RESULT Manager::unregisterPlugin(const char *name)

@@ -1,5 +1,5 @@
-// An old bank during its conversion, and the steps of the conversion. bankfixups.cpp says which versions need which
-// steps.
+// A bank of an older version during its conversion, and the conversion steps. The table in bankfixups.cpp lists which
+// bank versions need which steps.
 #pragma once
 #include "bank/runtimebank.h"
 #include "model/instrument.h"
@@ -9,9 +9,9 @@ struct OldBank
 {
     RuntimeBankModel &bank;
     ModelRegistry &models;
-    const HotSwapLookup *update; // null when a bank is loaded
+    const HotSwapLookup *update; // the live update that has sent the bank; null for other banks
 
-    // True if the model must be converted. Otherwise another bank has brought it before, and it was converted then.
+    // False if another bank contains the same model and was loaded before: then the model is already converted.
     bool needsConversion(const ModelBase &model) const
     {
         return update ? update->contains(model) : model.mBankCount == 1;
@@ -22,14 +22,15 @@ struct OldBank
         return model && needsConversion(*model) ? model : nullptr;
     }
 
-    // Runs a step for each new model of these classes; the step may return a result.
+    // Calls `step` with each model of these classes that needs conversion. `step` may return a result: a failure ends
+    // the loop.
     template <class... Kinds, class Step> ZIRK_RESULT each(Step step) const
     {
         ZIRK_RESULT result = ZIRK_OK;
         (void)((eachOf<Kinds>(step, result) && ...));
         return result;
     }
-    // As `each`, for the instruments that have a volume of their own in old banks.
+    // Like `each`, for all classes of instruments that have a volume of their own in old banks.
     template <class Step> ZIRK_RESULT eachInstrument(Step step) const
     {
         return each<EventInstrumentModel, WaveformInstrumentModel, MultiInstrumentModel, ScattererInstrumentModel,
@@ -63,7 +64,7 @@ private:
     }
 };
 
-// The property's mapping; null if it has none, or one without points.
+// Returns the curve that maps the property's values; null if there is none or if it has no points.
 inline const MappingModel *findMapping(const OldBank &old, const PropertyModel &property)
 {
     const MappingModel *mapping = old.models.find(property.mMapping);

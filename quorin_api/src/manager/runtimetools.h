@@ -1,5 +1,5 @@
-// The link between a runtime and external tools, as the runtime sees it. It is implemented above the runtime, in
-// monitor/.
+// The interface through which a runtime updates its connections to external tools, such as a profiler or an authoring
+// tool. Implemented in monitor/.
 #pragma once
 #include "runtime/memory.h"
 
@@ -9,9 +9,9 @@ class RuntimeTools
 {
 public:
     virtual ~RuntimeTools() = default;
-    // Called at the end of each pass.
+    // Called at the end of each update pass.
     virtual void update() = 0;
 };
 
-// Null if the engine has no link to tools.
+// Returns null if the engine was initialised without connections to tools.
 ZIRK_RESULT createRuntimeTools(Manager &manager, Owned<RuntimeTools> *tools);
