@@ -107,7 +107,7 @@ int timelinePosition(uint32_t eventInstance)
     return instance && instance->getTimelinePosition(position) == ZIRK_OK ? position : 0;
 }
 
-double speedOf(uint32_t eventInstance)
+double timelineSpeedOf(uint32_t eventInstance)
 {
     const ShadowEventInstance *instance = findObject<ShadowEventInstance>(eventInstance);
     EventInstance *event = instance ? instance->playingInstance() : nullptr;
@@ -116,7 +116,7 @@ double speedOf(uint32_t eventInstance)
     return isClockStopped ? 0 : double(event->masterTrack()->speed());
 }
 
-bool endsWithin(uint32_t eventDescription, uint64_t milliseconds)
+bool hasEndedAfter(uint32_t eventDescription, uint64_t milliseconds)
 {
     ShadowEventDescription *event = findObject<ShadowEventDescription>(eventDescription);
     bool isOneshot = false;

@@ -41,7 +41,7 @@ constexpr struct
 constexpr struct
 {
     const char *name;
-    const char *now; // null: the call no longer exists, and its lines are ignored
+    const char *currentName; // null: the call no longer exists, and its lines are ignored
 } kOldNames[] = {
     {"EventInstance::getCue", "EventInstance::keyOff"},
     {"EventInstance::getCueByIndex", "EventInstance::keyOff"},
@@ -89,16 +89,17 @@ public:
             [this](const CommandType &type)
             {
                 if (type.isCaptured)
-                    place(type.name) = {type.name, ParseRole::Ordinary, &type};
+                    slotOf(type.name) = {type.name, ParseRole::Ordinary, &type};
             });
         for (const auto &old : kOldNames)
-            place(old.name) = old.now ? ParseEntry{old.name, ParseRole::Ordinary, place(old.now).command}
-                                      : ParseEntry{old.name, ParseRole::Ignored, nullptr};
+            slotOf(old.name) = old.currentName
+                                   ? ParseEntry{old.name, ParseRole::Ordinary, slotOf(old.currentName).command}
+                                   : ParseEntry{old.name, ParseRole::Ignored, nullptr};
         for (const auto &special : kRoles)
-            place(special.name).role = special.role;
+            slotOf(special.name).role = special.role;
     }
     // Returns the entry for the name, or the empty one in which to put it.
-    ParseEntry &place(std::string_view name)
+    ParseEntry &slotOf(std::string_view name)
     {
         uint32_t hash = 2166136261;
         for (const char c : name)
@@ -117,7 +118,7 @@ private:
 const ParseEntry *findParseEntry(const char *name)
 {
     static ParseTable table;
-    const ParseEntry &entry = table.place(name);
+    const ParseEntry &entry = table.slotOf(name);
     return entry.name ? &entry : nullptr;
 }
 

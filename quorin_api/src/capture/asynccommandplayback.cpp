@@ -54,9 +54,9 @@ private:
         {
             const void *lineFeed = std::memchr(text, '\n', size_t(end - text));
             const char *stop = lineFeed ? static_cast<const char *>(lineFeed) : end;
-            const size_t fitting = std::min(size_t(stop - text), sizeof(mLine) - mLength);
-            std::memcpy(mLine + mLength, text, fitting);
-            mLength += fitting;
+            const size_t copiedLength = std::min(size_t(stop - text), sizeof(mLine) - mLength);
+            std::memcpy(mLine + mLength, text, copiedLength);
+            mLength += copiedLength;
             if (!lineFeed)
                 break;
             ZIRK_TRY(endLine());
@@ -67,12 +67,12 @@ private:
 
     ZIRK_RESULT endLine()
     {
-        ++mNumber;
+        ++mLineNumber;
         const size_t length = std::exchange(mLength, 0);
         if (length == sizeof(mLine))
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "load",
-                     "Line %d is too long and has been skipped.\n", mNumber);
+                     "Line %d is too long and has been skipped.\n", mLineNumber);
             return ZIRK_OK;
         }
         mLine[length] = 0;
@@ -82,7 +82,7 @@ private:
         if (result == ZIRK_ERR_TAG_MISSING || result == ZIRK_ERR_FORMAT)
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "load",
-                     "Line %d is corrupted and has been skipped.\n", mNumber);
+                     "Line %d is corrupted and has been skipped.\n", mLineNumber);
             return ZIRK_OK;
         }
         ZIRK_TRY(result);
@@ -98,21 +98,21 @@ private:
             ZIRK_TRY(addFrame(index, Queued<FrameMarker>::commandIn(command).ticks));
         CommandEntry entry = {.parsed = &parsed, .parent = kNone, .frame = mReplay.mFrames.count() - 1};
         if (command.type->kind > Kind::System)
-            if (const auto creator = mCreators.find(keyOf(command.object)); creator.isValid())
+            if (const auto creator = mCreators.find(mapKeyOf(command.object)); creator.isValid())
                 entry.parent = creator->value;
         if (const uint32_t *returnedHandle = command.type->returnedHandle(command))
-            ZIRK_TRY(mCreators.forceInsert(keyOf(*returnedHandle), index));
+            ZIRK_TRY(mCreators.forceInsert(mapKeyOf(*returnedHandle), index));
         if (entry.parent != kNone)
         {
             CommandEntry &creator = mReplay.mCommandEntries[entry.parent];
             if (parsed.role == ParseRole::Start)
-                creator.start = index;
+                creator.lastStart = index;
             else if (parsed.role == ParseRole::Stop)
-                creator.start = 0;
+                creator.lastStart = 0;
             else if (parsed.role == ParseRole::Release)
-                creator.release = index;
+                creator.releaseCommand = index;
         }
-        entry.command = mReplay.mEmbeddedCommands.add(command);
+        entry.command = mReplay.mStoredCommands.add(command);
         ZIRK_REQUIRE(entry.command, ZIRK_ERR_NO_MEMORY);
         return mReplay.mCommandEntries.pushBack(entry);
     }
@@ -130,9 +130,9 @@ private:
     // Limits the times, so that a damaged file can't make them overflow.
     ZIRK_RESULT addFrame(int command, uint64_t elapsed)
     {
-        constexpr uint64_t kLongest = uint64_t(1) << 60;
+        constexpr uint64_t kMaxTicks = uint64_t(1) << 60;
         const uint64_t before = mReplay.mFrames.isEmpty() ? 0 : mReplay.mFrames.last().ticks;
-        return mReplay.mFrames.pushBack({command, std::min(before + std::min(elapsed, kLongest), kLongest)});
+        return mReplay.mFrames.pushBack({command, std::min(before + std::min(elapsed, kMaxTicks), kMaxTicks)});
     }
 
     static constexpr uint32_t kBlockSize = 32768;
@@ -142,7 +142,7 @@ private:
     Map<uint32_t, int> mCreators; // by handle: index of the command that last created an object with it
     char mLine[kMaxLineLength + 1];
     size_t mLength = 0; // characters of mLine in use; if mLine is full, the line is too long
-    int mNumber = 0;
+    int mLineNumber = 0;
 };
 
 ZIRK_RESULT AsyncCommandPlayback::load(const char *filename, uint32_t flags)
@@ -180,7 +180,7 @@ ZIRK_RESULT AsyncCommandPlayback::getCommand(int index, const CommandEntry **ent
     return ZIRK_OK;
 }
 
-uint32_t AsyncCommandPlayback::outputOf(const CommandEntry &entry)
+uint32_t AsyncCommandPlayback::returnedHandleOf(const CommandEntry &entry)
 {
     const uint32_t *returnedHandle = entry.command->type->returnedHandle(*entry.command);
     return returnedHandle ? *returnedHandle : 0;
@@ -198,7 +198,7 @@ ZIRK_RESULT AsyncCommandPlayback::getCommandInfo(int index, ZIRK_QUORIN_COMMAND_
             .instancetype = ZIRK_QUORIN_INSTANCETYPE(type.kind),
             .outputtype = ZIRK_QUORIN_INSTANCETYPE(type.returnedKind),
             .instancehandle = type.kind > Kind::System ? entry->command->object : 0,
-            .outputhandle = outputOf(*entry)};
+            .outputhandle = returnedHandleOf(*entry)};
     return ZIRK_OK;
 }
 
@@ -221,7 +221,7 @@ ZIRK_RESULT AsyncCommandPlayback::getCommandString(int index, char *buffer, int 
 // Returns the first frame at that time or later, or the number of frames if there is none.
 int AsyncCommandPlayback::findFrame(float time) const
 {
-    const auto isBefore = [](const Frame &frame, float wanted) { return !(secondsOf(frame.ticks) >= wanted); };
+    const auto isBefore = [](const Frame &frame, float time) { return !(secondsOf(frame.ticks) >= time); };
     return int(std::lower_bound(mFrames.begin(), mFrames.end(), time, isBefore) - mFrames.begin());
 }
 

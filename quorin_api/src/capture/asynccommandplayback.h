@@ -49,7 +49,7 @@ public:
     ZIRK_RESULT update() override;
     ZIRK_RESULT finishUpdate() override;
     // Released, and its objects are cleaned up.
-    bool isReleased() const override { return mIsReleased && !mIsStopWanted; }
+    bool isReleased() const override { return mIsReleased && !mMustCleanUp; }
 
 private:
     static constexpr int kNone = -1;
@@ -61,9 +61,10 @@ private:
         int parent;             // index of the command that created its object; kNone if there is none
         int frame;              // index of its frame; -1 before the first one
         // For a command that creates an event: index of the event's last start, or 0 if it was stopped after that.
-        int start;
-        int release; // for a command that creates an event: index of the event's release, or 0 if it is never released
-        bool isDead; // created nothing in this run, so commands for its object are skipped
+        int lastStart;
+        int releaseCommand; // for a command that creates an event: index of the event's release, or 0 if it is never
+                            // released
+        bool isSkipped;     // created nothing in this run, so commands for its object are skipped
     };
     struct Frame
     {
@@ -71,7 +72,7 @@ private:
         uint64_t ticks; // time since the first frame
     };
     // The living object that a recorded handle stands for in this run.
-    struct Live
+    struct LiveObject
     {
         Kind kind;
         uint32_t handle;
@@ -91,9 +92,9 @@ private:
 
     // Makes a map key of a handle. A map chooses its buckets by the low bits of the key, but the lowest byte is nearly
     // the same in all handles.
-    static uint32_t keyOf(uint32_t handle) { return std::rotr(handle, 8); }
+    static uint32_t mapKeyOf(uint32_t handle) { return std::rotr(handle, 8); }
     bool isCommand(int index) const { return index >= 0 && index < mCommandEntries.count(); }
-    static uint32_t outputOf(const CommandEntry &entry);
+    static uint32_t returnedHandleOf(const CommandEntry &entry);
     uint64_t ticksOf(const CommandEntry &entry) const { return entry.frame < 0 ? 0 : mFrames[entry.frame].ticks; }
     int findFrame(float time) const;
     ZIRK_RESULT getCommand(int index, const CommandEntry **entry) const;
@@ -101,38 +102,38 @@ private:
     void cleanUp();
     void restart();
     ZIRK_RESULT executeDueCommands();
-    ZIRK_RESULT reachFrame(const CommandEntry &entry, int &framesLeft, bool *isWaiting);
+    ZIRK_RESULT startFrame(const CommandEntry &entry, int &framesLeft, bool *isWaiting);
     bool mustWait(const CommandEntry &entry);
     bool isStillLoading(const CommandEntry &entry);
     ZIRK_RESULT executeNextCommand(int &framesLeft, bool *isWaiting);
     void executeCommand(CommandEntry &entry);
-    bool isWanted(const CommandEntry &entry);
-    bool isOverAtTarget(const CommandEntry &entry);
+    bool shouldExecute(const CommandEntry &entry);
+    bool hasEndedBeforeSeekTarget(const CommandEntry &entry);
     void rememberSetting(QueuedCommand &command);
-    ZIRK_RESULT perform(const CommandEntry &entry, QueuedCommand &command);
+    ZIRK_RESULT runEntry(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT loadBank(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT createInstance(QueuedCommand &command);
     ZIRK_RESULT useHostObject(const void *object, QueuedCommand &command);
-    void jumpTo(int target, uint64_t ticks);
-    void endJump();
-    static void extrapolatePosition(Live &event, uint64_t ticks);
+    void beginSeek(int target, uint64_t ticks);
+    void finishSeek();
+    static void extrapolatePosition(LiveObject &event, uint64_t ticks);
     template <class Step> void eachEvent(Step step);
-    Live *findLive(uint32_t recorded);
+    LiveObject *findLive(uint32_t recorded);
     bool fixupInput(const CommandEntry &entry, QueuedCommand &command);
     void fixupOutput(CommandEntry &entry, uint32_t recorded, uint32_t live);
-    bool isOwn(uint32_t handle, Kind kind) const;
+    bool isLiveObject(uint32_t handle, Kind kind) const;
     ZIRK_GUID getBankGUIDForCommand(const CommandEntry &entry) const;
     ZIRK_RESULT run(const char *command, uint32_t object, const char *arguments = "");
 
     Manager &mManager;
-    CommandStore mEmbeddedCommands;
+    CommandStore mStoredCommands;
     DynamicArray<CommandEntry> mCommandEntries;
     DynamicArray<Frame> mFrames;
     uint32_t mFlags = 0; // a ZIRK_QUORIN_REPLAY_FLAGS
     String mBankPath;
 
     bool mIsRunning = false;
-    bool mIsStopWanted = false; // the next update cleans up, even if the replay starts again in it
+    bool mMustCleanUp = false; // the next update cleans up, even if the replay starts again in it
     bool mIsReleased = false;
     int mCurrentCommand = 0;    // index of the next command to execute
     uint64_t mCurrentTicks = 0; // time of the last frame that was reached
@@ -141,11 +142,11 @@ private:
     bool mHasStartClock = false;    // mStartClock is set
     ClockTime mStartClock = 0;      // mixer clock at which the capture's time is 0
     ClockTime mClock = 0;           // mixer clock at the last update
-    ClockTime mStep = 0;            // mixer clocks between the last two updates
+    ClockTime mClocksPerUpdate = 0; // mixer clocks between the last two updates
     bool mHasWaitedForLoad = false; // the replay has waited for a load since the last frame
     bool mIsInFinishUpdate = false;
-    bool mMayPassMarker = false; // in finishUpdate: one EventsUpdatedMarker may be passed
-    Map<uint32_t, Live> mHandleMap;
+    bool mMayPassPhaseMarker = false; // in finishUpdate: one EventsUpdatedMarker may be passed
+    Map<uint32_t, LiveObject> mHandleMap;
     DynamicArray<Setting> mSettings;
 };
 
@@ -156,9 +157,9 @@ bool isStopped(uint32_t eventInstance);
 // Position on the timeline in ms. For a stopped event, where its next start begins.
 int timelinePosition(uint32_t eventInstance);
 // Speed of the event's timeline against the mixer's clock; 0 while the event or a bus above it is paused.
-double speedOf(uint32_t eventInstance);
+double timelineSpeedOf(uint32_t eventInstance);
 // True if an event that was started `milliseconds` ago has ended by itself.
-bool endsWithin(uint32_t eventDescription, uint64_t milliseconds);
+bool hasEndedAfter(uint32_t eventDescription, uint64_t milliseconds);
 // Writes the current value of the bus or VCA setting that `command` changes, as that command's argument. False for
 // other commands.
 bool readSetting(const QueuedCommand &command, ArgumentWriter &value);

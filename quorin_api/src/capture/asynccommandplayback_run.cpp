@@ -14,7 +14,7 @@ ZIRK_RESULT AsyncCommandPlayback::start()
 
 void AsyncCommandPlayback::restart()
 {
-    mIsStopWanted = true;
+    mMustCleanUp = true;
     mHasStartClock = false;
     mCurrentTicks = 0;
     mCurrentCommand = 0;
@@ -24,7 +24,7 @@ ZIRK_RESULT AsyncCommandPlayback::stop()
 {
     mSeekTarget = kNone;
     mIsRunning = false;
-    mIsStopWanted = true;
+    mMustCleanUp = true;
     return ZIRK_OK;
 }
 
@@ -42,8 +42,8 @@ ZIRK_RESULT AsyncCommandPlayback::seekToCommand(int index)
     index = std::clamp(index, 0, count);
     const auto isBefore = [](const Frame &frame, int command) { return frame.command < command; };
     const Frame *target = std::lower_bound(mFrames.begin(), mFrames.end(), index, isBefore);
-    jumpTo(target == mFrames.end() ? count : target->command,
-           count == 0 ? 0 : ticksOf(mCommandEntries[std::min(index, count - 1)]));
+    beginSeek(target == mFrames.end() ? count : target->command,
+              count == 0 ? 0 : ticksOf(mCommandEntries[std::min(index, count - 1)]));
     return ZIRK_OK;
 }
 
@@ -54,7 +54,7 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
     time = time > length ? length : time;
     int command;
     ZIRK_TRY(findCommandAtTime(time, command));
-    jumpTo(command, uint64_t(double(std::max(time, 0.0f)) * kTicksPerSecond));
+    beginSeek(command, uint64_t(double(std::max(time, 0.0f)) * kTicksPerSecond));
     return ZIRK_OK;
 }
 
@@ -62,36 +62,36 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
 // were in the captured run, so their timeline positions are extrapolated: up to each command that may change their
 // speed, and finally up to the requested time.
 
-void AsyncCommandPlayback::jumpTo(int target, uint64_t ticks)
+void AsyncCommandPlayback::beginSeek(int target, uint64_t ticks)
 {
     mSeekTarget = target;
     mSeekTicks = ticks;
     if (!std::exchange(mHasStartClock, false)) // the clock isn't running yet: no time has passed since the last seek
         return;
-    const bool isHurrying = mFlags & ZIRK_QUORIN_REPLAY_FAST;
-    const uint64_t now = isHurrying ? mCurrentTicks : mManager.mPlayback->mRate.toTicks(mClock - mStartClock);
+    const bool isFastReplay = mFlags & ZIRK_QUORIN_REPLAY_FAST;
+    const uint64_t now = isFastReplay ? mCurrentTicks : mManager.mPlayback->mRate.toTicks(mClock - mStartClock);
     eachEvent(
-        [&](Live &event)
+        [&](LiveObject &event)
         {
             event.position = timelinePosition(event.handle);
             event.ticks = now;
         });
 }
 
-void AsyncCommandPlayback::extrapolatePosition(Live &event, uint64_t ticks)
+void AsyncCommandPlayback::extrapolatePosition(LiveObject &event, uint64_t ticks)
 {
     if (ticks <= event.ticks)
         return;
-    event.position += double(ticks - event.ticks) / kTicksPerMs * speedOf(event.handle);
+    event.position += double(ticks - event.ticks) / kTicksPerMs * timelineSpeedOf(event.handle);
     event.ticks = ticks;
 }
 
-void AsyncCommandPlayback::endJump()
+void AsyncCommandPlayback::finishSeek()
 {
     if (std::exchange(mSeekTarget, kNone) == kNone)
         return;
     eachEvent(
-        [&](Live &event)
+        [&](LiveObject &event)
         {
             extrapolatePosition(event, mSeekTicks);
             const int position = int(std::min(event.position, double(INT32_MAX)));
@@ -111,15 +111,15 @@ template <class Step> void AsyncCommandPlayback::eachEvent(Step step)
 
 ZIRK_RESULT AsyncCommandPlayback::update()
 {
-    if (std::exchange(mIsStopWanted, false))
+    if (std::exchange(mMustCleanUp, false))
         cleanUp();
     if (!mIsRunning)
         return ZIRK_OK;
     const ClockTime before = std::exchange(mClock, mManager.mPlayback->mMasterClock);
-    mStep = mClock - before;
+    mClocksPerUpdate = mClock - before;
     if (mIsPaused)
     {
-        mStartClock += mStep; // the replay's time stands still
+        mStartClock += mClocksPerUpdate; // the replay's time stands still
         return ZIRK_OK;
     }
     return executeDueCommands();
@@ -130,11 +130,11 @@ ZIRK_RESULT AsyncCommandPlayback::finishUpdate()
 {
     const bool isAtMarker = mCurrentCommand < mCommandEntries.count() &&
                             mCommandEntries[mCurrentCommand].parsed->role == ParseRole::EventsUpdated;
-    if (!isAtMarker || !mIsRunning || mIsStopWanted || mIsPaused)
+    if (!isAtMarker || !mIsRunning || mMustCleanUp || mIsPaused)
         return ZIRK_OK;
-    mIsInFinishUpdate = mMayPassMarker = true;
+    mIsInFinishUpdate = mMayPassPhaseMarker = true;
     const ZIRK_RESULT result = executeDueCommands();
-    mIsInFinishUpdate = mMayPassMarker = false;
+    mIsInFinishUpdate = mMayPassPhaseMarker = false;
     return result;
 }
 
@@ -158,14 +158,15 @@ ZIRK_RESULT AsyncCommandPlayback::executeDueCommands()
 void AsyncCommandPlayback::cleanUp()
 {
     for (int i = mSettings.count() - 1; i >= 0; --i)
-        if (!(mFlags & ZIRK_QUORIN_REPLAY_KEEP_OBJECTS) && isOwn(mSettings[i].handle, mSettings[i].command->kind))
+        if (!(mFlags & ZIRK_QUORIN_REPLAY_KEEP_OBJECTS) &&
+            isLiveObject(mSettings[i].handle, mSettings[i].command->kind))
             run(mSettings[i].command->name, mSettings[i].handle, mSettings[i].value);
     mSettings.removeAll();
     DynamicArray<uint32_t> banks; // unloaded last, the newest first
     for (auto each = mHandleMap.begin(); each.isValid(); each.advance())
     {
-        const Live live = each->value;
-        if (mFlags & ZIRK_QUORIN_REPLAY_KEEP_OBJECTS || !isOwn(live.handle, live.kind))
+        const LiveObject live = each->value;
+        if (mFlags & ZIRK_QUORIN_REPLAY_KEEP_OBJECTS || !isLiveObject(live.handle, live.kind))
             continue;
         switch (live.kind)
         {
@@ -192,7 +193,7 @@ void AsyncCommandPlayback::cleanUp()
     for (int i = banks.count() - 1; i >= 0; --i)
         run("Bank::unload", banks[i]);
     for (CommandEntry &entry : mCommandEntries)
-        entry.isDead = false;
+        entry.isSkipped = false;
     mHandleMap.removeAll();
 }
 
@@ -211,33 +212,33 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &framesLeft, bool *isWa
     if (mCurrentCommand >= mCommandEntries.count())
     {
         *isWaiting = true;
-        endJump();
+        finishSeek();
         return stop();
     }
     CommandEntry &entry = mCommandEntries[mCurrentCommand];
     if (entry.parsed->role == ParseRole::Frame && mIsInFinishUpdate)
         *isWaiting = true;
     else if (entry.parsed->role == ParseRole::Frame)
-        ZIRK_TRY(reachFrame(entry, framesLeft, isWaiting));
+        ZIRK_TRY(startFrame(entry, framesLeft, isWaiting));
     else
         *isWaiting = mustWait(entry);
     if (*isWaiting)
         return ZIRK_OK;
     executeCommand(entry);
-    if (mIsStopWanted) // a callback has started, stopped or released the replay, and so has already set mCurrentCommand
+    if (mMustCleanUp) // a callback has started, stopped or released the replay, and so has already set mCurrentCommand
         *isWaiting = true;
     else
         ++mCurrentCommand;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT AsyncCommandPlayback::reachFrame(const CommandEntry &entry, int &framesLeft, bool *isWaiting)
+ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &framesLeft, bool *isWaiting)
 {
     const uint64_t ticks = ticksOf(entry);
     if (mCurrentCommand < mSeekTarget)
         return ZIRK_OK;
     const uint64_t begin = mSeekTarget == kNone ? ticks : mSeekTicks;
-    endJump();
+    finishSeek();
     mCurrentTicks = ticks;
     const MixerRate &rate = mManager.mPlayback->mRate;
     if (!std::exchange(mHasStartClock, true))
@@ -246,16 +247,16 @@ ZIRK_RESULT AsyncCommandPlayback::reachFrame(const CommandEntry &entry, int &fra
     // here. `due` has a margin for that.
     const ClockTime due = rate.toClocks(ticks) + (rate.hz % kTicksPerSecond ? 2 * (rate.hz / kTicksPerSecond + 1) : 0);
     // If loading took longer than in the captured run, the rest of the replay is delayed by as much, in whole updates.
-    const int64_t late = int64_t(mClock - mStartClock) - int64_t(due) - 1;
-    if (std::exchange(mHasWaitedForLoad, false) && late > 0 && mStep > 0)
-        mStartClock += ClockTime(late) / mStep * mStep;
+    const int64_t delay = int64_t(mClock - mStartClock) - int64_t(due) - 1;
+    if (std::exchange(mHasWaitedForLoad, false) && delay > 0 && mClocksPerUpdate > 0)
+        mStartClock += ClockTime(delay) / mClocksPerUpdate * mClocksPerUpdate;
     *isWaiting = !(mFlags & ZIRK_QUORIN_REPLAY_FAST) && int64_t(mClock - mStartClock) <= int64_t(due);
     if (mFrameCallback)
     {
         const int command = mCurrentCommand;
         ZIRK_TRY(mFrameCallback(objectOf<ZIRK_QUORIN_COMMANDREPLAY>(mHandle), command,
                                 float(double(ticks) / kTicksPerSecond), mUserData));
-        *isWaiting |= mIsStopWanted || mIsPaused || mSeekTarget != kNone;
+        *isWaiting |= mMustCleanUp || mIsPaused || mSeekTarget != kNone;
     }
     if (!*isWaiting && framesLeft-- == 0)
         *isWaiting = true;
@@ -266,7 +267,8 @@ ZIRK_RESULT AsyncCommandPlayback::reachFrame(const CommandEntry &entry, int &fra
 bool AsyncCommandPlayback::mustWait(const CommandEntry &entry)
 {
     if (entry.parsed->role == ParseRole::EventsUpdated)
-        return !std::exchange(mMayPassMarker, false) && mSeekTarget == kNone && !(mFlags & ZIRK_QUORIN_REPLAY_FAST);
+        return !std::exchange(mMayPassPhaseMarker, false) && mSeekTarget == kNone &&
+               !(mFlags & ZIRK_QUORIN_REPLAY_FAST);
     const bool isLoading = isStillLoading(entry);
     mHasWaitedForLoad |= isLoading;
     return isLoading;
@@ -282,7 +284,7 @@ bool AsyncCommandPlayback::isStillLoading(const CommandEntry &entry)
         return mManager.isLoadingBanks() || mManager.isLoadingSamples();
     case ParseRole::BankLoaded:
     {
-        const Live *live = findLive(Queued<BankLoadedMarker>::commandIn(*entry.command).bank);
+        const LiveObject *live = findLive(Queued<BankLoadedMarker>::commandIn(*entry.command).bank);
         const ShadowBank *bank = live ? findObject<ShadowBank>(live->handle) : nullptr;
         return bank && bank->mState == ZIRK_QUORIN_LOADING_STATE_LOADING;
     }
@@ -299,24 +301,24 @@ void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
     if (role == ParseRole::Frame || role == ParseRole::Version || role == ParseRole::EventsUpdated ||
         role == ParseRole::BankLoaded)
         return;
-    entry.isDead = !isWanted(entry);
-    if (entry.isDead)
+    entry.isSkipped = !shouldExecute(entry);
+    if (entry.isSkipped)
         return;
     alignas(QueuedCommand) char memory[kMaxCommandSize];
     QueuedCommand &command = *static_cast<QueuedCommand *>(std::memcpy(memory, entry.command, entry.command->size));
     uint32_t *returnedHandle = command.type->returnedHandle(command);
     const uint32_t recorded = returnedHandle ? std::exchange(*returnedHandle, 0) : 0;
-    const ZIRK_RESULT result = fixupInput(entry, command) ? perform(entry, command) : ZIRK_ERR_BAD_HANDLE;
+    const ZIRK_RESULT result = fixupInput(entry, command) ? runEntry(entry, command) : ZIRK_ERR_BAD_HANDLE;
     if (result != ZIRK_OK)
         AsyncManager::report(command, result);
     if (returnedHandle)
         fixupOutput(entry, recorded, result == ZIRK_OK ? *returnedHandle : 0);
 }
 
-bool AsyncCommandPlayback::isWanted(const CommandEntry &entry)
+bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
 {
     const ParseRole role = entry.parsed->role;
-    const bool isOrphan = entry.parent != kNone && mCommandEntries[entry.parent].isDead;
+    const bool isObjectMissing = entry.parent != kNone && mCommandEntries[entry.parent].isSkipped;
     if (mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)
     {
         if (role == ParseRole::LoadBankFile || role == ParseRole::LoadBank || role == ParseRole::UnloadAll)
@@ -324,22 +326,22 @@ bool AsyncCommandPlayback::isWanted(const CommandEntry &entry)
         if (role == ParseRole::ListItem) // the line holds the item's ID, so no bank is needed
             return true;
     }
-    return !isOrphan && !(role == ParseRole::CreateInstance && isOverAtTarget(entry));
+    return !isObjectMissing && !(role == ParseRole::CreateInstance && hasEndedBeforeSeekTarget(entry));
 }
 
 // True if the event has ended before the target of a seek, so that it need not be created. Hosts usually release an
 // event right after its start, so a released event counts as playing until its length has passed. The time before its
 // release is not counted, as the host may have paused it.
-bool AsyncCommandPlayback::isOverAtTarget(const CommandEntry &entry)
+bool AsyncCommandPlayback::hasEndedBeforeSeekTarget(const CommandEntry &entry)
 {
-    if (entry.release == 0 || entry.release >= mSeekTarget)
+    if (entry.releaseCommand == 0 || entry.releaseCommand >= mSeekTarget)
         return false;
-    const uint64_t started = entry.start ? ticksOf(mCommandEntries[entry.start]) : 0;
-    if (entry.start == 0 || started >= mSeekTicks)
+    const uint64_t started = entry.lastStart ? ticksOf(mCommandEntries[entry.lastStart]) : 0;
+    if (entry.lastStart == 0 || started >= mSeekTicks)
         return true;
-    const Live *description = findLive(entry.command->object);
-    const uint64_t released = ticksOf(mCommandEntries[entry.release]);
-    return !description || endsWithin(description->handle, (mSeekTicks - std::max(started, released)) / kTicksPerMs);
+    const LiveObject *description = findLive(entry.command->object);
+    const uint64_t released = ticksOf(mCommandEntries[entry.releaseCommand]);
+    return !description || hasEndedAfter(description->handle, (mSeekTicks - std::max(started, released)) / kTicksPerMs);
 }
 
 void AsyncCommandPlayback::rememberSetting(QueuedCommand &command)
@@ -355,7 +357,7 @@ void AsyncCommandPlayback::rememberSetting(QueuedCommand &command)
         mSettings.pushBack(before);
 }
 
-ZIRK_RESULT AsyncCommandPlayback::perform(const CommandEntry &entry, QueuedCommand &command)
+ZIRK_RESULT AsyncCommandPlayback::runEntry(const CommandEntry &entry, QueuedCommand &command)
 {
     const ParseRole role = entry.parsed->role;
     switch (role)
@@ -371,12 +373,13 @@ ZIRK_RESULT AsyncCommandPlayback::perform(const CommandEntry &entry, QueuedComma
     ZIRK_REQUIRE(command.type->isReplayable, ZIRK_ERR_NOT_SUPPORTED);
     if (command.type->kind == Kind::Bus || command.type->kind == Kind::VCA)
         rememberSetting(command);
-    const bool isJumping = mSeekTarget != kNone;
-    Live *event = isJumping && command.type->kind == Kind::EventInstance ? findLive(entry.command->object) : nullptr;
+    const bool isSeeking = mSeekTarget != kNone;
+    LiveObject *event =
+        isSeeking && command.type->kind == Kind::EventInstance ? findLive(entry.command->object) : nullptr;
     if (event)
         extrapolatePosition(*event, ticksOf(entry));
-    else if (isJumping && role == ParseRole::SetBusPaused)
-        eachEvent([&](Live &each) { extrapolatePosition(each, ticksOf(entry)); });
+    else if (isSeeking && role == ParseRole::SetBusPaused)
+        eachEvent([&](LiveObject &each) { extrapolatePosition(each, ticksOf(entry)); });
     const bool isRestart = event && role == ParseRole::Start && !isStopped(command.object);
     ZIRK_TRY(runCommand(command));
     if (event && (role == ParseRole::Start || role == ParseRole::SetTimelinePosition))
@@ -389,7 +392,7 @@ ZIRK_RESULT AsyncCommandPlayback::perform(const CommandEntry &entry, QueuedComma
 }
 
 // The last part of "C:\\banks\\Master.bank" or "banks/Master.bank".
-static const char *nameOf(const char *path)
+static const char *fileNameOf(const char *path)
 {
     const char *name = path;
     for (; *path; ++path)
@@ -415,9 +418,9 @@ ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedComm
         if (!mBankPath.isEmpty())
         {
             ZIRK_strcpy_safe(path, mBankPath.text(), sizeof(path));
-            if (*nameOf(path))
+            if (*fileNameOf(path))
                 ZIRK_strcat_safe(path, "/", sizeof(path));
-            name = const_cast<char *>(nameOf(name));
+            name = const_cast<char *>(fileNameOf(name));
         }
         ZIRK_strcat_safe(path, name, sizeof(path));
         ZIRK_snprintf(arguments, sizeof(arguments), " %s, %u, 0", path, flags);
@@ -447,7 +450,7 @@ ZIRK_RESULT AsyncCommandPlayback::createInstance(QueuedCommand &command)
 ZIRK_RESULT AsyncCommandPlayback::useHostObject(const void *object, QueuedCommand &command)
 {
     const uint32_t handle = handleOf(object);
-    ZIRK_REQUIRE(!handle || isOwn(handle, command.type->returnedKind), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(!handle || isLiveObject(handle, command.type->returnedKind), ZIRK_ERR_BAD_HANDLE);
     *command.type->returnedHandle(command) = handle;
     return ZIRK_OK;
 }
@@ -459,21 +462,21 @@ ZIRK_GUID AsyncCommandPlayback::getBankGUIDForCommand(const CommandEntry &entry)
         if (later->parsed->role == ParseRole::BankLoaded)
             if (const BankLoadedMarker &marker = Queued<BankLoadedMarker>::commandIn(*later->command);
                 // The ID is zero where the load had failed, or was still running.
-                marker.bank == outputOf(entry) && !(marker.id == ZIRK_GUID{}))
+                marker.bank == returnedHandleOf(entry) && !(marker.id == ZIRK_GUID{}))
                 return marker.id;
     return {};
 }
 
 // --- Handles
 
-bool AsyncCommandPlayback::isOwn(uint32_t handle, Kind kind) const
+bool AsyncCommandPlayback::isLiveObject(uint32_t handle, Kind kind) const
 {
     return runtimeIndexOf(handle) == mManager.mIndex && findTarget(handle, kind);
 }
 
-AsyncCommandPlayback::Live *AsyncCommandPlayback::findLive(uint32_t recorded)
+AsyncCommandPlayback::LiveObject *AsyncCommandPlayback::findLive(uint32_t recorded)
 {
-    const auto found = mHandleMap.find(keyOf(recorded));
+    const auto found = mHandleMap.find(mapKeyOf(recorded));
     return found.isValid() ? &found->value : nullptr;
 }
 
@@ -483,7 +486,7 @@ bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &
     const uint32_t recorded = std::exchange(command.object, mManager.handle());
     if (command.type->kind <= Kind::System)
         return true;
-    if (const Live *live = findLive(recorded))
+    if (const LiveObject *live = findLive(recorded))
     {
         command.object = live->handle;
         return true;
@@ -499,13 +502,13 @@ bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &
 
 void AsyncCommandPlayback::fixupOutput(CommandEntry &entry, uint32_t recorded, uint32_t live)
 {
-    entry.isDead = !live;
+    entry.isSkipped = !live;
     const Kind kind = entry.command->type->returnedKind;
     if (recorded && live)
     {
-        if (Live *known = findLive(recorded); known && known->handle == live)
+        if (LiveObject *known = findLive(recorded); known && known->handle == live)
             return;
-        ZIRK_CHECK(mHandleMap.forceInsert(keyOf(recorded), {kind, live, false, 0, ticksOf(entry)}) == ZIRK_OK);
+        ZIRK_CHECK(mHandleMap.forceInsert(mapKeyOf(recorded), {kind, live, false, 0, ticksOf(entry)}) == ZIRK_OK);
     }
     else if (live)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupOutput",

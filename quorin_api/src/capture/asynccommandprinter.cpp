@@ -18,24 +18,24 @@ uint64_t AsyncCommandPrinter::readClock()
 void AsyncCommandPrinter::startFrame(bool hasCommands)
 {
     constexpr uint64_t kIdleTicks = 48000; // one second: after that, even a frame without commands is written
-    mInFrame = true;
-    mNow = mPassClock = readClock();
+    mIsInFrame = true;
+    mFrameTime = mPassTime = readClock();
     // True if a callback before the pass has already written a frame with the same time.
-    mIsFramePrinted = mIsFromCallback && mNow == mLastFrame && mPhase == 0;
-    if (!mIsFramePrinted && (hasCommands || !mHasFrame || mNow - mLastFrame >= kIdleTicks))
+    mIsFramePrinted = mIsCallbackFrame && mFrameTime == mLastFrameTime && mPhase == 0;
+    if (!mIsFramePrinted && (hasCommands || !mHasFrame || mFrameTime - mLastFrameTime >= kIdleTicks))
         printFrame();
 }
 
 // Opens a frame for commands that the host calls from callbacks after the pass has read the queue. All of them share
 // one line as long as no time passes, because a replay executes only a limited number of frames in an update.
-void AsyncCommandPrinter::startCallback()
+void AsyncCommandPrinter::startCallbackFrame()
 {
     const int phase = mManager.mPlayback->mPhase;
-    mInFrame = true;
-    mNow = std::max(phase > 0 ? mPassClock : readClock(), mLastFrame);
-    if (!mHasFrame || mNow != mLastFrame)
+    mIsInFrame = true;
+    mFrameTime = std::max(phase > 0 ? mPassTime : readClock(), mLastFrameTime);
+    if (!mHasFrame || mFrameTime != mLastFrameTime)
         printFrame();
-    mIsFromCallback = true;
+    mIsCallbackFrame = true;
     for (; mPhase < phase; ++mPhase)
         printLine(Queued<EventsUpdatedMarker>(0));
 }
@@ -43,33 +43,33 @@ void AsyncCommandPrinter::startCallback()
 void AsyncCommandPrinter::printFrame()
 {
     Queued<FrameMarker> marker(0);
-    marker.fields.ticks = mHasFrame ? mNow - mLastFrame : 0;
-    mLastFrame = mNow;
+    marker.fields.ticks = mHasFrame ? mFrameTime - mLastFrameTime : 0;
+    mLastFrameTime = mFrameTime;
     mHasFrame = mIsFramePrinted = true;
     mPhase = 0;
-    mIsFromCallback = false;
+    mIsCallbackFrame = false;
     printLine(marker);
 }
 
 void AsyncCommandPrinter::finishFrame()
 {
-    note(finishFrameInternal());
-    mInFrame = false;
+    note(onFrameFinished());
+    mIsInFrame = false;
 }
 
 // --- Commands
 
 void AsyncCommandPrinter::print(const QueuedCommand &command)
 {
-    const bool isAlone = !mInFrame; // between two passes, or after the pass has read the queue
-    if (isAlone && command.type->kind != Kind::None && mManager.mAsyncManager->isInHostCallback())
-        startCallback();
-    else if (isAlone)
+    const bool isOutsideFrame = !mIsInFrame; // between two passes, or after the pass has read the queue
+    if (isOutsideFrame && command.type->kind != Kind::None && mManager.mAsyncManager->isInHostCallback())
+        startCallbackFrame();
+    else if (isOutsideFrame)
         startFrame(true);
     else if (!mIsFramePrinted) // the command comes from a replay or a callback, not from the queue
         printFrame();
     printLine(command);
-    if (isAlone)
+    if (isOutsideFrame)
         finishFrame();
 }
 
@@ -170,9 +170,9 @@ ZIRK_RESULT AsyncCommandPrinter::printHeader()
 
 // --- Files
 
-ZIRK_RESULT AsyncCommandFilePrinter::open(const char *name, bool flushes)
+ZIRK_RESULT AsyncCommandFilePrinter::open(const char *name, bool writesAtOnce)
 {
-    mFlushes = flushes;
+    mWritesAtOnce = writesAtOnce;
     mBuffer = makeArray<char>(kBufferSize);
     ZIRK_REQUIRE(mBuffer, ZIRK_ERR_NO_MEMORY);
     unsigned int size;
@@ -206,7 +206,7 @@ ZIRK_RESULT AsyncCommandFilePrinter::write(const char *text, int length)
         flush();
     std::memcpy(mBuffer.get() + mUsed, text, size_t(length));
     mUsed += length;
-    if (mFlushes)
+    if (mWritesAtOnce)
         flush();
     return ZIRK_OK;
 }

@@ -25,25 +25,25 @@ public:
 
 protected:
     virtual ZIRK_RESULT write(const char *text, int length) = 0; // whole lines
-    virtual ZIRK_RESULT finishFrameInternal() { return ZIRK_OK; }
+    virtual ZIRK_RESULT onFrameFinished() { return ZIRK_OK; }
 
 private:
     void note(ZIRK_RESULT result) { mResult = mResult == ZIRK_OK ? result : mResult; }
-    void startCallback();
+    void startCallbackFrame();
     void printFrame();
     void printLine(const QueuedCommand &command);
     uint64_t readClock(); // in ticks of 48 kHz
 
     Manager &mManager;
     ZIRK_RESULT mResult = ZIRK_OK;
-    uint64_t mNow = 0;
-    uint64_t mPassClock = 0; // time at which the pass began
-    uint64_t mLastFrame = 0; // time of the last frame that was written
-    bool mHasFrame = false;  // a frame was written
-    bool mInFrame = false;
-    bool mIsFramePrinted = false; // the current frame has its line
-    bool mIsFromCallback = false; // the last frame that was written holds commands from callbacks
-    int mPhase = 0;               // phase of the pass to which the next lines belong; see PlaybackCore::Phase
+    uint64_t mFrameTime = 0;
+    uint64_t mPassTime = 0;      // time at which the pass began
+    uint64_t mLastFrameTime = 0; // time of the last frame that was written
+    bool mHasFrame = false;      // a frame was written
+    bool mIsInFrame = false;
+    bool mIsFramePrinted = false;  // the current frame has its line
+    bool mIsCallbackFrame = false; // the last frame that was written holds commands from callbacks
+    int mPhase = 0;                // phase of the pass to which the next lines belong; see PlaybackCore::Phase
 };
 
 class AsyncCommandFilePrinter final : public AsyncCommandPrinter
@@ -52,8 +52,8 @@ public:
     using AsyncCommandPrinter::AsyncCommandPrinter;
     ~AsyncCommandFilePrinter() override { close(); }
 
-    ZIRK_RESULT open(const char *name, bool flushes); // `flushes`: write each line at once instead of buffering
-    ZIRK_RESULT close();                              // ZIRK_ERR_FILE_LOAD if the file is incomplete
+    ZIRK_RESULT open(const char *name, bool writesAtOnce); // `flushes`: write each line at once instead of buffering
+    ZIRK_RESULT close();                                   // ZIRK_ERR_FILE_LOAD if the file is incomplete
 
 private:
     ZIRK_RESULT write(const char *text, int length) override;
@@ -63,7 +63,7 @@ private:
     ZIRK_OS_FILE *mFile = nullptr;
     OwnedArray<char> mBuffer;
     int mUsed = 0;
-    bool mFlushes = false;
+    bool mWritesAtOnce = false;
     bool mHasFailed = false;
 };
 
