@@ -41,7 +41,7 @@ constexpr struct
 constexpr struct
 {
     const char *name;
-    const char *currentName; // null: the call no longer exists, and its lines are ignored
+    const char *currentName; // null if the command no longer exists; its lines are ignored
 } kOldNames[] = {
     {"EventInstance::getCue", "EventInstance::keyOff"},
     {"EventInstance::getCueByIndex", "EventInstance::keyOff"},
@@ -79,7 +79,7 @@ constexpr struct
     {"VCA::getFaderLevel"},
 };
 
-// All names that captures may have, found by their hash.
+// A hash table of all command names that captures may contain.
 class ParseTable
 {
 public:
@@ -98,7 +98,7 @@ public:
         for (const auto &special : kRoles)
             slotOf(special.name).role = special.role;
     }
-    // Returns the entry for the name, or the empty one in which to put it.
+    // Returns the entry for the name. If there is none yet, returns the empty entry in which to store it.
     ParseEntry &slotOf(std::string_view name)
     {
         uint32_t hash = 2166136261;
@@ -154,7 +154,8 @@ ZIRK_RESULT CaptureParser::parse(char *line, const ParseEntry **entry, QueuedCom
     return ZIRK_OK;
 }
 
-// Reads the arguments of an old call that got a cue: the event instance, the cue's name or index, the cue's new handle.
+// Reads the arguments of an old command that requested a cue: the event instance, the cue's name or index, and the
+// handle that the cue got.
 ZIRK_RESULT CaptureParser::parseCue(char *line)
 {
     uint32_t instance, cue;

@@ -1,18 +1,19 @@
-// Parses the lines of captures, also those of older versions, into commands.
+// Parses the lines of a capture into commands (command/command.h). A capture is a text file that records the calls of a
+// host. It may come from an older version of this library.
 #pragma once
 #include "command/command.h"
 #include "container/map.h"
 
-// Commands that a replay must treat specially.
+// How a replay treats a command.
 enum class ParseRole : uint8_t
 {
-    Ordinary,
+    Ordinary, // no special treatment
     Version,
     Frame,
     EventsUpdated,
     BankLoaded,
     LoadBankFile,
-    LoadBank, // from memory or callbacks of the captured host, which a replay doesn't have
+    LoadBank, // from memory or through callbacks of the host, which aren't in the capture
     FlushCommands,
     FlushSampleLoading,
     UnloadAll,
@@ -26,7 +27,7 @@ enum class ParseRole : uint8_t
     LockChannelGroup,
     UnlockChannelGroup,
     // Only in captures of older versions.
-    Ignored, // a question that no longer exists
+    Ignored, // queries that no longer exist
     GetCue,
     TriggerCue
 };
@@ -38,22 +39,23 @@ struct ParseEntry
     const CommandType *command;
 };
 
-// Null for a name that no version has had.
+// Returns null if no version has had a command with this name.
 const ParseEntry *findParseEntry(const char *name);
 
 class CaptureParser
 {
 public:
-    // Parses a line of at most kMaxLineLength characters, and modifies its text. The command stays valid until the next
-    // call; it is null for a line without one. ZIRK_ERR_TAG_MISSING for an unknown name, ZIRK_ERR_FORMAT for arguments
-    // that can't be read.
+    // Parses a line of at most kMaxLineLength characters, and modifies its text. `command` receives the command, which
+    // stays valid until the next call, or null if the line has none. Returns ZIRK_ERR_TAG_MISSING for an unknown
+    // command, and ZIRK_ERR_FORMAT for invalid arguments.
     ZIRK_RESULT parse(char *line, const ParseEntry **entry, QueuedCommand **command);
 
 private:
     ZIRK_RESULT parseCue(char *line);
 
-    uint32_t mVersion = 0; // of the library that wrote the lines after the version marker
-    // Older versions gave handles to cues. An event has only one cue now, so this maps each cue to its event instance.
+    uint32_t mVersion = 0; // the library version that has written the capture; 0 before the version marker
+    // In older versions, an event instance had several cues (key-offs) with handles of their own. Now a key-off needs
+    // no handle. So this maps the handle of each cue to its event instance.
     Map<uint32_t, uint32_t> mCues;
     alignas(QueuedCommand) char mCommand[kMaxCommandSize];
 };

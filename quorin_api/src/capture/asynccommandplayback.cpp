@@ -127,7 +127,7 @@ private:
         return ZIRK_ERR_FILE_VERSION;
     }
 
-    // Limits the times, so that a damaged file can't make them overflow.
+    // Limits the time of a frame, so that it can't overflow if the file is damaged.
     ZIRK_RESULT addFrame(int command, uint64_t elapsed)
     {
         constexpr uint64_t kMaxTicks = uint64_t(1) << 60;
@@ -139,7 +139,7 @@ private:
     AsyncCommandPlayback &mReplay;
     Owned<::File> mFile;
     CaptureParser mParser;
-    Map<uint32_t, int> mCreators; // by handle: index of the command that last created an object with it
+    Map<uint32_t, int> mCreators; // for each handle: the index of the last command that returned it
     char mLine[kMaxLineLength + 1];
     size_t mLength = 0; // characters of mLine in use; if mLine is full, the line is too long
     int mLineNumber = 0;
@@ -158,7 +158,7 @@ ZIRK_RESULT AsyncCommandPlayback::load(const char *filename, uint32_t flags)
     return ZIRK_OK;
 }
 
-// --- What a host may ask
+// --- Queries of the host
 
 ZIRK_RESULT AsyncCommandPlayback::getLength(float &length)
 {

@@ -1,8 +1,9 @@
-// Replays a capture. Each command is issued at its recorded time, as if the host called, on objects that the replay has
-// created itself: each recorded handle is mapped to a living object.
+// Replays a capture, which is a text file with the recorded calls of a host. The replay gives each command at its
+// recorded time, as if the host had called. It creates its own banks and event instances, and replaces each handle in
+// the capture by the handle of the replay's own object.
 //
-//     asynccommandplayback.cpp        loading, and what a host may ask
-//     asynccommandplayback_run.cpp    playing
+//     asynccommandplayback.cpp        loads the capture, and answers queries of the host
+//     asynccommandplayback_run.cpp    executes the commands
 #pragma once
 #include "capture/asynccommandparser.h"
 #include "capture/commandstore.h"
@@ -18,10 +19,10 @@ public:
 
     Manager &manager() const { return mManager; }
 
-    // Needs no lock. Skips lines that it can't parse, with a warning.
+    // Needs no lock. Lines that can't be parsed are skipped with a warning.
     ZIRK_RESULT load(const char *filename, uint32_t flags);
 
-    // --- All under the API lock. Times are in seconds.
+    // --- Called by the host, with the API lock. Times are in seconds.
     ZIRK_RESULT getLength(float &length);
     ZIRK_RESULT getCommandCount(int &count);
     ZIRK_RESULT getCommandInfo(int index, ZIRK_QUORIN_COMMAND_INFO &info);
@@ -33,7 +34,7 @@ public:
     // These take effect in the next update.
     ZIRK_RESULT start();
     ZIRK_RESULT stop();
-    ZIRK_RESULT release(); // the handle is stale at once
+    ZIRK_RESULT release(); // makes the handle invalid at once
     ZIRK_RESULT seekToCommand(int index);
     ZIRK_RESULT seekToTime(float time);
 
@@ -45,10 +46,10 @@ public:
     ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK mCreateInstanceCallback = nullptr;
     void *mUserData = nullptr;
 
-    // --- In a pass.
+    // --- Called in the update pass.
     ZIRK_RESULT update() override;
     ZIRK_RESULT finishUpdate() override;
-    // Released, and its objects are cleaned up.
+    // True when the host has released the replay, and the replay's objects are released, too.
     bool isReleased() const override { return mIsReleased && !mMustCleanUp; }
 
 private:
@@ -57,31 +58,34 @@ private:
     struct CommandEntry
     {
         const ParseEntry *parsed;
-        QueuedCommand *command; // as it was captured
-        int parent;             // index of the command that created its object; kNone if there is none
-        int frame;              // index of its frame; -1 before the first one
-        // For a command that creates an event: index of the event's last start, or 0 if it was stopped after that.
+        QueuedCommand *command; // with the handles of the recorded game
+        int parent;             // index of the command that returned the object which this command changes, or kNone
+        int frame;              // index of the frame that contains the command; -1 before the first frame
+        // Only for commands that create an event instance. Index of the command that starts the instance for the last
+        // time, or 0 if the instance is stopped after that. Index of the command that releases it, or 0.
         int lastStart;
-        int releaseCommand; // for a command that creates an event: index of the event's release, or 0 if it is never
-                            // released
-        bool isSkipped;     // created nothing in this run, so commands for its object are skipped
+        int releaseCommand;
+        // This replay has skipped the command, or it has failed. So the commands for the object that it would have
+        // returned are skipped, too.
+        bool isSkipped;
     };
     struct Frame
     {
         int command;
         uint64_t ticks; // time since the first frame
     };
-    // The living object that a recorded handle stands for in this run.
+    // The object in this replay that a handle in the capture stands for.
     struct LiveObject
     {
         Kind kind;
         uint32_t handle;
         bool isLocked; // for a bus: the replay has locked its channel group
-        // During a seek: an event's timeline position in ms, and the time in the capture at which it was there.
+        // Only for event instances, during a seek: the timeline position in ms, and the capture's time to which it
+        // belongs.
         double position;
         uint64_t ticks;
     };
-    // What the host had set on a bus or VCA before the replay changed it. Restored when the replay ends.
+    // The value that a setting of a bus or VCA had before the replay changed it. Restored when the replay ends.
     struct Setting
     {
         const CommandType *command;
@@ -90,8 +94,8 @@ private:
     };
     class Loader;
 
-    // Makes a map key of a handle. A map chooses its buckets by the low bits of the key, but the lowest byte is nearly
-    // the same in all handles.
+    // Converts a handle to a key for Map. Map chooses its buckets by the low bits of the key. As the lowest byte of a
+    // handle is nearly always the same, it is moved to the top.
     static uint32_t mapKeyOf(uint32_t handle) { return std::rotr(handle, 8); }
     bool isCommand(int index) const { return index >= 0 && index < mCommandEntries.count(); }
     static uint32_t returnedHandleOf(const CommandEntry &entry);
@@ -133,33 +137,34 @@ private:
     String mBankPath;
 
     bool mIsRunning = false;
-    bool mMustCleanUp = false; // the next update cleans up, even if the replay starts again in it
+    bool mMustCleanUp = false; // the next update first releases what the replay has created
     bool mIsReleased = false;
     int mCurrentCommand = 0;    // index of the next command to execute
-    uint64_t mCurrentTicks = 0; // time of the last frame that was reached
-    int mSeekTarget = kNone; // index of the frame command to seek to, or the number of commands; kNone outside a seek
-    uint64_t mSeekTicks = 0; // the requested time, which may lie before that frame
+    uint64_t mCurrentTicks = 0; // time of the current frame, in the capture
+    int mSeekTarget =
+        kNone; // while a seek runs: index of the frame command at which it ends, or the number of commands
+    uint64_t mSeekTicks = 0;        // the time that the host has requested; the frame at mSeekTarget may begin later
     bool mHasStartClock = false;    // mStartClock is set
     ClockTime mStartClock = 0;      // mixer clock at which the capture's time is 0
     ClockTime mClock = 0;           // mixer clock at the last update
     ClockTime mClocksPerUpdate = 0; // mixer clocks between the last two updates
     bool mHasWaitedForLoad = false; // the replay has waited for a load since the last frame
     bool mIsInFinishUpdate = false;
-    bool mMayPassPhaseMarker = false; // in finishUpdate: one EventsUpdatedMarker may be passed
+    bool mMayPassPhaseMarker = false; // in finishUpdate: the next EventsUpdatedMarker doesn't have to wait
     Map<uint32_t, LiveObject> mHandleMap;
     DynamicArray<Setting> mSettings;
 };
 
-// --- Implemented in api/, which knows the host's objects.
-// True if the event ends by itself.
+// --- These functions are implemented in api/, which knows the objects that belong to the host's handles.
+// Returns whether the event ends by itself.
 bool isOneshot(uint32_t eventInstance);
 bool isStopped(uint32_t eventInstance);
-// Position on the timeline in ms. For a stopped event, where its next start begins.
+// Returns the timeline position in ms. For a stopped event, this is the position from which it will start.
 int timelinePosition(uint32_t eventInstance);
-// Speed of the event's timeline against the mixer's clock; 0 while the event or a bus above it is paused.
+// Returns how fast the event's timeline runs: 1 is normal speed, 0 means that the event or a bus above it is paused.
 double timelineSpeedOf(uint32_t eventInstance);
-// True if an event that was started `milliseconds` ago has ended by itself.
+// Returns whether an instance of this event that was started `milliseconds` ago has ended by itself.
 bool hasEndedAfter(uint32_t eventDescription, uint64_t milliseconds);
-// Writes the current value of the bus or VCA setting that `command` changes, as that command's argument. False for
-// other commands.
+// If `command` changes a setting of a bus or VCA, writes the current value of that setting in the form of the command's
+// argument. Returns false for other commands.
 bool readSetting(const QueuedCommand &command, ArgumentWriter &value);

@@ -1,4 +1,5 @@
-// Plays a capture: decides when each command is due, and which living object a recorded handle stands for.
+// Executes the commands of a capture: decides when each command is due, and replaces the handles in it by those of the
+// replay's own objects.
 #include "capture/asynccommandplayback.h"
 
 #include "command/markers.h"
@@ -58,15 +59,15 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
     return ZIRK_OK;
 }
 
-// --- A seek executes all commands up to the target frame at once. Events that play meanwhile must end up where they
-// were in the captured run, so their timeline positions are extrapolated: up to each command that may change their
-// speed, and finally up to the requested time.
+// --- A seek executes all commands up to the target frame at once. After it, the timelines of playing events must have
+// the same positions as in the recorded game. So the positions are calculated: from command to command, as each may
+// change the speed of a timeline, and finally up to the requested time.
 
 void AsyncCommandPlayback::beginSeek(int target, uint64_t ticks)
 {
     mSeekTarget = target;
     mSeekTicks = ticks;
-    if (!std::exchange(mHasStartClock, false)) // the clock isn't running yet: no time has passed since the last seek
+    if (!std::exchange(mHasStartClock, false)) // no time has passed since the last seek
         return;
     const bool isFastReplay = mFlags & ZIRK_QUORIN_REPLAY_FAST;
     const uint64_t now = isFastReplay ? mCurrentTicks : mManager.mPlayback->mRate.toTicks(mClock - mStartClock);
@@ -119,13 +120,14 @@ ZIRK_RESULT AsyncCommandPlayback::update()
     mClocksPerUpdate = mClock - before;
     if (mIsPaused)
     {
-        mStartClock += mClocksPerUpdate; // the replay's time stands still
+        mStartClock += mClocksPerUpdate; // stops the replay's time
         return ZIRK_OK;
     }
     return executeDueCommands();
 }
 
-// Issues the commands that the captured host called in callbacks of events, in the same phase of the update as then.
+// Gives the commands that the recorded host has given in event callbacks, in the same phase of the update as in the
+// recorded game.
 ZIRK_RESULT AsyncCommandPlayback::finishUpdate()
 {
     const bool isAtMarker = mCurrentCommand < mCommandEntries.count() &&
@@ -183,7 +185,7 @@ void AsyncCommandPlayback::cleanUp()
                 run("Bus::unlockChannelGroup", live.handle);
             break;
         case Kind::Bank:
-            if (!(mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)) // otherwise the host has loaded them
+            if (!(mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)) // with this flag, the host has loaded the banks
                 banks.pushBack(live.handle);
             break;
         default:
@@ -243,10 +245,11 @@ ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &fra
     const MixerRate &rate = mManager.mPlayback->mRate;
     if (!std::exchange(mHasStartClock, true))
         mStartClock = mClock - rate.toClocks(begin); // may lie before the mixer's clock 0
-    // At mixer rates other than 48 kHz, clocks were rounded to ticks for both ends of a frame, and are rounded again
-    // here. `due` has a margin for that.
+    // At mixer rates that aren't multiples of 48 kHz, the times in the capture are rounded, and are rounded again here.
+    // `due` is later by the largest possible error.
     const ClockTime due = rate.toClocks(ticks) + (rate.hz % kTicksPerSecond ? 2 * (rate.hz / kTicksPerSecond + 1) : 0);
-    // If loading took longer than in the captured run, the rest of the replay is delayed by as much, in whole updates.
+    // If a load has taken longer than in the recorded game, the rest of the replay is delayed by the same time, rounded
+    // down to whole updates.
     const int64_t delay = int64_t(mClock - mStartClock) - int64_t(due) - 1;
     if (std::exchange(mHasWaitedForLoad, false) && delay > 0 && mClocksPerUpdate > 0)
         mStartClock += ClockTime(delay) / mClocksPerUpdate * mClocksPerUpdate;
@@ -263,7 +266,8 @@ ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &fra
     return ZIRK_OK;
 }
 
-// True if the replay must wait, because the captured host had waited here for the same thing.
+// Returns whether the replay must wait before this command, as the recorded host had waited here for a load or for the
+// next phase of the update.
 bool AsyncCommandPlayback::mustWait(const CommandEntry &entry)
 {
     if (entry.parsed->role == ParseRole::EventsUpdated)
@@ -323,15 +327,15 @@ bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
     {
         if (role == ParseRole::LoadBankFile || role == ParseRole::LoadBank || role == ParseRole::UnloadAll)
             return false;
-        if (role == ParseRole::ListItem) // the line holds the item's ID, so no bank is needed
+        if (role == ParseRole::ListItem) // finds the item by the ID in the command, so it doesn't need the listed bank
             return true;
     }
     return !isObjectMissing && !(role == ParseRole::CreateInstance && hasEndedBeforeSeekTarget(entry));
 }
 
-// True if the event has ended before the target of a seek, so that it need not be created. Hosts usually release an
-// event right after its start, so a released event counts as playing until its length has passed. The time before its
-// release is not counted, as the host may have paused it.
+// During a seek: returns whether the event instance that the command creates ends before the seek's target. Then it
+// isn't created. As hosts usually release an instance right after its start, a released instance plays on until its
+// length has passed. That time is counted from the release, as the host may have paused the instance before.
 bool AsyncCommandPlayback::hasEndedBeforeSeekTarget(const CommandEntry &entry)
 {
     if (entry.releaseCommand == 0 || entry.releaseCommand >= mSeekTarget)
@@ -391,7 +395,7 @@ ZIRK_RESULT AsyncCommandPlayback::runEntry(const CommandEntry &entry, QueuedComm
     return ZIRK_OK;
 }
 
-// The last part of "C:\\banks\\Master.bank" or "banks/Master.bank".
+// Returns "Master.bank" for "C:\\banks\\Master.bank" or "banks/Master.bank".
 static const char *fileNameOf(const char *path)
 {
     const char *name = path;
@@ -446,7 +450,7 @@ ZIRK_RESULT AsyncCommandPlayback::createInstance(QueuedCommand &command)
     return useHostObject(instance, command);
 }
 
-// Uses the object that a host callback has created in place of the command.
+// Uses the object that a callback of the host has created, instead of the one that the command would create.
 ZIRK_RESULT AsyncCommandPlayback::useHostObject(const void *object, QueuedCommand &command)
 {
     const uint32_t handle = handleOf(object);
@@ -455,13 +459,14 @@ ZIRK_RESULT AsyncCommandPlayback::useHostObject(const void *object, QueuedComman
     return ZIRK_OK;
 }
 
-// The capture tells a bank's ID only where its load has ended.
+// The command that loads a bank doesn't contain the bank's ID. It is in the marker that follows when the load has
+// ended.
 ZIRK_GUID AsyncCommandPlayback::getBankGUIDForCommand(const CommandEntry &entry) const
 {
     for (const CommandEntry *later = &entry; later != mCommandEntries.end(); ++later)
         if (later->parsed->role == ParseRole::BankLoaded)
             if (const BankLoadedMarker &marker = Queued<BankLoadedMarker>::commandIn(*later->command);
-                // The ID is zero where the load had failed, or was still running.
+                // The ID is zero if the load had failed, or was still running when the capture began.
                 marker.bank == returnedHandleOf(entry) && !(marker.id == ZIRK_GUID{}))
                 return marker.id;
     return {};
@@ -480,7 +485,8 @@ AsyncCommandPlayback::LiveObject *AsyncCommandPlayback::findLive(uint32_t record
     return found.isValid() ? &found->value : nullptr;
 }
 
-// Replaces the recorded handle that the command acts on by the living one. False if there is no such object.
+// Replaces the recorded handle of the object that the command changes by that of the replay's own object. Returns false
+// if there is no such object.
 bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &command)
 {
     const uint32_t recorded = std::exchange(command.object, mManager.handle());

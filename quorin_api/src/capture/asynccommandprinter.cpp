@@ -17,17 +17,18 @@ uint64_t AsyncCommandPrinter::readClock()
 
 void AsyncCommandPrinter::startFrame(bool hasCommands)
 {
-    constexpr uint64_t kIdleTicks = 48000; // one second: after that, even a frame without commands is written
+    constexpr uint64_t kIdleTicks = 48000; // frames without commands are written only once in a second
     mIsInFrame = true;
     mFrameTime = mPassTime = readClock();
-    // True if a callback before the pass has already written a frame with the same time.
+    // If a callback before this pass has already written a frame with the same time, that frame is continued.
     mIsFramePrinted = mIsCallbackFrame && mFrameTime == mLastFrameTime && mPhase == 0;
     if (!mIsFramePrinted && (hasCommands || !mHasFrame || mFrameTime - mLastFrameTime >= kIdleTicks))
         printFrame();
 }
 
-// Opens a frame for commands that the host calls from callbacks after the pass has read the queue. All of them share
-// one line as long as no time passes, because a replay executes only a limited number of frames in an update.
+// Begins a frame for commands that the host gives in callbacks, after the pass has executed the queued commands. As
+// long as no time passes, all such commands share one frame, because a replay executes only a limited number of frames
+// in an update.
 void AsyncCommandPrinter::startCallbackFrame()
 {
     const int phase = mManager.mPlayback->mPhase;
@@ -61,7 +62,7 @@ void AsyncCommandPrinter::finishFrame()
 
 void AsyncCommandPrinter::print(const QueuedCommand &command)
 {
-    const bool isOutsideFrame = !mIsInFrame; // between two passes, or after the pass has read the queue
+    const bool isOutsideFrame = !mIsInFrame; // between two passes, or after the pass has executed the queued commands
     if (isOutsideFrame && command.type->kind != Kind::None && mManager.mAsyncManager->isInHostCallback())
         startCallbackFrame();
     else if (isOutsideFrame)
@@ -103,7 +104,7 @@ void AsyncCommandPrinter::printLine(const QueuedCommand &command)
         length += 2;
     }
     std::replace_if(
-        text, text + length, [](char c) { return c == '\n' || c == '\r'; }, ' '); // names may contain line breaks
+        text, text + length, [](char c) { return c == '\n' || c == '\r'; }, ' '); // texts may contain line breaks
     text[length] = '\n';
     note(write(text, length + 1));
 }
@@ -192,7 +193,7 @@ ZIRK_RESULT AsyncCommandFilePrinter::close()
     return mHasFailed ? ZIRK_ERR_FILE_LOAD : result();
 }
 
-// Writes nothing more after a failure: a capture with a gap would replay something else.
+// Writes nothing more after a failure: the replay of a capture with a gap would be wrong.
 void AsyncCommandFilePrinter::flush()
 {
     const unsigned int size = unsigned(std::exchange(mUsed, 0));

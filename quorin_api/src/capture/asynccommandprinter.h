@@ -1,9 +1,10 @@
-// Writes a capture: one command per line, in frames that say how much time has passed:
+// Writes a capture: a text that records the calls of a host, with one command in each line. The commands of an update
+// form a frame. A frame begins with a line with the time since the previous frame, in samples at 48 kHz:
 //
 //     Playback::frame, 512
 //     EventInstance::setPitch, 2097440, 0.5
 //
-// Subclasses decide where the text goes.
+// Subclasses write the text into a file or send it to a tool.
 #pragma once
 #include "manager/manager.h"
 
@@ -14,17 +15,18 @@ public:
 
     // Writes the first lines: versions and settings. The current state may follow, in a frame (printInitialState).
     ZIRK_RESULT printHeader();
-    void printComment(const char *format, ...) __attribute__((format(printf, 2, 3))); // whole lines
+    void printComment(const char *format, ...)
+        __attribute__((format(printf, 2, 3))); // `format` must end with a line break
 
     void startFrame(bool hasCommands) override;
     void print(const QueuedCommand &command) override;
     void finishFrame() override;
 
-    // The first failure: after it, the capture lacks commands.
+    // The first failure. If there was one, the capture is incomplete.
     ZIRK_RESULT result() const { return mResult; }
 
 protected:
-    virtual ZIRK_RESULT write(const char *text, int length) = 0; // whole lines
+    virtual ZIRK_RESULT write(const char *text, int length) = 0; // `text` is one or more complete lines
     virtual ZIRK_RESULT onFrameFinished() { return ZIRK_OK; }
 
 private:
@@ -32,7 +34,7 @@ private:
     void startCallbackFrame();
     void printFrame();
     void printLine(const QueuedCommand &command);
-    uint64_t readClock(); // in ticks of 48 kHz
+    uint64_t readClock(); // the time in samples at 48 kHz, like all times here
 
     Manager &mManager;
     ZIRK_RESULT mResult = ZIRK_OK;
@@ -41,9 +43,9 @@ private:
     uint64_t mLastFrameTime = 0; // time of the last frame that was written
     bool mHasFrame = false;      // a frame was written
     bool mIsInFrame = false;
-    bool mIsFramePrinted = false;  // the current frame has its line
-    bool mIsCallbackFrame = false; // the last frame that was written holds commands from callbacks
-    int mPhase = 0;                // phase of the pass to which the next lines belong; see PlaybackCore::Phase
+    bool mIsFramePrinted = false;  // the line with which the current frame begins is written
+    bool mIsCallbackFrame = false; // the last frame that was written contains commands from host callbacks
+    int mPhase = 0;                // the phase (PlaybackCore::Phase) in which the next commands belong
 };
 
 class AsyncCommandFilePrinter final : public AsyncCommandPrinter

@@ -8,7 +8,7 @@
 class CommandStore
 {
 public:
-    // Returns null if there is no memory.
+    // Returns the copy of the command, or null if there is not enough memory.
     QueuedCommand *add(const QueuedCommand &command)
     {
         const uint32_t size = (command.size + 7) & ~7u;
