@@ -4,10 +4,10 @@
 #include "monitor/monitoring_metering.h"
 #include "system/systemi.h"
 
-enum LinkSubtype : uint8_t
+enum PacketSubtype : uint8_t
 {
-    WhoIAm = 1,
-    FromGame = 3
+    Introduction = 1,
+    CommandToTool = 3
 };
 enum CommandID : uint32_t
 {
@@ -16,19 +16,19 @@ enum CommandID : uint32_t
     EffectMetering,
     CommandCount
 };
-constexpr uint8_t kIntroVersion = 3;    // of introductions
-constexpr uint32_t kCommandStart = 16;  // offset of the arguments, after the header and the command's number
-constexpr uint32_t kSmallestIntro = 25; // in bytes; values that an old tool doesn't send count as zero
+constexpr uint8_t kIntroductionVersion = 3;   // of introductions
+constexpr uint32_t kCommandStart = 16;        // offset of the arguments, after the header and the command's number
+constexpr uint32_t kMinIntroductionSize = 25; // in bytes; values that an old tool doesn't send count as zero
 // More than any author needs. Limits the work of a pass, should a tool run wild.
-constexpr int kMostPushes = 256; // in one pass
-constexpr int kMostMetered = 4096;
+constexpr int kMaxBankPaths = 256; // in one pass
+constexpr int kMaxMeteredEffects = 4096;
 
 // Reads a value from a packet; zero if it lies beyond the packet's end.
-template <class T> static T at(const ProfilePacketHeader &packet, uint32_t place)
+template <class T> static T readAt(const ProfilePacketHeader &packet, uint32_t offset)
 {
     T value = {};
-    if (place + sizeof value <= packet.size)
-        std::memcpy(&value, reinterpret_cast<const char *>(&packet) + place, sizeof value);
+    if (offset + sizeof value <= packet.size)
+        std::memcpy(&value, reinterpret_cast<const char *>(&packet) + offset, sizeof value);
     return value;
 }
 
@@ -44,7 +44,7 @@ ZIRK_RESULT LiveUpdate::init(Profile *profile)
 ZIRK_RESULT LiveUpdate::readPacket(const ProfilePacketHeader *packet, ProfileClient *client)
 {
     ZIRK_RESULT result = ZIRK_OK;
-    if (packet->subtype == WhoIAm)
+    if (packet->subtype == Introduction)
         result = readInitPacket(*packet, client);
     else if (client == mControllingClient)
         result = readCommand(*packet);
@@ -61,42 +61,42 @@ ZIRK_RESULT LiveUpdate::readPacket(const ProfilePacketHeader *packet, ProfileCli
 
 ZIRK_RESULT LiveUpdate::readInitPacket(const ProfilePacketHeader &packet, ProfileClient *client)
 {
-    ZIRK_REQUIRE(packet.size >= kSmallestIntro, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_REQUIRE(packet.size >= kMinIntroductionSize, ZIRK_ERR_INTERNAL_FAULT);
     const void *const id = client;
-    const auto version = at<uint32_t>(packet, 21);
-    if (at<uint8_t>(packet, 20)) // the tool refuses a connection that was never requested: ignore this
+    const auto version = readAt<uint32_t>(packet, 21);
+    if (readAt<uint8_t>(packet, 20)) // the tool refuses a connection that was never requested: ignore this
         return ZIRK_OK;
     if (packet.version < 2)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "LiveUpdate", "readPacket",
                  "Received obsolete init message, rejecting client %p\n", id);
-        return reject(client);
+        return rejectTool(client);
     }
     if (mControllingClient)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "LiveUpdate", "readPacket",
                  "Received init message while in state %s, rejecting client %p\n", "Syncing", id);
-        return reject(client);
+        return rejectTool(client);
     }
     if ((version ^ ZIRK_VERSION) >> 8)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "LiveUpdate", "readPacket",
                  "Received init message with incorrect API version: theirs = 0x%08x, ours = 0x%08x\n", version,
                  ZIRK_VERSION);
-        return reject(client);
+        return rejectTool(client);
     }
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "LiveUpdate", "readPacket", "Accepting init message for client %p\n", id);
-    mMaxCommandID = at<uint32_t>(packet, 12);
-    mPeerMasterBus = at<ZIRK_GUID>(packet, 25);
-    mIsOldPeer = packet.version < 3;
-    ZIRK_TRY(introduce(client));
+    mMaxCommandID = readAt<uint32_t>(packet, 12);
+    mToolMasterBus = readAt<ZIRK_GUID>(packet, 25);
+    mIsOldTool = packet.version < 3;
+    ZIRK_TRY(sendIntroduction(client));
     mControllingClient = client;
     ++mConnections;
 
     // Asks the tool to send its commands, and which kinds of monitoring packets it wants.
-    constexpr uint32_t kPromptly = 50;
+    constexpr uint32_t kIntervalMs = 50;
     ZIRK_TRY(mProfile->requestDataType({getDataType(), 0}, kNoInterval, client));
-    ZIRK_TRY(mProfile->requestDataType({getDataType(), 2}, kPromptly, client));
+    ZIRK_TRY(mProfile->requestDataType({getDataType(), 2}, kIntervalMs, client));
     for (uint8_t subtype = 0; subtype < Monitoring::NumSubtypes; ++subtype)
         ZIRK_TRY(mProfile->requestDataType({ZIRK_PROFILE_DATATYPE_MONITORING, subtype}, kNoInterval, client));
     mMonitoring.announceState();
@@ -115,7 +115,7 @@ static uint32_t speakerModeCode(ZIRK::System &system)
     return found == std::end(kModes) ? 0 : uint32_t(found - kModes) + 1;
 }
 
-ZIRK_RESULT LiveUpdate::introduce(ProfileClient *client)
+ZIRK_RESULT LiveUpdate::sendIntroduction(ProfileClient *client)
 {
     const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
     ZIRK_GUID platform = {};
@@ -127,13 +127,13 @@ ZIRK_RESULT LiveUpdate::introduce(ProfileClient *client)
         });
     mPayload.put(uint32_t(CommandCount), speakerModeCode(*mManager.mSystem), uint8_t(0), uint32_t(ZIRK_VERSION),
                  mManager.mMasterBus ? mManager.mMasterBus->mID : ZIRK_GUID{}, platform);
-    return send(WhoIAm, kIntroVersion, client);
+    return send(Introduction, kIntroductionVersion, client);
 }
 
-ZIRK_RESULT LiveUpdate::reject(ProfileClient *client)
+ZIRK_RESULT LiveUpdate::rejectTool(ProfileClient *client)
 {
     mPayload.put(0u, 0u, uint8_t(1), uint32_t(ZIRK_VERSION), ZIRK_GUID{}, ZIRK_GUID{});
-    return send(WhoIAm, kIntroVersion, client);
+    return send(Introduction, kIntroductionVersion, client);
 }
 
 // Sends mPayload if the tool has requested such packets.
@@ -149,38 +149,38 @@ ZIRK_RESULT LiveUpdate::send(uint8_t subtype, uint8_t version, ProfileClient *cl
 ZIRK_RESULT LiveUpdate::readCommand(const ProfilePacketHeader &packet)
 {
     ZIRK_REQUIRE(packet.size >= kCommandStart, ZIRK_ERR_INTERNAL_FAULT);
-    const auto command = at<uint32_t>(packet, 12);
+    const auto command = readAt<uint32_t>(packet, 12);
     if (command != LiveUpdateBank && command != EffectMetering) // a newer tool's command, or the tool's own hashes
         return ZIRK_OK;
     if (command == EffectMetering)
     {
         ZIRK_REQUIRE(packet.size == kCommandStart + 17, ZIRK_ERR_INTERNAL_FAULT);
-        const auto effect = at<ZIRK_GUID>(packet, kCommandStart);
-        if (mMeterChanges.count() >= kMostMetered && !mMeterChanges.contains(effect))
+        const auto effect = readAt<ZIRK_GUID>(packet, kCommandStart);
+        if (mMeterChanges.count() >= kMaxMeteredEffects && !mMeterChanges.contains(effect))
             return ZIRK_OK;
-        return mMeterChanges.forceInsert(effect, at<uint8_t>(packet, kCommandStart + 16) != 0);
+        return mMeterChanges.forceInsert(effect, readAt<uint8_t>(packet, kCommandStart + 16) != 0);
     }
-    uint32_t length = at<uint16_t>(packet, kCommandStart), start = kCommandStart + 2;
+    uint32_t length = readAt<uint16_t>(packet, kCommandStart), start = kCommandStart + 2;
     if (length & 0x8000)
     {
-        length = (length & 0x7FFF) | uint32_t(at<uint16_t>(packet, start)) << 15;
+        length = (length & 0x7FFF) | uint32_t(readAt<uint16_t>(packet, start)) << 15;
         start += 2;
     }
     ZIRK_REQUIRE(uint64_t(start) + length == packet.size, ZIRK_ERR_INTERNAL_FAULT);
-    return addPush(reinterpret_cast<const char *>(&packet) + start, length);
+    return addBankPath(reinterpret_cast<const char *>(&packet) + start, length);
 }
 
-ZIRK_RESULT LiveUpdate::addPush(const char *path, uint32_t length)
+ZIRK_RESULT LiveUpdate::addBankPath(const char *path, uint32_t length)
 {
     const auto isSame = [&](const String &other)
     { return std::strlen(other.text()) == length && std::memcmp(other.text(), path, length) == 0; };
-    if (mPushes.count() >= kMostPushes || std::any_of(mPushes.begin(), mPushes.end(), isSame))
+    if (mBankPaths.count() >= kMaxBankPaths || std::any_of(mBankPaths.begin(), mBankPaths.end(), isSame))
         return ZIRK_OK;
-    String *push;
-    ZIRK_TRY(mPushes.pushBack(&push));
-    ZIRK_TRY(push->resize(int(length)));
+    String *added;
+    ZIRK_TRY(mBankPaths.pushBack(&added));
+    ZIRK_TRY(added->resize(int(length)));
     if (length)
-        std::memcpy(push->data(), path, length);
+        std::memcpy(added->data(), path, length);
     return ZIRK_OK;
 }
 
@@ -189,7 +189,7 @@ ZIRK_RESULT LiveUpdate::clientDisconnected(ProfileClient *client)
     if (client != mControllingClient)
         return ZIRK_OK;
     mControllingClient = nullptr;
-    mPushes.clear();
+    mBankPaths.clear();
     return mMeterChanges.clear();
 }
 
@@ -210,11 +210,11 @@ void LiveUpdate::update()
     if (!mControllingClient || mConnections != mReportedConnection) // the host must be told of a new connection first
         return;
     const ZIRK_GUID masterBus = mManager.mMasterBus ? mManager.mMasterBus->mID : ZIRK_GUID{};
-    const bool wasSynced = std::exchange(mSynced, mIsOldPeer || mPeerMasterBus == masterBus);
-    if (mSynced && !wasSynced)
-        ZIRK_CHECK(sendBankHash({}, 0) == ZIRK_OK);
+    const bool wasSameProject = std::exchange(mIsSameProject, mIsOldTool || mToolMasterBus == masterBus);
+    if (mIsSameProject && !wasSameProject)
+        ZIRK_CHECK(sendModelHashes({}, 0) == ZIRK_OK);
     sendNewHashes();
-    carryOutRequests();
+    executeRequests();
 }
 
 void LiveUpdate::notifyHost(uint32_t connection)
@@ -224,13 +224,13 @@ void LiveUpdate::notifyHost(uint32_t connection)
         mManager.mPlayback->mMeteredEffects.removeAll();
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED);
     }
-    mSynced = false;
+    mIsSameProject = false;
     mLastHashedBank = UINT32_MAX; // the banks loaded so far aren't new: their hashes are sent together
     if (connection)
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED);
 }
 
-void LiveUpdate::carryOutRequests()
+void LiveUpdate::executeRequests()
 {
     Map<ZIRK_GUID, bool> &metered = mManager.mPlayback->mMeteredEffects;
     for (auto each = mMeterChanges.begin(); each.isValid(); each.advance())
@@ -239,12 +239,12 @@ void LiveUpdate::carryOutRequests()
             ZIRK_CHECK(metered.remove(each->key) == ZIRK_OK);
             Monitoring::MeteringBuilder::stopMeteringEffect(mManager, each->key);
         }
-        else if (metered.count() < kMostMetered)
+        else if (metered.count() < kMaxMeteredEffects)
             ZIRK_CHECK(metered.forceInsert(each->key, true) == ZIRK_OK);
-    for (const String &path : mPushes)
-        if (mSynced)
+    for (const String &path : mBankPaths)
+        if (mIsSameProject)
             ZIRK_CHECK(mManager.receiveLiveUpdateBank(path.text()) == ZIRK_OK);
-    mPushes.clear();
+    mBankPaths.clear();
     mMeterChanges.clear();
 }
 
@@ -259,14 +259,14 @@ void LiveUpdate::sendNewHashes()
                 return;
             last = std::max(last, bank.mBank->mBankTag);
             if (bank.mBank->mBankTag > mLastHashedBank)
-                ZIRK_CHECK(sendBankHash(bank.mBank->mID, bank.mBank->mBankTag) == ZIRK_OK);
+                ZIRK_CHECK(sendModelHashes(bank.mBank->mID, bank.mBank->mBankTag) == ZIRK_OK);
         });
     if (mLastHashedBank == UINT32_MAX || last > mLastHashedBank)
         mLastHashedBank = last;
 }
 
 // Sends the hashes of one bank, or of all if `only` is 0.
-ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag only)
+ZIRK_RESULT LiveUpdate::sendModelHashes(const ZIRK_GUID &id, BankTag only)
 {
     if (mMaxCommandID <= BankHash)
         return ZIRK_OK;
@@ -288,5 +288,5 @@ ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag only)
             for (const RuntimeBankModel::ModelHash &hash : hashes)
                 mPayload.put(hash.id, hash.hash);
         });
-    return send(FromGame, 0, mControllingClient);
+    return send(CommandToTool, 0, mControllingClient);
 }

@@ -38,14 +38,14 @@ public:
 private:
     ZIRK_RESULT readInitPacket(const ProfilePacketHeader &packet, ProfileClient *client);
     ZIRK_RESULT readCommand(const ProfilePacketHeader &packet);
-    ZIRK_RESULT introduce(ProfileClient *client);
-    ZIRK_RESULT reject(ProfileClient *client);
+    ZIRK_RESULT sendIntroduction(ProfileClient *client);
+    ZIRK_RESULT rejectTool(ProfileClient *client);
     ZIRK_RESULT send(uint8_t subtype, uint8_t version, ProfileClient *client);
     void notifyHost(uint32_t connection);
-    ZIRK_RESULT addPush(const char *path, uint32_t length);
-    void carryOutRequests();
+    ZIRK_RESULT addBankPath(const char *path, uint32_t length);
+    void executeRequests();
     void sendNewHashes();
-    ZIRK_RESULT sendBankHash(const ZIRK_GUID &id, BankTag only);
+    ZIRK_RESULT sendModelHashes(const ZIRK_GUID &id, BankTag only);
 
     Manager &mManager;
     Monitoring::Module &mMonitoring;
@@ -55,15 +55,15 @@ private:
     ProfileClient *mControllingClient = nullptr;
     uint32_t mConnections = 0;  // number of connections accepted so far
     uint32_t mMaxCommandID = 0; // the tool knows all commands with lower numbers
-    ZIRK_GUID mPeerMasterBus = {};
-    bool mIsOldPeer = false; // the tool sends no master bus, so its project is assumed to match
+    ZIRK_GUID mToolMasterBus = {};
+    bool mIsOldTool = false; // the tool sends no master bus, so its project is assumed to match
     // Requests since the last pass. A request that a tool repeats counts once.
-    DynamicArray<String> mPushes;       // paths of banks
+    DynamicArray<String> mBankPaths;    // paths of banks
     Map<ZIRK_GUID, bool> mMeterChanges; // effects whose levels it wants to see, or no longer
     PacketStream mPayload;
 
     // Only for the pass.
     uint32_t mReportedConnection = 0; // the connection that the host was told of; 0: none
-    bool mSynced = false;             // the tool's project is the one that is loaded here
+    bool mIsSameProject = false;      // the tool's project is the one that is loaded here
     BankTag mLastHashedBank = 0;
 };

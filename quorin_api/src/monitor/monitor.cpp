@@ -12,7 +12,7 @@
 
 using namespace Monitoring;
 
-constexpr uint32_t kFiguresVersion = 5;
+constexpr uint32_t kStatisticsVersion = 5;
 
 namespace
 {
@@ -26,7 +26,7 @@ public:
 
 private:
     void send(Subtype subtype);
-    void putFigures();
+    void putStatistics();
     void updatePrinter();
 
     Manager &mManager;
@@ -77,15 +77,15 @@ Monitor::~Monitor()
 void Monitor::update()
 {
     mLiveUpdate.update();
-    if (mModule.isRequested(RuntimeFigures))
+    if (mModule.isRequested(RuntimeStatistics))
     {
-        putFigures();
-        send(RuntimeFigures);
+        putStatistics();
+        send(RuntimeStatistics);
     }
-    if (mModule.isRequested(Hierarchy))
+    if (mModule.isRequested(PlayingObjects))
     {
         mBuilder.build(mManager, mPayload);
-        send(Hierarchy);
+        send(PlayingObjects);
     }
     if (mModule.isRequested(Meters))
     {
@@ -138,19 +138,19 @@ static int32_t microseconds(double seconds)
     return int32_t(seconds * 1e6);
 }
 
-void Monitor::putFigures()
+void Monitor::putStatistics()
 {
     const PlaybackSystem &playback = *mManager.mPlayback;
     const Listeners &listeners = playback.mListeners;
-    mPayload.put(kFiguresVersion, playback.mRate.toTicks(playback.mMasterClock), uint8_t(listeners.count()));
+    mPayload.put(kStatisticsVersion, playback.mRate.toTicks(playback.mMasterClock), uint8_t(listeners.count()));
     for (int i = 0; i < listeners.count(); ++i)
         mPayload.put(listeners[i].attributes);
-    mPayload.compact(playback.mRightHanded);
+    mPayload.putCompact(playback.mRightHanded);
     mPayload.put(MemPool::global().currentBytes());
-    mPayload.compactSigned(microseconds(double(mManager.mEngine->mDSPBlockSize) / playback.mRate.hz));
+    mPayload.putCompactSigned(microseconds(double(mManager.mEngine->mDSPBlockSize) / playback.mRate.hz));
     ZIRK_QUORIN_ADVANCEDSETTINGS settings = {.cbsize = sizeof settings};
     mManager.getAdvancedSettings(&settings);
-    mPayload.compactSigned(settings.quorinupdateperiod * 1000);
+    mPayload.putCompactSigned(settings.quorinupdateperiod * 1000);
 
     ZIRK_CPU_USAGE cpu = {};
     float ownCpu = 0;

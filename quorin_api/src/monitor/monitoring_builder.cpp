@@ -8,7 +8,7 @@
 using namespace Monitoring;
 
 constexpr uint32_t kInstancesVersion = 6;
-constexpr uint32_t kIntensity = 3; // the property of a snapshot that stands for its weight
+constexpr uint32_t kIntensityProperty = 3; // the property of a snapshot that stands for its weight
 
 enum InstanceFlag : uint32_t
 {
@@ -16,8 +16,8 @@ enum InstanceFlag : uint32_t
     Stopping = 0x2,
     Paused = 0x4,
     Starting = 0x8,
-    Heard = 0x10,
-    Placed = 0x20, // in 3D: its attributes follow
+    Audible = 0x10,
+    HasPosition = 0x20, // in 3D: its attributes follow
     Virtual = 0x40,
     IsSnapshot = 0x80,
     Nested = 0x100,
@@ -61,9 +61,9 @@ void Builder::addEvent(EventContainer &event)
     PacketStream &record = mEvents.records;
     ++mEvents.count;
     record.put(model.mID);
-    record.compact(model.mSnapshot ? 1 : 0);
-    record.count(uint32_t(event.mInstanceCount));
-    record.count(playing);
+    record.putCompact(model.mSnapshot ? 1 : 0);
+    record.putCount(uint32_t(event.mInstanceCount));
+    record.putCount(playing);
     if (!playing)
         return;
 
@@ -71,10 +71,10 @@ void Builder::addEvent(EventContainer &event)
     for (const Ref<ParameterLayoutModel> &id : model.mParameterLayouts)
         if (const ParameterLayoutModel *layout = mManager->mModels.get(id))
             mParameters.pushBack(layout->mParameter);
-    record.count(mInstances.count);
-    record.count(uint32_t(mParameters.count()));
-    record.count(mParameterIDs.count);
-    mParameterIDs.records.bytes(mParameters.data(), uint32_t(mParameters.count() * sizeof(ZIRK_GUID)));
+    record.putCount(mInstances.count);
+    record.putCount(uint32_t(mParameters.count()));
+    record.putCount(mParameterIDs.count);
+    mParameterIDs.records.putBytes(mParameters.data(), uint32_t(mParameters.count() * sizeof(ZIRK_GUID)));
     mParameterIDs.count += uint32_t(mParameters.count());
     event.mPlaying.each([this](EventInstance *instance) { addInstance(*instance); });
 }
@@ -102,7 +102,7 @@ struct ChannelCount
 };
 } // namespace
 
-static bool isPlaced(const ZIRK_3D_ATTRIBUTES &attributes)
+static bool hasPosition(const ZIRK_3D_ATTRIBUTES &attributes)
 {
     return memcmp(&attributes, &kDefaultPosition, sizeof attributes) != 0;
 }
@@ -123,8 +123,8 @@ void Builder::addInstance(EventInstance &instance)
     flag(Stopping, state == ZIRK_QUORIN_PLAYBACK_STOPPING);
     flag(Paused, instance.isPaused());
     flag(Starting, isStarting);
-    flag(Heard, !isIdle);
-    flag(Placed, isPlaced(attributes));
+    flag(Audible, !isIdle);
+    flag(HasPosition, hasPosition(attributes));
     flag(Virtual, instance.isVirtual());
     flag(IsSnapshot, instance.snapshot());
     flag(Nested, parent);
@@ -134,10 +134,10 @@ void Builder::addInstance(EventInstance &instance)
     PacketStream &record = mInstances.records;
     ++mInstances.count;
     record.put(instance.shadow() ? instance.shadow()->handle() : 0u);
-    record.compact(flags);
-    if (flags & Placed)
+    record.putCompact(flags);
+    if (flags & HasPosition)
         record.put(attributes);
-    record.count(instance.timelinePosition() / kTicksPerMs);
+    record.putCount(instance.timelinePosition() / kTicksPerMs);
 
     ChannelCount channels;
     ChannelGroupI *group;
@@ -145,10 +145,10 @@ void Builder::addInstance(EventInstance &instance)
     if (ChannelGroupI::validate(track.channelGroup(), &group, &scope) == ZIRK_OK)
         channels.add(*group);
     scope.unlock();
-    record.count(channels.real);
-    record.count(channels.all);
+    record.putCount(channels.real);
+    record.putCount(channels.all);
 
-    record.count(mParameters.isEmpty() ? 0 : mParameterValues.count);
+    record.putCount(mParameters.isEmpty() ? 0 : mParameterValues.count);
     for (const ZIRK_GUID &id : mParameters)
     {
         const ParameterInstance *const parameter = instance.findParameterByModel(id);
@@ -161,19 +161,19 @@ void Builder::addInstance(EventInstance &instance)
     uint32_t exclusive = 0, inclusive = 0;
     if (!instance.isVirtual() && state != ZIRK_QUORIN_PLAYBACK_STOPPED)
         const_cast<BusInstance &>(track).getMixerTime(&exclusive, &inclusive);
-    record.compact(inclusive);
-    record.compact(exclusive);
+    record.putCompact(inclusive);
+    record.putCompact(exclusive);
 
-    Range properties = addProperties(instance);
+    PropertyRange properties = addProperties(instance);
     const SnapshotInstance *const snapshot = instance.snapshot();
-    if (snapshot && !instance.findProperty(kIntensity))
+    if (snapshot && !instance.findProperty(kIntensityProperty))
     {
-        mProperties.records.put(kIntensity, snapshot->effectiveIntensity());
+        mProperties.records.put(kIntensityProperty, snapshot->effectiveIntensity());
         ++mProperties.count;
         ++properties.count;
     }
-    record.compactSigned(properties.start);
-    record.compactSigned(properties.count);
+    record.putCompactSigned(properties.start);
+    record.putCompactSigned(properties.count);
 }
 
 void Builder::addBus(const BusInstance &bus)
@@ -183,32 +183,32 @@ void Builder::addBus(const BusInstance &bus)
     bus.eachEffect(
         [&](const EffectInstance &effect)
         {
-            const Range moved = addProperties(effect);
-            if (moved.count)
+            const PropertyRange changed = addProperties(effect);
+            if (changed.count)
             {
                 mEffects.records.put(effect.effectModel().mID);
-                mEffects.records.count(index);
-                mEffects.records.compactSigned(moved.start);
-                mEffects.records.compactSigned(moved.count);
+                mEffects.records.putCount(index);
+                mEffects.records.putCompactSigned(changed.start);
+                mEffects.records.putCompactSigned(changed.count);
                 ++mEffects.count;
             }
             ++index;
         });
-    const Range own = addProperties(bus);
+    const PropertyRange own = addProperties(bus);
     if (!own.count && !mEffects.count)
         return;
     PacketStream &record = mBuses.records;
     ++mBuses.count;
     record.put(bus.busModel().mID);
-    record.count(bus.eventSerial());
-    record.varint(uint32_t(bus.preFaderEffects().count()));
-    record.compactSigned(own.start);
-    record.compactSigned(own.count);
+    record.putCount(bus.eventSerial());
+    record.putVarint(uint32_t(bus.preFaderEffects().count()));
+    record.putCompactSigned(own.start);
+    record.putCompactSigned(own.count);
     mEffects.appendTo(record);
 }
 
 // Adds the properties that curves, modulators or snapshots are changing.
-Builder::Range Builder::addProperties(const PlaybackPropertyOwner &owner)
+Builder::PropertyRange Builder::addProperties(const PlaybackPropertyOwner &owner)
 {
     const uint32_t start = mProperties.count;
     for (const Owned<PlaybackProperty> &property : owner.mProperties)

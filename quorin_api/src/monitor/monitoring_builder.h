@@ -20,7 +20,7 @@ public:
     void build(Manager &manager, PacketStream &payload);
 
 private:
-    struct Range // in mProperties
+    struct PropertyRange // in mProperties
     {
         int32_t start;
         int32_t count;
@@ -29,7 +29,7 @@ private:
     void addEvent(EventContainer &event);
     void addInstance(EventInstance &instance);
     void addBus(const BusInstance &bus);
-    Range addProperties(const PlaybackPropertyOwner &owner);
+    PropertyRange addProperties(const PlaybackPropertyOwner &owner);
 
     Manager *mManager = nullptr;
     PacketArray mEvents, mInstances, mParameterIDs, mParameterValues, mBuses, mProperties;

@@ -10,8 +10,8 @@
 using namespace Monitoring;
 
 constexpr uint32_t kMetersVersion = 3;
-constexpr float kLoudestLevel = 4; // linear; a meter doesn't show more
-constexpr float kLoudestBinDb = 10;
+constexpr float kMaxLevel = 4; // linear; a meter doesn't show more
+constexpr float kMaxBinDb = 10;
 
 enum RecordFlag : uint16_t
 {
@@ -63,17 +63,17 @@ void MeteringBuilder::switchOff(Manager &manager)
 
 void MeteringBuilder::stopMeteringEffect(Manager &manager, const ZIRK_GUID &effect)
 {
-    const auto leave = [&](EffectInstance &each)
+    const auto stop = [&](EffectInstance &each)
     {
         if (each.effectModel().mID == effect)
             each.setMetering(EffectInstance::Monitoring, 0);
     };
-    eachBus(*manager.mPlayback, [&](BusInstance &bus) { bus.eachEffect(leave); });
+    eachBus(*manager.mPlayback, [&](BusInstance &bus) { bus.eachEffect(stop); });
 }
 
 // --- Buses
 
-static uint32_t handleOf(const BusInstance &bus)
+static uint32_t eventHandleOf(const BusInstance &bus)
 {
     const EventShadow *const host = bus.event() ? static_cast<EventInstance *>(bus.event())->shadow() : nullptr;
     return host ? host->handle() : 0;
@@ -82,12 +82,12 @@ static uint32_t handleOf(const BusInstance &bus)
 void MeteringBuilder::addBus(BusInstance &bus, const ZIRK_GUID &event)
 {
     MemoryUsage &memory = bus.memoryUsage();
-    Record record;
+    MeterRecord record;
     record.bus = bus.busModel().mID;
     record.event = event;
     record.busType = uint32_t(bus.busModel().mType);
     record.preFaderEffects = uint32_t(bus.preFaderEffects().count());
-    record.owner = handleOf(bus);
+    record.owner = eventHandleOf(bus);
     record.updateInclusive = bus.timeUsage().updateInclusive;
     record.updateExclusive = bus.timeUsage().update;
     record.memory = {int(memory.exclusive), int(memory.inclusive), int(memory.samples.bytes())};
@@ -106,7 +106,7 @@ void MeteringBuilder::addBus(BusInstance &bus, const ZIRK_GUID &event)
 static void putLevels(PacketStream &stream, const ZIRK_DSP_METERING_INFO &levels)
 {
     const auto put = [&](float level)
-    { stream.put(saturate<uint16_t>(std::clamp(level / kLoudestLevel, 0.0f, 1.0f) * 65535)); };
+    { stream.put(saturate<uint16_t>(std::clamp(level / kMaxLevel, 0.0f, 1.0f) * 65535)); };
     stream.put(uint8_t(levels.numchannels));
     for (int channel = 0; channel < levels.numchannels; ++channel)
     {
@@ -138,8 +138,8 @@ void MeteringBuilder::addEffect(EffectInstance &effect, uint32_t index)
     record.put(effect.effectModel().mID, uint8_t(levels.numchannels != 0));
     if (levels.numchannels)
         putLevels(record, levels);
-    record.compact(microseconds);
-    record.varint(uint32_t(type));
+    record.putCompact(microseconds);
+    record.putVarint(uint32_t(type));
 }
 
 // The value of a data parameter; null if the unit has none of that type.
@@ -156,8 +156,8 @@ void MeteringBuilder::addLoudness(EffectInstance &effect, uint32_t index)
     const auto *const loudness = dataOf<ZIRK_DSP_LOUDNESS_METER_INFO_TYPE>(effect, ZIRK_DSP_LOUDNESS_METER_LOUDNESS);
     if (!loudness)
         return;
-    mLoudness.records.varint(index);
-    mLoudness.records.bytes(loudness, offsetof(ZIRK_DSP_LOUDNESS_METER_INFO_TYPE, maxmomentaryloudness));
+    mLoudness.records.putVarint(index);
+    mLoudness.records.putBytes(loudness, offsetof(ZIRK_DSP_LOUDNESS_METER_INFO_TYPE, maxmomentaryloudness));
     ++mLoudness.count;
 }
 
@@ -172,8 +172,8 @@ void MeteringBuilder::addSpectrum(EffectInstance &effect, uint32_t index)
     effect.dsp()->getParameterFloat(ZIRK_DSP_FFT_CENTROID, &centroid, nullptr, 0);
     PacketStream &record = mSpectra.records;
     ++mSpectra.count;
-    record.varint(index);
-    record.count(uint32_t(fft->numchannels));
+    record.putVarint(index);
+    record.putCount(uint32_t(fft->numchannels));
     record.put(bins ? float(mManager->mPlayback->mRate.hz) / float(fft->length) : 0, bins ? linearToDecibels(rms) : 0,
                centroid);
     for (int channel = 0; channel < fft->numchannels; ++channel)
@@ -181,9 +181,9 @@ void MeteringBuilder::addSpectrum(EffectInstance &effect, uint32_t index)
         record.put(uint32_t(bins));
         for (int bin = 0; bin < bins; ++bin)
         {
-            const float height =
-                (linearToDecibels(fft->spectrum[channel][bin]) - kSilenceDb) / (kLoudestBinDb - kSilenceDb);
-            record.put(saturate<uint8_t>(std::clamp(height, 0.0f, 1.0f) * 255));
+            const float normalised =
+                (linearToDecibels(fft->spectrum[channel][bin]) - kSilenceDb) / (kMaxBinDb - kSilenceDb);
+            record.put(saturate<uint8_t>(std::clamp(normalised, 0.0f, 1.0f) * 255));
         }
     }
 }
@@ -194,9 +194,9 @@ void MeteringBuilder::addResponse(EffectInstance &effect, uint32_t index)
     int channels = 0;
     for (int band = 0; band < 3; ++band)
     {
-        constexpr int kBand = ZIRK_DSP_MULTIBAND_DYNAMICS_B_MODE - ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE;
-        const auto *const response =
-            dataOf<ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE>(effect, ZIRK_DSP_MULTIBAND_DYNAMICS_A_RESPONSE + band * kBand);
+        constexpr int kParametersPerBand = ZIRK_DSP_MULTIBAND_DYNAMICS_B_MODE - ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE;
+        const auto *const response = dataOf<ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE>(
+            effect, ZIRK_DSP_MULTIBAND_DYNAMICS_A_RESPONSE + band * kParametersPerBand);
         if (!response)
             return;
         if (band == 0)
@@ -204,7 +204,7 @@ void MeteringBuilder::addResponse(EffectInstance &effect, uint32_t index)
         for (int channel = 0; channel < channels; ++channel)
             mean[band] += response->rms[channel] * response->rms[channel] / float(channels);
     }
-    mResponses.records.varint(index);
+    mResponses.records.putVarint(index);
     mResponses.records.put(std::sqrt(mean[0]), std::sqrt(mean[1]), std::sqrt(mean[2]));
     ++mResponses.count;
 }
@@ -219,9 +219,9 @@ void MeteringBuilder::addEvent(EventContainer &event)
     const InputBusModel *const input = model.mInputBus ? mManager->mModels.get(model.mInputBus) : nullptr;
     if (!master || !input)
         return;
-    bool isApart = master->mMeteringEffect != -1;
-    event.mPlaying.each([&](const EventInstance *instance) { isApart |= !instance->inputBus(); });
-    if (!isApart)
+    bool hasOwnLevels = master->mMeteringEffect != -1;
+    event.mPlaying.each([&](const EventInstance *instance) { hasOwnLevels |= !instance->inputBus(); });
+    if (!hasOwnLevels)
     {
         if (BusInstance *bus = mManager->mPlayback->findSharedBus(input->mID))
             addBus(*bus, model.mID);
@@ -229,7 +229,7 @@ void MeteringBuilder::addEvent(EventContainer &event)
     }
     if (event.mPlaying.isEmpty())
         return;
-    Record sum;
+    MeterRecord sum;
     sum.bus = input->mID;
     sum.event = model.mID;
     sum.output = {};
@@ -240,7 +240,7 @@ void MeteringBuilder::addEvent(EventContainer &event)
 }
 
 // Adds up the squares of the RMS levels, because the powers of sounds that play together add up.
-void MeteringBuilder::accumulate(EventInstance &instance, Record &sum)
+void MeteringBuilder::accumulate(EventInstance &instance, MeterRecord &sum)
 {
     sum.mixerInclusive += instance.mixerTimeInclusive();
     sum.mixerExclusive += instance.timeUsage().mixer;
@@ -255,8 +255,8 @@ void MeteringBuilder::accumulate(EventInstance &instance, Record &sum)
 
     BusInstance &track = *instance.masterTrack();
     ZIRK_DSP_METERING_INFO levels = {};
-    int left = track.busModel().mMeteringEffect;
-    if (left == -1)
+    int effectsBefore = track.busModel().mMeteringEffect;
+    if (effectsBefore == -1)
     {
         track.setMeteringEnabled(true);
         track.getMeteringInfo(nullptr, &levels);
@@ -265,7 +265,7 @@ void MeteringBuilder::accumulate(EventInstance &instance, Record &sum)
         track.eachEffect(
             [&](EffectInstance &effect)
             {
-                if (left-- != 0)
+                if (effectsBefore-- != 0)
                     return;
                 effect.setMetering(EffectInstance::Monitoring, EffectInstance::Monitoring);
                 effect.getEffectMeteringInfo(&levels);
@@ -280,7 +280,7 @@ void MeteringBuilder::accumulate(EventInstance &instance, Record &sum)
 
 // --- Output
 
-void MeteringBuilder::write(const Record &record)
+void MeteringBuilder::write(const MeterRecord &record)
 {
     const ZIRK_QUORIN_MEMORY_USAGE &memory = record.memory;
     uint16_t flags = 0;
@@ -304,13 +304,13 @@ void MeteringBuilder::write(const Record &record)
     PacketStream &stream = mRecords.records;
     ++mRecords.count;
     stream.put(record.bus, record.busType, flags);
-    stream.varint(record.preFaderEffects);
+    stream.putVarint(record.preFaderEffects);
     if (flags & HasOwner)
         stream.put(record.owner);
     if (flags & HasMixerTime)
     {
-        stream.compact(record.mixerInclusive);
-        stream.compact(record.mixerExclusive);
+        stream.putCompact(record.mixerInclusive);
+        stream.putCompact(record.mixerExclusive);
     }
     if (flags & HasInput)
         putLevels(stream, record.input);
@@ -324,12 +324,12 @@ void MeteringBuilder::write(const Record &record)
         }
     if (flags & HasUpdateTime)
     {
-        stream.compact(record.updateInclusive);
-        stream.compact(record.updateExclusive);
+        stream.putCompact(record.updateInclusive);
+        stream.putCompact(record.updateExclusive);
     }
     if (flags & HasEvent)
         stream.put(record.event);
     if (flags & HasMemory)
         for (const int figure : {memory.inclusive, memory.exclusive, memory.sampledata})
-            stream.compactSigned(figure);
+            stream.putCompactSigned(figure);
 }

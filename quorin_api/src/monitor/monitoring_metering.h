@@ -23,7 +23,7 @@ public:
     static void stopMeteringEffect(Manager &manager, const ZIRK_GUID &effect); // switches off its detailed metering
 
 private:
-    struct Record
+    struct MeterRecord
     {
         ZIRK_GUID bus = {};
         ZIRK_GUID event = {}; // the event that has the bus; zero for the mixer's buses
@@ -37,17 +37,17 @@ private:
         ZIRK_QUORIN_MEMORY_USAGE memory = {};
         ZIRK_DSP_METERING_INFO input, output; // without channels: not measured
 
-        Record() { input.numchannels = output.numchannels = 0; }
+        MeterRecord() { input.numchannels = output.numchannels = 0; }
     };
 
     void addBus(BusInstance &bus, const ZIRK_GUID &event);
     void addEvent(EventContainer &event);
-    static void accumulate(EventInstance &instance, Record &sum);
+    static void accumulate(EventInstance &instance, MeterRecord &sum);
     void addEffect(EffectInstance &effect, uint32_t index);
     void addLoudness(EffectInstance &effect, uint32_t index);
     void addSpectrum(EffectInstance &effect, uint32_t index);
     void addResponse(EffectInstance &effect, uint32_t index);
-    void write(const Record &record);
+    void write(const MeterRecord &record);
 
     Manager *mManager = nullptr;
     PacketArray mRecords;

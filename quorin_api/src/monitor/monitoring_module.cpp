@@ -4,7 +4,7 @@
 
 using namespace Monitoring;
 
-constexpr uint64_t kLargestBacklog = 0x200000; // bytes
+constexpr uint64_t kMaxQueuedBytes = 0x200000; // bytes
 
 namespace
 {
@@ -30,8 +30,8 @@ ZIRK_RESULT Module::init(Profile *profile)
 bool Module::isRequested(Subtype subtype) const
 {
     CritScope lock(mLock);
-    return std::any_of(mViewers.begin(), mViewers.end(),
-                       [&](const Viewer &viewer) { return viewer.requested >> subtype & 1; });
+    return std::any_of(mConnectedTools.begin(), mConnectedTools.end(),
+                       [&](const Tool &tool) { return tool.requested >> subtype & 1; });
 }
 
 // --- The queues
@@ -40,7 +40,7 @@ ZIRK_RESULT Module::addData(OwnedPacket packet)
 {
     ZIRK_REQUIRE(packet, ZIRK_ERR_NO_MEMORY);
     CritScope lock(mLock);
-    if (mViewers.isEmpty())
+    if (mConnectedTools.isEmpty())
         return ZIRK_OK;
     uint64_t bytes = 0;
     int count = 0;
@@ -49,7 +49,7 @@ ZIRK_RESULT Module::addData(OwnedPacket packet)
         bytes += queue.bytes();
         count += queue.count();
     }
-    if (bytes > kLargestBacklog)
+    if (bytes > kMaxQueuedBytes)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Monitoring::Module", __func__,
                  "Not enough bandwidth to send monitoring data, discarding %d commands (%d bytes worth) due to "
@@ -90,9 +90,9 @@ void Module::announceState()
 ProfileDataType Module::getPendingDataType()
 {
     CritScope lock(mLock);
-    for (mPending = 0; mPending < NumSubtypes; ++mPending)
-        if (const ProfileDataType type = {getDataType(), uint8_t(mPending)};
-            mQueues[mPending].first() && mProfile->isDue(type))
+    for (mPendingQueue = 0; mPendingQueue < NumSubtypes; ++mPendingQueue)
+        if (const ProfileDataType type = {getDataType(), uint8_t(mPendingQueue)};
+            mQueues[mPendingQueue].first() && mProfile->isDue(type))
             return type;
     return {};
 }
@@ -100,7 +100,7 @@ ProfileDataType Module::getPendingDataType()
 ZIRK_RESULT Module::writePackets(ProfilePacketWriter &writer)
 {
     CritScope lock(mLock);
-    PacketList &queue = mQueues[mPending];
+    PacketList &queue = mQueues[mPendingQueue];
     if (!queue.first())
         return ZIRK_OK;
     const ZIRK_RESULT result = writer.writePacket(queue.first());
@@ -125,9 +125,9 @@ ZIRK_RESULT Module::readPacket(const ProfilePacketHeader *packet, ProfileClient 
     {
         CritScope lock(mLock);
         const uint32_t bit = 1u << message->subtype;
-        for (Viewer &viewer : mViewers)
-            if (viewer.client == client)
-                viewer.requested = message->isOn ? viewer.requested | bit : viewer.requested & ~bit;
+        for (Tool &tool : mConnectedTools)
+            if (tool.client == client)
+                tool.requested = message->isOn ? tool.requested | bit : tool.requested & ~bit;
     }
     return ZIRK_OK;
 }
@@ -135,17 +135,17 @@ ZIRK_RESULT Module::readPacket(const ProfilePacketHeader *packet, ProfileClient 
 ZIRK_RESULT Module::clientConnected(ProfileClient *client)
 {
     CritScope lock(mLock);
-    return mViewers.pushBack({client, 0});
+    return mConnectedTools.pushBack({client, 0});
 }
 
 ZIRK_RESULT Module::clientDisconnected(ProfileClient *client)
 {
     CritScope lock(mLock);
-    for (int i = mViewers.count() - 1; i >= 0; --i)
-        if (mViewers[i].client == client)
-            mViewers.removeAt(i);
+    for (int i = mConnectedTools.count() - 1; i >= 0; --i)
+        if (mConnectedTools[i].client == client)
+            mConnectedTools.removeAt(i);
     for (int subtype = 0; subtype < NumSubtypes; ++subtype)
-        if (mViewers.isEmpty() || (subtype != SwitchState && !isRequested(Subtype(subtype))))
+        if (mConnectedTools.isEmpty() || (subtype != SwitchState && !isRequested(Subtype(subtype))))
             mQueues[subtype].clear();
     return ZIRK_OK;
 }

@@ -8,9 +8,9 @@ namespace Monitoring
 {
 enum Subtype : uint8_t
 {
-    SwitchState,    // both ways: a subtype is switched on or off
-    RuntimeFigures, // times, memory, listeners
-    Hierarchy,      // what plays
+    SwitchState,       // both ways: a subtype is switched on or off
+    RuntimeStatistics, // times, memory, listeners
+    PlayingObjects,    // what plays
     Unused,
     CapturedOutput, // the mix
     CapturedCommands,
@@ -41,7 +41,7 @@ public:
     ZIRK_RESULT clientDisconnected(ProfileClient *client) override;
 
 private:
-    struct Viewer
+    struct Tool
     {
         ProfileClient *client;
         uint32_t requested; // a bit for each subtype
@@ -49,8 +49,8 @@ private:
 
     Profile *mProfile = nullptr;
     OwnedCrit mLock; // guards the queues and the viewers
-    DynamicArray<Viewer> mViewers;
+    DynamicArray<Tool> mConnectedTools;
     PacketList mQueues[NumSubtypes]; // one for each subtype: a packet that isn't due yet delays no other kind
-    int mPending = 0;                // the queue from which the next packet is sent
+    int mPendingQueue = 0;           // the queue from which the next packet is sent
 };
 } // namespace Monitoring

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-void PacketStream::bytes(const void *data, uint32_t size)
+void PacketStream::putBytes(const void *data, uint32_t size)
 {
     if (size > mCapacity - mSize)
     {
@@ -11,7 +11,7 @@ void PacketStream::bytes(const void *data, uint32_t size)
         void *const grown = MemPool::global().realloc(mBytes.get(), capacity);
         if (!grown)
         {
-            mIsWhole = false;
+            mIsComplete = false;
             return;
         }
         static_cast<void>(mBytes.release());
@@ -23,7 +23,7 @@ void PacketStream::bytes(const void *data, uint32_t size)
     mSize += size;
 }
 
-void PacketStream::shortened(uint32_t value, bool isShort)
+void PacketStream::putTwoOrFourBytes(uint32_t value, bool isShort)
 {
     if (isShort)
         put(uint16_t(value & 0x7FFF));
@@ -31,7 +31,7 @@ void PacketStream::shortened(uint32_t value, bool isShort)
         put(uint16_t(value | 0x8000), uint16_t(value >> 15));
 }
 
-void PacketStream::varint(uint32_t value)
+void PacketStream::putVarint(uint32_t value)
 {
     for (; value >= 0x80; value >>= 7)
         put(uint8_t(value | 0x80));
@@ -41,13 +41,13 @@ void PacketStream::varint(uint32_t value)
 void PacketStream::clear()
 {
     mSize = 0;
-    mIsWhole = true;
+    mIsComplete = true;
 }
 
 OwnedPacket PacketStream::toPacket(uint8_t type, uint8_t subtype, uint8_t version) const
 {
     const uint32_t size = uint32_t(sizeof(ProfilePacketHeader)) + mSize;
-    OwnedPacket packet = mIsWhole ? allocatePacket(size) : nullptr;
+    OwnedPacket packet = mIsComplete ? allocatePacket(size) : nullptr;
     if (!packet)
         return packet;
     packet->mPacket = {.size = size, .type = type, .subtype = subtype, .version = version};

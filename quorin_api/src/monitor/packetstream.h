@@ -5,19 +5,19 @@
 class PacketStream
 {
 public:
-    template <class... T> void put(const T &...values) { (bytes(&values, sizeof values), ...); }
-    void bytes(const void *data, uint32_t size);
+    template <class... T> void put(const T &...values) { (putBytes(&values, sizeof values), ...); }
+    void putBytes(const void *data, uint32_t size);
     void append(const PacketStream &other)
     {
-        bytes(other.mBytes.get(), other.mSize);
-        mIsWhole = mIsWhole && other.mIsWhole;
+        putBytes(other.mBytes.get(), other.mSize);
+        mIsComplete = mIsComplete && other.mIsComplete;
     }
     // A number below 2^31, in two bytes if it is below 2^15, otherwise in four; the same form as in bank files.
-    void compact(uint32_t value) { shortened(value, value < 0x8000); }
-    void compactSigned(int32_t value) { shortened(uint32_t(value), value >= -0x4000 && value < 0x4000); }
+    void putCompact(uint32_t value) { putTwoOrFourBytes(value, value < 0x8000); }
+    void putCompactSigned(int32_t value) { putTwoOrFourBytes(uint32_t(value), value >= -0x4000 && value < 0x4000); }
     // Seven bits to a byte, the lowest first.
-    void varint(uint32_t value);
-    void count(uint32_t value) { varint(value + 1); } // -1 takes one byte
+    void putVarint(uint32_t value);
+    void putCount(uint32_t value) { putVarint(value + 1); } // -1 takes one byte
 
     void clear();
     uint32_t size() const { return mSize; }
@@ -25,12 +25,12 @@ public:
     OwnedPacket toPacket(uint8_t type, uint8_t subtype, uint8_t version) const;
 
 private:
-    void shortened(uint32_t value, bool isShort);
+    void putTwoOrFourBytes(uint32_t value, bool isShort);
 
     OwnedArray<uint8_t> mBytes;
     uint32_t mSize = 0;
     uint32_t mCapacity = 0;
-    bool mIsWhole = true;
+    bool mIsComplete = true;
 };
 
 // An array of records, which is written after their number.

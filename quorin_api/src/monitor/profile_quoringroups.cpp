@@ -7,9 +7,9 @@
 
 #include <cstring>
 
-constexpr uint32_t kFirstGroups = 300;
-constexpr uint32_t kEventPrefix = 7; // "event:/"
-constexpr uint32_t kBusPrefix = 5;   // "bus:/"
+constexpr uint32_t kInitialCapacity = 300;
+constexpr uint32_t kEventPrefixLength = 7; // "event:/"
+constexpr uint32_t kBusPrefixLength = 5;   // "bus:/"
 
 // The layout in a packet, after the packet's header.
 struct [[gnu::packed]] ProfileQuorinGroups::Group
@@ -38,7 +38,7 @@ ProfileQuorinGroups::Group *ProfileQuorinGroups::add(const void *object, const v
     static_assert(sizeof(Group) == 296);
     if (mCount == mCapacity)
     {
-        const uint32_t capacity = std::max(kFirstGroups, mCapacity * 2);
+        const uint32_t capacity = std::max(kInitialCapacity, mCapacity * 2);
         void *const grown =
             MemPool::global().realloc(mPacket.get(), sizeof(ProfilePacketHeader) + uint64_t(capacity) * sizeof(Group));
         if (!grown)
@@ -67,15 +67,15 @@ void ProfileQuorinGroups::addBus(BusInstance &bus)
     if (!group)
         return;
     const bool isGlobal = model.isGlobal() || !bus.event();
-    const char *const path = nameOf(isGlobal ? model.mID : bus.event()->eventModel().mID);
-    const uint32_t prefix = isGlobal ? kBusPrefix : kEventPrefix;
-    const bool hasPath = ZIRK_strlen(path) > prefix;
+    const char *const path = pathOf(isGlobal ? model.mID : bus.event()->eventModel().mID);
+    const uint32_t prefixLength = isGlobal ? kBusPrefixLength : kEventPrefixLength;
+    const bool hasPath = ZIRK_strlen(path) > prefixLength;
     auto *const channels = reinterpret_cast<ChannelControlI *>(bus.channelGroup());
     char audibility[16] = "";
     if (mShowsAudibility && channels)
         ZIRK_snprintf(audibility, sizeof audibility, " [%.3f]", double(audibilityOf(channels)));
     group->setName({isGlobal ? "Global " : "", kKinds[int(model.getBusType())], " Bus", hasPath ? ": " : "",
-                    hasPath ? path + prefix : "", audibility});
+                    hasPath ? path + prefixLength : "", audibility});
     if (channels)
         add(channels, &bus);
 }
@@ -86,9 +86,9 @@ void ProfileQuorinGroups::addEvent(EventInstance &event, const EventInstance *pa
     Group *const group = add(&event, parent, model);
     if (!group)
         return;
-    const char *const path = nameOf(model);
-    const bool hasPath = ZIRK_strlen(path) > kEventPrefix;
-    group->setName({"Event", hasPath ? ": " : "", hasPath ? path + kEventPrefix : ""});
+    const char *const path = pathOf(model);
+    const bool hasPath = ZIRK_strlen(path) > kEventPrefixLength;
+    group->setName({"Event", hasPath ? ": " : "", hasPath ? path + kEventPrefixLength : ""});
     addInstruments(event.triggeredInstruments(), event);
     addInstruments(event.timeLockedInstruments(), event);
     for (EventInstance *nested : event.mNestedEvents)
@@ -116,17 +116,17 @@ void ProfileQuorinGroups::addInstruments(InstrumentInstanceManager &instruments,
 }
 
 // The path of a model; "" if no loaded bank has it.
-const char *ProfileQuorinGroups::nameOf(const ZIRK_GUID &model)
+const char *ProfileQuorinGroups::pathOf(const ZIRK_GUID &model)
 {
-    if (const auto known = mNameIndex.find(model); known.isValid())
-        return mNames[known->value].text;
-    Name name;
+    if (const auto known = mPathIndices.find(model); known.isValid())
+        return mPaths[known->value].text;
+    Path path;
     const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
-    const ZIRK_RESULT result = mManager.lookupPath(model, name.text, sizeof name.text, nullptr);
+    const ZIRK_RESULT result = mManager.lookupPath(model, path.text, sizeof path.text, nullptr);
     const bool isKnown = result == ZIRK_OK || result == ZIRK_ERR_TEXT_CUT;
-    if (!isKnown || mNames.pushBack(name) != ZIRK_OK || mNameIndex.insert(model, mNames.count() - 1) != ZIRK_OK)
+    if (!isKnown || mPaths.pushBack(path) != ZIRK_OK || mPathIndices.insert(model, mPaths.count() - 1) != ZIRK_OK)
         return "";
-    return mNames.last().text;
+    return mPaths.last().text;
 }
 
 // --- The link
@@ -168,6 +168,6 @@ ZIRK_RESULT ProfileQuorinGroups::readPacket(const ProfilePacketHeader *packet, P
 // Forgets all paths: other banks may be loaded when the next tool connects.
 ZIRK_RESULT ProfileQuorinGroups::clientDisconnected(ProfileClient *)
 {
-    mNameIndex.clear();
-    return mNames.clear();
+    mPathIndices.clear();
+    return mPaths.clear();
 }

@@ -22,7 +22,7 @@ public:
 
 private:
     struct Group;
-    struct Name
+    struct Path
     {
         char text[256];
     };
@@ -31,13 +31,13 @@ private:
     void addBus(BusInstance &bus);
     void addEvent(EventInstance &event, const EventInstance *parent);
     void addInstruments(InstrumentInstanceManager &instruments, const EventInstance &event);
-    const char *nameOf(const ZIRK_GUID &model);
+    const char *pathOf(const ZIRK_GUID &model);
 
     Manager &mManager;
     OwnedArray<uint8_t> mPacket;
     uint32_t mCapacity = 0; // groups
     uint32_t mCount = 0;
     bool mShowsAudibility = false;
-    Map<ZIRK_GUID, int> mNameIndex; // index of each path that was looked up, by the model's ID
-    DynamicArray<Name> mNames;
+    Map<ZIRK_GUID, int> mPathIndices; // index of each path that was looked up, by the model's ID
+    DynamicArray<Path> mPaths;
 };

@@ -7,7 +7,7 @@ ZIRK_RESULT AsyncCommandStreamPrinter::write(const char *text, int length)
 {
     if (!mPacket.size())
         mPacket.put(kCommandsVersion, mManager.mPlayback->mRate.toTicks(mManager.mPlayback->mMasterClock));
-    mPacket.bytes(text, uint32_t(length));
+    mPacket.putBytes(text, uint32_t(length));
     return mPacket.size() < kFullPacket ? ZIRK_OK : onFrameFinished();
 }
 
