@@ -19,7 +19,7 @@ enum CommandID : uint32_t
 constexpr uint8_t kIntroductionVersion = 3;   // of introductions
 constexpr uint32_t kCommandStart = 16;        // offset of the arguments, after the header and the command's number
 constexpr uint32_t kMinIntroductionSize = 25; // in bytes; values that an old tool doesn't send count as zero
-// More than any author needs. Limits the work of a pass, should a tool run wild.
+// Limits for the work in a pass, in case a broken tool sends requests without end. No author needs so many.
 constexpr int kMaxBankPaths = 256; // in one pass
 constexpr int kMaxMeteredEffects = 4096;
 
@@ -64,7 +64,7 @@ ZIRK_RESULT LiveUpdate::readInitPacket(const ProfilePacketHeader &packet, Profil
     ZIRK_REQUIRE(packet.size >= kMinIntroductionSize, ZIRK_ERR_INTERNAL_FAULT);
     const void *const id = client;
     const auto version = readAt<uint32_t>(packet, 21);
-    if (readAt<uint8_t>(packet, 20)) // the tool refuses a connection that was never requested: ignore this
+    if (readAt<uint8_t>(packet, 20)) // the tool refuses a connection, but the runtime hasn't requested any
         return ZIRK_OK;
     if (packet.version < 2)
     {
@@ -93,7 +93,7 @@ ZIRK_RESULT LiveUpdate::readInitPacket(const ProfilePacketHeader &packet, Profil
     mControllingClient = client;
     ++mConnections;
 
-    // Asks the tool to send its commands, and which kinds of monitoring packets it wants.
+    // Asks the tool for its commands, and for its choice of monitoring packets.
     constexpr uint32_t kIntervalMs = 50;
     ZIRK_TRY(mProfile->requestDataType({getDataType(), 0}, kNoInterval, client));
     ZIRK_TRY(mProfile->requestDataType({getDataType(), 2}, kIntervalMs, client));
@@ -103,7 +103,7 @@ ZIRK_RESULT LiveUpdate::readInitPacket(const ProfilePacketHeader &packet, Profil
     return ZIRK_OK;
 }
 
-// The number of the speaker mode in this list, from 1 on; 0 for others.
+// Tools number the speaker modes from 1 in the order of this list. Returns 0 for a mode that isn't in the list.
 static uint32_t speakerModeCode(ZIRK::System &system)
 {
     constexpr ZIRK_SPEAKERMODE kModes[] = {ZIRK_SPEAKERMODE_MONO,    ZIRK_SPEAKERMODE_STEREO,
@@ -150,7 +150,8 @@ ZIRK_RESULT LiveUpdate::readCommand(const ProfilePacketHeader &packet)
 {
     ZIRK_REQUIRE(packet.size >= kCommandStart, ZIRK_ERR_INTERNAL_FAULT);
     const auto command = readAt<uint32_t>(packet, 12);
-    if (command != LiveUpdateBank && command != EffectMetering) // a newer tool's command, or the tool's own hashes
+    if (command != LiveUpdateBank &&
+        command != EffectMetering) // a command that only newer versions know, or the hashes of the tool's own models
         return ZIRK_OK;
     if (command == EffectMetering)
     {
@@ -193,7 +194,7 @@ ZIRK_RESULT LiveUpdate::clientDisconnected(ProfileClient *client)
     return mMeterChanges.clear();
 }
 
-// --- The tool's requests, in the runtime's pass
+// --- The tool's requests, in the update pass
 
 void LiveUpdate::update()
 {
@@ -207,7 +208,8 @@ void LiveUpdate::update()
     if (connection != mReportedConnection)
         notifyHost(connection);
     const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
-    if (!mControllingClient || mConnections != mReportedConnection) // the host must be told of a new connection first
+    if (!mControllingClient ||
+        mConnections != mReportedConnection) // a new connection must be reported to the host first
         return;
     const ZIRK_GUID masterBus = mManager.mMasterBus ? mManager.mMasterBus->mID : ZIRK_GUID{};
     const bool wasSameProject = std::exchange(mIsSameProject, mIsOldTool || mToolMasterBus == masterBus);
@@ -225,7 +227,7 @@ void LiveUpdate::notifyHost(uint32_t connection)
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED);
     }
     mIsSameProject = false;
-    mLastHashedBank = UINT32_MAX; // the banks loaded so far aren't new: their hashes are sent together
+    mLastHashedBank = UINT32_MAX; // the hashes of the banks that are loaded now are sent together
     if (connection)
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED);
 }
@@ -248,7 +250,7 @@ void LiveUpdate::executeRequests()
     mMeterChanges.clear();
 }
 
-// Sends the hashes of new banks, so that the tool finds the models that differ from its own.
+// Sends the hashes of the models in new banks. With them, the tool finds the models that the author has changed.
 void LiveUpdate::sendNewHashes()
 {
     BankTag last = 0;

@@ -1,16 +1,17 @@
-// The link for live updates: lets one authoring tool change what a runtime plays. After an introduction, the tool
-// learns which models are loaded, and sends the paths of banks in which models have changed.
+// The connection for live updates: one authoring tool can change what a runtime plays. First, the tool and the runtime
+// introduce themselves. Then the runtime sends a hash of each loaded model, and the tool sends the paths of banks with
+// the models that the author has changed. The packets:
 //
 //     header   12 bytes, see ProfilePacketHeader
-//     subtype 1, both ways: an introduction
-//       u32 number of known commands, u32 speaker mode, u8 whether this is a refusal, u32 version, 16 bytes master bus,
-//       16 bytes platform
-//     others: u32 command, then
-//       0, to the tool    which bank (none: all), u32 count, and for each model its ID and a u32 hash
-//       1, from the tool  the path of a bank: its length in two or four bytes, and so many characters
-//       2, from the tool  the ID of an effect, u8 whether it wants to see its levels
+//     subtype 1, both directions: an introduction
+//       u32 number of commands that the sender knows, u32 speaker mode, u8 1 if the connection is refused, u32 version,
+//       16 bytes ID of the master bus, 16 bytes ID of the platform
+//     other subtypes: u32 command, then
+//       0, to the tool    16 bytes ID of the bank (zero: all banks), u32 count, and for each model its ID and a u32
+//       hash 1, from the tool  the path of a bank: the number of characters in two or four bytes, then the characters
+//       2, from the tool  the ID of an effect, u8 1 if the tool wants to see the effect's levels
 //
-// A tool that breaks these rules is disconnected.
+// A tool that sends anything else is disconnected.
 #pragma once
 #include "container/array.h"
 #include "container/map.h"
@@ -26,11 +27,11 @@ class LiveUpdate final : public ProfileModule
 public:
     LiveUpdate(Manager &manager, Monitoring::Module &monitoring) : mManager(manager), mMonitoring(monitoring) {}
     ZIRK_RESULT init(Profile *profile);
-    // Call this in each pass: carries out what the tool has requested since the last one.
+    // Executes what the tool has requested since the last call. Call this in each update pass.
     void update();
 
     uint8_t getDataType() const override { return ZIRK_PROFILE_DATATYPE_LIVEUPDATE; }
-    ProfileDataType getPendingDataType() override { return {}; } // nothing is queued: packets are sent at once
+    ProfileDataType getPendingDataType() override { return {}; } // no queue: packets are sent at once
     ZIRK_RESULT writePackets(ProfilePacketWriter &) override { return ZIRK_OK; }
     ZIRK_RESULT readPacket(const ProfilePacketHeader *packet, ProfileClient *client) override;
     ZIRK_RESULT clientDisconnected(ProfileClient *client) override;
@@ -51,19 +52,19 @@ private:
     Monitoring::Module &mMonitoring;
     Profile *mProfile = nullptr;
 
-    // Guarded by the engine's API lock, under which packets are read.
+    // Guarded by the engine's API lock, which is held while packets are read.
     ProfileClient *mControllingClient = nullptr;
     uint32_t mConnections = 0;  // number of connections accepted so far
-    uint32_t mMaxCommandID = 0; // the tool knows all commands with lower numbers
+    uint32_t mMaxCommandID = 0; // the tool knows all commands below this number
     ZIRK_GUID mToolMasterBus = {};
-    bool mIsOldTool = false; // the tool sends no master bus, so its project is assumed to match
-    // Requests since the last pass. A request that a tool repeats counts once.
+    bool mIsOldTool = false; // too old to send the ID of its master bus. Its project is assumed to be the loaded one
+    // Requests since the last pass. A repeated request is stored only once.
     DynamicArray<String> mBankPaths;    // paths of banks
-    Map<ZIRK_GUID, bool> mMeterChanges; // effects whose levels it wants to see, or no longer
+    Map<ZIRK_GUID, bool> mMeterChanges; // by the effect's ID: whether the tool wants to see its levels
     PacketStream mPayload;
 
-    // Only for the pass.
-    uint32_t mReportedConnection = 0; // the connection that the host was told of; 0: none
-    bool mIsSameProject = false;      // the tool's project is the one that is loaded here
-    BankTag mLastHashedBank = 0;
+    // Only the update pass uses these.
+    uint32_t mReportedConnection = 0; // the connection that was last reported to the host; 0 if none
+    bool mIsSameProject = false;      // the tool has opened the project whose banks are loaded here
+    BankTag mLastHashedBank = 0;      // the newest bank whose hashes the tool has
 };

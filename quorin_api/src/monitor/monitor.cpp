@@ -1,4 +1,5 @@
-// The link between a runtime and external tools: owns its parts, and updates them in each pass.
+// The connection between a runtime and external tools, such as a profiler or an authoring tool. Collects in each update
+// pass what the connected tools have requested, and sends it.
 #include "manager/manager.h"
 #include "manager/runtimetools.h"
 #include "monitor/liveupdate.h"
@@ -39,7 +40,7 @@ private:
     const CommandPrinter *mPrinter = nullptr; // owned by the AsyncManager
     PacketStream mPayload;
     bool mIsMetering = false;
-    int64_t mFileUsage[3] = {}; // of the last pass: other files, samples, streams
+    int64_t mFileUsage[3] = {}; // bytes read up to the last pass: other files, samples, streams
 };
 } // namespace
 
@@ -63,7 +64,7 @@ ZIRK_RESULT Monitor::init()
     return profile->isListening() ? mGroups.init(profile) : ZIRK_OK;
 }
 
-// Closes the profiler's link before the modules are destroyed, as it would still call them.
+// Closes the engine's connections to tools before the modules are destroyed: the connections call the modules.
 Monitor::~Monitor()
 {
     if (mPrinter)
@@ -73,7 +74,7 @@ Monitor::~Monitor()
     mManager.mEngine->mProfile->close();
 }
 
-// If a packet fails, the tools miss it for this pass only.
+// A failure is ignored: the tools lack a packet of this pass, and get the next one.
 void Monitor::update()
 {
     mLiveUpdate.update();
@@ -103,7 +104,7 @@ void Monitor::update()
     updatePrinter();
 }
 
-// Switches the capture of commands for tools on or off. A capture begins with the current state.
+// Switches the capture of the host's commands on or off, as the tools have requested. It begins with the current state.
 void Monitor::updatePrinter()
 {
     if (mModule.isRequested(CapturedCommands) == bool(mPrinter))

@@ -8,7 +8,7 @@
 using namespace Monitoring;
 
 constexpr uint32_t kInstancesVersion = 6;
-constexpr uint32_t kIntensityProperty = 3; // the property of a snapshot that stands for its weight
+constexpr uint32_t kIntensityProperty = 3; // the index of the property that is a snapshot's intensity
 
 enum InstanceFlag : uint32_t
 {
@@ -17,7 +17,7 @@ enum InstanceFlag : uint32_t
     Paused = 0x4,
     Starting = 0x8,
     Audible = 0x10,
-    HasPosition = 0x20, // in 3D: its attributes follow
+    HasPosition = 0x20, // the host has set 3D attributes, which follow in the record
     Virtual = 0x40,
     IsSnapshot = 0x80,
     Nested = 0x100,

@@ -1,6 +1,6 @@
-// Describes to tools what plays in a runtime: events with their instances and parameters, and the properties that
-// curves, modulators or snapshots are changing. Records refer to each other by their indices in arrays, which are sent
-// one after the other.
+// Builds the packet that shows tools what plays in a runtime: events with their instances and parameters, and the
+// properties that curves, modulators or snapshots are changing. The packet consists of arrays. Records refer to records
+// in other arrays by index.
 #pragma once
 #include "container/array.h"
 #include "monitor/packetstream.h"
@@ -16,11 +16,12 @@ namespace Monitoring
 class Builder
 {
 public:
-    // Writes the state of this pass. The memory is kept for the next one.
+    // Writes the current state. Reuses the memory of the last call.
     void build(Manager &manager, PacketStream &payload);
 
 private:
-    struct PropertyRange // in mProperties
+    // A part of mProperties.
+    struct PropertyRange
     {
         int32_t start;
         int32_t count;
@@ -33,7 +34,7 @@ private:
 
     Manager *mManager = nullptr;
     PacketArray mEvents, mInstances, mParameterIDs, mParameterValues, mBuses, mProperties;
-    PacketArray mEffects;                // of one bus
-    DynamicArray<ZIRK_GUID> mParameters; // of one event
+    PacketArray mEffects;                // of the bus that is being written
+    DynamicArray<ZIRK_GUID> mParameters; // of the event that is being written
 };
 } // namespace Monitoring

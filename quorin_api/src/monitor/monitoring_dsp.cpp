@@ -8,10 +8,10 @@
 
 using namespace Monitoring;
 
-constexpr uint32_t kBlocks = 64; // more than half a second
+constexpr uint32_t kBlocks = 64; // the size of the ring buffer; more than half a second at 512 frames in a block
 constexpr uint32_t kCaptureVersion = 2;
 
-// A ring buffer without locks. Its only writer is the mixer, and it has one reader.
+// A lock-free ring buffer of blocks. The mixer thread writes, and the update pass reads.
 class Monitoring::CaptureRing
 {
 public:
@@ -83,7 +83,7 @@ static ZIRK_RESULT releaseRing(ZIRK_DSP_STATE *state)
     return ZIRK_OK;
 }
 
-// Runs in silence, too, so that the capture has no gaps.
+// Lets the unit also run in silence, when other units are skipped, so that the recording has no gaps.
 static ZIRK_RESULT processAlways(ZIRK_DSP_STATE *, bool, unsigned int, unsigned int, int, ZIRK_SPEAKERMODE)
 {
     return ZIRK_OK;
@@ -120,7 +120,7 @@ ZIRK_RESULT CaptureDSP::create(ZIRK::System &system)
     return result;
 }
 
-// The engine frees the unit, and the ring with it, when the mixer no longer uses them.
+// The mixer may still be using the unit. The engine deletes the unit, and with it the ring buffer, when that is over.
 void CaptureDSP::release()
 {
     if (!mDSP)
@@ -131,14 +131,16 @@ void CaptureDSP::release()
     mRing = nullptr;
 }
 
-//   12  u32   layout, 2
+// The packet, by offset in bytes; the header takes the first 12:
+//
+//   12  u32   version of this layout: 2
 //   16  GUID  0
-//   32  u64   clock
+//   32  u64   mixer clock at the start of the block
 //   40  u32   frames
 //   44  u32   channels
-//   48  f32   peak
+//   48  f32   the highest absolute sample value in the block
 //   52  u32   sample rate
-//   56  i16   the samples, of which the loudest has the full range
+//   56  i16   the samples, scaled so that the highest one becomes 32767
 ZIRK_RESULT CaptureDSP::send(Module &module)
 {
     if (!mRing)

@@ -1,5 +1,5 @@
-// Captures the mix for tools: a unit at the end of the master group passes the sound on and copies each block to a ring
-// buffer. The mixer takes no lock there and allocates no memory; the runtime's pass makes packets of the blocks.
+// Sends the final mix to tools. A DSP unit at the end of the master group copies each block into a ring buffer, without
+// locks or allocations in the mixer thread. The update pass makes packets of the blocks.
 #pragma once
 #include "monitor/monitoring_module.h"
 #include "monitor/packetstream.h"
@@ -17,7 +17,7 @@ public:
     ZIRK_RESULT create(ZIRK::System &system);
     void release();
     bool isCreated() const { return mDSP; }
-    // Sends the blocks that were mixed since the last call.
+    // Sends the blocks that were mixed since the last call, one packet for each.
     ZIRK_RESULT send(Module &module);
 
 private:

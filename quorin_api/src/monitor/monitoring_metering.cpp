@@ -10,7 +10,7 @@
 using namespace Monitoring;
 
 constexpr uint32_t kMetersVersion = 3;
-constexpr float kMaxLevel = 4; // linear; a meter doesn't show more
+constexpr float kMaxLevel = 4; // as a linear gain; higher levels are shown as this one
 constexpr float kMaxBinDb = 10;
 
 enum RecordFlag : uint16_t
@@ -101,7 +101,7 @@ void MeteringBuilder::addBus(BusInstance &bus, const ZIRK_GUID &event)
     write(record);
 }
 
-// --- Effects. A tool names those that it wants to see in detail.
+// --- Effects. Levels are only measured for those that a tool has requested.
 
 static void putLevels(PacketStream &stream, const ZIRK_DSP_METERING_INFO &levels)
 {
@@ -142,7 +142,7 @@ void MeteringBuilder::addEffect(EffectInstance &effect, uint32_t index)
     record.putVarint(uint32_t(type));
 }
 
-// The value of a data parameter; null if the unit has none of that type.
+// Returns the value of a data parameter, or null if the unit has no such parameter of this type.
 template <class Data> static const Data *dataOf(EffectInstance &effect, int parameter)
 {
     void *data = nullptr;
@@ -209,8 +209,8 @@ void MeteringBuilder::addResponse(EffectInstance &effect, uint32_t index)
     ++mResponses.count;
 }
 
-// --- Events. If all instances of an event play on the same bus of the mixer, its level is that of the bus. Otherwise
-// the levels of the instances are added up.
+// --- Events. Usually all instances of an event play into the same input bus, which then shows the event's level. If
+// they don't, the levels of the instances are added up.
 
 void MeteringBuilder::addEvent(EventContainer &event)
 {

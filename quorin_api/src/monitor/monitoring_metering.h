@@ -1,4 +1,5 @@
-// Measures for tools how loud buses, events and effects are, and how much time and memory they take.
+// Builds the packet that shows tools the levels of buses, events and effects, and how much processor time and memory
+// they take.
 #pragma once
 #include "monitor/packetstream.h"
 #include "zirk_dsp.h"
@@ -15,27 +16,28 @@ namespace Monitoring
 class MeteringBuilder
 {
 public:
-    // Writes the levels and costs of this pass. The memory is kept for the next one. Levels are valid from the second
-    // call on, as the first one switches the meters on.
+    // Writes the current values. The first call switches the level meters on, so levels are only valid from the second
+    // call on. Reuses the memory of the last call.
     void build(Manager &manager, PacketStream &payload);
     // Switches all meters off. Call this when no tool requests levels any more.
     static void switchOff(Manager &manager);
-    static void stopMeteringEffect(Manager &manager, const ZIRK_GUID &effect); // switches off its detailed metering
+    static void stopMeteringEffect(Manager &manager, const ZIRK_GUID &effect); // switches the effect's level meter off
 
 private:
+    // The values of one bus, or the sums for one event.
     struct MeterRecord
     {
         ZIRK_GUID bus = {};
-        ZIRK_GUID event = {}; // the event that has the bus; zero for the mixer's buses
+        ZIRK_GUID event = {}; // the event to which the bus belongs; zero for a bus of the mixer
         uint32_t busType = 0;
-        uint32_t preFaderEffects = 0;
-        uint32_t owner = 0;          // the handle of the event instance that has the bus
-        uint32_t mixerInclusive = 0; // microseconds
+        uint32_t preFaderEffects = 0; // their number
+        uint32_t owner = 0;           // the handle of the event instance to which the bus belongs, or 0
+        uint32_t mixerInclusive = 0;  // times in microseconds
         uint32_t mixerExclusive = 0;
         uint32_t updateInclusive = 0;
         uint32_t updateExclusive = 0;
         ZIRK_QUORIN_MEMORY_USAGE memory = {};
-        ZIRK_DSP_METERING_INFO input, output; // without channels: not measured
+        ZIRK_DSP_METERING_INFO input, output; // 0 channels if not measured
 
         MeterRecord() { input.numchannels = output.numchannels = 0; }
     };
@@ -51,6 +53,6 @@ private:
 
     Manager *mManager = nullptr;
     PacketArray mRecords;
-    PacketArray mEffects, mLoudness, mSpectra, mResponses; // of one bus
+    PacketArray mEffects, mLoudness, mSpectra, mResponses; // of the bus that is being written
 };
 } // namespace Monitoring

@@ -14,7 +14,7 @@ struct SwitchPacket
     uint32_t kind; // 0
     uint32_t subtype;
     uint32_t isOn;
-    uint32_t unused[4]; // tools may leave it out
+    uint32_t unused[4]; // missing in the packets of some tools
 };
 static_assert(sizeof(SwitchPacket) == 40);
 } // namespace
@@ -85,7 +85,7 @@ void Module::announceState()
     }
 }
 
-// --- The link
+// --- Called by the connection
 
 ProfileDataType Module::getPendingDataType()
 {

@@ -1,5 +1,5 @@
-// Queues packets for the tools that watch a runtime, and notes which kinds each tool has requested. If the tools are
-// too slow, the queued packets are dropped.
+// Queues packets for the tools that are connected to a runtime, and stores which kinds of packets each tool has
+// requested. If the tools read too slowly, all queued packets are dropped.
 #pragma once
 #include "container/array.h"
 #include "profile/profile_client.h"
@@ -8,13 +8,14 @@ namespace Monitoring
 {
 enum Subtype : uint8_t
 {
-    SwitchState,       // both ways: a subtype is switched on or off
+    // From a tool: requests a subtype, or cancels the request. To a tool: whether a subtype is switched on.
+    SwitchState,
     RuntimeStatistics, // times, memory, listeners
-    PlayingObjects,    // what plays
+    PlayingObjects,    // events, instances, buses
     Unused,
-    CapturedOutput, // the mix
-    CapturedCommands,
-    Meters, // levels and costs
+    CapturedOutput,   // the final mix
+    CapturedCommands, // the host's calls
+    Meters,           // levels, processor time, memory
     NumSubtypes
 };
 constexpr uint8_t kPacketVersion = 3;
@@ -24,11 +25,11 @@ class Module final : public ProfileModule
 public:
     ZIRK_RESULT init(Profile *profile);
 
-    // True if a tool has requested this kind of packets.
+    // Returns whether any tool has requested this kind of packets.
     bool isRequested(Subtype subtype) const;
-    // Queues a packet, or drops it if no tool is connected. Any thread may call this, except for the mixer's.
+    // Queues a packet, or deletes it if no tool is connected. Any thread may call this, except for the mixer thread.
     ZIRK_RESULT addData(OwnedPacket packet);
-    // Tells a tool that has just connected that no kind of packets is switched on.
+    // Tells a new tool that all kinds of packets are still switched off.
     void announceState();
     void clearQueue();
 
@@ -48,9 +49,10 @@ private:
     };
 
     Profile *mProfile = nullptr;
-    OwnedCrit mLock; // guards the queues and the viewers
+    OwnedCrit mLock; // guards the queues and mConnectedTools
     DynamicArray<Tool> mConnectedTools;
-    PacketList mQueues[NumSubtypes]; // one for each subtype: a packet that isn't due yet delays no other kind
-    int mPendingQueue = 0;           // the queue from which the next packet is sent
+    PacketList mQueues[NumSubtypes]; // one for each subtype, so that a packet that must still wait doesn't delay the
+                                     // other kinds
+    int mPendingQueue = 0;           // index of the queue from which writePackets sends the next packet
 };
 } // namespace Monitoring

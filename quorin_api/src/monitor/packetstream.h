@@ -1,4 +1,5 @@
-// Builds the payload of a packet. Numbers are little-endian and packed; the memory is kept for the next payload.
+// Builds the payload of a packet. Numbers are little-endian, without padding between them. clear() keeps the memory for
+// the next payload.
 #pragma once
 #include "profile/profile_client.h"
 
@@ -12,16 +13,16 @@ public:
         putBytes(other.mBytes.get(), other.mSize);
         mIsComplete = mIsComplete && other.mIsComplete;
     }
-    // A number below 2^31, in two bytes if it is below 2^15, otherwise in four; the same form as in bank files.
+    // Writes a number below 2^31 in two bytes if it is below 2^15, otherwise in four. Bank files use the same format.
     void putCompact(uint32_t value) { putTwoOrFourBytes(value, value < 0x8000); }
     void putCompactSigned(int32_t value) { putTwoOrFourBytes(uint32_t(value), value >= -0x4000 && value < 0x4000); }
-    // Seven bits to a byte, the lowest first.
+    // Writes seven bits in each byte, the lowest bits first. The top bit of a byte means that more bytes follow.
     void putVarint(uint32_t value);
-    void putCount(uint32_t value) { putVarint(value + 1); } // -1 takes one byte
+    void putCount(uint32_t value) { putVarint(value + 1); } // plus 1, so that -1 takes only one byte
 
     void clear();
     uint32_t size() const { return mSize; }
-    // Null if there was no memory.
+    // Returns null if there was not enough memory for the payload.
     OwnedPacket toPacket(uint8_t type, uint8_t subtype, uint8_t version) const;
 
 private:
@@ -33,7 +34,7 @@ private:
     bool mIsComplete = true;
 };
 
-// An array of records, which is written after their number.
+// An array of records. appendTo() writes the number of records, then the records.
 struct PacketArray
 {
     PacketStream records;

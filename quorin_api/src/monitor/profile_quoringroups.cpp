@@ -11,7 +11,8 @@ constexpr uint32_t kInitialCapacity = 300;
 constexpr uint32_t kEventPrefixLength = 7; // "event:/"
 constexpr uint32_t kBusPrefixLength = 5;   // "bus:/"
 
-// The layout in a packet, after the packet's header.
+// An entry of the list as it is sent: an event, a bus, a channel or a channel group. The packet is a header and an
+// array of these.
 struct [[gnu::packed]] ProfileQuorinGroups::Group
 {
     uint64_t object;
@@ -32,7 +33,7 @@ struct [[gnu::packed]] ProfileQuorinGroups::Group
 
 // --- The list
 
-// Returns null if there is no memory: the list then ends there.
+// Returns null if there is not enough memory. Then the list is incomplete.
 ProfileQuorinGroups::Group *ProfileQuorinGroups::add(const void *object, const void *parent, const ZIRK_GUID &model)
 {
     static_assert(sizeof(Group) == 296);
@@ -95,7 +96,8 @@ void ProfileQuorinGroups::addEvent(EventInstance &event, const EventInstance *pa
         addEvent(*nested, &event);
 }
 
-// Adds all that an event plays directly below it, also the entries of playlists.
+// Adds all channels on which instruments of the event play. Entries of playlists are listed directly under the event,
+// too.
 void ProfileQuorinGroups::addInstruments(InstrumentInstanceManager &instruments, const EventInstance &event)
 {
     for (InstrumentInstance *instrument : instruments.instances())
@@ -115,7 +117,7 @@ void ProfileQuorinGroups::addInstruments(InstrumentInstanceManager &instruments,
     }
 }
 
-// The path of a model; "" if no loaded bank has it.
+// Returns the path of a model, or "" if no loaded bank contains the path.
 const char *ProfileQuorinGroups::pathOf(const ZIRK_GUID &model)
 {
     if (const auto known = mPathIndices.find(model); known.isValid())
@@ -129,7 +131,7 @@ const char *ProfileQuorinGroups::pathOf(const ZIRK_GUID &model)
     return mPaths.last().text;
 }
 
-// --- The link
+// --- Called by the connection
 
 ZIRK_RESULT ProfileQuorinGroups::writePackets(ProfilePacketWriter &writer)
 {
@@ -165,7 +167,7 @@ ZIRK_RESULT ProfileQuorinGroups::readPacket(const ProfilePacketHeader *packet, P
     return ZIRK_OK;
 }
 
-// Forgets all paths: other banks may be loaded when the next tool connects.
+// Deletes the stored paths, as other banks may be loaded when the next tool connects.
 ZIRK_RESULT ProfileQuorinGroups::clientDisconnected(ProfileClient *)
 {
     mPathIndices.clear();

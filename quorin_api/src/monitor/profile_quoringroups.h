@@ -1,4 +1,4 @@
-// Tells tools which of the engine's channels and groups belong to which bus and event, by name.
+// Sends tools a list that shows to which bus or event each channel and channel group of the engine belongs, with names.
 #pragma once
 #include "container/array.h"
 #include "container/map.h"
@@ -35,9 +35,9 @@ private:
 
     Manager &mManager;
     OwnedArray<uint8_t> mPacket;
-    uint32_t mCapacity = 0; // groups
+    uint32_t mCapacity = 0; // in groups
     uint32_t mCount = 0;
     bool mShowsAudibility = false;
-    Map<ZIRK_GUID, int> mPathIndices; // index of each path that was looked up, by the model's ID
+    Map<ZIRK_GUID, int> mPathIndices; // by the model's ID: the index of its path in mPaths
     DynamicArray<Path> mPaths;
 };

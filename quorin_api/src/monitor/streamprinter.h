@@ -1,4 +1,4 @@
-// Sends the host's commands to tools: the text of a capture, one frame at a time.
+// Sends the host's calls to tools, as the text of a capture (capture/asynccommandprinter.h). Each frame is one packet.
 #pragma once
 #include "capture/asynccommandprinter.h"
 #include "monitor/monitoring_module.h"
