@@ -1,4 +1,4 @@
-// A text that models own. Most are empty or short, and there are tens of thousands, so an empty one has no memory.
+// A text in a model. There are tens of thousands of them, and most are empty, so an empty text allocates no memory.
 #pragma once
 #include "container/array.h"
 
@@ -20,7 +20,7 @@ public:
         std::copy_n(text, length, mCharacters.data());
         return ZIRK_OK;
     }
-    // Room for exactly so many characters, which the caller fills. The terminator is there.
+    // Allocates `length` characters, which the caller must fill, and a terminator.
     ZIRK_RESULT resize(int length)
     {
         ZIRK_TRY(mCharacters.clear());
