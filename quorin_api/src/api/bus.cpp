@@ -12,8 +12,7 @@ namespace
 // usage into the shadow.
 struct ConnectBus : Command<"Bus::connect">
 {
-    static constexpr bool kIsCaptured =
-        false; // the host doesn't give this command: it is queued when the shadow is created
+    static constexpr bool kIsCaptured = false; // not a call of the host: queued when the shadow is created
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {
         shadow.bus().mPlayingShadow = &shadow;

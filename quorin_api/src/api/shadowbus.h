@@ -1,4 +1,4 @@
-// The shadows of buses and VCAs: the host's copies, from which getters return at once what the host has set. A shadow
+// The shadows of buses and VCAs: copies for the host's threads, whose getters return at once what was set. A shadow
 // exists from the host's first request until the model of the bus or VCA is unloaded, whether sound plays or not.
 #pragma once
 #include "api/call.h"
@@ -15,10 +15,8 @@ public:
 
     Manager &manager() const { return mManager; }
     BusModel &bus() const { return mBus; }
-    BusInstance *playingInstance() const
-    {
-        return mManager.mPlayback->findSharedBus(mBus.mID);
-    } // null if there is none; only for the pass
+    // Null if there is none. Only for the update pass.
+    BusInstance *playingInstance() const { return mManager.mPlayback->findSharedBus(mBus.mID); }
 
     void setInheritedMute(bool muted) override { mInheritedMute = muted; }
     void setInheritedPaused(bool paused) override { mInheritedPaused = paused; }
@@ -55,10 +53,8 @@ public:
     ~ShadowVCA() override { mManager.mHandles.remove(*this); }
 
     VCAModel &vca() const { return mVCA; }
-    VCAInstance *playingInstance() const
-    {
-        return mManager.mPlayback->findVCA(mVCA.mID);
-    } // null if there is none; only for the pass
+    // Null if there is none. Only for the update pass.
+    VCAInstance *playingInstance() const { return mManager.mPlayback->findVCA(mVCA.mID); }
 
     ZIRK_RESULT getID(ZIRK_GUID &id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);

@@ -1,6 +1,6 @@
-// The shadows of events and of their instances: the host's copies. A value that the host sets is stored in the shadow
-// at once. The next update pass applies it to the playing instance, and writes what changes by itself, such as the
-// timeline position, into the shadow.
+// The shadows of events and of their instances: copies for the host's threads. A value that the host sets is stored in
+// the shadow at once. The next update pass applies it to the playing instance, and writes what changes by itself, such
+// as the timeline position, into the shadow.
 #pragma once
 #include "api/call.h"
 #include "event/eventinstance.h"
@@ -28,8 +28,7 @@ public:
     const EventModel &event() const { return mEvent; }
     Manager &manager() const { return mManager; }
 
-    // createInstance: the host's call adds a shadow for the new instance. The next pass creates the instance that
-    // plays.
+    // To create an instance, the host's call only adds its shadow. The next pass creates the playing instance.
     ZIRK_RESULT addInstance(uint32_t *handle);
     ZIRK_RESULT createPlayingInstance(uint32_t instance);
     // Creates the shadow of an instance that another event has started.

@@ -1,4 +1,5 @@
-// The shadow of an event instance: the host's copy. The shadow of the event itself is in shadowevent.cpp.
+// The shadow of an event instance: the copy for the host's threads. The shadow of the event itself is in
+// shadowevent.cpp.
 #include "api/shadowevent.h"
 #include "zirk_result.h"
 

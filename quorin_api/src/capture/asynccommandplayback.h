@@ -141,8 +141,8 @@ private:
     bool mIsReleased = false;
     int mCurrentCommand = 0;    // index of the next command to execute
     uint64_t mCurrentTicks = 0; // time of the current frame, in the capture
-    int mSeekTarget =
-        kNone; // while a seek runs: index of the frame command at which it ends, or the number of commands
+    // During a seek: index of the frame command at which the seek ends, or the number of commands.
+    int mSeekTarget = kNone;
     uint64_t mSeekTicks = 0;        // the time that the host has requested; the frame at mSeekTarget may begin later
     bool mHasStartClock = false;    // mStartClock is set
     ClockTime mStartClock = 0;      // mixer clock at which the capture's time is 0

@@ -94,8 +94,8 @@ ZIRK_RESULT Manager::initServices()
     ZIRK_ASSERT_TEXT(mAsyncManager, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(
         mAsyncManager->init(isAsynchronous, float(mSettings.quorinupdateperiod) * 0.001f, mSettings.commandqueuesize));
-    constexpr float kPassesAhead =
-        2; // a sound is scheduled in one pass, and must not start before the next pass has run
+    // A sound is scheduled in one pass, and must not start before the next pass has run.
+    constexpr float kPassesAhead = 2;
     const float ahead = std::max(mAsyncManager->updatePeriod(), 0.0f) * kPassesAhead;
     ZIRK_TRY(mPlayback->init({.system = mSystem,
                               .models = &mModels,
