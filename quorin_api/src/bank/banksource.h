@@ -1,5 +1,5 @@
 // The file of a bank. It may be on disk, in memory, or behind callbacks of the host. The bank loader reads the models
-// from it. Its second part are sample banks, from which sounds read their samples later.
+// from it. The file also contains sample banks, from which sounds read their samples later.
 #pragma once
 #include "container/string.h"
 #include "model/waveform.h"

@@ -45,7 +45,7 @@ private:
     bool mIsInFrame = false;
     bool mIsFramePrinted = false;  // the line with which the current frame begins is written
     bool mIsCallbackFrame = false; // the last frame that was written contains commands from host callbacks
-    int mPhase = 0;                // the phase (PlaybackCore::Phase) in which the next commands belong
+    int mPhase = 0;                // the phase of the pass (PlaybackCore::Phase) to which the next commands belong
 };
 
 class AsyncCommandFilePrinter final : public AsyncCommandPrinter
@@ -54,7 +54,7 @@ public:
     using AsyncCommandPrinter::AsyncCommandPrinter;
     ~AsyncCommandFilePrinter() override { close(); }
 
-    ZIRK_RESULT open(const char *name, bool writesAtOnce); // `flushes`: write each line at once instead of buffering
+    ZIRK_RESULT open(const char *name, bool writesAtOnce); // `writesAtOnce`: without a buffer
     ZIRK_RESULT close();                                   // ZIRK_ERR_FILE_LOAD if the file is incomplete
 
 private:
@@ -69,6 +69,6 @@ private:
     bool mHasFailed = false;
 };
 
-// Writes the current state of the runtime, with all that plays, as commands that would produce it. Implemented in api/,
-// which knows the host's objects.
+// Writes the current state of the runtime, including all playing events, as commands that would produce it. Implemented
+// in api/, which knows the objects that belong to the host's handles.
 void printInitialState(Manager &manager, AsyncCommandPrinter &printer);

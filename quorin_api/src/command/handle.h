@@ -1,5 +1,5 @@
-// The pointers that a host gets from the event runtime are no addresses but handles: numbers that select an entry in a
-// table. The 32 bits of a handle:
+// The pointers that a host gets from the event runtime are not addresses. They are handles: each selects an entry in a
+// table, which stores the object's address. The 32 bits of a handle:
 //
 //     bits 0-4 page of the table | 5-7 runtime | 8-20 entry in the page | 21-31 generation, 1 to 2047
 //

@@ -143,7 +143,8 @@ ZIRK_RESULT enableSideChainInputs(const OldBank &old)
         });
 }
 
-// Finds the object panner on each event's master track. A panner after the fader has precedence over one before it.
+// Stores which effect measures the level of an event: the object panner on its master track, if there is one. A panner
+// after the fader has precedence over one before it.
 ZIRK_RESULT setMeteringEffects(const OldBank &old)
 {
     const auto find = [&](const DynamicArray<Ref<EffectModel>> &effects)

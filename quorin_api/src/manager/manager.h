@@ -26,7 +26,7 @@ public:
     ZIRK_RESULT release(); // also deletes this object
     int maxChannels() const { return mMaxChannels; }
 
-    // --- The pass.
+    // --- Called in the update pass.
     ZIRK_RESULT cacheClocks() override { return mPlayback->cacheMasterClock(); }
     ZIRK_RESULT finishCalls() override { return mPlayback->finishCalls(); }
     ZIRK_RESULT update(TimeStamp *timer) override;
@@ -67,7 +67,7 @@ public:
     ZIRK_RESULT resetBufferUsage();
     ZIRK_QUORIN_MEMORY_USAGE memoryUsage() const; // needs memory tracking
 
-    // --- Plugins, in a pass.
+    // --- Plugins. In the update pass.
     ZIRK_RESULT registerPlugin(const ZIRK_DSP_DESCRIPTION &description);
     ZIRK_RESULT unregisterPlugin(const char *name);
 
@@ -147,7 +147,7 @@ private:
     BankTag mLastBankTag = 0;
     std::atomic<bool> mIsReleasing = false;                  // the release has begun: no bank may be loaded any more
     std::optional<AsyncManager::HostLockScope> mRemovalLock; // held from onModelUnload to afterModelUnload
-    int mHostLockDepth = 0;                                  // how many calls of enterLock are open
+    int mHostLockDepth = 0;                                  // calls of enterLock without their leaveLock yet
     std::optional<AsyncManager::HostLockScope> mHostLock;
 
     // Contains the models that live updates have added or changed. So they survive when their own banks are unloaded

@@ -7,9 +7,9 @@
 //       u32 number of commands that the sender knows, u32 speaker mode, u8 1 if the connection is refused, u32 version,
 //       16 bytes ID of the master bus, 16 bytes ID of the platform
 //     other subtypes: u32 command, then
-//       0, to the tool    16 bytes ID of the bank (zero: all banks), u32 count, and for each model its ID and a u32
-//       hash 1, from the tool  the path of a bank: the number of characters in two or four bytes, then the characters
-//       2, from the tool  the ID of an effect, u8 1 if the tool wants to see the effect's levels
+//       0, to the tool    16 bytes ID of the bank (zero: all), u32 number of models, and for each its ID and a u32 hash
+//       1, from the tool  path of a bank: the number of characters in two or four bytes, then the characters
+//       2, from the tool  16 bytes ID of an effect, u8 1 if the tool wants to see the effect's levels
 //
 // A tool that sends anything else is disconnected.
 #pragma once
@@ -59,7 +59,7 @@ private:
     ZIRK_GUID mToolMasterBus = {};
     bool mIsOldTool = false; // too old to send the ID of its master bus. Its project is assumed to be the loaded one
     // Requests since the last pass. A repeated request is stored only once.
-    DynamicArray<String> mBankPaths;    // paths of banks
+    DynamicArray<String> mBankPaths;    // banks to load
     Map<ZIRK_GUID, bool> mMeterChanges; // by the effect's ID: whether the tool wants to see its levels
     PacketStream mPayload;
 
