@@ -1,6 +1,6 @@
 // Live update: an authoring tool sends a bank with the models that an author has changed. Their content replaces the
-// content of the loaded models, and playing instances change without a gap. If the bank has an error, the error is
-// logged, and nothing changes.
+// content of the loaded models, and playing instances change without a gap. Errors in the bank are only logged: the
+// game must go on.
 #include "manager/bankfixups.h"
 #include "manager/manager.h"
 #include "model/effect.h"
@@ -149,7 +149,7 @@ ZIRK_RESULT Manager::processModelDeleteInfo(const RuntimeBankModel &bank)
             ZIRK_TRY(mDeletedModelIDs.forceInsert(record.id, record.type));
         else
             ZIRK_CHECK_TEXT(kSingleDeletions.has(record.type), "!\"Delete record has unsupported model type\"");
-    // Models that this bank contains exist again.
+    // If the author has restored a deleted model, the update contains it again.
     for (const DynamicArray<ModelBase *> &models : bank.mModels.mLists)
         for (const ModelBase *model : models)
             if (model->isA(kRememberedDeletions))

@@ -16,7 +16,7 @@ enum CommandID : uint32_t
     EffectMetering,
     CommandCount
 };
-constexpr uint8_t kIntroductionVersion = 3;   // of introductions
+constexpr uint8_t kIntroductionVersion = 3;
 constexpr uint32_t kCommandStart = 16;        // offset of the arguments, after the header and the command's number
 constexpr uint32_t kMinIntroductionSize = 25; // in bytes; values that an old tool doesn't send count as zero
 // Limits for the work in a pass, in case a broken tool sends requests without end. No author needs so many.
@@ -150,8 +150,8 @@ ZIRK_RESULT LiveUpdate::readCommand(const ProfilePacketHeader &packet)
 {
     ZIRK_REQUIRE(packet.size >= kCommandStart, ZIRK_ERR_INTERNAL_FAULT);
     const auto command = readAt<uint32_t>(packet, 12);
-    if (command != LiveUpdateBank &&
-        command != EffectMetering) // a command that only newer versions know, or the hashes of the tool's own models
+    // Ignores commands of newer tools, and the hashes of the tool's own models.
+    if (command != LiveUpdateBank && command != EffectMetering)
         return ZIRK_OK;
     if (command == EffectMetering)
     {
@@ -208,8 +208,8 @@ void LiveUpdate::update()
     if (connection != mReportedConnection)
         notifyHost(connection);
     const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
-    if (!mControllingClient ||
-        mConnections != mReportedConnection) // a new connection must be reported to the host first
+    // Does nothing for a new connection that isn't reported to the host yet.
+    if (!mControllingClient || mConnections != mReportedConnection)
         return;
     const ZIRK_GUID masterBus = mManager.mMasterBus ? mManager.mMasterBus->mID : ZIRK_GUID{};
     const bool wasSameProject = std::exchange(mIsSameProject, mIsOldTool || mToolMasterBus == masterBus);
