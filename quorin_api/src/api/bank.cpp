@@ -364,7 +364,7 @@ template <class Items, class Handle> ZIRK_RESULT listItems(ShadowBank &shadow, H
     };
     if (result == ZIRK_OK)
         Items::each(shadow.mBank->mModels, list);
-    if (result == ZIRK_OK && manager.mAsyncManager->isCaptured())
+    if (result == ZIRK_OK && manager.mAsyncManager->isCapturing())
         result = captureList<Items>(shadow, array, capacity, written);
     finishList(array, capacity, result == ZIRK_OK ? written : 0, count);
     return result;

@@ -30,7 +30,7 @@ public:
         return by.fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED, objectOf<void>(handle));
     }
 
-    ZIRK_RESULT onPhaseEnd() override { return mManager.mAsyncManager->finishSources(); }
+    ZIRK_RESULT onPhaseEnd() override { return mManager.mAsyncManager->notifyPhaseEnd(); }
 
 private:
     Manager &mManager;

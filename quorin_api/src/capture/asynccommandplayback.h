@@ -48,7 +48,7 @@ public:
 
     // --- Called in the update pass.
     ZIRK_RESULT update() override;
-    ZIRK_RESULT finishUpdate() override;
+    ZIRK_RESULT onPhaseEnd() override;
     // True when the host has released the replay, and the replay's objects are released, too.
     bool isReleased() const override { return mIsReleased && !mMustCleanUp; }
 
@@ -149,8 +149,8 @@ private:
     ClockTime mClock = 0;           // mixer clock at the last update
     ClockTime mClocksPerUpdate = 0; // mixer clocks between the last two updates
     bool mHasWaitedForLoad = false; // the replay has waited for a load since the last frame
-    bool mIsInFinishUpdate = false;
-    bool mMayPassPhaseMarker = false; // in finishUpdate: the next EventsUpdatedMarker doesn't have to wait
+    bool mIsAtPhaseEnd = false;
+    bool mMayPassPhaseMarker = false; // in onPhaseEnd: the next EventsUpdatedMarker doesn't have to wait
     Map<uint32_t, LiveObject> mHandleMap;
     DynamicArray<Setting> mSettings;
 };

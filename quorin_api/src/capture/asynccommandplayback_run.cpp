@@ -128,15 +128,15 @@ ZIRK_RESULT AsyncCommandPlayback::update()
 
 // Gives the commands that the recorded host has given in event callbacks, in the same phase of the update as in the
 // recorded game.
-ZIRK_RESULT AsyncCommandPlayback::finishUpdate()
+ZIRK_RESULT AsyncCommandPlayback::onPhaseEnd()
 {
     const bool isAtMarker = mCurrentCommand < mCommandEntries.count() &&
                             mCommandEntries[mCurrentCommand].parsed->role == ParseRole::EventsUpdated;
     if (!isAtMarker || !mIsRunning || mMustCleanUp || mIsPaused)
         return ZIRK_OK;
-    mIsInFinishUpdate = mMayPassPhaseMarker = true;
+    mIsAtPhaseEnd = mMayPassPhaseMarker = true;
     const ZIRK_RESULT result = executeDueCommands();
-    mIsInFinishUpdate = mMayPassPhaseMarker = false;
+    mIsAtPhaseEnd = mMayPassPhaseMarker = false;
     return result;
 }
 
@@ -218,7 +218,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &framesLeft, bool *isWa
         return stop();
     }
     CommandEntry &entry = mCommandEntries[mCurrentCommand];
-    if (entry.parsed->role == ParseRole::Frame && mIsInFinishUpdate)
+    if (entry.parsed->role == ParseRole::Frame && mIsAtPhaseEnd)
         *isWaiting = true;
     else if (entry.parsed->role == ParseRole::Frame)
         ZIRK_TRY(startFrame(entry, framesLeft, isWaiting));

@@ -328,7 +328,7 @@ ZIRK_RESULT AsyncManager::updateSources()
     return first;
 }
 
-ZIRK_RESULT AsyncManager::finishSources()
+ZIRK_RESULT AsyncManager::notifyPhaseEnd()
 {
     if (mSources.isEmpty())
         return ZIRK_OK;
@@ -336,7 +336,7 @@ ZIRK_RESULT AsyncManager::finishSources()
     ZIRK_TRY(lock.result());
     FirstFailure first;
     for (int i = 0; i < mSources.count(); ++i)
-        first.note(mSources[i]->finishUpdate());
+        first.note(mSources[i]->onPhaseEnd());
     return first;
 }
 
@@ -365,7 +365,7 @@ void AsyncManager::report(const QueuedCommand &command, ZIRK_RESULT result)
 ZIRK_RESULT runCommand(QueuedCommand &command)
 {
     AsyncManager &manager = *runtimeOf(command.object)->mAsyncManager;
-    const bool isQueued = !command.type->isQuery || manager.isCaptured();
+    const bool isQueued = !command.type->isQuery || manager.isCapturing();
     if (isQueued)
         ZIRK_TRY(manager.makeRoom(command.size)); // fails before onCall has changed anything
     const ZIRK_RESULT result = command.type->onCall(command);
@@ -389,7 +389,7 @@ ZIRK_RESULT AsyncManager::addPrinter(Owned<CommandPrinter> printer)
 
 Owned<CommandPrinter> AsyncManager::removePrinter(const CommandPrinter *printer)
 {
-    const HostLockScope lock(*this); // the host's threads read the list in isCaptured
+    const HostLockScope lock(*this); // the host's threads read the list in isCapturing
     Owned<CommandPrinter> removed;
     for (int i = 0; i < mPrinters.count() && !removed; ++i)
         if (mPrinters[i].get() == printer)

@@ -59,7 +59,7 @@ class CommandSource
 public:
     virtual ~CommandSource() = default;
     virtual ZIRK_RESULT update() = 0;
-    virtual ZIRK_RESULT finishUpdate() = 0; // called after each phase of the events' update
+    virtual ZIRK_RESULT onPhaseEnd() = 0; // called after each phase of the events' update
     virtual bool isReleased() const = 0;    // if true, the source is deleted after update()
 };
 
@@ -104,12 +104,12 @@ public:
     static void report(const QueuedCommand &command, ZIRK_RESULT result);
 
     // --- Captures and replays. Add and remove them only in a pass, or inside a PassLockScope.
-    bool isCaptured() const { return !mPrinters.isEmpty(); }
+    bool isCapturing() const { return !mPrinters.isEmpty(); }
     ZIRK_RESULT addPrinter(Owned<CommandPrinter> printer);
     Owned<CommandPrinter> removePrinter(const CommandPrinter *printer); // null if it isn't registered
-    CommandPrinter *mPrimaryPrinter = nullptr; // the capture that the host has started, or null
+    CommandPrinter *mHostCapture = nullptr; // the capture that the host has started, or null
     ZIRK_RESULT addSource(Owned<CommandSource> source);
-    ZIRK_RESULT finishSources();
+    ZIRK_RESULT notifyPhaseEnd();
     void removeSources();
 
     // --- The pass.

@@ -181,7 +181,7 @@ template <class C> struct Queued : QueuedCommand
         if constexpr (C::kReturnedKind == Kind::None)
             return nullptr;
         else
-            return &std::get<kArguments - 1>(argumentsOf(commandIn(command)));
+            return &std::get<kArgumentCount - 1>(argumentsOf(commandIn(command)));
     }
 
     static int32_t listSize(const QueuedCommand &command)
@@ -230,7 +230,7 @@ template <class C> struct Queued : QueuedCommand
 
 private:
     using Arguments = decltype(argumentsOf(std::declval<C &>()));
-    static constexpr int kArguments = std::tuple_size_v<Arguments>;
+    static constexpr int kArgumentCount = std::tuple_size_v<Arguments>;
     static constexpr bool kHasList = requires(C command) { command.parameters.count; };
 
     // Whether a capture's line contains the argument with this index. Captures of older library versions lack some
@@ -256,7 +256,7 @@ private:
             if constexpr (countTexts<Arguments> == 1 && countTexts<std::tuple<decltype(field)>> == 1)
             {
                 int fieldsAfter = 0;
-                for (int i = index + 1; i < kArguments; ++i)
+                for (int i = index + 1; i < kArgumentCount; ++i)
                     fieldsAfter += hasArgument(fields, i, version);
                 result = parseRawText(line, fieldsAfter, field);
             }
@@ -288,7 +288,7 @@ template <class C, class... Values> ZIRK_RESULT run(uint32_t object, const Value
 template <class C, class... Values> ZIRK_RESULT addToCaptures(uint32_t object, const Values &...values)
 {
     static_assert(!HasUpdate<C>);
-    return runtimeOf(object)->mAsyncManager->isCaptured() ? run<C>(object, values...) : ZIRK_OK;
+    return runtimeOf(object)->mAsyncManager->isCapturing() ? run<C>(object, values...) : ZIRK_OK;
 }
 
 // Writes a command into a capture as if the host had just given it. When a capture starts in the middle of a game, such

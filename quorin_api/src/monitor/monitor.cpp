@@ -34,7 +34,7 @@ private:
     Module mModule;
     ProfileQuorinGroups mGroups;
     LiveUpdate mLiveUpdate;
-    Builder mBuilder;
+    PlayingObjectsBuilder mPlayingObjects;
     MeteringBuilder mMeters;
     CaptureDSP mCapture;
     const CommandPrinter *mPrinter = nullptr; // owned by the AsyncManager
@@ -85,7 +85,7 @@ void Monitor::update()
     }
     if (mModule.isRequested(PlayingObjects))
     {
-        mBuilder.build(mManager, mPayload);
+        mPlayingObjects.build(mManager, mPayload);
         send(PlayingObjects);
     }
     if (mModule.isRequested(Meters))

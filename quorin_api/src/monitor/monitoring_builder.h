@@ -13,7 +13,7 @@ class PlaybackPropertyOwner;
 
 namespace Monitoring
 {
-class Builder
+class PlayingObjectsBuilder
 {
 public:
     // Writes the current state. Reuses the memory of the last call.
