@@ -1,6 +1,7 @@
 // Replays a capture, which is a text file with the recorded calls of a host. The replay gives each command at its
 // recorded time, as if the host had called. It creates its own banks and event instances, and replaces each handle in
-// the capture by the handle of the replay's own object.
+// the capture by the handle of the replay's own object. Times are in ticks, which are samples at 48 kHz. A clock counts
+// samples at the mixer's own rate.
 //
 //     asynccommandplayback.cpp        loads the capture, and answers queries of the host
 //     asynccommandplayback_run.cpp    executes the commands
@@ -22,7 +23,7 @@ public:
     // Needs no lock. Lines that can't be parsed are skipped with a warning.
     ZIRK_RESULT load(const char *filename, uint32_t flags);
 
-    // --- Called by the host, with the API lock. Times are in seconds.
+    // --- Called by the host, with the API lock. These times are in seconds.
     ZIRK_RESULT getLength(float &length);
     ZIRK_RESULT getCommandCount(int &count);
     ZIRK_RESULT getCommandInfo(int index, ZIRK_QUORIN_COMMAND_INFO &info);
@@ -71,7 +72,7 @@ private:
     };
     struct Frame
     {
-        int command;
+        int command;    // index of the frame command
         uint64_t ticks; // time since the first frame
     };
     // The object in this replay that a handle in the capture stands for.

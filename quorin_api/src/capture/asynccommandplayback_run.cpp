@@ -311,12 +311,12 @@ void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
     alignas(QueuedCommand) char memory[kMaxCommandSize];
     QueuedCommand &command = *static_cast<QueuedCommand *>(std::memcpy(memory, entry.command, entry.command->size));
     uint32_t *returnedHandle = command.type->returnedHandle(command);
-    const uint32_t recorded = returnedHandle ? std::exchange(*returnedHandle, 0) : 0;
+    const uint32_t recordedHandle = returnedHandle ? std::exchange(*returnedHandle, 0) : 0;
     const ZIRK_RESULT result = fixupInput(entry, command) ? runEntry(entry, command) : ZIRK_ERR_BAD_HANDLE;
     if (result != ZIRK_OK)
         AsyncManager::report(command, result);
     if (returnedHandle)
-        fixupOutput(entry, recorded, result == ZIRK_OK ? *returnedHandle : 0);
+        fixupOutput(entry, recordedHandle, result == ZIRK_OK ? *returnedHandle : 0);
 }
 
 bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
@@ -479,9 +479,9 @@ bool AsyncCommandPlayback::isLiveObject(uint32_t handle, Kind kind) const
     return runtimeIndexOf(handle) == mManager.mIndex && findTarget(handle, kind);
 }
 
-AsyncCommandPlayback::LiveObject *AsyncCommandPlayback::findLive(uint32_t recorded)
+AsyncCommandPlayback::LiveObject *AsyncCommandPlayback::findLive(uint32_t recordedHandle)
 {
-    const auto found = mHandleMap.find(mapKeyOf(recorded));
+    const auto found = mHandleMap.find(mapKeyOf(recordedHandle));
     return found.isValid() ? &found->value : nullptr;
 }
 
@@ -489,10 +489,10 @@ AsyncCommandPlayback::LiveObject *AsyncCommandPlayback::findLive(uint32_t record
 // if there is no such object.
 bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &command)
 {
-    const uint32_t recorded = std::exchange(command.object, mManager.handle());
+    const uint32_t recordedHandle = std::exchange(command.object, mManager.handle());
     if (command.type->kind <= Kind::System)
         return true;
-    if (const LiveObject *live = findLive(recorded))
+    if (const LiveObject *live = findLive(recordedHandle))
     {
         command.object = live->handle;
         return true;
@@ -501,27 +501,27 @@ bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &
         return true;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupInput",
              "WARNING.  Command %s (%d) handle %d failed to match any runtime handle\n", command.type->name,
-             mCurrentCommand, int(recorded));
+             mCurrentCommand, int(recordedHandle));
     command.object = 0;
     return false;
 }
 
-void AsyncCommandPlayback::fixupOutput(CommandEntry &entry, uint32_t recorded, uint32_t live)
+void AsyncCommandPlayback::fixupOutput(CommandEntry &entry, uint32_t recordedHandle, uint32_t live)
 {
     entry.isSkipped = !live;
     const Kind kind = entry.command->type->returnedKind;
-    if (recorded && live)
+    if (recordedHandle && live)
     {
-        if (LiveObject *known = findLive(recorded); known && known->handle == live)
+        if (LiveObject *known = findLive(recordedHandle); known && known->handle == live)
             return;
-        ZIRK_CHECK(mHandleMap.forceInsert(mapKeyOf(recorded), {kind, live, false, 0, ticksOf(entry)}) == ZIRK_OK);
+        ZIRK_CHECK(mHandleMap.forceInsert(mapKeyOf(recordedHandle), {kind, live, false, 0, ticksOf(entry)}) == ZIRK_OK);
     }
     else if (live)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupOutput",
                  "WARNING.   Command %s (%d) handle %d now exists, in playback file it was not found\n",
                  entry.command->type->name, mCurrentCommand, int(live));
-    else if (recorded)
+    else if (recordedHandle)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupOutput",
                  "WARNING.   Command %s (%d) handle %d no longer exists\n", entry.command->type->name, mCurrentCommand,
-                 int(recorded));
+                 int(recordedHandle));
 }

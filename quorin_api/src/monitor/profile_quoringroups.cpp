@@ -7,7 +7,7 @@
 
 #include <cstring>
 
-constexpr uint32_t kInitialCapacity = 300;
+constexpr uint32_t kInitialGroupCapacity = 300;
 constexpr uint32_t kEventPrefixLength = 7; // "event:/"
 constexpr uint32_t kBusPrefixLength = 5;   // "bus:/"
 
@@ -39,7 +39,7 @@ ProfileQuorinGroups::Group *ProfileQuorinGroups::add(const void *object, const v
     static_assert(sizeof(Group) == 296);
     if (mCount == mCapacity)
     {
-        const uint32_t capacity = std::max(kInitialCapacity, mCapacity * 2);
+        const uint32_t capacity = std::max(kInitialGroupCapacity, mCapacity * 2);
         void *const grown =
             MemPool::global().realloc(mPacket.get(), sizeof(ProfilePacketHeader) + uint64_t(capacity) * sizeof(Group));
         if (!grown)
