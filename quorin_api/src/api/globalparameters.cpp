@@ -162,8 +162,8 @@ ZIRK_RESULT Quorin::System::setParameterByIDWithLabel(ZIRK_QUORIN_PARAMETER_ID i
 ZIRK_RESULT Quorin::System::setParametersByIDs(const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
                                                bool ignoreseekspeed)
 {
-    const float *given = values;
-    return call<SetByIDs::set>(HOST_CALL(ids, values, count, ignoreseekspeed), ids, given, count, ignoreseekspeed);
+    const float *constValues = values;
+    return call<SetByIDs::set>(HOST_CALL(ids, values, count, ignoreseekspeed), ids, constValues, count, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::System::getParameterByName(const char *name, float *value, float *finalvalue)
 {

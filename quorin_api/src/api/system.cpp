@@ -276,8 +276,8 @@ bool Quorin::System::isValid() const
 }
 ZIRK_RESULT Quorin::System::setAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings)
 {
-    const ZIRK_QUORIN_ADVANCEDSETTINGS *given = settings;
-    return callUnlocked<&Manager::setAdvancedSettings>(HOST_CALL(settings), given);
+    const ZIRK_QUORIN_ADVANCEDSETTINGS *constSettings = settings;
+    return callUnlocked<&Manager::setAdvancedSettings>(HOST_CALL(settings), constSettings);
 }
 ZIRK_RESULT Quorin::System::getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings)
 {

@@ -159,9 +159,9 @@ ZIRK_RESULT CaptureParser::parse(char *line, const ParseEntry **entry, QueuedCom
 ZIRK_RESULT CaptureParser::parseCue(char *line)
 {
     uint32_t instance, cue;
-    char *which;
+    char *nameOrIndex;
     ZIRK_TRY(ZIRK_ParseArg(line, instance));
-    ZIRK_TRY(ZIRK_ParseNextField(line, which));
+    ZIRK_TRY(ZIRK_ParseNextField(line, nameOrIndex));
     ZIRK_TRY(ZIRK_ParseArg(line, cue));
     return mCues.forceInsert(cue, instance);
 }

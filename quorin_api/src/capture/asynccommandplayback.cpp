@@ -131,8 +131,8 @@ private:
     ZIRK_RESULT addFrame(int command, uint64_t elapsed)
     {
         constexpr uint64_t kMaxTicks = uint64_t(1) << 60;
-        const uint64_t before = mReplay.mFrames.isEmpty() ? 0 : mReplay.mFrames.last().ticks;
-        return mReplay.mFrames.pushBack({command, std::min(before + std::min(elapsed, kMaxTicks), kMaxTicks)});
+        const uint64_t previousTicks = mReplay.mFrames.isEmpty() ? 0 : mReplay.mFrames.last().ticks;
+        return mReplay.mFrames.pushBack({command, std::min(previousTicks + std::min(elapsed, kMaxTicks), kMaxTicks)});
     }
 
     static constexpr uint32_t kBlockSize = 32768;

@@ -70,12 +70,13 @@ void AsyncCommandPlayback::beginSeek(int target, uint64_t ticks)
     if (!std::exchange(mHasStartClock, false)) // no time has passed since the last seek
         return;
     const bool isFastReplay = mFlags & ZIRK_QUORIN_REPLAY_FAST;
-    const uint64_t now = isFastReplay ? mCurrentTicks : mManager.mPlayback->mRate.toTicks(mClock - mStartClock);
+    const uint64_t currentTicks =
+        isFastReplay ? mCurrentTicks : mManager.mPlayback->mRate.toTicks(mClock - mStartClock);
     eachEvent(
         [&](LiveObject &event)
         {
             event.position = timelinePosition(event.handle);
-            event.ticks = now;
+            event.ticks = currentTicks;
         });
 }
 
@@ -116,8 +117,8 @@ ZIRK_RESULT AsyncCommandPlayback::update()
         cleanUp();
     if (!mIsRunning)
         return ZIRK_OK;
-    const ClockTime before = std::exchange(mClock, mManager.mPlayback->mMasterClock);
-    mClocksPerUpdate = mClock - before;
+    const ClockTime lastClock = std::exchange(mClock, mManager.mPlayback->mMasterClock);
+    mClocksPerUpdate = mClock - lastClock;
     if (mIsPaused)
     {
         mStartClock += mClocksPerUpdate; // stops the replay's time
@@ -355,10 +356,10 @@ void AsyncCommandPlayback::rememberSetting(QueuedCommand &command)
                     [&](const Setting &each) { return each.command == command.type && each.handle == command.object; });
     if (isKnown)
         return;
-    Setting before = {command.type, command.object, {}};
-    ArgumentWriter value(before.value, sizeof(before.value));
+    Setting setting = {command.type, command.object, {}};
+    ArgumentWriter value(setting.value, sizeof(setting.value));
     if (readSetting(command, value))
-        mSettings.pushBack(before);
+        mSettings.pushBack(setting);
 }
 
 ZIRK_RESULT AsyncCommandPlayback::runEntry(const CommandEntry &entry, QueuedCommand &command)

@@ -132,13 +132,13 @@ ZIRK_RESULT AsyncCommandPrinter::printHeader()
     int channels, rate, rawSpeakers, buffers;
     unsigned int blockLength;
     ZIRK_SPEAKERMODE speakerMode;
-    ZIRK_ADVANCEDSETTINGS core = {.cbSize = sizeof(core)};
-    ZIRK_QUORIN_ADVANCEDSETTINGS own = {.cbsize = sizeof(own)};
+    ZIRK_ADVANCEDSETTINGS engineSettings = {.cbSize = sizeof(engineSettings)};
+    ZIRK_QUORIN_ADVANCEDSETTINGS quorinSettings = {.cbsize = sizeof(quorinSettings)};
     ZIRK_TRY(engine.getSoftwareChannels(&channels));
     ZIRK_TRY(engine.getDSPBufferSize(&blockLength, &buffers));
     ZIRK_TRY(engine.getSoftwareFormat(&rate, &speakerMode, &rawSpeakers));
-    ZIRK_TRY(engine.getAdvancedSettings(&core));
-    ZIRK_TRY(mManager.getAdvancedSettings(&own));
+    ZIRK_TRY(engine.getAdvancedSettings(&engineSettings));
+    ZIRK_TRY(mManager.getAdvancedSettings(&quorinSettings));
 
     printComment("#\n");
     printComment("# ZIRK v%x.%02x.%02x command capture\n", ZIRK_VERSION >> 16, ZIRK_VERSION >> 8 & 0xFF,
@@ -149,20 +149,22 @@ ZIRK_RESULT AsyncCommandPrinter::printHeader()
                  speakerMode, rawSpeakers);
     printComment("#   System::setAdvancedSettings(settings: {maxMPEGCodecs: %d, maxADPCMCodecs: %d, maxXMACodecs: %d, "
                  "maxVorbisCodecs: %d, maxAT9Codecs: %d, maxZADPCMCodecs: %d, maxOpusCodecs: %d\n",
-                 core.maxMPEGCodecs, core.maxADPCMCodecs, core.maxXMACodecs, core.maxVorbisCodecs, core.maxAT9Codecs,
-                 core.maxZADPCMCodecs, core.maxOpusCodecs);
+                 engineSettings.maxMPEGCodecs, engineSettings.maxADPCMCodecs, engineSettings.maxXMACodecs,
+                 engineSettings.maxVorbisCodecs, engineSettings.maxAT9Codecs, engineSettings.maxZADPCMCodecs,
+                 engineSettings.maxOpusCodecs);
     printComment(
         "#       ASIONumChannels: %d, vol0virtualvol: %s, defaultDecodeBufferSize: %u, geometryMaxFadeTime: %u,\n",
-        core.ASIONumChannels, ArgumentText(core.vol0virtualvol).text(), core.defaultDecodeBufferSize,
-        core.geometryMaxFadeTime);
+        engineSettings.ASIONumChannels, ArgumentText(engineSettings.vol0virtualvol).text(),
+        engineSettings.defaultDecodeBufferSize, engineSettings.geometryMaxFadeTime);
     printComment(
         "#       distanceFilterCenterFreq: %s, reverb3Dinstance: %d, DSPBufferPoolSize: %d, resamplerMethod: %d, "
         "randomSeed: %u})\n",
-        ArgumentText(core.distanceFilterCenterFreq).text(), core.reverb3Dinstance, core.DSPBufferPoolSize,
-        core.resamplerMethod, core.randomSeed);
+        ArgumentText(engineSettings.distanceFilterCenterFreq).text(), engineSettings.reverb3Dinstance,
+        engineSettings.DSPBufferPoolSize, engineSettings.resamplerMethod, engineSettings.randomSeed);
     printComment("#   Quorin::System::setAdvancedSettings(settings: {commandqueuesize: %u, handleinitialsize: %u, "
                  "quorinupdateperiod: %d, idlesampledatapoolsize: %d})\n",
-                 own.commandqueuesize, own.handleinitialsize, own.quorinupdateperiod, own.idlesampledatapoolsize);
+                 quorinSettings.commandqueuesize, quorinSettings.handleinitialsize, quorinSettings.quorinupdateperiod,
+                 quorinSettings.idlesampledatapoolsize);
     printComment("#   Quorin::System::initialize(maxchannels: %d, quorinflags: 0x%08x, flags: 0x%08x)\n",
                  mManager.maxChannels(), mManager.mFlags, mManager.mEngine->mInitFlags);
     printComment("#\n");

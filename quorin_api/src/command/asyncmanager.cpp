@@ -198,7 +198,7 @@ ZIRK_RESULT AsyncManager::threadLoop(void *manager)
 ZIRK_RESULT AsyncManager::update()
 {
     ZIRK_REQUIRE(mayWait(), ZIRK_ERR_WRONG_THREAD);
-    const CritScope one(mUpdateLock);
+    const CritScope updateLock(mUpdateLock);
     ZIRK_TRY(enterLock());
     mQueue.commit();
     leaveLock();
@@ -228,7 +228,8 @@ ZIRK_RESULT AsyncManager::flush(bool waitForSamples)
     first.note(update());
     const OfflineMixerPause stop(*this);
     // A pass that is running now may have started before the commit, so wait for two passes.
-    for (const uint32_t before = mPassCount; mIsAsynchronous && mPassCount - before < 2; ZIRK_OS_Time_Sleep(1))
+    for (const uint32_t countBefore = mPassCount; mIsAsynchronous && mPassCount - countBefore < 2;
+         ZIRK_OS_Time_Sleep(1))
         wakeUpdateThread();
     first.note(mLastPassResult);
     while (mRuntime.isLoadingBanks() || (waitForSamples && mRuntime.isLoadingSamples()))

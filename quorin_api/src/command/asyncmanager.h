@@ -60,7 +60,7 @@ public:
     virtual ~CommandSource() = default;
     virtual ZIRK_RESULT update() = 0;
     virtual ZIRK_RESULT onPhaseEnd() = 0; // called after each phase of the events' update
-    virtual bool isReleased() const = 0;    // if true, the source is deleted after update()
+    virtual bool isReleased() const = 0;  // if true, the source is deleted after update()
 };
 
 class AsyncManager

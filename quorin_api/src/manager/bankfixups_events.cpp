@@ -34,16 +34,16 @@ public:
         ZIRK_TRY(mEvents.insert(event.mMasterTrack, &event));
         return ZIRK_OK;
     }
-    ZIRK_RESULT addTrack(const BusModel &first)
+    ZIRK_RESULT addTrack(const BusModel &start)
     {
-        if (first.isGlobal())
+        if (start.isGlobal())
             return ZIRK_OK;
         const uint32_t walk = mOld.models.beginWalk();
-        const BusModel *track = &first;
+        const BusModel *track = &start;
         while (!mEvents.contains(track->mID))
             ZIRK_TRY(followOutput(&track, walk));
         EventModel *event = mEvents.get(track->mID);
-        for (track = &first; !mEvents.contains(track->mID); track = mOld.bank.mModels.find(track->mOutput.bus))
+        for (track = &start; !mEvents.contains(track->mID); track = mOld.bank.mModels.find(track->mOutput.bus))
         {
             ZIRK_TRY(mEvents.insert(track->mID, event));
             ZIRK_TRY(addOnce(event->mTrackBuses, track->mID));
@@ -245,20 +245,20 @@ ZIRK_RESULT removeEmptyLayouts(const OldBank &old)
         [&](EventModel &event) -> ZIRK_RESULT
         {
             const bool hasIds = event.mParameterIds.count() == event.mParameterLayouts.count();
-            int kept = 0;
+            int keptCount = 0;
             for (int i = 0; i < event.mParameterLayouts.count(); ++i)
             {
                 const ParameterLayoutModel *layout = old.models.get(event.mParameterLayouts[i]);
                 if (!layout || !old.models.find(layout->mParameter))
                     continue;
-                event.mParameterLayouts[kept] = event.mParameterLayouts[i];
+                event.mParameterLayouts[keptCount] = event.mParameterLayouts[i];
                 if (hasIds)
-                    event.mParameterIds[kept] = event.mParameterIds[i];
-                ++kept;
+                    event.mParameterIds[keptCount] = event.mParameterIds[i];
+                ++keptCount;
             }
             if (hasIds)
-                ZIRK_TRY(event.mParameterIds.resize(kept));
-            ZIRK_TRY(event.mParameterLayouts.resize(kept));
+                ZIRK_TRY(event.mParameterIds.resize(keptCount));
+            ZIRK_TRY(event.mParameterLayouts.resize(keptCount));
             return ZIRK_OK;
         });
 }
@@ -316,10 +316,10 @@ ZIRK_RESULT createSeekModulators(const OldBank &old)
             continue;
         const auto isEarlier = [](const ModelBase *model, const ZIRK_GUID &than) { return isBefore(model->mID, than); };
         const int position = int(std::lower_bound(list.begin(), list.end(), id, isEarlier) - list.begin());
-        if (ModulatorModel *known = old.models.find(id))
+        if (ModulatorModel *existing = old.models.find(id))
         {
-            ZIRK_TRY(list.insertAt(position, known));
-            ++known->mBankCount;
+            ZIRK_TRY(list.insertAt(position, existing));
+            ++existing->mBankCount;
             continue;
         }
         PropertyModel *value;

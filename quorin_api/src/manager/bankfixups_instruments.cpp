@@ -207,7 +207,7 @@ ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
     old.models.each<SideChainEffectModel>(
         [&](SideChainEffectModel &sideChain)
         {
-            int kept = 0;
+            int keptCount = 0;
             for (int i = 0; i < sideChain.mTargets.count(); ++i)
             {
                 const Ref<EffectModel> target = sideChain.mTargets[i];
@@ -215,9 +215,9 @@ ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
                 for (const ModelMultiMap::Entry &entry : modulators)
                     result.note(sideChain.mModulators.pushBack(entry.model->mID));
                 if (modulators.empty())
-                    sideChain.mTargets[kept++] = target;
+                    sideChain.mTargets[keptCount++] = target;
             }
-            result.note(sideChain.mTargets.resize(kept));
+            result.note(sideChain.mTargets.resize(keptCount));
         });
     return result;
 }

@@ -46,15 +46,15 @@ ZIRK_RESULT Manager::checkHotswapBank(const RuntimeBankModel &bank)
             return ZIRK_ERR_FILE_LOAD;
         }
     for (const BuiltInEffectModel *effect : bank.mModels.all<BuiltInEffectModel>())
-        if (const auto *known = mModels.find<BuiltInEffectModel>(effect->mID))
-            ZIRK_ASSERT_TEXT(effect->mDSPType == known->mDSPType, "obj->DSPType() == existing->DSPType()",
+        if (const auto *loaded = mModels.find<BuiltInEffectModel>(effect->mID))
+            ZIRK_ASSERT_TEXT(effect->mDSPType == loaded->mDSPType, "obj->DSPType() == existing->DSPType()",
                              ZIRK_ERR_INTERNAL_FAULT);
     for (const PluginEffectModel *effect : bank.mModels.all<PluginEffectModel>())
-        if (const auto *known = mModels.find<PluginEffectModel>(effect->mID))
-            ZIRK_ASSERT(known->mPluginName == effect->mPluginName.text(), ZIRK_ERR_INTERNAL_FAULT);
+        if (const auto *loaded = mModels.find<PluginEffectModel>(effect->mID))
+            ZIRK_ASSERT(loaded->mPluginName == effect->mPluginName.text(), ZIRK_ERR_INTERNAL_FAULT);
     for (const ModulatorModel *modulator : bank.mModels.all<ModulatorModel>())
-        if (const auto *known = mModels.find<ModulatorModel>(modulator->mID))
-            ZIRK_ASSERT(known->mKind == modulator->mKind, ZIRK_ERR_INTERNAL_FAULT);
+        if (const auto *loaded = mModels.find<ModulatorModel>(modulator->mID))
+            ZIRK_ASSERT(loaded->mKind == modulator->mKind, ZIRK_ERR_INTERNAL_FAULT);
     for (const EventModel *event : bank.mModels.all<EventModel>())
         ZIRK_TRY(checkEventParameterIDs(*event));
     return ZIRK_OK;
@@ -90,8 +90,9 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     if (mMasterBus)
         result.note(instantiateGlobalParameters(bank));
     for (const LooseWaveformResourceModel *waveform : bank.mModels.all<LooseWaveformResourceModel>())
-        if (const LooseWaveformResourceModel *before = lookup.oldVersion(*waveform); before && before->mInstance)
-            result.note(before->mInstance->waveformSourceDestroyed());
+        if (const LooseWaveformResourceModel *oldWaveform = lookup.oldVersion(*waveform);
+            oldWaveform && oldWaveform->mInstance)
+            result.note(oldWaveform->mInstance->waveformSourceDestroyed());
 
     for (const ZIRK_GUID &bus : bank.mUnmarked)
         result.note(mPlayback->setModelMarked(bus, false));
@@ -108,10 +109,10 @@ void Manager::dropKnownWaveforms(RuntimeBankModel &bank) const
     for (int i = waveforms.count() - 1; i >= 0; --i)
     {
         const ZIRK_GUID id = waveforms[i]->mID;
-        const auto *known = mModels.find<BankWaveformResourceModel>(id);
-        if (!known || !known->mSource.mBank || mModels.find<LooseWaveformResourceModel>(id))
+        const auto *loaded = mModels.find<BankWaveformResourceModel>(id);
+        if (!loaded || !loaded->mSource.mBank || mModels.find<LooseWaveformResourceModel>(id))
             continue;
-        const uint32_t *hash = bank.findModelHash(id), *knownHash = known->mSource.mBank->findModelHash(id);
+        const uint32_t *hash = bank.findModelHash(id), *knownHash = loaded->mSource.mBank->findModelHash(id);
         if (!hash || !knownHash || *hash != *knownHash)
             continue;
         PoolDelete()(waveforms[i]);

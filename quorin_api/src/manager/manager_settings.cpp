@@ -138,8 +138,8 @@ ZIRK_RESULT Manager::resetBufferUsage()
 
 ZIRK_QUORIN_MEMORY_USAGE Manager::memoryUsage() const
 {
-    const int own = int(MemoryTracking::getOwnerBytes(uintptr_t(static_cast<const ThreadOwner *>(mEngine))));
-    return {own, own + int(mPlayback->mMixerBytes), int(mPlayback->mSampleBytes)};
+    const int engineBytes = int(MemoryTracking::getOwnerBytes(uintptr_t(static_cast<const ThreadOwner *>(mEngine))));
+    return {engineBytes, engineBytes + int(mPlayback->mMixerBytes), int(mPlayback->mSampleBytes)};
 }
 
 // --- Lookups
@@ -188,10 +188,10 @@ ZIRK_RESULT Manager::getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info)
             if (!shadow.mBank->mIsRegistered || shadow.mState == ZIRK_QUORIN_LOADING_STATE_UNLOADING)
                 return;
             SoundInfo newer;
-            const ZIRK_RESULT answer = shadow.mBank->getSoundInfo(hash, &newer);
-            if (answer != ZIRK_ERR_NOT_FOUND)
-                result = answer;
-            if (answer == ZIRK_OK)
+            const ZIRK_RESULT bankResult = shadow.mBank->getSoundInfo(hash, &newer);
+            if (bankResult != ZIRK_ERR_NOT_FOUND)
+                result = bankResult;
+            if (bankResult == ZIRK_OK)
                 found = newer;
         });
     ZIRK_REQUIRE(result == ZIRK_OK, result);

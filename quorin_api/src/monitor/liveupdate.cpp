@@ -253,18 +253,18 @@ void LiveUpdate::executeRequests()
 // Sends the hashes of the models in new banks. With them, the tool finds the models that the author has changed.
 void LiveUpdate::sendNewHashes()
 {
-    BankTag last = 0;
+    BankTag newest = 0;
     mManager.eachBank(
         [&](const ShadowBank &bank)
         {
             if (!bank.mBank->mIsRegistered)
                 return;
-            last = std::max(last, bank.mBank->mBankTag);
+            newest = std::max(newest, bank.mBank->mBankTag);
             if (bank.mBank->mBankTag > mLastHashedBank)
                 ZIRK_CHECK(sendModelHashes(bank.mBank->mID, bank.mBank->mBankTag) == ZIRK_OK);
         });
-    if (mLastHashedBank == UINT32_MAX || last > mLastHashedBank)
-        mLastHashedBank = last;
+    if (mLastHashedBank == UINT32_MAX || newest > mLastHashedBank)
+        mLastHashedBank = newest;
 }
 
 // Sends the hashes of one bank, or of all if `only` is 0.

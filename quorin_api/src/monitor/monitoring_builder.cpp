@@ -84,7 +84,7 @@ namespace
 struct ChannelCount
 {
     uint32_t real = 0;
-    uint32_t all = 0;
+    uint32_t total = 0;
 
     void add(const ChannelGroupI &group)
     {
@@ -93,7 +93,7 @@ struct ChannelCount
             bool isVirtual;
             if (channel->isVirtual(isVirtual) != ZIRK_OK)
                 continue;
-            ++all;
+            ++total;
             real += !isVirtual;
         }
         for (const ChannelGroupI *child : group.mGroups)
@@ -146,7 +146,7 @@ void PlayingObjectsBuilder::addInstance(EventInstance &instance)
         channels.add(*group);
     scope.unlock();
     record.putCount(channels.real);
-    record.putCount(channels.all);
+    record.putCount(channels.total);
 
     record.putCount(mParameters.isEmpty() ? 0 : mParameterValues.count);
     for (const ZIRK_GUID &id : mParameters)
@@ -194,16 +194,16 @@ void PlayingObjectsBuilder::addBus(const BusInstance &bus)
             }
             ++index;
         });
-    const PropertyRange own = addProperties(bus);
-    if (!own.count && !mEffects.count)
+    const PropertyRange busProperties = addProperties(bus);
+    if (!busProperties.count && !mEffects.count)
         return;
     PacketStream &record = mBuses.records;
     ++mBuses.count;
     record.put(bus.busModel().mID);
     record.putCount(bus.eventSerial());
     record.putVarint(uint32_t(bus.preFaderEffects().count()));
-    record.putCompactSigned(own.start);
-    record.putCompactSigned(own.count);
+    record.putCompactSigned(busProperties.start);
+    record.putCompactSigned(busProperties.count);
     mEffects.appendTo(record);
 }
 

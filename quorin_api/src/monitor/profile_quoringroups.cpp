@@ -120,8 +120,8 @@ void ProfileQuorinGroups::addInstruments(InstrumentInstanceManager &instruments,
 // Returns the path of a model, or "" if no loaded bank contains the path.
 const char *ProfileQuorinGroups::pathOf(const ZIRK_GUID &model)
 {
-    if (const auto known = mPathIndices.find(model); known.isValid())
-        return mPaths[known->value].text;
+    if (const auto cached = mPathIndices.find(model); cached.isValid())
+        return mPaths[cached->value].text;
     Path path;
     const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
     const ZIRK_RESULT result = mManager.lookupPath(model, path.text, sizeof path.text, nullptr);
