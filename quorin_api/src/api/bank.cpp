@@ -185,7 +185,7 @@ ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
     const auto isDone = [&]
     {
         if (isUnloading)
-            return !isAlive<ShadowBank>(objectOf<void>(handle));
+            return !isValidHandle<ShadowBank>(objectOf<void>(handle));
         if (!hasEnded())
             return false;
         isUnloading = result != ZIRK_OK && withAPILock(handle, [handle] { return run<Unload>(handle); }) == ZIRK_OK;
@@ -506,7 +506,7 @@ ZIRK_RESULT Quorin::System::getBankList(Bank **array, int capacity, int *count)
 
 bool Quorin::Bank::isValid() const
 {
-    return isAlive<ShadowBank>(this);
+    return isValidHandle<ShadowBank>(this);
 }
 ZIRK_RESULT Quorin::Bank::getID(ZIRK_GUID *id)
 {

@@ -336,7 +336,7 @@ ZIRK_RESULT ShadowVCA::getVolume(float *volume, float *finalVolume)
 
 bool Quorin::Bus::isValid() const
 {
-    return isAlive<ShadowBus>(this);
+    return isValidHandle<ShadowBus>(this);
 }
 ZIRK_RESULT Quorin::Bus::getID(ZIRK_GUID *id)
 {
@@ -405,7 +405,7 @@ ZIRK_RESULT Quorin::Bus::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE *memoryusage)
 
 bool Quorin::VCA::isValid() const
 {
-    return isAlive<ShadowVCA>(this);
+    return isValidHandle<ShadowVCA>(this);
 }
 ZIRK_RESULT Quorin::VCA::getID(ZIRK_GUID *id)
 {

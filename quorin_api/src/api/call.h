@@ -30,11 +30,13 @@ struct HostCall
     const char *file = __builtin_FILE();
     int line = __builtin_LINE();
 };
-// The runtime to which a handle belongs.
+
+// Returns the runtime to which a handle belongs.
 inline Manager &managerOf(uint32_t handle)
 {
     return *findObject<Manager>(handle);
 }
+
 #define HOST_CALL(...)                                                                                                 \
     HostCall                                                                                                           \
     {                                                                                                                  \
@@ -63,7 +65,7 @@ template <class Work> ZIRK_RESULT withoutAPILock(uint32_t handle, Work work)
     return scope.isInside() ? work() : ZIRK_ERR_BAD_HANDLE;
 }
 // Returns whether the handle belongs to an existing object of this class.
-template <class Object> bool isAlive(const void *object)
+template <class Object> bool isValidHandle(const void *object)
 {
     const RuntimeScope scope(handleOf(object));
     return scope.isInside() && findObject<Object>(handleOf(object));
@@ -94,6 +96,7 @@ void formatArguments(ArgumentText &text, char *const &buffer, const int &length,
     formatArguments(text, rest...);
 }
 
+// Logs a failed call, reports it to the host's error callback if there is one, and returns `result`.
 template <class... Args>
 [[gnu::noinline, gnu::cold]] ZIRK_RESULT fail(ZIRK_RESULT result, Kind kind, const HostCall &call, const Args &...args)
 {
@@ -223,15 +226,15 @@ template <class Field, class Argument> bool setField(Field &field, const Argumen
     else
         return field = Field(argument), true;
 }
-// The field is the handle of an object that the command returns. The host's result is null until the call succeeds.
-template <class T> bool setField(uint32_t &handle, T **const &host)
+// For the handle of an object that the command returns. The host gets null until the call succeeds.
+template <class T> bool setField(uint32_t &handle, T **const &returned)
 {
-    return host && (*host = nullptr, handle = 0, true);
+    return returned && (*returned = nullptr, handle = 0, true);
 }
 template <class Field, class Argument> void returnHandle(const Field &, const Argument &) {}
-template <class T> void returnHandle(uint32_t handle, T **host)
+template <class T> void returnHandle(uint32_t handle, T **returned)
 {
-    *host = objectOf<T>(handle);
+    *returned = objectOf<T>(handle);
 }
 
 // Runs a command for the host. A command may define beforeCall() for preparations that take long: it runs without the
@@ -249,7 +252,7 @@ template <class C, class... Args> ZIRK_RESULT call(const HostCall &call, const A
     ZIRK_RESULT result = missing < 0 ? ZIRK_OK : refuseArgument(call, missing);
     if constexpr (hasBeforeCall)
     {
-        if (result == ZIRK_OK)
+        if (result == ZIRK_OK) // fails early if the runtime isn't ready
             result = withAPILock(call.handle, [] { return ZIRK_OK; });
         if (result == ZIRK_OK)
             result = command.fields.beforeCall();

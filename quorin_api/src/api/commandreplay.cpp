@@ -133,7 +133,7 @@ ZIRK_RESULT Quorin::System::loadCommandReplay(const char *filename, ZIRK_QUORIN_
 
 bool Quorin::CommandReplay::isValid() const
 {
-    return isAlive<Playback>(this);
+    return isValidHandle<Playback>(this);
 }
 ZIRK_RESULT Quorin::CommandReplay::getSystem(System **system)
 {

@@ -97,7 +97,7 @@ void printInstances(CommandPrinter &printer, const Shadow &event)
 
 bool Quorin::EventDescription::isValid() const
 {
-    return isAlive<Shadow>(this);
+    return isValidHandle<Shadow>(this);
 }
 
 ZIRK_RESULT Quorin::EventDescription::getID(ZIRK_GUID *id)

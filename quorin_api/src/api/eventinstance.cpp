@@ -447,7 +447,7 @@ void printState(CommandPrinter &printer, Shadow &instance)
 
 bool Quorin::EventInstance::isValid() const
 {
-    return isAlive<Shadow>(this);
+    return isValidHandle<Shadow>(this);
 }
 ZIRK_RESULT Quorin::EventInstance::getDescription(EventDescription **description)
 {

@@ -272,7 +272,7 @@ ZIRK_RESULT Quorin::System::getCoreSystem(ZIRK::System **coresystem)
 }
 bool Quorin::System::isValid() const
 {
-    return isAlive<Manager>(this);
+    return isValidHandle<Manager>(this);
 }
 ZIRK_RESULT Quorin::System::setAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings)
 {
