@@ -23,7 +23,7 @@ ZIRK_RESULT ResourceLoader::init(ZIRK::System *system, SoundLoader *soundLoader,
     ZIRK_ASSERT(!mSystem, ZIRK_ERR_INTERNAL_FAULT);
     mSystem = system;
     mSoundLoader = soundLoader;
-    mIdleBudget = uint32_t(std::max(idleBytes, 0));
+    mMaxIdleBytes = uint32_t(std::max(idleBytes, 0));
     ZIRK_TRY(mLock.create());
     if (!asynchronous)
         return ZIRK_OK;
@@ -55,7 +55,7 @@ ZIRK_RESULT ResourceLoader::close()
 
 ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &owner, const WaveformSource *source, SampleInstance **sample)
 {
-    const MemoryTracking::ThreadOwnerScope charged(&owner);
+    const MemoryTracking::ThreadOwnerScope memoryOwner(&owner);
     // Reuses the object of a sample that was unloaded with its bank.
     const BankTag tag = source ? getSourceBankTag(*source) : 0;
     SampleInstance *found = nullptr;
@@ -109,7 +109,7 @@ ZIRK_RESULT ResourceLoader::releaseSample(SampleInstance &sample, bool allowIdle
 {
     {
         const CritScope lock(mLock);
-        if (allowIdle && sample.mState == LoadState::Completed && sample.mBytes <= mIdleBudget)
+        if (allowIdle && sample.mState == LoadState::Completed && sample.mBytes <= mMaxIdleBytes)
         {
             sample.mState = LoadState::Idle;
             mIdle.pushBack(&sample);
@@ -122,7 +122,7 @@ ZIRK_RESULT ResourceLoader::releaseSample(SampleInstance &sample, bool allowIdle
 
 ZIRK_RESULT ResourceLoader::trimIdleSamples()
 {
-    while (mIdleBytes > mIdleBudget && !mIdle.isEmpty())
+    while (mIdleBytes > mMaxIdleBytes && !mIdle.isEmpty())
         ZIRK_TRY(destroySample(*mIdle.first()));
     return ZIRK_OK;
 }
@@ -319,7 +319,7 @@ static uint32_t bytesOf(ZIRK::Sound *sound)
 
 void ResourceLoader::loadData(SampleInstance &sample, File *file, ZIRK_RESULT result)
 {
-    const MemoryTracking::ThreadOwnerScope charged(&sample.mOwner);
+    const MemoryTracking::ThreadOwnerScope memoryOwner(&sample.mOwner);
     ZIRK::Sound *sound = nullptr;
     ZIRK::Sound *subsound = nullptr;
     int count = 0;

@@ -43,11 +43,13 @@ private:
     ZIRK_RESULT loadSample(WaveformSamples &owner, const WaveformSource *source, SampleInstance **sample);
     ZIRK_RESULT queueSample(SampleInstance &sample, const WaveformSource *source);
     void acquireIdleSample(SampleInstance &sample);
+    // Called when a sample has lost its last reference: makes it idle if allowed, or deletes it.
     ZIRK_RESULT releaseSample(SampleInstance &sample, bool allowIdle);
+    // Frees the data, but not the object, as it still has references.
     ZIRK_RESULT unloadSample(SampleInstance &sample);
     ZIRK_RESULT destroySample(SampleInstance &sample);
     ZIRK_RESULT freeData(SampleInstance &sample, CritScope &lock); // only for a sample that isn't being loaded
-    ZIRK_RESULT trimIdleSamples();
+    ZIRK_RESULT trimIdleSamples(); // deletes idle samples until the others fit into mMaxIdleBytes
 
     static ZIRK_RESULT threadLoop(void *loader);
     bool loadNextBatch(); // false if there are no requests
@@ -59,7 +61,7 @@ private:
     ZIRK::System *mSystem = nullptr;
     SoundLoader *mSoundLoader = nullptr;
     bool mIsAsynchronous = false;
-    uint32_t mIdleBudget = 0;
+    uint32_t mMaxIdleBytes = 0;
     Thread mThread;
     std::atomic<bool> mIsStopping = false;
     ZIRK_OS_SEMAPHORE *mWakeSignal = nullptr;

@@ -84,7 +84,7 @@ bool SampleInstance::canSurviveBankUnload() const
 
 bool SampleInstance::copyDataIfPlaying() const
 {
-    const MemoryTracking::ThreadOwnerScope charged(&mOwner);
+    const MemoryTracking::ThreadOwnerScope memoryOwner(&mOwner);
     SoundI *played;
     return SoundI::validate(sound(), &played, nullptr) == ZIRK_OK && played->mNumPlaying &&
            mOwner.mLoader.mSoundLoader->copyBankData(mSound) == ZIRK_OK;
