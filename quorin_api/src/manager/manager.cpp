@@ -35,9 +35,9 @@ ZIRK_RESULT Manager::create(Manager **result)
     const int start = next;
     for (int i = 0; i < kMaxRuntimes; ++i)
     {
-        Runtime *nobody = nullptr;
+        Runtime *none = nullptr;
         manager->mIndex = (start + i) % kMaxRuntimes;
-        if (!gRuntimes[manager->mIndex].compare_exchange_strong(nobody, manager.get()))
+        if (!gRuntimes[manager->mIndex].compare_exchange_strong(none, manager.get()))
             continue;
         next = (manager->mIndex + 1) % kMaxRuntimes;
         RuntimeScope::open(manager->mIndex);
