@@ -1,5 +1,4 @@
-// The shadow of an event instance: the copy for the host's threads. The shadow of the event itself is in
-// shadowevent.cpp.
+// The host's view of an event instance. That of the event is in shadowevent.cpp.
 #include "api/shadowevent.h"
 #include "zirk_result.h"
 
@@ -22,7 +21,7 @@ ZIRK_RESULT ShadowEventInstance::init()
     return hotswapModels();
 }
 
-// Makes a list of the parameters that the event has now. Parameters that it had before keep their values and handles.
+// Adopts the event's current parameters. Parameters that the event already had keep their values and handles.
 ZIRK_RESULT ShadowEventInstance::hotswapModels()
 {
     const int count = mDescription.event().mParameterLayouts.count();
@@ -56,7 +55,7 @@ void ShadowEventInstance::link(EventInstance &instance)
     instance.assignShadow(this);
 }
 
-// --- Called by the playing instance
+// --- For the playing event
 
 void ShadowEventInstance::unlink()
 {
@@ -75,7 +74,7 @@ ZIRK_RESULT ShadowEventInstance::executeCallback(uint32_t type, void *parameters
     if (!mCallback || !(mCallbackMask & type))
         return ZIRK_OK;
     const ZIRK_QUORIN_EVENT_CALLBACK callback = mCallback;
-    // The host gets no more callbacks after this one, not even those that are deferred or that this one causes.
+    // No callback may follow this one, even if others are deferred or are caused by it.
     if (type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED)
         mCallback = nullptr;
     const ZIRK_RESULT result = callback(type, objectOf<ZIRK_QUORIN_EVENTINSTANCE>(mHandle), parameters);
@@ -148,9 +147,9 @@ ZIRK_RESULT ShadowEventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP 
     return onEventCallback(ZIRK_QUORIN_EVENT_CALLBACK_PLUGINDESTROYED, &record);
 }
 
-// --- Called by the host
+// --- For the host
 
-// A start or stop changes the state that the host gets at once, not only when a pass has executed the command.
+// A start or stop changes the state as soon as the host has called it, not only when a pass has executed it.
 ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state)
 {
     const bool isInPass = mDescription.manager().mAsyncManager->isInPass();
@@ -165,24 +164,24 @@ ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &st
 
 ZIRK_RESULT ShadowEventInstance::getTimelinePosition(int &position)
 {
-    position = mPendingSeeks.count > 0 ? mSeekPosition : int(mFigures.position);
+    position = mPendingSeeks.count > 0 ? mSeekPosition : int(mPublishedValues.position);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ShadowEventInstance::isVirtual(bool &virtualState)
 {
-    virtualState = mFigures.isVirtual;
+    virtualState = mPublishedValues.isVirtual;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ShadowEventInstance::getVolume(float *volume, float *finalVolume)
 {
-    return giveBoth(mVolume, mFigures.volume, volume, finalVolume);
+    return giveBoth(mVolume, mPublishedValues.volume, volume, finalVolume);
 }
 
 ZIRK_RESULT ShadowEventInstance::getPitch(float *pitch, float *finalPitch)
 {
-    return giveBoth(mPitch, mFigures.pitch, pitch, finalPitch);
+    return giveBoth(mPitch, mPublishedValues.pitch, pitch, finalPitch);
 }
 
 ZIRK_RESULT ShadowEventInstance::getReverbLevel(int index, float &level)
@@ -204,10 +203,10 @@ ZIRK_RESULT ShadowEventInstance::getMinMaxDistance(float *minimum, float *maximu
     const auto overrideOr = [](float own, float authored) { return own >= 0 ? own : authored; };
     const float largest =
         overrideOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE],
-                   mPlaying ? float(mFigures.maximumDistance) : mDescription.event().mMaximumDistance);
+                   mPlaying ? float(mPublishedValues.maximumDistance) : mDescription.event().mMaximumDistance);
     const float smallest =
         overrideOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE],
-                   mPlaying ? float(mFigures.minimumDistance) : mDescription.event().mMinimumDistance);
+                   mPlaying ? float(mPublishedValues.minimumDistance) : mDescription.event().mMinimumDistance);
     return giveBoth(std::min(smallest, largest), largest, minimum, maximum);
 }
 

@@ -312,7 +312,7 @@ ZIRK_RESULT AsyncManager::processCommands()
     result.note(mSources.isEmpty() ? ZIRK_OK : updateSources());
     for (int i = 0; i < mPrinters.count(); ++i)
         mPrinters[i]->finishFrame();
-    result.note(mRuntime.finishCalls());
+    result.note(mRuntime.applyDeferredCalls());
     return result;
 }
 

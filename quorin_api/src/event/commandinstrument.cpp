@@ -12,7 +12,7 @@ constexpr int kMostInstances = 100; // so that an event that starts itself doesn
 
 CommandInstrumentInstance::CommandInstrumentInstance(PlaybackSystem &system, EventInstance &event,
                                                      const CommandInstrumentModel &model)
-    : InstrumentInstance(system, event, model), mSystem(system), mEvent(event)
+    : InstrumentInstance(system, event, model), mSystem(system), mEventInstance(event)
 {
 }
 
@@ -24,7 +24,7 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
     const bool sets = command().mCommand == CommandInstrumentModel::SetParameter;
     if (!sets && command().mCommand != CommandInstrumentModel::IncrementParameter)
         return ZIRK_OK;
-    const ParameterInstance *parameter = mEvent.findParameterByModel(command().mTarget);
+    const ParameterInstance *parameter = mEventInstance.findParameterByModel(command().mTarget);
     if (!parameter || !(parameter->parameterModel().mFlags & ParameterModel::Discrete))
         return ZIRK_OK;
     // For a discrete parameter the range is divided into as many equal steps as it has whole numbers.
@@ -38,7 +38,7 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
 ZIRK_RESULT CommandInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
     // A playlist's clock may stand still at mStart before the playlist begins. So the event's clock is checked, too.
-    if (mIsDone || now < mStart || mEventStart >= mEvent.timeline().playedUpTo())
+    if (mIsDone || now < mStart || mEventStart >= mEventInstance.timeline().playedUpTo())
         return ZIRK_OK;
     mIsDone = true;
     return execute();
@@ -46,7 +46,7 @@ ZIRK_RESULT CommandInstrumentInstance::updateHook(ClockTime now, ClockTime)
 
 ZIRK_RESULT CommandInstrumentInstance::execute()
 {
-    ParameterInstance *parameter = mEvent.findParameterByModel(command().mTarget);
+    ParameterInstance *parameter = mEventInstance.findParameterByModel(command().mTarget);
     switch (command().mCommand)
     {
     case CommandInstrumentModel::StopEvent:
@@ -68,7 +68,7 @@ ZIRK_RESULT CommandInstrumentInstance::stopEvents(StopMode mode)
     LocalArray<EventInstance *, 64> events; // copied, because the host may start other events in callbacks
     if (container)
         for (EventInstance *event : container->mInstances)
-            if (!event->isStopped() && !event->parentStage())
+            if (!event->isStopped() && !event->parentEvent())
                 ZIRK_TRY(events.pushBack(event));
     FirstFailure result;
     for (EventInstance *event : events)
@@ -96,11 +96,11 @@ ZIRK_RESULT CommandInstrumentInstance::startEvent()
     EventInstance *started;
     ZIRK_TRY(mSystem.createEventInstance(command().mTarget, &started));
     started->release(); // the event plays to its end without an owner
-    started->set3DAttributes(mEvent.state3D().attributes);
-    started->setListenerMask(mEvent.state3D().listenerMask);
+    started->set3DAttributes(mEventInstance.state3D().attributes);
+    started->setListenerMask(mEventInstance.state3D().listenerMask);
     mSystem.deferStart(*started); // the host is told first, and may stop the event before it starts
     if (mSystem.mHostSide)
-        ZIRK_TRY(mSystem.mHostSide->onEventStarted(*started, mEvent));
+        ZIRK_TRY(mSystem.mHostSide->onEventStarted(*started, mEventInstance));
     if (!(model->mFlags & EventModel::NoPreload))
         ZIRK_TRY(started->preloadSoundData());
     return mSystem.removeDeferredStart(*started) ? started->start() : ZIRK_OK;

@@ -24,7 +24,7 @@ private:
     const CommandInstrumentModel &command() const { return static_cast<const CommandInstrumentModel &>(mModel); }
 
     PlaybackSystem &mSystem;
-    EventInstance &mEvent;
+    EventInstance &mEventInstance;
     float mValue = 0;
     bool mIsDone = false;
 };

@@ -24,7 +24,7 @@ EventLimit EventContainer::limitFor(double start, double end)
         [&](EventInstance *event)
         {
             if (countsForLimit(*event))
-                event->planFor(start); // if this fails, the event counts until it has stopped
+                event->planAheadBySamples(start); // if this fails, the event counts until it has stopped
         });
     const auto eachRival = [&](auto step)
     {
@@ -109,7 +109,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
     mPlaying.each([&](EventInstance *event) { result.note(event->updateAudibility()); });
     // Works on a copy, as the host's callbacks may start, stop or destroy instances. The array is kept, so that a pass
     // allocates no memory.
-    DynamicArray<EventSpan> &events = mSystem.mScratch;
+    DynamicArray<EventSpan> &events = mSystem.mEventSpans;
     ZIRK_TRY(events.removeAll());
     mPlaying.each(
         [&](EventInstance *event)

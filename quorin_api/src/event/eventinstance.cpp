@@ -41,7 +41,7 @@ void EventInstance::setState(State state)
     const bool hasBegunOrEnded = (state == State::Stopped) != (mState == State::Stopped);
     mState = state;
     if (hasBegunOrEnded)
-        joinInputBus();
+        updateInputBusList();
     if (!mShadow)
         return;
     const bool isStartDeferred = state == State::Stopped && mSystem.isStartDeferred(*this);
@@ -122,7 +122,7 @@ void EventInstance::BusyScope::count(int change)
 {
     mEvent.mSystem.mStartBudget.busyScopes += change;
     for (EventInstance *event = &mEvent; event; event = event->mParent)
-        event->mBusy += change;
+        event->mBusyScopes += change;
 }
 
 // --- Starting.
@@ -132,11 +132,11 @@ void EventInstance::BusyScope::count(int change)
 // wait.
 ZIRK_RESULT EventInstance::startForHost()
 {
-    if (mSystem.mPhase != PlaybackCore::HostCalls && mBusy == 0)
+    if (mSystem.mPhase != PlaybackCore::HostCalls && mBusyScopes == 0)
         return start();
     // The seek or key-off was meant for the event as it plays now, before the restart.
-    if (mSystem.removeDeferredMoves(*this))
-        ZIRK_TRY(applyDeferredMoves());
+    if (mSystem.removeDeferredTimelineCalls(*this))
+        ZIRK_TRY(applyDeferredTimelineCalls());
     mIsHostStartPending = true;
     mSystem.deferStart(*this);
     setState(mState);
@@ -151,16 +151,16 @@ ZIRK_RESULT EventInstance::start()
         const BusyScope busy(*this);
         result.note(startNow());
     }
-    result.note(applyDeferredMoves());
+    result.note(applyDeferredTimelineCalls());
     return result;
 }
 
 ZIRK_RESULT EventInstance::startNow()
 {
-    const WorkTimer timer(*this);
+    const CPUTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
     mSystem.removeDeferredStart(*this);
-    const std::optional<SeekInPass> place = std::exchange(mLastSeek, std::nullopt);
+    const std::optional<SeekInPass> lastSeek = std::exchange(mLastSeek, std::nullopt);
     if (isCoolingDown())
     {
         if (mState == State::Stopped) // an event that plays already continues
@@ -172,19 +172,19 @@ ZIRK_RESULT EventInstance::startNow()
         return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
     }
     if (isFadingAfterStop())
-        ZIRK_TRY(endSound());
+        ZIRK_TRY(finishStop());
     bool isRestart = false;
-    bool isPlaceNew = place && place->isForNextStart;
+    bool isSeekForThisStart = lastSeek && lastSeek->isForNextStart;
     if (mState != State::Stopped)
     {
         isRestart = mState >= State::Playing;
         const int keyOffs = mDeferredKeyOffs; // key-offs that the host has made since it called start
         ZIRK_TRY(resetToStopped(true));
         mDeferredKeyOffs = keyOffs;
-        isPlaceNew |= place && place->pass == mSystem.mUpdateCounter;
+        isSeekForThisStart |= lastSeek && lastSeek->pass == mSystem.mUpdateCounter;
     }
-    if (isPlaceNew) // the seek was meant for this start, not for the previous one
-        ZIRK_TRY(mTimeline.seekTo(place->position, 0));
+    if (isSeekForThisStart) // the seek was meant for this start, not for the previous one
+        ZIRK_TRY(mTimeline.seekTo(lastSeek->position, 0));
     if (mStartPass && mKeyOffPass != mSystem.mUpdateCounter) // earlier key-offs were meant for the previous start
         mTimeline.clearKeyOffs();
     for (ParameterInstance *parameter : mParameters)
@@ -369,7 +369,7 @@ ZIRK_RESULT EventInstance::update()
 {
     if (mState == State::Stopped)
         return ZIRK_OK;
-    const WorkTimer timer(*this);
+    const CPUTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
     FirstFailure result;
     {
@@ -381,18 +381,18 @@ ZIRK_RESULT EventInstance::update()
         if (mState >= State::Playing)
             result.note(updatePlaying());
     }
-    result.note(applyDeferredMoves());
+    result.note(applyDeferredTimelineCalls());
     if (mState != State::Stopped)
         setState(mState);
-    publishFigures();
+    publishValues();
     return result;
 }
 
-void EventInstance::publishFigures()
+void EventInstance::publishValues()
 {
     if (!mShadow)
         return;
-    EventShadow::Figures &figures = mShadow->mFigures;
+    EventShadow::PublishedValues &figures = mShadow->mPublishedValues;
     figures.position = int(std::min<Ticks>(timelinePosition() / kTicksPerMs, INT32_MAX));
     figures.volume = mMasterTrack->getFinalVolume();
     figures.pitch = mMasterTrack->getFinalPitch();
@@ -404,7 +404,7 @@ void EventInstance::publishFigures()
 ZIRK_RESULT EventInstance::updatePlaying()
 {
     FirstFailure result;
-    if (mHandoverClock && mSystem.mMasterClock + mSystem.mDSPBufferLength >= mHandoverClock &&
+    if (mReplacementClock && mSystem.mMasterClock + mSystem.mDSPBufferLength >= mReplacementClock &&
         mState < State::FadingOut)
     {
         result.note(stopPlaying(StopMode_Quick));
@@ -418,7 +418,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
             result.note(resetToStopped(false));
         else
         {
-            result.note(mTimeline.hastenSeek(clock(), horizon()));
+            result.note(mTimeline.applySeekEarlier(clock(), horizon()));
             result.note(mTimeline.updateCursorPositions(clock()));
             if (mModel.scheduleDelayMode() == EventModel::Streaming) // streams open during the pause, also after a seek
             {
@@ -481,7 +481,7 @@ bool EventInstance::isScheduling() const
 bool EventInstance::hasEnded() const
 {
     const bool mayEnd = !(mModel.mFlags & EventModel::DoesNotEnd) || mIsStopping ||
-                        (mStopDelayClock && mParentClock >= mStopDelayClock);
+                        (mEarliestEndClock && mParentClock >= mEarliestEndClock);
     return mayEnd && mTriggeredInstruments.instances().isEmpty() && !mTimeLockedInstruments.isReleasing() &&
            !mTimeLockedInstruments.isPlayingOut() && mTimeline.isStopPending();
 }
@@ -503,7 +503,7 @@ bool EventInstance::isRoutedThrough(const BusInstance &bus) const
 }
 
 // The input bus lists the events that play through it, without stopped ones.
-void EventInstance::joinInputBus()
+void EventInstance::updateInputBusList()
 {
     IntrusiveList<PlayingEvent, InInputBus>::unlink(this);
     if (mState == State::Stopped)
@@ -529,10 +529,10 @@ ZIRK_RESULT EventInstance::applyMuteOfOutput()
     return result;
 }
 
-void EventInstance::forgetInputBus()
+void EventInstance::detachInputBus()
 {
     mInputBus = nullptr;
-    joinInputBus();
+    updateInputBusList();
     mOutput = nullptr; // the engine moves the event's group to another parent, with a new connection
     ZIRK::ChannelGroup *master;
     if (mIsConnected || mSystem.mSystem->getMasterChannelGroup(&master) != ZIRK_OK)
@@ -563,23 +563,23 @@ ZIRK_RESULT EventInstance::reconnectInputBus()
         return ZIRK_OK;
     ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &mInputBus));
     ZIRK_TRY(moveTo(*mInputBus->channelGroup()));
-    joinInputBus();
+    updateInputBusList();
     return countsOnBuses() ? makeRoomOnBuses({}) : ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::returnSoundsFrom(const void *memory)
+ZIRK_RESULT EventInstance::returnProgrammerSoundsFrom(const void *memory)
 {
     const BusyScope busy(*this);
     mTriggeredInstruments.destroyPlayingFrom(memory);
     mTimeLockedInstruments.destroyPlayingFrom(memory);
     FirstFailure result;
     for (EventInstance *nested : mNestedEvents) // nested events exist as long as this event is busy
-        result.note(nested->returnSoundsFrom(memory));
-    result.note(processReleaseQueue(true));
+        result.note(nested->returnProgrammerSoundsFrom(memory));
+    result.note(returnQueuedSounds(true));
     return result;
 }
 
-void EventInstance::forgetSnapshot(const SnapshotModel &model)
+void EventInstance::detachSnapshot(const SnapshotModel &model)
 {
     if (mSnapshot && &mSnapshot->snapshotModel() == &model)
         mSnapshot.reset();

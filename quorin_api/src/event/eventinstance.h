@@ -31,12 +31,12 @@ class PlaybackSystem;
 struct FullBus;
 struct InFading;
 struct InBorrowing;
-struct InDeferredMoves;
+struct InDeferredTimelineCalls;
 struct InParent;
 struct InReleased;
 struct InDeferredStarts;
 
-class EventInstance final : public Stage,
+class EventInstance final : public EventContext,
                             public PlaybackPropertyOwner,
                             public EventOwner, // owner of its nested events
                             public SparseItem,
@@ -44,7 +44,7 @@ class EventInstance final : public Stage,
                             public ListNode<EventInstance, InParent>,
                             public ListNode<EventInstance, InReleased>,
                             public ListNode<EventInstance, InDeferredStarts>,
-                            public ListNode<EventInstance, InDeferredMoves>,
+                            public ListNode<EventInstance, InDeferredTimelineCalls>,
                             public ListNode<EventInstance, InBorrowing>,
                             public ListNode<EventInstance, InFading>
 {
@@ -81,22 +81,22 @@ public:
     // Stops this event because a limit prefers another event, which will be heard in `samples` mixer samples. If the
     // host has also asked for a restart of this event in this frame, the event still restarts, and the limit then
     // decides anew.
-    ZIRK_RESULT stopForRival(double samples);
+    ZIRK_RESULT stopForOtherEvent(double samples);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
     // The next two functions wait until the host has set all parameters of this frame.
     ZIRK_RESULT keyOffForHost();
     ZIRK_RESULT seekForHost(Ticks position);
-    ZIRK_RESULT applyDeferredMoves();
+    ZIRK_RESULT applyDeferredTimelineCalls();
     ZIRK_RESULT update();
     // Once the event has stopped, it is destroyed at the end of a pass.
     void release();
     bool isReleased() const { return mIsReleased; }
     bool isFadingAfterStop() const;
     bool hasFadedOut(ClockTime mixerClock) const { return mixerClock > mFadedOutClock; }
-    ZIRK_RESULT endSound();
+    ZIRK_RESULT finishStop();
     void detachFromHost();
-    ZIRK_RESULT returnSounds(); // gives back those programmer sounds that the mixer no longer reads
+    ZIRK_RESULT returnProgrammerSounds(); // gives back those programmer sounds that the mixer no longer reads
     State state() const { return mState; }
     uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
     ZIRK_RESULT cacheClocks();
@@ -119,7 +119,7 @@ public:
     bool hasSuccessorBegun() const;
     // The clock of the parent from which on this event may end by itself, even if its model says that it never ends. 0
     // if not set.
-    ClockTime stopDelayClock() const { return mStopDelayClock; }
+    ClockTime earliestEndClock() const { return mEarliestEndClock; }
     // Whether the event, or a parent of it, will be cut off at a clock that is known already.
     bool hasPlannedCut() const { return mFadeStopClock || (mParent && mParent->hasPlannedCut()); }
     // Start and end of the event, in mixer samples from now. Nested events are planned ahead, so their start may lie in
@@ -128,7 +128,7 @@ public:
     double samplesToEnd();
     // Schedules a nested event far enough ahead to know whether it ends within `samples` mixer samples. May call the
     // host.
-    ZIRK_RESULT planFor(double samples);
+    ZIRK_RESULT planAheadBySamples(double samples);
 
     // --- Settings.
     ZIRK_RESULT setPaused(bool paused);
@@ -143,9 +143,9 @@ public:
     // at `end`. Without, it plays on, but may end by itself from that clock on. `overlap`: by how many clocks the end
     // lies after the start of the event's successor.
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade, ClockTime overlap = 0);
-    ZIRK_RESULT fadeOutAtStop();      // sets the final fade again, after the volume has changed
-    bool cancelStop(ClockTime clock); // see InstrumentInstance
-    ZIRK_RESULT overlapSuccessor();   // see InstrumentInstance::overlapSuccessor
+    ZIRK_RESULT fadeOutAtStop();          // sets the final fade again, after the volume has changed
+    bool cancelStop(ClockTime clock);     // see InstrumentInstance
+    ZIRK_RESULT crossfadeIntoSuccessor(); // see InstrumentInstance::crossfadeIntoSuccessor
     ZIRK_RESULT setVirtual(bool isVirtual);
     bool isVirtual() const { return mIsVirtual; }
     const SnapshotInstance *snapshot() const { return mSnapshot.get(); } // null unless the event is a snapshot
@@ -156,14 +156,14 @@ public:
 
     EventContainer *mContainer = nullptr;
 
-    // --- For the timeline, instruments and buses; see Stage and PlayingEvent.
+    // --- For the timeline, instruments and buses; see EventContext and PlayingEvent.
     const EventModel &eventModel() const override { return mModel; }
     EventModel &mutableModel() const { return mModel; }
     uint32_t serial() const override { return mSerial; }
     InstanceFactory &eventInstanceFactory() override { return mFactory; }
     ModulatorManager &eventModulators() override { return mModulators; }
     IntrusiveList<BusInstance, InEvent> &ownBuses() override { return mOwnBuses; }
-    Stage *parentStage() override { return mParent; }
+    EventContext *parentEvent() override { return mParent; }
     int nestingDepth() const override;
     TimelineInstance &timeline() override { return mTimeline; }
     BusInstance *masterTrack() override { return mMasterTrack; }
@@ -178,27 +178,27 @@ public:
     // Whether the event counts for the limits of buses.
     bool countsOnBuses()
     {
-        return mState >= State::PreparingToStart && mState <= State::Playing && !mIsStopping && !mHandoverClock &&
+        return mState >= State::PreparingToStart && mState <= State::Playing && !mIsStopping && !mReplacementClock &&
                !hasPlayedOut();
     }
-    void forgetInputBus(); // the bus is unloaded with its bank; the event plays on
-    void forgetSnapshot(const SnapshotModel &model);
+    void detachInputBus(); // the bus is unloaded with its bank; the event plays on
+    void detachSnapshot(const SnapshotModel &model);
     // Reconnects the input bus and global parameters that were missing, after a bank has been loaded.
     ZIRK_RESULT connectMissingParts();
     // A bank that was loaded from `memory` is being unloaded: ends instruments whose programmer sound reads from that
     // memory, and gives these sounds back to the host.
-    ZIRK_RESULT returnSoundsFrom(const void *memory);
+    ZIRK_RESULT returnProgrammerSoundsFrom(const void *memory);
 
     ClockTime clock() const override;
     // Converts a clock of the parent group to the event's own clock. Correct as long as the pitch stays the same.
-    double clockAt(ClockTime parentClock);
+    double toOwnClock(ClockTime parentClock);
     ClockTime scheduleDelay(Change change = Change::Start) const override { return mTimeline.scheduleDelay(change); }
     bool isStarted() const override { return mIsStarted; }
     bool isTimelineActive() const override { return mState >= State::Playing; }
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
     bool isClockStoppedInPass() const override;
-    bool isWaiting() const override { return mParent && !hasLoadBegun(); }
+    bool isWaitingToStart() const override { return mParent && !hasLoadBegun(); }
     Ticks timelinePosition() const override { return mDeferredSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }
     uint32_t channelPriority() const override;
@@ -227,7 +227,7 @@ public:
     void removePositionDependentEffect(EffectInstance &effect) override { mPositionDependentEffects.remove(&effect); }
 
     // --- For the timeline and instruments.
-    ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentPlace &place,
+    ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentParent &parent,
                                  Owned<InstrumentInstance> *instance) override;
     ZIRK_RESULT notifyInstrumentStopped(InstrumentInstance &instrument) override;
     ZIRK_RESULT getOrCreateSequentialPlaylistOrder(const PlaylistInstrumentModel &model,
@@ -290,18 +290,18 @@ private:
     };
 
     // Measures the CPU time of starts and updates, if PlaybackCore::mMeasuresTime is set.
-    class WorkTimer
+    class CPUTimer
     {
     public:
-        explicit WorkTimer(EventInstance &event);
-        ~WorkTimer();
+        explicit CPUTimer(EventInstance &event);
+        ~CPUTimer();
 
     private:
         EventInstance &mEvent;
         const bool mIsOn;
         uint32_t mBegin = 0;
     };
-    void addWork(uint32_t microseconds);
+    void addCPUTime(uint32_t microseconds);
 
     // --- Creation.
     ZIRK_RESULT init();
@@ -322,21 +322,21 @@ private:
     bool isWaitingForSampleData();
     ZIRK_RESULT updatePlaying();
     ZIRK_RESULT updateStopping();
-    bool tryDeferMoves();
+    bool tryDeferTimelineCalls();
     bool isScheduling() const;
     bool hasEnded() const;
-    bool isInnerHeard() const; // a nested event still plays, maybe only its effect tails
+    bool isNestedEventPlaying() const; // a nested event still plays, maybe only its effect tails
     ZIRK_RESULT stopPlaying(StopMode mode);
     ZIRK_RESULT stopWithRelease();
     ZIRK_RESULT endRelease();
     ZIRK_RESULT fadeOut();
     bool mayFadeAfterStop() const;
     ZIRK_RESULT fadeAfterStop();
-    ZIRK_RESULT beginStopping(ClockTime clock);
+    ZIRK_RESULT stopByConditions(ClockTime clock);
     ZIRK_RESULT resetToStopped(bool isRestarting);
     void setState(State state);
-    void joinInputBus();
-    void publishFigures();
+    void updateInputBusList();
+    void publishValues();
     bool willEndBefore(ClockTime parentClock);
     bool mayStartOnBuses(FullBus &full);
     ZIRK_RESULT makeRoomOnBuses(const FullBus &known);
@@ -349,7 +349,8 @@ private:
     ZIRK_RESULT hotswapTriggers();
     ZIRK_RESULT startNewInstruments(const EventModel &before);
     void removeOldTracks();
-    bool isConditioned(const ZIRK_GUID &instrument) const; // one of the event's parameters controls when it plays
+    bool
+    isControlledByParameter(const ZIRK_GUID &instrument) const; // one of the event's parameters controls when it plays
 
     // --- Settings.
     ZIRK_RESULT update3DAttributes();
@@ -373,7 +374,7 @@ private:
     ZIRK_RESULT stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel);
 
     // --- Programmer sounds. They belong to the host, and are given back only when the mixer no longer reads them.
-    struct ReleaseEntry
+    struct SoundToReturn
     {
         ZIRK_GUID instrument;
         ZIRK::Sound *sound;
@@ -382,8 +383,8 @@ private:
         String name;
     };
     template <class Call> ZIRK_RESULT callOwner(Call call);
-    bool canReleaseSound(const ReleaseEntry &entry, ClockTime now) const;
-    ZIRK_RESULT processReleaseQueue(bool flush);
+    bool canReturnSound(const SoundToReturn &entry, ClockTime now) const;
+    ZIRK_RESULT returnQueuedSounds(bool flush);
 
     PlaybackSystem &mSystem;
     EventModel &mModel;
@@ -391,7 +392,7 @@ private:
     const uint32_t mSerial;
     EventOwner *mOwner = nullptr;
     EventShadow *mShadow = nullptr;
-    bool mIsMadeByHost = false;
+    bool mIsHostEvent = false;
 
     InstanceFactory mFactory;
     ModulatorManager mModulators;
@@ -409,12 +410,12 @@ private:
     Owned<SnapshotInstance> mSnapshot;
     DynamicArray<EffectInstance *> mSideChainEffects, mPositionDependentEffects;
     DynamicArray<Owned<SequentialPlaylistOrder>> mPlaylistOrders;
-    DynamicArray<Owned<ReleaseEntry>> mReleaseQueue;
+    DynamicArray<Owned<SoundToReturn>> mSoundsToReturn;
     int mBorrowedSounds = 0;                // programmer sounds that the event has not given back yet
     ZIRK::DSPConnection *mOutput = nullptr; // connection to the input bus, while the event plays
 
     State mState = State::Stopped;
-    int mBusy = 0; // number of BusyScopes
+    int mBusyScopes = 0; // number of BusyScopes
     struct SeekInPass
     {
         uint32_t pass;
@@ -422,7 +423,8 @@ private:
         bool isForNextStart = false; // the event was about to end, so the seek applies to its next start
     };
     std::optional<SeekInPass> mLastSeek; // the last seek since the last start, if there was one
-    // Seek and key-offs that the host has asked for while they could not be carried out; see applyDeferredMoves.
+    // Seek and key-offs that the host has asked for while they could not be carried out; see
+    // applyDeferredTimelineCalls.
     std::optional<Ticks> mDeferredSeek;
     int mDeferredKeyOffs = 0;
     // The host has called start, but the event has not started yet. If the host stops the event before that, it gets
@@ -430,13 +432,13 @@ private:
     bool mIsHostStartPending = false;
     bool mIsReleased = false;
     bool mIsStarted = false;
-    bool mIsStopping = false; // its conditions are ending the event; see beginStopping
+    bool mIsStopping = false; // its conditions are ending the event; see stopByConditions
     bool mIsPaused = false;   // by the host; possible in any state, and kept when the event ends
     bool mIsVirtual = false;
     bool mIsConnected = true; // to the mixer; stopped events are disconnected, so that they cost no CPU time
     bool mHasRequestedSampleData = false;
     bool mWasFadedOut = false; // the last update found that the final fade was over
-    bool mIsIdleReported = false;
+    bool mHasReportedLongTail = false;
     bool mHasOldTracks = false; // a live update has removed tracks that are still heard
 
     uint32_t mStartCounter = 0;
@@ -445,14 +447,14 @@ private:
     uint32_t mSampleDataWaitStart = 0; // ms
     ClockTime mParentClock = 0;        // clock of the parent group
     ClockTime mStartClock = 0;
-    ClockTime mFadedOutClock = 0;                      // mixer clock at which the fade-out is over
-    ClockTime mFadeStopClock = 0, mStopDelayClock = 0; // on the parent's clock; see setDelay
-    ClockTime mHandoverClock = 0; // mixer clock at which the event that replaces this one is heard; 0: none
-    ClockTime mOverlap = 0;       // by how many clocks mFadeStopClock lies after the start of the successor
+    ClockTime mFadedOutClock = 0;                        // mixer clock at which the fade-out is over
+    ClockTime mFadeStopClock = 0, mEarliestEndClock = 0; // on the parent's clock; see setDelay
+    ClockTime mReplacementClock = 0; // mixer clock at which the event that replaces this one is heard; 0: none
+    ClockTime mOverlap = 0;          // by how many clocks mFadeStopClock lies after the start of the successor
 
     TimeUsage mTimeUsage;
     uint32_t mMixerTimeInclusive = 0;
-    uint32_t mWorkPass = 0; // the pass that mTimeUsage.update counts for
+    uint32_t mCPUTimePass = 0; // the pass that mTimeUsage.update counts for
     MemoryUsage mMemoryUsage;
 
     Event3DState mState3D;

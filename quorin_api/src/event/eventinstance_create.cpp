@@ -113,19 +113,19 @@ ZIRK_RESULT EventInstance::addParameterLayout(const Ref<ParameterLayoutModel> &i
 
 ZIRK_RESULT EventInstance::registerTriggers()
 {
-    const auto registerAll = [this](const DynamicArray<TriggerRecord> &places, bool timeLocked, bool inTransition)
+    const auto registerAll = [this](const DynamicArray<TriggerRecord> &clips, bool timeLocked, bool inTransition)
     {
-        for (const TriggerRecord &place : places)
+        for (const TriggerRecord &clip : clips)
         {
-            const bool isNew = !findTrigger(place.instrument);
+            const bool isNew = !findTrigger(clip.instrument);
             TriggerState *trigger;
-            ZIRK_TRY(getOrCreateTrigger(place.instrument, &trigger));
+            ZIRK_TRY(getOrCreateTrigger(clip.instrument, &trigger));
             if (isNew && trigger->hasConditions && isTimelineActive()) // only in a live update
                 trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(*this);
             trigger->isOnTimeline = true;
             if (!trigger->isActive())
                 trigger->isTimeLocked = timeLocked;
-            trigger->isInTransition = inTransition;
+            trigger->isOnTransitionTimeline = inTransition;
         }
         return ZIRK_OK;
     };
@@ -142,7 +142,7 @@ ZIRK_RESULT EventInstance::registerTriggers()
 
 void EventInstance::countAsHostEvent()
 {
-    mIsMadeByHost = true;
+    mIsHostEvent = true;
     ++mSystem.mHostEventCount;
 }
 
@@ -151,7 +151,7 @@ void EventInstance::assignShadow(EventShadow *shadow)
     mOwner = mShadow = shadow;
     if (mShadow)
         mShadow->setPlaybackState(getPlaybackState());
-    publishFigures();
+    publishValues();
 }
 
 EventInstance::~EventInstance()
@@ -159,7 +159,7 @@ EventInstance::~EventInstance()
     // This makes callbacks, in which the host may call anything. While the event is busy, such calls destroy neither
     // this event nor its parents.
     const BusyScope busy(*this);
-    mSystem.mHostEventCount -= mIsMadeByHost;
+    mSystem.mHostEventCount -= mIsHostEvent;
     if (mShadow)
         mShadow->unlink();
     mSystem.removeDeferredStart(*this);
@@ -247,8 +247,8 @@ namespace
 class InstrumentMaker
 {
 public:
-    InstrumentMaker(PlaybackSystem &system, EventInstance &event, const InstrumentPlace &place)
-        : mSystem(system), mEvent(event), mPlace(place)
+    InstrumentMaker(PlaybackSystem &system, EventInstance &event, const InstrumentParent &parent)
+        : mSystem(system), mEvent(event), mParent(parent)
     {
     }
 
@@ -275,7 +275,7 @@ public:
                                                                instance);
         case ModelType::EventInstrument:
             return EventInstrumentInstance::create(mSystem, mEvent, static_cast<const EventInstrumentModel &>(model),
-                                                   mPlace, instance);
+                                                   mParent, instance);
         case ModelType::CommandInstrument:
             if (static_cast<const CommandInstrumentModel &>(model).mCommand > CommandInstrumentModel::StartEvent)
                 return ZIRK_OK;
@@ -283,7 +283,7 @@ public:
                 make<CommandInstrumentInstance>(mSystem, mEvent, static_cast<const CommandInstrumentModel &>(model)),
                 instance);
         default:
-            return finish(make<SilenceInstrumentInstance>(mSystem, mEvent, model, mPlace), instance);
+            return finish(make<SilenceInstrumentInstance>(mSystem, mEvent, model, mParent), instance);
         }
     }
 
@@ -300,7 +300,7 @@ private:
     ZIRK_RESULT createSource(const InstrumentModel &model, Owned<PlayedResource> resource,
                              Owned<InstrumentInstance> *instance)
     {
-        return finish(make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mPlace, std::move(resource)),
+        return finish(make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mParent, std::move(resource)),
                       instance);
     }
 
@@ -340,11 +340,11 @@ private:
         ZIRK_TRY(mEvent.getOrCreateSequentialPlaylistOrder(model, &order));
         ZIRK::ChannelGroup *group;
         ZIRK_TRY(mSystem.mSystem->createChannelGroup("PlaylistInstrument", &group));
-        Owned<Instance> made = make<Instance>(mSystem, mEvent, model, mPlace, group, *order);
+        Owned<Instance> made = make<Instance>(mSystem, mEvent, model, mParent, group, *order);
         if (!made)
             group->release();
         ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-        ZIRK_TRY(addGroupWithSubsampleStart(*mPlace.group, *group));
+        ZIRK_TRY(addGroupWithSubsampleStart(*mParent.group, *group));
         ZIRK_TRY(group->setPaused(true));
         ZIRK_TRY(made->init());
         return finish(std::move(made), instance);
@@ -352,13 +352,13 @@ private:
 
     PlaybackSystem &mSystem;
     EventInstance &mEvent;
-    const InstrumentPlace &mPlace;
+    const InstrumentParent &mParent;
 };
 
 // The effect uses the modulators of the instrument, so the instrument is made first.
 ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Owned<InstrumentInstance> *instance)
 {
-    auto made = make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mPlace, nullptr);
+    auto made = make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mParent, nullptr);
     ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
     Owned<EffectInstance> effect;
     if (const ZIRK_RESULT result =
@@ -383,14 +383,14 @@ int EventInstance::nestingDepth() const
     return mInstrument ? mInstrument->nestingDepth() + 1 : 0;
 }
 
-ZIRK_RESULT EventInstance::createInstrument(const InstrumentModel &model, const InstrumentPlace &place,
+ZIRK_RESULT EventInstance::createInstrument(const InstrumentModel &model, const InstrumentParent &parent,
                                             Owned<InstrumentInstance> *instance)
 {
     constexpr int kDeepestNesting = 32; // for events and playlists that contain themselves
-    const bool hasRoom = place.depth < kDeepestNesting && mSystem.hasRoomForInstrument();
+    const bool hasRoom = parent.depth < kDeepestNesting && mSystem.hasRoomForInstrument();
     ++mSystem.mStartBudget.instrumentStarts;
     if (hasRoom)
-        ZIRK_TRY(InstrumentMaker(mSystem, *this, place).create(model, instance));
+        ZIRK_TRY(InstrumentMaker(mSystem, *this, parent).create(model, instance));
     else
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "createInstrument",
                  "Instrument %s is not played: it contains itself, or there are too many.\n", IDText(model.mID).text);

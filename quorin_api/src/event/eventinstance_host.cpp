@@ -38,22 +38,22 @@ ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, c
                                                   int subsound)
 {
     --mBorrowedSounds;
-    Owned<ReleaseEntry> entry = make<ReleaseEntry>(instrument, sound, subsound);
+    Owned<SoundToReturn> entry = make<SoundToReturn>(instrument, sound, subsound);
     const bool canWait =
-        entry && entry->name.set(name) == ZIRK_OK && mReleaseQueue.reserve(mReleaseQueue.count() + 1) == ZIRK_OK;
-    if (!canWait || canReleaseSound(*entry, mSystem.mMasterClock))
+        entry && entry->name.set(name) == ZIRK_OK && mSoundsToReturn.reserve(mSoundsToReturn.count() + 1) == ZIRK_OK;
+    if (!canWait || canReturnSound(*entry, mSystem.mMasterClock))
         return callOwner([&](EventOwner &owner)
                          { return owner.destroyProgrammerSound(instrument, name, sound, subsound); });
     entry->clock = mSystem.mMasterClock + 2 * ClockTime(mSystem.mDSPBufferLength);
-    mReleaseQueue.pushBack();
-    mReleaseQueue.last() = std::move(entry);
+    mSoundsToReturn.pushBack();
+    mSoundsToReturn.last() = std::move(entry);
     return IntrusiveList<EventInstance, InBorrowing>::isLinked(this) ? ZIRK_OK
                                                                      : mSystem.mBorrowingEvents.pushBack(this);
 }
 
 // Whether a sound may be given back to the host. A stream must be at rest. For a sample, the mixer must have finished
 // all blocks that may read from it.
-bool EventInstance::canReleaseSound(const ReleaseEntry &entry, ClockTime now) const
+bool EventInstance::canReturnSound(const SoundToReturn &entry, ClockTime now) const
 {
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
     entry.sound->getOpenState(&state, nullptr, nullptr, nullptr);
@@ -66,26 +66,26 @@ bool EventInstance::canReleaseSound(const ReleaseEntry &entry, ClockTime now) co
     return mode & ZIRK_CREATESTREAM ? state == ZIRK_OPENSTATE_READY : entry.clock && now >= entry.clock;
 }
 
-ZIRK_RESULT EventInstance::returnSounds()
+ZIRK_RESULT EventInstance::returnProgrammerSounds()
 {
-    const ZIRK_RESULT result = processReleaseQueue(false);
-    if (mReleaseQueue.isEmpty())
+    const ZIRK_RESULT result = returnQueuedSounds(false);
+    if (mSoundsToReturn.isEmpty())
         IntrusiveList<EventInstance, InBorrowing>::unlink(this);
     return result;
 }
 
-ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)
+ZIRK_RESULT EventInstance::returnQueuedSounds(bool flush)
 {
     FirstFailure result;
-    for (int i = 0; i < mReleaseQueue.count();)
+    for (int i = 0; i < mSoundsToReturn.count();)
     {
-        if (!flush && !canReleaseSound(*mReleaseQueue[i], mSystem.mMasterClock))
+        if (!flush && !canReturnSound(*mSoundsToReturn[i], mSystem.mMasterClock))
         {
             ++i;
             continue;
         }
-        const Owned<ReleaseEntry> entry = std::move(mReleaseQueue[i]);
-        mReleaseQueue.removeAt(i);
+        const Owned<SoundToReturn> entry = std::move(mSoundsToReturn[i]);
+        mSoundsToReturn.removeAt(i);
         result.note(callOwner(
             [&](EventOwner &owner) {
                 return owner.destroyProgrammerSound(entry->instrument, entry->name.text(), entry->sound,
@@ -99,7 +99,7 @@ ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)
 
 ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
 {
-    publishFigures(); // the host may read them in the callback
+    publishValues(); // the host may read them in the callback
     return callOwner([&](EventOwner &owner) { return owner.onEventCallback(type, parameter); });
 }
 
@@ -144,11 +144,11 @@ void EventInstance::detachFromHost()
 {
     if (mShadow)
         mShadow->unlink();
-    if (!mReleaseQueue.isEmpty())
+    if (!mSoundsToReturn.isEmpty())
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "flushReleaseQueue",
                  "Event instance has programmer sounds pending release, update thread will be blocked until programmer "
                  "sounds are released.\n");
-    processReleaseQueue(true);
+    returnQueuedSounds(true);
     if (mMasterTrack)
         reportPlugins(*mMasterTrack, false);
     fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED, nullptr);

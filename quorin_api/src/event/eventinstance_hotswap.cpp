@@ -19,10 +19,10 @@ enum class Placement
 // How an event comes to play an instrument.
 Placement findPlacement(const ZIRK_GUID &instrument, const EventModel &event, const TimelineModel &timeline)
 {
-    const auto isOn = [&](const DynamicArray<TriggerRecord> &places)
+    const auto isOn = [&](const DynamicArray<TriggerRecord> &clips)
     {
-        return std::any_of(places.begin(), places.end(),
-                           [&](const TriggerRecord &place) { return place.instrument == instrument; });
+        return std::any_of(clips.begin(), clips.end(),
+                           [&](const TriggerRecord &clip) { return clip.instrument == instrument; });
     };
     if (isOn(timeline.triggered()))
         return Placement::Triggered;
@@ -61,7 +61,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     const TimelineModel &timeline = mTimeline.timelineModel(), *timelineBefore = lookup.oldVersion(timeline);
     for (TriggerState *trigger : mTriggers)
     {
-        trigger->isOnTimeline = trigger->isInTransition = false;
+        trigger->isOnTimeline = trigger->isOnTransitionTimeline = false;
         const ZIRK_GUID id = trigger->model->mID;
         const Placement was = findPlacement(id, before ? *before : mModel, timelineBefore ? *timelineBefore : timeline);
         const Placement now = findPlacement(id, mModel, timeline);
@@ -71,7 +71,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
         // twice.
         result.note(mTriggeredInstruments.cutInstrumentsForModel(id));
         result.note(mTimeLockedInstruments.cutInstrumentsForModel(id));
-        trigger->slots[kMainSlot] = trigger->slots[kLeavingSlot] = {};
+        trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
     }
     result.note(registerTriggers());
     result.note(mTimeline.hotswapModels(lookup, horizon()));
@@ -99,7 +99,7 @@ ZIRK_RESULT EventInstance::changeInputBus()
     BusInstance *bus;
     ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &bus));
     BusInstance *const before = std::exchange(mInputBus, bus);
-    joinInputBus();
+    updateInputBusList();
     const ZIRK_RESULT result = moveTo(*mInputBus->channelGroup());
     // Only now, because the destruction of a group changes the clocks of the groups in it.
     mSystem.relinquishBusInstance(before);
@@ -202,7 +202,7 @@ ZIRK_RESULT EventInstance::startNewInstruments(const EventModel &before)
     return result;
 }
 
-bool EventInstance::isConditioned(const ZIRK_GUID &instrument) const
+bool EventInstance::isControlledByParameter(const ZIRK_GUID &instrument) const
 {
     for (const ParameterLayoutInstance *layout : mLayouts)
         if (layout->layoutModel().mInstruments.contains(instrument))
@@ -219,7 +219,8 @@ ZIRK_RESULT EventInstance::hotswapTriggers()
         TriggerState *next = mTriggers.next(trigger);
         const InstrumentModel &model = *trigger->model;
         const bool startsWithEvent = mModel.mInstruments.contains(model.mID);
-        if (!trigger->isOnTimeline && !startsWithEvent && (trigger->startsWithEvent || !isConditioned(model.mID)))
+        if (!trigger->isOnTimeline && !startsWithEvent &&
+            (trigger->startsWithEvent || !isControlledByParameter(model.mID)))
         {
             result.note(mTriggeredInstruments.cutInstrumentsForModel(model.mID));
             result.note(mTimeLockedInstruments.cutInstrumentsForModel(model.mID));
@@ -229,7 +230,7 @@ ZIRK_RESULT EventInstance::hotswapTriggers()
             continue;
         }
         if (!trigger->isOnTimeline)
-            trigger->slots[kMainSlot] = trigger->slots[kLeavingSlot] = {};
+            trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
         const bool hasConditions = !model.mConditions.isEmpty();
         if (hasConditions && !std::exchange(trigger->hasConditions, true))
             trigger->areConditionsMet = isTimelineActive(); // the instrument has played without conditions until now

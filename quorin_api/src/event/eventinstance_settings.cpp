@@ -14,7 +14,7 @@
 ZIRK_RESULT EventInstance::setVolume(float volume)
 {
     ZIRK_TRY(mMasterTrack->setVolume(volume));
-    publishFigures(); // the regular update skips stopped events, but the host may read the new volume
+    publishValues(); // the regular update skips stopped events, but the host may read the new volume
     return ZIRK_OK;
 }
 
@@ -28,7 +28,7 @@ ZIRK_RESULT EventInstance::setAPIPitch(float pitch)
     if (std::exchange(mAPIPitch, pitch) == pitch)
         return ZIRK_OK;
     ZIRK_TRY(applyPitch());
-    publishFigures();
+    publishValues();
     return ZIRK_OK;
 }
 
@@ -115,13 +115,13 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade, C
     if (end && fade)
     {
         constexpr double kRounding = 2; // between the event's clock and the parent's
-        mTimeline.mCutClock = saturate<ClockTime>(clockAt(end) - kRounding);
+        mTimeline.mCutClock = saturate<ClockTime>(toOwnClock(end) - kRounding);
         mFadeStopClock = end;
         ZIRK_TRY(fadeOutAtStop());
     }
     else if (end)
     {
-        mStopDelayClock = end; // from there on the event may end by itself
+        mEarliestEndClock = end; // from there on the event may end by itself
         end = 0;
     }
     return group->setDelay(start, end, true);
@@ -137,9 +137,9 @@ ZIRK_RESULT EventInstance::fadeOutAtStop()
 bool EventInstance::cancelStop(ClockTime clock)
 {
     const ClockTime cut = mFadeStopClock;
-    if (mIsStopping || std::max(cut, mStopDelayClock) <= clock)
+    if (mIsStopping || std::max(cut, mEarliestEndClock) <= clock)
         return false;
-    mFadeStopClock = mStopDelayClock = 0;
+    mFadeStopClock = mEarliestEndClock = 0;
     mTimeline.mCutClock = TimelineInstance::kNeverCut;
     if (!cut)
         return true;
@@ -149,7 +149,7 @@ bool EventInstance::cancelStop(ClockTime clock)
            group->removeFadePoints(cut - std::min(cut, kFadeClocks), cut) == ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::overlapSuccessor()
+ZIRK_RESULT EventInstance::crossfadeIntoSuccessor()
 {
     const ClockTime stop = mFadeStopClock;
     if (!stop)
@@ -162,11 +162,11 @@ ZIRK_RESULT EventInstance::overlapSuccessor()
     ZIRK_TRY(setDelay(start, stop + kFadeClocks, true, kFadeClocks));
     mTimeline.mCutClock = cut;
     for (InstrumentInstanceManager *manager : {&mTimeLockedInstruments, &mTriggeredInstruments})
-        manager->cancelFrom(saturate<ClockTime>(clockAt(stop))); // the successor plays from there on
+        manager->cancelFrom(saturate<ClockTime>(toOwnClock(stop))); // the successor plays from there on
     return ZIRK_OK;
 }
 
-double EventInstance::clockAt(ClockTime parentClock)
+double EventInstance::toOwnClock(ClockTime parentClock)
 {
     ClockTime start = 0;
     mMasterTrack->channelGroup()->getDelay(&start, nullptr);
@@ -178,7 +178,7 @@ ZIRK_RESULT EventInstance::planUpTo(ClockTime parentClock)
 {
     const BusyScope busy(*this);
     constexpr ClockTime kBehind = 2; // so that an end at exactly that clock is found
-    const ClockTime own = saturate<ClockTime>(clockAt(parentClock)) + kBehind;
+    const ClockTime own = saturate<ClockTime>(toOwnClock(parentClock)) + kBehind;
     if (!isTimelineActive())
         return ZIRK_OK;
     ZIRK_TRY(mTimeline.planAhead(std::max(horizon(), own)));
@@ -193,7 +193,7 @@ bool EventInstance::willEndBefore(ClockTime parentClock)
     if (!isTimelineActive() || planUpTo(parentClock) != ZIRK_OK || mTimeLockedInstruments.hasRelease())
         return false;
     const EndTime end = getEndTime();
-    return end.state == EndTime::Known && double(end.clock) <= clockAt(parentClock);
+    return end.state == EndTime::Known && double(end.clock) <= toOwnClock(parentClock);
 }
 
 // --- Properties.
@@ -326,16 +326,16 @@ ZIRK_RESULT EventInstance::addPositionDependentEffect(EffectInstance &effect)
 ZIRK_RESULT EventInstance::sendPosition(std::span<EffectInstance *const> effects) const
 {
     const Listeners &listeners = mSystem.mListeners;
-    const ZIRK_3D_ATTRIBUTES &place = mState3D.attributes;
+    const ZIRK_3D_ATTRIBUTES &attributes = mState3D.attributes;
     ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI all = {};
-    all.absolute = place;
+    all.absolute = attributes;
     float closest = FLT_MAX;
     bool isHeard = listeners.count() == 1; // at least one listener has a weight; a single one always counts
     for (int i = 0; i < listeners.count(); ++i)
         if (mState3D.listenerMask >> i & 1)
         {
             ZIRK_3D_ATTRIBUTES &relative = all.relative[all.numlisteners];
-            relative = calculateListenerRelativeAttributes(listeners[i], place, mSystem.mRightHanded);
+            relative = calculateListenerRelativeAttributes(listeners[i], attributes, mSystem.mRightHanded);
             all.weight[all.numlisteners++] = listeners[i].weight;
             closest = std::min(closest, dot(relative.position, relative.position));
             isHeard |= listeners[i].weight > 0;
@@ -347,7 +347,7 @@ ZIRK_RESULT EventInstance::sendPosition(std::span<EffectInstance *const> effects
                  "Event has a listener mask with no active listeners.\n");
     // If there are several listeners, a unit that supports only one gets a position straight ahead, at the distance of
     // the closest listener.
-    ZIRK_DSP_PARAMETER_3DATTRIBUTES one = {all.relative[0], place};
+    ZIRK_DSP_PARAMETER_3DATTRIBUTES one = {all.relative[0], attributes};
     if (all.numlisteners != 1)
         one.relative = {{0, 0, std::sqrt(closest)}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
     for (EffectInstance *effect : effects)
@@ -363,15 +363,15 @@ ZIRK_RESULT EventInstance::reset3DProperties()
 
 ZIRK_RESULT EventInstance::update3DAttributes()
 {
-    const ZIRK_3D_ATTRIBUTES &place = mState3D.attributes;
+    const ZIRK_3D_ATTRIBUTES &attributes = mState3D.attributes;
     if (!mPositionDependentEffects.isEmpty())
         ZIRK_TRY(sendPosition({mPositionDependentEffects.begin(), mPositionDependentEffects.end()}));
     ZIRK_TRY(updateDoppler());
     mListenerDistance = -1;
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->updateBuiltInValue(mState3D, getMinimumDistance(), getMaximumDistance()));
-    ZIRK_TRY(mTimeLockedInstruments.set3DAttributes(place));
-    ZIRK_TRY(mTriggeredInstruments.set3DAttributes(place));
+    ZIRK_TRY(mTimeLockedInstruments.set3DAttributes(attributes));
+    ZIRK_TRY(mTriggeredInstruments.set3DAttributes(attributes));
     mState3D.hasChanged = false;
     mLastListenerDistance = listenerDistance();
     return ZIRK_OK;

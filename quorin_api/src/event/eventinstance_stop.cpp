@@ -8,7 +8,7 @@
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 
-bool EventInstance::isInnerHeard() const
+bool EventInstance::isNestedEventPlaying() const
 {
     for (const EventInstance *inner : mNestedEvents)
         if (inner->isTimelineActive())
@@ -20,7 +20,7 @@ ZIRK_RESULT EventInstance::updateStopping()
 {
     if (mState == State::Releasing && isReleaseOver())
         ZIRK_TRY(endRelease());
-    if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock && !isInnerHeard())
+    if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock && !isNestedEventPlaying())
         // Effects that stand still have no tail to wait for.
         setState(isPausing() || isClockStopped() ? State::Finishing : State::WaitingForIdle);
     if (mState == State::WaitingForIdle)
@@ -32,21 +32,21 @@ ZIRK_RESULT EventInstance::updateStopping()
         const float waited = mSystem.mRate.toSeconds(clocksBetween(mFadedOutClock, mSystem.mMasterClock));
         if (idle || mMasterTrack->getFinalVolume() == 0)
             setState(State::Finishing);
-        else if (waited >= 12 && !std::exchange(mIsIdleReported, true)) // silent units count as idle by then
+        else if (waited >= 12 && !std::exchange(mHasReportedLongTail, true)) // silent units count as idle by then
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "update",
                      "Event %s has waited %.1f seconds for DSP graph to go idle - check for plugins that may be "
                      "keeping it active\n",
                      IDText(mModel.mID).text, double(waited));
     }
-    if (mState == State::Finishing && mReleaseQueue.isEmpty())
+    if (mState == State::Finishing && mSoundsToReturn.isEmpty())
         ZIRK_TRY(resetToStopped(false));
     return ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
-    if (mSystem.removeDeferredMoves(*this))
-        ZIRK_TRY(applyDeferredMoves());
+    if (mSystem.removeDeferredTimelineCalls(*this))
+        ZIRK_TRY(applyDeferredTimelineCalls());
     mSystem.removeDeferredStart(*this);
     const bool wasHostStartPending = std::exchange(mIsHostStartPending, false);
     return wasHostStartPending && mState == State::Stopped ? refuseStart() : stopPlaying(mode);
@@ -65,7 +65,7 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
         else if (isPausing() && mode == StopMode_AllowFadeOut)
             mode = StopMode_Quick;
     }
-    if (mBusy > 0 && mode == StopMode_Immediate) // the event is in the midst of its work on instruments
+    if (mBusyScopes > 0 && mode == StopMode_Immediate) // the event is in the midst of its work on instruments
         mode = StopMode_AtNextUpdate;
     const BusyScope busy(*this);
     switch (mode)
@@ -73,7 +73,7 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
     case StopMode_AllowFadeOut:
         if (mState != State::Playing)
             return ZIRK_OK;
-        return mModel.mFlags & EventModel::StopsByConditions ? beginStopping(clock() + scheduleDelay() + kFadeClocks)
+        return mModel.mFlags & EventModel::StopsByConditions ? stopByConditions(clock() + scheduleDelay() + kFadeClocks)
                                                              : stopWithRelease();
     case StopMode_Quick:
         return fadeOut();
@@ -157,7 +157,7 @@ ZIRK_RESULT EventInstance::fadeAfterStop()
     return mSystem.mFadingEvents.pushBack(this);
 }
 
-ZIRK_RESULT EventInstance::endSound()
+ZIRK_RESULT EventInstance::finishStop()
 {
     IntrusiveList<EventInstance, InFading>::unlink(this);
     ZIRK_TRY(connectOutput(false));
@@ -171,7 +171,7 @@ ZIRK_RESULT EventInstance::endSound()
 
 // Ends the event by its conditions. Instruments whose conditions ask whether the event is stopping begin or end now,
 // and release envelopes start.
-ZIRK_RESULT EventInstance::beginStopping(ClockTime clock)
+ZIRK_RESULT EventInstance::stopByConditions(ClockTime clock)
 {
     if (std::exchange(mIsStopping, true))
         return ZIRK_OK;
@@ -188,7 +188,7 @@ ZIRK_RESULT EventInstance::beginStopping(ClockTime clock)
 
 ZIRK_RESULT EventInstance::instrumentStopped(ClockTime clock)
 {
-    return mModel.mFlags & EventModel::StopsByConditions ? beginStopping(clock) : mModulators.stop(clock);
+    return mModel.mFlags & EventModel::StopsByConditions ? stopByConditions(clock) : mModulators.stop(clock);
 }
 
 // Every way back to State::Stopped leads through here. `isRestarting`: the event starts again at once, so the host gets
@@ -209,7 +209,7 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
         trigger->instanceCount = 0;
         trigger->startsWithEvent = false;
         trigger->areConditionsMet = false;
-        trigger->slots[kMainSlot] = trigger->slots[kLeavingSlot] = {};
+        trigger->slots[kMainSlot] = trigger->slots[kSourceSlot] = {};
     }
     mModulators.stop(clock());
     for (ParameterLayoutInstance *layout : mLayouts)
@@ -225,12 +225,12 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     mIsStopping = mWasFadedOut = false;
     mDeferredSeek.reset();
     mDeferredKeyOffs = 0;
-    mFadeStopClock = mStopDelayClock = mHandoverClock = 0;
+    mFadeStopClock = mEarliestEndClock = mReplacementClock = 0;
     if (!isRestarting)
         mIsVirtual = false; // the next start reports to the host anew whether the event is virtual
     setState(State::Stopped);
     if (!fades)
-        result.note(endSound());
+        result.note(finishStop());
     if (mContainer)
         mContainer->onStopped(*this);
     if (!isRestarting)

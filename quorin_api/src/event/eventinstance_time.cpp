@@ -10,10 +10,10 @@
 // --- Seeks and key-offs.
 
 // The host may call this in a callback while the timeline is being updated. The key-off or seek then waits until that
-// update is done; see applyDeferredMoves.
+// update is done; see applyDeferredTimelineCalls.
 ZIRK_RESULT EventInstance::keyOff()
 {
-    if ((mBusy > 0 && isTimelineActive()) || mSystem.isStartDeferred(*this))
+    if ((mBusyScopes > 0 && isTimelineActive()) || mSystem.isStartDeferred(*this))
     {
         ++mDeferredKeyOffs;
         return ZIRK_OK;
@@ -28,10 +28,10 @@ ZIRK_RESULT EventInstance::keyOff()
 ZIRK_RESULT EventInstance::seekTo(Ticks position)
 {
     mLastSeek = {mSystem.mUpdateCounter, position};
-    if (mBusy > 0 && isTimelineActive())
+    if (mBusyScopes > 0 && isTimelineActive())
     {
         mDeferredSeek = position;
-        publishFigures();
+        publishValues();
         return ZIRK_OK;
     }
     if (isTimelineActive() && !isScheduling())
@@ -41,23 +41,24 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
     }
     const BusyScope busy(*this);
     const ZIRK_RESULT result = mTimeline.seekTo(position, horizon());
-    publishFigures();
+    publishValues();
     return result;
 }
 
 // Seeks and key-offs wait for all host calls of the frame, because parameters that are set in the same frame may decide
 // where the timeline continues. Returns false if there is no need to wait.
-bool EventInstance::tryDeferMoves()
+bool EventInstance::tryDeferTimelineCalls()
 {
-    if (mSystem.mPhase != PlaybackCore::HostCalls || mBusy > 0 || !isTimelineActive() || mSystem.isStartDeferred(*this))
+    if (mSystem.mPhase != PlaybackCore::HostCalls || mBusyScopes > 0 || !isTimelineActive() ||
+        mSystem.isStartDeferred(*this))
         return false;
-    mSystem.deferMoves(*this);
+    mSystem.deferTimelineCalls(*this);
     return true;
 }
 
 ZIRK_RESULT EventInstance::keyOffForHost()
 {
-    if (!tryDeferMoves())
+    if (!tryDeferTimelineCalls())
         return keyOff();
     ++mDeferredKeyOffs;
     return ZIRK_OK;
@@ -66,17 +67,17 @@ ZIRK_RESULT EventInstance::keyOffForHost()
 ZIRK_RESULT EventInstance::seekForHost(Ticks position)
 {
     // Key-offs that were made before the seek were meant for the old position.
-    if (mDeferredKeyOffs > 0 && mSystem.removeDeferredMoves(*this))
-        ZIRK_TRY(applyDeferredMoves());
-    if (!tryDeferMoves())
+    if (mDeferredKeyOffs > 0 && mSystem.removeDeferredTimelineCalls(*this))
+        ZIRK_TRY(applyDeferredTimelineCalls());
+    if (!tryDeferTimelineCalls())
         return seekTo(position);
     mLastSeek = {mSystem.mUpdateCounter, position};
     mDeferredSeek = position;
-    publishFigures();
+    publishValues();
     return ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::applyDeferredMoves()
+ZIRK_RESULT EventInstance::applyDeferredTimelineCalls()
 {
     FirstFailure result;
     if (const std::optional<Ticks> position = std::exchange(mDeferredSeek, std::nullopt))
@@ -113,7 +114,7 @@ bool EventInstance::hasPlayedOut()
 
 bool EventInstance::isAboutToEnd() const
 {
-    return mHandoverClock || (mFadeStopClock && mParentClock + kFadeClocks >= mFadeStopClock) ||
+    return mReplacementClock || (mFadeStopClock && mParentClock + kFadeClocks >= mFadeStopClock) ||
            (mParent && mParent->isAboutToEnd());
 }
 
@@ -203,17 +204,17 @@ double EventInstance::samplesToEnd()
     return left;
 }
 
-ZIRK_RESULT EventInstance::planFor(double samples)
+ZIRK_RESULT EventInstance::planAheadBySamples(double samples)
 {
     return mInstrument ? planUpTo(ParentClock(mMasterTrack->channelGroup()).after(samples)) : ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::stopForRival(double samples)
+ZIRK_RESULT EventInstance::stopForOtherEvent(double samples)
 {
     if (samples <= samplesToStart() || isClockStopped())
         return stopPlaying(StopMode_Quick);
     if (mInstrument)
         return mInstrument->setStopTime(ParentClock(mMasterTrack->channelGroup()).after(samples), true);
-    mHandoverClock = mSystem.mMasterClock + saturate<uint32_t>(samples);
+    mReplacementClock = mSystem.mMasterClock + saturate<uint32_t>(samples);
     return ZIRK_OK;
 }

@@ -86,9 +86,9 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     // An instrument that had ended when the timeline halted doesn't play again after the halt. But a jump may lead back
     // to a position where the instrument is heard.
     constexpr int64_t kRounding = 1;
-    const int64_t passed = int64_t(begin) - scheduler.mPlaceStart;
-    const bool isBehindHalt = passed + kRounding >= int64_t(state.visit.end) - state.visit.placeStart;
-    state = {{begin, TriggerState::Visit::kOpen, scheduler.mPlaceStart}, state.visit};
+    const int64_t passed = int64_t(begin) - scheduler.mClipStart;
+    const bool isBehindHalt = passed + kRounding >= int64_t(state.visit.end) - state.visit.clipStart;
+    state = {{begin, TriggerState::Visit::kEndUnknown, scheduler.mClipStart}, state.visit};
     if (!trigger->mayPlay() || (isBehindHalt && state.previous.hadEnded))
         return ZIRK_OK;
     Scheduler own = scheduler;
@@ -116,10 +116,10 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
     if (!state.isActive())
         return ZIRK_OK;
     state.visit.end = clock;
-    const bool wasStopped = std::exchange(state.wasStopped, false);
+    const bool wasStoppedByConditions = std::exchange(state.wasStoppedByConditions, false);
     if (trigger->mayPlay() || timeLocked)
         return stopInstruments(*trigger, clock, slot, false);
-    if (wasStopped) // its conditions have stopped the instrument already; planned instances must not begin
+    if (wasStoppedByConditions) // its conditions have stopped the instrument already; planned instances must not begin
         managerOf(*trigger).cancelPendingInstruments(*trigger, slot, clock);
     return ZIRK_OK;
 }
@@ -138,8 +138,8 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
             bool hasInstance = false;
             for (const InstrumentInstance *instance : trigger->instances)
                 hasInstance |= instance->isActive();
-            const ClockTime remainingDelay = trigger->wantedStart - std::min(clock, trigger->wantedStart);
-            slot = isHalt ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.placeStart, isOver, hasInstance,
+            const ClockTime remainingDelay = trigger->unquantizedStart - std::min(clock, trigger->unquantizedStart);
+            slot = isHalt ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.clipStart, isOver, hasInstance,
                                                 remainingDelay}}
                           : TriggerState::Slot{};
             // An instrument may begin in the last tick before the halt, and so on the same sample as the halt. It has
@@ -157,7 +157,7 @@ void EventInstance::cancelHalt(ClockTime clock)
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot];
             trigger->isTimeLocked && slot.visit.end == clock &&
             mTimeLockedInstruments.cancelHalt(*trigger, kMainSlot, clock))
-            slot.visit.end = TriggerState::Visit::kOpen;
+            slot.visit.end = TriggerState::Visit::kEndUnknown;
 }
 
 ZIRK_RESULT EventInstance::truncateTriggers(ClockTime clock)
@@ -165,7 +165,7 @@ ZIRK_RESULT EventInstance::truncateTriggers(ClockTime clock)
     FirstFailure result;
     for (TriggerState *trigger : mTriggers)
         if (trigger->isOnTimeline)
-            for (const TimelineSlot slot : {kMainSlot, kLeavingSlot})
+            for (const TimelineSlot slot : {kMainSlot, kSourceSlot})
             {
                 bool wasCancelled = false;
                 result.note(managerOf(*trigger).truncateAt(*trigger, slot, clock, &wasCancelled));
@@ -180,9 +180,9 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
     {
-        TriggerState::Slot &slot = trigger->slots[kMainSlot], &leaving = trigger->slots[kLeavingSlot];
+        TriggerState::Slot &slot = trigger->slots[kMainSlot], &leaving = trigger->slots[kSourceSlot];
         TriggerState::Visit &visit = slot.visit;
-        // Something was planned that won't happen any more: a transition that moves the instrument to kLeavingSlot, or
+        // Something was planned that won't happen any more: a transition that moves the instrument to kSourceSlot, or
         // a second visit of the timeline to the instrument's place.
         const bool wasToLeave = leaving.movedAt && leaving.movedAt >= clock;
         const bool wasToReturn = visit.begin >= clock && slot.previous.end > clock;
@@ -192,14 +192,14 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
             slot = {wasToLeave ? std::exchange(leaving, {}).visit : slot.previous};
         }
         for (InstrumentInstance *instance : trigger->instances)
-            instance->cancelTransition(clock);
+            instance->cancelPlannedTransition(clock);
         if (!trigger->isOnTimeline || slot.isActive())
             continue;
         // The instrument is over, because it has played to its own end.
         const bool isOver = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end;
         const bool playsOn = trigger->mayPlay() && managerOf(*trigger).cancelStops(*trigger, kMainSlot, clock);
         if (playsOn || isOver)
-            visit.end = TriggerState::Visit::kOpen;
+            visit.end = TriggerState::Visit::kEndUnknown;
     }
 }
 
@@ -225,8 +225,8 @@ ZIRK_RESULT EventInstance::moveTriggersToTransition(ClockTime clock)
     for (TriggerState *trigger : mTriggers)
         if (trigger->slots[kMainSlot].isActive())
         {
-            trigger->slots[kLeavingSlot] = std::exchange(trigger->slots[kMainSlot], {});
-            trigger->slots[kLeavingSlot].movedAt = clock;
+            trigger->slots[kSourceSlot] = std::exchange(trigger->slots[kMainSlot], {});
+            trigger->slots[kSourceSlot].movedAt = clock;
             if (!trigger->isTimeLocked)
                 mTriggeredInstruments.enterTransition(*trigger, clock);
         }
@@ -268,23 +268,23 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     const ClockTime when = std::max(clock, this->clock());
     if (!isMet)
     {
-        for (const TimelineSlot slot : {kMainSlot, kLeavingSlot})
+        for (const TimelineSlot slot : {kMainSlot, kSourceSlot})
         {
             // The timeline is planned ahead. So the end of the instrument may be planned already, and also its start,
             // or whole rounds of a short loop.
-            if (bool wasCancelled; trigger->slots[slot].isWantedAt(when))
+            if (bool wasCancelled; trigger->slots[slot].lastsBeyond(when))
                 ZIRK_TRY(managerOf(*trigger).truncateAt(*trigger, slot, when, &wasCancelled));
             if (trigger->slots[slot].isActive() || (slot == kMainSlot && isOffTimeline))
             {
                 ZIRK_TRY(stopInstruments(*trigger, clock, slot, true));
-                trigger->slots[slot].wasStopped = trigger->slots[slot].isActive();
+                trigger->slots[slot].wasStoppedByConditions = trigger->slots[slot].isActive();
             }
         }
         return ZIRK_OK;
     }
     if (isOffTimeline)
-        return startDuringVisit(*trigger, kMainSlot, {.end = TriggerState::Visit::kOpen}, clock);
-    for (const TimelineSlot slot : {kLeavingSlot, kMainSlot}) // in the order of time
+        return startDuringVisit(*trigger, kMainSlot, {.end = TriggerState::Visit::kEndUnknown}, clock);
+    for (const TimelineSlot slot : {kSourceSlot, kMainSlot}) // in the order of time
         for (const TriggerState::Visit &visit : {trigger->slots[slot].previous, trigger->slots[slot].visit})
             if (visit.end > when)
                 ZIRK_TRY(startDuringVisit(*trigger, slot, visit, clock));
@@ -300,7 +300,7 @@ ZIRK_RESULT EventInstance::startDuringVisit(TriggerState &trigger, TimelineSlot 
     earliest = std::max({earliest, this->clock(), visit.begin});
     if (mIsStopping) // not before the stop, whose clock is known ahead in nested events
         earliest = std::max(earliest, clock - std::min(clock, kFadeClocks));
-    scheduler.mPlaceStart = visit.placeStart;
+    scheduler.mClipStart = visit.clipStart;
     ZIRK_TRY(scheduler.schedule(trigger, slot));
-    return visit.end == TriggerState::Visit::kOpen ? ZIRK_OK : stopInstruments(trigger, visit.end, slot, false);
+    return visit.end == TriggerState::Visit::kEndUnknown ? ZIRK_OK : stopInstruments(trigger, visit.end, slot, false);
 }

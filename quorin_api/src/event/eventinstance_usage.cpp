@@ -3,22 +3,22 @@
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
 
-EventInstance::WorkTimer::WorkTimer(EventInstance &event) : mEvent(event), mIsOn(event.mSystem.mMeasuresTime)
+EventInstance::CPUTimer::CPUTimer(EventInstance &event) : mEvent(event), mIsOn(event.mSystem.mMeasuresTime)
 {
     if (mIsOn)
         mBegin = TimeStamp::clock();
 }
 
-EventInstance::WorkTimer::~WorkTimer()
+EventInstance::CPUTimer::~CPUTimer()
 {
     if (mIsOn)
-        mEvent.addWork(TimeStamp::clock() - mBegin);
+        mEvent.addCPUTime(TimeStamp::clock() - mBegin);
 }
 
 // A start and the update after it belong to the same pass, so their times add up.
-void EventInstance::addWork(uint32_t microseconds)
+void EventInstance::addCPUTime(uint32_t microseconds)
 {
-    if (std::exchange(mWorkPass, mSystem.mUpdateCounter) != mSystem.mUpdateCounter)
+    if (std::exchange(mCPUTimePass, mSystem.mUpdateCounter) != mSystem.mUpdateCounter)
         mTimeUsage.update = 0;
     mTimeUsage.update = mState == State::Stopped ? 0 : mTimeUsage.update + microseconds;
 }

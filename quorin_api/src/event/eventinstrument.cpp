@@ -8,9 +8,9 @@
 
 #include <cmath>
 
-ZIRK_RESULT EventInstrumentInstance::createInner(PlaybackSystem &system, EventInstance &event,
-                                                 const EventInstrumentModel &model, ZIRK::ChannelGroup &parent,
-                                                 Owned<EventInstance> *result)
+ZIRK_RESULT EventInstrumentInstance::createInnerEvent(PlaybackSystem &system, EventInstance &event,
+                                                      const EventInstrumentModel &model, ZIRK::ChannelGroup &parent,
+                                                      Owned<EventInstance> *result)
 {
     ZIRK_ASSERT_TEXT(model.mEvent, "instrument->event().isValid()", ZIRK_ERR_INTERNAL_FAULT);
     EventModel *inner = system.mLookup->find(model.mEvent);
@@ -35,14 +35,14 @@ ZIRK_RESULT EventInstrumentInstance::createInner(PlaybackSystem &system, EventIn
 }
 
 ZIRK_RESULT EventInstrumentInstance::create(PlaybackSystem &system, EventInstance &event,
-                                            const EventInstrumentModel &model, const InstrumentPlace &place,
+                                            const EventInstrumentModel &model, const InstrumentParent &parent,
                                             Owned<InstrumentInstance> *instance)
 {
     Owned<EventInstance> made;
-    ZIRK_TRY(createInner(system, event, model, *place.group, &made));
+    ZIRK_TRY(createInnerEvent(system, event, model, *parent.group, &made));
     if (!made)
         return ZIRK_OK;
-    auto instrument = make<EventInstrumentInstance>(system, event, model, place, std::move(made));
+    auto instrument = make<EventInstrumentInstance>(system, event, model, parent, std::move(made));
     ZIRK_ASSERT_TEXT(instrument, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(instrument->linkParameters());
     ZIRK_TRY(instrument->attachAutoPitchParameter());
@@ -52,19 +52,22 @@ ZIRK_RESULT EventInstrumentInstance::create(PlaybackSystem &system, EventInstanc
 }
 
 EventInstrumentInstance::EventInstrumentInstance(PlaybackSystem &system, EventInstance &event,
-                                                 const EventInstrumentModel &model, const InstrumentPlace &place,
+                                                 const EventInstrumentModel &model, const InstrumentParent &parent,
                                                  Owned<EventInstance> inner)
-    : SoundInstrumentInstance(system, event, model, place), mSystem(system), mEvent(event), mInner(std::move(inner))
+    : SoundInstrumentInstance(system, event, model, parent),
+      mSystem(system),
+      mOuterEvent(event),
+      mInnerEvent(std::move(inner))
 {
-    mInner->mInstrument = this;
+    mInnerEvent->mInstrument = this;
 }
 
 EventInstrumentInstance::~EventInstrumentInstance()
 {
-    if (!mInner)
+    if (!mInnerEvent)
         return;
-    mInner->mInstrument = nullptr;
-    mInner->stop(StopMode_Immediate);
+    mInnerEvent->mInstrument = nullptr;
+    mInnerEvent->stop(StopMode_Immediate);
 }
 
 // The inner event's parameters follow those of the outer one, unless the instrument automates them itself.
@@ -72,90 +75,91 @@ ZIRK_RESULT EventInstrumentInstance::linkParameters()
 {
     for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
     {
-        ParameterInstance *outer = mEvent.findParameter(each.parameter);
-        ParameterInstance *inner = mInner->findParameter(each.parameter);
+        ParameterInstance *outer = mOuterEvent.findParameter(each.parameter);
+        ParameterInstance *inner = mInnerEvent->findParameter(each.parameter);
         if (outer && inner && !inner->isLinked() && !mModel.hasInputs(each.index))
             ZIRK_TRY(inner->setLinkedParent(*outer));
     }
     return ZIRK_OK;
 }
 
-ZIRK::ChannelGroup *EventInstrumentInstance::innerGroup() const
+ZIRK::ChannelGroup *EventInstrumentInstance::innerEventGroup() const
 {
-    return mInner->masterTrack()->channelGroup();
+    return mInnerEvent->masterTrack()->channelGroup();
 }
 
 // --- Start and stop.
 
 ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &wanted)
 {
-    if (!mInner)
+    if (!mInnerEvent)
         return ZIRK_OK;
     const InstrumentStart start = catchUp(wanted);
     ZIRK_TRY(updateClocks());
     ZIRK_TRY(applyVolume());
-    ZIRK_TRY(mInner->setDelay(start.start, start.stop, false));
+    ZIRK_TRY(mInnerEvent->setDelay(start.start, start.stop, false));
     ZIRK_TRY(resetProperty(PropertyIndex::Intensity));
     for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
         ZIRK_TRY(resetProperty(each.index));
-    ZIRK_TRY(innerGroup()->setPaused(false));
-    const Ticks length = mInner->timeline().timelineModel().getLength();
-    const Ticks passed = start.keepsTime ? mInner->timeline().positionAfter(start.offset) : start.offset;
-    const Ticks place = addTicks(passed, saturate<uint64_t>(double(length) * start.percent * 0.01));
-    if (place > length && pace() > 0)
-        mClocksPastEnd =
-            double(mCore.mRate.toClocks(std::min(Ticks(double(place - length) / pace()), wantedStart().offset)));
-    ZIRK_TRY(mInner->seekTo(place));
-    if (start.start == wanted.start && pace() == 1)
-        mInner->timeline().mStartRemainder = start.placeRemainder + uint32_t(start.remainder * kTicksPerSecond + 0.5);
-    return mInner->start();
+    ZIRK_TRY(innerEventGroup()->setPaused(false));
+    const Ticks length = mInnerEvent->timeline().timelineModel().getLength();
+    const Ticks passed = start.staysInSync ? mInnerEvent->timeline().positionAfterPlaying(start.offset) : start.offset;
+    const Ticks position = addTicks(passed, saturate<uint64_t>(double(length) * start.percent * 0.01));
+    if (position > length && playbackSpeed() > 0)
+        mClocksPastEnd = double(mCore.mRate.toClocks(
+            std::min(Ticks(double(position - length) / playbackSpeed()), requestedStart().offset)));
+    ZIRK_TRY(mInnerEvent->seekTo(position));
+    if (start.start == wanted.start && playbackSpeed() == 1)
+        mInnerEvent->timeline().mStartRemainder =
+            start.clipRemainder + uint32_t(start.remainder * kTicksPerSecond + 0.5);
+    return mInnerEvent->start();
 }
 
-float EventInstrumentInstance::pace() const
+float EventInstrumentInstance::playbackSpeed() const
 {
-    return mInner ? mInner->masterTrack()->getFinalPitch() : getPitch();
+    return mInnerEvent ? mInnerEvent->masterTrack()->getFinalPitch() : getPitch();
 }
 
 bool EventInstrumentInstance::isPlaying()
 {
-    return mInner && mInner->isTimelineActive();
+    return mInnerEvent && mInnerEvent->isTimelineActive();
 }
 
 void EventInstrumentInstance::stopNow()
 {
-    if (mInner)
-        mInner->stop(StopMode_AllowFadeOut);
+    if (mInnerEvent)
+        mInnerEvent->stop(StopMode_AllowFadeOut);
 }
 
 ZIRK_RESULT EventInstrumentInstance::updateClocks()
 {
-    return mInner ? innerGroup()->getDSPClock(&mInnerClock, &mNow) : ZIRK_OK;
+    return mInnerEvent ? innerEventGroup()->getDSPClock(&mInnerClock, &mParentClock) : ZIRK_OK;
 }
 
 ClockTime EventInstrumentInstance::getStopTime() const
 {
     ClockTime end = 0;
-    if (mInner)
-        innerGroup()->getDelay(nullptr, &end);
+    if (mInnerEvent)
+        innerEventGroup()->getDelay(nullptr, &end);
     return end;
 }
 
 ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
 {
-    if (!mInner)
+    if (!mInnerEvent)
         return ZIRK_OK;
     ClockTime start, end;
-    ZIRK_TRY(innerGroup()->getDelay(&start, &end));
+    ZIRK_TRY(innerEventGroup()->getDelay(&start, &end));
     if (end && end <= clock)
         return ZIRK_OK;
     const bool cut = immediate || mModel.mFlags & InstrumentModel::Cut;
-    const ClockTime stop = cut ? feasibleCutClock(clock) : clock; // a late cut fades out while the successor plays
-    return mInner->setDelay(start, std::max(stop, start + 1), cut, stop > clock ? kFadeClocks : 0);
+    const ClockTime stop = cut ? earliestPossibleCut(clock) : clock; // a late cut fades out while the successor plays
+    return mInnerEvent->setDelay(start, std::max(stop, start + 1), cut, stop > clock ? kFadeClocks : 0);
 }
 
 bool EventInstrumentInstance::cancelStop(ClockTime clock)
 {
-    if (!mInner || !mInner->cancelStop(clock))
+    if (!mInnerEvent || !mInnerEvent->cancelStop(clock))
         return false;
     mState = State::Playing;
     return applyVolume() == ZIRK_OK;
@@ -163,49 +167,51 @@ bool EventInstrumentInstance::cancelStop(ClockTime clock)
 
 EndTime EventInstrumentInstance::getEndTime()
 {
-    if (!mInner)
-        return {EndTime::Known, mNow};
+    if (!mInnerEvent)
+        return {EndTime::Known, mParentClock};
     if (const ClockTime stop = getStopTime())
         return {EndTime::Known, stop};
-    EndTime end = mInner->getEndTime();
+    EndTime end = mInnerEvent->getEndTime();
     if (end.state != EndTime::Known)
         return end;
-    const double left = pace() > 0 ? double(clocksBetween(mInnerClock, end.clock)) / pace() : 0;
+    const double left = playbackSpeed() > 0 ? double(clocksBetween(mInnerClock, end.clock)) / playbackSpeed() : 0;
     if (left == 0 && mClocksPastEnd > 0)
         return {EndTime::Known, mStart, -mClocksPastEnd};
-    const double time = double(std::max(mStart, mNow)) + left;
-    return pace() == 1 ? EndTime::at(time + end.remainder) : EndTime{EndTime::Known, saturate<uint64_t>(time + 0.5)};
+    const double time = double(std::max(mStart, mParentClock)) + left;
+    return playbackSpeed() == 1 ? EndTime::at(time + end.remainder)
+                                : EndTime{EndTime::Known, saturate<uint64_t>(time + 0.5)};
 }
 
 // --- Releases. Modulators or conditions of the inner event bring it to its end.
 
 bool EventInstrumentInstance::hasOwnRelease() const
 {
-    return mInner && mInner->eventModulators().anyModulatorHasRelease();
+    return mInnerEvent && mInnerEvent->eventModulators().anyModulatorHasRelease();
 }
 
-bool EventInstrumentInstance::needsOwnRelease() const
+bool EventInstrumentInstance::stopsByConditions() const
 {
-    return mInner && mInner->eventModel().mFlags & EventModel::StopsByConditions;
+    return mInnerEvent && mInnerEvent->eventModel().mFlags & EventModel::StopsByConditions;
 }
 
 ZIRK_RESULT EventInstrumentInstance::release(ClockTime clock)
 {
-    if (!mInner)
+    if (!mInnerEvent)
         return ZIRK_OK;
-    return mInner->instrumentStopped(std::max(mInner->clock(), saturate<ClockTime>(mInner->clockAt(clock) + 0.5)));
+    return mInnerEvent->instrumentStopped(
+        std::max(mInnerEvent->clock(), saturate<ClockTime>(mInnerEvent->toOwnClock(clock) + 0.5)));
 }
 
 // A stop by conditions can't be cancelled.
 bool EventInstrumentInstance::cancelOwnRelease(ClockTime clock)
 {
-    return !mInner ||
-           (!needsOwnRelease() && mInner->eventModulators().cancelStop(saturate<ClockTime>(mInner->clockAt(clock))));
+    return !mInnerEvent || (!stopsByConditions() && mInnerEvent->eventModulators().cancelStop(
+                                                        saturate<ClockTime>(mInnerEvent->toOwnClock(clock))));
 }
 
 bool EventInstrumentInstance::isReleaseFinished() const
 {
-    return !mInner || (mInner->eventModulators().allModulatorsFinished() && !isInnerReleasing());
+    return !mInnerEvent || (mInnerEvent->eventModulators().allModulatorsFinished() && !isInnerReleasing());
 }
 
 // --- The outer event ends.
@@ -215,23 +221,23 @@ bool EventInstrumentInstance::isReleaseOver() const
     for (const SoundInstrumentInstance *each = this; each; each = each->playlistAround())
         if (each->state() == State::Releasing || each->state() == State::Idle)
             return each->state() == State::Idle || each->haveModulatorsFinished();
-    return mEvent.state() != EventInstance::State::Releasing || mEvent.isReleaseOver();
+    return mOuterEvent.state() != EventInstance::State::Releasing || mOuterEvent.isReleaseOver();
 }
 
 bool EventInstrumentInstance::isInnerReleasing() const
 {
-    return mInner && mInner->state() == EventInstance::State::Releasing;
+    return mInnerEvent && mInnerEvent->state() == EventInstance::State::Releasing;
 }
 
 bool EventInstrumentInstance::hasReleaseAtEnd() const
 {
-    return SoundInstrumentInstance::hasReleaseAtEnd() || (mInner && mInner->hasRelease());
+    return SoundInstrumentInstance::hasReleaseAtEnd() || (mInnerEvent && mInnerEvent->hasRelease());
 }
 
 ZIRK_RESULT EventInstrumentInstance::releaseAtEnd()
 {
     ZIRK_TRY(SoundInstrumentInstance::releaseAtEnd());
-    return mInner && mInner->hasRelease() ? mInner->stop(StopMode_AllowFadeOut) : ZIRK_OK;
+    return mInnerEvent && mInnerEvent->hasRelease() ? mInnerEvent->stop(StopMode_AllowFadeOut) : ZIRK_OK;
 }
 
 bool EventInstrumentInstance::isReleasing() const
@@ -239,53 +245,53 @@ bool EventInstrumentInstance::isReleasing() const
     return SoundInstrumentInstance::isReleasing() || isInnerReleasing();
 }
 
-ZIRK_RESULT EventInstrumentInstance::fadeOut(bool sparesReleases)
+ZIRK_RESULT EventInstrumentInstance::fadeOut(bool skipsReleasing)
 {
-    if (!mInner || (sparesReleases && isReleasing()))
+    if (!mInnerEvent || (skipsReleasing && isReleasing()))
         return ZIRK_OK;
-    return mInner->stop(StopMode_Quick); // the event's effect tails are still heard, like those of the outer event
+    return mInnerEvent->stop(StopMode_Quick); // the event's effect tails are still heard, like those of the outer event
 }
 
 // --- Settings.
 
 ZIRK_RESULT EventInstrumentInstance::applyPitch()
 {
-    return mInner ? mInner->masterTrack()->setAutomationPitchFromEvent(getPitch()) : ZIRK_OK;
+    return mInnerEvent ? mInnerEvent->masterTrack()->setAutomationPitchFromEvent(getPitch()) : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstrumentInstance::applyVolume()
 {
-    if (!mInner)
+    if (!mInnerEvent)
         return ZIRK_OK;
-    ZIRK_TRY(mInner->masterTrack()->setAutomationVolumeFromEvent(volume()));
-    ZIRK_TRY(addVolumePoint(*innerGroup(), mVolumeTime, volume()));
-    return mInner->fadeOutAtStop();
+    ZIRK_TRY(mInnerEvent->masterTrack()->setAutomationVolumeFromEvent(volume()));
+    ZIRK_TRY(addVolumePoint(*innerEventGroup(), mVolumeClock, volume()));
+    return mInnerEvent->fadeOutAtStop();
 }
 
 ZIRK_RESULT EventInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
 {
-    if (!mInner)
+    if (!mInnerEvent)
         return ZIRK_OK;
-    mInner->set3DAttributes(attributes);
-    mInner->setListenerMask(mEvent.state3D().listenerMask);
+    mInnerEvent->set3DAttributes(attributes);
+    mInnerEvent->setListenerMask(mOuterEvent.state3D().listenerMask);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstrumentInstance::setMixMatrix(float *matrix, int outChannels, int inChannels)
 {
-    return mInner ? innerGroup()->setMixMatrix(matrix, outChannels, inChannels, inChannels) : ZIRK_OK;
+    return mInnerEvent ? innerEventGroup()->setMixMatrix(matrix, outChannels, inChannels, inChannels) : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockTime, float value)
 {
-    if (!mInner)
+    if (!mInnerEvent)
         return ZIRK_OK;
     if (index == PropertyIndex::Intensity)
-        return mInner->setSnapshotIntensity(value);
+        return mInnerEvent->setSnapshotIntensity(value);
     for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
         if (each.index == index)
         {
-            ParameterInstance *parameter = mInner->findParameter(each.parameter);
+            ParameterInstance *parameter = mInnerEvent->findParameter(each.parameter);
             return parameter && !parameter->isLinked() ? parameter->setValue(false, value) : ZIRK_OK;
         }
     ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
@@ -295,7 +301,7 @@ ZIRK_RESULT EventInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockT
 
 ZIRK_RESULT EventInstrumentInstance::moveTo(ZIRK::ChannelGroup &group)
 {
-    return mInner ? mInner->moveTo(group) : ZIRK_OK;
+    return mInnerEvent ? mInnerEvent->moveTo(group) : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
@@ -304,15 +310,15 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
     result.note(SoundInstrumentInstance::hotswapModels(lookup));
     const EventInstrumentModel *before = lookup.oldVersion(eventInstrument());
     if (before && before->mEvent != eventInstrument().mEvent)
-        result.note(replaceInner());
-    else if (mInner)
-        result.note(mInner->hotswapModels(lookup));
-    if (!before || !mInner)
+        result.note(replaceInnerEvent());
+    else if (mInnerEvent)
+        result.note(mInnerEvent->hotswapModels(lookup));
+    if (!before || !mInnerEvent)
         return result;
     result.note(resetProperty(PropertyIndex::Intensity));
     for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
     {
-        ParameterInstance *inner = mInner->findParameter(each.parameter);
+        ParameterInstance *inner = mInnerEvent->findParameter(each.parameter);
         if (inner && mModel.hasInputs(each.index))
             inner->clearLinkedParent();
         if (!inner || !inner->isLinked())
@@ -323,23 +329,23 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 }
 
 // The new event begins where the old one is cut off, and ends where the old one was to end.
-ZIRK_RESULT EventInstrumentInstance::replaceInner()
+ZIRK_RESULT EventInstrumentInstance::replaceInnerEvent()
 {
-    const ClockTime cut = getStopTime(), stop = mInner ? mInner->stopDelayClock() : 0;
-    if (mInner)
+    const ClockTime cut = getStopTime(), stop = mInnerEvent ? mInnerEvent->earliestEndClock() : 0;
+    if (mInnerEvent)
     {
-        mInner->mInstrument = nullptr;
-        mInner->stop(StopMode_Immediate);
-        mInner.reset();
+        mInnerEvent->mInstrument = nullptr;
+        mInnerEvent->stop(StopMode_Immediate);
+        mInnerEvent.reset();
     }
     if (eventInstrument().mEvent)
-        ZIRK_TRY(createInner(mSystem, mEvent, eventInstrument(), *mPlace.group, &mInner));
-    if (!mInner)
+        ZIRK_TRY(createInnerEvent(mSystem, mOuterEvent, eventInstrument(), *mParent.group, &mInnerEvent));
+    if (!mInnerEvent)
         return ZIRK_OK;
-    mInner->mInstrument = this;
+    mInnerEvent->mInstrument = this;
     ZIRK_TRY(linkParameters());
     ZIRK_TRY(setupChannelFormat());
     ZIRK_TRY(applyPitch());
-    ZIRK_TRY(startHook({.start = std::max(mStart, mNow), .stop = stop}));
+    ZIRK_TRY(startHook({.start = std::max(mStart, mParentClock), .stop = stop}));
     return cut ? setStopTime(cut, true) : ZIRK_OK;
 }

@@ -8,48 +8,48 @@ class EventInstrumentInstance final : public SoundInstrumentInstance
 public:
     // `instance` stays null when no bank has the inner event.
     static ZIRK_RESULT create(PlaybackSystem &system, EventInstance &event, const EventInstrumentModel &model,
-                              const InstrumentPlace &place, Owned<InstrumentInstance> *instance);
+                              const InstrumentParent &parent, Owned<InstrumentInstance> *instance);
     EventInstrumentInstance(PlaybackSystem &system, EventInstance &event, const EventInstrumentModel &model,
-                            const InstrumentPlace &place, Owned<EventInstance> inner);
+                            const InstrumentParent &parent, Owned<EventInstance> inner);
     ~EventInstrumentInstance() override;
-    void onEventDestroyed() { mInner.release(); } // the inner event is destroyed from outside, with its model
-    int nestingDepth() const { return mPlace.depth; }
+    void onEventDestroyed() { mInnerEvent.release(); } // the inner event is destroyed from outside, with its model
+    int nestingDepth() const { return mParent.depth; }
     bool isReleaseOver() const; // looks at the release of this instrument, or else at that of its playlist or event
 
-    float pace() const override;
+    float playbackSpeed() const override;
     ClockTime getStopTime() const override;
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     bool cancelStop(ClockTime clock) override;
-    ZIRK_RESULT overlapSuccessor(const InstrumentModel *, Ticks offset) override
+    ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *, Ticks offset) override
     {
-        return mInner && offset ? mInner->overlapSuccessor() : ZIRK_OK;
+        return mInnerEvent && offset ? mInnerEvent->crossfadeIntoSuccessor() : ZIRK_OK;
     }
     EndTime getEndTime() override;
-    ZIRK_RESULT planUpTo(ClockTime clock) override { return mInner ? mInner->planUpTo(clock) : ZIRK_OK; }
+    ZIRK_RESULT planUpTo(ClockTime clock) override { return mInnerEvent ? mInnerEvent->planUpTo(clock) : ZIRK_OK; }
     bool hasReleaseAtEnd() const override;
     ZIRK_RESULT releaseAtEnd() override;
     bool isReleasing() const override;
-    ZIRK_RESULT fadeOut(bool sparesReleases) override;
+    ZIRK_RESULT fadeOut(bool skipsReleasing) override;
     ZIRK_RESULT updateClocks() override;
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override
     {
-        return mInner ? mInner->collectSampleData(samples) : ZIRK_OK;
+        return mInnerEvent ? mInnerEvent->collectSampleData(samples) : ZIRK_OK;
     }
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
 private:
     // `inner` stays null, without an error, when no bank has the event.
-    static ZIRK_RESULT createInner(PlaybackSystem &system, EventInstance &event, const EventInstrumentModel &model,
-                                   ZIRK::ChannelGroup &group, Owned<EventInstance> *inner);
+    static ZIRK_RESULT createInnerEvent(PlaybackSystem &system, EventInstance &event, const EventInstrumentModel &model,
+                                        ZIRK::ChannelGroup &group, Owned<EventInstance> *inner);
     ZIRK_RESULT linkParameters();
-    ZIRK_RESULT replaceInner();
+    ZIRK_RESULT replaceInnerEvent();
     ZIRK_RESULT startHook(const InstrumentStart &wanted) override;
     ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return applyUpcomingFade(); }
     bool isPlaying() override;
     void stopNow() override;
     bool hasOwnRelease() const override;
-    bool needsOwnRelease() const override;
+    bool stopsByConditions() const override;
     ZIRK_RESULT release(ClockTime clock) override;
     bool cancelOwnRelease(ClockTime clock) override;
     bool isReleaseFinished() const override;
@@ -60,12 +60,12 @@ private:
     ZIRK_SPEAKERMODE sourceSpeakerMode() override { return ZIRK_SPEAKERMODE(uint32_t(mModel.mOutput.speakerMode)); }
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
     ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) override;
-    ZIRK::ChannelGroup *innerGroup() const;
+    ZIRK::ChannelGroup *innerEventGroup() const;
     const EventInstrumentModel &eventInstrument() const { return static_cast<const EventInstrumentModel &>(mModel); }
 
     PlaybackSystem &mSystem;
-    EventInstance &mEvent;
-    Owned<EventInstance> mInner;
+    EventInstance &mOuterEvent;
+    Owned<EventInstance> mInnerEvent;
     ClockTime mInnerClock = 0;
     double mClocksPastEnd = 0; // by how many clocks the start offset lies after the inner event's end; see EndTime
 };

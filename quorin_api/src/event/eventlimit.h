@@ -77,7 +77,7 @@ template <class Measure> ZIRK_RESULT makeRoom(int coming, EventLimit limit, Meas
 {
     for (int left = limit.excess(coming); left > 0 && limit.victim(); --left)
     {
-        ZIRK_TRY(limit.victim()->stopForRival(samples));
+        ZIRK_TRY(limit.victim()->stopForOtherEvent(samples));
         if (left > 1)
             limit = measure();
     }

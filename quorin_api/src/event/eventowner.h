@@ -25,7 +25,7 @@ protected:
     ~EventOwner() = default;
 };
 
-// The host's view of an event instance. The host's threads may read mFigures at any time.
+// The host's view of an event instance. The host's threads may read mPublishedValues at any time.
 class EventShadow : public EventOwner
 {
 public:
@@ -37,14 +37,14 @@ public:
     virtual void onDestroyed() = 0;
 
     // Values of the event, written in each update pass.
-    struct Figures
+    struct PublishedValues
     {
         Relaxed<int> position = 0; // ms
         Relaxed<float> volume = 1.0f, pitch = 1.0f;
         Relaxed<bool> isVirtual = false;
         Relaxed<float> minimumDistance = 0.0f, maximumDistance = 0.0f; // without the host's overrides
     };
-    Figures mFigures;
+    PublishedValues mPublishedValues;
     PublishedUsage mUsage;
 
 protected:

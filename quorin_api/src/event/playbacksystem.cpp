@@ -92,14 +92,14 @@ ZIRK_RESULT PlaybackSystem::cacheMasterClock()
     return result;
 }
 
-ZIRK_RESULT PlaybackSystem::finishCalls()
+ZIRK_RESULT PlaybackSystem::applyDeferredCalls()
 {
     FirstFailure result;
     mPhase = Starting;
-    while (EventInstance *event = mDeferredMoves.first())
+    while (EventInstance *event = mDeferredTimelineCalls.first())
     {
-        removeDeferredMoves(*event);
-        result.note(event->applyDeferredMoves());
+        removeDeferredTimelineCalls(*event);
+        result.note(event->applyDeferredTimelineCalls());
     }
     result.note(applyPauses());
     result.note(startDeferredEvents());
@@ -136,8 +136,8 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
         result.note(parameter->update(elapsed));
     }
     mModulators->advance(mMasterClock); // first, as the modulators of events and instruments may run by this clock
-    result.note(endFadedSounds());
-    result.note(returnSounds());
+    result.note(finishFadedStops());
+    result.note(returnProgrammerSounds());
     mActiveContainers.each(
         [&](EventContainer *container)
         {
@@ -184,13 +184,13 @@ void PlaybackSystem::adaptLookahead(Ticks mixed)
 // At most once a second.
 void PlaybackSystem::reportLostLoops()
 {
-    if (mLostLoops == 0 || mMasterClock < mNextLossReport)
+    if (mLostLoops == 0 || mMasterClock < mNextLostLoopReport)
         return;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "update",
              "%d endless loops have lost their channels to other sounds, and are silent until some are free. More of "
              "them play than maxchannels of System::initialize allows.\n",
              std::exchange(mLostLoops, 0));
-    mNextLossReport = mMasterClock + mRate.hz;
+    mNextLostLoopReport = mMasterClock + mRate.hz;
 }
 
 ZIRK_RESULT PlaybackSystem::startDeferredEvents()
@@ -205,23 +205,23 @@ ZIRK_RESULT PlaybackSystem::startDeferredEvents()
     return result;
 }
 
-ZIRK_RESULT PlaybackSystem::endFadedSounds()
+ZIRK_RESULT PlaybackSystem::finishFadedStops()
 {
     FirstFailure result;
     while (EventInstance *event = mFadingEvents.first())
     {
         if (!event->hasFadedOut(mMasterClock)) // later events in the list end later
             break;
-        result.note(event->endSound());
+        result.note(event->finishStop());
     }
     return result;
 }
 
 // Includes events that have stopped.
-ZIRK_RESULT PlaybackSystem::returnSounds()
+ZIRK_RESULT PlaybackSystem::returnProgrammerSounds()
 {
     FirstFailure result;
-    mBorrowingEvents.each([&](EventInstance *event) { result.note(event->returnSounds()); });
+    mBorrowingEvents.each([&](EventInstance *event) { result.note(event->returnProgrammerSounds()); });
     return result;
 }
 
@@ -245,7 +245,7 @@ template <class Step> void PlaybackSystem::eachRootEvent(Step step)
 {
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event : container->value->mInstances)
-            if (!event->parentStage())
+            if (!event->parentEvent())
                 step(*event);
 }
 
@@ -311,7 +311,7 @@ void PlaybackSystem::destroyAllEvents()
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event = container->value->mInstances.first(); event;)
         {
-            const bool isNested = event->parentStage(); // its instrument will destroy it
+            const bool isNested = event->parentEvent(); // its instrument will destroy it
             EventInstance *next = container->value->mInstances.next(event);
             if (!isNested)
                 PoolDelete()(event);
@@ -375,7 +375,7 @@ void PlaybackSystem::onInputBusDestroy(BusInstance &bus)
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event : container->value->mInstances)
             if (event->inputBus() == &bus)
-                event->forgetInputBus();
+                event->detachInputBus();
 }
 
 ZIRK_RESULT PlaybackSystem::getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model,
@@ -457,7 +457,7 @@ ZIRK_RESULT PlaybackSystem::ensureGlobalParameterLayout(const ParameterLayoutMod
 
 // --- Unloading of models.
 
-void PlaybackSystem::endInstances(EventContainer &container)
+void PlaybackSystem::destroyInstances(EventContainer &container)
 {
     container.mIsUnloading = true;
     while (EventInstance *event = container.mInstances.first())
@@ -471,18 +471,18 @@ void PlaybackSystem::endInstances(EventContainer &container)
     }
 }
 
-void PlaybackSystem::onBankLeaving(const RuntimeBankModel &bank)
+void PlaybackSystem::onBankUnload(const RuntimeBankModel &bank)
 {
     for (const EventModel *event : bank.mModels.all<EventModel>())
         if (EventContainer *container = event->mBankCount == 1 ? findContainer(event->mID) : nullptr)
-            endInstances(*container);
+            destroyInstances(*container);
     const void *memory = bank.mFile.source().memory;
     if (!memory)
         return;
     LocalArray<EventInstance *, 64> events;
     listRootEvents(events);
     for (EventInstance *event : events)
-        ZIRK_CHECK(event->returnSoundsFrom(memory) == ZIRK_OK);
+        ZIRK_CHECK(event->returnProgrammerSoundsFrom(memory) == ZIRK_OK);
 }
 
 ZIRK_RESULT PlaybackSystem::onBankLoaded()
@@ -512,7 +512,7 @@ bool PlaybackSystem::reconnectParameter(ParameterLayoutInstance &layout)
     return true;
 }
 
-void PlaybackSystem::onModelLeaving(ModelBase &model)
+void PlaybackSystem::onModelUnload(ModelBase &model)
 {
     if (const BusModel *bus = modelAs<BusModel>(&model))
         onBusUnload(*bus);
@@ -525,7 +525,7 @@ void PlaybackSystem::onModelLeaving(ModelBase &model)
         EventContainer *container = findContainer(model.mID);
         if (!container)
             return;
-        endInstances(*container);
+        destroyInstances(*container);
         mContainers.find(model.mID).removeAndAdvance();
         PoolDelete()(container);
     }
@@ -533,7 +533,7 @@ void PlaybackSystem::onModelLeaving(ModelBase &model)
     {
         for (auto container = mContainers.begin(); container.isValid(); container.advance())
             for (EventInstance *event : container->value->mInstances)
-                event->forgetSnapshot(*snapshot);
+                event->detachSnapshot(*snapshot);
     }
     else if (modelAs<PlaylistInstrumentModel>(&model))
     {

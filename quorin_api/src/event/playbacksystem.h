@@ -28,7 +28,7 @@ public:
     // Called first in each pass, so that the host's commands already use the clocks of this pass.
     ZIRK_RESULT cacheMasterClock();
     // Called after the host's commands: carries out the starts, seeks and key-offs that had to wait for all of them.
-    ZIRK_RESULT finishCalls();
+    ZIRK_RESULT applyDeferredCalls();
     // `timer` is paused while the engine's own update runs. It may be null.
     ZIRK_RESULT update(TimeStamp *timer);
 
@@ -81,13 +81,13 @@ public:
     static bool removeDeferredStart(EventInstance &event) { return DeferredStarts::unlink(&event); }
 
     // Lets seeks and key-offs of a playing event wait until the host's calls are done.
-    void deferMoves(EventInstance &event)
+    void deferTimelineCalls(EventInstance &event)
     {
-        if (!DeferredMoves::isLinked(&event))
-            mDeferredMoves.pushBack(&event);
+        if (!DeferredTimelineCalls::isLinked(&event))
+            mDeferredTimelineCalls.pushBack(&event);
     }
     // False if none was pending.
-    static bool removeDeferredMoves(EventInstance &event) { return DeferredMoves::unlink(&event); }
+    static bool removeDeferredTimelineCalls(EventInstance &event) { return DeferredTimelineCalls::unlink(&event); }
 
     // After a live update everything that plays follows its models.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
@@ -110,10 +110,10 @@ public:
 
     // --- Unloading a bank. This is called first. It destroys events that are only in this bank, so that nothing more
     // is loaded for them, and gives programmer sounds that read from the bank's memory back to the host.
-    void onBankLeaving(const RuntimeBankModel &bank);
+    void onBankUnload(const RuntimeBankModel &bank);
     // Then this is called for each model. Events are destroyed with their model. Everything else plays on without the
     // part that the model described.
-    void onModelLeaving(ModelBase &model);
+    void onModelUnload(ModelBase &model);
     ZIRK_RESULT onBankLoaded(); // reconnects what was missing
 
     ZIRK_RESULT getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model, SequentialPlaylistOrder **order);
@@ -124,9 +124,9 @@ public:
     uint32_t mInstanceSerial = 0;
     uint32_t mStartCounter = 0;
     Ticks mLeastLookahead = 0;
-    ClockTime mNextLossReport = 0;
+    ClockTime mNextLostLoopReport = 0;
     SparseArray<EventContainer> mActiveContainers;
-    DynamicArray<EventSpan> mScratch;
+    DynamicArray<EventSpan> mEventSpans;
     IntrusiveList<ParameterInstance> mGlobalParameters;
 
 private:
@@ -136,14 +136,14 @@ private:
     ZIRK_RESULT endPhase();
     void adaptLookahead(Ticks mixed);
     void reportLostLoops();
-    ZIRK_RESULT returnSounds();
-    ZIRK_RESULT endFadedSounds();
+    ZIRK_RESULT returnProgrammerSounds();
+    ZIRK_RESULT finishFadedStops();
     template <class Step> void eachRootEvent(Step step); // events that are not nested in another one
     // Fills a list of these events, for loops that call the host: the host may create events meanwhile, and end nested
     // ones.
     void listRootEvents(DynamicArray<EventInstance *> &events);
     void destroyAllEvents();
-    static void endInstances(EventContainer &container);
+    static void destroyInstances(EventContainer &container);
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();
     void destroyGlobalParameter(ParameterInstance *parameter);
@@ -152,8 +152,8 @@ private:
     Map<ZIRK_GUID, EventContainer *> mContainers;
     using DeferredStarts = IntrusiveList<EventInstance, InDeferredStarts>;
     DeferredStarts mDeferredStarts;
-    using DeferredMoves = IntrusiveList<EventInstance, InDeferredMoves>;
-    DeferredMoves mDeferredMoves;
+    using DeferredTimelineCalls = IntrusiveList<EventInstance, InDeferredTimelineCalls>;
+    DeferredTimelineCalls mDeferredTimelineCalls;
     ParameterIndex mParameterIndex;                        // global ones only
     IntrusiveList<ParameterLayoutInstance> mGlobalLayouts; // owned
     Map<ZIRK_GUID, SequentialPlaylistOrder *> mPlaylistOrders;

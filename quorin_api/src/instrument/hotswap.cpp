@@ -30,7 +30,7 @@ ZIRK_RESULT InstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
     FirstFailure result;
     result.note(instanceFactory().hotswapProperties(*this, lookup));
     if (mContext.region)
-        mContext.region = mStage.timeline().timelineModel().findTimelineRecord(mContext.region->mID);
+        mContext.region = mEvent.timeline().timelineModel().findTimelineRecord(mContext.region->mID);
     if (lookup.contains(mModel))
         result.note(resetProperties({PropertyIndex::Volume, PropertyIndex::Gain, PropertyIndex::Pitch}));
     return result;
@@ -41,27 +41,27 @@ ZIRK_RESULT SoundInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
     FirstFailure result;
     result.note(InstrumentInstance::hotswapModels(lookup));
     const bool isChanged = lookup.contains(mModel);
-    if (mPlace.track && mModel.mOutput.bus != mPlace.track->busModel().mID)
+    if (mParent.track && mModel.mOutput.bus != mParent.track->busModel().mID)
     {
-        BusInstance *track = mPlace.track;
-        result.note(mStage.getTrack(mModel.mOutput.bus, &track));
-        if (track && track != mPlace.track)
+        BusInstance *track = mParent.track;
+        result.note(mEvent.getTrack(mModel.mOutput.bus, &track));
+        if (track && track != mParent.track)
         {
-            mPlace.track = track;
-            mPlace.group = track->channelGroup();
-            result.note(moveTo(*mPlace.group));
+            mParent.track = track;
+            mParent.group = track->channelGroup();
+            result.note(moveTo(*mParent.group));
         }
     }
-    const ParameterInstance *pitch = mStage.findParameterByModel(mModel.mAutoPitchParameter);
+    const ParameterInstance *pitch = mEvent.findParameterByModel(mModel.mAutoPitchParameter);
     if (isChanged || (pitch && lookup.contains(pitch->parameterModel())))
     {
         IntrusiveList<ParameterObserver>::unlink(this);
         mAutoPitchMultiplier = 1;
         result.note(pitch ? attachAutoPitchParameter() : applyPitch());
     }
-    const ModelBase &place =
-        mPlace.track ? static_cast<const ModelBase &>(mPlace.track->busModel()) : mPlace.playlist->instrumentModel();
-    if (isChanged || lookup.contains(place))
+    const ModelBase &parent =
+        mParent.track ? static_cast<const ModelBase &>(mParent.track->busModel()) : mParent.playlist->instrumentModel();
+    if (isChanged || lookup.contains(parent))
         result.note(setupChannelFormat());
     return result;
 }
@@ -104,8 +104,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
     Owned<PlayedResource> resource;
     if (instrument.mWaveform)
         ZIRK_TRY(createWaveformResource(mCore, instrument.mWaveform, &resource));
-    const double seconds = mInfo.defaultFrequency > 0 ? double(timing().position) / mInfo.defaultFrequency : 0;
-    if (std::exchange(mIsHostTold, false))
+    const double seconds = mInfo.defaultFrequency > 0 ? double(currentTiming().position) / mInfo.defaultFrequency : 0;
+    if (std::exchange(mHasSentSoundPlayed, false))
         notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
     cutChannel();
     mChannel = nullptr;
@@ -125,10 +125,10 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
     {
         mActualStart.offset = addTicks(0, uint64_t(seconds * kTicksPerSecond));
         mActualStart.percent = 0;
-        mStart = std::max(mStart, mNow);
+        mStart = std::max(mStart, mParentClock);
     }
     mSourceState = SourceState::Loading;
-    ZIRK_TRY(mResource->beginLoad(mActualStart.offset, mStage.rootStage().bankTag()));
+    ZIRK_TRY(mResource->beginLoad(mActualStart.offset, mEvent.rootEvent().bankTag()));
     return startChannelIfReady();
 }
 

@@ -9,8 +9,8 @@
 
 #include <cmath>
 
-InstrumentInstance::InstrumentInstance(PlaybackCore &core, Stage &stage, const InstrumentModel &model)
-    : mCore(core), mStage(stage), mModel(model), mModulators(core.mRate.hz, core.mModulators.get())
+InstrumentInstance::InstrumentInstance(PlaybackCore &core, EventContext &event, const InstrumentModel &model)
+    : mCore(core), mEvent(event), mModel(model), mModulators(core.mRate.hz, core.mModulators.get())
 {
     ++mCore.mInstrumentCount;
 }
@@ -30,16 +30,16 @@ EndTime EndTime::at(double time)
 static bool isMissed(const InstrumentStart &start, ClockTime now, MixerRate rate)
 {
     const ClockTime latest = rate.hz / 2;
-    return start.stop && !start.keepsTime && start.stop + latest < now;
+    return start.stop && !start.staysInSync && start.stop + latest < now;
 }
 
 ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &start, const TimelinePoint &context)
 {
     mState = State::Starting;
     mStart = start.start;
-    mWantedStart = start;
-    mNow = now;
-    mHeardFrom = std::max(mStart, now);
+    mRequestedStart = start;
+    mParentClock = now;
+    mFirstAudibleClock = std::max(mStart, now);
     mContext = context;
     if (track() && isMissed(start, now, mCore.mRate)) // late commands are still carried out
     {
@@ -54,8 +54,8 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
 
     // The offset is in the timeline's time. An instrument that plays faster must begin further into its sound.
     InstrumentStart scaled = start;
-    if (pace() != 1)
-        scaled.offset = saturate<uint32_t>(double(start.offset) * pace());
+    if (playbackSpeed() != 1)
+        scaled.offset = saturate<uint32_t>(double(start.offset) * playbackSpeed());
     scaled.offset = addTicks(scaled.offset, toUInt32(std::max(startOffsetMs(), 0.0f) * kTicksPerMs));
     scaled.offset = addTicks(scaled.offset, mModel.mStartOffset);
     scaled.percent += startOffsetPercent();
@@ -68,10 +68,10 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
 InstrumentStart InstrumentInstance::catchUp(const InstrumentStart &start)
 {
     InstrumentStart all = start;
-    if (!start.keepsTime || mNow <= mStart)
+    if (!start.staysInSync || mParentClock <= mStart)
         return all;
-    all.start = mNow + mStage.scheduleDelay(Change::Seek);
-    const auto passed = saturate<ClockTime>(double(all.start - mStart) * pace() + 0.5);
+    all.start = mParentClock + mEvent.scheduleDelay(Change::Seek);
+    const auto passed = saturate<ClockTime>(double(all.start - mStart) * playbackSpeed() + 0.5);
     all.offset = addTicks(all.offset, mCore.mRate.toTicks(passed));
     all.stop = all.stop ? std::max(all.stop, all.start + 1) : 0;
     mStart = all.start;
@@ -82,21 +82,21 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
 {
     *isOver = false;
     const bool hasRelease = mModulators.anyModulatorHasRelease() || hasOwnRelease();
-    const bool immediate = how.immediate && !(how.mayRelease && (hasRelease || needsOwnRelease()));
+    const bool immediate = how.immediate && !(how.mayRelease && (hasRelease || stopsByConditions()));
     const bool wasCut = mState == State::Cut;
     if (mState == State::Idle || (wasCut && !immediate))
         return ZIRK_OK;
     if (!wasCut && !immediate && hasRelease)
     {
         mState = State::Releasing;
-        ZIRK_TRY(mModulators.stop(how.clock ? how.clock : mNow));
+        ZIRK_TRY(mModulators.stop(how.clock ? how.clock : mParentClock));
         return release(how.clock);
     }
-    if (needsOwnRelease())
+    if (stopsByConditions())
         ZIRK_TRY(release(how.clock));
 
-    ClockTime end = how.clock ? how.clock : mNow;
-    if (mStart && mStart >= end && !isHeard() && (immediate || how.forceCancel))
+    ClockTime end = how.clock ? how.clock : mParentClock;
+    if (mStart && mStart >= end && !hasBeenHeard() && (immediate || how.forceCancel))
         cancel();
     else
     {
@@ -114,8 +114,8 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
 ZIRK_RESULT InstrumentInstance::stopEntry(ClockTime clock, bool immediate)
 {
     bool isOver;
-    return !immediate && (hasOwnRelease() || needsOwnRelease()) ? stop({.clock = clock}, &isOver)
-                                                                : setStopTime(clock, immediate);
+    return !immediate && (hasOwnRelease() || stopsByConditions()) ? stop({.clock = clock}, &isOver)
+                                                                  : setStopTime(clock, immediate);
 }
 
 bool InstrumentInstance::cancelRelease(ClockTime clock)
@@ -135,11 +135,11 @@ void InstrumentInstance::cancel()
 ZIRK_RESULT InstrumentInstance::releaseAtEnd()
 {
     if (mState == State::Cut && hasReleaseAtEnd()) // the cut belongs to a planned jump that won't happen any more
-        cancelStop(mNow + mStage.scheduleDelay(Change::Seek) + kFadeClocks);
-    if (mState > State::Releasing || mStart > mNow || !mModulators.anyModulatorHasRelease())
+        cancelStop(mParentClock + mEvent.scheduleDelay(Change::Seek) + kFadeClocks);
+    if (mState > State::Releasing || mStart > mParentClock || !mModulators.anyModulatorHasRelease())
         return ZIRK_OK;
     mState = State::Releasing;
-    return mModulators.stop(mNow);
+    return mModulators.stop(mParentClock);
 }
 
 // An instrument without sound ends at once.
@@ -169,35 +169,35 @@ ZIRK_RESULT InstrumentInstance::update(ClockTime now, ClockTime horizon)
 
 void InstrumentInstance::enterTransition(ClockTime clock)
 {
-    if (!std::exchange(mIsInTransition, true))
+    if (!std::exchange(mIsInTransitionSource, true))
         mTransitionClock = clock;
 }
 
 bool InstrumentInstance::isTransitionInWindow(ClockTime from, ClockTime to) const
 {
-    return mIsInTransition && from <= mTransitionClock && mTransitionClock < to;
+    return mIsInTransitionSource && from <= mTransitionClock && mTransitionClock < to;
 }
 
 bool InstrumentInstance::isStartInWindow(ClockTime from, ClockTime to) const
 {
-    const bool isOther = !mIsInTransition && (mIsInTransitionTimeline || mIsPlaylistChild);
+    const bool isOther = !mIsInTransitionSource && (mIsOnTransitionTimeline || mIsPlaylistChild);
     return !isOther && from <= mEventStart && mEventStart < to;
 }
 
 // --- All instruments of an event or a playlist.
 
-ZIRK_RESULT InstrumentInstanceManager::findPlace(const InstrumentModel &model, InstrumentPlace *place)
+ZIRK_RESULT InstrumentInstanceManager::findParent(const InstrumentModel &model, InstrumentParent *parent)
 {
-    *place = mPlaylist;
-    if (mPlaylist.group)
+    *parent = mParent;
+    if (mParent.group)
     {
         ZIRK_ASSERT_TEXT(!model.mOutput.bus, "!instrument->output().isValid()", ZIRK_ERR_INTERNAL_FAULT);
         return ZIRK_OK;
     }
     ZIRK_ASSERT_TEXT(model.mOutput.bus, "false", ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_TRY(mStage.getTrack(model.mOutput.bus, &place->track));
-    place->group = place->track->channelGroup();
-    place->depth = mStage.nestingDepth();
+    ZIRK_TRY(mEvent.getTrack(model.mOutput.bus, &parent->track));
+    parent->group = parent->track->channelGroup();
+    parent->depth = mEvent.nestingDepth();
     return ZIRK_OK;
 }
 
@@ -205,10 +205,10 @@ ZIRK_RESULT InstrumentInstanceManager::findPlace(const InstrumentModel &model, I
 ZIRK_RESULT InstrumentInstanceManager::toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock)
 {
     *eventClock = clock;
-    if (group == mStage.masterTrack()->channelGroup())
+    if (group == mEvent.masterTrack()->channelGroup())
         return ZIRK_OK;
     double time = double(clock);
-    while (group && group != mStage.masterTrack()->channelGroup())
+    while (group && group != mEvent.masterTrack()->channelGroup())
     {
         ClockTime own, parent, delay;
         float pitch;
@@ -226,8 +226,8 @@ ZIRK_RESULT InstrumentInstanceManager::toEventClock(ZIRK::ChannelGroup *group, C
 
 ClockTime InstrumentInstanceManager::clockFor(const InstrumentInstance &instance, ClockTime clock) const
 {
-    const BusInstance *track = mPlaylist.group ? nullptr : instance.track();
-    return track && clock ? track->toTrackClock(*mStage.masterTrack(), clock) : clock;
+    const BusInstance *track = mParent.group ? nullptr : instance.track();
+    return track && clock ? track->toTrackClock(*mEvent.masterTrack(), clock) : clock;
 }
 
 ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,
@@ -236,10 +236,10 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     *instance = nullptr;
     ZIRK_ASSERT_TEXT(start.stop == 0 || start.start < start.stop, "end == 0 || clockLess(time, end)",
                      ZIRK_ERR_INTERNAL_FAULT);
-    InstrumentPlace place;
-    ZIRK_TRY(findPlace(model, &place));
+    InstrumentParent parent;
+    ZIRK_TRY(findParent(model, &parent));
     Owned<InstrumentInstance> made;
-    if (const ZIRK_RESULT result = mStage.createInstrument(model, place, &made))
+    if (const ZIRK_RESULT result = mEvent.createInstrument(model, parent, &made))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "InstrumentInstanceManager", "scheduleInstrument",
                  "An error occurred while creating instrument instance: %s\n", IDText(model.mID).text);
@@ -248,20 +248,20 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     made->setPositioned(mIsPositioned);
     ZIRK_TRY(made->set3DAttributes(mAttributes));
     made->mEventStart = start.start;
-    if (mPlaylist.group)
-        ZIRK_TRY(toEventClock(place.group, start.start, &made->mEventStart));
+    if (mParent.group)
+        ZIRK_TRY(toEventClock(parent.group, start.start, &made->mEventStart));
     InstrumentStart all = start;
     all.start = clockFor(*made, start.start);
     if (all.start != start.start) // the track has a clock of its own
-        all.placeRemainder = 0;
+        all.clipRemainder = 0;
     all.stop = start.stop ? std::max(clockFor(*made, start.stop), all.start + 1) : 0;
-    const MixerRate rate = mStage.timeline().core().mRate;
+    const MixerRate rate = mEvent.timeline().core().mRate;
     const ClockTime passed = rate.toClocks(start.offset), onTrack = clockFor(*made, start.start + passed) - all.start;
     if (onTrack != passed) // the track has a pitch
         all.offset = rate.toTicks(onTrack);
     all.loopCount = model.mLoopCount;
     // An instrument that can't start is destroyed at once, and the event continues.
-    ZIRK_TRY(made->start(clockFor(*made, mNow), all, mStage.timeline().getContextAtTime(made->mEventStart)));
+    ZIRK_TRY(made->start(clockFor(*made, mClock), all, mEvent.timeline().getContextAtTime(made->mEventStart)));
     ZIRK_TRY(mInstances.pushBack(made.get()));
     *instance = made.release();
     return ZIRK_OK;
@@ -270,8 +270,8 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
 // The event counts its instruments. This tells the event once when an instrument has ended.
 void InstrumentInstanceManager::onEnded(InstrumentInstance &instance)
 {
-    if (!mPlaylist.playlist)
-        mStage.notifyInstrumentStopped(instance);
+    if (!mParent.playlist)
+        mEvent.notifyInstrumentStopped(instance);
 }
 
 void InstrumentInstanceManager::cancelInstance(InstrumentInstance &instance)
@@ -376,11 +376,11 @@ bool InstrumentInstanceManager::isPlayingOut() const
     return false;
 }
 
-ZIRK_RESULT InstrumentInstanceManager::fadeOut(bool sparesReleases)
+ZIRK_RESULT InstrumentInstanceManager::fadeOut(bool skipsReleasing)
 {
     FirstFailure first;
     for (InstrumentInstance *instance : mInstances)
-        first.note(instance->fadeOut(sparesReleases));
+        first.note(instance->fadeOut(skipsReleasing));
     return first;
 }
 
@@ -529,8 +529,8 @@ EndTime InstrumentInstanceManager::getEndTime()
             return {EndTime::Unknown, 0};
         if (each.state == EndTime::Never)
             end.state = EndTime::Never;
-        const BusInstance *track = mPlaylist.group ? nullptr : instance->track();
-        const ClockTime clock = track ? track->toMasterClock(*mStage.masterTrack(), each.clock) : each.clock;
+        const BusInstance *track = mParent.group ? nullptr : instance->track();
+        const ClockTime clock = track ? track->toMasterClock(*mEvent.masterTrack(), each.clock) : each.clock;
         if (clock > end.clock || (clock == end.clock && each.remainder > end.remainder))
         {
             end.clock = clock;
@@ -571,7 +571,7 @@ void InstrumentInstanceManager::cancelFrom(ClockTime clock)
 ZIRK_RESULT InstrumentInstanceManager::cutInstrumentsForModel(const ZIRK_GUID &model)
 {
     FirstFailure first;
-    const ClockTime clock = mNow + mStage.scheduleDelay() + kFadeClocks;
+    const ClockTime clock = mClock + mEvent.scheduleDelay() + kFadeClocks;
     for (InstrumentInstance *instance : mInstances)
         if (instance->instrumentModel().mID == model)
             first.note(stopInstance(*instance, {.clock = clock, .immediate = true}));

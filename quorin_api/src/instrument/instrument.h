@@ -8,7 +8,7 @@
 //         Silence, Event    (for nested events see event/eventinstrument.h)
 //       Command, Empty
 #pragma once
-#include "instrument/stage.h"
+#include "instrument/eventcontext.h"
 #include "model/instrument.h"
 #include "playback/modulator.h"
 #include "playback/playbackcore.h"
@@ -39,7 +39,7 @@ struct EndTime
     static EndTime at(double time);
     // Whether the end is known and not later than `other`. Allows for rounding errors between the clocks of nested
     // playlists.
-    bool isBy(ClockTime other) const
+    bool isNoLaterThan(ClockTime other) const
     {
         constexpr ClockTime kRounding = 4;
         return state == Known && clock <= other + kRounding;
@@ -55,9 +55,9 @@ struct InstrumentStart
     Ticks offset = 0;  // start offset into the sound
     float percent = 0; // further offset, in percent of the sound's length
     int32_t loopCount = 0;
-    bool keepsTime = false;      // a late start skips to where the instrument would be by then
-    double remainder = 0;        // how much later than `start` the exact start is, as a fraction of a clock
-    uint32_t placeRemainder = 0; // the same for the start of the place on a timeline; see TimelineAnchor::remainder
+    bool staysInSync = false;   // a late start skips to where the instrument would be by then
+    double remainder = 0;       // how much later than `start` the exact start is, as a fraction of a clock
+    uint32_t clipRemainder = 0; // the same for the start of the place on a timeline; see TimelineAnchor::remainder
 };
 
 struct InstrumentStop
@@ -83,14 +83,14 @@ public:
         Idle
     };
 
-    InstrumentInstance(PlaybackCore &core, Stage &stage, const InstrumentModel &model);
+    InstrumentInstance(PlaybackCore &core, EventContext &event, const InstrumentModel &model);
     ~InstrumentInstance() override { --mCore.mInstrumentCount; }
 
     const InstrumentModel &instrumentModel() const { return mModel; }
     State state() const { return mState; }
     ClockTime startClock() const { return mStart; }
-    const InstrumentStart &wantedStart() const { return mWantedStart; } // without the instrument's own offsets
-    ClockTime mEventStart = 0;                                          // on the event's clock
+    const InstrumentStart &requestedStart() const { return mRequestedStart; } // without the instrument's own offsets
+    ClockTime mEventStart = 0;                                                // on the event's clock
 
     ZIRK_RESULT start(ClockTime now, const InstrumentStart &start, const TimelinePoint &context);
     // After a live update.
@@ -104,8 +104,8 @@ public:
     virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
     virtual ZIRK_RESULT releaseAtEnd();
     bool haveModulatorsFinished() const { return mModulators.allModulatorsFinished(); }
-    virtual bool isReleasing() const { return mState == State::Releasing && mStart <= mNow; }
-    virtual ZIRK_RESULT fadeOut(bool sparesReleases);
+    virtual bool isReleasing() const { return mState == State::Releasing && mStart <= mParentClock; }
+    virtual ZIRK_RESULT fadeOut(bool skipsReleasing);
     // Called once in each pass. All that begins before the horizon is scheduled now.
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
     virtual ZIRK_RESULT updateClocks() { return ZIRK_OK; }
@@ -120,21 +120,24 @@ public:
     // `offset` ticks from the sound's beginning. `next` fades in there, so this instrument fades out after its stop,
     // not before it. There is no fade if a loop is cut off at the end of a round and begins again. `next` is null if
     // the sound may continue later, or at another level.
-    virtual ZIRK_RESULT overlapSuccessor(const InstrumentModel *, Ticks) { return ZIRK_OK; }
+    virtual ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *, Ticks) { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
     // Plans ahead up to that clock. Playlists and events know their end only once they have planned everything that
     // they play.
     virtual ZIRK_RESULT planUpTo(ClockTime) { return ZIRK_OK; }
     // Called when another instrument begins at that clock, where this one ends by itself.
-    virtual ZIRK_RESULT endAtSuccessor(ClockTime) { return ZIRK_OK; }
+    virtual ZIRK_RESULT endWhereSuccessorBegins(ClockTime) { return ZIRK_OK; }
     // Whether the instrument counts for a limit at that clock. An instrument that ends by itself before then doesn't
     // count.
-    bool isActiveAt(ClockTime clock) { return isActive() && (planUpTo(clock) != ZIRK_OK || !getEndTime().isBy(clock)); }
+    bool isActiveAt(ClockTime clock)
+    {
+        return isActive() && (planUpTo(clock) != ZIRK_OK || !getEndTime().isNoLaterThan(clock));
+    }
     virtual float getPitch() const { return 1; }
     // Speed of the content that the instrument plays, relative to the clock of the group that it plays in.
-    virtual float pace() const { return getPitch(); }
+    virtual float playbackSpeed() const { return getPitch(); }
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // the fade of a transition
-    virtual ZIRK_RESULT savePlaylistPlaces(ClockTime, PlaylistPlaces &) { return ZIRK_OK; }
+    virtual ZIRK_RESULT savePlaylistPositions(ClockTime, PlaylistPositions &) { return ZIRK_OK; }
     virtual PlaylistInstrumentInstance *asPlaylist() { return nullptr; }
     virtual ZIRK::Channel *channel() const { return nullptr; }   // may have ended
     virtual const BusInstance *track() const { return nullptr; } // the track that it plays on, or null
@@ -147,18 +150,21 @@ public:
     // those that start during the transition. This puts the instrument into the first set.
     void enterTransition(ClockTime clock);
     // Forgets a transition that was planned to begin at that clock or later.
-    void cancelTransition(ClockTime clock) { mIsInTransition &= mTransitionClock < clock; }
-    TimelineSlot slot() const { return mIsInTransition ? kLeavingSlot : kMainSlot; }
+    void cancelPlannedTransition(ClockTime clock) { mIsInTransitionSource &= mTransitionClock < clock; }
+    TimelineSlot slot() const { return mIsInTransitionSource ? kSourceSlot : kMainSlot; }
     bool isTransitionInWindow(ClockTime from, ClockTime to) const;
     bool isStartInWindow(ClockTime from, ClockTime to) const;
 
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override { return mState <= State::Playing || mState == State::Stopping; }
-    const TimelinePoint *automationContext() const override { return mHasBegun || mNow > mStart ? nullptr : &mContext; }
-    InstanceFactory &instanceFactory() override { return mStage.eventInstanceFactory(); }
+    const TimelinePoint *automationContext() const override
+    {
+        return mHasBegun || mParentClock > mStart ? nullptr : &mContext;
+    }
+    InstanceFactory &instanceFactory() override { return mEvent.eventInstanceFactory(); }
     ModulatorManager &modulatorManager() override { return mModulators; }
 
-    bool mIsInTransitionTimeline = false; // belongs to the transition's own timeline
+    bool mIsOnTransitionTimeline = false; // belongs to the transition's own timeline
     bool mIsPlaylistChild = false;
 
 protected:
@@ -170,43 +176,43 @@ protected:
     virtual float startOffsetPercent() const { return 0; }
     // For nested events, which may have a release of their own.
     virtual bool hasOwnRelease() const { return false; }
-    virtual bool needsOwnRelease() const { return false; }
+    virtual bool stopsByConditions() const { return false; }
     virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }
     virtual bool cancelOwnRelease(ClockTime) { return true; }
     virtual bool isReleaseFinished() const { return true; }
     // For a late instrument that keeps its time: moves the start to the first clock at which the instrument can
     // certainly be heard, and the offset to where the instrument would be by then.
     InstrumentStart catchUp(const InstrumentStart &start);
-    bool isHeard() const { return mNow > mHeardFrom; } // some of the instrument has been mixed
+    bool hasBeenHeard() const { return mParentClock > mFirstAudibleClock; } // some of the instrument has been mixed
     // The first clock at which the instrument can be heard. This is later than planned if the instrument was created
     // late, or if its sound was loaded late.
-    ClockTime firstHeard() const { return std::max(mStart, mHeardFrom); }
+    ClockTime firstAudibleClock() const { return std::max(mStart, mFirstAudibleClock); }
     // The clock at which the instrument can really be cut off. An audible sound needs time to fade out, even if this
     // pass comes too late for the wanted clock. But the fade must be over when a successor may begin, and the host may
     // have set a short delay for that.
-    ClockTime feasibleCutClock(ClockTime clock) const
+    ClockTime earliestPossibleCut(ClockTime clock) const
     {
-        const ClockTime earliest = mNow + kFadeClocks;
-        if (!isHeard() || clock >= earliest)
+        const ClockTime earliest = mParentClock + kFadeClocks;
+        if (!hasBeenHeard() || clock >= earliest)
             return clock;
-        return earliest + std::min(mStage.scheduleDelay(Change::Cut), mStage.scheduleDelay(Change::Seek));
+        return earliest + std::min(mEvent.scheduleDelay(Change::Cut), mEvent.scheduleDelay(Change::Seek));
     }
 
     PlaybackCore &mCore;
-    Stage &mStage;
+    EventContext &mEvent;
     const InstrumentModel &mModel;
     const ModelReference mModelReference{&mModel};
     ClockTime mStart = 0;
-    ClockTime mNow = 0; // clock of the group that the instrument plays in
+    ClockTime mParentClock = 0; // clock of the group that the instrument plays in
     State mState = State::Idle;
 
 private:
     ModulatorManager mModulators;
-    InstrumentStart mWantedStart;
-    TimelinePoint mContext;   // position of the timeline at the start
-    ClockTime mHeardFrom = 0; // start of the instrument, or the time of its creation if that was later
+    InstrumentStart mRequestedStart;
+    TimelinePoint mContext;           // position of the timeline at the start
+    ClockTime mFirstAudibleClock = 0; // start of the instrument, or the time of its creation if that was later
     ClockTime mTransitionClock = 0;
-    bool mIsInTransition = false;
+    bool mIsInTransitionSource = false;
     bool mHasBegun = false;
 };
 
@@ -238,9 +244,9 @@ class InstrumentInstanceManager
 {
 public:
     // Without a playlist each instrument plays in the track that its model names.
-    InstrumentInstanceManager(PlaybackCore &core, Stage &stage) : mCore(core), mStage(stage) {}
-    InstrumentInstanceManager(PlaybackCore &core, Stage &stage, const InstrumentPlace &playlist)
-        : mCore(core), mStage(stage), mPlaylist(playlist)
+    InstrumentInstanceManager(PlaybackCore &core, EventContext &event) : mCore(core), mEvent(event) {}
+    InstrumentInstanceManager(PlaybackCore &core, EventContext &event, const InstrumentParent &playlist)
+        : mCore(core), mEvent(event), mParent(playlist)
     {
     }
     ~InstrumentInstanceManager() { clear(); }
@@ -250,7 +256,7 @@ public:
     // to that of the instrument's track, which differs if the track has a pitch.
     ClockTime clockFor(const InstrumentInstance &instance, ClockTime clock) const;
     ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
-    void setClock(ClockTime clock) { mNow = clock; }
+    void setClock(ClockTime clock) { mClock = clock; }
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     ZIRK_RESULT cacheClocks();
 
@@ -268,7 +274,7 @@ public:
     ZIRK_RESULT release();
     bool isReleasing() const;
     bool isPlayingOut() const; // an instrument plays on after the end of its place, to its own end
-    ZIRK_RESULT fadeOut(bool sparesReleases);
+    ZIRK_RESULT fadeOut(bool skipsReleasing);
     // Cancels instances that begin at that clock or later. Instances that were to end later now end at that clock.
     ZIRK_RESULT truncateAt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasCancelled);
     // Cancels planned stops; see InstrumentInstance::cancelStop.
@@ -295,7 +301,7 @@ public:
     void clear();
 
 private:
-    ZIRK_RESULT findPlace(const InstrumentModel &model, InstrumentPlace *place);
+    ZIRK_RESULT findParent(const InstrumentModel &model, InstrumentParent *parent);
     ZIRK_RESULT stopInstance(InstrumentInstance &instance, const InstrumentStop &how);
     void cancelInstance(InstrumentInstance &instance);
     static void destroy(InstrumentInstance *instance);
@@ -303,10 +309,10 @@ private:
     template <class Step> void eachActiveAt(ClockTime clock, const TriggerState *trigger, Step step);
 
     PlaybackCore &mCore;
-    Stage &mStage;
-    const InstrumentPlace mPlaylist;
+    EventContext &mEvent;
+    const InstrumentParent mParent;
     IntrusiveList<InstrumentInstance> mInstances; // oldest first; owned
-    ClockTime mNow = 0;
+    ClockTime mClock = 0;
     ZIRK_3D_ATTRIBUTES mAttributes = kDefaultPosition;
     bool mIsPositioned = false;
 };

@@ -14,21 +14,21 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
 {
     ZIRK_TRY(resetOwnProperties());
     mEntriesLeft = all.loopCount;
-    mKeepsTime = all.keepsTime;
+    mStaysInSync = all.staysInSync;
 
-    const double remainder = all.remainder + double(all.placeRemainder) / kTicksPerSecond;
+    const double remainder = all.remainder + double(all.clipRemainder) / kTicksPerSecond;
     InstrumentStart first = {start, mLocalStop, all.offset, all.percent, 0, false, remainder * getPitch()};
-    PlaylistPlaces &places = mStage.timeline().mSustainedPlaylists;
-    const PlaylistPlace place = places.get(mModel.mID);
-    if (place.entry >= 0 && place.entry < playlist().mEntries.count())
+    PlaylistPositions &positions = mEvent.timeline().mPlaylistsAtHalt;
+    const PlaylistPosition saved = positions.get(mModel.mID);
+    if (saved.entry >= 0 && saved.entry < playlist().mEntries.count())
     {
         // After a halt of the timeline, the same entry continues where it stood. The saved place is used only once.
-        ZIRK_TRY(places.remove(mModel.mID));
-        mEntry = place.entry;
-        mEntriesLeft = place.entriesLeft;
+        ZIRK_TRY(positions.remove(mModel.mID));
+        mEntry = saved.entry;
+        mEntriesLeft = saved.entriesLeft;
         mOrder.recordSelection(mEntry);
-        first.offset = place.offset;
-        first.percent = place.percent;
+        first.offset = saved.offset;
+        first.percent = saved.percent;
     }
     else
         mEntry = mOrder.getNextEntry();
@@ -46,13 +46,13 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleUpTo(ClockTime local, ClockTime)
     mIsFinished = mEntriesLeft == 0;
     if (mIsFinished)
         return ZIRK_OK;
-    refreshEntryEnd();
+    refreshLatestEntryEnd();
     return scheduleSequence(local);
 }
 
 // Asks the latest entry again when it ends, because its end moves with its pitch. An entry that is a playlist isn't
 // asked again, because the end of a scatterer moves with every sound that it starts.
-void MultiInstrumentInstance::refreshEntryEnd()
+void MultiInstrumentInstance::refreshLatestEntryEnd()
 {
     if (InstrumentInstance *latest = mChildren.instances().last())
     {
@@ -63,13 +63,13 @@ void MultiInstrumentInstance::refreshEntryEnd()
     }
     else if (mChildrenEnd.state == EndTime::Unknown) // the entry could not play, and the next one takes its place
     {
-        mChildrenEnd = {EndTime::Known, mGroupClock};
+        mChildrenEnd = {EndTime::Known, mLocalClock};
         if (++mFailedEntries >= playlist().mEntries.count())
             mEntriesLeft = 0;
     }
 }
 
-ZIRK_RESULT MultiInstrumentInstance::planEntry(ClockTime limit)
+ZIRK_RESULT MultiInstrumentInstance::planLatestEntry(ClockTime limit)
 {
     InstrumentInstance *latest = mChildren.instances().last();
     // The first call may plan only a part of a playlist, so there may be a second one.
@@ -112,7 +112,7 @@ void MultiInstrumentInstance::skipRounds()
 
 ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
 {
-    ZIRK_TRY(planEntry(limit));
+    ZIRK_TRY(planLatestEntry(limit));
     const EndTime begin = mChildrenEnd;
     constexpr int kMostEntries = 100; // at once; the rest has time until the next pass
     for (int i = 0; i < kMostEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
@@ -130,7 +130,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
             if (mChildrenEnd.remainder < 0 && !latest->asPlaylist())
                 latest->cancel(); // a sound that is over before it begins must not take a channel from others
             else
-                ZIRK_TRY(latest->endAtSuccessor(start));
+                ZIRK_TRY(latest->endWhereSuccessorBegins(start));
         }
         skipRounds();
         if (mEntriesLeft == 0)
@@ -146,7 +146,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
         mEntry = mOrder.previousEntry();
         if (mEntriesLeft > 0)
             --mEntriesLeft;
-        ZIRK_TRY(planEntry(limit));
+        ZIRK_TRY(planLatestEntry(limit));
         const bool isWholeRound = i >= playlist().mEntries.count();
         if (isWholeRound && mChildrenEnd.clock <= begin.clock && mChildrenEnd.remainder >= 0)
             break; // entries without length would never come to an end
@@ -156,7 +156,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
 
 ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime local, bool immediate)
 {
-    mIsLast = true;
+    mForbidsEndlessEntries = true;
     if (!mIsFinished)
         ZIRK_TRY(scheduleSequence(local)); // entries that begin before the stop are still heard
     ZIRK_TRY(stopEntries(local, immediate));
@@ -164,21 +164,21 @@ ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime local, bool immediat
     return ZIRK_OK;
 }
 
-ZIRK_RESULT MultiInstrumentInstance::savePlaylistPlaces(ClockTime clock, PlaylistPlaces &places)
+ZIRK_RESULT MultiInstrumentInstance::savePlaylistPositions(ClockTime clock, PlaylistPositions &positions)
 {
     ZIRK_TRY(planUpTo(clock + 1)); // the halt may lie after everything that is planned, or where the next entry begins
     if (mEntry < 0)
         return ZIRK_OK;
-    PlaylistPlace place = {.entry = mEntry, .entriesLeft = mEntriesLeft};
+    PlaylistPosition position = {.entry = mEntry, .entriesLeft = mEntriesLeft};
     for (InstrumentInstance *child : mChildren.instances())
         if (child->instrumentModel().mID == playlist().mEntries[mEntry].instrument)
         {
             const uint64_t passed = mCore.mRate.toTicks(clocksBetween(child->startClock(), toLocal(clock)));
-            place.offset = addTicks(child->wantedStart().offset, passed);
-            place.percent = child->wantedStart().percent;
-            ZIRK_TRY(child->savePlaylistPlaces(toLocal(clock), places));
+            position.offset = addTicks(child->requestedStart().offset, passed);
+            position.percent = child->requestedStart().percent;
+            ZIRK_TRY(child->savePlaylistPositions(toLocal(clock), positions));
         }
-    return places.forceInsert(mModel.mID, place);
+    return positions.forceInsert(mModel.mID, position);
 }
 
 ZIRK_RESULT MultiInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockTime, float value)

@@ -7,14 +7,14 @@
 
 #include <cmath>
 
-PlaylistInstrumentInstance::PlaylistInstrumentInstance(PlaybackCore &core, Stage &stage,
+PlaylistInstrumentInstance::PlaylistInstrumentInstance(PlaybackCore &core, EventContext &event,
                                                        const PlaylistInstrumentModel &model,
-                                                       const InstrumentPlace &place, ZIRK::ChannelGroup *group,
+                                                       const InstrumentParent &parent, ZIRK::ChannelGroup *group,
                                                        SequentialPlaylistOrder &order)
-    : SoundInstrumentInstance(core, stage, model, place),
+    : SoundInstrumentInstance(core, event, model, parent),
       mGroup(group),
       mOrder(order),
-      mChildren(core, stage, InstrumentPlace{nullptr, this, group, place.depth + 1})
+      mChildren(core, event, InstrumentParent{nullptr, this, group, parent.depth + 1})
 {
 }
 
@@ -29,21 +29,21 @@ PlaylistInstrumentInstance::~PlaylistInstrumentInstance()
 
 ClockTime PlaylistInstrumentInstance::toLocal(ClockTime parent) const
 {
-    const double from = double(std::max(mStart, mNow));
-    return saturate<uint64_t>((double(parent) - from) * getPitch() + double(mGroupClock));
+    const double from = double(std::max(mStart, mParentClock));
+    return saturate<uint64_t>((double(parent) - from) * getPitch() + double(mLocalClock));
 }
 
 double PlaylistInstrumentInstance::toParentTime(double local) const
 {
-    const double from = double(std::max(mStart, mNow));
+    const double from = double(std::max(mStart, mParentClock));
     const float pitch = getPitch();
-    return pitch > 0 ? std::max((local - double(mGroupClock)) / pitch + from, 0.0) : 0;
+    return pitch > 0 ? std::max((local - double(mLocalClock)) / pitch + from, 0.0) : 0;
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::updateClocks()
 {
-    ZIRK_TRY(mGroup->getDSPClock(&mGroupClock, &mNow));
-    mChildren.setClock(mGroupClock);
+    ZIRK_TRY(mGroup->getDSPClock(&mLocalClock, &mParentClock));
+    mChildren.setClock(mLocalClock);
     return mChildren.cacheClocks();
 }
 
@@ -53,16 +53,16 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleEntry(int entry, const Instrumen
 {
     const InstrumentModel *model = mCore.mLookup->get(playlist().mEntries[entry].instrument);
     ZIRK_ASSERT_TEXT(model, "instrument", ZIRK_ERR_INTERNAL_FAULT);
-    if (mIsLast && model->mLoopCount == InstrumentModel::kEndless)
+    if (mForbidsEndlessEntries && model->mLoopCount == InstrumentModel::kEndless)
         return ZIRK_OK; // the playlist is stopping, so no endless loop may begin
     InstrumentInstance *child;
     InstrumentStart all = start;
-    all.keepsTime = mKeepsTime;
-    mChildren.setClock(mGroupClock);
+    all.staysInSync = mStaysInSync;
+    mChildren.setClock(mLocalClock);
     ZIRK_TRY(mChildren.scheduleInstrument(*model, all, &child));
     child->mIsPlaylistChild = true;
-    if (PlaylistInstrumentInstance *inner = child->asPlaylist(); inner && mIsLast)
-        inner->forbidChaining();
+    if (PlaylistInstrumentInstance *inner = child->asPlaylist(); inner && mForbidsEndlessEntries)
+        inner->forbidEndlessEntries();
     mChildrenEnd = child->getEndTime();
     return ZIRK_OK;
 }
@@ -76,7 +76,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleNext(const InstrumentStart &star
 
 ZIRK_RESULT PlaylistInstrumentInstance::stopEntries(ClockTime local, bool immediate)
 {
-    cancelFrom(std::max(local, mGroupClock) + 1);
+    cancelFrom(std::max(local, mLocalClock) + 1);
     for (InstrumentInstance *child : mChildren.instances())
         if (child->state() != State::Idle)
             ZIRK_TRY(child->stopEntry(std::max(local, child->startClock() + 1), immediate));
@@ -99,7 +99,7 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
     const int count = playlist().mEntries.count();
     // If no entry of the playlist was heard, the order returns to its state before the playlist began. Then the entries
     // that were skipped before the first scheduled one can be chosen again, too.
-    mOrder.undoSelections(local == 0 ? mEntryBefore : (entry + count - 1) % count,
+    mOrder.undoSelections(local == 0 ? mPreviousEntryAtStart : (entry + count - 1) % count,
                           playlist().findEntry(last->instrumentModel().mID));
 }
 
@@ -107,23 +107,23 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
 
 ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &wanted)
 {
-    if (const ClockTime delay = mStage.scheduleDelay(); delay && mNow > mStart)
+    if (const ClockTime delay = mEvent.scheduleDelay(); delay && mParentClock > mStart)
     {
         ZIRK_LOG(
             ZIRK_DEBUG_LEVEL_WARNING, "PlaylistInstrumentInstance", "startHook",
             "Attempted to schedule a sound in the past. Instrument %s started %.2fms later than expected, sound may "
             "play at incorrect time. SCHEDULE_DELAY: %.2fms.\n",
-            IDText(mModel.mID).text, double(mCore.mRate.toSeconds(mNow - mStart)) * 1000,
+            IDText(mModel.mID).text, double(mCore.mRate.toSeconds(mParentClock - mStart)) * 1000,
             double(mCore.mRate.toSeconds(delay)) * 1000);
     }
     const InstrumentStart start = catchUp(wanted);
     ZIRK_TRY(applyPitch());
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(mGroup->setDelay(start.start, 0, true));
-    ZIRK_TRY(mGroup->getDSPClock(&mGroupClock, &mNow));
+    ZIRK_TRY(mGroup->getDSPClock(&mLocalClock, &mParentClock));
     ZIRK_TRY(mGroup->setPaused(false));
-    mLocalStop = start.stop ? std::max(toLocal(start.stop), mGroupClock + 1) : 0; // also when the stop comes late
-    return startPlaylist(mGroupClock, start);
+    mLocalStop = start.stop ? std::max(toLocal(start.stop), mLocalClock + 1) : 0; // also when the stop comes late
+    return startPlaylist(mLocalClock, start);
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime horizon)
@@ -141,7 +141,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     };
     first.note(applyUpcomingFade());
     planAhead();
-    first.note(mChildren.update(mGroupClock, isOver ? mGroupClock : localEnd));
+    first.note(mChildren.update(mLocalClock, isOver ? mLocalClock : localEnd));
     if (mChildrenEnd.state == EndTime::Unknown)
     {
         refreshChildrenEnd();
@@ -200,12 +200,12 @@ EndTime PlaylistInstrumentInstance::getEndTime()
 
 // If the playlist has a pitch of its own, its clock differs from its parent's, so the last entry can't end on the exact
 // sample. The whole group ends at that clock instead.
-ZIRK_RESULT PlaylistInstrumentInstance::endAtSuccessor(ClockTime clock)
+ZIRK_RESULT PlaylistInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
 {
     if (getPitch() != 1)
-        return mIsFinished && getEndTime().isBy(clock) ? mGroup->setDelay(mStart, clock, true) : ZIRK_OK;
+        return mIsFinished && getEndTime().isNoLaterThan(clock) ? mGroup->setDelay(mStart, clock, true) : ZIRK_OK;
     InstrumentInstance *last = mChildren.instances().last();
-    return last ? last->endAtSuccessor(toLocal(clock)) : ZIRK_OK;
+    return last ? last->endWhereSuccessorBegins(toLocal(clock)) : ZIRK_OK;
 }
 
 // --- The end. Entries that end by themselves play to their end. If an entry never ends, the whole group fades out.
@@ -221,7 +221,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     }
     mIsCut = immediate || mModel.mFlags & InstrumentModel::Cut;
     if (mIsCut)
-        clock = feasibleCutClock(clock);
+        clock = earliestPossibleCut(clock);
     mPendingStop = clock;
     if (const ClockTime local = clock >= mStart ? toLocal(clock) : 0)
     {
@@ -231,10 +231,10 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     resolvePendingStop();
     if (!mIsCut && childrenEnd().state != EndTime::Never)
         return ZIRK_OK;
-    mEffectiveStop = feasibleCutClock(clock);
+    mEffectiveStop = earliestPossibleCut(clock);
     // Usually each entry fades out by itself. In a slow playlist there may be no time left for that, so the whole group
     // fades out.
-    mFadesAtStop = !mIsCut || (isHeard() && toLocal(mEffectiveStop) < mGroupClock + kFadeClocks);
+    mFadesAtStop = !mIsCut || (hasBeenHeard() && toLocal(mEffectiveStop) < mLocalClock + kFadeClocks);
     ZIRK_TRY(fadeOutAtStop());
     return mGroup->setDelay(mStart, std::max(mEffectiveStop, mStart), true);
 }
@@ -251,7 +251,7 @@ bool PlaylistInstrumentInstance::cancelStop(ClockTime clock)
         mChildrenEnd = {EndTime::Unknown};
     }
     mLocalStop = mPendingStop = mEffectiveStop = 0;
-    mIsFinished = mIsLast = mIsCut = mFadesAtStop = false;
+    mIsFinished = mForbidsEndlessEntries = mIsCut = mFadesAtStop = false;
     mState = State::Playing;
     return mGroup->setDelay(mStart, 0, true) == ZIRK_OK && applyVolume() == ZIRK_OK;
 }
@@ -264,7 +264,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOutAtStop()
 // New volume points remove a fade that was planned after them, so the fade is set again.
 ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
 {
-    ZIRK_TRY(addVolumePoint(*mGroup, mVolumeTime, volume()));
+    ZIRK_TRY(addVolumePoint(*mGroup, mVolumeClock, volume()));
     return fadeOutAtStop();
 }
 
@@ -273,18 +273,18 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
 ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
 {
     ZIRK_TRY(mGroup->setPitch(getPitch()));
-    if (!mIsCut || mFadesAtStop || mEffectiveStop <= mNow)
+    if (!mIsCut || mFadesAtStop || mEffectiveStop <= mParentClock)
         return ZIRK_OK;
     mFadesAtStop = true;
     return fadeOutAtStop();
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::overlapSuccessor(const InstrumentModel *, Ticks offset)
+ZIRK_RESULT PlaylistInstrumentInstance::crossfadeIntoSuccessor(const InstrumentModel *, Ticks offset)
 {
     if (offset == 0 || !mIsCut || mFadesAtStop)
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())
-        ZIRK_TRY(child->overlapSuccessor(nullptr, offset));
+        ZIRK_TRY(child->crossfadeIntoSuccessor(nullptr, offset));
     mEffectiveStop = toParent(toLocal(mEffectiveStop) + kFadeClocks);
     return mGroup->setDelay(mStart, mEffectiveStop, true);
 }
@@ -322,13 +322,13 @@ bool PlaylistInstrumentInstance::isReleasing() const
     return SoundInstrumentInstance::isReleasing() || mChildren.isReleasing();
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool sparesReleases)
+ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool skipsReleasing)
 {
-    if (sparesReleases && SoundInstrumentInstance::isReleasing())
+    if (skipsReleasing && SoundInstrumentInstance::isReleasing())
         return ZIRK_OK;
     mIsFinished = true;
     cancelFrom(firstUnheardClock());
-    return mChildren.fadeOut(sparesReleases); // each entry tells the host of its end
+    return mChildren.fadeOut(skipsReleasing); // each entry tells the host of its end
 }
 
 // --- Sound.

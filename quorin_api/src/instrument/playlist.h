@@ -8,26 +8,27 @@
 class PlaylistInstrumentInstance : public SoundInstrumentInstance
 {
 public:
-    PlaylistInstrumentInstance(PlaybackCore &core, Stage &stage, const PlaylistInstrumentModel &model,
-                               const InstrumentPlace &place, ZIRK::ChannelGroup *group, SequentialPlaylistOrder &order);
+    PlaylistInstrumentInstance(PlaybackCore &core, EventContext &event, const PlaylistInstrumentModel &model,
+                               const InstrumentParent &parent, ZIRK::ChannelGroup *group,
+                               SequentialPlaylistOrder &order);
     ~PlaylistInstrumentInstance() override;
     ZIRK_RESULT init() { return setupChannelFormat(); }
 
     ClockTime getStopTime() const override { return mEffectiveStop; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     bool cancelStop(ClockTime clock) override;
-    ZIRK_RESULT overlapSuccessor(const InstrumentModel *next, Ticks offset) override;
+    ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *next, Ticks offset) override;
     EndTime getEndTime() override;
-    ZIRK_RESULT endAtSuccessor(ClockTime clock) override;
+    ZIRK_RESULT endWhereSuccessorBegins(ClockTime clock) override;
     bool hasReleaseAtEnd() const override;
     ZIRK_RESULT releaseAtEnd() override;
     bool isReleasing() const override;
-    ZIRK_RESULT fadeOut(bool sparesReleases) override;
+    ZIRK_RESULT fadeOut(bool skipsReleasing) override;
     ZIRK_RESULT updateClocks() override;
     PlaylistInstrumentInstance *asPlaylist() override { return this; }
     InstrumentInstanceManager &children() { return mChildren; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override { return mChildren.collectSampleData(samples); }
-    void forbidChaining() { mIsLast = true; }
+    void forbidEndlessEntries() { mForbidsEndlessEntries = true; }
     ZIRK_RESULT planUpTo(ClockTime clock) override;
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
@@ -48,7 +49,7 @@ protected:
     ZIRK_RESULT stopEntries(ClockTime local, bool immediate);
     void cancelFrom(ClockTime local); // entries that were to begin at that clock or later
     // The first local clock that has not been heard yet.
-    ClockTime firstUnheardClock() const { return isHeard() ? mGroupClock + 1 : 0; }
+    ClockTime firstUnheardClock() const { return hasBeenHeard() ? mLocalClock + 1 : 0; }
     ClockTime toLocal(ClockTime parent) const;
     ClockTime toParent(ClockTime local) const { return ClockTime(toParentTime(double(local)) + 0.5); }
     double toParentTime(double local) const;
@@ -56,14 +57,14 @@ protected:
     ZIRK::ChannelGroup *const mGroup;
     SequentialPlaylistOrder &mOrder;
     const SharedPtr<SequentialPlaylistOrder> mHeldOrder{&mOrder};
-    const int mEntryBefore = mOrder.previousEntry();
+    const int mPreviousEntryAtStart = mOrder.previousEntry();
     InstrumentInstanceManager mChildren;
-    ClockTime mGroupClock = 0;
+    ClockTime mLocalClock = 0;
     ClockTime mLocalStop = 0;
     EndTime mChildrenEnd = {EndTime::Unknown, 0}; // local
     bool mIsFinished = false;                     // no further entry will begin
-    bool mIsLast = false;                         // no entry follows this one
-    bool mKeepsTime = false;                      // see InstrumentStart
+    bool mForbidsEndlessEntries = false;          // no entry follows this one
+    bool mStaysInSync = false;                    // see InstrumentStart
 
 private:
     ZIRK_RESULT startHook(const InstrumentStart &wanted) override;
@@ -93,7 +94,7 @@ class MultiInstrumentInstance final : public PlaylistInstrumentInstance
 public:
     using PlaylistInstrumentInstance::PlaylistInstrumentInstance;
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
-    ZIRK_RESULT savePlaylistPlaces(ClockTime clock, PlaylistPlaces &places) override;
+    ZIRK_RESULT savePlaylistPositions(ClockTime clock, PlaylistPositions &positions) override;
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
 
 private:
@@ -103,8 +104,8 @@ private:
     ZIRK_RESULT stopChildren(ClockTime local, bool immediate) override;
     EndTime childrenEnd() override { return mIsFinished ? mChildrenEnd : EndTime{EndTime::Unknown, 0}; }
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
-    void refreshEntryEnd();
-    ZIRK_RESULT planEntry(ClockTime limit);
+    void refreshLatestEntryEnd();
+    ZIRK_RESULT planLatestEntry(ClockTime limit);
     void skipRounds();
     ZIRK_RESULT scheduleSequence(ClockTime limit);
 
@@ -134,9 +135,9 @@ private:
     ZIRK_RESULT scheduleUpTo(ClockTime local, ClockTime parent) override;
     ZIRK_RESULT stopChildren(ClockTime local, bool immediate) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
-    template <class Add> void findByInterval(ClockTime until, Add add);
-    template <class Add> ZIRK_RESULT findOnGrid(ClockTime until, Add add);
-    ZIRK_RESULT makeRoom(ClockTime local, bool *hasRoom);
+    template <class Add> void findSpawnsByInterval(ClockTime until, Add add);
+    template <class Add> ZIRK_RESULT findSpawnsOnGrid(ClockTime until, Add add);
+    ZIRK_RESULT makeRoomForEntry(ClockTime local, bool *hasRoom);
     ZIRK_RESULT spawn(ClockTime parent);
     bool isEndless() const { return mSpawnCount >= ScattererInstrumentModel::kEndlessCount; }
     bool isCountReached() const { return !isEndless() && mSpawned >= mSpawnCount; }

@@ -17,9 +17,9 @@ ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()
 ZIRK_RESULT ScattererInstrumentInstance::startPlaylist(ClockTime start, const InstrumentStart &)
 {
     mSpawnedUpTo = std::max(mStart, toParent(start));
-    ZIRK_TRY(mChildren.toEventClock(mPlace.group, mSpawnedUpTo, &mGridSpawnedUpTo));
+    ZIRK_TRY(mChildren.toEventClock(mParent.group, mSpawnedUpTo, &mGridSpawnedUpTo));
     ZIRK_TRY(resetOwnProperties());
-    const ClockTime until = mSpawnedUpTo + std::max<ClockTime>(mStage.scheduleDelay(), 1);
+    const ClockTime until = mSpawnedUpTo + std::max<ClockTime>(mEvent.scheduleDelay(), 1);
     return scheduleUpTo(toLocal(until), until);
 }
 
@@ -37,7 +37,7 @@ ZIRK_RESULT ScattererInstrumentInstance::onOwnPropertyChanged(uint32_t index, Cl
 // --- When entries begin.
 
 // Calls `add` with the time of each new entry, on the parent's clock.
-template <class Add> void ScattererInstrumentInstance::findByInterval(ClockTime until, Add add)
+template <class Add> void ScattererInstrumentInstance::findSpawnsByInterval(ClockTime until, Add add)
 {
     constexpr double kUsual = 0.005; // seconds; for intervals without a length
     const auto [least, most] = std::minmax(scatterer().mMinimumInterval, scatterer().mMaximumInterval);
@@ -55,14 +55,14 @@ template <class Add> void ScattererInstrumentInstance::findByInterval(ClockTime 
 }
 
 // The grid is on the clock of the event, which a playlist or a track with a pitch does not share.
-template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findOnGrid(ClockTime until, Add add)
+template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnsOnGrid(ClockTime until, Add add)
 {
-    const TimelineInstance &timeline = mStage.timeline();
+    const TimelineInstance &timeline = mEvent.timeline();
     const Quantization &grid = scatterer().mSpawnGrid;
     const ClockTime second = mCore.mRate.hz;
     ClockTime end, later;
-    ZIRK_TRY(mChildren.toEventClock(mPlace.group, until, &end));
-    ZIRK_TRY(mChildren.toEventClock(mPlace.group, until + second, &later));
+    ZIRK_TRY(mChildren.toEventClock(mParent.group, until, &end));
+    ZIRK_TRY(mChildren.toEventClock(mParent.group, until + second, &later));
     const double pace = double(second) / double(std::max<ClockTime>(clocksBetween(end, later), 1));
     // Grid points that are closer together than `shortest` count as one. Points that are older than `longest` are
     // ignored, because their entries would not be heard.
@@ -101,14 +101,14 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
     const auto add = [&](ClockTime clock)
     {
         // After a hang of the game, all late entries would begin at once. So only the last of them is kept.
-        if (clock < mNow)
+        if (clock < mParentClock)
             found = 0;
         latest[found++ % kMostSpawns] = clock;
     };
     if (mSpawnRate > 0 && scatterer().mSpawnGrid)
-        ZIRK_TRY(findOnGrid(parent, add));
+        ZIRK_TRY(findSpawnsOnGrid(parent, add));
     else if (mSpawnRate > 0)
-        findByInterval(parent, add);
+        findSpawnsByInterval(parent, add);
     mSpawnedUpTo = parent;
 
     FirstFailure first;
@@ -122,7 +122,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
 // --- One entry.
 
 // Stops the oldest entry if the model says so.
-ZIRK_RESULT ScattererInstrumentInstance::makeRoom(ClockTime local, bool *hasRoom)
+ZIRK_RESULT ScattererInstrumentInstance::makeRoomForEntry(ClockTime local, bool *hasRoom)
 {
     *hasRoom = true;
     const int limit = scatterer().mMaxSpawnPolyphony;
@@ -138,9 +138,9 @@ ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parent)
 {
     if (!mCore.hasRoomForInstrument())
         return ZIRK_OK;
-    const ClockTime local = std::max(toLocal(parent), mGroupClock);
+    const ClockTime local = std::max(toLocal(parent), mLocalClock);
     bool hasRoom;
-    ZIRK_TRY(makeRoom(local, &hasRoom));
+    ZIRK_TRY(makeRoomForEntry(local, &hasRoom));
     if (!hasRoom)
         return ZIRK_OK;
     ++mSpawned;
@@ -155,7 +155,7 @@ ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime local, bool imme
     // entries play to their end.
     for (InstrumentInstance *child : mChildren.instances())
         if (child->state() == State::Cut)
-            child->cancelStop(std::max(local, mGroupClock));
+            child->cancelStop(std::max(local, mLocalClock));
     ZIRK_TRY(stopEntries(local, immediate));
     mIsFinished = true;
     return ZIRK_OK;

@@ -12,11 +12,11 @@ constexpr ClockTime kRounding = 8; // between the clocks of inner and outer even
 
 InstrumentInstanceManager &Scheduler::managerOf(const TriggerState &trigger) const
 {
-    return trigger.isTimeLocked ? mStage.timeLockedInstruments() : mStage.triggeredInstruments();
+    return trigger.isTimeLocked ? mEvent.timeLockedInstruments() : mEvent.triggeredInstruments();
 }
 
 // Refused by the instance limit: when the instrument would begin, the maximum number of instances is already playing.
-bool Scheduler::isRefused(const TriggerState &trigger, ClockTime start) const
+bool Scheduler::isRefusedByLimit(const TriggerState &trigger, ClockTime start) const
 {
     const InstrumentModel &model = *trigger.model;
     return model.mStealingMode == StealingMode_None && trigger.instanceCount >= model.mMaxPolyphony &&
@@ -25,7 +25,7 @@ bool Scheduler::isRefused(const TriggerState &trigger, ClockTime start) const
 
 ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
 {
-    PlaybackCore &core = mStage.timeline().core();
+    PlaybackCore &core = mEvent.timeline().core();
     if (!core.hasRoomForInstrument())
         return ZIRK_OK;
     bool plays = true;
@@ -33,8 +33,8 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
         ZIRK_TRY(rollProbability(*trigger.model, &plays));
     if (!plays)
         return ZIRK_OK;
-    ClockTime start = trigger.wantedStart = chooseStart(*trigger.model), stop = 0;
-    ZIRK_TRY(putOnGrid(trigger, &start));
+    ClockTime start = trigger.unquantizedStart = chooseStartClock(*trigger.model), stop = 0;
+    ZIRK_TRY(applyQuantization(trigger, &start));
     if (mEnd != 0 && mWindow.contains(mEnd)) // if not, the end is scheduled when the timeline reaches it
         stop = start + std::max<ClockTime>(mAnchor.clockAt(mEnd, core.mRate) - mAnchor.clockAt(mStart, core.mRate), 1);
     // The timeline may have visited the instrument's place twice before this grid point. Only one instance may start
@@ -42,18 +42,18 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
     if (trigger.model->mQuantization)
         managerOf(trigger).cancelPendingInstruments(trigger, slot, start - std::min(start, kRounding),
                                                     start + kRounding);
-    return isRefused(trigger, start) ? ZIRK_OK : startInstrument(trigger, slot, start, stop);
+    return isRefusedByLimit(trigger, start) ? ZIRK_OK : startInstrument(trigger, slot, start, stop);
 }
 
 ZIRK_RESULT Scheduler::reschedule(TriggerState &trigger) const
 {
-    const ClockTime earliest = mStage.clock() + mStage.scheduleDelay() + 1;
+    const ClockTime earliest = mEvent.clock() + mEvent.scheduleDelay() + 1;
     for (const InstrumentInstance *instance : trigger.instances)
     {
         if (!instance->isActive() || instance->mEventStart < earliest)
             continue;
-        ClockTime start = trigger.wantedStart;
-        ZIRK_TRY(putOnGrid(trigger, &start));
+        ClockTime start = trigger.unquantizedStart;
+        ZIRK_TRY(applyQuantization(trigger, &start));
         if (std::max(start, instance->mEventStart) - std::min(start, instance->mEventStart) <= kRounding)
             return ZIRK_OK;
         managerOf(trigger).cancelPendingInstruments(trigger, kMainSlot, earliest);
@@ -65,15 +65,15 @@ ZIRK_RESULT Scheduler::reschedule(TriggerState &trigger) const
 ZIRK_RESULT Scheduler::rollProbability(const InstrumentModel &model, bool *plays) const
 {
     float probability;
-    ZIRK_TRY(mStage.eventInstanceFactory().calculateAutomationForProperty(model, PropertyIndex::TriggerProbability,
+    ZIRK_TRY(mEvent.eventInstanceFactory().calculateAutomationForProperty(model, PropertyIndex::TriggerProbability,
                                                                           &probability));
-    *plays = !(probability < 100 && mStage.timeline().core().random(0, 100) > probability);
+    *plays = !(probability < 100 && mEvent.timeline().core().random(0, 100) > probability);
     return ZIRK_OK;
 }
 
-ClockTime Scheduler::chooseStart(const InstrumentModel &model) const
+ClockTime Scheduler::chooseStartClock(const InstrumentModel &model) const
 {
-    PlaybackCore &core = mStage.timeline().core();
+    PlaybackCore &core = mEvent.timeline().core();
     if (mContinuesAfterHalt)
         return mAnchor.clockAt(mStart, core.mRate) + mRemainingDelay;
     Ticks delay = 0;
@@ -82,20 +82,20 @@ ClockTime Scheduler::chooseStart(const InstrumentModel &model) const
     return mAnchor.clockAt(addTicks(mStart, delay), core.mRate);
 }
 
-ZIRK_RESULT Scheduler::putOnGrid(const TriggerState &trigger, ClockTime *clock) const
+ZIRK_RESULT Scheduler::applyQuantization(const TriggerState &trigger, ClockTime *clock) const
 {
-    const Quantization &grid = mHasOverride ? mQuantization : trigger.model->mQuantization;
-    return grid || mHasOverride ? quantizeStart(trigger, grid, clock) : ZIRK_OK;
+    const Quantization &grid = mHasQuantizationOverride ? mQuantization : trigger.model->mQuantization;
+    return grid || mHasQuantizationOverride ? quantizeStart(trigger, grid, clock) : ZIRK_OK;
 }
 
 // How much faster this event's clock runs than that of the outermost event, and how many clocks it still waits for its
 // start.
-ZIRK_RESULT Scheduler::compareWithOutermost(float *pitch, float *delay) const
+ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *pitch, float *delay) const
 {
     *pitch = 1;
     *delay = 0;
-    ZIRK::ChannelGroup *group = mStage.masterTrack()->channelGroup();
-    ZIRK::ChannelGroup *const outermost = mStage.rootStage().masterTrack()->channelGroup();
+    ZIRK::ChannelGroup *group = mEvent.masterTrack()->channelGroup();
+    ZIRK::ChannelGroup *const outermost = mEvent.rootEvent().masterTrack()->channelGroup();
     while (group && group != outermost)
     {
         ClockTime parent, start;
@@ -115,21 +115,21 @@ ZIRK_RESULT Scheduler::compareWithOutermost(float *pitch, float *delay) const
 ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const
 {
     float pitch, delay;
-    ZIRK_TRY(compareWithOutermost(&pitch, &delay));
+    ZIRK_TRY(compareClockWithRootEvent(&pitch, &delay));
 
     // The earliest clock at which something new can still begin on the exact sample. Below 0 if a nested event waits
     // for its start shortly after the mixer began. A start that is not known yet is infinitely far.
-    const ClockTime now = mStage.clock();
-    const double earliest = double(now + mStage.scheduleDelay()) - std::floor(double(delay) + 0.5);
+    const ClockTime now = mEvent.clock();
+    const double earliest = double(now + mEvent.scheduleDelay()) - std::floor(double(delay) + 0.5);
     double lead = std::max(double(*clock) - earliest, 0.0);
     constexpr double kTooFar = 48000.0 * 60 * 10; // clocks
     ZIRK_ASSERT_TEXT(lead < kTooFar, "startDelta < 48000 * 60 * 10", ZIRK_ERR_INTERNAL_FAULT);
     if (grid && pitch > 0)
     {
-        Stage &outermost = mStage.rootStage();
+        EventContext &outermost = mEvent.rootEvent();
         const ClockTime base = outermost.clock() + outermost.scheduleDelay();
         const ClockTime wanted = base + ClockTime(lead / pitch + 0.5);
-        const bool hasPlace = &outermost == &mStage && !mHasOverride && !trigger.isInTransition;
+        const bool hasPlace = &outermost == &mEvent && !mHasQuantizationOverride && !trigger.isOnTransitionTimeline;
         const ClockTime point = hasPlace ? outermost.timeline().quantizeTime(wanted, grid, mAnchor)
                                          : outermost.timeline().quantizeTime(wanted, grid);
         lead = double(point - base) * pitch;
@@ -154,14 +154,14 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     {
         // Wherever the cursor enters the place, the sound starts at the position that it would have if it had played
         // since the place began.
-        all.start = ClockTime(std::max(int64_t(start), mPlaceStart));
-        const ClockTime passed = ClockTime(int64_t(all.start) - mPlaceStart);
-        all.offset = TimelineAnchor{}.positionAt(passed, mStage.timeline().core().mRate);
-        all.keepsTime = true;
+        all.start = ClockTime(std::max(int64_t(start), mClipStart));
+        const ClockTime passed = ClockTime(int64_t(all.start) - mClipStart);
+        all.offset = TimelineAnchor{}.positionAt(passed, mEvent.timeline().core().mRate);
+        all.staysInSync = true;
     }
-    if (const TimelineAnchor place = mAnchor.movedTo(mStart, mStage.timeline().core().mRate);
-        place.clock == all.start && all.offset == 0)
-        all.placeRemainder = place.remainder;
+    if (const TimelineAnchor exactStart = mAnchor.movedTo(mStart, mEvent.timeline().core().mRate);
+        exactStart.clock == all.start && all.offset == 0)
+        all.clipRemainder = exactStart.remainder;
     if (all.stop && all.stop <= all.start)
         all.stop = all.start + 1;
     if (trigger.instanceCount >= model.mMaxPolyphony && model.mStealingMode == StealingMode_Oldest)
@@ -170,8 +170,8 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     ZIRK_TRY(manager.scheduleInstrument(model, all, &instance));
     ZIRK_TRY(trigger.instances.pushBack(instance));
     ++trigger.instanceCount;
-    if (slot == kLeavingSlot)
+    if (slot == kSourceSlot)
         instance->enterTransition(all.start);
-    instance->mIsInTransitionTimeline = trigger.isInTransition;
+    instance->mIsOnTransitionTimeline = trigger.isOnTransitionTimeline;
     return ZIRK_OK;
 }

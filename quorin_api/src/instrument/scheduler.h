@@ -9,7 +9,7 @@
 class Scheduler
 {
 public:
-    explicit Scheduler(Stage &stage) : mStage(stage) {}
+    explicit Scheduler(EventContext &event) : mEvent(event) {}
 
     // Starts an instance, unless probability or limit prevent it.
     ZIRK_RESULT schedule(TriggerState &trigger, TimelineSlot slot) const;
@@ -19,12 +19,12 @@ public:
     void setQuantizationOverride(const Quantization &grid)
     {
         mQuantization = grid;
-        mHasOverride = true;
+        mHasQuantizationOverride = true;
     }
 
-    Ticks mStart = 0;        // where the instrument's place begins, or where the cursor enters the place
-    Ticks mEnd = 0;          // end of the place; scheduled now if it lies in the window
-    int64_t mPlaceStart = 0; // see TriggerState::Visit
+    Ticks mStart = 0;       // where the instrument's place begins, or where the cursor enters the place
+    Ticks mEnd = 0;         // end of the place; scheduled now if it lies in the window
+    int64_t mClipStart = 0; // see TriggerState::Visit
     TimelineAnchor mAnchor;
     TickWindow mWindow;
     bool mContinuesAfterHalt = false; // after a halt: the instrument plays on, whatever its probability is
@@ -32,15 +32,15 @@ public:
 
 private:
     InstrumentInstanceManager &managerOf(const TriggerState &trigger) const;
-    bool isRefused(const TriggerState &trigger, ClockTime start) const;
+    bool isRefusedByLimit(const TriggerState &trigger, ClockTime start) const;
     ZIRK_RESULT rollProbability(const InstrumentModel &model, bool *plays) const;
-    ClockTime chooseStart(const InstrumentModel &model) const;
-    ZIRK_RESULT putOnGrid(const TriggerState &trigger, ClockTime *clock) const;
-    ZIRK_RESULT compareWithOutermost(float *pitch, float *delay) const;
+    ClockTime chooseStartClock(const InstrumentModel &model) const;
+    ZIRK_RESULT applyQuantization(const TriggerState &trigger, ClockTime *clock) const;
+    ZIRK_RESULT compareClockWithRootEvent(float *pitch, float *delay) const;
     ZIRK_RESULT quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const;
     ZIRK_RESULT startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop) const;
 
-    Stage &mStage;
+    EventContext &mEvent;
     Quantization mQuantization;
-    bool mHasOverride = false;
+    bool mHasQuantizationOverride = false;
 };

@@ -9,7 +9,7 @@
 ZIRK_RESULT SoundInstrumentInstance::attachAutoPitchParameter()
 {
     ParameterInstance *parameter =
-        mModel.mAutoPitchParameter ? mStage.findParameterByModel(mModel.mAutoPitchParameter) : nullptr;
+        mModel.mAutoPitchParameter ? mEvent.findParameterByModel(mModel.mAutoPitchParameter) : nullptr;
     if (!parameter)
         return ZIRK_OK;
     ZIRK_TRY(parameter->addObserver(*this));
@@ -30,29 +30,29 @@ constexpr ClockTime kMostBetweenPasses = 2048; // the longest time that is expec
 
 // Changes of parameters are timed by the event's clock. The track and the playlist may have pitches, and so clocks of
 // their own.
-ClockTime SoundInstrumentInstance::toOwnClock(ClockTime time) const
+ClockTime SoundInstrumentInstance::eventToParentClock(ClockTime time) const
 {
     if (time == 0)
         return 0;
-    if (mPlace.playlist)
-        return mNow + time - std::min(time, mStage.clock());
-    return mPlace.track->toTrackClock(*mStage.masterTrack(), time);
+    if (mParent.playlist)
+        return mParentClock + time - std::min(time, mEvent.clock());
+    return mParent.track->toTrackClock(*mEvent.masterTrack(), time);
 }
 
 ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, ClockTime time, float value)
 {
-    if (mStage.isWaiting()) // a nested event that has not begun yet starts with the latest value
+    if (mEvent.isWaitingToStart()) // a nested event that has not begun yet starts with the latest value
         time = 0;
     switch (index)
     {
     case PropertyIndex::Volume:
         mVolume = decibelsToLevel(value);
-        mVolumeTime = toOwnClock(time);
+        mVolumeClock = eventToParentClock(time);
         return applyVolume();
     case PropertyIndex::Gain:
         mHasFadeIn |= value != 1;
         mGain = value;
-        mVolumeTime = toOwnClock(time);
+        mVolumeClock = eventToParentClock(time);
         return applyVolume();
     case PropertyIndex::Pitch:
         mPropertyPitch = semitonesToPitch(value);
@@ -84,8 +84,8 @@ void SoundInstrumentInstance::setPositioned(bool positioned)
 
 ZIRK_SPEAKERMODE SoundInstrumentInstance::parentSpeakerMode() const
 {
-    return ZIRK_SPEAKERMODE(uint32_t(mPlace.playlist ? mPlace.playlist->instrumentModel().mOutput.speakerMode
-                                                     : mPlace.track->busModel().mSpeakerMode));
+    return ZIRK_SPEAKERMODE(uint32_t(mParent.playlist ? mParent.playlist->instrumentModel().mOutput.speakerMode
+                                                      : mParent.track->busModel().mSpeakerMode));
 }
 
 ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
@@ -97,9 +97,9 @@ ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
     // The engine mixes a channel into a stereo track of a stereo mixer in the same way, for less CPU time.
     ZIRK_SPEAKERMODE mixer;
     ZIRK_TRY(mCore.mSystem->getSoftwareFormat(nullptr, &mixer, nullptr));
-    const bool isUsual =
-        target == mixer && target == ZIRK_SPEAKERMODE_STEREO && in <= 2 && !mPlace.playlist && !asPlaylist();
-    if (source == target || isUsual || in <= 0 || out < 1)
+    const bool canEngineMix =
+        target == mixer && target == ZIRK_SPEAKERMODE_STEREO && in <= 2 && !mParent.playlist && !asPlaylist();
+    if (source == target || canEngineMix || in <= 0 || out < 1)
         return setMixMatrix(nullptr, out, in);
     float matrix[ZIRK_MAX_CHANNEL_WIDTH * ZIRK_MAX_CHANNEL_WIDTH];
     ZIRK_TRY(mCore.mSystem->getDefaultMixMatrix(source, target, matrix, 0));
@@ -108,7 +108,7 @@ ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
 
 ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume)
 {
-    const ClockTime when = std::max(mNow, clock), start = firstHeard();
+    const ClockTime when = std::max(mParentClock, clock), start = firstAudibleClock();
     const ClockTime last = std::exchange(mLastVolumeClock, when);
     bool isScheduled;
     if (when > start)
@@ -146,9 +146,9 @@ PlaybackProperty *SoundInstrumentInstance::timelineGain() const
 }
 
 // Whether the next instrument certainly starts at once, and at the same level as this one.
-bool SoundInstrumentInstance::hasSameLevelAs(const InstrumentModel &next) const
+bool SoundInstrumentInstance::startsAtSameLevel(const InstrumentModel &next) const
 {
-    const auto &drawn = mStage.timeline().timelineModel().mControllers;
+    const auto &drawn = mEvent.timeline().timelineModel().mControllers;
     const auto isDrawn = [&](const Ref<ControllerModel> &curve)
     { return std::find(drawn.begin(), drawn.end(), curve) != drawn.end(); };
     const auto moves = [&](const Owned<PropertyModel> &property)
@@ -167,15 +167,15 @@ bool SoundInstrumentInstance::hasSameLevelAs(const InstrumentModel &next) const
 // Called once in each pass. Looks ahead on the timeline, as a fade may be over before the next pass sees it.
 ZIRK_RESULT SoundInstrumentInstance::applyUpcomingFade()
 {
-    const PlaybackProperty *const gain = mNow > mStart ? timelineGain() : nullptr;
+    const PlaybackProperty *const gain = mParentClock > mStart ? timelineGain() : nullptr;
     if (!gain)
         return ZIRK_OK;
-    const TimelinePoint place = mStage.timeline().getContextAtTime(mStage.clock() + kMostBetweenPasses);
+    const TimelinePoint point = mEvent.timeline().getContextAtTime(mEvent.clock() + kMostBetweenPasses);
     float value;
-    ZIRK_TRY(gain->automationAt(&place, &value));
+    ZIRK_TRY(gain->automationAt(&point, &value));
     if (value == mGain)
         return ZIRK_OK;
-    mVolumeTime = 0;
+    mVolumeClock = 0;
     return applyVolume();
 }
 
@@ -188,26 +188,27 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     if (!gain)
         return ZIRK_OK;
     FirstFailure result;
-    const ClockTime now = mStage.clock(), ownClocks = toOwnClock(now + kMostBetweenPasses) - toOwnClock(now);
+    const ClockTime now = mEvent.clock(),
+                    ownClocks = eventToParentClock(now + kMostBetweenPasses) - eventToParentClock(now);
     // Event clocks for each clock of the instrument.
     const double eventClocks = ownClocks ? double(kMostBetweenPasses) / double(ownClocks) : 0;
-    const bool hasLoadBegun = mNow > mStart;
+    const bool hasLoadBegun = mParentClock > mStart;
     const auto volumeAfter = [&](ClockTime clocks)
     {
-        const double passed = double(clocks + from - (hasLoadBegun ? mNow : mStart)) * eventClocks;
-        const TimelinePoint place =
-            mStage.timeline().getContextAtTime((hasLoadBegun ? now : mEventStart) + ClockTime(passed + 0.5));
+        const double passed = double(clocks + from - (hasLoadBegun ? mParentClock : mStart)) * eventClocks;
+        const TimelinePoint point =
+            mEvent.timeline().getContextAtTime((hasLoadBegun ? now : mEventStart) + ClockTime(passed + 0.5));
         float value = 0;
-        result.note(gain->automationAt(&place, &value));
+        result.note(gain->automationAt(&point, &value));
         return volumeAt(value);
     };
     const auto addPoint = [&](ClockTime clocks, float volume)
     { result.note(ignoreIfEnded(target.addFadePoint(from + clocks, volume))); };
 
-    constexpr ClockTime kStretch = 8 * kFadeClocks;
+    constexpr ClockTime kSegment = 8 * kFadeClocks;
     float volumes[9]; // where stretches meet
     for (ClockTime i = 0; i < std::size(volumes); ++i)
-        volumes[i] = volumeAfter(i * kStretch);
+        volumes[i] = volumeAfter(i * kSegment);
     // If the volume at `from` differs from the present volume, the timeline jumps between now and `from`.
     const bool hasJumped = hasLoadBegun && volumes[0] != volume();
     *isScheduled = hasJumped || std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
@@ -217,12 +218,12 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     addPoint(0, volumes[0]);
     for (ClockTime i = 1; i < std::size(volumes); ++i)
     {
-        const ClockTime begin = (i - 1) * kStretch;
+        const ClockTime begin = (i - 1) * kSegment;
         const float straight = volumes[i - 1] + (volumes[i] - volumes[i - 1]) * 3 / 8;
-        if (std::abs(volumeAfter(begin + kStretch * 3 / 8) - straight) > 1e-3f)
-            for (ClockTime inside = kFadeClocks; inside < kStretch; inside += kFadeClocks)
+        if (std::abs(volumeAfter(begin + kSegment * 3 / 8) - straight) > 1e-3f)
+            for (ClockTime inside = kFadeClocks; inside < kSegment; inside += kFadeClocks)
                 addPoint(begin + inside, volumeAfter(begin + inside));
-        addPoint(i * kStretch, volumes[i]);
+        addPoint(i * kSegment, volumes[i]);
     }
     return result;
 }

@@ -7,9 +7,9 @@
 class SoundInstrumentInstance : public InstrumentInstance, public ParameterObserver
 {
 public:
-    SoundInstrumentInstance(PlaybackCore &core, Stage &stage, const InstrumentModel &model,
-                            const InstrumentPlace &place)
-        : InstrumentInstance(core, stage, model), mPlace(place)
+    SoundInstrumentInstance(PlaybackCore &core, EventContext &event, const InstrumentModel &model,
+                            const InstrumentParent &parent)
+        : InstrumentInstance(core, event, model), mParent(parent)
     {
     }
     // Called after creation: the pitch follows the model's auto-pitch parameter.
@@ -17,8 +17,8 @@ public:
     ZIRK_RESULT setupChannelFormat();
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
-    const BusInstance *track() const override { return mPlace.track; }
-    const SoundInstrumentInstance *playlistAround() const { return mPlace.playlist; } // or null
+    const BusInstance *track() const override { return mParent.track; }
+    const SoundInstrumentInstance *playlistAround() const { return mParent.playlist; } // or null
     float getPitch() const override { return mPropertyPitch * mAutoPitchMultiplier; }
     ZIRK_RESULT setFadeVolume(float volume) override;
     void setPositioned(bool positioned) override;
@@ -43,10 +43,10 @@ protected:
     // Changes the volume at a clock: with a short ramp, unless nothing has been heard yet.
     ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume);
     ZIRK_RESULT applyUpcomingFade();
-    bool hasSameLevelAs(const InstrumentModel &next) const;
+    bool startsAtSameLevel(const InstrumentModel &next) const;
 
-    InstrumentPlace mPlace;
-    ClockTime mVolumeTime = 0; // clock at which the last change is heard; 0: now
+    InstrumentParent mParent;
+    ClockTime mVolumeClock = 0; // clock at which the last change is heard; 0: now
     bool mIsPositioned = false;
 
 private:
@@ -58,7 +58,7 @@ private:
     }
     PlaybackProperty *timelineGain() const;
     ZIRK_RESULT scheduleFade(ZIRK::ChannelControl &target, ClockTime from, bool *isScheduled);
-    ClockTime toOwnClock(ClockTime time) const;
+    ClockTime eventToParentClock(ClockTime time) const;
 
     float mVolume = 1, mGain = 1, mFadeVolume = 1;
     ClockTime mLastVolumeClock = 0;

@@ -28,7 +28,7 @@ uint64_t SoundSourceInstrumentInstance::sampleAt(Ticks offset) const
     return uint64_t(offset) * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond;
 }
 
-SoundTiming SoundSourceInstrumentInstance::timing()
+SoundTiming SoundSourceInstrumentInstance::currentTiming()
 {
     unsigned int position = 0;
     int loops = 0;
@@ -40,12 +40,12 @@ SoundTiming SoundSourceInstrumentInstance::timing()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::updateClocks()
 {
-    const ClockTime before = mNow;
-    if (mPlace.playlist)
-        ZIRK_TRY(mPlace.group->getDSPClock(&mNow, nullptr));
+    const ClockTime before = mParentClock;
+    if (mParent.playlist)
+        ZIRK_TRY(mParent.group->getDSPClock(&mParentClock, nullptr));
     else
-        mNow = mPlace.track->clock();
-    mHasWaited |= mNow > before;
+        mParentClock = mParent.track->clock();
+    mHasWaitedForData |= mParentClock > before;
     return ZIRK_OK;
 }
 
@@ -63,13 +63,13 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &star
 
 ZIRK_RESULT SoundSourceInstrumentInstance::beginLoad()
 {
-    ZIRK_TRY(mResource->beginLoad(mActualStart.offset, mStage.rootStage().bankTag()));
+    ZIRK_TRY(mResource->beginLoad(mActualStart.offset, mEvent.rootEvent().bankTag()));
     waitIfOffline();
     return ZIRK_OK;
 }
 
-// Without an audio device that sets the pace, the mixer runs in the update. The update then waits for sounds that are
-// being opened or that are seeking.
+// Without an audio device that sets the playbackSpeed, the mixer runs in the update. The update then waits for sounds
+// that are being opened or that are seeking.
 void SoundSourceInstrumentInstance::waitIfOffline()
 {
     if (mCore.mEngine->mMixesInUpdate)
@@ -83,7 +83,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     {
         if (mActualStart.loopCount == kEndless && mResource->canRetryLoad())
         {
-            retryLater();
+            retryLoopLater();
             return ZIRK_OK;
         }
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "startChannelIfReady",
@@ -98,7 +98,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     if (isLate() && !chooseLateStart())
     {
         stopNow(); // also the channel, which may still be seeking
-        if (mPlace.playlist)
+        if (mParent.playlist)
             mSourceState = SourceState::Missed;
         return ZIRK_OK;
     }
@@ -107,14 +107,14 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
         if (!mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK)
         {
             ZIRK_TRY(createChannel());
-            ZIRK_TRY(placeChannel());
+            ZIRK_TRY(configureChannel());
             waitIfOffline(); // a stream that has played before seeks back to its start first
         }
         const ZIRK_RESULT moved = applyStartOffset();
         if (moved == ZIRK_ERR_NOT_YET_READY)
             return ZIRK_OK;
         ZIRK_TRY(moved);
-        mSeekClock = std::max<ClockTime>(mNow, 1);
+        mSeekClock = std::max<ClockTime>(mParentClock, 1);
         waitIfOffline();
         if (!mCore.mEngine->mMixesInUpdate && mResource->isReady(&ready) == ZIRK_OK && !ready)
             return ZIRK_OK; // the stream still seeks in the background: a later update starts the channel
@@ -129,12 +129,12 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::createChannel()
 {
-    if (mInfo.sound && !std::exchange(mIsHostTold, true))
+    if (mInfo.sound && !std::exchange(mHasSentSoundPlayed, true))
         ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED));
-    return mResource->play(*mCore.mSystem, mPlace.group, int(mStage.channelPriority()), &mChannel);
+    return mResource->play(*mCore.mSystem, mParent.group, int(mEvent.channelPriority()), &mChannel);
 }
 
-ZIRK_RESULT SoundSourceInstrumentInstance::placeChannel()
+ZIRK_RESULT SoundSourceInstrumentInstance::configureChannel()
 {
     if (mIsPositioned)
     {
@@ -151,13 +151,14 @@ ZIRK_RESULT SoundSourceInstrumentInstance::placeChannel()
 
 // If `place` lies after the end of the sound: by how many clocks. Else 0. Only offsets that come from the timeline
 // count, because the instrument's own start offsets take no time on the timeline.
-double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t place) const
+double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t sample) const
 {
     const uint64_t all = SoundTiming{0, mActualStart.loopCount}.samplesLeft(mInfo);
-    if (mInfo.length == 0 || mActualStart.loopCount == kEndless || place <= all)
+    if (mInfo.length == 0 || mActualStart.loopCount == kEndless || sample <= all)
         return 0;
-    const ClockTime late = mActualStart.keepsTime ? clocksBetween(wantedStart().start, mStart) : 0;
-    return std::min(double(place - all) * clocksPerSample(), double(mCore.mRate.toClocks(wantedStart().offset) + late));
+    const ClockTime late = mActualStart.staysInSync ? clocksBetween(requestedStart().start, mStart) : 0;
+    return std::min(double(sample - all) * clocksPerSample(),
+                    double(mCore.mRate.toClocks(requestedStart().offset) + late));
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
@@ -167,7 +168,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
     if (offset == 0)
         return ignoreIfEnded(mChannel->setLoopCount(mActualStart.loopCount));
     mClocksPastEnd = clocksPastEnd(offset);
-    const SoundTiming start = SoundTiming::from(mInfo, offset, mActualStart.loopCount);
+    const SoundTiming start = SoundTiming::atOffset(mInfo, offset, mActualStart.loopCount);
     ZIRK_TRY(ignoreIfEnded(mChannel->setLoopCount(start.loopCount)));
     // A stream that has played before may still be seeking back to its start. It would refuse another seek now, and the
     // host's error callback would report that.
@@ -185,7 +186,7 @@ bool SoundSourceInstrumentInstance::startsWithOthers() const
 {
     if (mIsPlaylistChild)
         return false;
-    for (const InstrumentInstanceManager *manager : {&mStage.triggeredInstruments(), &mStage.timeLockedInstruments()})
+    for (const InstrumentInstanceManager *manager : {&mEvent.triggeredInstruments(), &mEvent.timeLockedInstruments()})
         for (const InstrumentInstance *other : manager->instances())
             if (other != this && other->mEventStart == mEventStart && other->track())
                 return true;
@@ -194,18 +195,18 @@ bool SoundSourceInstrumentInstance::startsWithOthers() const
 
 // Whether a late sound would still play when the next sounds on the timeline begin. That happens to sections of music
 // after a long stall of the disk, if they start from their beginning.
-bool SoundSourceInstrumentInstance::overlapsNext() const
+bool SoundSourceInstrumentInstance::overlapsNextSounds() const
 {
-    const TimelineModel &timeline = mStage.timeline().timelineModel();
-    const Ticks late = mCore.mRate.toTicks(clocksBetween(mStart, mNow)), bearable = kTicksPerSecond / 2;
-    const auto isOwn = [&](const TriggerRecord &place) { return place.instrument == mModel.mID; };
+    const TimelineModel &timeline = mEvent.timeline().timelineModel();
+    const Ticks late = mCore.mRate.toTicks(clocksBetween(mStart, mParentClock)), bearable = kTicksPerSecond / 2;
+    const auto isOwn = [&](const TriggerRecord &clip) { return clip.instrument == mModel.mID; };
     const auto own = std::find_if(timeline.triggered().begin(), timeline.triggered().end(), isOwn);
     if (mIsPlaylistChild || late <= bearable || own == timeline.triggered().end())
         return false;
     const uint64_t latest = own->end() + late - bearable;
     const auto isAnyBetween = [&](uint64_t from, uint64_t to)
     {
-        const auto isThere = [&](const TriggerRecord &place) { return from <= place.start && place.start < to; };
+        const auto isThere = [&](const TriggerRecord &clip) { return from <= clip.start && clip.start < to; };
         return std::any_of(timeline.triggered().begin(), timeline.triggered().end(), isThere);
     };
     const auto leadsToOne = [&](const TransitionRegion &region) // such as a loop
@@ -213,7 +214,7 @@ bool SoundSourceInstrumentInstance::overlapsNext() const
         const uint64_t leaves = std::max<uint64_t>(region.mStart, own->end());
         const NamedMarker *const there = timeline.findMarker(region.mDestination);
         return leaves <= region.mEnd && leaves < latest && there && region.mTimeline.mLength == 0 &&
-               region.mProbability >= 100 && region.mConditions.evaluateParameters(mStage) &&
+               region.mProbability >= 100 && region.mConditions.evaluateParameters(mEvent) &&
                isAnyBetween(there->position, there->position + latest - leaves);
     };
     return isAnyBetween(own->end(), latest) ||
@@ -224,54 +225,54 @@ bool SoundSourceInstrumentInstance::overlapsNext() const
 // its data: the sound begins as soon as the host wants.
 ClockTime SoundSourceInstrumentInstance::mixerLead() const
 {
-    return mHasWaited && !mCore.mEngine->mMixesInUpdate ? mStage.scheduleDelay(Change::Cut) : 0;
+    return mHasWaitedForData && !mCore.mEngine->mMixesInUpdate ? mEvent.scheduleDelay(Change::Cut) : 0;
 }
 
 // Whether the mixer may pass the start, maybe with the next block, before this pass's commands reach it.
 bool SoundSourceInstrumentInstance::isLate() const
 {
-    return mStart && mNow + mixerLead() > mStart;
+    return mStart && mParentClock + mixerLead() > mStart;
 }
 
 // Chooses a new start for a late sound. Returns false if the sound would be over by then.
 bool SoundSourceInstrumentInstance::chooseLateStart()
 {
-    const ClockTime delay = mStage.scheduleDelay();
-    if (delay && !mRetryClock && mNow > mStart)
+    const ClockTime delay = mEvent.scheduleDelay();
+    if (delay && !mRetryClock && mParentClock > mStart)
         ZIRK_LOG(
             ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "startChannelIfReady",
             "Loading delay exceeded. Instrument %s started %.2fms later than expected, sound may play at incorrect "
             "time. SCHEDULE_DELAY: %.2fms.\n",
-            IDText(mModel.mID).text, double(mCore.mRate.toSeconds(mNow - mStart)) * 1000,
+            IDText(mModel.mID).text, double(mCore.mRate.toSeconds(mParentClock - mStart)) * 1000,
             double(mCore.mRate.toSeconds(delay)) * 1000);
     const bool isStream = mResource->mType == PlayedResource::Type::Stream;
-    if (!mActualStart.keepsTime && !mRetryClock && !(isStream && (startsWithOthers() || overlapsNext())))
+    if (!mActualStart.staysInSync && !mRetryClock && !(isStream && (startsWithOthers() || overlapsNextSounds())))
     {
-        mStart = std::max(mStart, mNow); // a shot or a line of dialogue keeps its beginning
+        mStart = std::max(mStart, mParentClock); // a shot or a line of dialogue keeps its beginning
         return true;
     }
-    mActualStart.keepsTime = true; // also for later attempts, when the other sounds may be over
-    const ClockTime sought = std::exchange(mSeekClock, 0), took = sought ? clocksBetween(sought, mNow) : 0;
-    const ClockTime ahead = std::max(mStage.scheduleDelay(Change::Seek), mixerLead());
-    const ClockTime start = mNow + took + ahead; // certain to be heard, however short the host's delay is
+    mActualStart.staysInSync = true; // also for later attempts, when the other sounds may be over
+    const ClockTime sought = std::exchange(mSeekClock, 0), took = sought ? clocksBetween(sought, mParentClock) : 0;
+    const ClockTime ahead = std::max(mEvent.scheduleDelay(Change::Seek), mixerLead());
+    const ClockTime start = mParentClock + took + ahead; // certain to be heard, however short the host's delay is
     const auto passed = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
     mActualStart.offset = addTicks(mActualStart.offset, TimelineAnchor{}.positionAt(passed, mCore.mRate));
     mStart = start;
-    const uint64_t place = sampleAt(mActualStart.offset);
-    mClocksPastEnd = clocksPastEnd(place);
+    const uint64_t sample = sampleAt(mActualStart.offset);
+    mClocksPastEnd = clocksPastEnd(sample);
     if (mActualStart.loopCount == kEndless)
         return !mEnd.requested() || mStart < mEnd.requested();
-    return mInfo.length == 0 || place < SoundTiming{0, mActualStart.loopCount}.samplesLeft(mInfo);
+    return mInfo.length == 0 || sample < SoundTiming{0, mActualStart.loopCount}.samplesLeft(mInfo);
 }
 
-bool SoundSourceInstrumentInstance::isEndless() const
+bool SoundSourceInstrumentInstance::isUnfinishedLoop() const
 {
     return mSourceState == SourceState::Playing && mActualStart.loopCount == kEndless && !mEnd.requested() &&
            mState <= State::Playing && mResource->mType != PlayedResource::Type::Effect &&
            (mResource->isDataAvailable() || mResource->canRetryLoad());
 }
 
-void SoundSourceInstrumentInstance::retryLater()
+void SoundSourceInstrumentInstance::retryLoopLater()
 {
     // The next pass knows which loops are audible, and starts them again. But if all loops are audible, and there are
     // too few channels, the loops steal channels from each other. So the pause between two attempts grows.
@@ -287,12 +288,12 @@ void SoundSourceInstrumentInstance::retryLater()
 
 // Whether there is a channel for a loop that has lost its own. The loop may take a free channel at once. It may steal a
 // channel only after a pause, and not from a sound of higher priority.
-bool SoundSourceInstrumentInstance::findsChannel() const
+bool SoundSourceInstrumentInstance::canGetChannel() const
 {
     const SystemCore &engine = *mCore.mEngine;
     SystemLockScope scope;
     ChannelGroupI *group;
-    ZIRK_CHECK(ChannelGroupI::validate(mPlace.group, &group, &scope) == ZIRK_OK);
+    ZIRK_CHECK(ChannelGroupI::validate(mParent.group, &group, &scope) == ZIRK_OK);
     for (const ChannelControlI *at = group; at; at = at->mChannelGroupParent)
         if (at->hasPlannedEndPassed()) // the channel would be stopped at once
             return false;
@@ -300,18 +301,18 @@ bool SoundSourceInstrumentInstance::findsChannel() const
     if (!engine.mFreeList.isEmpty())
         return isTime || mResource->isDataAvailable();
     const int least = engine.mPlaying.leastImportant();
-    return isTime && least >= 0 && engine.mChannel[least].mPriority >= int(mStage.channelPriority());
+    return isTime && least >= 0 && engine.mChannel[least].mPriority >= int(mEvent.channelPriority());
 }
 
 // An inaudible loop leaves the channels to other sounds, and starts again as soon as it is audible.
 ZIRK_RESULT SoundSourceInstrumentInstance::resumeIfAudible()
 {
     float audibility = 0;
-    if (mEnd.requested() && mNow >= mEnd.requested())
+    if (mEnd.requested() && mParentClock >= mEnd.requested())
         cancel();
-    else if (mStage.isClockStopped() || mPlace.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
+    else if (mEvent.isClockStopped() || mParent.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
         mRetryClock = 1;
-    else if (findsChannel())
+    else if (canGetChannel())
     {
         mSourceState = SourceState::Loading;
         if (bool ready; mResource->isReady(&ready) != ZIRK_OK)
@@ -325,15 +326,15 @@ ZIRK_RESULT SoundSourceInstrumentInstance::resumeIfAudible()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
-    mNow = std::max(mNow, now);
+    mParentClock = std::max(mParentClock, now);
     mIsPlaying = false;
     const bool isGone = !mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK;
-    if (isGone && std::exchange(mIsHostTold, false))
+    if (isGone && std::exchange(mHasSentSoundPlayed, false))
         ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
-    if (!mIsPlaying && isEndless()) // its channel was stolen, or one of several banks with its data was unloaded
+    if (!mIsPlaying && isUnfinishedLoop()) // its channel was stolen, or one of several banks with its data was unloaded
     {
         mCore.mLostLoops += mResource->isDataAvailable();
-        retryLater();
+        retryLoopLater();
     }
     if (mSourceState == SourceState::Playing)
         ZIRK_TRY(applyUpcomingFade());
@@ -345,14 +346,14 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "updateHook",
                  "Cancelling instrument %s in event %s due to force unload of resource %s\n", IDText(mModel.mID).text,
-                 IDText(mStage.eventModel().mID).text, IDText(mResource->id()).text);
+                 IDText(mEvent.eventModel().mID).text, IDText(mResource->id()).text);
         mInfo.sound = nullptr;
         cancel();
     }
     else if (mSourceState == SourceState::Playing && mState == State::Stopping &&
-             !(mEnd.stopClock() && mNow >= mEnd.stopClock()))
+             !(mEnd.stopClock() && mParentClock >= mEnd.stopClock()))
     {
-        if (mNow >= mEnd.requested() && mResource->isReadyToStop())
+        if (mParentClock >= mEnd.requested() && mResource->isReadyToStop())
             cancel();
         else
             ZIRK_TRY(playOut());
@@ -363,35 +364,35 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
 bool SoundSourceInstrumentInstance::isPlaying()
 {
     return mIsPlaying || mSourceState == SourceState::Loading || mSourceState == SourceState::Waiting ||
-           (mSourceState == SourceState::Missed && mNow < mStart);
+           (mSourceState == SourceState::Missed && mParentClock < mStart);
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::notifyHost(uint32_t callback)
 {
-    return mStage.fireCallback(callback, mInfo.sound);
+    return mEvent.fireCallback(callback, mInfo.sound);
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
 {
-    mEnd.onPaceChanged(clocksPerSample());
+    mEnd.onPitchChanged(clocksPerSample());
     if (!mChannel)
         return ZIRK_OK;
     if (!mEnd.isMeasured())
-        ZIRK_TRY(moveEnd());
+        ZIRK_TRY(updateEndAfterPitchChange());
     return ignoreIfEnded(mChannel->setPitch(getPitch()));
 }
 
 // After a change of pitch, the sound may last longer than planned. So it may still play at the clock where it is cut
 // off, or where the next sound was to follow.
-ZIRK_RESULT SoundSourceInstrumentInstance::moveEnd()
+ZIRK_RESULT SoundSourceInstrumentInstance::updateEndAfterPitchChange()
 {
-    if (mSuccessorClock > mNow)
+    if (mSuccessorClock > mParentClock)
     {
         const ClockTime latest = std::exchange(mSuccessorClock, 0) + kFadeClocks;
         if (!mEnd.isCut() || mEnd.requested() > latest)
             mEnd.request(latest, true);
     }
-    const bool hasTimeToFade = mEnd.requested() > mNow + kFadeClocks;
+    const bool hasTimeToFade = mEnd.requested() > mParentClock + kFadeClocks;
     return mEnd.isCut() && hasTimeToFade ? setDelaysIfReady() : ZIRK_OK;
 }
 
@@ -401,19 +402,19 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyVolume()
     if (!mChannel || mSourceState != SourceState::Playing)
     {
         // Of all volumes that lie in the past, only the last one counts.
-        while (mPendingVolumes.count() > 1 && mPendingVolumes[1].clock < mNow)
+        while (mPendingVolumes.count() > 1 && mPendingVolumes[1].clock < mParentClock)
             mPendingVolumes.removeAt(0);
-        if (!mPendingVolumes.isEmpty() && mPendingVolumes.last().clock == mVolumeTime)
+        if (!mPendingVolumes.isEmpty() && mPendingVolumes.last().clock == mVolumeClock)
         {
             mPendingVolumes.last().volume = now;
             return ZIRK_OK;
         }
-        return mPendingVolumes.pushBack({mVolumeTime, now});
+        return mPendingVolumes.pushBack({mVolumeClock, now});
     }
     for (const VolumePoint &point : mPendingVolumes)
         ZIRK_TRY(addVolumePoint(*mChannel, point.clock, point.volume));
     mPendingVolumes.removeAll();
-    ZIRK_TRY(addVolumePoint(*mChannel, mVolumeTime, now));
+    ZIRK_TRY(addVolumePoint(*mChannel, mVolumeClock, now));
     return fadeOutAtStop();
 }
 
@@ -458,14 +459,14 @@ bool SoundSourceInstrumentInstance::isCutAtStop() const
 void SoundSourceInstrumentInstance::measureEnd()
 {
     if (!mEnd.isMeasured())
-        mEnd.measure(mNow > mStart ? double(mNow) : double(mStart) + mActualStart.remainder, timing(), mInfo,
-                     clocksPerSample());
+        mEnd.measure(mParentClock > mStart ? double(mParentClock) : double(mStart) + mActualStart.remainder,
+                     currentTiming(), mInfo, clocksPerSample());
 }
 
 // Called after a stop, until the sound has ended.
 ZIRK_RESULT SoundSourceInstrumentInstance::playOut()
 {
-    if (mActualStart.loopCount == kEndless && mNow >= mEnd.requested())
+    if (mActualStart.loopCount == kEndless && mParentClock >= mEnd.requested())
     {
         mActualStart.loopCount = 0; // the last round of the loop has begun
         mEnd.invalidate();
@@ -478,9 +479,11 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
 {
     const bool cut = immediate || isCutAtStop();
     if (cut)
-        clock = feasibleCutClock(clock);
-    else if (mActualStart.loopCount == kEndless && isHeard()) // a round that is already mixed can't be the last one
-        clock = std::max(clock, mNow + (mCore.mEngine->mMixesInUpdate ? 0 : mStage.scheduleDelay(Change::Seek)));
+        clock = earliestPossibleCut(clock);
+    else if (mActualStart.loopCount == kEndless &&
+             hasBeenHeard()) // a round that is already mixed can't be the last one
+        clock =
+            std::max(clock, mParentClock + (mCore.mEngine->mMixesInUpdate ? 0 : mEvent.scheduleDelay(Change::Seek)));
     if (mEnd.requested() && mEnd.requested() <= clock && cut == mEnd.isCut())
         return ZIRK_OK;
     mEnd.request(clock, cut);
@@ -500,14 +503,14 @@ bool SoundSourceInstrumentInstance::cancelStop(ClockTime clock)
     return setDelaysIfReady() == ZIRK_OK && applyVolume() == ZIRK_OK;
 }
 
-ZIRK_RESULT SoundSourceInstrumentInstance::overlapSuccessor(const InstrumentModel *next, Ticks offset)
+ZIRK_RESULT SoundSourceInstrumentInstance::crossfadeIntoSuccessor(const InstrumentModel *next, Ticks offset)
 {
     const ClockTime stop = mEnd.stopClock();
-    if (!mChannel || !mEnd.isCutEarly())
+    if (!mChannel || !mEnd.isCutBeforeNaturalEnd())
         return ZIRK_OK;
-    const uint64_t place = sampleAt(saturate<Ticks>(double(offset) * pace()));
-    const bool isSeamless =
-        mEnd.isAtLoopEnd() && SoundTiming::from(mInfo, place, kEndless).position == 0 && next && hasSameLevelAs(*next);
+    const uint64_t sample = sampleAt(saturate<Ticks>(double(offset) * playbackSpeed()));
+    const bool isSeamless = mEnd.isRequestAtLoopEnd() && SoundTiming::atOffset(mInfo, sample, kEndless).position == 0 &&
+                            next && startsAtSameLevel(*next);
     if (offset == 0 && !isSeamless)
         return ZIRK_OK;
     ZIRK_TRY(ignoreIfEnded(mChannel->removeFadePoints(stop - std::min(stop, kFadeClocks), stop)));
@@ -520,11 +523,11 @@ ZIRK_RESULT SoundSourceInstrumentInstance::overlapSuccessor(const InstrumentMode
     return setDelaysIfReady();
 }
 
-ZIRK_RESULT SoundSourceInstrumentInstance::fadeOut(bool sparesReleases)
+ZIRK_RESULT SoundSourceInstrumentInstance::fadeOut(bool skipsReleasing)
 {
-    if (sparesReleases && isReleasing())
+    if (skipsReleasing && isReleasing())
         return ZIRK_OK;
-    if (std::exchange(mIsHostTold, false))
+    if (std::exchange(mHasSentSoundPlayed, false))
         ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
     if (mChannel)
         return ignoreIfEnded(mChannel->setMute(true));
@@ -552,7 +555,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
 // planned.
 ClockTime SoundSourceInstrumentInstance::channelStop() const
 {
-    const bool endsByItself = !mEnd.isCut() && mActualStart.loopCount != kEndless && !mEnd.isPunctual();
+    const bool endsByItself = !mEnd.isCut() && mActualStart.loopCount != kEndless && !mEnd.isNaturalEndAtRequest();
     const ClockTime stop = endsByItself ? 0 : mEnd.stopClock();
     return mSuccessorClock && (!stop || mSuccessorClock < stop) ? mSuccessorClock : stop;
 }
@@ -576,9 +579,9 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
 
 // The sound may end between two samples of the mixer. The second sample then belongs to the next sound, so the channel
 // stops before it. A sound that a scatterer has started may be longer, and plays on.
-ZIRK_RESULT SoundSourceInstrumentInstance::endAtSuccessor(ClockTime clock)
+ZIRK_RESULT SoundSourceInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
 {
-    if (!getEndTime().isBy(clock))
+    if (!getEndTime().isNoLaterThan(clock))
         return ZIRK_OK;
     mSuccessorClock = clock;
     return ignoreIfEnded(mChannel->setDelay(mStart, channelStop(), true));
@@ -604,7 +607,7 @@ void SoundSourceInstrumentInstance::stopNow()
 
 SoundSourceInstrumentInstance::~SoundSourceInstrumentInstance()
 {
-    if (mIsHostTold)
+    if (mHasSentSoundPlayed)
         notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
     if (mChannel)
         mChannel->stop(); // without a fade, so that a sound that has just ended stops on its sample

@@ -6,9 +6,9 @@
 class SoundSourceInstrumentInstance final : public SoundInstrumentInstance
 {
 public:
-    SoundSourceInstrumentInstance(PlaybackCore &core, Stage &stage, const InstrumentModel &model,
-                                  const InstrumentPlace &place, Owned<PlayedResource> resource)
-        : SoundInstrumentInstance(core, stage, model, place), mResource(std::move(resource))
+    SoundSourceInstrumentInstance(PlaybackCore &core, EventContext &event, const InstrumentModel &model,
+                                  const InstrumentParent &parent, Owned<PlayedResource> resource)
+        : SoundInstrumentInstance(core, event, model, parent), mResource(std::move(resource))
     {
     }
     ~SoundSourceInstrumentInstance() override;
@@ -19,10 +19,10 @@ public:
     ClockTime getStopTime() const override { return mEnd.stopClock(); }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     bool cancelStop(ClockTime clock) override;
-    ZIRK_RESULT overlapSuccessor(const InstrumentModel *next, Ticks offset) override;
-    ZIRK_RESULT fadeOut(bool sparesReleases) override;
+    ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *next, Ticks offset) override;
+    ZIRK_RESULT fadeOut(bool skipsReleasing) override;
     EndTime getEndTime() override;
-    ZIRK_RESULT endAtSuccessor(ClockTime clock) override;
+    ZIRK_RESULT endWhereSuccessorBegins(ClockTime clock) override;
     ZIRK_RESULT updateClocks() override;
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override
@@ -65,28 +65,28 @@ private:
     void waitIfOffline();
     ZIRK_RESULT startChannelIfReady();
     bool startsWithOthers() const;
-    bool overlapsNext() const;
+    bool overlapsNextSounds() const;
     ClockTime mixerLead() const;
     bool isLate() const;
     bool chooseLateStart();
-    bool isEndless() const;
-    void retryLater();
-    bool findsChannel() const;
+    bool isUnfinishedLoop() const;
+    void retryLoopLater();
+    bool canGetChannel() const;
     ZIRK_RESULT resumeIfAudible();
     ZIRK_RESULT createChannel();
-    ZIRK_RESULT placeChannel();
+    ZIRK_RESULT configureChannel();
     ZIRK_RESULT applyStartOffset();
-    double clocksPastEnd(uint64_t place) const;
+    double clocksPastEnd(uint64_t sample) const;
     ZIRK_RESULT setDelaysIfReady();
     ClockTime channelStop() const;
     ZIRK_RESULT playOut();
     ZIRK_RESULT fadeOutAtStop();
     bool isCutAtStop() const;
     void measureEnd();
-    ZIRK_RESULT moveEnd();
+    ZIRK_RESULT updateEndAfterPitchChange();
     double clocksPerSample() const;        // at the present pitch; 0 if the sound stands still
     uint64_t sampleAt(Ticks offset) const; // sample of the sound, at its original pitch
-    SoundTiming timing();
+    SoundTiming currentTiming();
     ZIRK_RESULT notifyHost(uint32_t callback);
 
     Owned<PlayedResource> mResource;
@@ -96,15 +96,15 @@ private:
     SourceState mSourceState = SourceState::Stopped;
     // How the sound begins, with all offsets. A late start changes this, and so does the last round of an endless loop.
     InstrumentStart mActualStart;
-    bool mHasWaited = false;  // the clock has moved on while the data were loaded
-    ClockTime mSeekClock = 0; // clock at which the channel was sent to its start offset; 0: not yet
+    bool mHasWaitedForData = false; // the clock has moved on while the data were loaded
+    ClockTime mSeekClock = 0;       // clock at which the channel was sent to its start offset; 0: not yet
     SoundEnd mEnd;
     double mClocksPastEnd = 0;     // by how many clocks the start offset lies after the end; see EndTime
     ClockTime mSuccessorClock = 0; // clock at which another sound follows the end of this one; 0: none
     // For an endless loop that has lost its channel, or found no memory. These are on the master clock.
-    ClockTime mRetryClock = 0;    // when the loop tries to play again; 0: it has never stopped
-    ClockTime mRetryInterval = 0; // time between two attempts
-    bool mIsHostTold = false;     // the host got SOUNDPLAYED, so SOUNDSTOPPED must follow
+    ClockTime mRetryClock = 0;        // when the loop tries to play again; 0: it has never stopped
+    ClockTime mRetryInterval = 0;     // time between two attempts
+    bool mHasSentSoundPlayed = false; // the host got SOUNDPLAYED, so SOUNDSTOPPED must follow
     ZIRK_VECTOR mPosition3D = {};
     LocalArray<VolumePoint, 4> mPendingVolumes;
 };

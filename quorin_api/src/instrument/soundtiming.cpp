@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-SoundTiming SoundTiming::from(const ResourceInfo &info, uint64_t offset, int32_t loopCount)
+SoundTiming SoundTiming::atOffset(const ResourceInfo &info, uint64_t offset, int32_t loopCount)
 {
     if (info.length == 0)
         return {0, 0};
@@ -24,14 +24,14 @@ uint64_t SoundTiming::samplesLeft(const ResourceInfo &info) const
     return (info.length > position ? info.length - position : 0) + returns * info.loopLength();
 }
 
-void SoundEnd::measure(double clock, const SoundTiming &timing, const ResourceInfo &info, double pace)
+void SoundEnd::measure(double clock, const SoundTiming &timing, const ResourceInfo &info, double clocksPerSample)
 {
-    const bool isKnown = info.length != 0 && pace > 0;
+    const bool isKnown = info.length != 0 && clocksPerSample > 0;
     mIsMeasured = true;
-    mPace = pace;
-    mLastRoundEnd = isKnown ? clock + double(timing.samplesLeft(info)) * pace : kNever;
-    mLoopEnd = mLastRoundEnd - (double(info.length) - info.loopEnd - 1) * pace;
-    mRoundClocks = isKnown && timing.loopCount == InstrumentModel::kEndless ? info.loopLength() * pace : 0;
+    mClocksPerSample = clocksPerSample;
+    mLastRoundEnd = isKnown ? clock + double(timing.samplesLeft(info)) * clocksPerSample : kNever;
+    mLoopEnd = mLastRoundEnd - (double(info.length) - info.loopEnd - 1) * clocksPerSample;
+    mRoundClocks = isKnown && timing.loopCount == InstrumentModel::kEndless ? info.loopLength() * clocksPerSample : 0;
 }
 
 // When the sound ends if it is not cut off.
@@ -57,7 +57,7 @@ static ClockTime clockAfter(double end)
 // the channel fills it.
 constexpr ClockTime kRounding = 2;
 
-bool SoundEnd::isPunctual() const
+bool SoundEnd::isNaturalEndAtRequest() const
 {
     const ClockTime end = clockAfter(naturalEnd());
     return mRequested && end + 1 >= mRequested && end <= mRequested + kRounding;
@@ -65,18 +65,18 @@ bool SoundEnd::isPunctual() const
 
 ClockTime SoundEnd::stopClock() const
 {
-    if (!mRequested || mIsCut || isPunctual())
+    if (!mRequested || mIsCut || isNaturalEndAtRequest())
         return mRequested;
     const double end = naturalEnd();
     return end == kNever ? 0 : std::max(mRequested, clockAfter(end));
 }
 
-bool SoundEnd::isCutEarly() const
+bool SoundEnd::isCutBeforeNaturalEnd() const
 {
     return isCut() && clockAfter(naturalEnd()) > mRequested + kRounding;
 }
 
-bool SoundEnd::isAtLoopEnd() const
+bool SoundEnd::isRequestAtLoopEnd() const
 {
     const double passed = double(mRequested) - mLoopEnd; // since the end of the first round
     return mRoundClocks > 0 && passed >= -double(kRounding) &&

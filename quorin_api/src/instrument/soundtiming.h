@@ -13,7 +13,7 @@ struct SoundTiming
     int32_t loopCount = 0; // repetitions of the loop that are left, or InstrumentModel::kEndless
 
     // The position after `offset` samples have been played, including repetitions of the loop.
-    static SoundTiming from(const ResourceInfo &info, uint64_t offset, int32_t loopCount);
+    static SoundTiming atOffset(const ResourceInfo &info, uint64_t offset, int32_t loopCount);
     // Samples to the natural end. For an endless loop, its present round counts as the last one.
     uint64_t samplesLeft(const ResourceInfo &info) const;
 };
@@ -33,23 +33,23 @@ public:
     ClockTime requested() const { return mRequested; } // 0: nobody has asked for an end
     bool isCut() const { return mRequested && mIsCut; }
 
-    // Computes the sound's own end from its position at a clock. `pace`: clocks for each sample of the sound, 0 when
-    // the sound stands still. Positions are whole samples, so only a measurement at the start is exact. The result is
-    // valid until the pace changes.
-    void measure(double clock, const SoundTiming &timing, const ResourceInfo &info, double pace);
+    // Computes the sound's own end from its position at a clock. `clocksPerSample`: clocks for each sample of the
+    // sound, 0 when the sound stands still. Positions are whole samples, so only a measurement at the start is exact.
+    // The result is valid until the clocksPerSample changes.
+    void measure(double clock, const SoundTiming &timing, const ResourceInfo &info, double clocksPerSample);
     void invalidate() { mIsMeasured = false; }
-    void onPaceChanged(double pace) { mIsMeasured &= pace == mPace; }
+    void onPitchChanged(double clocksPerSample) { mIsMeasured &= clocksPerSample == mClocksPerSample; }
     bool isMeasured() const { return mIsMeasured; }
 
     // Whether the sound's own end is at the requested end, apart from rounding. If the sound is a sample or two longer,
     // these samples are dropped, as the next sound plays there.
-    bool isPunctual() const;
+    bool isNaturalEndAtRequest() const;
     // The clock at which the channel stops; 0: not yet known, or never.
     ClockTime stopClock() const;
-    bool isCutEarly() const;                // before the sound's own end
-    bool isAtLoopEnd() const;               // the requested end is also the end of a round of the endless loop
+    bool isCutBeforeNaturalEnd() const;     // before the sound's own end
+    bool isRequestAtLoopEnd() const;        // the requested end is also the end of a round of the endless loop
     void skipFade() { mIsSeamless = true; } // the next sound continues this one without a fade
-    bool needsFade() const { return isCutEarly() && !mIsSeamless; }
+    bool needsFade() const { return isCutBeforeNaturalEnd() && !mIsSeamless; }
     // When the next sound may follow. Also `Unknown` for a sound that never ends.
     EndTime endTime() const;
 
@@ -61,7 +61,7 @@ private:
     bool mIsCut = false;
     bool mIsSeamless = false;
     bool mIsMeasured = false;
-    double mPace = 0;
+    double mClocksPerSample = 0;
     double mLastRoundEnd = kNever; // the sound's own end, if an endless loop is not repeated any more
     double mLoopEnd = 0;           // end of the present round of the loop
     double mRoundClocks = 0;       // clocks for each round of an endless loop; 0: there is none

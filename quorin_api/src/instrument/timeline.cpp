@@ -5,8 +5,8 @@
 #include "playback/instancefactory.h"
 #include "runtime/firstfailure.h"
 
-TimelineInstance::TimelineInstance(PlaybackCore &core, Stage &stage, const TimelineModel &model)
-    : mCore(core), mStage(stage), mModel(model)
+TimelineInstance::TimelineInstance(PlaybackCore &core, EventContext &event, const TimelineModel &model)
+    : mCore(core), mEvent(event), mModel(model)
 {
     refreshLength();
 }
@@ -26,7 +26,7 @@ void TimelineInstance::refreshLength()
 ZIRK_RESULT TimelineInstance::addController(const Ref<ControllerModel> &id)
 {
     Owned<ControllerInstance> controller;
-    ZIRK_TRY(mStage.eventInstanceFactory().createControllerInstance(id, &controller));
+    ZIRK_TRY(mEvent.eventInstanceFactory().createControllerInstance(id, &controller));
     if (controller)
         ZIRK_TRY(mControllers.pushBack(controller.release()));
     return ZIRK_OK;
@@ -49,31 +49,31 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     mCurrentRecord = {{clock, mCursor, mStartRemainder}};
     ZIRK_TRY(refreshControllers()); // first, as curves may change the pitch, and so the delay
     // A nested event starts where its instrument starts.
-    if (!mStage.parentStage())
+    if (!mEvent.parentEvent())
         mCurrentRecord.clock += scheduleDelay();
-    ZIRK_TRY(beginSection(mCurrentRecord));
+    ZIRK_TRY(addSection(mCurrentRecord));
     mHasNewGrid = false; // no instrument waits for a grid point yet
-    setState(State::Started);
+    setArrival(Arrival::Start);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
 {
-    if (!mStage.isTimelineActive())
+    if (!mEvent.isTimelineActive())
         return ZIRK_OK;
     FirstFailure first;
-    first.note(hastenSeek(clock, horizon));
+    first.note(applySeekEarlier(clock, horizon));
     if (latestRecord().kind == CursorRecord::Sustain)
     {
         const Ticks position = latestRecord().position;
         const auto isHere = [&](const SustainPoint &point) { return point.position == position; };
         const auto point = std::find_if(mModel.mSustainPoints.begin(), mModel.mSustainPoints.end(), isHere);
         ZIRK_ASSERT_TEXT(point != mModel.mSustainPoints.end(), "it.isValid()", ZIRK_ERR_INTERNAL_FAULT);
-        if (!point->conditions.evaluateParameters(mStage))
+        if (!point->conditions.evaluateParameters(mEvent))
             first.note(cancelSustain(horizon));
     }
     else
-        first.note(performScheduling(mState, horizon));
+        first.note(performScheduling(mArrival, horizon));
 
     first.note(updateCursorPositions(clock));
     mLastUpdateClock = clock;
@@ -84,17 +84,17 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
 
 // Repeats a seek that is not heard yet, if it can be heard earlier than planned: the event's clock runs more slowly by
 // now, or stands still.
-ZIRK_RESULT TimelineInstance::hastenSeek(ClockTime clock, ClockTime horizon)
+ZIRK_RESULT TimelineInstance::applySeekEarlier(ClockTime clock, ClockTime horizon)
 {
-    const ClockTime earliest = mStage.isClockStoppedInPass() ? clock : clock + scheduleDelay(Change::Seek);
+    const ClockTime earliest = mEvent.isClockStoppedInPass() ? clock : clock + scheduleDelay(Change::Seek);
     return mPendingSeek.clock && mSeekHeardClock > earliest ? seekTo(mPendingSeek.position, horizon) : ZIRK_OK;
 }
 
-void TimelineInstance::setState(State state)
+void TimelineInstance::setArrival(Arrival arrival)
 {
-    mState = state;
-    if (state != State::Released)
-        mSustainedPlaylists.removeAll();
+    mArrival = arrival;
+    if (arrival != Arrival::HaltEnd)
+        mPlaylistsAtHalt.removeAll();
 }
 
 void TimelineInstance::reset()
@@ -103,8 +103,8 @@ void TimelineInstance::reset()
         controller->clearInput();
     mCursor = mTransitionCursor = 0;
     mTempoMarker = -1;
-    mKeyOffs = 0;
-    mPlan = {};
+    mUnusedKeyOffs = 0;
+    mTransitionPlan = {};
     mRecords.removeAll();
     mMarkers.removeAll();
     mSections.removeAll();
@@ -112,7 +112,7 @@ void TimelineInstance::reset()
     mPendingSeek = {};
     mCutClock = kNeverCut;
     mFailedRolls.removeAll();
-    mSustainedPlaylists.removeAll();
+    mPlaylistsAtHalt.removeAll();
     publishPosition();
 }
 
@@ -127,7 +127,7 @@ ZIRK_RESULT TimelineInstance::addRecord(const CursorRecord &record)
 
 ZIRK_RESULT TimelineInstance::addSeekRecord(const TimelineAnchor &anchor)
 {
-    ZIRK_TRY(beginSection(anchor));
+    ZIRK_TRY(addSection(anchor));
     if (!mRecords.isEmpty() && mRecords.last().clock == anchor.clock)
     {
         mRecords.last() = {anchor};
@@ -136,7 +136,7 @@ ZIRK_RESULT TimelineInstance::addSeekRecord(const TimelineAnchor &anchor)
     return addRecord({anchor});
 }
 
-ZIRK_RESULT TimelineInstance::beginSection(const TimelineAnchor &anchor)
+ZIRK_RESULT TimelineInstance::addSection(const TimelineAnchor &anchor)
 {
     while (!mSections.isEmpty() && mSections.last().clock >= anchor.clock)
         mSections.removeAt(mSections.count() - 1);
@@ -231,7 +231,7 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 {
     if (mControllers.isEmpty())
         return ZIRK_OK;
-    const TimelinePoint point = mPendingSeek.clock && mStage.isPaused()
+    const TimelinePoint point = mPendingSeek.clock && mEvent.isPaused()
                                     ? TimelinePoint{.position = mCursor}
                                     : pointFor(mCurrentRecord, mCursor, mTransitionCursor);
     for (ControllerInstance *controller : mControllers)
@@ -243,7 +243,7 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 
 bool TimelineInstance::isStopPending() const
 {
-    return mRecords.isEmpty() && !mPlan.region &&
+    return mRecords.isEmpty() && !mTransitionPlan.region &&
            std::min(mCursor, mLastSchedulePoint) > mLength; // after a hang of the game they differ
 }
 
@@ -258,10 +258,10 @@ float TimelineInstance::currentTempo() const
 
 Ticks TimelineInstance::lookahead() const
 {
-    const int32_t chosen = mStage.rootStage().timeline().mLookaheadOverride;
+    const int32_t chosen = mEvent.rootEvent().timeline().mLookaheadOverride;
     if (chosen >= 0)
         return Ticks(chosen);
-    const uint32_t mode = mStage.eventModel().scheduleDelayMode();
+    const uint32_t mode = mEvent.eventModel().scheduleDelayMode();
     if (mode <= EventModel::Streaming)
         return mCore.mLookahead;
     return mode == EventModel::OnTheSampleWithoutLookahead ? 0 : 1;
@@ -271,28 +271,28 @@ Ticks TimelineInstance::lookahead() const
 // the clock stands still.
 ClockTime TimelineInstance::playedUpTo() const
 {
-    return std::min(mStage.clock() + !(mStage.isClockStoppedInPass() || mStage.isWaiting()), mCutClock);
+    return std::min(mEvent.clock() + !(mEvent.isClockStoppedInPass() || mEvent.isWaitingToStart()), mCutClock);
 }
 
 ClockTime TimelineInstance::scheduleDelay(Change change) const
 {
-    const auto speedOf = [](Stage &stage) { return stage.masterTrack() ? stage.masterTrack()->speed() : 1; };
-    if (Stage *parent = mStage.parentStage()) // the parent's delay, converted to this event's clock
+    const auto speedOf = [](EventContext &event) { return event.masterTrack() ? event.masterTrack()->speed() : 1; };
+    if (EventContext *parent = mEvent.parentEvent()) // the parent's delay, converted to this event's clock
     {
         const ClockTime delay = parent->scheduleDelay(change);
         const float above = delay ? speedOf(*parent) : 0;
-        return above > 0 ? ClockTime(float(delay) * speedOf(mStage) / above) : 0;
+        return above > 0 ? ClockTime(float(delay) * speedOf(mEvent) / above) : 0;
     }
-    const uint32_t mode = mStage.eventModel().scheduleDelayMode();
+    const uint32_t mode = mEvent.eventModel().scheduleDelayMode();
     const bool mustLoad = mode == EventModel::Streaming && change != Change::Cut; // loading takes time in a pause, too
-    if (change != Change::Start && !mustLoad && mStage.isClockStoppedInPass())
+    if (change != Change::Start && !mustLoad && mEvent.isClockStoppedInPass())
         return 0;
     if (mScheduleDelayOverride >= 0 && change != Change::Cut) // a cut depends only on how far the mixer is
         return ClockTime(mScheduleDelayOverride);
     const bool isAtOnce = mode == EventModel::AtOnce || mode == EventModel::AtOnceWithoutLookahead;
     if (isAtOnce && change == Change::Start) // other changes must come after the block that is being mixed
         return 0;
-    const float speed = speedOf(mStage);
+    const float speed = speedOf(mEvent);
     if (mustLoad) // in slow motion fewer clocks pass while a file loads
         return ClockTime(float(mCore.mStreamingScheduleDelay) * std::clamp(speed, 0.0f, 1.0f));
     const float blocks = mCore.mAsynchronous ? 1 : 2;
@@ -322,7 +322,7 @@ ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &gr
 
 Scheduler TimelineInstance::scheduler() const
 {
-    Scheduler scheduler(mStage);
+    Scheduler scheduler(mEvent);
     scheduler.mStart = mCursor;
     scheduler.mAnchor = latestRecord();
     return scheduler;
@@ -330,7 +330,7 @@ Scheduler TimelineInstance::scheduler() const
 
 Scheduler TimelineInstance::scheduler(const Quantization &quantization) const
 {
-    Scheduler scheduler(mStage);
+    Scheduler scheduler(mEvent);
     scheduler.mStart = mCursor;
     scheduler.mAnchor = {mLastUpdateClock, mCursor};
     scheduler.setQuantizationOverride(quantization);

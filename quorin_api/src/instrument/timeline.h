@@ -9,8 +9,8 @@
 //     timeline_markers.cpp      callbacks for markers and beats
 //     timeline_hotswap.cpp      an author changes the timeline while it plays
 #pragma once
+#include "instrument/eventcontext.h"
 #include "instrument/scheduler.h"
-#include "instrument/stage.h"
 #include "model/timeline.h"
 #include "playback/controller.h"
 #include "playback/playbackcore.h"
@@ -21,8 +21,8 @@ struct CursorRecord : TimelineAnchor
     {
         Play,
         Sustain,
-        Hold,       // waits for the next pass, after too many jumps at once
-        Resume,     // the end of a Hold
+        WaitForNextPass, // the cursor stands still: too many jumps were found in one pass
+        ResumeAfterWait,
         Transition, // the cursor stands still here while a transition plays
     };
 
@@ -30,13 +30,13 @@ struct CursorRecord : TimelineAnchor
     const TransitionRegion *region = nullptr; // the region whose transition plays
     Ticks destination = 0;                    // where the transition leads
 
-    bool isMoving() const { return kind == Play || kind == Resume; }
+    bool isMoving() const { return kind == Play || kind == ResumeAfterWait; }
 };
 
 class TimelineInstance
 {
 public:
-    TimelineInstance(PlaybackCore &core, Stage &stage, const TimelineModel &model);
+    TimelineInstance(PlaybackCore &core, EventContext &event, const TimelineModel &model);
     ~TimelineInstance();
 
     const TimelineModel &timelineModel() const { return mModel; }
@@ -45,20 +45,20 @@ public:
 
     // --- Start and update. `horizon`: everything that begins before this clock is scheduled now.
     ZIRK_RESULT start(ClockTime clock);
-    ZIRK_RESULT scheduleImmediate(ClockTime horizon) { return performScheduling(State::Started, horizon); }
-    ZIRK_RESULT planAhead(ClockTime horizon) { return performScheduling(mState, horizon); }
+    ZIRK_RESULT scheduleImmediate(ClockTime horizon) { return performScheduling(Arrival::Start, horizon); }
+    ZIRK_RESULT planAhead(ClockTime horizon) { return performScheduling(mArrival, horizon); }
     ZIRK_RESULT update(ClockTime clock, ClockTime horizon);
     // While the event is paused, only these two functions are called.
-    ZIRK_RESULT hastenSeek(ClockTime clock, ClockTime horizon);
+    ZIRK_RESULT applySeekEarlier(ClockTime clock, ClockTime horizon);
     ZIRK_RESULT updateCursorPositions(ClockTime clock);
     void reset();
 
     ZIRK_RESULT keyOff(ClockTime horizon);
-    void clearKeyOffs() { mKeyOffs = 0; }
+    void clearKeyOffs() { mUnusedKeyOffs = 0; }
     ZIRK_RESULT seekTo(Ticks position, ClockTime horizon);
     // The position that the timeline reaches after it has played for `passed` ticks from its start, with its loops and
     // halts.
-    Ticks positionAfter(Ticks passed);
+    Ticks positionAfterPlaying(Ticks passed);
     // Called after a live update. The event must already know all instruments of the new timeline.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, ClockTime horizon);
 
@@ -94,24 +94,24 @@ public:
     // Remainder of a nested event's start, as in TimelineAnchor. With it, the event ends on the same sample as its
     // place on the parent's timeline.
     uint32_t mStartRemainder = 0;
-    PlaylistPlaces mSustainedPlaylists; // where playlists stood at the halt; kept until the timeline continues
+    PlaylistPositions mPlaylistsAtHalt; // where playlists stood at the halt; kept until the timeline continues
     ClockTime mCutClock = kNeverCut;    // clock at which the event is cut off: no callbacks or commands from there on
     static constexpr ClockTime kNeverCut = UINT64_MAX;
 
 private:
     // How the timeline has come to the position where the next scheduling begins.
-    enum class State : uint8_t
+    enum class Arrival : uint8_t
     {
-        Started,
-        Sought,
-        Continuous,
-        Jumped,
-        Arrived, // at the end of a lead-out; the next jump may be at this very position
-        Released // from a halt
+        Start, // the event has started there
+        Seek,
+        Continuous, // the previous pass has ended there
+        Jump,
+        LeadOut, // a transition has ended there, and its lead-out has already played the part before it
+        HaltEnd  // the timeline has halted there, and now continues
     };
     // Whether the timeline has reached the position without a jump. Instruments whose place spans the position then
     // play already.
-    bool hasArrivedWithoutJump() const { return mState == State::Continuous || mState == State::Arrived; }
+    bool hasArrivedWithoutJump() const { return mArrival == Arrival::Continuous || mArrival == Arrival::LeadOut; }
     struct MarkerRecord
     {
         ClockTime clock;
@@ -125,7 +125,7 @@ private:
         Ticks position = kMaxTicks;
         const SustainPoint *sustain = nullptr;
         const TransitionRegion *region = nullptr;
-        const TransitionRegion *second = nullptr; // a jump that the source makes during the transition
+        const TransitionRegion *sourceJump = nullptr; // a jump that the source makes during the transition
         bool isFound() const { return position != kMaxTicks; }
     };
     struct Pass;
@@ -134,17 +134,17 @@ private:
     const CursorRecord &latestRecord() const { return mRecords.isEmpty() ? mCurrentRecord : mRecords.last(); }
     ZIRK_RESULT addRecord(const CursorRecord &record);
     ZIRK_RESULT addSeekRecord(const TimelineAnchor &anchor);
-    ZIRK_RESULT beginSection(const TimelineAnchor &anchor);
+    ZIRK_RESULT addSection(const TimelineAnchor &anchor);
     int sectionAt(ClockTime clock) const;
     void clearRecordsAfter(ClockTime clock);
     Ticks cursorAt(const CursorRecord &record, ClockTime clock, Ticks *transitionPosition) const;
     ZIRK_RESULT refreshControllers();
     void publishPosition() { mPublishedPosition = mPendingSeek.clock ? mPendingSeek.position : mCursor; }
-    void setState(State state);
+    void setArrival(Arrival arrival);
     void refreshLength();
 
     // --- Scheduling.
-    ZIRK_RESULT performScheduling(State state, ClockTime horizon);
+    ZIRK_RESULT performScheduling(Arrival arrival, ClockTime horizon);
     ZIRK_RESULT scheduleUpTo(Pass &pass);
     ZIRK_RESULT scheduleJump(Pass &pass, const Jump &jump);
     ZIRK_RESULT bailOut(Pass &pass, const char *destination);
@@ -166,19 +166,20 @@ private:
         NotTaken,
         Failed // not to be tried again while the cursor is in the region
     };
-    Roll rollTransition(const TransitionRegion &region, const TickWindow &window, bool wasRolled, Ticks *position);
+    Roll rollProbability(const TransitionRegion &region, const TickWindow &window, bool wasRolled, Ticks *position);
     bool hasJumpAt(Ticks position) const; // whether there is a region without a length
     bool mayFire(const TransitionRegion &region) const;
     Ticks destinationOf(const TransitionRegion &region, Ticks from) const; // `from` if the region leads nowhere
     Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination, Ticks from) const;
     const NamedMarker *findMarkerAround(Ticks position) const;
     // Prepares the start of an instrument whose place the timeline enters at position `at`.
-    Scheduler schedulerFor(const TriggerRecord &place, Ticks at, const TimelineAnchor &anchor,
+    Scheduler schedulerFor(const TriggerRecord &clip, Ticks at, const TimelineAnchor &anchor,
                            const TickWindow &window) const;
     ZIRK_RESULT scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
                                     const DynamicArray<TriggerRecord> &instruments, bool timeLocked, bool spanning,
                                     TimelineSlot slot);
-    ZIRK_RESULT scheduleBoth(const TimelineAnchor &anchor, const TickWindow &window, bool spanning, TimelineSlot slot);
+    ZIRK_RESULT scheduleAllInstruments(const TimelineAnchor &anchor, const TickWindow &window, bool spanning,
+                                       TimelineSlot slot);
     ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock, bool timeLocked,
                                 TimelineSlot slot);
     struct Splice // where a sound or nested event begins again, or continues in its middle
@@ -215,7 +216,7 @@ private:
         Ticks scheduledUpTo = 0;
         Lead source, destination;
     };
-    struct TransitionStretch // part of a transition in which neither source nor destination jumps
+    struct TransitionSegment // part of a transition in which neither source nor destination jumps
     {
         Ticks length = 0;
         const TransitionRegion *leadInJump = nullptr;  // jump of the source at the end of the stretch
@@ -223,8 +224,8 @@ private:
     };
     ZIRK_RESULT beginTransition(Pass &pass, const Jump &jump, Ticks destination);
     ZIRK_RESULT scheduleTransition(Pass &pass);
-    TransitionStretch nextTransitionStretch(const Pass &pass);
-    ZIRK_RESULT scheduleTransitionStretch(const TransitionStretch &stretch);
+    TransitionSegment findNextTransitionSegment(const Pass &pass);
+    ZIRK_RESULT scheduleTransitionSegment(const TransitionSegment &stretch);
     ZIRK_RESULT endTransition(Pass &pass, const CursorRecord &record);
     ZIRK_RESULT scheduleLead(Lead &lead, const TimelineAnchor &moment, Ticks length, const TransitionRegion *jump,
                              TimelineSlot slot, bool spanning);
@@ -250,7 +251,7 @@ private:
     ZIRK_RESULT hotswapControllers(const HotSwapLookup &lookup);
     ZIRK_RESULT moveTimeLocked(const TriggerRecord &before, const TriggerRecord &now);
     ZIRK_RESULT moveTriggered(const TriggerRecord &before, const TriggerRecord &now);
-    ZIRK_RESULT enterInstrument(const TriggerRecord &place, Ticks at, bool timeLocked);
+    ZIRK_RESULT enterInstrument(const TriggerRecord &clip, Ticks at, bool timeLocked);
     TickWindow plannedWindow() const;
 
     // --- Markers.
@@ -260,13 +261,13 @@ private:
     ZIRK_RESULT fireMarker(const MarkerRecord &record);
 
     PlaybackCore &mCore;
-    Stage &mStage;
+    EventContext &mEvent;
     const TimelineModel &mModel;
     const ModelReference mModelReference{&mModel};
     Ticks mLength = 0;
     IntrusiveList<ControllerInstance, InController> mControllers; // owned
 
-    State mState = State::Started;
+    Arrival mArrival = Arrival::Start;
     ClockTime mLastUpdateClock = 0;
     Ticks mLastSchedulePoint = 0; // instruments are scheduled up to here
     Ticks mCursor = 0;
@@ -283,6 +284,6 @@ private:
     DynamicArray<MarkerRecord> mMarkers; // to come
     Map<ZIRK_GUID, bool> mFailedRolls;   // regions whose roll has failed, and that the cursor is still in
     int mTempoMarker = -1;               // index of the marker that the next beats belong to; -1: to be found
-    int mKeyOffs = 0;                    // key-offs that no halt has used up
-    TransitionPlan mPlan;                // the transition that is being scheduled
+    int mUnusedKeyOffs = 0;              // key-offs that no halt has used up
+    TransitionPlan mTransitionPlan;      // the transition that is being scheduled
 };

@@ -19,7 +19,7 @@ ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTi
                 failed.advance();
             else
                 failed.removeAndAdvance();
-        if (mStage.isTimelineActive())
+        if (mEvent.isTimelineActive())
         {
             result.note(hotswapHalt(horizon));
             result.note(hotswapTransition(horizon));
@@ -32,7 +32,7 @@ ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTi
         follow(mCurrentRecord);
         for (CursorRecord &record : mRecords)
             follow(record);
-        if (mStage.isTimelineActive())
+        if (mEvent.isTimelineActive())
         {
             result.note(hotswapInstruments(before->timeLocked(), mModel.timeLocked(), true));
             result.note(hotswapInstruments(before->triggered(), mModel.triggered(), false));
@@ -48,7 +48,7 @@ ZIRK_RESULT TimelineInstance::hotswapHalt(ClockTime horizon)
     if (latestRecord().kind != CursorRecord::Sustain)
         return ZIRK_OK;
     for (const SustainPoint &point : mModel.mSustainPoints)
-        if (point.position == latestRecord().position && point.conditions.evaluateParameters(mStage))
+        if (point.position == latestRecord().position && point.conditions.evaluateParameters(mEvent))
             return ZIRK_OK;
     return cancelSustain(horizon);
 }
@@ -56,22 +56,23 @@ ZIRK_RESULT TimelineInstance::hotswapHalt(ClockTime horizon)
 // A transition continues if the new model still allows it. Else the timeline seeks back to where the transition began.
 ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
 {
-    if (!mPlan.region)
+    if (!mTransitionPlan.region)
         return ZIRK_OK;
     CursorRecord &record = mRecords.isEmpty() ? mCurrentRecord : mRecords.last();
-    const TransitionRegion *region = mModel.findTimelineRecord(mPlan.region->mID);
+    const TransitionRegion *region = mModel.findTimelineRecord(mTransitionPlan.region->mID);
     const NamedMarker *marker = region ? mModel.findMarker(region->mDestination) : nullptr;
     if (marker)
     {
         const TransitionTimeline &timeline = region->mTimeline;
         const bool isInside = region->mStart <= record.position && record.position <= region->mEnd;
-        const bool isDestinationAhead = mPlan.destination.state == Lead::Ahead;
-        if ((mPlan.source.state == Lead::Over || isInside) && mPlan.scheduledUpTo < timeline.mLength &&
-            (!isDestinationAhead || mPlan.scheduledUpTo <= timeline.leadOutStart()))
+        const bool isDestinationAhead = mTransitionPlan.destination.state == Lead::Ahead;
+        if ((mTransitionPlan.source.state == Lead::Over || isInside) &&
+            mTransitionPlan.scheduledUpTo < timeline.mLength &&
+            (!isDestinationAhead || mTransitionPlan.scheduledUpTo <= timeline.leadOutStart()))
         {
-            mPlan.region = record.region = region;
+            mTransitionPlan.region = record.region = region;
             if (isDestinationAhead)
-                mPlan.destination.base = record.destination = marker->position;
+                mTransitionPlan.destination.base = record.destination = marker->position;
             return ZIRK_OK;
         }
     }
@@ -109,25 +110,25 @@ ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecor
                                                  const DynamicArray<TriggerRecord> &now, bool timeLocked)
 {
     FirstFailure result;
-    for (const TriggerRecord &place : now)
+    for (const TriggerRecord &clip : now)
     {
-        const auto isIt = [&](const TriggerRecord &each) { return each.instrument == place.instrument; };
+        const auto isIt = [&](const TriggerRecord &each) { return each.instrument == clip.instrument; };
         const auto old = std::find_if(before.begin(), before.end(), isIt);
-        const TriggerRecord nowhere = {place.instrument, UINT32_MAX, 0};
+        const TriggerRecord nowhere = {clip.instrument, UINT32_MAX, 0};
         const TriggerRecord &from = old == before.end() ? nowhere : *old;
-        if (from.start != place.start || from.length != place.length)
-            result.note(timeLocked ? moveTimeLocked(from, place) : moveTriggered(from, place));
+        if (from.start != clip.start || from.length != clip.length)
+            result.note(timeLocked ? moveTimeLocked(from, clip) : moveTriggered(from, clip));
     }
     return result;
 }
 
-ZIRK_RESULT TimelineInstance::enterInstrument(const TriggerRecord &place, Ticks at, bool timeLocked)
+ZIRK_RESULT TimelineInstance::enterInstrument(const TriggerRecord &clip, Ticks at, bool timeLocked)
 {
-    const Scheduler scheduler = schedulerFor(place, at, latestRecord(), plannedWindow());
-    ZIRK_TRY(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, kMainSlot));
-    if (!scheduler.mWindow.contains(place.end()))
+    const Scheduler scheduler = schedulerFor(clip, at, latestRecord(), plannedWindow());
+    ZIRK_TRY(mEvent.activateTriggerForTimeline(clip.instrument, scheduler, timeLocked, kMainSlot));
+    if (!scheduler.mWindow.contains(clip.end()))
         return ZIRK_OK;
-    return mStage.deactivateTriggerForTimeline(place.instrument, scheduler.mAnchor.clockAt(place.end(), mCore.mRate),
+    return mEvent.deactivateTriggerForTimeline(clip.instrument, scheduler.mAnchor.clockAt(clip.end(), mCore.mRate),
                                                timeLocked, kMainSlot);
 }
 
@@ -139,20 +140,20 @@ ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &before, const 
         return ZIRK_OK;
     const TickWindow window = plannedWindow();
     const ClockTime end = latestRecord().clockAt(now.end(), mCore.mRate);
-    const bool isActive = mStage.isTriggerActiveOnTimeline(now.instrument);
+    const bool isActive = mEvent.isTriggerActiveOnTimeline(now.instrument);
     if (before.start == now.start && isActive)
     {
         if (now.end() <= window.start)
-            return mStage.deactivateTriggerForTimeline(now.instrument, end, true, kMainSlot);
+            return mEvent.deactivateTriggerForTimeline(now.instrument, end, true, kMainSlot);
         if (window.contains(now.end()))
-            for (InstrumentInstance *instance : mStage.timeLockedInstruments().instances())
+            for (InstrumentInstance *instance : mEvent.timeLockedInstruments().instances())
                 if (instance->instrumentModel().mID == now.instrument && instance->isActive())
                     ZIRK_TRY(instance->setStopTime(end, true));
         return ZIRK_OK;
     }
     if (isActive)
         ZIRK_TRY(
-            mStage.deactivateTriggerForTimeline(now.instrument, mLastUpdateClock + scheduleDelay(), true, kMainSlot));
+            mEvent.deactivateTriggerForTimeline(now.instrument, mLastUpdateClock + scheduleDelay(), true, kMainSlot));
     if (window.contains(now.start))
         return enterInstrument(now, now.start, true);
     const uint64_t shortest = mCore.mRate.toTicks(kFadeClocks); // a shorter rest isn't worth a click
@@ -169,14 +170,14 @@ ZIRK_RESULT TimelineInstance::moveTriggered(const TriggerRecord &before, const T
     if (isRunning && !isCovered)
     {
         const ClockTime clock = mLastUpdateClock + scheduleDelay();
-        ZIRK_TRY(mStage.deactivateTriggerForTimeline(now.instrument, clock, false, kMainSlot));
-        return mStage.triggeredInstruments().cutInstrumentsForModel(now.instrument);
+        ZIRK_TRY(mEvent.deactivateTriggerForTimeline(now.instrument, clock, false, kMainSlot));
+        return mEvent.triggeredInstruments().cutInstrumentsForModel(now.instrument);
     }
     if (!isRunning && isCovered)
         return enterInstrument(now, std::max<Ticks>(now.start, window.start), false);
     if (!window.contains(now.end()))
         return ZIRK_OK;
-    return mStage.deactivateTriggerForTimeline(now.instrument, latestRecord().clockAt(now.end(), mCore.mRate), false,
+    return mEvent.deactivateTriggerForTimeline(now.instrument, latestRecord().clockAt(now.end(), mCore.mRate), false,
                                                kMainSlot);
 }
 
@@ -189,7 +190,7 @@ ZIRK_RESULT TimelineInstance::hotswapControllers(const HotSwapLookup &lookup)
     {
         ControllerInstance *next = mControllers.next(controller);
         if (mModel.mControllers.contains(controller->controllerModel().mID))
-            result.note(controller->hotswapModels(lookup, mStage.eventInstanceFactory(), &mModel));
+            result.note(controller->hotswapModels(lookup, mEvent.eventInstanceFactory(), &mModel));
         else
             PoolDelete()(controller);
         controller = next;
@@ -199,10 +200,10 @@ ZIRK_RESULT TimelineInstance::hotswapControllers(const HotSwapLookup &lookup)
         if (findController(mControllers, id))
             continue;
         result.note(addController(id));
-        if (mStage.isTimelineActive() && !mControllers.isEmpty())
+        if (mEvent.isTimelineActive() && !mControllers.isEmpty())
             result.note(mControllers.last()->setActive(true));
     }
-    if (mStage.isTimelineActive())
+    if (mEvent.isTimelineActive())
         result.note(refreshControllers());
     return result;
 }

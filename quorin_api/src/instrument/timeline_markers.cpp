@@ -7,22 +7,22 @@
 #include <cmath>
 
 // Beats of nested events have a callback type of their own, which names the event.
-static uint32_t beatType(Stage &stage)
+static uint32_t beatType(EventContext &event)
 {
-    return stage.parentStage() ? ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT : ZIRK_QUORIN_EVENT_CALLBACK_BEAT;
+    return event.parentEvent() ? ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT : ZIRK_QUORIN_EVENT_CALLBACK_BEAT;
 }
 
 void TimelineInstance::addMarkerRecord(const MarkerRecord &record)
 {
-    int place = mMarkers.count();
-    while (place > 0 && mMarkers[place - 1].clock > record.clock)
-        --place;
-    mMarkers.insertAt(place, record);
+    int index = mMarkers.count();
+    while (index > 0 && mMarkers[index - 1].clock > record.clock)
+        --index;
+    mMarkers.insertAt(index, record);
 }
 
 void TimelineInstance::scheduleMarkerCallbacks(const TickWindow &window, const TimelineAnchor &anchor)
 {
-    const uint32_t wanted = mStage.callbackMask();
+    const uint32_t wanted = mEvent.callbackMask();
     if (wanted & ZIRK_QUORIN_EVENT_CALLBACK_MARKER)
         for (int i = 0; i < mModel.mMarkers.count(); ++i)
         {
@@ -30,7 +30,7 @@ void TimelineInstance::scheduleMarkerCallbacks(const TickWindow &window, const T
             if (window.contains(marker.position) && !marker.name.isEmpty())
                 addMarkerRecord({anchor.clockAt(marker.position, mCore.mRate), marker.position, false, i, 0});
         }
-    if (wanted & beatType(mStage))
+    if (wanted & beatType(mEvent))
         scheduleBeats(window, anchor);
 }
 
@@ -77,7 +77,7 @@ ZIRK_RESULT TimelineInstance::fireMarker(const MarkerRecord &record)
             return ZIRK_OK;
         }
         ZIRK_QUORIN_MARKER marker = {mModel.mMarkers[record.index].name.text(), milliseconds};
-        return mStage.fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_MARKER, &marker);
+        return mEvent.fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_MARKER, &marker);
     }
     if (record.index >= mModel.mTempoMarkers.count())
     {
@@ -91,8 +91,8 @@ ZIRK_RESULT TimelineInstance::fireMarker(const MarkerRecord &record)
         return ZIRK_OK;
     ZIRK_QUORIN_BEAT beat = {record.beat / upper + 1,        record.beat % upper + 1, milliseconds, marker.tempo, upper,
                              int(marker.timeSignature.lower)};
-    if (!mStage.parentStage())
-        return mStage.fireCallback(beatType(mStage), &beat);
-    ZIRK_QUORIN_NESTED_BEAT nested = {mStage.eventModel().mID, beat};
-    return mStage.fireCallback(beatType(mStage), &nested);
+    if (!mEvent.parentEvent())
+        return mEvent.fireCallback(beatType(mEvent), &beat);
+    ZIRK_QUORIN_NESTED_BEAT nested = {mEvent.eventModel().mID, beat};
+    return mEvent.fireCallback(beatType(mEvent), &nested);
 }

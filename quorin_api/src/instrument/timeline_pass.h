@@ -6,7 +6,7 @@ struct TimelineInstance::Pass
 {
     TimelineAnchor anchor; // of the stretch that is being scheduled
     Ticks start = 0;       // position that the pass has reached
-    Ticks left = 0;        // ticks to the horizon
+    Ticks ticksLeft = 0;   // ticks to the horizon
     // Limits, so that neither one badly made timeline nor thousands of timelines together can block the update thread.
     int &allJumps;        // by all timelines in this update
     int instantJumps = 0; // jumps that took no time
@@ -24,5 +24,5 @@ struct TimelineInstance::Pass
         return instantJumps >= kMostInstantJumps || jumps >= kMostJumps || allJumps >= kMostOfAll;
     }
 
-    TickWindow window() const { return {start, addTicks(start, left)}; }
+    TickWindow window() const { return {start, addTicks(start, ticksLeft)}; }
 };

@@ -8,39 +8,40 @@
 
 constexpr Ticks kLongestPass = 2 * kTicksPerSecond; // the rest has time until the next pass
 
-ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
+ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horizon)
 {
     if (latestRecord().kind == CursorRecord::Sustain)
         return ZIRK_OK;
-    setState(state);
+    setArrival(arrival);
     const CursorRecord latest = latestRecord();
     // The timeline has just come to this position.
-    const bool isNew = state == State::Started || state == State::Sought || state == State::Released;
+    const bool isNew = arrival == Arrival::Start || arrival == Arrival::Seek || arrival == Arrival::HaltEnd;
     Pass pass = {.anchor = latest, .start = latest.position, .allJumps = mCore.mTimelineJumps};
     Ticks end = latest.positionAt(horizon, mCore.mRate);
     if (isNew)
         end = std::max(end, addTicks(pass.start, 1)); // a start is heard even if the horizon lies before it
-    else if (mPlan.region)
-        pass.start = addTicks(pass.start, mPlan.scheduledUpTo);
+    else if (mTransitionPlan.region)
+        pass.start = addTicks(pass.start, mTransitionPlan.scheduledUpTo);
     else
         pass.start = mLastSchedulePoint;
     if (end <= pass.start)
         return ZIRK_OK;
-    pass.left = std::min(end - pass.start, kLongestPass);
-    if (latest.kind == CursorRecord::Resume)
-        mState = State::Jumped;
+    pass.ticksLeft = std::min(end - pass.start, kLongestPass);
+    if (latest.kind == CursorRecord::ResumeAfterWait)
+        mArrival = Arrival::Jump;
 
     FirstFailure first;
-    while (pass.left > 0)
+    while (pass.ticksLeft > 0)
     {
-        const Ticks before = pass.left;
-        const ZIRK_RESULT result = mPlan.region ? scheduleTransition(pass) : scheduleUpTo(pass);
+        const Ticks before = pass.ticksLeft;
+        const ZIRK_RESULT result = mTransitionPlan.region ? scheduleTransition(pass) : scheduleUpTo(pass);
         first.note(result);
-        if (result != ZIRK_OK && pass.left == before) // the timeline itself has failed, not just an instrument on it
+        if (result != ZIRK_OK &&
+            pass.ticksLeft == before) // the timeline itself has failed, not just an instrument on it
             break;
     }
-    if (std::exchange(mHasNewGrid, false) && !mStage.parentStage())
-        first.note(mStage.rescheduleWaitingTriggers());
+    if (std::exchange(mHasNewGrid, false) && !mEvent.parentEvent())
+        first.note(mEvent.rescheduleWaitingTriggers());
     return first;
 }
 
@@ -50,7 +51,7 @@ ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
     TickWindow window = pass.window();
     if (hasJumpAt(window.end)) // a jump at the end of the window is decided now, together with regions that begin there
         window.end = addTicks(window.end, 1);
-    const Jump next = getNextLogicMarker(window, mState == State::Released || mState == State::Arrived);
+    const Jump next = getNextLogicMarker(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
     const Ticks end = std::min(window.end, next.position);
     scheduleMarkerCallbacks({pass.start, end}, pass.anchor);
     updateKeyOffCounter({pass.start, next.isFound() ? addTicks(end, 1) : end});
@@ -59,14 +60,14 @@ ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
     ZIRK_RESULT result = ZIRK_OK;
     if (!isInstant)
     {
-        result = scheduleBoth(pass.anchor, {pass.start, end}, !hasArrivedWithoutJump(), kMainSlot);
+        result = scheduleAllInstruments(pass.anchor, {pass.start, end}, !hasArrivedWithoutJump(), kMainSlot);
         mLastSchedulePoint = end;
-        pass.left -= next.region ? std::min(end - pass.start, pass.left) : pass.left;
+        pass.ticksLeft -= next.region ? std::min(end - pass.start, pass.ticksLeft) : pass.ticksLeft;
         pass.start = end;
     }
     if (!next.region)
     {
-        setState(State::Continuous);
+        setArrival(Arrival::Continuous);
         return next.sustain ? sustainAt(*next.sustain, pass.anchor) : result;
     }
     pass.countJump(isInstant && next.region->mTimeline.mLength == 0);
@@ -77,11 +78,11 @@ ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
 ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const Jump &jump)
 {
     pass.anchor = pass.anchor.movedTo(jump.position, mCore.mRate);
-    setState(State::Jumped);
+    setArrival(Arrival::Jump);
     const TransitionRegion &region = *jump.region;
     const NamedMarker *marker = mModel.findMarker(region.mDestination);
     if (!marker)
-        pass.left = 0;
+        pass.ticksLeft = 0;
     ZIRK_ASSERT(marker, ZIRK_ERR_INTERNAL_FAULT);
     const Ticks destination = destinationOf(region, jump.position);
     if (region.mTimeline.mLength > 0 && !pass.hasTooManyJumps())
@@ -111,11 +112,11 @@ ZIRK_RESULT TimelineInstance::bailOut(Pass &pass, const char *destination)
                  pass.jumps, destination);
     const TimelineAnchor hold = pass.anchor;
     const TimelineAnchor resumed =
-        hold.movedTo(addTicks(hold.position, pass.left), mCore.mRate).jumpedTo(hold.position);
-    pass.left = 0;
-    ZIRK_TRY(addRecord({hold, CursorRecord::Hold}));
-    ZIRK_TRY(beginSection(resumed));
-    return addRecord({resumed, CursorRecord::Resume});
+        hold.movedTo(addTicks(hold.position, pass.ticksLeft), mCore.mRate).jumpedTo(hold.position);
+    pass.ticksLeft = 0;
+    ZIRK_TRY(addRecord({hold, CursorRecord::WaitForNextPass}));
+    ZIRK_TRY(addSection(resumed));
+    return addRecord({resumed, CursorRecord::ResumeAfterWait});
 }
 
 // --- The next jump or halt.
@@ -143,27 +144,27 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
     return next;
 }
 
-Ticks TimelineInstance::positionAfter(Ticks passed)
+Ticks TimelineInstance::positionAfterPlaying(Ticks passed)
 {
     constexpr int kMostJumps = 100; // positions after so many jumps are not worth the search
-    Ticks place = 0, leftBefore = 0;
+    Ticks position = 0, leftBefore = 0;
     const TransitionRegion *before = nullptr;
     for (int i = 0; i < kMostJumps && passed > 0; ++i)
     {
-        const Jump next = getNextLogicMarker({place, addTicks(place, passed)}, false);
+        const Jump next = getNextLogicMarker({position, addTicks(position, passed)}, false);
         if (next.sustain)
             return next.position;
         if (!next.region)
             break;
         const TransitionTimeline &transition = next.region->mTimeline;
-        passed -= std::min(passed, next.position - place + transition.mLength);
-        place = addTicks(destinationOf(*next.region, next.position), transition.mLeadOut);
+        passed -= std::min(passed, next.position - position + transition.mLength);
+        position = addTicks(destinationOf(*next.region, next.position), transition.mLeadOut);
         // This is a loop: skip the rounds that are alike.
         if (std::exchange(before, next.region) == next.region && leftBefore > passed)
             passed %= leftBefore - passed;
         leftBefore = passed;
     }
-    return addTicks(place, passed);
+    return addTicks(position, passed);
 }
 
 bool TimelineInstance::hasJumpAt(Ticks position) const
@@ -175,7 +176,7 @@ bool TimelineInstance::hasJumpAt(Ticks position) const
 
 bool TimelineInstance::mayFire(const TransitionRegion &region) const
 {
-    return region.mDestination != ZIRK_GUID{} && region.mConditions.evaluateParameters(mStage);
+    return region.mDestination != ZIRK_GUID{} && region.mConditions.evaluateParameters(mEvent);
 }
 
 // Finds the parts of a window in which the region may fire, and returns how many there are. A region with the flag
@@ -230,7 +231,7 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
         Ticks position = 0;
         Roll roll = Roll::NotTaken;
         for (int i = 0; i < windows && roll == Roll::NotTaken; ++i)
-            roll = rollTransition(region, firing[i], wasRolled, &position);
+            roll = rollProbability(region, firing[i], wasRolled, &position);
         if (roll == Roll::Failed && search.remembersRolls)
             mFailedRolls.insert(region.mID, true);
         if (roll != Roll::Taken)
@@ -241,15 +242,15 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
             continue;
         if (position < next.position)
             next = {position, nullptr, &region};
-        else if (next.region && position == next.position && !next.second &&
+        else if (next.region && position == next.position && !next.sourceJump &&
                  region.mFlags & TransitionRegion::InTransition && next.region->mTimeline.mLeadIn > 0)
-            next.second = &region;
+            next.sourceJump = &region;
     }
     return next;
 }
 
-TimelineInstance::Roll TimelineInstance::rollTransition(const TransitionRegion &region, const TickWindow &window,
-                                                        bool wasRolled, Ticks *position)
+TimelineInstance::Roll TimelineInstance::rollProbability(const TransitionRegion &region, const TickWindow &window,
+                                                         bool wasRolled, Ticks *position)
 {
     const float probability = region.mProbability;
     const auto succeeds = [&] { return probability >= 100 || mCore.random(0, 100) < probability; };
@@ -347,13 +348,13 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
 
 // --- Instruments.
 
-Scheduler TimelineInstance::schedulerFor(const TriggerRecord &place, Ticks at, const TimelineAnchor &anchor,
+Scheduler TimelineInstance::schedulerFor(const TriggerRecord &clip, Ticks at, const TimelineAnchor &anchor,
                                          const TickWindow &window) const
 {
-    Scheduler scheduler(mStage);
+    Scheduler scheduler(mEvent);
     scheduler.mStart = at;
-    scheduler.mEnd = place.end();
-    scheduler.mPlaceStart = anchor.signedClockAt(place.start, mCore.mRate);
+    scheduler.mEnd = clip.end();
+    scheduler.mClipStart = anchor.signedClockAt(clip.start, mCore.mRate);
     scheduler.mAnchor = anchor;
     scheduler.mWindow = window;
     return scheduler;
@@ -361,10 +362,10 @@ Scheduler TimelineInstance::schedulerFor(const TriggerRecord &place, Ticks at, c
 
 // An instrument may begin in the last tick before `end`, and so on the same sample as `end`. It has to begin all the
 // same, so its end comes a sample later.
-static ClockTime clockOfEnd(const TriggerRecord &place, Ticks end, const TimelineAnchor &anchor, MixerRate rate)
+static ClockTime clockOfEnd(const TriggerRecord &clip, Ticks end, const TimelineAnchor &anchor, MixerRate rate)
 {
     const ClockTime clock = anchor.clockAt(end, rate);
-    return clock + (place.start < end && anchor.clockAt(place.start, rate) == clock);
+    return clock + (clip.start < end && anchor.clockAt(clip.start, rate) == clock);
 }
 
 ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
@@ -372,34 +373,34 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
                                                   bool spanning, TimelineSlot slot)
 {
     FirstFailure first;
-    for (const TriggerRecord &place : instruments)
+    for (const TriggerRecord &clip : instruments)
     {
-        const Ticks end = place.end();
-        const bool begins = window.contains(place.start);
+        const Ticks end = clip.end();
+        const bool begins = window.contains(clip.start);
         // A relative jump may lead to the last tick before a loop. A triggered instrument isn't started for this one
         // tick, because the loop starts it again.
         const Ticks last = timeLocked ? 0 : 1;
-        if (begins || (spanning && place.start <= window.start && uint64_t(window.start) + last < end))
+        if (begins || (spanning && clip.start <= window.start && uint64_t(window.start) + last < end))
         {
-            const Scheduler scheduler = schedulerFor(place, begins ? place.start : window.start, anchor, window);
-            first.note(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, slot));
+            const Scheduler scheduler = schedulerFor(clip, begins ? clip.start : window.start, anchor, window);
+            first.note(mEvent.activateTriggerForTimeline(clip.instrument, scheduler, timeLocked, slot));
         }
         if (window.contains(end))
-            first.note(mStage.deactivateTriggerForTimeline(
-                place.instrument, clockOfEnd(place, end, anchor, mCore.mRate), timeLocked, slot));
+            first.note(mEvent.deactivateTriggerForTimeline(clip.instrument, clockOfEnd(clip, end, anchor, mCore.mRate),
+                                                           timeLocked, slot));
     }
     return first;
 }
 
-ZIRK_RESULT TimelineInstance::scheduleBoth(const TimelineAnchor &anchor, const TickWindow &window, bool spanning,
-                                           TimelineSlot slot)
+ZIRK_RESULT TimelineInstance::scheduleAllInstruments(const TimelineAnchor &anchor, const TickWindow &window,
+                                                     bool spanning, TimelineSlot slot)
 {
     const ZIRK_RESULT locked = scheduleInstruments(anchor, window, mModel.timeLocked(), true, spanning, slot);
     const ZIRK_RESULT triggered = scheduleInstruments(anchor, window, mModel.triggered(), false, spanning, slot);
     DynamicArray<Splice> splices;
-    for (const TriggerRecord &place : mModel.timeLocked())
-        if (window.contains(place.start) && place.start > 0)
-            ZIRK_TRY(addSplice(place.instrument, anchor.clockAt(place.start, mCore.mRate), 0, splices));
+    for (const TriggerRecord &clip : mModel.timeLocked())
+        if (window.contains(clip.start) && clip.start > 0)
+            ZIRK_TRY(addSplice(clip.instrument, anchor.clockAt(clip.start, mCore.mRate), 0, splices));
     ZIRK_TRY(crossfadeSplices(splices));
     return locked != ZIRK_OK ? locked : triggered;
 }
@@ -435,8 +436,8 @@ ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
     };
     std::sort(splices.begin(), splices.end(), isEarlier);
     ZIRK_TRY(splices.resize(int(std::unique(splices.begin(), splices.end()) - splices.begin())));
-    const bool isFaded = mPlan.region && !mPlan.region->mTimeline.mFadeIn.isEmpty();
-    const InstrumentInstanceManager &manager = mStage.timeLockedInstruments();
+    const bool isFaded = mTransitionPlan.region && !mTransitionPlan.region->mTimeline.mFadeIn.isEmpty();
+    const InstrumentInstanceManager &manager = mEvent.timeLockedInstruments();
     for (InstrumentInstance *instance : manager.instances())
     {
         const ClockTime stop = instance->getStopTime();
@@ -446,7 +447,7 @@ ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
         const auto [first, last] = std::equal_range(splices.begin(), splices.end(), content, isContentBefore);
         const auto isEnd = [&](const Splice &splice) { return manager.clockFor(*instance, splice.clock) == stop; };
         if (const Splice *splice = std::find_if(first, last, isEnd); splice != last)
-            ZIRK_TRY(instance->overlapSuccessor(isFaded ? nullptr : splice->next, splice->offset));
+            ZIRK_TRY(instance->crossfadeIntoSuccessor(isFaded ? nullptr : splice->next, splice->offset));
     }
     return ZIRK_OK;
 }
@@ -455,9 +456,9 @@ ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
 ZIRK_RESULT TimelineInstance::crossfadeInto(Ticks destination, ClockTime clock)
 {
     DynamicArray<Splice> splices;
-    for (const TriggerRecord &place : mModel.timeLocked())
-        if (place.start <= destination && destination < place.end())
-            ZIRK_TRY(addSplice(place.instrument, clock, destination - place.start, splices));
+    for (const TriggerRecord &clip : mModel.timeLocked())
+        if (clip.start <= destination && destination < clip.end())
+            ZIRK_TRY(addSplice(clip.instrument, clock, destination - clip.start, splices));
     return crossfadeSplices(splices);
 }
 
@@ -465,8 +466,8 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
                                               bool timeLocked, TimelineSlot slot)
 {
     FirstFailure first;
-    for (const TriggerRecord &place : instruments)
-        first.note(mStage.deactivateTriggerForTimeline(place.instrument, clock, timeLocked, slot));
+    for (const TriggerRecord &clip : instruments)
+        first.note(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, timeLocked, slot));
     return first;
 }
 
@@ -475,16 +476,16 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
 ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot)
 {
     FirstFailure first;
-    const auto stop = [&](const TriggerRecord &place, bool timeLocked)
+    const auto stop = [&](const TriggerRecord &clip, bool timeLocked)
     {
-        const ClockTime clock = clockOfEnd(place, from.position, from, mCore.mRate);
-        first.note(mStage.deactivateTriggerForTimeline(place.instrument, clock, timeLocked, slot));
+        const ClockTime clock = clockOfEnd(clip, from.position, from, mCore.mRate);
+        first.note(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, timeLocked, slot));
     };
-    for (const TriggerRecord &place : mModel.timeLocked())
-        stop(place, true);
+    for (const TriggerRecord &clip : mModel.timeLocked())
+        stop(clip, true);
     first.note(crossfadeInto(destination, from.clock));
-    for (const TriggerRecord &place : mModel.triggered())
-        if (destination < place.start || destination >= place.end() || place.end() <= from.position)
-            stop(place, false);
+    for (const TriggerRecord &clip : mModel.triggered())
+        if (destination < clip.start || destination >= clip.end() || clip.end() <= from.position)
+            stop(clip, false);
     return first;
 }

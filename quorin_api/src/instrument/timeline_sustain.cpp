@@ -7,9 +7,9 @@
 // The first active sustain point in the window that has no key-off left to release it.
 const SustainPoint *TimelineInstance::nextSustainPoint(const TickWindow &window) const
 {
-    int keyOffs = mKeyOffs;
+    int keyOffs = mUnusedKeyOffs;
     for (const SustainPoint &point : mModel.mSustainPoints)
-        if (window.contains(point.position) && point.conditions.evaluateParameters(mStage) && keyOffs-- <= 0)
+        if (window.contains(point.position) && point.conditions.evaluateParameters(mEvent) && keyOffs-- <= 0)
             return &point;
     return nullptr;
 }
@@ -17,27 +17,27 @@ const SustainPoint *TimelineInstance::nextSustainPoint(const TickWindow &window)
 void TimelineInstance::updateKeyOffCounter(const TickWindow &window)
 {
     for (const SustainPoint &point : mModel.mSustainPoints)
-        if (mKeyOffs > 0 && window.contains(point.position) && point.conditions.evaluateParameters(mStage))
-            --mKeyOffs;
+        if (mUnusedKeyOffs > 0 && window.contains(point.position) && point.conditions.evaluateParameters(mEvent))
+            --mUnusedKeyOffs;
 }
 
 ZIRK_RESULT TimelineInstance::sustainAt(const SustainPoint &point, const TimelineAnchor &anchor)
 {
     const TimelineAnchor halt = anchor.movedTo(point.position, mCore.mRate);
-    const InstrumentInstanceManager &manager = mStage.timeLockedInstruments();
+    const InstrumentInstanceManager &manager = mEvent.timeLockedInstruments();
     for (InstrumentInstance *instrument : manager.instances())
     {
         const ClockTime clock = manager.clockFor(*instrument, halt.clock), stop = instrument->getStopTime();
         if (!stop || stop >= clock) // if not, a jump cuts the instrument off before the halt
-            instrument->savePlaylistPlaces(clock, mSustainedPlaylists);
+            instrument->savePlaylistPositions(clock, mPlaylistsAtHalt);
     }
-    ZIRK_TRY(mStage.deactivateTimeLockedTriggers(halt.clock, true));
+    ZIRK_TRY(mEvent.deactivateTimeLockedTriggers(halt.clock, true));
     return addRecord({halt, CursorRecord::Sustain});
 }
 
 ZIRK_RESULT TimelineInstance::keyOff(ClockTime horizon)
 {
-    ++mKeyOffs;
+    ++mUnusedKeyOffs;
     return latestRecord().kind == CursorRecord::Sustain ? cancelSustain(horizon) : ZIRK_OK;
 }
 
@@ -54,33 +54,33 @@ ZIRK_RESULT TimelineInstance::seekTo(Ticks position, ClockTime horizon)
 
 ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool fromSustain)
 {
-    const ClockTime now = mStage.clock();
-    if (!mStage.isTimelineActive())
+    const ClockTime now = mEvent.clock();
+    if (!mEvent.isTimelineActive())
     {
         mCursor = position;
         publishPosition();
         return ZIRK_OK;
     }
-    const bool isClockStopped = mStage.isClockStoppedInPass();
+    const bool isClockStopped = mEvent.isClockStoppedInPass();
     ClockTime when = now + scheduleDelay(Change::Seek);
     ClockTime stop = isClockStopped ? now : when; // a paused event isn't heard at its old position again
     if (fromSustain)
     {
         stop = when = std::max(when, latestRecord().clock); // the halt may lie ahead
-        mStage.cancelHalt(when);
+        mEvent.cancelHalt(when);
     }
     else
     {
         ZIRK_TRY(planAhead(stop)); // until then the old position is heard
-        mStage.cancelPlannedEnds(stop);
-        ZIRK_TRY(mStage.truncateTriggers(stop));
-        ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop, false));
+        mEvent.cancelPlannedEnds(stop);
+        ZIRK_TRY(mEvent.truncateTriggers(stop));
+        ZIRK_TRY(mEvent.deactivateTimeLockedTriggers(stop, false));
     }
     if (fromSustain || !isClockStopped)
         ZIRK_TRY(crossfadeInto(position, when));
-    for (const TriggerRecord &place : mModel.triggered())
-        if (position < place.start || position >= place.end())
-            ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, stop, false, kMainSlot));
+    for (const TriggerRecord &clip : mModel.triggered())
+        if (position < clip.start || position >= clip.end())
+            ZIRK_TRY(mEvent.deactivateTriggerForTimeline(clip.instrument, stop, false, kMainSlot));
     // A transition may be planned to its end, but still be heard.
     for (const TransitionRegion &region : mModel.mTransitionRegions)
         ZIRK_TRY(stopInstruments(region.mTimeline.triggered(), stop, false, kMainSlot));
@@ -93,7 +93,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     }
     mTempoMarker = -1;
     ZIRK_TRY(addSeekRecord({std::max(when, latestRecord().clock), position}));
-    const ZIRK_RESULT result = performScheduling(fromSustain ? State::Released : State::Sought, horizon);
+    const ZIRK_RESULT result = performScheduling(fromSustain ? Arrival::HaltEnd : Arrival::Seek, horizon);
     mLastUpdateClock = now;
     publishPosition();
     ZIRK_TRY(refreshControllers());

@@ -5,9 +5,9 @@
 #include "model/registry.h"
 #include "runtime/firstfailure.h"
 
-template <class Step> static ZIRK_RESULT eachInstrument(Stage &stage, Step step)
+template <class Step> static ZIRK_RESULT forEachInstrument(EventContext &event, Step step)
 {
-    for (InstrumentInstanceManager *manager : {&stage.timeLockedInstruments(), &stage.triggeredInstruments()})
+    for (InstrumentInstanceManager *manager : {&event.timeLockedInstruments(), &event.triggeredInstruments()})
         for (InstrumentInstance *instrument : manager->instances())
             ZIRK_TRY(step(*instrument));
     return ZIRK_OK;
@@ -16,15 +16,15 @@ template <class Step> static ZIRK_RESULT eachInstrument(Stage &stage, Step step)
 ZIRK_RESULT TimelineInstance::beginTransition(Pass &pass, const Jump &jump, Ticks destination)
 {
     const TransitionRegion &region = *jump.region;
-    mPlan = {&region, 0, {pass.anchor.position}, {destination}};
+    mTransitionPlan = {&region, 0, {pass.anchor.position}, {destination}};
     ZIRK_TRY(addRecord({pass.anchor, CursorRecord::Transition, &region, destination}));
-    if (!jump.second)
+    if (!jump.sourceJump)
         return ZIRK_OK;
     // Meanwhile the source jumps, and continues at another marker.
-    if (const NamedMarker *marker = mModel.findMarker(jump.second->mDestination))
+    if (const NamedMarker *marker = mModel.findMarker(jump.sourceJump->mDestination))
     {
-        mPlan.source.base = marker->position;
-        ZIRK_TRY(beginSection(pass.anchor.jumpedTo(marker->position)));
+        mTransitionPlan.source.base = marker->position;
+        ZIRK_TRY(addSection(pass.anchor.jumpedTo(marker->position)));
     }
     return stopForJump(pass.anchor, destination, kMainSlot);
 }
@@ -33,39 +33,39 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
 {
     const CursorRecord record = latestRecord();
     if (record.kind != CursorRecord::Transition)
-        mPlan = {};
+        mTransitionPlan = {};
     ZIRK_ASSERT_TEXT(record.kind == CursorRecord::Transition, "latestRecord.isTransitionTimeline()",
                      ZIRK_ERR_INTERNAL_FAULT);
-    const TransitionTimeline &timeline = mPlan.region->mTimeline;
-    if (mPlan.scheduledUpTo >= timeline.mLeadIn && mPlan.source.state != Lead::Over)
+    const TransitionTimeline &timeline = mTransitionPlan.region->mTimeline;
+    if (mTransitionPlan.scheduledUpTo >= timeline.mLeadIn && mTransitionPlan.source.state != Lead::Over)
         ZIRK_TRY(stopLeadIn(record));
-    if (mPlan.source.state == Lead::Ahead)
+    if (mTransitionPlan.source.state == Lead::Ahead)
     {
-        ZIRK_TRY(mStage.moveTriggersToTransition(record.clock));
-        mPlan.source.state = Lead::Heard;
+        ZIRK_TRY(mEvent.moveTriggersToTransition(record.clock));
+        mTransitionPlan.source.state = Lead::Heard;
     }
 
-    const TransitionStretch stretch = nextTransitionStretch(pass);
+    const TransitionSegment stretch = findNextTransitionSegment(pass);
     if (stretch.leadInJump || stretch.leadOutJump)
         pass.countJump(false);
     const bool hasAny = stretch.length > 0 || stretch.leadInJump || stretch.leadOutJump;
-    const ZIRK_RESULT result = hasAny ? scheduleTransitionStretch(stretch) : ZIRK_OK;
-    pass.left -= stretch.length;
-    setState(State::Continuous);
-    if (mPlan.scheduledUpTo >= timeline.mLength)
+    const ZIRK_RESULT result = hasAny ? scheduleTransitionSegment(stretch) : ZIRK_OK;
+    pass.ticksLeft -= stretch.length;
+    setArrival(Arrival::Continuous);
+    if (mTransitionPlan.scheduledUpTo >= timeline.mLength)
         ZIRK_TRY(endTransition(pass, record));
     return result;
 }
 
 // Finds the next stretch of the transition. It ends where the lead-in or the transition ends, where the lead-out
 // begins, or where the source or the destination jumps.
-TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(const Pass &pass)
+TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(const Pass &pass)
 {
-    const TransitionTimeline &timeline = mPlan.region->mTimeline;
-    const Lead &source = mPlan.source, &destination = mPlan.destination;
-    const Ticks at = mPlan.scheduledUpTo, leadOutStart = timeline.leadOutStart();
+    const TransitionTimeline &timeline = mTransitionPlan.region->mTimeline;
+    const Lead &source = mTransitionPlan.source, &destination = mTransitionPlan.destination;
+    const Ticks at = mTransitionPlan.scheduledUpTo, leadOutStart = timeline.leadOutStart();
     const bool mayJump = !pass.hasTooManyJumps();
-    TransitionStretch next = {std::min(timeline.mLength - at, pass.left)};
+    TransitionSegment next = {std::min(timeline.mLength - at, pass.ticksLeft)};
     if (source.state != Lead::Over)
     {
         next.length = std::min(next.length, timeline.mLeadIn - at);
@@ -99,16 +99,16 @@ TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(cons
 // The timeline continues at the position that the lead-out has reached.
 ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &record)
 {
-    const TimelineAnchor end = record.jumpedTo(0).movedTo(mPlan.region->mTimeline.mLength, mCore.mRate);
-    if (mPlan.source.state != Lead::Over)
+    const TimelineAnchor end = record.jumpedTo(0).movedTo(mTransitionPlan.region->mTimeline.mLength, mCore.mRate);
+    if (mTransitionPlan.source.state != Lead::Over)
         ZIRK_TRY(stopLeadIn(record));
     const auto leaveAlone = [&](InstrumentInstance &instrument)
     { return instrument.isStartInWindow(end.clock, UINT64_MAX) ? instrument.setFadeVolume(1) : ZIRK_OK; };
-    ZIRK_TRY(eachInstrument(mStage, leaveAlone)); // instruments that start after the transition are not faded by it
-    const Lead &destination = mPlan.destination;
+    ZIRK_TRY(forEachInstrument(mEvent, leaveAlone)); // instruments that start after the transition are not faded by it
+    const Lead &destination = mTransitionPlan.destination;
     if (destination.state == Lead::Ahead)
         ZIRK_TRY(crossfadeInto(destination.position(), end.clock));
-    setState(destination.state == Lead::Heard && !destination.hasJumped ? State::Arrived : State::Jumped);
+    setArrival(destination.state == Lead::Heard && !destination.hasJumped ? Arrival::LeadOut : Arrival::Jump);
     mLastSchedulePoint = pass.start = destination.position();
     mTempoMarker = -1;
     pass.anchor = end.jumpedTo(pass.start);
@@ -116,11 +116,11 @@ ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &reco
     return clearTransition(end.clock);
 }
 
-ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch &stretch)
+ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment &stretch)
 {
-    const TransitionTimeline &timeline = mPlan.region->mTimeline;
-    Lead &source = mPlan.source, &destination = mPlan.destination;
-    const TickWindow window = {mPlan.scheduledUpTo, addTicks(mPlan.scheduledUpTo, stretch.length)};
+    const TransitionTimeline &timeline = mTransitionPlan.region->mTimeline;
+    Lead &source = mTransitionPlan.source, &destination = mTransitionPlan.destination;
+    const TickWindow window = {mTransitionPlan.scheduledUpTo, addTicks(mTransitionPlan.scheduledUpTo, stretch.length)};
     const TimelineAnchor anchor = latestRecord().jumpedTo(0), now = anchor.movedTo(window.start, mCore.mRate);
     const bool isDestinationHeard = window.start >= timeline.leadOutStart();
     FirstFailure first;
@@ -128,7 +128,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch 
     if (source.state != Lead::Over)
     {
         const bool spanning = !hasArrivedWithoutJump() || source.hasJumped;
-        first.note(scheduleLead(source, now, stretch.length, stretch.leadInJump, kLeavingSlot, spanning));
+        first.note(scheduleLead(source, now, stretch.length, stretch.leadInJump, kSourceSlot, spanning));
     }
     if (isDestinationHeard)
     {
@@ -136,7 +136,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch 
         const bool spanning = isNew || destination.hasJumped;
         if (isNew)
         {
-            first.note(beginSection(now.jumpedTo(destination.position())));
+            first.note(addSection(now.jumpedTo(destination.position())));
             first.note(crossfadeInto(destination.position(), now.clock)); // the source may end at just that clock
         }
         first.note(scheduleLead(destination, now, stretch.length, stretch.leadOutJump, kMainSlot, spanning));
@@ -144,13 +144,13 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch 
     if (isDestinationHeard ? stretch.leadOutJump : stretch.leadInJump)
     {
         const Lead &heard = isDestinationHeard ? destination : source;
-        first.note(beginSection(anchor.movedTo(window.end, mCore.mRate).jumpedTo(heard.base)));
+        first.note(addSection(anchor.movedTo(window.end, mCore.mRate).jumpedTo(heard.base)));
     }
 
     const bool isFirst = window.start == 0;
     first.note(scheduleInstruments(anchor, window, timeline.timeLocked(), true, isFirst, kMainSlot));
     first.note(scheduleInstruments(anchor, window, timeline.triggered(), false, isFirst, kMainSlot));
-    mPlan.scheduledUpTo = window.end;
+    mTransitionPlan.scheduledUpTo = window.end;
     return first;
 }
 
@@ -159,7 +159,7 @@ ZIRK_RESULT TimelineInstance::scheduleLead(Lead &lead, const TimelineAnchor &mom
 {
     const TimelineAnchor anchor = moment.jumpedTo(lead.position());
     const TickWindow window = {anchor.position, addTicks(anchor.position, length)};
-    const ZIRK_RESULT result = length > 0 ? scheduleBoth(anchor, window, spanning, slot) : ZIRK_OK;
+    const ZIRK_RESULT result = length > 0 ? scheduleAllInstruments(anchor, window, spanning, slot) : ZIRK_OK;
     mTempoMarker = -1; // source and destination alternate here, so the tempo marker must be searched again
     scheduleMarkerCallbacks(window, anchor);
     lead.offset = addTicks(lead.offset, length);
@@ -176,20 +176,20 @@ ZIRK_RESULT TimelineInstance::scheduleLead(Lead &lead, const TimelineAnchor &mom
 
 ZIRK_RESULT TimelineInstance::stopLeadIn(const CursorRecord &record)
 {
-    const ClockTime end = record.jumpedTo(0).clockAt(mPlan.region->mTimeline.mLeadIn, mCore.mRate);
-    const bool wasHeard = std::exchange(mPlan.source.state, Lead::Over) == Lead::Heard;
-    const TimelineSlot slot = wasHeard ? kLeavingSlot : kMainSlot;
+    const ClockTime end = record.jumpedTo(0).clockAt(mTransitionPlan.region->mTimeline.mLeadIn, mCore.mRate);
+    const bool wasHeard = std::exchange(mTransitionPlan.source.state, Lead::Over) == Lead::Heard;
+    const TimelineSlot slot = wasHeard ? kSourceSlot : kMainSlot;
     ZIRK_TRY(stopInstruments(mModel.triggered(), end, false, slot));
     return stopInstruments(mModel.timeLocked(), end, true, slot);
 }
 
 ZIRK_RESULT TimelineInstance::clearTransition(ClockTime clock)
 {
-    const TransitionRegion *region = std::exchange(mPlan, {}).region;
+    const TransitionRegion *region = std::exchange(mTransitionPlan, {}).region;
     if (!region)
         return ZIRK_OK;
-    ZIRK_TRY(stopInstruments(mModel.triggered(), clock, false, kLeavingSlot));
-    ZIRK_TRY(stopInstruments(mModel.timeLocked(), clock, true, kLeavingSlot));
+    ZIRK_TRY(stopInstruments(mModel.triggered(), clock, false, kSourceSlot));
+    ZIRK_TRY(stopInstruments(mModel.timeLocked(), clock, true, kSourceSlot));
     ZIRK_TRY(stopInstruments(region->mTimeline.triggered(), clock, false, kMainSlot));
     return stopInstruments(region->mTimeline.timeLocked(), clock, true, kMainSlot);
 }
@@ -213,14 +213,14 @@ ZIRK_RESULT TimelineInstance::leaveTransition(const CursorRecord &record, ClockT
     for (ControllerInstance *controller : mControllers)
         ZIRK_TRY(controller->leaveTransition(*record.region));
     const DynamicArray<FadeCurve> &fadeOut = record.region->mTimeline.mFadeOut;
-    return eachInstrument(mStage,
-                          [&](InstrumentInstance &instrument)
-                          {
-                              if (instrument.isTransitionInWindow(record.clock, clock))
-                                  return findFade(fadeOut, instrument) ? instrument.setFadeVolume(0) : ZIRK_OK;
-                              return instrument.isStartInWindow(record.clock, clock) ? instrument.setFadeVolume(1)
-                                                                                     : ZIRK_OK;
-                          });
+    return forEachInstrument(mEvent,
+                             [&](InstrumentInstance &instrument)
+                             {
+                                 if (instrument.isTransitionInWindow(record.clock, clock))
+                                     return findFade(fadeOut, instrument) ? instrument.setFadeVolume(0) : ZIRK_OK;
+                                 return instrument.isStartInWindow(record.clock, clock) ? instrument.setFadeVolume(1)
+                                                                                        : ZIRK_OK;
+                             });
 }
 
 ZIRK_RESULT TimelineInstance::refreshAllFades()
@@ -249,13 +249,13 @@ ZIRK_RESULT TimelineInstance::refreshFades(const CursorRecord &record, Ticks pos
             return 1.0f;
         return mapping ? mapping->transform(curve->transform(position)) : curve->transform(position);
     };
-    return eachInstrument(mStage,
-                          [&](InstrumentInstance &instrument)
-                          {
-                              if (instrument.isTransitionInWindow(record.clock, until))
-                                  return instrument.setFadeVolume(levelOf(timeline.mFadeOut, instrument));
-                              if (instrument.isStartInWindow(record.clock, until))
-                                  return instrument.setFadeVolume(levelOf(timeline.mFadeIn, instrument));
-                              return ZIRK_OK;
-                          });
+    return forEachInstrument(mEvent,
+                             [&](InstrumentInstance &instrument)
+                             {
+                                 if (instrument.isTransitionInWindow(record.clock, until))
+                                     return instrument.setFadeVolume(levelOf(timeline.mFadeOut, instrument));
+                                 if (instrument.isStartInWindow(record.clock, until))
+                                     return instrument.setFadeVolume(levelOf(timeline.mFadeIn, instrument));
+                                 return ZIRK_OK;
+                             });
 }

@@ -28,7 +28,7 @@ public:
 
     // --- Called in the update pass.
     ZIRK_RESULT cacheClocks() override { return mPlayback->cacheMasterClock(); }
-    ZIRK_RESULT finishCalls() override { return mPlayback->finishCalls(); }
+    ZIRK_RESULT applyDeferredCalls() override { return mPlayback->applyDeferredCalls(); }
     ZIRK_RESULT update(TimeStamp *timer) override;
     ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData = nullptr) override;
     bool isLoadingBanks() const override { return mBankLoader.isBusy() || mBanksWaitingForReaders > 0; }

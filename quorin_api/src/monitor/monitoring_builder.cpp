@@ -112,7 +112,7 @@ void PlayingObjectsBuilder::addInstance(EventInstance &instance)
     const BusInstance &track = *instance.masterTrack();
     const uint32_t state = instance.getPlaybackState();
     const ZIRK_3D_ATTRIBUTES &attributes = instance.state3D().attributes;
-    const auto *const parent = static_cast<EventInstance *>(instance.parentStage());
+    const auto *const parent = static_cast<EventInstance *>(instance.parentEvent());
     const bool isStarting = instance.state() == EventInstance::State::PreparingToStart ||
                             instance.state() == EventInstance::State::DelayedForSampleData;
     bool isIdle = true;

@@ -144,7 +144,7 @@ ZIRK_RESULT ProfileQuorinGroups::writePackets(ProfilePacketWriter &writer)
         [this](EventContainer &container)
         {
             for (EventInstance *event : container.mInstances)
-                if (!event->parentStage())
+                if (!event->parentEvent())
                     addEvent(*event, nullptr);
         });
     if (!mPacket)

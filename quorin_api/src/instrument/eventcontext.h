@@ -23,11 +23,11 @@ class ChannelGroup;
 enum TimelineSlot : uint32_t
 {
     kMainSlot,
-    kLeavingSlot
+    kSourceSlot
 };
 
 // Where an instrument plays: in a track of its event, or in the playlist that has chosen it.
-struct InstrumentPlace
+struct InstrumentParent
 {
     BusInstance *track = nullptr;
     const SoundInstrumentInstance *playlist = nullptr;
@@ -36,27 +36,27 @@ struct InstrumentPlace
 };
 
 // Where a playlist stood when the timeline came to a halt.
-struct PlaylistPlace
+struct PlaylistPosition
 {
     int entry = -1;    // none
     Ticks offset = 0;  // into the entry
     float percent = 0; // further offset, in percent of the entry
     int32_t entriesLeft = 0;
 };
-using PlaylistPlaces = Map<ZIRK_GUID, PlaylistPlace>; // by the IDs of their models
+using PlaylistPositions = Map<ZIRK_GUID, PlaylistPosition>; // by the IDs of their models
 
-class Stage : public PlayingEvent
+class EventContext : public PlayingEvent
 {
 public:
-    virtual Stage *parentStage() = 0; // the event that this one is nested in, or null
-    Stage &rootStage()
+    virtual EventContext *parentEvent() = 0; // the event that this one is nested in, or null
+    EventContext &rootEvent()
     {
-        Stage *root = this;
-        while (Stage *parent = root->parentStage())
+        EventContext *root = this;
+        while (EventContext *parent = root->parentEvent())
             root = parent;
         return *root;
     }
-    virtual int nestingDepth() const = 0; // see InstrumentPlace
+    virtual int nestingDepth() const = 0; // see InstrumentParent
     virtual TimelineInstance &timeline() = 0;
     virtual BusInstance *masterTrack() = 0;
     virtual ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) = 0;
@@ -64,13 +64,13 @@ public:
     virtual bool isPaused() const = 0;
     virtual bool isClockStopped() const = 0;       // the event's clock doesn't move, so nothing is heard
     virtual bool isClockStoppedInPass() const = 0; // the same, or the mixer holds the event until the end of the pass
-    virtual bool isWaiting() const = 0;            // a nested event that is planned ahead, and has not begun yet
+    virtual bool isWaitingToStart() const = 0;     // a nested event that is planned ahead, and has not begun yet
     virtual uint32_t channelPriority() const = 0;
     virtual uint32_t callbackMask() const = 0; // callback types that the host has asked for
 
     // --- Instruments.
     // Creates an instance of the kind that the model needs, or an empty instance if the instrument can't play.
-    virtual ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentPlace &place,
+    virtual ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentParent &parent,
                                          Owned<InstrumentInstance> *instance) = 0;
     virtual ZIRK_RESULT notifyInstrumentStopped(InstrumentInstance &instrument) = 0;
     virtual ZIRK_RESULT getOrCreateSequentialPlaylistOrder(const PlaylistInstrumentModel &model,
@@ -98,7 +98,7 @@ public:
     // for that.
     virtual void cancelHalt(ClockTime clock) = 0;
     virtual bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) = 0;
-    // Called when a transition begins. Instruments that are playing are moved to kLeavingSlot, and play to their end
+    // Called when a transition begins. Instruments that are playing are moved to kSourceSlot, and play to their end
     // there.
     virtual ZIRK_RESULT moveTriggersToTransition(ClockTime clock) = 0;
 
@@ -106,5 +106,5 @@ public:
     virtual ZIRK_RESULT fireCallback(uint32_t type, void *parameter) = 0;
 
 protected:
-    ~Stage() = default;
+    ~EventContext() = default;
 };
