@@ -1,5 +1,4 @@
-// The functions with which a host creates, updates and releases a runtime, finds objects by path or ID, and registers
-// plugins.
+// Creates and releases a runtime. Lookups, plugins and statistics.
 #include "api/finditem.h"
 #include "api/guidtext.h"
 #include "api/initialstate.h"
@@ -13,10 +12,9 @@
 
 namespace
 {
-// --- For events that start other events
+// --- Gives handles to events that other events have started.
 
-// Creates the shadow of an event instance that another event has started, and tells the host.
-class HostSide final : public EventHostSide
+class HostSide final : public PlaybackObserver
 {
 public:
     explicit HostSide(Manager &manager) : mManager(manager) {}
@@ -36,7 +34,7 @@ private:
     Manager &mManager;
 };
 
-// --- Find objects by path or ID
+// --- By name or ID
 
 ZIRK_RESULT findID(Manager &manager, const char *path, ZIRK_GUID *id)
 {
@@ -127,7 +125,7 @@ ZIRK_RESULT initialize(Manager &manager, int maxChannels, ZIRK_QUORIN_INITFLAGS 
 {
     ZIRK_TRY(manager.init(maxChannels, flags, engineFlags, extraDriverData));
     const AsyncManager::HostLockScope lock(*manager.mAsyncManager);
-    manager.mPlayback->mHostSide = make<HostSide>(manager);
+    manager.mPlayback->mObserver = make<HostSide>(manager);
     return ZIRK_OK;
 }
 
@@ -141,7 +139,7 @@ ZIRK_RESULT fadeOut(Manager &manager)
     return masterGroup->fadeOut();
 }
 
-// Unloads the banks first, while the runtime still works: this calls the host's callbacks, which may call the runtime.
+// Unloads the banks while the runtime still works, as this calls callbacks of the host, which may call the runtime.
 ZIRK_RESULT release(Manager &manager)
 {
     if (manager.isInitialized())
@@ -184,7 +182,7 @@ template <class Flush> ZIRK_RESULT flush(Manager &manager)
     ZIRK_REQUIRE(manager.mAsyncManager->mayWait(), ZIRK_ERR_WRONG_THREAD);
     APILockScope lock;
     ZIRK_TRY(lock.enterLock(manager));
-    // Captured before the flush: the capture may end while the flush waits.
+    // Recorded before the flush, so that a capture that ends during the flush contains this command.
     ZIRK_TRY(addToCaptures<Flush>(manager.handle()));
     lock.leaveLock();
     return manager.mAsyncManager->flush(std::is_same_v<Flush, FlushSampleLoading>);
@@ -206,7 +204,7 @@ ZIRK_RESULT getMemoryUsage(Manager &manager, ZIRK_QUORIN_MEMORY_USAGE &usage)
 
 void printLoadedSamples(CommandPrinter &printer, const Manager &manager)
 {
-    if (!manager.isLoadingSamples()) // makes a replay wait for the samples, too, before it continues
+    if (!manager.isLoadingSamples()) // recorded so that a replay also waits for the samples before it continues
         print<FlushSampleLoading>(printer, manager.handle());
 }
 
@@ -236,7 +234,7 @@ static ZIRK_RESULT createRuntime(Quorin::System **system, unsigned int headerver
 ZIRK_RESULT Quorin::System::create(System **system, unsigned int headerversion)
 {
     const ZIRK_RESULT result = createRuntime(system, headerversion);
-    if (result != ZIRK_OK && errorCallbackArmed()) // set before through another runtime or engine
+    if (result != ZIRK_OK && errorCallbackArmed()) // the callback was set through another runtime or engine
     {
         ArgumentText text;
         formatArguments(text, static_cast<const void *>(system), headerversion);

@@ -8,7 +8,7 @@
 
 #include <cmath>
 
-constexpr int kMostInstances = 100; // so that an event that starts itself doesn't fill the memory
+constexpr int kMaxInstances = 100; // so that an event that starts itself doesn't fill the memory
 
 CommandInstrumentInstance::CommandInstrumentInstance(PlaybackSystem &system, EventInstance &event,
                                                      const CommandInstrumentModel &model)
@@ -79,10 +79,10 @@ ZIRK_RESULT CommandInstrumentInstance::stopEvents(StopMode mode)
 ZIRK_RESULT CommandInstrumentInstance::startEvent()
 {
     const EventContainer *container = mSystem.findContainer(command().mTarget);
-    if (container && container->mInstanceCount >= kMostInstances)
+    if (container && container->mInstanceCount >= kMaxInstances)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "CommandInstrumentInstance", "updateHook",
-                 "%d instances of event already playing; ignoring Start Event command instrument\n", kMostInstances);
+                 "%d instances of event already playing; ignoring Start Event command instrument\n", kMaxInstances);
         return ZIRK_OK;
     }
     EventModel *model = mSystem.mLookup->find(Ref<EventModel>(command().mTarget));
@@ -99,8 +99,8 @@ ZIRK_RESULT CommandInstrumentInstance::startEvent()
     started->set3DAttributes(mEventInstance.state3D().attributes);
     started->setListenerMask(mEventInstance.state3D().listenerMask);
     mSystem.deferStart(*started); // the host is told first, and may stop the event before it starts
-    if (mSystem.mHostSide)
-        ZIRK_TRY(mSystem.mHostSide->onEventStarted(*started, mEventInstance));
+    if (mSystem.mObserver)
+        ZIRK_TRY(mSystem.mObserver->onEventStarted(*started, mEventInstance));
     if (!(model->mFlags & EventModel::NoPreload))
         ZIRK_TRY(started->preloadSoundData());
     return mSystem.removeDeferredStart(*started) ? started->start() : ZIRK_OK;

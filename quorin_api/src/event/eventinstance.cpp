@@ -101,7 +101,7 @@ bool EventInstance::isClockStoppedInPass() const
 }
 
 // Whether the event is paused, or will be at the end of this pass, when pauses reach the mixer.
-bool EventInstance::isPausing() const
+bool EventInstance::isPausedAfterPass() const
 {
     return mIsPaused || (mInputBus && mInputBus->isPaused());
 }
@@ -570,8 +570,8 @@ ZIRK_RESULT EventInstance::reconnectInputBus()
 ZIRK_RESULT EventInstance::returnProgrammerSoundsFrom(const void *memory)
 {
     const BusyScope busy(*this);
-    mTriggeredInstruments.destroyPlayingFrom(memory);
-    mTimeLockedInstruments.destroyPlayingFrom(memory);
+    mTriggeredInstruments.destroyInstrumentsReadingFrom(memory);
+    mTimeLockedInstruments.destroyInstrumentsReadingFrom(memory);
     FirstFailure result;
     for (EventInstance *nested : mNestedEvents) // nested events exist as long as this event is busy
         result.note(nested->returnProgrammerSoundsFrom(memory));

@@ -183,7 +183,7 @@ ZIRK_RESULT EventInstance::planUpTo(ClockTime parentClock)
         return ZIRK_OK;
     ZIRK_TRY(mTimeline.planAhead(std::max(horizon(), own)));
     for (InstrumentInstance *instrument : mTriggeredInstruments.instances()) // the event's end depends on theirs
-        ZIRK_TRY(instrument->planUpTo(mTriggeredInstruments.clockFor(*instrument, own)));
+        ZIRK_TRY(instrument->planUpTo(mTriggeredInstruments.toInstrumentClock(*instrument, own)));
     return ZIRK_OK;
 }
 
@@ -390,8 +390,8 @@ ZIRK_RESULT EventInstance::updateDoppler()
     float factor = 1;
     if (mDopplerLevel != 0 && !hasParentDoppler())
     {
-        constexpr float kMostShift = 4; // two octaves
-        constexpr float kSlowest = kSpeedOfSound / kMostShift;
+        constexpr float kMaxShift = 4; // two octaves
+        constexpr float kSlowest = kSpeedOfSound / kMaxShift;
         float scale, metres;
         ZIRK_TRY(mSystem.mSystem->get3DSettings(&scale, &metres, nullptr));
         const float strength = scale / metres * mDopplerLevel;
@@ -407,7 +407,7 @@ ZIRK_RESULT EventInstance::updateDoppler()
             { return std::max(kSpeedOfSound + dot(direction, velocity) * strength, kSlowest); };
             const float shift =
                 speedOfSoundFor(listeners[i].attributes.velocity) / speedOfSoundFor(mState3D.attributes.velocity);
-            shifts += shares.weights[i] * std::min(shift, kMostShift);
+            shifts += shares.weights[i] * std::min(shift, kMaxShift);
             weights += shares.weights[i];
         }
         factor = weights > 0 ? shifts / weights : 1;

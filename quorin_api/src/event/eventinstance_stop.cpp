@@ -22,7 +22,7 @@ ZIRK_RESULT EventInstance::updateStopping()
         ZIRK_TRY(endRelease());
     if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock && !isNestedEventPlaying())
         // Effects that stand still have no tail to wait for.
-        setState(isPausing() || isClockStopped() ? State::Finishing : State::WaitingForIdle);
+        setState(isPausedAfterPass() || isClockStopped() ? State::Finishing : State::WaitingForIdle);
     if (mState == State::WaitingForIdle)
     {
         mTimeLockedInstruments.clear();
@@ -62,7 +62,7 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
         // during a pause must not be heard again after the pause, so it has no release.
         if (!hasLoadBegun() || isClockStopped())
             mode = StopMode_Immediate;
-        else if (isPausing() && mode == StopMode_AllowFadeOut)
+        else if (isPausedAfterPass() && mode == StopMode_AllowFadeOut)
             mode = StopMode_Quick;
     }
     if (mBusyScopes > 0 && mode == StopMode_Immediate) // the event is in the midst of its work on instruments

@@ -195,12 +195,12 @@ double EventInstance::samplesToStart() const
 // fades out there, maybe while its successor is already playing.
 double EventInstance::samplesToEnd()
 {
-    constexpr ClockTime kLast = kFadeClocks + 8; // a few more, as clocks are rounded on the way
+    constexpr ClockTime kFinalFade = kFadeClocks + 8; // a few more, as clocks are rounded on the way
     double left = mParent ? mParent->samplesToEnd() : std::numeric_limits<double>::infinity();
     if (const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown};
         end.state == EndTime::Known)
-        left = std::min(left,
-                        ParentClock(mMasterTrack->channelGroup()).samplesUntil(end.clock - std::min(end.clock, kLast)));
+        left = std::min(
+            left, ParentClock(mMasterTrack->channelGroup()).samplesUntil(end.clock - std::min(end.clock, kFinalFade)));
     return left;
 }
 

@@ -87,14 +87,14 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     // to a position where the instrument is heard.
     constexpr int64_t kRounding = 1;
     const int64_t passed = int64_t(begin) - scheduler.mClipStart;
-    const bool isBehindHalt = passed + kRounding >= int64_t(state.visit.end) - state.visit.clipStart;
+    const bool isAtOrAfterHalt = passed + kRounding >= int64_t(state.visit.end) - state.visit.clipStart;
     state = {{begin, TriggerState::Visit::kEndUnknown, scheduler.mClipStart}, state.visit};
-    if (!trigger->mayPlay() || (isBehindHalt && state.previous.hadEnded))
+    if (!trigger->mayPlay() || (isAtOrAfterHalt && state.previous.hadEnded))
         return ZIRK_OK;
-    Scheduler own = scheduler;
-    own.mContinuesAfterHalt = isBehindHalt && state.previous.hadInstance;
-    own.mRemainingDelay = state.previous.remainingDelay;
-    return own.schedule(*trigger, slot);
+    Scheduler adjusted = scheduler;
+    adjusted.mContinuesAfterHalt = isAtOrAfterHalt && state.previous.hadInstance;
+    adjusted.mRemainingDelay = state.previous.remainingDelay;
+    return adjusted.schedule(*trigger, slot);
 }
 
 // Time-locked instruments are cut off, and triggered ones play to their own end. If an instrument has a release, the
@@ -180,16 +180,16 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
     {
-        TriggerState::Slot &slot = trigger->slots[kMainSlot], &leaving = trigger->slots[kSourceSlot];
+        TriggerState::Slot &slot = trigger->slots[kMainSlot], &source = trigger->slots[kSourceSlot];
         TriggerState::Visit &visit = slot.visit;
         // Something was planned that won't happen any more: a transition that moves the instrument to kSourceSlot, or
         // a second visit of the timeline to the instrument's place.
-        const bool wasToLeave = leaving.movedAt && leaving.movedAt >= clock;
+        const bool wasToLeave = source.movedAt && source.movedAt >= clock;
         const bool wasToReturn = visit.begin >= clock && slot.previous.end > clock;
         if (wasToLeave || wasToReturn)
         {
             managerOf(*trigger).cancelPendingInstruments(*trigger, kMainSlot, clock);
-            slot = {wasToLeave ? std::exchange(leaving, {}).visit : slot.previous};
+            slot = {wasToLeave ? std::exchange(source, {}).visit : slot.previous};
         }
         for (InstrumentInstance *instance : trigger->instances)
             instance->cancelPlannedTransition(clock);

@@ -52,10 +52,10 @@ protected:
 };
 
 // Gives handles to events that command instruments have started, and tells the host about these events.
-class EventHostSide
+class PlaybackObserver
 {
 public:
-    virtual ~EventHostSide() = default;
+    virtual ~PlaybackObserver() = default;
     virtual ZIRK_RESULT onEventStarted(EventInstance &started, EventInstance &by) = 0;
     virtual ZIRK_RESULT onPhaseEnd() = 0; // see PlaybackCore::mPhase
 };

@@ -111,7 +111,7 @@ ZIRK_RESULT PlaybackSystem::applyDeferredCalls()
 
 ZIRK_RESULT PlaybackSystem::endPhase()
 {
-    return mHostSide ? mHostSide->onPhaseEnd() : ZIRK_OK;
+    return mObserver ? mObserver->onPhaseEnd() : ZIRK_OK;
 }
 
 ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
@@ -176,9 +176,9 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
 // ahead.
 void PlaybackSystem::adaptLookahead(Ticks mixed)
 {
-    constexpr Ticks kMost = kTicksPerSecond; // a longer gap is a stall
-    constexpr Ticks kShrink = 64;            // the lookahead shrinks by this fraction in each pass
-    mLookahead = std::max({mLeastLookahead, 2 * std::min(mixed, kMost / 2), mLookahead - mLookahead / kShrink});
+    constexpr Ticks kMaxGap = kTicksPerSecond; // a longer gap is a stall
+    constexpr Ticks kShrink = 64;              // the lookahead shrinks by this fraction in each pass
+    mLookahead = std::max({mLeastLookahead, 2 * std::min(mixed, kMaxGap / 2), mLookahead - mLookahead / kShrink});
 }
 
 // At most once a second.
@@ -319,7 +319,7 @@ void PlaybackSystem::destroyAllEvents()
         }
 }
 
-ZIRK_RESULT PlaybackSystem::holdSampleData(EventModel &model)
+ZIRK_RESULT PlaybackSystem::retainSampleData(EventModel &model)
 {
     return model.mAPIData->incrementInstanceCount();
 }

@@ -63,7 +63,7 @@ public:
     ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
 
     // --- Sample data. The data of an event stay loaded as long as an instance holds them.
-    static ZIRK_RESULT holdSampleData(EventModel &model);
+    static ZIRK_RESULT retainSampleData(EventModel &model);
     static void releaseSampleData(EventModel &model);
     static LoadingState getSampleLoadingState(const EventModel &model);
     static void retryFailedSamples(const EventModel &model);
@@ -120,7 +120,7 @@ public:
 
     Relaxed<uint32_t> mMixerBytes = 0u, mSampleBytes = 0u; // as of the last pass; only with memory tracking
 
-    Owned<EventHostSide> mHostSide; // gives handles to events that other events start
+    Owned<PlaybackObserver> mObserver; // gives handles to events that other events start
     uint32_t mInstanceSerial = 0;
     uint32_t mStartCounter = 0;
     Ticks mLeastLookahead = 0;

@@ -18,8 +18,8 @@ InstrumentInstance::InstrumentInstance(PlaybackCore &core, EventContext &event, 
 // If a time lies only a tiny fraction before the next clock, it is rounded up to that clock.
 EndTime EndTime::at(double time)
 {
-    constexpr double kNothing = 1e-3;
-    const ClockTime clock = saturate<uint64_t>(time + kNothing);
+    constexpr double kNegligible = 1e-3;
+    const ClockTime clock = saturate<uint64_t>(time + kNegligible);
     return {Known, clock, std::max(time - double(clock), 0.0)};
 }
 
@@ -67,15 +67,15 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
 
 InstrumentStart InstrumentInstance::catchUp(const InstrumentStart &start)
 {
-    InstrumentStart all = start;
+    InstrumentStart adjusted = start;
     if (!start.staysInSync || mParentClock <= mStart)
-        return all;
-    all.start = mParentClock + mEvent.scheduleDelay(Change::Seek);
-    const auto passed = saturate<ClockTime>(double(all.start - mStart) * playbackSpeed() + 0.5);
-    all.offset = addTicks(all.offset, mCore.mRate.toTicks(passed));
-    all.stop = all.stop ? std::max(all.stop, all.start + 1) : 0;
-    mStart = all.start;
-    return all;
+        return adjusted;
+    adjusted.start = mParentClock + mEvent.scheduleDelay(Change::Seek);
+    const auto passed = saturate<ClockTime>(double(adjusted.start - mStart) * playbackSpeed() + 0.5);
+    adjusted.offset = addTicks(adjusted.offset, mCore.mRate.toTicks(passed));
+    adjusted.stop = adjusted.stop ? std::max(adjusted.stop, adjusted.start + 1) : 0;
+    mStart = adjusted.start;
+    return adjusted;
 }
 
 ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
@@ -224,7 +224,7 @@ ZIRK_RESULT InstrumentInstanceManager::toEventClock(ZIRK::ChannelGroup *group, C
     return ZIRK_OK;
 }
 
-ClockTime InstrumentInstanceManager::clockFor(const InstrumentInstance &instance, ClockTime clock) const
+ClockTime InstrumentInstanceManager::toInstrumentClock(const InstrumentInstance &instance, ClockTime clock) const
 {
     const BusInstance *track = mParent.group ? nullptr : instance.track();
     return track && clock ? track->toTrackClock(*mEvent.masterTrack(), clock) : clock;
@@ -250,18 +250,20 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     made->mEventStart = start.start;
     if (mParent.group)
         ZIRK_TRY(toEventClock(parent.group, start.start, &made->mEventStart));
-    InstrumentStart all = start;
-    all.start = clockFor(*made, start.start);
-    if (all.start != start.start) // the track has a clock of its own
-        all.clipRemainder = 0;
-    all.stop = start.stop ? std::max(clockFor(*made, start.stop), all.start + 1) : 0;
+    InstrumentStart adjusted = start;
+    adjusted.start = toInstrumentClock(*made, start.start);
+    if (adjusted.start != start.start) // the track has a clock of its own
+        adjusted.clipRemainder = 0;
+    adjusted.stop = start.stop ? std::max(toInstrumentClock(*made, start.stop), adjusted.start + 1) : 0;
     const MixerRate rate = mEvent.timeline().core().mRate;
-    const ClockTime passed = rate.toClocks(start.offset), onTrack = clockFor(*made, start.start + passed) - all.start;
+    const ClockTime passed = rate.toClocks(start.offset),
+                    onTrack = toInstrumentClock(*made, start.start + passed) - adjusted.start;
     if (onTrack != passed) // the track has a pitch
-        all.offset = rate.toTicks(onTrack);
-    all.loopCount = model.mLoopCount;
+        adjusted.offset = rate.toTicks(onTrack);
+    adjusted.loopCount = model.mLoopCount;
     // An instrument that can't start is destroyed at once, and the event continues.
-    ZIRK_TRY(made->start(clockFor(*made, mClock), all, mEvent.timeline().getContextAtTime(made->mEventStart)));
+    ZIRK_TRY(
+        made->start(toInstrumentClock(*made, mClock), adjusted, mEvent.timeline().getContextAtTime(made->mEventStart)));
     ZIRK_TRY(mInstances.pushBack(made.get()));
     *instance = made.release();
     return ZIRK_OK;
@@ -285,9 +287,9 @@ void InstrumentInstanceManager::cancelInstance(InstrumentInstance &instance)
 ZIRK_RESULT InstrumentInstanceManager::stopInstance(InstrumentInstance &instance, const InstrumentStop &how)
 {
     bool isOver;
-    InstrumentStop there = how;
-    there.clock = clockFor(instance, how.clock);
-    ZIRK_TRY(instance.stop(there, &isOver));
+    InstrumentStop adjusted = how;
+    adjusted.clock = toInstrumentClock(instance, how.clock);
+    ZIRK_TRY(instance.stop(adjusted, &isOver));
     if (isOver)
         onEnded(instance);
     return ZIRK_OK;
@@ -314,7 +316,7 @@ void InstrumentInstanceManager::eachActiveAt(ClockTime clock, const TriggerState
     const auto visit = [&](const auto &instances)
     {
         for (InstrumentInstance *instance : instances)
-            if (instance->isActiveAt(clockFor(*instance, clock)))
+            if (instance->isActiveAt(toInstrumentClock(*instance, clock)))
                 step(*instance);
     };
     trigger ? visit(trigger->instances) : visit(mInstances);
@@ -421,7 +423,7 @@ bool InstrumentInstanceManager::cancelStops(const TriggerState &trigger, Timelin
     for (InstrumentInstance *instance : trigger.instances)
         if (instance->slot() == slot)
         {
-            const ClockTime local = clockFor(*instance, clock);
+            const ClockTime local = toInstrumentClock(*instance, clock);
             const bool playsOut = instance->state() == InstrumentInstance::State::Stopping;
             playsOn |= playsOut ? instance->cancelStop(local) : instance->cancelRelease(local);
         }
@@ -435,7 +437,7 @@ bool InstrumentInstanceManager::cancelHalt(TriggerState &trigger, TimelineSlot s
     {
         if (instance->slot() != slot)
             continue;
-        const ClockTime stop = clockFor(*instance, clock);
+        const ClockTime stop = toInstrumentClock(*instance, clock);
         const bool isCut = instance->state() == InstrumentInstance::State::Cut && instance->getStopTime() == stop;
         if (!(isCut ? instance->cancelStop(stop - 1) : instance->cancelRelease(stop - 1)))
             continue;
@@ -454,7 +456,7 @@ void InstrumentInstanceManager::enterTransition(const TriggerState &trigger, Clo
 void InstrumentInstanceManager::enterTransitionAll(ClockTime clock)
 {
     for (InstrumentInstance *instance : mInstances)
-        if (const ClockTime stop = instance->getStopTime(); !stop || stop > clockFor(*instance, clock))
+        if (const ClockTime stop = instance->getStopTime(); !stop || stop > toInstrumentClock(*instance, clock))
             instance->enterTransition(clock);
 }
 
@@ -473,7 +475,8 @@ ZIRK_RESULT InstrumentInstanceManager::update(ClockTime now, ClockTime horizon)
          instance = instance == last ? nullptr : mInstances.next(instance))
     {
         const bool wasLive = instance->state() < InstrumentInstance::State::Cut;
-        const ZIRK_RESULT result = instance->update(clockFor(*instance, now), clockFor(*instance, horizon));
+        const ZIRK_RESULT result =
+            instance->update(toInstrumentClock(*instance, now), toInstrumentClock(*instance, horizon));
         if (result != ZIRK_OK)
             instance->cancel();
         first.note(result);
@@ -484,12 +487,12 @@ ZIRK_RESULT InstrumentInstanceManager::update(ClockTime now, ClockTime horizon)
     return first;
 }
 
-void InstrumentInstanceManager::destroyPlayingFrom(const void *memory)
+void InstrumentInstanceManager::destroyInstrumentsReadingFrom(const void *memory)
 {
     for (InstrumentInstance *instance = mInstances.first(); instance;)
     {
         if (PlaylistInstrumentInstance *playlist = instance->asPlaylist())
-            playlist->children().destroyPlayingFrom(memory);
+            playlist->children().destroyInstrumentsReadingFrom(memory);
         const bool isFrom = instance->readsFromMemory(memory);
         if (isFrom)
         {

@@ -254,7 +254,7 @@ public:
     const IntrusiveList<InstrumentInstance> &instances() const { return mInstances; }
     // The manager of an event uses the event's clock in its arguments and results. This function converts such a clock
     // to that of the instrument's track, which differs if the track has a pitch.
-    ClockTime clockFor(const InstrumentInstance &instance, ClockTime clock) const;
+    ClockTime toInstrumentClock(const InstrumentInstance &instance, ClockTime clock) const;
     ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
     void setClock(ClockTime clock) { mClock = clock; }
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
@@ -297,7 +297,7 @@ public:
     ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // as soon as they can fade out
     bool playsOn(const BusInstance &track) const;
     void destroyIdle();
-    void destroyPlayingFrom(const void *memory); // see PlayedResource::readsFromMemory
+    void destroyInstrumentsReadingFrom(const void *memory); // see PlayedResource::readsFromMemory
     void clear();
 
 private:

@@ -10,14 +10,14 @@ ZIRK_RESULT MultiInstrumentInstance::resetOwnProperties()
     return resetProperties({PropertyIndex::Azimuth, PropertyIndex::Elevation, PropertyIndex::Distance});
 }
 
-ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const InstrumentStart &all)
+ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const InstrumentStart &request)
 {
     ZIRK_TRY(resetOwnProperties());
-    mEntriesLeft = all.loopCount;
-    mStaysInSync = all.staysInSync;
+    mEntriesLeft = request.loopCount;
+    mStaysInSync = request.staysInSync;
 
-    const double remainder = all.remainder + double(all.clipRemainder) / kTicksPerSecond;
-    InstrumentStart first = {start, mLocalStop, all.offset, all.percent, 0, false, remainder * getPitch()};
+    const double remainder = request.remainder + double(request.clipRemainder) / kTicksPerSecond;
+    InstrumentStart first = {start, mLocalStop, request.offset, request.percent, 0, false, remainder * getPitch()};
     PlaylistPositions &positions = mEvent.timeline().mPlaylistsAtHalt;
     const PlaylistPosition saved = positions.get(mModel.mID);
     if (saved.entry >= 0 && saved.entry < playlist().mEntries.count())
@@ -114,8 +114,8 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
 {
     ZIRK_TRY(planLatestEntry(limit));
     const EndTime begin = mChildrenEnd;
-    constexpr int kMostEntries = 100; // at once; the rest has time until the next pass
-    for (int i = 0; i < kMostEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
+    constexpr int kMaxEntries = 100; // at once; the rest has time until the next pass
+    for (int i = 0; i < kMaxEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
                     mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < limit;
          ++i)
     {

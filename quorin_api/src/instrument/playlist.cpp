@@ -56,10 +56,10 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleEntry(int entry, const Instrumen
     if (mForbidsEndlessEntries && model->mLoopCount == InstrumentModel::kEndless)
         return ZIRK_OK; // the playlist is stopping, so no endless loop may begin
     InstrumentInstance *child;
-    InstrumentStart all = start;
-    all.staysInSync = mStaysInSync;
+    InstrumentStart adjusted = start;
+    adjusted.staysInSync = mStaysInSync;
     mChildren.setClock(mLocalClock);
-    ZIRK_TRY(mChildren.scheduleInstrument(*model, all, &child));
+    ZIRK_TRY(mChildren.scheduleInstrument(*model, adjusted, &child));
     child->mIsPlaylistChild = true;
     if (PlaylistInstrumentInstance *inner = child->asPlaylist(); inner && mForbidsEndlessEntries)
         inner->forbidEndlessEntries();

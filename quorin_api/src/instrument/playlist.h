@@ -36,7 +36,7 @@ protected:
     // Delivers the properties that only this kind has, also after their model has changed.
     virtual ZIRK_RESULT resetOwnProperties() = 0;
     // Plays the first entry, or the first few.
-    virtual ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &all) = 0;
+    virtual ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) = 0;
     // Schedules all entries that begin before a certain time. The time is given on both clocks.
     virtual ZIRK_RESULT scheduleUpTo(ClockTime local, ClockTime parent) = 0;
     virtual ZIRK_RESULT stopChildren(ClockTime local, bool immediate) = 0;
@@ -99,7 +99,7 @@ public:
 
 private:
     ZIRK_RESULT resetOwnProperties() override;
-    ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &all) override;
+    ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) override;
     ZIRK_RESULT scheduleUpTo(ClockTime local, ClockTime parent) override;
     ZIRK_RESULT stopChildren(ClockTime local, bool immediate) override;
     EndTime childrenEnd() override { return mIsFinished ? mChildrenEnd : EndTime{EndTime::Unknown, 0}; }
@@ -131,7 +131,7 @@ public:
 
 private:
     ZIRK_RESULT resetOwnProperties() override;
-    ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &all) override;
+    ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) override;
     ZIRK_RESULT scheduleUpTo(ClockTime local, ClockTime parent) override;
     ZIRK_RESULT stopChildren(ClockTime local, bool immediate) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;

@@ -94,7 +94,7 @@ template <class Entries> int SequentialPlaylistOrder::drawByWeight(const Entries
 // limit: no entry can have more than half of all plays.
 void SequentialPlaylistOrder::beginRound()
 {
-    constexpr float kMostRoundsKept = 4;
+    constexpr float kMaxRoundsKept = 4;
     const auto &entries = mPlaylist.mEntries;
     const bool areEqual = std::all_of(entries.begin(), entries.end(),
                                       [&](const PlaylistEntry &each) { return each.weight == entries[0].weight; });
@@ -102,7 +102,7 @@ void SequentialPlaylistOrder::beginRound()
     for (int i = 0; i < mCards.count(); ++i)
     {
         Card &card = mCards[i];
-        card.weight = std::min(card.weight + entries[i].weight, kMostRoundsKept * entries[i].weight);
+        card.weight = std::min(card.weight + entries[i].weight, kMaxRoundsKept * entries[i].weight);
         if (i == mPrevious && areEqual && mCards.count() > 1)
             card.weight -= mSmallestWeight;
         else if (i == mLastAudible && areEqual && audible > 1)

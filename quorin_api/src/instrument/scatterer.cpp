@@ -5,8 +5,8 @@
 #include "runtime/convert.h"
 #include "runtime/firstfailure.h"
 
-constexpr int kMostSpawns = 128;     // in one pass; the first pass plans some 100 ms
-constexpr int kMostAtOnce = 32;      // on one point of the grid
+constexpr int kMaxSpawns = 128;      // in one pass; the first pass plans some 100 ms
+constexpr int kMaxAtOnce = 32;       // on one point of the grid
 constexpr float kHighestRate = 1e6f; // percent
 
 ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()
@@ -44,7 +44,7 @@ template <class Add> void ScattererInstrumentInstance::findSpawnsByInterval(Cloc
     const double hz = mCore.mRate.hz, rate = mSpawnRate * 0.01;
     const double elapsed = double(until - mSpawnedUpTo) / hz * rate;
     // Entries that are too old to be heard are skipped: they need no random interval.
-    double at = std::max(mSecondsToNext, elapsed - kMostSpawns * std::max<double>(most, kUsual));
+    double at = std::max(mSecondsToNext, elapsed - kMaxSpawns * std::max<double>(most, kUsual));
     while (at < elapsed)
     {
         add(mSpawnedUpTo + ClockTime(at / rate * hz + 0.5));
@@ -75,7 +75,7 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnsOnGrid(C
             return ZIRK_OK;
         if (timeline.quantizeTime(point + 1, grid) == point + 1)
             return ZIRK_OK; // each clock is a grid point, so the grid is useless
-        for (mSpawnFraction += std::min(mSpawnRate * 0.01, double(kMostAtOnce)); mSpawnFraction >= 1;
+        for (mSpawnFraction += std::min(mSpawnRate * 0.01, double(kMaxAtOnce)); mSpawnFraction >= 1;
              mSpawnFraction -= 1)
             add(until - std::min(until, ClockTime(double(end - point) * pace + 0.5)));
         from = point + shortest;
@@ -96,14 +96,14 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
     if (parent <= mSpawnedUpTo)
         return ZIRK_OK;
 
-    ClockTime latest[kMostSpawns]; // ring buffer of the latest moments
+    ClockTime latest[kMaxSpawns]; // ring buffer of the latest moments
     int found = 0;
     const auto add = [&](ClockTime clock)
     {
         // After a hang of the game, all late entries would begin at once. So only the last of them is kept.
         if (clock < mParentClock)
             found = 0;
-        latest[found++ % kMostSpawns] = clock;
+        latest[found++ % kMaxSpawns] = clock;
     };
     if (mSpawnRate > 0 && scatterer().mSpawnGrid)
         ZIRK_TRY(findSpawnsOnGrid(parent, add));
@@ -112,8 +112,8 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
     mSpawnedUpTo = parent;
 
     FirstFailure first;
-    for (int i = std::max(found - kMostSpawns, 0); i < found && !isCountReached(); ++i)
-        first.note(spawn(latest[i % kMostSpawns]));
+    for (int i = std::max(found - kMaxSpawns, 0); i < found && !isCountReached(); ++i)
+        first.note(spawn(latest[i % kMaxSpawns]));
     // A playlist without entries is over, too.
     mIsFinished = isCountReached() || first == ZIRK_ERR_NOT_FOUND;
     return first == ZIRK_ERR_NOT_FOUND ? ZIRK_OK : first;

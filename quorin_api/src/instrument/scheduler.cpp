@@ -121,20 +121,21 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
     // for its start shortly after the mixer began. A start that is not known yet is infinitely far.
     const ClockTime now = mEvent.clock();
     const double earliest = double(now + mEvent.scheduleDelay()) - std::floor(double(delay) + 0.5);
-    double lead = std::max(double(*clock) - earliest, 0.0);
+    double clocksAhead = std::max(double(*clock) - earliest, 0.0);
     constexpr double kTooFar = 48000.0 * 60 * 10; // clocks
-    ZIRK_ASSERT_TEXT(lead < kTooFar, "startDelta < 48000 * 60 * 10", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(clocksAhead < kTooFar, "startDelta < 48000 * 60 * 10", ZIRK_ERR_INTERNAL_FAULT);
     if (grid && pitch > 0)
     {
         EventContext &outermost = mEvent.rootEvent();
-        const ClockTime base = outermost.clock() + outermost.scheduleDelay();
-        const ClockTime wanted = base + ClockTime(lead / pitch + 0.5);
-        const bool hasPlace = &outermost == &mEvent && !mHasQuantizationOverride && !trigger.isOnTransitionTimeline;
-        const ClockTime point = hasPlace ? outermost.timeline().quantizeTime(wanted, grid, mAnchor)
-                                         : outermost.timeline().quantizeTime(wanted, grid);
-        lead = double(point - base) * pitch;
+        const ClockTime rootEarliest = outermost.clock() + outermost.scheduleDelay();
+        const ClockTime wanted = rootEarliest + ClockTime(clocksAhead / pitch + 0.5);
+        const bool isOnRootTimeline =
+            &outermost == &mEvent && !mHasQuantizationOverride && !trigger.isOnTransitionTimeline;
+        const ClockTime point = isOnRootTimeline ? outermost.timeline().quantizeTime(wanted, grid, mAnchor)
+                                                 : outermost.timeline().quantizeTime(wanted, grid);
+        clocksAhead = double(point - rootEarliest) * pitch;
     }
-    *clock = saturate<ClockTime>(earliest + std::floor(lead + 0.5));
+    *clock = saturate<ClockTime>(earliest + std::floor(clocksAhead + 0.5));
     if (*clock < now)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Scheduler", "calculateStartPosition",
@@ -149,29 +150,29 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
 {
     const InstrumentModel &model = *trigger.model;
     InstrumentInstanceManager &manager = managerOf(trigger);
-    InstrumentStart all = {.start = start, .stop = stop};
+    InstrumentStart request = {.start = start, .stop = stop};
     if (trigger.isTimeLocked)
     {
         // Wherever the cursor enters the place, the sound starts at the position that it would have if it had played
         // since the place began.
-        all.start = ClockTime(std::max(int64_t(start), mClipStart));
-        const ClockTime passed = ClockTime(int64_t(all.start) - mClipStart);
-        all.offset = TimelineAnchor{}.positionAt(passed, mEvent.timeline().core().mRate);
-        all.staysInSync = true;
+        request.start = ClockTime(std::max(int64_t(start), mClipStart));
+        const ClockTime passed = ClockTime(int64_t(request.start) - mClipStart);
+        request.offset = TimelineAnchor{}.positionAt(passed, mEvent.timeline().core().mRate);
+        request.staysInSync = true;
     }
     if (const TimelineAnchor exactStart = mAnchor.movedTo(mStart, mEvent.timeline().core().mRate);
-        exactStart.clock == all.start && all.offset == 0)
-        all.clipRemainder = exactStart.remainder;
-    if (all.stop && all.stop <= all.start)
-        all.stop = all.start + 1;
+        exactStart.clock == request.start && request.offset == 0)
+        request.clipRemainder = exactStart.remainder;
+    if (request.stop && request.stop <= request.start)
+        request.stop = request.start + 1;
     if (trigger.instanceCount >= model.mMaxPolyphony && model.mStealingMode == StealingMode_Oldest)
-        ZIRK_TRY(manager.stopOldestInstrument(&trigger, all.start, model.mMaxPolyphony));
+        ZIRK_TRY(manager.stopOldestInstrument(&trigger, request.start, model.mMaxPolyphony));
     InstrumentInstance *instance;
-    ZIRK_TRY(manager.scheduleInstrument(model, all, &instance));
+    ZIRK_TRY(manager.scheduleInstrument(model, request, &instance));
     ZIRK_TRY(trigger.instances.pushBack(instance));
     ++trigger.instanceCount;
     if (slot == kSourceSlot)
-        instance->enterTransition(all.start);
+        instance->enterTransition(request.start);
     instance->mIsOnTransitionTimeline = trigger.isOnTransitionTimeline;
     return ZIRK_OK;
 }

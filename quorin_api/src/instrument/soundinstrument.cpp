@@ -26,7 +26,7 @@ ZIRK_RESULT SoundInstrumentInstance::onParameterValueChanged(ParameterInstance &
     return applyPitch();
 }
 
-constexpr ClockTime kMostBetweenPasses = 2048; // the longest time that is expected between two passes
+constexpr ClockTime kMaxBetweenPasses = 2048; // the longest time that is expected between two passes
 
 // Changes of parameters are timed by the event's clock. The track and the playlist may have pitches, and so clocks of
 // their own.
@@ -120,7 +120,7 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
         // as a flutter. A volume that has rested since the last pass gets a short one.
         const auto pass = ClockTime(modulatorManager().deltaTime(false) * float(mCore.mRate.hz));
         const ClockTime sinceLast = last > start && last < when ? when - last : 0;
-        if (isScheduled || sinceLast <= kFadeClocks || sinceLast > std::min(pass + kFadeClocks, kMostBetweenPasses))
+        if (isScheduled || sinceLast <= kFadeClocks || sinceLast > std::min(pass + kFadeClocks, kMaxBetweenPasses))
             return ZIRK_OK;
         ZIRK_TRY(ignoreIfEnded(target.addFadePoint(when + sinceLast, volume)));
         return ignoreIfEnded(target.removeFadePoints(soon, soon));
@@ -170,7 +170,7 @@ ZIRK_RESULT SoundInstrumentInstance::applyUpcomingFade()
     const PlaybackProperty *const gain = mParentClock > mStart ? timelineGain() : nullptr;
     if (!gain)
         return ZIRK_OK;
-    const TimelinePoint point = mEvent.timeline().getContextAtTime(mEvent.clock() + kMostBetweenPasses);
+    const TimelinePoint point = mEvent.timeline().getContextAtTime(mEvent.clock() + kMaxBetweenPasses);
     float value;
     ZIRK_TRY(gain->automationAt(&point, &value));
     if (value == mGain)
@@ -189,9 +189,9 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
         return ZIRK_OK;
     FirstFailure result;
     const ClockTime now = mEvent.clock(),
-                    ownClocks = eventToParentClock(now + kMostBetweenPasses) - eventToParentClock(now);
+                    ownClocks = eventToParentClock(now + kMaxBetweenPasses) - eventToParentClock(now);
     // Event clocks for each clock of the instrument.
-    const double eventClocks = ownClocks ? double(kMostBetweenPasses) / double(ownClocks) : 0;
+    const double eventClocks = ownClocks ? double(kMaxBetweenPasses) / double(ownClocks) : 0;
     const bool hasLoadBegun = mParentClock > mStart;
     const auto volumeAfter = [&](ClockTime clocks)
     {

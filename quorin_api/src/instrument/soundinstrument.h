@@ -53,8 +53,8 @@ private:
     float volumeAt(float gain) const
     {
         constexpr float kLoudest = 100; // curves may give any value, even NaN
-        const float all = mVolume * gain * mFadeVolume;
-        return all > 0 ? std::min(all, kLoudest) : 0;
+        const float product = mVolume * gain * mFadeVolume;
+        return product > 0 ? std::min(product, kLoudest) : 0;
     }
     PlaybackProperty *timelineGain() const;
     ZIRK_RESULT scheduleFade(ZIRK::ChannelControl &target, ClockTime from, bool *isScheduled);

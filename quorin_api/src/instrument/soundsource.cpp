@@ -153,11 +153,11 @@ ZIRK_RESULT SoundSourceInstrumentInstance::configureChannel()
 // count, because the instrument's own start offsets take no time on the timeline.
 double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t sample) const
 {
-    const uint64_t all = SoundTiming{0, mActualStart.loopCount}.samplesLeft(mInfo);
-    if (mInfo.length == 0 || mActualStart.loopCount == kEndless || sample <= all)
+    const uint64_t length = SoundTiming{0, mActualStart.loopCount}.samplesLeft(mInfo);
+    if (mInfo.length == 0 || mActualStart.loopCount == kEndless || sample <= length)
         return 0;
     const ClockTime late = mActualStart.staysInSync ? clocksBetween(requestedStart().start, mStart) : 0;
-    return std::min(double(sample - all) * clocksPerSample(),
+    return std::min(double(sample - length) * clocksPerSample(),
                     double(mCore.mRate.toClocks(requestedStart().offset) + late));
 }
 
@@ -198,12 +198,12 @@ bool SoundSourceInstrumentInstance::startsWithOthers() const
 bool SoundSourceInstrumentInstance::overlapsNextSounds() const
 {
     const TimelineModel &timeline = mEvent.timeline().timelineModel();
-    const Ticks late = mCore.mRate.toTicks(clocksBetween(mStart, mParentClock)), bearable = kTicksPerSecond / 2;
+    const Ticks late = mCore.mRate.toTicks(clocksBetween(mStart, mParentClock)), tolerated = kTicksPerSecond / 2;
     const auto isOwn = [&](const TriggerRecord &clip) { return clip.instrument == mModel.mID; };
     const auto own = std::find_if(timeline.triggered().begin(), timeline.triggered().end(), isOwn);
-    if (mIsPlaylistChild || late <= bearable || own == timeline.triggered().end())
+    if (mIsPlaylistChild || late <= tolerated || own == timeline.triggered().end())
         return false;
-    const uint64_t latest = own->end() + late - bearable;
+    const uint64_t latest = own->end() + late - tolerated;
     const auto isAnyBetween = [&](uint64_t from, uint64_t to)
     {
         const auto isThere = [&](const TriggerRecord &clip) { return from <= clip.start && clip.start < to; };
@@ -252,7 +252,8 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
         return true;
     }
     mActualStart.staysInSync = true; // also for later attempts, when the other sounds may be over
-    const ClockTime sought = std::exchange(mSeekClock, 0), took = sought ? clocksBetween(sought, mParentClock) : 0;
+    const ClockTime seekClock = std::exchange(mSeekClock, 0),
+                    took = seekClock ? clocksBetween(seekClock, mParentClock) : 0;
     const ClockTime ahead = std::max(mEvent.scheduleDelay(Change::Seek), mixerLead());
     const ClockTime start = mParentClock + took + ahead; // certain to be heard, however short the host's delay is
     const auto passed = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
@@ -261,13 +262,13 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     const uint64_t sample = sampleAt(mActualStart.offset);
     mClocksPastEnd = clocksPastEnd(sample);
     if (mActualStart.loopCount == kEndless)
-        return !mEnd.requested() || mStart < mEnd.requested();
+        return !mEnd.requestedClock() || mStart < mEnd.requestedClock();
     return mInfo.length == 0 || sample < SoundTiming{0, mActualStart.loopCount}.samplesLeft(mInfo);
 }
 
 bool SoundSourceInstrumentInstance::isUnfinishedLoop() const
 {
-    return mSourceState == SourceState::Playing && mActualStart.loopCount == kEndless && !mEnd.requested() &&
+    return mSourceState == SourceState::Playing && mActualStart.loopCount == kEndless && !mEnd.requestedClock() &&
            mState <= State::Playing && mResource->mType != PlayedResource::Type::Effect &&
            (mResource->isDataAvailable() || mResource->canRetryLoad());
 }
@@ -297,18 +298,18 @@ bool SoundSourceInstrumentInstance::canGetChannel() const
     for (const ChannelControlI *at = group; at; at = at->mChannelGroupParent)
         if (at->hasPlannedEndPassed()) // the channel would be stopped at once
             return false;
-    const bool isTime = mCore.mMasterClock >= mRetryClock;
+    const bool isRetryTime = mCore.mMasterClock >= mRetryClock;
     if (!engine.mFreeList.isEmpty())
-        return isTime || mResource->isDataAvailable();
+        return isRetryTime || mResource->isDataAvailable();
     const int least = engine.mPlaying.leastImportant();
-    return isTime && least >= 0 && engine.mChannel[least].mPriority >= int(mEvent.channelPriority());
+    return isRetryTime && least >= 0 && engine.mChannel[least].mPriority >= int(mEvent.channelPriority());
 }
 
 // An inaudible loop leaves the channels to other sounds, and starts again as soon as it is audible.
 ZIRK_RESULT SoundSourceInstrumentInstance::resumeIfAudible()
 {
     float audibility = 0;
-    if (mEnd.requested() && mParentClock >= mEnd.requested())
+    if (mEnd.requestedClock() && mParentClock >= mEnd.requestedClock())
         cancel();
     else if (mEvent.isClockStopped() || mParent.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
         mRetryClock = 1;
@@ -353,7 +354,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
     else if (mSourceState == SourceState::Playing && mState == State::Stopping &&
              !(mEnd.stopClock() && mParentClock >= mEnd.stopClock()))
     {
-        if (mParentClock >= mEnd.requested() && mResource->isReadyToStop())
+        if (mParentClock >= mEnd.requestedClock() && mResource->isReadyToStop())
             cancel();
         else
             ZIRK_TRY(playOut());
@@ -377,7 +378,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
     mEnd.onPitchChanged(clocksPerSample());
     if (!mChannel)
         return ZIRK_OK;
-    if (!mEnd.isMeasured())
+    if (!mEnd.isCalculated())
         ZIRK_TRY(updateEndAfterPitchChange());
     return ignoreIfEnded(mChannel->setPitch(getPitch()));
 }
@@ -389,10 +390,10 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateEndAfterPitchChange()
     if (mSuccessorClock > mParentClock)
     {
         const ClockTime latest = std::exchange(mSuccessorClock, 0) + kFadeClocks;
-        if (!mEnd.isCut() || mEnd.requested() > latest)
+        if (!mEnd.isCut() || mEnd.requestedClock() > latest)
             mEnd.request(latest, true);
     }
-    const bool hasTimeToFade = mEnd.requested() > mParentClock + kFadeClocks;
+    const bool hasTimeToFade = mEnd.requestedClock() > mParentClock + kFadeClocks;
     return mEnd.isCut() && hasTimeToFade ? setDelaysIfReady() : ZIRK_OK;
 }
 
@@ -456,23 +457,23 @@ bool SoundSourceInstrumentInstance::isCutAtStop() const
     return mModel.mFlags & InstrumentModel::Cut || !mResource->isFinite();
 }
 
-void SoundSourceInstrumentInstance::measureEnd()
+void SoundSourceInstrumentInstance::calculateEnd()
 {
-    if (!mEnd.isMeasured())
-        mEnd.measure(mParentClock > mStart ? double(mParentClock) : double(mStart) + mActualStart.remainder,
-                     currentTiming(), mInfo, clocksPerSample());
+    if (!mEnd.isCalculated())
+        mEnd.calculate(mParentClock > mStart ? double(mParentClock) : double(mStart) + mActualStart.remainder,
+                       currentTiming(), mInfo, clocksPerSample());
 }
 
 // Called after a stop, until the sound has ended.
 ZIRK_RESULT SoundSourceInstrumentInstance::playOut()
 {
-    if (mActualStart.loopCount == kEndless && mParentClock >= mEnd.requested())
+    if (mActualStart.loopCount == kEndless && mParentClock >= mEnd.requestedClock())
     {
         mActualStart.loopCount = 0; // the last round of the loop has begun
         mEnd.invalidate();
         ZIRK_TRY(ignoreIfEnded(mChannel->setLoopCount(0)));
     }
-    return mEnd.isMeasured() ? ZIRK_OK : setDelaysIfReady();
+    return mEnd.isCalculated() ? ZIRK_OK : setDelaysIfReady();
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
@@ -484,7 +485,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
              hasBeenHeard()) // a round that is already mixed can't be the last one
         clock =
             std::max(clock, mParentClock + (mCore.mEngine->mMixesInUpdate ? 0 : mEvent.scheduleDelay(Change::Seek)));
-    if (mEnd.requested() && mEnd.requested() <= clock && cut == mEnd.isCut())
+    if (mEnd.requestedClock() && mEnd.requestedClock() <= clock && cut == mEnd.isCut())
         return ZIRK_OK;
     mEnd.request(clock, cut);
     ZIRK_TRY(setDelaysIfReady());
@@ -495,7 +496,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
 
 bool SoundSourceInstrumentInstance::cancelStop(ClockTime clock)
 {
-    if (mEnd.requested() <= clock)
+    if (mEnd.requestedClock() <= clock)
         return false;
     mEnd.request(0, false);
     mState = State::Playing;
@@ -539,12 +540,12 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
 {
     if (mSourceState != SourceState::Playing)
         return ZIRK_OK;
-    measureEnd(); // in any case, as only a measurement at the start is exact
-    if (mEnd.isCut() && mEnd.requested() < mStart)
+    calculateEnd(); // in any case, as only a measurement at the start is exact
+    if (mEnd.isCut() && mEnd.requestedClock() < mStart)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "setDelaysIfReady",
                  "Invalid delays: startDelay = %llu, endDelay = %llu\n", (unsigned long long)mStart,
-                 (unsigned long long)mEnd.requested());
+                 (unsigned long long)mEnd.requestedClock());
         mEnd.request(mStart, true);
     }
     ZIRK_TRY(ignoreIfEnded(mChannel->setDelay(mStart, channelStop(), true)));
@@ -571,8 +572,8 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
         return {EndTime::Known, mStart, -mClocksPastEnd};
     if (!mChannel || mSourceState == SourceState::Loading)
         return {EndTime::Unknown, 0};
-    measureEnd();
-    if (!mEnd.requested() && (mActualStart.loopCount == kEndless || !mResource->isFinite()))
+    calculateEnd();
+    if (!mEnd.requestedClock() && (mActualStart.loopCount == kEndless || !mResource->isFinite()))
         return {EndTime::Never, 0};
     return mEnd.endTime();
 }

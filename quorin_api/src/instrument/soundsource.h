@@ -82,7 +82,7 @@ private:
     ZIRK_RESULT playOut();
     ZIRK_RESULT fadeOutAtStop();
     bool isCutAtStop() const;
-    void measureEnd();
+    void calculateEnd();
     ZIRK_RESULT updateEndAfterPitchChange();
     double clocksPerSample() const;        // at the present pitch; 0 if the sound stands still
     uint64_t sampleAt(Ticks offset) const; // sample of the sound, at its original pitch

@@ -24,24 +24,24 @@ uint64_t SoundTiming::samplesLeft(const ResourceInfo &info) const
     return (info.length > position ? info.length - position : 0) + returns * info.loopLength();
 }
 
-void SoundEnd::measure(double clock, const SoundTiming &timing, const ResourceInfo &info, double clocksPerSample)
+void SoundEnd::calculate(double clock, const SoundTiming &timing, const ResourceInfo &info, double clocksPerSample)
 {
     const bool isKnown = info.length != 0 && clocksPerSample > 0;
-    mIsMeasured = true;
+    mIsCalculated = true;
     mClocksPerSample = clocksPerSample;
-    mLastRoundEnd = isKnown ? clock + double(timing.samplesLeft(info)) * clocksPerSample : kNever;
-    mLoopEnd = mLastRoundEnd - (double(info.length) - info.loopEnd - 1) * clocksPerSample;
-    mRoundClocks = isKnown && timing.loopCount == InstrumentModel::kEndless ? info.loopLength() * clocksPerSample : 0;
+    mFinalEnd = isKnown ? clock + double(timing.samplesLeft(info)) * clocksPerSample : kNever;
+    mLoopEnd = mFinalEnd - (double(info.length) - info.loopEnd - 1) * clocksPerSample;
+    mLoopClocks = isKnown && timing.loopCount == InstrumentModel::kEndless ? info.loopLength() * clocksPerSample : 0;
 }
 
 // When the sound ends if it is not cut off.
 double SoundEnd::naturalEnd() const
 {
-    if (mRoundClocks == 0)
-        return mLastRoundEnd;
-    if (!mRequested || mIsCut)
+    if (mLoopClocks == 0)
+        return mFinalEnd;
+    if (!mRequestedClock || mIsCut)
         return kNever;
-    return mLastRoundEnd + std::max(std::ceil((double(mRequested) - 1 - mLoopEnd) / mRoundClocks), 0.0) * mRoundClocks;
+    return mFinalEnd + std::max(std::ceil((double(mRequestedClock) - 1 - mLoopEnd) / mLoopClocks), 0.0) * mLoopClocks;
 }
 
 constexpr double kNegligible = 1e-3; // of a sample
@@ -60,31 +60,31 @@ constexpr ClockTime kRounding = 2;
 bool SoundEnd::isNaturalEndAtRequest() const
 {
     const ClockTime end = clockAfter(naturalEnd());
-    return mRequested && end + 1 >= mRequested && end <= mRequested + kRounding;
+    return mRequestedClock && end + 1 >= mRequestedClock && end <= mRequestedClock + kRounding;
 }
 
 ClockTime SoundEnd::stopClock() const
 {
-    if (!mRequested || mIsCut || isNaturalEndAtRequest())
-        return mRequested;
+    if (!mRequestedClock || mIsCut || isNaturalEndAtRequest())
+        return mRequestedClock;
     const double end = naturalEnd();
-    return end == kNever ? 0 : std::max(mRequested, clockAfter(end));
+    return end == kNever ? 0 : std::max(mRequestedClock, clockAfter(end));
 }
 
 bool SoundEnd::isCutBeforeNaturalEnd() const
 {
-    return isCut() && clockAfter(naturalEnd()) > mRequested + kRounding;
+    return isCut() && clockAfter(naturalEnd()) > mRequestedClock + kRounding;
 }
 
 bool SoundEnd::isRequestAtLoopEnd() const
 {
-    const double passed = double(mRequested) - mLoopEnd; // since the end of the first round
-    return mRoundClocks > 0 && passed >= -double(kRounding) &&
-           std::fabs(std::remainder(passed, mRoundClocks)) <= kRounding;
+    const double passed = double(mRequestedClock) - mLoopEnd; // since the end of the first round
+    return mLoopClocks > 0 && passed >= -double(kRounding) &&
+           std::fabs(std::remainder(passed, mLoopClocks)) <= kRounding;
 }
 
 EndTime SoundEnd::endTime() const
 {
-    const double end = isCut() ? std::min(naturalEnd(), double(mRequested)) : naturalEnd();
+    const double end = isCut() ? std::min(naturalEnd(), double(mRequestedClock)) : naturalEnd();
     return end == kNever ? EndTime{EndTime::Unknown} : EndTime::at(end);
 }

@@ -26,20 +26,20 @@ class SoundEnd
 public:
     void request(ClockTime clock, bool cut)
     {
-        mRequested = clock;
+        mRequestedClock = clock;
         mIsCut = cut;
         mIsSeamless = false;
     }
-    ClockTime requested() const { return mRequested; } // 0: nobody has asked for an end
-    bool isCut() const { return mRequested && mIsCut; }
+    ClockTime requestedClock() const { return mRequestedClock; } // 0: nobody has asked for an end
+    bool isCut() const { return mRequestedClock && mIsCut; }
 
     // Computes the sound's own end from its position at a clock. `clocksPerSample`: clocks for each sample of the
     // sound, 0 when the sound stands still. Positions are whole samples, so only a measurement at the start is exact.
     // The result is valid until the clocksPerSample changes.
-    void measure(double clock, const SoundTiming &timing, const ResourceInfo &info, double clocksPerSample);
-    void invalidate() { mIsMeasured = false; }
-    void onPitchChanged(double clocksPerSample) { mIsMeasured &= clocksPerSample == mClocksPerSample; }
-    bool isMeasured() const { return mIsMeasured; }
+    void calculate(double clock, const SoundTiming &timing, const ResourceInfo &info, double clocksPerSample);
+    void invalidate() { mIsCalculated = false; }
+    void onPitchChanged(double clocksPerSample) { mIsCalculated &= clocksPerSample == mClocksPerSample; }
+    bool isCalculated() const { return mIsCalculated; }
 
     // Whether the sound's own end is at the requested end, apart from rounding. If the sound is a sample or two longer,
     // these samples are dropped, as the next sound plays there.
@@ -57,12 +57,12 @@ private:
     static constexpr double kNever = std::numeric_limits<double>::infinity();
     double naturalEnd() const;
 
-    ClockTime mRequested = 0;
+    ClockTime mRequestedClock = 0;
     bool mIsCut = false;
     bool mIsSeamless = false;
-    bool mIsMeasured = false;
+    bool mIsCalculated = false;
     double mClocksPerSample = 0;
-    double mLastRoundEnd = kNever; // the sound's own end, if an endless loop is not repeated any more
-    double mLoopEnd = 0;           // end of the present round of the loop
-    double mRoundClocks = 0;       // clocks for each round of an endless loop; 0: there is none
+    double mFinalEnd = kNever; // the sound's own end, if an endless loop is not repeated any more
+    double mLoopEnd = 0;       // end of the present round of the loop
+    double mLoopClocks = 0;    // clocks for each round of an endless loop; 0: there is none
 };

@@ -312,12 +312,12 @@ ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &gr
     return point;
 }
 
-ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &stretch) const
+ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &section) const
 {
     uint64_t point;
-    if (mModel.quantize(stretch.positionAt(clock, mCore.mRate), grid, &point) != ZIRK_OK)
+    if (mModel.quantize(section.positionAt(clock, mCore.mRate), grid, &point) != ZIRK_OK)
         return clock;
-    return std::max(clock, stretch.clockAt(point, mCore.mRate));
+    return std::max(clock, section.clockAt(point, mCore.mRate));
 }
 
 Scheduler TimelineInstance::scheduler() const

@@ -72,7 +72,7 @@ public:
     // The next grid point, at `clock` or later. The section of the timeline that is heard then decides where the grid
     // lies. In a transition two sections are heard: `stretch` says which of them counts.
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
-    ClockTime quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &stretch) const;
+    ClockTime quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &section) const;
     TimelinePoint getContextAtTime(ClockTime clock) const;
     ClockTime startClock() const { return mCurrentRecord.clock; } // only valid right after the start
     ClockTime playedUpTo() const; // the timeline has played all that lies before this clock
@@ -225,7 +225,7 @@ private:
     ZIRK_RESULT beginTransition(Pass &pass, const Jump &jump, Ticks destination);
     ZIRK_RESULT scheduleTransition(Pass &pass);
     TransitionSegment findNextTransitionSegment(const Pass &pass);
-    ZIRK_RESULT scheduleTransitionSegment(const TransitionSegment &stretch);
+    ZIRK_RESULT scheduleTransitionSegment(const TransitionSegment &segment);
     ZIRK_RESULT endTransition(Pass &pass, const CursorRecord &record);
     ZIRK_RESULT scheduleLead(Lead &lead, const TimelineAnchor &moment, Ticks length, const TransitionRegion *jump,
                              TimelineSlot slot, bool spanning);

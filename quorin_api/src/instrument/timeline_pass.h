@@ -11,9 +11,9 @@ struct TimelineInstance::Pass
     int &allJumps;        // by all timelines in this update
     int instantJumps = 0; // jumps that took no time
     int jumps = 0;
-    static constexpr int kMostOfAll = 4096;
-    static constexpr int kMostInstantJumps = 101;
-    static constexpr int kMostJumps = 31;
+    static constexpr int kMaxJumpsOfAll = 4096;
+    static constexpr int kMaxInstantJumps = 101;
+    static constexpr int kMaxJumps = 31;
     void countJump(bool isInstant)
     {
         ++(isInstant ? instantJumps : jumps);
@@ -21,7 +21,7 @@ struct TimelineInstance::Pass
     }
     bool hasTooManyJumps() const
     {
-        return instantJumps >= kMostInstantJumps || jumps >= kMostJumps || allJumps >= kMostOfAll;
+        return instantJumps >= kMaxInstantJumps || jumps >= kMaxJumps || allJumps >= kMaxJumpsOfAll;
     }
 
     TickWindow window() const { return {start, addTicks(start, ticksLeft)}; }

@@ -100,7 +100,7 @@ ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const Jump &jump)
 // After too many jumps the cursor waits until the end of this pass's window, and the next pass continues from there.
 ZIRK_RESULT TimelineInstance::bailOut(Pass &pass, const char *destination)
 {
-    if (pass.instantJumps >= Pass::kMostInstantJumps)
+    if (pass.instantJumps >= Pass::kMaxInstantJumps)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TimelineInstance", "performScheduling",
                  "%d instantaneous transitions encountered; bailing out to avoid scheduler hang (last transition was "
                  "to '%s')\n",
@@ -110,11 +110,11 @@ ZIRK_RESULT TimelineInstance::bailOut(Pass &pass, const char *destination)
                  "%d non-instantaneous transitions encountered in a single update; bailing out to avoid scheduler "
                  "overload (last transition was to '%s')\n",
                  pass.jumps, destination);
-    const TimelineAnchor hold = pass.anchor;
+    const TimelineAnchor waiting = pass.anchor;
     const TimelineAnchor resumed =
-        hold.movedTo(addTicks(hold.position, pass.ticksLeft), mCore.mRate).jumpedTo(hold.position);
+        waiting.movedTo(addTicks(waiting.position, pass.ticksLeft), mCore.mRate).jumpedTo(waiting.position);
     pass.ticksLeft = 0;
-    ZIRK_TRY(addRecord({hold, CursorRecord::WaitForNextPass}));
+    ZIRK_TRY(addRecord({waiting, CursorRecord::WaitForNextPass}));
     ZIRK_TRY(addSection(resumed));
     return addRecord({resumed, CursorRecord::ResumeAfterWait});
 }
@@ -131,9 +131,9 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
         const Ticks to = destinationOf(*next.region, next.position);
         for (const TransitionRegion &region : mModel.mTransitionRegions)
         {
-            const auto isAround = [&](Ticks position) { return region.mStart <= position && position <= region.mEnd; };
+            const auto isInside = [&](Ticks position) { return region.mStart <= position && position <= region.mEnd; };
             if (auto failed = mFailedRolls.find(region.mID);
-                failed.isValid() && !(isAround(next.position) && isAround(to)))
+                failed.isValid() && !(isInside(next.position) && isInside(to)))
                 failed.removeAndAdvance();
         }
     }
@@ -146,10 +146,10 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
 
 Ticks TimelineInstance::positionAfterPlaying(Ticks passed)
 {
-    constexpr int kMostJumps = 100; // positions after so many jumps are not worth the search
+    constexpr int kMaxJumps = 100; // positions after so many jumps are not worth the search
     Ticks position = 0, leftBefore = 0;
     const TransitionRegion *before = nullptr;
-    for (int i = 0; i < kMostJumps && passed > 0; ++i)
+    for (int i = 0; i < kMaxJumps && passed > 0; ++i)
     {
         const Jump next = getNextLogicMarker({position, addTicks(position, passed)}, false);
         if (next.sustain)
@@ -327,10 +327,10 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
         return 0;
     if (length != 0 && mModel.timeToBars(destination.position, length, &barsInside) == ZIRK_OK && barsInside > 0)
     {
-        constexpr double kNothing = 1.1920928955078125e-7;
+        constexpr double kNegligible = 1.1920928955078125e-7;
         const double times = std::trunc(bars / barsInside);
         const double remainder = bars - times * barsInside;
-        bars = remainder < kNothing && times > 0 ? barsInside : remainder;
+        bars = remainder < kNegligible && times > 0 ? barsInside : remainder;
         if (isReversed)
             bars = barsInside - bars;
     }
@@ -445,7 +445,8 @@ ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
             continue;
         const Splice content = {contentOf(instance->instrumentModel()), 0, 0, nullptr};
         const auto [first, last] = std::equal_range(splices.begin(), splices.end(), content, isContentBefore);
-        const auto isEnd = [&](const Splice &splice) { return manager.clockFor(*instance, splice.clock) == stop; };
+        const auto isEnd = [&](const Splice &splice)
+        { return manager.toInstrumentClock(*instance, splice.clock) == stop; };
         if (const Splice *splice = std::find_if(first, last, isEnd); splice != last)
             ZIRK_TRY(instance->crossfadeIntoSuccessor(isFaded ? nullptr : splice->next, splice->offset));
     }

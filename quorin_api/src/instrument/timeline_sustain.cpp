@@ -27,7 +27,7 @@ ZIRK_RESULT TimelineInstance::sustainAt(const SustainPoint &point, const Timelin
     const InstrumentInstanceManager &manager = mEvent.timeLockedInstruments();
     for (InstrumentInstance *instrument : manager.instances())
     {
-        const ClockTime clock = manager.clockFor(*instrument, halt.clock), stop = instrument->getStopTime();
+        const ClockTime clock = manager.toInstrumentClock(*instrument, halt.clock), stop = instrument->getStopTime();
         if (!stop || stop >= clock) // if not, a jump cuts the instrument off before the halt
             instrument->savePlaylistPositions(clock, mPlaylistsAtHalt);
     }

@@ -45,12 +45,12 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
         mTransitionPlan.source.state = Lead::Heard;
     }
 
-    const TransitionSegment stretch = findNextTransitionSegment(pass);
-    if (stretch.leadInJump || stretch.leadOutJump)
+    const TransitionSegment segment = findNextTransitionSegment(pass);
+    if (segment.leadInJump || segment.leadOutJump)
         pass.countJump(false);
-    const bool hasAny = stretch.length > 0 || stretch.leadInJump || stretch.leadOutJump;
-    const ZIRK_RESULT result = hasAny ? scheduleTransitionSegment(stretch) : ZIRK_OK;
-    pass.ticksLeft -= stretch.length;
+    const bool hasAny = segment.length > 0 || segment.leadInJump || segment.leadOutJump;
+    const ZIRK_RESULT result = hasAny ? scheduleTransitionSegment(segment) : ZIRK_OK;
+    pass.ticksLeft -= segment.length;
     setArrival(Arrival::Continuous);
     if (mTransitionPlan.scheduledUpTo >= timeline.mLength)
         ZIRK_TRY(endTransition(pass, record));
@@ -116,11 +116,11 @@ ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &reco
     return clearTransition(end.clock);
 }
 
-ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment &stretch)
+ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment &segment)
 {
     const TransitionTimeline &timeline = mTransitionPlan.region->mTimeline;
     Lead &source = mTransitionPlan.source, &destination = mTransitionPlan.destination;
-    const TickWindow window = {mTransitionPlan.scheduledUpTo, addTicks(mTransitionPlan.scheduledUpTo, stretch.length)};
+    const TickWindow window = {mTransitionPlan.scheduledUpTo, addTicks(mTransitionPlan.scheduledUpTo, segment.length)};
     const TimelineAnchor anchor = latestRecord().jumpedTo(0), now = anchor.movedTo(window.start, mCore.mRate);
     const bool isDestinationHeard = window.start >= timeline.leadOutStart();
     FirstFailure first;
@@ -128,7 +128,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
     if (source.state != Lead::Over)
     {
         const bool spanning = !hasArrivedWithoutJump() || source.hasJumped;
-        first.note(scheduleLead(source, now, stretch.length, stretch.leadInJump, kSourceSlot, spanning));
+        first.note(scheduleLead(source, now, segment.length, segment.leadInJump, kSourceSlot, spanning));
     }
     if (isDestinationHeard)
     {
@@ -139,9 +139,9 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
             first.note(addSection(now.jumpedTo(destination.position())));
             first.note(crossfadeInto(destination.position(), now.clock)); // the source may end at just that clock
         }
-        first.note(scheduleLead(destination, now, stretch.length, stretch.leadOutJump, kMainSlot, spanning));
+        first.note(scheduleLead(destination, now, segment.length, segment.leadOutJump, kMainSlot, spanning));
     }
-    if (isDestinationHeard ? stretch.leadOutJump : stretch.leadInJump)
+    if (isDestinationHeard ? segment.leadOutJump : segment.leadInJump)
     {
         const Lead &heard = isDestinationHeard ? destination : source;
         first.note(addSection(anchor.movedTo(window.end, mCore.mRate).jumpedTo(heard.base)));
