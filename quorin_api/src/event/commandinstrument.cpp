@@ -1,3 +1,4 @@
+// An instrument that starts or stops events, or sets a parameter.
 #include "event/commandinstrument.h"
 #include "event/eventcontainer.h"
 #include "event/playbacksystem.h"

@@ -1,3 +1,5 @@
+// All instances of one event, and the limit on how many of them play. Nested events are scheduled ahead, so an instance
+// may start and end in the future.
 #include "event/eventcontainer.h"
 #include "event/playbacksystem.h"
 #include "runtime/firstfailure.h"

@@ -1,3 +1,5 @@
+// An event while it plays: how it starts, how it is updated, and how it is connected to the mixer. Each update pass
+// schedules everything that begins before the event's horizon.
 #include "event/eventinstance.h"
 #include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
@@ -134,7 +136,7 @@ ZIRK_RESULT EventInstance::startForHost()
 {
     if (mSystem.mPhase != PlaybackCore::HostCalls && mBusyScopes == 0)
         return start();
-    // The seek or key-off was meant for the event as it plays now, before the restart.
+    // A seek or key-off that still waits was meant for the event as it plays now, before the restart.
     if (mSystem.removeDeferredTimelineCalls(*this))
         ZIRK_TRY(applyDeferredTimelineCalls());
     mIsHostStartPending = true;
@@ -240,7 +242,7 @@ ZIRK_RESULT EventInstance::prepareToStart()
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->refreshControllers());
     if (PlaybackProperty *volume = mMasterTrack->findProperty(PropertyIndex::Volume))
-        ZIRK_TRY(volume->deliverUnmodulated()); // the last run may have faded out to silence
+        ZIRK_TRY(volume->deliverUnmodulated()); // the event may have faded out to silence when it last played
     refreshEstimatedAudibility();               // after the parameters have set the levels, but before a fade-in
     ZIRK_TRY(mModulators.start(clock(), true));
     for (ParameterInstance *parameter : mParameters)
@@ -342,7 +344,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         TriggerState *trigger;
         ZIRK_TRY(getOrCreateTrigger(id, &trigger));
         trigger->startsWithEvent = true;
-        if (trigger->hasConditions) // a parameter may have started the instrument just now
+        if (trigger->hasConditions) // the change of a parameter may have started the instrument already
             result.note(reevaluateParameters(id, 0));
         else
             result.note(mTimeline.scheduler().schedule(*trigger, kMainSlot));
@@ -432,7 +434,8 @@ ZIRK_RESULT EventInstance::updatePlaying()
     const ClockTime now = clock(), until = horizon();
     for (ParameterInstance *parameter : mParameters)
         if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)
-            result.note(parameter->update(mModulators.deltaTime(false))); // stands still while the event pauses
+            // The parameter stands still while the event is paused.
+            result.note(parameter->update(mModulators.deltaTime(false)));
     if (isScheduling())
         result.note(mTimeline.update(now, until));
     else
@@ -502,7 +505,7 @@ bool EventInstance::isRoutedThrough(const BusInstance &bus) const
     return each;
 }
 
-// The input bus lists the events that play through it, without stopped ones.
+// Updates the input bus's list of events. Stopped events are not in the list.
 void EventInstance::updateInputBusList()
 {
     IntrusiveList<PlayingEvent, InInputBus>::unlink(this);

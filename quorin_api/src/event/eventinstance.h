@@ -79,22 +79,22 @@ public:
     ZIRK_RESULT startForHost(); // waits until all host calls of this frame have been made
     ZIRK_RESULT stop(StopMode mode);
     // Stops this event because a limit prefers another event, which will be heard in `samples` mixer samples. If the
-    // host has also asked for a restart of this event in this frame, the event still restarts, and the limit then
-    // decides anew.
+    // host has also called start for this event in this frame, the event still restarts, and the limit then decides
+    // again.
     ZIRK_RESULT stopForOtherEvent(double samples);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
     // The next two functions wait until the host has set all parameters of this frame.
     ZIRK_RESULT keyOffForHost();
     ZIRK_RESULT seekForHost(Ticks position);
-    ZIRK_RESULT applyDeferredTimelineCalls();
+    ZIRK_RESULT applyDeferredTimelineCalls(); // the seek and key-offs that have waited
     ZIRK_RESULT update();
-    // Once the event has stopped, it is destroyed at the end of a pass.
+    // The event is destroyed at the end of a pass, as soon as it has stopped.
     void release();
     bool isReleased() const { return mIsReleased; }
-    bool isFadingAfterStop() const;
+    bool isFadingAfterStop() const; // counts as stopped, but its last sound still fades out
     bool hasFadedOut(ClockTime mixerClock) const { return mixerClock > mFadedOutClock; }
-    ZIRK_RESULT finishStop();
+    ZIRK_RESULT finishStop(); // disconnects a stopped event from the mixer, and resets its effects
     void detachFromHost();
     ZIRK_RESULT returnProgrammerSounds(); // gives back those programmer sounds that the mixer no longer reads
     State state() const { return mState; }
@@ -106,19 +106,18 @@ public:
     ZIRK_RESULT preloadSoundData();
     // After a live update. Nested events are updated by the instruments that play them.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    // When all content of the event will have ended, on the event's own clock. Used by the instrument that plays the
-    // event.
+    // The clock of the event at which all of its content will have ended. Used by the instrument that plays the event.
     EndTime getEndTime();
     ZIRK_RESULT planUpTo(ClockTime parentClock);
     // Whether all content has been heard. One of the next passes then ends the event.
     bool hasPlayedOut();
-    // Whether the event, or a parent of it, gives way to another event or is in its last fade.
+    // Whether the event, or a parent of it, is in its last fade, or will soon be replaced by another event.
     bool isAboutToEnd() const;
     // Whether the event, or a parent of it, has been cut off, so that its successor plays now.
     bool hasBeenCut() const;
     bool hasSuccessorBegun() const;
-    // The clock of the parent from which on this event may end by itself, even if its model says that it never ends. 0
-    // if not set.
+    // The clock of the parent group from which on this event may end by itself, even if its model says that it never
+    // ends. 0 if not set.
     ClockTime earliestEndClock() const { return mEarliestEndClock; }
     // Whether the event, or a parent of it, will be cut off at a clock that is known already.
     bool hasPlannedCut() const { return mFadeStopClock || (mParent && mParent->hasPlannedCut()); }
@@ -139,9 +138,9 @@ public:
     ZIRK_RESULT setReverbLevel(int instance, float level);
     void set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setListenerMask(uint32_t mask);
-    // Sets the start and the end of a nested event, on the clock of its parent group. With `fade`, the event is cut off
-    // at `end`. Without, it plays on, but may end by itself from that clock on. `overlap`: by how many clocks the end
-    // lies after the start of the event's successor.
+    // Sets the start and the end of a nested event, on the clock of its parent group. If `fade` is true, the event is
+    // cut off at `end`. If not, it plays on, but may end by itself from that clock on. `overlap`: by how many clocks
+    // the end lies after the start of the event's successor.
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade, ClockTime overlap = 0);
     ZIRK_RESULT fadeOutAtStop();          // sets the final fade again, after the volume has changed
     bool cancelStop(ClockTime clock);     // see InstrumentInstance
@@ -271,7 +270,7 @@ public:
     MemoryUsage &memoryUsage() { return mMemoryUsage; }
 
     IntrusiveList<EventInstance, InParent> mNestedEvents;
-    EventInstrumentInstance *mInstrument = nullptr; // plays this event in its parent; null if there is none
+    EventInstrumentInstance *mInstrument = nullptr; // plays this event in its parent; null for other events
 
 private:
     // While a BusyScope exists, the event and all its parents are busy: starts, stops, seeks and key-offs that the host
@@ -325,7 +324,7 @@ private:
     bool tryDeferTimelineCalls();
     bool isScheduling() const;
     bool hasEnded() const;
-    bool isNestedEventPlaying() const; // a nested event still plays, maybe only its effect tails
+    bool isNestedEventPlaying() const; // also true if only effect tails are heard
     ZIRK_RESULT stopPlaying(StopMode mode);
     ZIRK_RESULT stopWithRelease();
     ZIRK_RESULT endRelease();
@@ -349,8 +348,7 @@ private:
     ZIRK_RESULT hotswapTriggers();
     ZIRK_RESULT startNewInstruments(const EventModel &before);
     void removeOldTracks();
-    bool
-    isControlledByParameter(const ZIRK_GUID &instrument) const; // one of the event's parameters controls when it plays
+    bool isControlledByParameter(const ZIRK_GUID &instrument) const;
 
     // --- Settings.
     ZIRK_RESULT update3DAttributes();
@@ -379,7 +377,7 @@ private:
         ZIRK_GUID instrument;
         ZIRK::Sound *sound;
         int subsound;
-        ClockTime clock = 0;
+        ClockTime clock = 0; // master clock from which on the mixer no longer reads a sample
         String name;
     };
     template <class Call> ZIRK_RESULT callOwner(Call call);
@@ -454,7 +452,7 @@ private:
 
     TimeUsage mTimeUsage;
     uint32_t mMixerTimeInclusive = 0;
-    uint32_t mCPUTimePass = 0; // the pass that mTimeUsage.update counts for
+    uint32_t mCPUTimePass = 0; // the pass in which mTimeUsage.update was measured
     MemoryUsage mMemoryUsage;
 
     Event3DState mState3D;

@@ -174,7 +174,7 @@ EventInstance::~EventInstance()
         connectOutput(false);
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
-    while (EventInstance *nested = mNestedEvents.first()) // their instruments are gone
+    while (EventInstance *nested = mNestedEvents.first()) // the instruments that played them are gone
     {
         IntrusiveList<EventInstance, InParent>::unlink(nested);
         nested->assignOwner(nullptr);
@@ -192,7 +192,7 @@ EventInstance::~EventInstance()
     while (TriggerState *trigger = mTriggers.first())
         PoolDelete()(trigger);
     releaseProperties();
-    // Tracks lead to other tracks. Each track is destroyed when no other track leads to it any more.
+    // Tracks play into other tracks. A track is destroyed when no other track plays into it any more.
     for (BusInstance *bus = mOwnBuses.first(); bus;)
     {
         const bool isNeeded = !bus->inputs().isEmpty();

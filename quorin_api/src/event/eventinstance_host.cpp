@@ -51,7 +51,7 @@ ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, c
                                                                      : mSystem.mBorrowingEvents.pushBack(this);
 }
 
-// Whether a sound may be given back to the host. A stream must be at rest. For a sample, the mixer must have finished
+// Whether a sound may be given back to the host. A stream must have stopped. For a sample, the mixer must have finished
 // all blocks that may read from it.
 bool EventInstance::canReturnSound(const SoundToReturn &entry, ClockTime now) const
 {
@@ -103,7 +103,7 @@ ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
     return callOwner([&](EventOwner &owner) { return owner.onEventCallback(type, parameter); });
 }
 
-// Receives the callbacks of nested events. The host gets only those types whose news it can't learn in another way.
+// Receives the callbacks of nested events. The host gets only those types that tell it something that it can't ask for.
 ZIRK_RESULT EventInstance::onEventCallback(uint32_t type, void *parameter)
 {
     constexpr uint32_t kPassedOn = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |

@@ -299,7 +299,7 @@ float EventInstance::listenerDistance()
     return mListenerDistance;
 }
 
-// --- Place.
+// --- Position.
 
 void EventInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
 {

@@ -21,7 +21,7 @@ ZIRK_RESULT EventInstance::updateStopping()
     if (mState == State::Releasing && isReleaseOver())
         ZIRK_TRY(endRelease());
     if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock && !isNestedEventPlaying())
-        // Effects that stand still have no tail to wait for.
+        // While their clock is stopped, effects have no tail to wait for.
         setState(isPausedAfterPass() || isClockStopped() ? State::Finishing : State::WaitingForIdle);
     if (mState == State::WaitingForIdle)
     {
@@ -58,8 +58,8 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
         return ZIRK_OK;
     if (mode != StopMode_AtNextUpdate)
     {
-        // An event that has not begun or that stands still is inaudible, so it needs no fade. An event that is stopped
-        // during a pause must not be heard again after the pause, so it has no release.
+        // An event that has not begun, or whose clock is stopped, is inaudible, so it needs no fade. An event that is
+        // stopped during a pause must not be heard again after the pause, so it has no release.
         if (!hasLoadBegun() || isClockStopped())
             mode = StopMode_Immediate;
         else if (isPausedAfterPass() && mode == StopMode_AllowFadeOut)

@@ -126,8 +126,8 @@ bool EventInstance::hasBeenCut() const
 }
 
 // Whether a later nested event of the same instrument is already playing. This happens in short loops: an event that is
-// cut off late may last longer than the whole next round. That round is then left out, and the round after it begins
-// before this event has ended.
+// cut off late may last longer than the whole next repetition of the loop. The instrument is then left out in that
+// repetition, and starts again in the one after it, before this event has ended.
 bool EventInstance::hasSuccessorBegun() const
 {
     bool isLater = false;
@@ -179,7 +179,7 @@ struct ParentClock
 
 double EventInstance::samplesToStart() const
 {
-    if (!mInstrument) // a root event has its schedule delay, which is long for streams
+    if (!mInstrument) // the start of a root event has a schedule delay, which is long for streams
     {
         const bool starts = mState == State::PreparingToStart || mState == State::Playing;
         const ClockTime first = starts ? mStartClock + scheduleDelay() : 0;

@@ -1,4 +1,7 @@
-// Which instruments of an event play now: the timeline asks for them, conditions on parameters may hold them back.
+// Decides which instruments of an event play. The span of the timeline in which an instrument plays is its clip. When
+// the timeline enters the clip, the instrument starts, unless its conditions on parameters keep it silent. A visit
+// lasts from when the timeline enters the clip until it leaves the clip. The timeline is scheduled ahead, so visits may
+// lie in the future.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "model/registry.h"
@@ -6,7 +9,7 @@
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 
-// --- Finding things.
+// --- Lookups.
 
 TriggerState *EventInstance::findTrigger(const ZIRK_GUID &instrument)
 {
@@ -68,7 +71,7 @@ ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instan
     return ZIRK_ERR_INTERNAL_FAULT;
 }
 
-// --- The timeline enters the place of an instrument, and leaves it.
+// --- The timeline enters the clip of an instrument, and leaves it.
 
 ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
                                                       bool timeLocked, TimelineSlot slot)
@@ -119,7 +122,7 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
     const bool wasStoppedByConditions = std::exchange(state.wasStoppedByConditions, false);
     if (trigger->mayPlay() || timeLocked)
         return stopInstruments(*trigger, clock, slot, false);
-    if (wasStoppedByConditions) // its conditions have stopped the instrument already; planned instances must not begin
+    if (wasStoppedByConditions) // instances that are planned for later must not begin, either
         managerOf(*trigger).cancelPendingInstruments(*trigger, slot, clock);
     return ZIRK_OK;
 }
@@ -171,7 +174,7 @@ ZIRK_RESULT EventInstance::truncateTriggers(ClockTime clock)
                 result.note(managerOf(*trigger).truncateAt(*trigger, slot, clock, &wasCancelled));
                 TriggerState::Slot &state = trigger->slots[slot];
                 if (wasCancelled || !state.isActive() || state.visit.begin >= clock)
-                    state = {}; // the instrument may begin anew
+                    state = {}; // the instrument may begin again
             }
     return result;
 }
@@ -182,8 +185,8 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
     {
         TriggerState::Slot &slot = trigger->slots[kMainSlot], &source = trigger->slots[kSourceSlot];
         TriggerState::Visit &visit = slot.visit;
-        // Something was planned that won't happen any more: a transition that moves the instrument to kSourceSlot, or
-        // a second visit of the timeline to the instrument's place.
+        // This was planned, but won't happen any more: a transition that moves the instrument to kSourceSlot, or a
+        // second visit of the timeline to the clip.
         const bool wasToLeave = source.movedAt && source.movedAt >= clock;
         const bool wasToReturn = visit.begin >= clock && slot.previous.end > clock;
         if (wasToLeave || wasToReturn)
@@ -195,7 +198,7 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
             instance->cancelPlannedTransition(clock);
         if (!trigger->isOnTimeline || slot.isActive())
             continue;
-        // The instrument is over, because it has played to its own end.
+        // The instrument has already played to its own end.
         const bool isOver = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end;
         const bool playsOn = trigger->mayPlay() && managerOf(*trigger).cancelStops(*trigger, kMainSlot, clock);
         if (playsOn || isOver)
@@ -270,8 +273,8 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     {
         for (const TimelineSlot slot : {kMainSlot, kSourceSlot})
         {
-            // The timeline is planned ahead. So the end of the instrument may be planned already, and also its start,
-            // or whole rounds of a short loop.
+            // The timeline is scheduled ahead. So the end of the instrument may be planned already, and also its start,
+            // or several repetitions of a short loop.
             if (bool wasCancelled; trigger->slots[slot].lastsBeyond(when))
                 ZIRK_TRY(managerOf(*trigger).truncateAt(*trigger, slot, when, &wasCancelled));
             if (trigger->slots[slot].isActive() || (slot == kMainSlot && isOffTimeline))
@@ -291,7 +294,7 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     return ZIRK_OK;
 }
 
-// Starts an instrument whose conditions are met only now, while the timeline is at its place or will come there.
+// Starts an instrument whose conditions are met only now. The timeline is in its clip already, or will enter it.
 ZIRK_RESULT EventInstance::startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
                                             ClockTime clock)
 {

@@ -1,3 +1,4 @@
+// A nested event: an instrument of the outer event plays the inner event.
 #include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
 #include "model/registry.h"

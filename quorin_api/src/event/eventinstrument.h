@@ -14,7 +14,9 @@ public:
     ~EventInstrumentInstance() override;
     void onEventDestroyed() { mInnerEvent.release(); } // the inner event is destroyed from outside, with its model
     int nestingDepth() const { return mParent.depth; }
-    bool isReleaseOver() const; // looks at the release of this instrument, or else at that of its playlist or event
+    // Whether the release is over that the inner event plays through: that of this instrument, of its playlist or of
+    // the outer event.
+    bool isReleaseOver() const;
 
     float playbackSpeed() const override;
     ClockTime getStopTime() const override;

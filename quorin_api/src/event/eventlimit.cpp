@@ -1,3 +1,5 @@
+// Compares events when a limit allows only some of them to play, and applies the limits of buses. The events that count
+// for a limit are called rivals.
 #include "event/eventlimit.h"
 #include "event/playbacksystem.h"
 #include "playback/bus.h"

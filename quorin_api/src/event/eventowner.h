@@ -1,5 +1,5 @@
-// The owner of an event instance: the event's shadow, which stands for the host, or the event that it is nested in. The
-// owner gets the callbacks, and supplies programmer sounds.
+// The owner of an event instance gets the event's callbacks, and supplies its programmer sounds. A nested event is
+// owned by the event around it. All other events are owned by their shadow, which is the host's view of the event.
 #pragma once
 #include "playback/usage.h"
 #include "zirk.hpp"
@@ -28,6 +28,8 @@ protected:
 // The host's view of an event instance. The host's threads may read mPublishedValues at any time.
 class EventShadow : public EventOwner
 {
+    // The event instance is being destroyed, so commands of the host no longer reach it. The event may still call the
+    // host until onDestroyed.
 public:
     virtual uint32_t handle() const = 0;               // by which the host knows the event
     virtual void setPlaybackState(uint32_t state) = 0; // a ZIRK_QUORIN_PLAYBACK_STATE
@@ -51,7 +53,8 @@ protected:
     ~EventShadow() = default;
 };
 
-// Gives handles to events that command instruments have started, and tells the host about these events.
+// Is told when a command instrument has started an event, so that the host gets a handle for this event, and when a
+// phase of the update ends.
 class PlaybackObserver
 {
 public:

@@ -1,3 +1,4 @@
+// The update pass over everything that plays, and the objects that all events share.
 #include "event/playbacksystem.h"
 #include "core/systemcore.h"
 #include "instrument/playlistorder.h"
@@ -172,8 +173,8 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     return result;
 }
 
-// A device that takes many blocks at once leaves no time for a pass between them, so each pass has to plan that far
-// ahead.
+// Some devices take many blocks at once. Then there is no time for a pass between these blocks, so each pass has to
+// schedule that far ahead.
 void PlaybackSystem::adaptLookahead(Ticks mixed)
 {
     constexpr Ticks kMaxGap = kTicksPerSecond; // a longer gap is a stall

@@ -108,11 +108,11 @@ public:
     // if the parameter has not been loaded again.
     bool reconnectParameter(ParameterLayoutInstance &layout);
 
-    // --- Unloading a bank. This is called first. It destroys events that are only in this bank, so that nothing more
-    // is loaded for them, and gives programmer sounds that read from the bank's memory back to the host.
+    // --- Unloading a bank. First, onBankUnload destroys events that are only in this bank, so that nothing more is
+    // loaded for them. It also gives programmer sounds that read from the bank's memory back to the host.
     void onBankUnload(const RuntimeBankModel &bank);
-    // Then this is called for each model. Events are destroyed with their model. Everything else plays on without the
-    // part that the model described.
+    // Then onModelUnload is called for each model. Events are destroyed with their model. Everything else plays on
+    // without the part that the model described.
     void onModelUnload(ModelBase &model);
     ZIRK_RESULT onBankLoaded(); // reconnects what was missing
 
@@ -120,7 +120,7 @@ public:
 
     Relaxed<uint32_t> mMixerBytes = 0u, mSampleBytes = 0u; // as of the last pass; only with memory tracking
 
-    Owned<PlaybackObserver> mObserver; // gives handles to events that other events start
+    Owned<PlaybackObserver> mObserver; // gives handles to events that command instruments start
     uint32_t mInstanceSerial = 0;
     uint32_t mStartCounter = 0;
     Ticks mLeastLookahead = 0;

@@ -1,4 +1,4 @@
-// Live update: an author changes instruments that play, or the tracks and playlists that they play in.
+// Live update: an author changes instruments while they play, or the tracks and playlists that they play in.
 #include "instrument/playlist.h"
 #include "instrument/soundsource.h"
 #include "instrument/timeline.h"

@@ -1,3 +1,6 @@
+// What all instruments share while they play, and the list of instruments that each event and each playlist has. An
+// instrument's clip is the span of the timeline in which it plays. Its parent is the track or playlist that it plays
+// into.
 #include "instrument/instrument.h"
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
@@ -15,7 +18,7 @@ InstrumentInstance::InstrumentInstance(PlaybackCore &core, EventContext &event, 
     ++mCore.mInstrumentCount;
 }
 
-// If a time lies only a tiny fraction before the next clock, it is rounded up to that clock.
+// `time` is in samples. A time that lies only a tiny fraction before a whole sample is rounded up to this sample.
 EndTime EndTime::at(double time)
 {
     constexpr double kNegligible = 1e-3;
@@ -25,8 +28,8 @@ EndTime EndTime::at(double time)
 
 // --- One instrument.
 
-// After the game has hung, a single pass finds all places on the timeline that are over by now. Only those of the last
-// half second are still played, or too many would begin at once.
+// After the game has hung, a single pass finds all clips that are over by now. Only instruments whose clip has ended in
+// the last half second are still played. Otherwise too many would begin at once.
 static bool isMissed(const InstrumentStart &start, ClockTime now, MixerRate rate)
 {
     const ClockTime latest = rate.hz / 2;
@@ -41,7 +44,8 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     mParentClock = now;
     mFirstAudibleClock = std::max(mStart, now);
     mContext = context;
-    if (track() && isMissed(start, now, mCore.mRate)) // late commands are still carried out
+    // Commands have no track, and are carried out even if they are late.
+    if (track() && isMissed(start, now, mCore.mRate))
     {
         stopNow();
         return ZIRK_OK;
@@ -52,14 +56,14 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     ZIRK_TRY(resetProperties({PropertyIndex::Volume, PropertyIndex::Gain, PropertyIndex::Pitch,
                               PropertyIndex::StartOffsetMs, PropertyIndex::StartOffsetPercent}));
 
-    // The offset is in the timeline's time. An instrument that plays faster must begin further into its sound.
+    // The offset counts time on the timeline. An instrument that plays faster must begin further into its sound.
     InstrumentStart scaled = start;
     if (playbackSpeed() != 1)
         scaled.offset = saturate<uint32_t>(double(start.offset) * playbackSpeed());
     scaled.offset = addTicks(scaled.offset, toUInt32(std::max(startOffsetMs(), 0.0f) * kTicksPerMs));
     scaled.offset = addTicks(scaled.offset, mModel.mStartOffset);
     scaled.percent += startOffsetPercent();
-    // An instrument with a release begins its release at the end of its place. So that end must not cut off the sound.
+    // An instrument with a release begins its release at the end of its clip, so the sound must not be cut off there.
     if (track() && mModulators.anyModulatorHasRelease())
         scaled.stop = 0;
     return startHook(scaled);
@@ -109,8 +113,8 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
     return ZIRK_OK;
 }
 
-// Most sounds play to their own end. A nested event with a release or with conditions is stopped, because it may have
-// no other end.
+// Most entries play to their own end. But a nested event with a release or with conditions may have no other end, so it
+// is stopped.
 ZIRK_RESULT InstrumentInstance::stopEntry(ClockTime clock, bool immediate)
 {
     bool isOver;
@@ -142,7 +146,7 @@ ZIRK_RESULT InstrumentInstance::releaseAtEnd()
     return mModulators.stop(mParentClock);
 }
 
-// An instrument without sound ends at once.
+// Used by instruments without sound: they end at once.
 ZIRK_RESULT InstrumentInstance::fadeOut(bool)
 {
     cancel();
@@ -155,8 +159,8 @@ ZIRK_RESULT InstrumentInstance::update(ClockTime now, ClockTime horizon)
     mHasBegun |= now >= mStart;
     if (mState == State::Starting && mHasBegun)
         mState = State::Playing;
-    // The last level of a release is heard only in the next block. So another pass before that block must not end the
-    // instrument.
+    // The last level of a release is heard only in the next block. So the instrument ends only in a pass after that
+    // block.
     const bool isNewBlock = mModulators.deltaTime(true) > 0;
     if (mState == State::Releasing && isNewBlock && mModulators.allModulatorsFinished() && isReleaseFinished())
         cancel();
@@ -201,7 +205,7 @@ ZIRK_RESULT InstrumentInstanceManager::findParent(const InstrumentModel &model, 
     return ZIRK_OK;
 }
 
-// Converts the clock of a group inside the event to the event's clock.
+// Converts a clock of a group inside the event to the event's clock.
 ZIRK_RESULT InstrumentInstanceManager::toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock)
 {
     *eventClock = clock;
@@ -269,7 +273,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     return ZIRK_OK;
 }
 
-// The event counts its instruments. This tells the event once when an instrument has ended.
+// The event counts its playing instruments, but not the entries of playlists.
 void InstrumentInstanceManager::onEnded(InstrumentInstance &instance)
 {
     if (!mParent.playlist)
@@ -442,7 +446,7 @@ bool InstrumentInstanceManager::cancelHalt(TriggerState &trigger, TimelineSlot s
         if (!(isCut ? instance->cancelStop(stop - 1) : instance->cancelRelease(stop - 1)))
             continue;
         playsOn = true;
-        trigger.instanceCount += isCut; // an instance in its release has never been subtracted
+        trigger.instanceCount += isCut; // a cut has lowered the count, a release has not
     }
     return playsOn;
 }

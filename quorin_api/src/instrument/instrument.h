@@ -7,6 +7,9 @@
 //         Playlist          other instruments, one after the other or scattered
 //         Silence, Event    (for nested events see event/eventinstrument.h)
 //       Command, Empty
+//
+// An instrument's parent is the track or playlist that it plays into. The instrument's successor is the instrument that
+// begins where this one ends. For clips and triggers, see eventcontext.h.
 #pragma once
 #include "instrument/eventcontext.h"
 #include "model/instrument.h"
@@ -27,18 +30,17 @@ struct EndTime
     {
         Known,
         Never,
-        Unknown
+        Unknown // not known yet
     };
     State state = Known;
-    ClockTime clock = 0; // if it is known
-    // How much later than `clock` the exact end is, as a fraction of a clock. The successor starts with this remainder,
-    // so that rounding errors don't add up. Negative if the start offset lies after the end: the successor then starts
-    // so many clocks further into its sound.
+    ClockTime clock = 0; // valid if the end is known
+    // How much later than `clock` the exact end is, in samples. The successor starts with this remainder, so that
+    // rounding errors don't add up. Below 0 if the instrument was to start behind its own end: the successor then skips
+    // as many samples of its own sound.
     double remainder = 0;
 
     static EndTime at(double time);
-    // Whether the end is known and not later than `other`. Allows for rounding errors between the clocks of nested
-    // playlists.
+    // Allows for rounding errors between the clocks of nested playlists.
     bool isNoLaterThan(ClockTime other) const
     {
         constexpr ClockTime kRounding = 4;
@@ -46,26 +48,26 @@ struct EndTime
     }
 };
 
-// Everything that an instrument needs to begin. Clocks are those of the event; from InstrumentInstance::start on, those
-// of the channel group that the instrument plays in.
+// When and from where an instrument plays. Clocks are those of the event; from InstrumentInstance::start on, those of
+// the parent's channel group.
 struct InstrumentStart
 {
     ClockTime start = 0;
-    ClockTime stop = 0;
-    Ticks offset = 0;  // start offset into the sound
-    float percent = 0; // further offset, in percent of the sound's length
+    ClockTime stop = 0; // 0: not known yet
+    Ticks offset = 0;   // start offset into the sound
+    float percent = 0;  // further offset, in percent of the sound's length
     int32_t loopCount = 0;
-    bool staysInSync = false;   // a late start skips to where the instrument would be by then
-    double remainder = 0;       // how much later than `start` the exact start is, as a fraction of a clock
-    uint32_t clipRemainder = 0; // the same for the start of the place on a timeline; see TimelineAnchor::remainder
+    bool staysInSync = false;   // a late start skips what should have been heard by then
+    double remainder = 0;       // how much later than `start` the exact start is, in samples
+    uint32_t clipRemainder = 0; // the same for the start of the clip, in the unit of TimelineAnchor::remainder
 };
 
 struct InstrumentStop
 {
     ClockTime clock = 0;      // 0: now
-    bool immediate = false;   // cut off, instead of playing out
-    bool mayRelease = false;  // an instrument with a release plays its release first
-    bool forceCancel = false; // cancels the instrument if it has not begun by `clock`
+    bool immediate = false;   // cuts the instrument off, instead of letting it play to its own end
+    bool mayRelease = false;  // with `immediate`: plays the release, if there is one
+    bool forceCancel = false; // cancels the instrument if it has not begun by `clock`, even without `immediate`
 };
 
 class InstrumentInstance : public PlaybackPropertyOwner,
@@ -77,9 +79,9 @@ public:
     {
         Starting,
         Playing,
-        Releasing, // until the release envelopes are over
-        Stopping,  // plays out to its own end
-        Cut,       // is cut off at a fixed clock
+        Releasing, // the release envelopes are playing
+        Stopping,  // plays to its own end
+        Cut,       // is cut off at a clock that is known; no longer counts as playing
         Idle
     };
 
@@ -89,70 +91,74 @@ public:
     const InstrumentModel &instrumentModel() const { return mModel; }
     State state() const { return mState; }
     ClockTime startClock() const { return mStart; }
-    const InstrumentStart &requestedStart() const { return mRequestedStart; } // without the instrument's own offsets
-    ClockTime mEventStart = 0;                                                // on the event's clock
+    // The start without the offsets that the instrument itself adds.
+    const InstrumentStart &requestedStart() const { return mRequestedStart; }
+    ClockTime mEventStart = 0; // the start on the event's clock
 
     ZIRK_RESULT start(ClockTime now, const InstrumentStart &start, const TimelinePoint &context);
-    // After a live update.
+    // Called after a live update.
     virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    // `isOver`: the instrument counts as stopped from now on.
+    // `isOver` becomes true if this call has cut off or cancelled the instrument.
     ZIRK_RESULT stop(const InstrumentStop &how, bool *isOver);
-    ZIRK_RESULT stopEntry(ClockTime clock, bool immediate); // for entries of a playlist that stops
+    ZIRK_RESULT stopEntry(ClockTime clock, bool immediate); // for the entries of a playlist that is being stopped
     void cancel();
-    // --- Called when the event ends. Instruments with a release play their release. All others fade out within a
-    // block, whatever their pitch is.
+    // --- Called when the event ends. Instruments with a release play their release. All others fade out within a block
+    // of the mixer.
     virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
     virtual ZIRK_RESULT releaseAtEnd();
     bool haveModulatorsFinished() const { return mModulators.allModulatorsFinished(); }
     virtual bool isReleasing() const { return mState == State::Releasing && mStart <= mParentClock; }
     virtual ZIRK_RESULT fadeOut(bool skipsReleasing);
-    // Called once in each pass. All that begins before the horizon is scheduled now.
+    // Called once in each update pass. Schedules everything that begins before the horizon.
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
-    virtual ZIRK_RESULT updateClocks() { return ZIRK_OK; }
+    virtual ZIRK_RESULT updateClocks() { return ZIRK_OK; } // reads the present clocks from the mixer
 
-    virtual ClockTime getStopTime() const = 0;
+    virtual ClockTime getStopTime() const = 0; // 0: no stop is planned
     virtual ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) = 0;
     // Cancels a stop that is planned after that clock: the instrument plays on until it is stopped again. Returns false
     // if this isn't possible.
     virtual bool cancelStop(ClockTime) { return false; }
     bool cancelRelease(ClockTime clock); // the same for a release that is planned after that clock
-    // Called when this instrument is cut off, and the instrument `next` continues the same sound at that clock,
-    // `offset` ticks from the sound's beginning. `next` fades in there, so this instrument fades out after its stop,
-    // not before it. There is no fade if a loop is cut off at the end of a round and begins again. `next` is null if
-    // the sound may continue later, or at another level.
+    // Called when this instrument is cut off at the clock where its successor `next` continues the same sound, `offset`
+    // ticks from the sound's beginning. `next` fades in there. So this instrument fades out after its stop instead of
+    // before it, and the two crossfade. There is no fade if a loop is cut off exactly at its end, and begins again.
+    // `next` is null if the successor may start later, or at another level.
     virtual ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *, Ticks) { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
-    // Plans ahead up to that clock. Playlists and events know their end only once they have planned everything that
-    // they play.
+    // Schedules everything up to that clock. Only then may playlists and nested events know when they end.
     virtual ZIRK_RESULT planUpTo(ClockTime) { return ZIRK_OK; }
-    // Called when another instrument begins at that clock, where this one ends by itself.
+    // Called when the successor begins at that clock, and this instrument ends there by itself. Removes a last sample
+    // that would overlap the successor.
     virtual ZIRK_RESULT endWhereSuccessorBegins(ClockTime) { return ZIRK_OK; }
-    // Whether the instrument counts for a limit at that clock. An instrument that ends by itself before then doesn't
-    // count.
+    // Whether the instrument counts for an instance limit at that clock. An instrument that ends by itself before then
+    // doesn't count.
     bool isActiveAt(ClockTime clock)
     {
         return isActive() && (planUpTo(clock) != ZIRK_OK || !getEndTime().isNoLaterThan(clock));
     }
     virtual float getPitch() const { return 1; }
-    // Speed of the content that the instrument plays, relative to the clock of the group that it plays in.
+    // How fast the instrument's content plays, relative to the clock of the parent's channel group.
     virtual float playbackSpeed() const { return getPitch(); }
-    virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // the fade of a transition
+    virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // gain of a transition's fade
     virtual ZIRK_RESULT savePlaylistPositions(ClockTime, PlaylistPositions &) { return ZIRK_OK; }
     virtual PlaylistInstrumentInstance *asPlaylist() { return nullptr; }
-    virtual ZIRK::Channel *channel() const { return nullptr; }   // may have ended
-    virtual const BusInstance *track() const { return nullptr; } // the track that it plays on, or null
+    virtual ZIRK::Channel *channel() const { return nullptr; }   // its sound may have ended already
+    virtual const BusInstance *track() const { return nullptr; } // null for entries of playlists and for commands
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
-    virtual void setPositioned(bool) {}
+    virtual void setPositioned(bool) {} // `positioned`: at a 3D position of its own
     virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // sample data that are in use now
     virtual bool readsFromMemory(const void *) const { return false; }         // see PlayedResource
 
-    // A transition has one set of fades for instruments that are already playing when it begins, and another set for
-    // those that start during the transition. This puts the instrument into the first set.
+    // A transition fades out instruments that were playing when it began, and fades in those that start while it plays.
+    // After this call the instrument belongs to the first group.
     void enterTransition(ClockTime clock);
-    // Forgets a transition that was planned to begin at that clock or later.
+    // Undoes enterTransition if the transition was to begin at that clock or later.
     void cancelPlannedTransition(ClockTime clock) { mIsInTransitionSource &= mTransitionClock < clock; }
     TimelineSlot slot() const { return mIsInTransitionSource ? kSourceSlot : kMainSlot; }
+    // Whether the instrument was playing when a transition began, at a clock from `from` up to `to`.
     bool isTransitionInWindow(ClockTime from, ClockTime to) const;
+    // Whether the instrument has started in that time. False for entries of playlists and for clips on the timeline of
+    // a transition, which the transition doesn't fade.
     bool isStartInWindow(ClockTime from, ClockTime to) const;
 
     const PropertyOwner *model() const override { return &mModel; }
@@ -164,32 +170,32 @@ public:
     InstanceFactory &instanceFactory() override { return mEvent.eventInstanceFactory(); }
     ModulatorManager &modulatorManager() override { return mModulators; }
 
-    bool mIsOnTransitionTimeline = false; // belongs to the transition's own timeline
+    bool mIsOnTransitionTimeline = false; // the clip is on the timeline of a transition
     bool mIsPlaylistChild = false;
 
 protected:
+    // These functions start, update and end what this kind of instrument plays.
     virtual ZIRK_RESULT startHook(const InstrumentStart &start) = 0;
     virtual ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) = 0;
     virtual bool isPlaying() = 0;
     virtual void stopNow() = 0;
     virtual float startOffsetMs() const { return 0; }
     virtual float startOffsetPercent() const { return 0; }
-    // For nested events, which may have a release of their own.
+    // --- For nested events, which may have a release of their own, or conditions that bring them to an end.
     virtual bool hasOwnRelease() const { return false; }
     virtual bool stopsByConditions() const { return false; }
     virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }
     virtual bool cancelOwnRelease(ClockTime) { return true; }
     virtual bool isReleaseFinished() const { return true; }
-    // For a late instrument that keeps its time: moves the start to the first clock at which the instrument can
-    // certainly be heard, and the offset to where the instrument would be by then.
+    // If the instrument is late and has to stay in sync, moves its start to the first clock at which it can surely be
+    // heard, and skips what should have been heard by then.
     InstrumentStart catchUp(const InstrumentStart &start);
     bool hasBeenHeard() const { return mParentClock > mFirstAudibleClock; } // some of the instrument has been mixed
-    // The first clock at which the instrument can be heard. This is later than planned if the instrument was created
+    // The first clock at which the instrument can be heard. This is later than its start if the instrument was created
     // late, or if its sound was loaded late.
     ClockTime firstAudibleClock() const { return std::max(mStart, mFirstAudibleClock); }
-    // The clock at which the instrument can really be cut off. An audible sound needs time to fade out, even if this
-    // pass comes too late for the wanted clock. But the fade must be over when a successor may begin, and the host may
-    // have set a short delay for that.
+    // Returns `clock`, or the first clock after it at which the instrument can still be cut off. A sound that is
+    // already heard needs time to fade out. But it must not play much longer, because its successor may begin soon.
     ClockTime earliestPossibleCut(ClockTime clock) const
     {
         const ClockTime earliest = mParentClock + kFadeClocks;
@@ -203,14 +209,14 @@ protected:
     const InstrumentModel &mModel;
     const ModelReference mModelReference{&mModel};
     ClockTime mStart = 0;
-    ClockTime mParentClock = 0; // clock of the group that the instrument plays in
+    ClockTime mParentClock = 0; // of the parent's channel group, read in each pass
     State mState = State::Idle;
 
 private:
     ModulatorManager mModulators;
     InstrumentStart mRequestedStart;
-    TimelinePoint mContext;           // position of the timeline at the start
-    ClockTime mFirstAudibleClock = 0; // start of the instrument, or the time of its creation if that was later
+    TimelinePoint mContext;           // the timeline's position when the instrument starts
+    ClockTime mFirstAudibleClock = 0; // clock of the start, or of the creation if that was later
     ClockTime mTransitionClock = 0;
     bool mIsInTransitionSource = false;
     bool mHasBegun = false;
@@ -243,7 +249,7 @@ private:
 class InstrumentInstanceManager
 {
 public:
-    // Without a playlist each instrument plays in the track that its model names.
+    // For an event: each instrument plays on the track that its model names.
     InstrumentInstanceManager(PlaybackCore &core, EventContext &event) : mCore(core), mEvent(event) {}
     InstrumentInstanceManager(PlaybackCore &core, EventContext &event, const InstrumentParent &playlist)
         : mCore(core), mEvent(event), mParent(playlist)
@@ -252,28 +258,28 @@ public:
     ~InstrumentInstanceManager() { clear(); }
 
     const IntrusiveList<InstrumentInstance> &instances() const { return mInstances; }
-    // The manager of an event uses the event's clock in its arguments and results. This function converts such a clock
-    // to that of the instrument's track, which differs if the track has a pitch.
+    // The manager of an event takes and returns clocks of the event. This function converts such a clock to that of the
+    // instrument's track, which differs if the track has a pitch.
     ClockTime toInstrumentClock(const InstrumentInstance &instance, ClockTime clock) const;
     ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
-    void setClock(ClockTime clock) { mClock = clock; }
+    void setClock(ClockTime clock) { mClock = clock; } // the present clock of the event or playlist
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     ZIRK_RESULT cacheClocks();
 
     ZIRK_RESULT scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,
                                    InstrumentInstance **instance);
-    // Stops the active instances of a trigger on one slot of the timeline.
+    // Stops the active instances of a trigger in one TimelineSlot.
     ZIRK_RESULT stopInstrument(const TriggerState &trigger, TimelineSlot slot, const InstrumentStop &how);
     // Counts the active instances of one trigger, or of all triggers if `trigger` is null.
     int countActiveAt(ClockTime clock, const TriggerState *trigger);
     // If `limit` instances are active, stops the oldest one. Counts the instances of one trigger, or all if `trigger`
     // is null.
     ZIRK_RESULT stopOldestInstrument(const TriggerState *trigger, ClockTime clock, int limit);
-    // At the end of the event; see InstrumentInstance.
+    // --- At the end of the event; see the functions of the same names in InstrumentInstance.
     bool hasRelease() const;
     ZIRK_RESULT release();
     bool isReleasing() const;
-    bool isPlayingOut() const; // an instrument plays on after the end of its place, to its own end
+    bool isPlayingOut() const; // a stopped instrument still plays to its own end
     ZIRK_RESULT fadeOut(bool skipsReleasing);
     // Cancels instances that begin at that clock or later. Instances that were to end later now end at that clock.
     ZIRK_RESULT truncateAt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasCancelled);
@@ -294,7 +300,7 @@ public:
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
     void cancelAll();                                           // they are destroyed by the next update, or by clear()
     void cancelFrom(ClockTime clock);                           // instances that begin at that clock or later
-    ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // as soon as they can fade out
+    ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // cuts them off as soon as they can fade out
     bool playsOn(const BusInstance &track) const;
     void destroyIdle();
     void destroyInstrumentsReadingFrom(const void *memory); // see PlayedResource::readsFromMemory

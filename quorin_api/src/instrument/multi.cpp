@@ -1,4 +1,5 @@
-// An instrument that plays one entry after the other.
+// A playlist that plays one entry after the other. Its children are the instruments that play its entries. "Local"
+// clocks are those of the playlist's own channel group.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "runtime/convert.h"
@@ -22,7 +23,7 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     const PlaylistPosition saved = positions.get(mModel.mID);
     if (saved.entry >= 0 && saved.entry < playlist().mEntries.count())
     {
-        // After a halt of the timeline, the same entry continues where it stood. The saved place is used only once.
+        // After a halt of the timeline, the same entry continues where it was. The saved position is used only once.
         ZIRK_TRY(positions.remove(mModel.mID));
         mEntry = saved.entry;
         mEntriesLeft = saved.entriesLeft;
@@ -50,8 +51,8 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleUpTo(ClockTime local, ClockTime)
     return scheduleSequence(local);
 }
 
-// Asks the latest entry again when it ends, because its end moves with its pitch. An entry that is a playlist isn't
-// asked again, because the end of a scatterer moves with every sound that it starts.
+// Reads the end of the latest entry again, because the end moves with the entry's pitch. If the entry is itself a
+// playlist, its end is not read again, because the end of a scatterer moves with every sound that it starts.
 void MultiInstrumentInstance::refreshLatestEntryEnd()
 {
     if (InstrumentInstance *latest = mChildren.instances().last())
@@ -61,7 +62,7 @@ void MultiInstrumentInstance::refreshLatestEntryEnd()
         if (mChildrenEnd.state == EndTime::Known)
             mFailedEntries = 0;
     }
-    else if (mChildrenEnd.state == EndTime::Unknown) // the entry could not play, and the next one takes its place
+    else if (mChildrenEnd.state == EndTime::Unknown) // the entry could not play, so the next one begins at once
     {
         mChildrenEnd = {EndTime::Known, mLocalClock};
         if (++mFailedEntries >= playlist().mEntries.count())
@@ -72,7 +73,7 @@ void MultiInstrumentInstance::refreshLatestEntryEnd()
 ZIRK_RESULT MultiInstrumentInstance::planLatestEntry(ClockTime limit)
 {
     InstrumentInstance *latest = mChildren.instances().last();
-    // The first call may plan only a part of a playlist, so there may be a second one.
+    // The first call may schedule only a part of an inner playlist, so there may be a second one.
     for (int i = 0; i < 2 && latest && mChildrenEnd.state == EndTime::Unknown; ++i)
     {
         ZIRK_TRY(latest->planUpTo(limit));
@@ -81,9 +82,9 @@ ZIRK_RESULT MultiInstrumentInstance::planLatestEntry(ClockTime limit)
     return ZIRK_OK;
 }
 
-// Skips whole rounds of a playlist that was to begin long ago. Once a round has been passed over, its length in clocks
-// is known, and the others need not be scheduled. With streams that takes several passes, as each file has to be opened
-// before its length is known.
+// For a playlist that was to begin long ago. In a round, each entry plays once. When all entries of one round have been
+// skipped, the length of a round is known, and all other rounds are skipped by arithmetic. With streams that takes
+// several passes, because a file must be opened before its length is known.
 void MultiInstrumentInstance::skipRounds()
 {
     const double end = double(mChildrenEnd.clock) + mChildrenEnd.remainder;
@@ -96,7 +97,7 @@ void MultiInstrumentInstance::skipRounds()
         return;
     mSkippedEntries = 0;
     const double length = end - mFirstSkippedEnd;
-    if (!(length > 0)) // rounds without length would never end
+    if (!(length > 0)) // the playlist would never catch up
     {
         mChildrenEnd.remainder = 0;
         return;
@@ -114,7 +115,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
 {
     ZIRK_TRY(planLatestEntry(limit));
     const EndTime begin = mChildrenEnd;
-    constexpr int kMaxEntries = 100; // at once; the rest has time until the next pass
+    constexpr int kMaxEntries = 100; // in one pass; the next pass schedules the others
     for (int i = 0; i < kMaxEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
                     mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < limit;
          ++i)
@@ -149,7 +150,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
         ZIRK_TRY(planLatestEntry(limit));
         const bool isWholeRound = i >= playlist().mEntries.count();
         if (isWholeRound && mChildrenEnd.clock <= begin.clock && mChildrenEnd.remainder >= 0)
-            break; // entries without length would never come to an end
+            break; // all entries have no length, so this loop would never end
     }
     return ZIRK_OK;
 }

@@ -1,3 +1,5 @@
+// What all playlists share. A playlist's children are the instruments that play its entries. "Local" clocks are those
+// of the playlist's own channel group. "Parent" clocks are those of the group that the playlist plays in.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "model/registry.h"
@@ -122,7 +124,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &wanted)
     ZIRK_TRY(mGroup->setDelay(start.start, 0, true));
     ZIRK_TRY(mGroup->getDSPClock(&mLocalClock, &mParentClock));
     ZIRK_TRY(mGroup->setPaused(false));
-    mLocalStop = start.stop ? std::max(toLocal(start.stop), mLocalClock + 1) : 0; // also when the stop comes late
+    mLocalStop = start.stop ? std::max(toLocal(start.stop), mLocalClock + 1) : 0; // even if the stop has already passed
     return startPlaylist(mLocalClock, start);
 }
 
@@ -145,7 +147,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     if (mChildrenEnd.state == EndTime::Unknown)
     {
         refreshChildrenEnd();
-        // A file is open and its length known: the next entry can be loaded.
+        // The file of the latest entry is open by now, so its end is known, and the next entry can be scheduled.
         if (mChildrenEnd.state == EndTime::Known && !isOver)
             planAhead();
     }
@@ -168,7 +170,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::planUpTo(ClockTime clock)
     return ZIRK_OK;
 }
 
-// When no entry is left, the last known end still counts.
+// If no entry is playing any more, the last known end still counts.
 void PlaylistInstrumentInstance::refreshChildrenEnd()
 {
     if (!mChildren.instances().isEmpty())
@@ -244,7 +246,7 @@ bool PlaylistInstrumentInstance::cancelStop(ClockTime clock)
     const ClockTime local = toLocal(clock);
     if (mLocalStop <= local)
         return false;
-    mChildren.destroyIdle(); // entries that were cancelled
+    mChildren.destroyIdle(); // entries that the stop has cancelled
     for (InstrumentInstance *child : mChildren.instances())
     {
         child->cancelStop(local);
@@ -302,7 +304,8 @@ void PlaylistInstrumentInstance::resolvePendingStop()
     mPendingStop = 0;
 }
 
-// --- The end of the event. Entries may have releases, too; no further entry begins after that.
+// --- The end of the event. Entries may have releases, too. When one of them begins its release, no further entry
+// begins.
 
 bool PlaylistInstrumentInstance::hasReleaseAtEnd() const
 {

@@ -1,6 +1,7 @@
-// Instruments that play other instruments, which are called their entries. The entries play in the playlist's own
-// channel group. The clock of this group runs at the playlist's pitch, and stands still until the playlist starts.
-// "Local" clocks are clocks of this group.
+// Instruments that play other instruments, their entries. An instance that plays an entry is a child of the playlist.
+// The children play in the playlist's own channel group. The clock of this group runs at the playlist's pitch, and
+// stands still until the playlist starts. "Local" clocks are clocks of this group. "Parent" clocks are those of the
+// group that the playlist plays in.
 #pragma once
 #include "instrument/playlistorder.h"
 #include "instrument/soundinstrument.h"
@@ -33,22 +34,22 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
 protected:
-    // Delivers the properties that only this kind has, also after their model has changed.
+    // Sets the properties that only this kind of playlist has. Called at the start, and after the model has changed.
     virtual ZIRK_RESULT resetOwnProperties() = 0;
     // Plays the first entry, or the first few.
     virtual ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) = 0;
-    // Schedules all entries that begin before a certain time. The time is given on both clocks.
+    // Schedules all entries that begin before a certain time, which is given on both clocks.
     virtual ZIRK_RESULT scheduleUpTo(ClockTime local, ClockTime parent) = 0;
     virtual ZIRK_RESULT stopChildren(ClockTime local, bool immediate) = 0;
     virtual EndTime childrenEnd() { return mChildrenEnd; }
 
     const PlaylistInstrumentModel &playlist() const { return static_cast<const PlaylistInstrumentModel &>(mModel); }
-    // ZIRK_ERR_NOT_FOUND if there is no next entry.
+    // Returns ZIRK_ERR_NOT_FOUND if there is no next entry.
     ZIRK_RESULT scheduleNext(const InstrumentStart &start);
     ZIRK_RESULT scheduleEntry(int entry, const InstrumentStart &start);
     ZIRK_RESULT stopEntries(ClockTime local, bool immediate);
     void cancelFrom(ClockTime local); // entries that were to begin at that clock or later
-    // The first local clock that has not been heard yet.
+    // The first local clock that is not mixed yet, or 0 if nothing of the playlist has been heard.
     ClockTime firstUnheardClock() const { return hasBeenHeard() ? mLocalClock + 1 : 0; }
     ClockTime toLocal(ClockTime parent) const;
     ClockTime toParent(ClockTime local) const { return ClockTime(toParentTime(double(local)) + 0.5); }
@@ -61,9 +62,9 @@ protected:
     InstrumentInstanceManager mChildren;
     ClockTime mLocalClock = 0;
     ClockTime mLocalStop = 0;
-    EndTime mChildrenEnd = {EndTime::Unknown, 0}; // local
+    EndTime mChildrenEnd = {EndTime::Unknown, 0}; // on the local clock
     bool mIsFinished = false;                     // no further entry will begin
-    bool mForbidsEndlessEntries = false;          // no entry follows this one
+    bool mForbidsEndlessEntries = false;          // the playlist is being stopped, so no endless loop may begin
     bool mStaysInSync = false;                    // see InstrumentStart
 
 private:
@@ -85,7 +86,7 @@ private:
     ClockTime mPendingStop = 0;   // requested stop; kept until it is known how long the entries last
     ClockTime mEffectiveStop = 0; // clock at which the whole playlist is over
     bool mIsCut = false;
-    bool mFadesAtStop = false; // the whole group fades out, not each entry
+    bool mFadesAtStop = false; // the stop fades out the whole group, not each entry
 };
 
 // Plays one entry, or several in sequence. Each one begins on the exact sample at which the entry before it ends.
@@ -119,7 +120,7 @@ private:
     ZIRK_3D_ATTRIBUTES mAttributes = kDefaultPosition;
 };
 
-// Starts entries at random times, or on a musical grid.
+// Starts (spawns) entries at random times, or on a musical grid.
 class ScattererInstrumentInstance final : public PlaylistInstrumentInstance
 {
 public:
@@ -143,10 +144,11 @@ private:
     bool isCountReached() const { return !isEndless() && mSpawned >= mSpawnCount; }
     const ScattererInstrumentModel &scatterer() const { return static_cast<const ScattererInstrumentModel &>(mModel); }
 
-    ClockTime mSpawnedUpTo = 0;     // up to here all spawns are decided; on the parent's clock
-    ClockTime mGridSpawnedUpTo = 0; // the same for a grid, on the event's clock
-    double mSecondsToNext = 0;      // from mSpawnedUpTo to the next spawn, in seconds at a rate of 100 %
-    double mSpawnFraction = 0;      // on a grid: fraction of a spawn that is left over from the last grid point
+    ClockTime mSpawnedUpTo = 0;     // parent clock up to which entries are scheduled
+    ClockTime mGridSpawnedUpTo = 0; // the same on the event's clock, for a grid
+    double mSecondsToNext = 0;      // time from mSpawnedUpTo to the next entry, in seconds at a rate of 100 %
+    // On a grid, each point adds the spawn rate (1 for 100 %) to this value. An entry starts for each whole number.
+    double mSpawnFraction = 0;
     float mSpawnRate = 100;
     int32_t mSpawnCount = 0;
     int32_t mSpawned = 0;

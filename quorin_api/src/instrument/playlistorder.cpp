@@ -1,3 +1,4 @@
+// Chooses the next entry of a playlist.
 #include "instrument/playlistorder.h"
 #include "model/registry.h"
 #include "playback/playbackcore.h"
@@ -45,7 +46,7 @@ int SequentialPlaylistOrder::getNextEntry()
         ZIRK_CHECK_TEXT(false, "playlist->playMode() != PlaylistPlayMode_Undefined");
         return -1;
     }
-    index = std::max(index, 0); // no entry has a weight
+    index = std::max(index, 0); // if no entry has a weight, the first one plays
     recordSelection(index);
     return index;
 }
@@ -73,7 +74,7 @@ template <class Entries> static float totalWeight(const Entries &entries)
     return total;
 }
 
-// -1 when none has a weight.
+// Returns the index of a random entry, or -1 if none has a weight.
 template <class Entries> int SequentialPlaylistOrder::drawByWeight(const Entries &entries)
 {
     float remainder = mCore.random(0, totalWeight(entries));
@@ -90,8 +91,8 @@ template <class Entries> int SequentialPlaylistOrder::drawByWeight(const Entries
 }
 
 // No entry plays twice in a row, so the entry that has just played can't begin the new round. If all weights are equal,
-// this entry is left out of the new round. If the weights differ, an entry keeps the plays that it has missed, up to a
-// limit: no entry can have more than half of all plays.
+// this entry is left out of the new round. If the weights differ, an entry keeps the plays that it has missed. But it
+// keeps only those of a few rounds, because an entry with a very large weight can never catch up.
 void SequentialPlaylistOrder::beginRound()
 {
     constexpr float kMaxRoundsKept = 4;

@@ -23,7 +23,7 @@ public:
     }
     const PlaylistInstrumentModel &playlist() const { return mPlaylist; }
 
-    // -1 when the playlist is empty, or broken.
+    // Chooses the next entry and returns its index. -1 if the playlist is empty or its play mode is unknown.
     int getNextEntry();
     void recordSelection(int index);
     // Undoes the selection of entries that will not be heard: those chosen after `previous`, up to `last`. A playlist
@@ -41,8 +41,8 @@ private:
     // entry's weight.
     struct Card
     {
-        float weight;   // left in this round
-        float heldBack; // kept back until another entry has played
+        float weight;   // weight that is left in this round
+        float heldBack; // weight that comes back when another entry has played
         bool isSilence;
     };
 

@@ -1,12 +1,13 @@
 // An instrument that scatters its entries over time: at random intervals, or on the musical grid of its event. Each
-// pass first finds all moments at which an entry should begin, then starts an entry at each of the latest ones.
+// pass first finds all moments at which an entry should begin, then starts an entry at each of the latest ones. The
+// parent is the track or playlist that the scatterer plays into.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "runtime/convert.h"
 #include "runtime/firstfailure.h"
 
-constexpr int kMaxSpawns = 128;      // in one pass; the first pass plans some 100 ms
-constexpr int kMaxAtOnce = 32;       // on one point of the grid
+constexpr int kMaxSpawns = 128;      // most entries that one pass starts
+constexpr int kMaxAtOnce = 32;       // most entries that start at one grid point
 constexpr float kHighestRate = 1e6f; // percent
 
 ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()
@@ -39,11 +40,11 @@ ZIRK_RESULT ScattererInstrumentInstance::onOwnPropertyChanged(uint32_t index, Cl
 // Calls `add` with the time of each new entry, on the parent's clock.
 template <class Add> void ScattererInstrumentInstance::findSpawnsByInterval(ClockTime until, Add add)
 {
-    constexpr double kUsual = 0.005; // seconds; for intervals without a length
+    constexpr double kUsual = 0.005; // seconds; used if the interval has no length
     const auto [least, most] = std::minmax(scatterer().mMinimumInterval, scatterer().mMaximumInterval);
     const double hz = mCore.mRate.hz, rate = mSpawnRate * 0.01;
     const double elapsed = double(until - mSpawnedUpTo) / hz * rate;
-    // Entries that are too old to be heard are skipped: they need no random interval.
+    // Skips entries that are too old to be heard, without a random interval for each of them.
     double at = std::max(mSecondsToNext, elapsed - kMaxSpawns * std::max<double>(most, kUsual));
     while (at < elapsed)
     {
@@ -54,7 +55,7 @@ template <class Add> void ScattererInstrumentInstance::findSpawnsByInterval(Cloc
     mSecondsToNext = at - elapsed;
 }
 
-// The grid is on the clock of the event, which a playlist or a track with a pitch does not share.
+// The grid is on the event's clock. The parent's clock is a different one if a playlist or a track has a pitch.
 template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnsOnGrid(ClockTime until, Add add)
 {
     const TimelineInstance &timeline = mEvent.timeline();
@@ -74,7 +75,7 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnsOnGrid(C
         if (point >= end || point < from)
             return ZIRK_OK;
         if (timeline.quantizeTime(point + 1, grid) == point + 1)
-            return ZIRK_OK; // each clock is a grid point, so the grid is useless
+            return ZIRK_OK; // every clock is a grid point, so the grid is useless
         for (mSpawnFraction += std::min(mSpawnRate * 0.01, double(kMaxAtOnce)); mSpawnFraction >= 1;
              mSpawnFraction -= 1)
             add(until - std::min(until, ClockTime(double(end - point) * pace + 0.5)));
@@ -96,7 +97,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
     if (parent <= mSpawnedUpTo)
         return ZIRK_OK;
 
-    ClockTime latest[kMaxSpawns]; // ring buffer of the latest moments
+    ClockTime latest[kMaxSpawns]; // ring buffer with the start times of the latest entries
     int found = 0;
     const auto add = [&](ClockTime clock)
     {
@@ -114,14 +115,15 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
     FirstFailure first;
     for (int i = std::max(found - kMaxSpawns, 0); i < found && !isCountReached(); ++i)
         first.note(spawn(latest[i % kMaxSpawns]));
-    // A playlist without entries is over, too.
+    // Without any entry to choose, the playlist is over, too.
     mIsFinished = isCountReached() || first == ZIRK_ERR_NOT_FOUND;
     return first == ZIRK_ERR_NOT_FOUND ? ZIRK_OK : first;
 }
 
 // --- One entry.
 
-// Stops the oldest entry if the model says so.
+// If the limit is reached, stops the oldest entry, provided that the model allows this. `hasRoom`: a new entry may
+// begin.
 ZIRK_RESULT ScattererInstrumentInstance::makeRoomForEntry(ClockTime local, bool *hasRoom)
 {
     *hasRoom = true;

@@ -1,3 +1,5 @@
+// Decides whether an instrument plays, and on which sample it starts. The instrument's clip is the span of the timeline
+// in which it plays.
 #include "instrument/scheduler.h"
 #include "instrument/instrument.h"
 #include "instrument/timeline.h"
@@ -8,7 +10,7 @@
 
 #include <cmath>
 
-constexpr ClockTime kRounding = 8; // between the clocks of inner and outer events
+constexpr ClockTime kRounding = 8; // largest rounding error between the clocks of nested events, in samples
 
 InstrumentInstanceManager &Scheduler::managerOf(const TriggerState &trigger) const
 {
@@ -37,7 +39,7 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
     ZIRK_TRY(applyQuantization(trigger, &start));
     if (mEnd != 0 && mWindow.contains(mEnd)) // if not, the end is scheduled when the timeline reaches it
         stop = start + std::max<ClockTime>(mAnchor.clockAt(mEnd, core.mRate) - mAnchor.clockAt(mStart, core.mRate), 1);
-    // The timeline may have visited the instrument's place twice before this grid point. Only one instance may start
+    // The timeline may have entered the instrument's clip twice before this grid point. Only one instance may start
     // there.
     if (trigger.model->mQuantization)
         managerOf(trigger).cancelPendingInstruments(trigger, slot, start - std::min(start, kRounding),
@@ -88,8 +90,8 @@ ZIRK_RESULT Scheduler::applyQuantization(const TriggerState &trigger, ClockTime 
     return grid || mHasQuantizationOverride ? quantizeStart(trigger, grid, clock) : ZIRK_OK;
 }
 
-// How much faster this event's clock runs than that of the outermost event, and how many clocks it still waits for its
-// start.
+// Finds how much faster this event's clock runs than that of the outermost event. If this event has not begun yet,
+// `delay` is how many of its own clocks will pass until then.
 ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *pitch, float *delay) const
 {
     *pitch = 1;
@@ -117,12 +119,12 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
     float pitch, delay;
     ZIRK_TRY(compareClockWithRootEvent(&pitch, &delay));
 
-    // The earliest clock at which something new can still begin on the exact sample. Below 0 if a nested event waits
-    // for its start shortly after the mixer began. A start that is not known yet is infinitely far.
+    // The earliest clock at which a sound can still begin on the exact sample. Below 0 if a nested event waits for its
+    // start shortly after the mixer began. A start that is not known yet counts as infinitely far away.
     const ClockTime now = mEvent.clock();
     const double earliest = double(now + mEvent.scheduleDelay()) - std::floor(double(delay) + 0.5);
     double clocksAhead = std::max(double(*clock) - earliest, 0.0);
-    constexpr double kTooFar = 48000.0 * 60 * 10; // clocks
+    constexpr double kTooFar = 48000.0 * 60 * 10; // ten minutes, in clocks
     ZIRK_ASSERT_TEXT(clocksAhead < kTooFar, "startDelta < 48000 * 60 * 10", ZIRK_ERR_INTERNAL_FAULT);
     if (grid && pitch > 0)
     {
@@ -153,8 +155,8 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     InstrumentStart request = {.start = start, .stop = stop};
     if (trigger.isTimeLocked)
     {
-        // Wherever the cursor enters the place, the sound starts at the position that it would have if it had played
-        // since the place began.
+        // A time-locked sound always plays the part that belongs to the timeline's position. So if the cursor enters
+        // the clip in its middle, the sound starts in its middle, too.
         request.start = ClockTime(std::max(int64_t(start), mClipStart));
         const ClockTime passed = ClockTime(int64_t(request.start) - mClipStart);
         request.offset = TimelineAnchor{}.positionAt(passed, mEvent.timeline().core().mRate);

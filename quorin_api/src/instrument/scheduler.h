@@ -1,6 +1,5 @@
-// Turns the trigger of an instrument into an instance that starts, and maybe stops, on an exact sample. The trigger
-// probability and the instance limit decide here whether the instrument plays at all. Each Scheduler is set up for a
-// single use.
+// Starts an instance of an instrument on an exact sample, and may also schedule its stop. The trigger probability and
+// the instance limit decide here whether the instrument plays at all. A Scheduler is made for each start.
 #pragma once
 #include "instrument/timelineanchor.h"
 #include "instrument/trigger.h"
@@ -13,22 +12,22 @@ public:
 
     // Starts an instance, unless probability or limit prevent it.
     ZIRK_RESULT schedule(TriggerState &trigger, TimelineSlot slot) const;
-    // The grid has changed: moves an instance that has not started yet to the new grid.
+    // Called when the musical grid has moved. Moves an instance that has not started yet to a point of the new grid.
     ZIRK_RESULT reschedule(TriggerState &trigger) const;
-    // Starts instances on this grid instead of the model's, and never in the past.
+    // Replaces the model's grid. With an empty grid, instances start as soon as possible.
     void setQuantizationOverride(const Quantization &grid)
     {
         mQuantization = grid;
         mHasQuantizationOverride = true;
     }
 
-    Ticks mStart = 0;       // where the instrument's place begins, or where the cursor enters the place
-    Ticks mEnd = 0;         // end of the place; scheduled now if it lies in the window
-    int64_t mClipStart = 0; // see TriggerState::Visit
+    Ticks mStart = 0;       // where the timeline's cursor enters the instrument's clip
+    Ticks mEnd = 0;         // end of the clip; the stop is scheduled at once if it lies in mWindow
+    int64_t mClipStart = 0; // clock at which the clip begins; see TriggerState::Visit
     TimelineAnchor mAnchor;
     TickWindow mWindow;
-    bool mContinuesAfterHalt = false; // after a halt: the instrument plays on, whatever its probability is
-    ClockTime mRemainingDelay = 0;    // after a halt: the rest of the instrument's start delay
+    bool mContinuesAfterHalt = false; // the instrument was playing at a halt, and continues whatever its probability is
+    ClockTime mRemainingDelay = 0;    // what the halt has left of the instrument's start delay
 
 private:
     InstrumentInstanceManager &managerOf(const TriggerState &trigger) const;

@@ -1,4 +1,4 @@
-// Silence for some time, so that playlists and timelines can hold pauses.
+// An instrument that plays silence, for pauses in playlists and on timelines.
 #pragma once
 #include "instrument/soundinstrument.h"
 

@@ -1,3 +1,5 @@
+// The volume, pitch and channel layout of audible instruments. An instrument's parent is the track or playlist that it
+// plays into.
 #include "instrument/soundinstrument.h"
 #include "instrument/timeline.h"
 #include "playback/bus.h"
@@ -16,7 +18,8 @@ ZIRK_RESULT SoundInstrumentInstance::attachAutoPitchParameter()
     return onParameterValueChanged(*parameter, parameter->effectiveValue(), parameter->effectiveValue());
 }
 
-// A line from mAutoPitchAtMinimum at the parameter's minimum to 1 at the reference value, and beyond.
+// The pitch follows the parameter in a straight line: from mAutoPitchAtMinimum at the parameter's minimum to 1 at the
+// reference value, and beyond.
 ZIRK_RESULT SoundInstrumentInstance::onParameterValueChanged(ParameterInstance &parameter, float, float newValue)
 {
     const float minimum = parameter.parameterModel().mMinimum;
@@ -26,10 +29,9 @@ ZIRK_RESULT SoundInstrumentInstance::onParameterValueChanged(ParameterInstance &
     return applyPitch();
 }
 
-constexpr ClockTime kMaxBetweenPasses = 2048; // the longest time that is expected between two passes
+constexpr ClockTime kMaxBetweenPasses = 2048; // the longest time that is expected between two passes, in samples
 
-// Changes of parameters are timed by the event's clock. The track and the playlist may have pitches, and so clocks of
-// their own.
+// Properties change at clocks of the event. The parent's clock is a different one if a track or playlist has a pitch.
 ClockTime SoundInstrumentInstance::eventToParentClock(ClockTime time) const
 {
     if (time == 0)
@@ -57,7 +59,7 @@ ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cloc
     case PropertyIndex::Pitch:
         mPropertyPitch = semitonesToPitch(value);
         return applyPitch();
-    case PropertyIndex::TriggerProbability: // counts only before the instrument exists
+    case PropertyIndex::TriggerProbability: // used only before the instrument is created
         return ZIRK_OK;
     case PropertyIndex::StartOffsetMs:
         mStartOffsetMs = value;
@@ -94,7 +96,7 @@ ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
     int in = 0, out = 0;
     ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(source, &in));
     ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(target, &out));
-    // The engine mixes a channel into a stereo track of a stereo mixer in the same way, for less CPU time.
+    // The engine's own mix into a stereo track of a stereo mixer has the same result, and takes less CPU time.
     ZIRK_SPEAKERMODE mixer;
     ZIRK_TRY(mCore.mSystem->getSoftwareFormat(nullptr, &mixer, nullptr));
     const bool canEngineMix =
@@ -116,8 +118,8 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
         const ClockTime soon = when + kFadeClocks;
         ZIRK_TRY(ignoreIfEnded(target.setFadePointRamp(soon, volume)));
         ZIRK_TRY(scheduleFade(target, soon, &isScheduled));
-        // A volume that changes with each pass gets a ramp that lasts until the next pass: short ramps would be heard
-        // as a flutter. A volume that has rested since the last pass gets a short one.
+        // A volume that changes in each pass gets a ramp that lasts until the next pass, because short ramps would be
+        // heard as a flutter. After a pass without a change, a short ramp is enough.
         const auto pass = ClockTime(modulatorManager().deltaTime(false) * float(mCore.mRate.hz));
         const ClockTime sinceLast = last > start && last < when ? when - last : 0;
         if (isScheduled || sinceLast <= kFadeClocks || sinceLast > std::min(pass + kFadeClocks, kMaxBetweenPasses))
@@ -129,7 +131,7 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
     // the end is near.
     const ClockTime early = when - std::min(when, kFadeClocks);
     const float level = mHasFadeIn ? 0 : volume;
-    // Removes later points, as setFadePointRamp does.
+    // Removes all later volume points first, as setFadePointRamp does.
     ZIRK_TRY(ignoreIfEnded(target.removeFadePoints(early + 1, UINT64_MAX)));
     ZIRK_TRY(ignoreIfEnded(target.addFadePoint(early, level)));
     ZIRK_TRY(ignoreIfEnded(target.addFadePoint(when, level)));
@@ -159,12 +161,13 @@ bool SoundInstrumentInstance::startsAtSameLevel(const InstrumentModel &next) con
     const bool isItself = next.mID == mModel.mID;
     const bool isTwin = next.mVolume == mModel.mVolume && next.mProperties.isEmpty() && mModel.mProperties.isEmpty() &&
                         next.mConditions.isEmpty();
-    const bool beginsInItsMiddle = next.mStartOffsetMs > 0 || next.mStartOffsetPercent > 0; // then it fades in
+    // A start in the middle of a sound fades in.
+    const bool beginsInItsMiddle = next.mStartOffsetMs > 0 || next.mStartOffsetPercent > 0;
     return (isItself || isTwin) && !beginsInItsMiddle && next.mTriggerProbability >= 100 && next.mMaximumDelayMs <= 0 &&
            !next.mQuantization && std::none_of(next.mProperties.begin(), next.mProperties.end(), moves);
 }
 
-// Called once in each pass. Looks ahead on the timeline, as a fade may be over before the next pass sees it.
+// Called once in each pass. Looks ahead on the timeline, because a short fade may be over before the next pass.
 ZIRK_RESULT SoundInstrumentInstance::applyUpcomingFade()
 {
     const PlaybackProperty *const gain = mParentClock > mStart ? timelineGain() : nullptr;
@@ -179,8 +182,8 @@ ZIRK_RESULT SoundInstrumentInstance::applyUpcomingFade()
     return applyVolume();
 }
 
-// Plans the volume ahead where curves of the timeline fade the instrument. A short fade may be over before the next
-// pass. So the plan reaches beyond that pass, which then plans the rest again.
+// Sets volume points ahead of time where curves of the timeline fade the instrument, because a short fade may be over
+// before the next pass. The points reach beyond the next pass, which then sets them anew.
 ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, ClockTime from, bool *isScheduled)
 {
     *isScheduled = false;
@@ -190,7 +193,7 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     FirstFailure result;
     const ClockTime now = mEvent.clock(),
                     ownClocks = eventToParentClock(now + kMaxBetweenPasses) - eventToParentClock(now);
-    // Event clocks for each clock of the instrument.
+    // Clocks of the event for each clock of the instrument's parent.
     const double eventClocks = ownClocks ? double(kMaxBetweenPasses) / double(ownClocks) : 0;
     const bool hasLoadBegun = mParentClock > mStart;
     const auto volumeAfter = [&](ClockTime clocks)
@@ -206,7 +209,7 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     { result.note(ignoreIfEnded(target.addFadePoint(from + clocks, volume))); };
 
     constexpr ClockTime kSegment = 8 * kFadeClocks;
-    float volumes[9]; // where stretches meet
+    float volumes[9]; // at the ends of the segments
     for (ClockTime i = 0; i < std::size(volumes); ++i)
         volumes[i] = volumeAfter(i * kSegment);
     // If the volume at `from` differs from the present volume, the timeline jumps between now and `from`.

@@ -12,13 +12,14 @@ public:
         : InstrumentInstance(core, event, model), mParent(parent)
     {
     }
-    // Called after creation: the pitch follows the model's auto-pitch parameter.
+    // Called after creation: lets the pitch follow the model's auto-pitch parameter.
     ZIRK_RESULT attachAutoPitchParameter();
     ZIRK_RESULT setupChannelFormat();
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
     const BusInstance *track() const override { return mParent.track; }
-    const SoundInstrumentInstance *playlistAround() const { return mParent.playlist; } // or null
+    // The playlist that plays this instrument, or null.
+    const SoundInstrumentInstance *playlistAround() const { return mParent.playlist; }
     float getPitch() const override { return mPropertyPitch * mAutoPitchMultiplier; }
     ZIRK_RESULT setFadeVolume(float volume) override;
     void setPositioned(bool positioned) override;
@@ -26,7 +27,7 @@ public:
     ZIRK_RESULT onParameterValueChanged(ParameterInstance &parameter, float oldValue, float newValue) override;
 
 protected:
-    // These two pass a change on to the channel or group.
+    // Send the present pitch or volume to the instrument's channel or channel group.
     virtual ZIRK_RESULT applyPitch() = 0;
     virtual ZIRK_RESULT applyVolume() = 0;
     virtual ZIRK_RESULT onPositionedChanged() { return ZIRK_OK; }
@@ -34,7 +35,7 @@ protected:
     virtual ZIRK_SPEAKERMODE sourceSpeakerMode() = 0;
     // If `matrix` is null, the engine uses its own panning.
     virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) = 0;
-    virtual ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) = 0; // to another track
+    virtual ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) = 0; // called when a live update has changed the track
     ZIRK_SPEAKERMODE parentSpeakerMode() const;
 
     float startOffsetMs() const override { return mStartOffsetMs; }
@@ -46,7 +47,7 @@ protected:
     bool startsAtSameLevel(const InstrumentModel &next) const;
 
     InstrumentParent mParent;
-    ClockTime mVolumeClock = 0; // clock at which the last change is heard; 0: now
+    ClockTime mVolumeClock = 0; // when the latest volume change is heard; 0: now
     bool mIsPositioned = false;
 
 private:
@@ -62,7 +63,7 @@ private:
 
     float mVolume = 1, mGain = 1, mFadeVolume = 1;
     ClockTime mLastVolumeClock = 0;
-    bool mHasFadeIn = false; // the gain has differed from 1 at some time
+    bool mHasFadeIn = false; // the gain has differed from 1 at some time, so the start must not click in at full volume
     float mPropertyPitch = 1, mAutoPitchMultiplier = 1;
     float mStartOffsetMs = 0, mStartOffsetPercent = 0;
 };

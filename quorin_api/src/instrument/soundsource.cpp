@@ -1,3 +1,5 @@
+// One sound on one channel. Its parent is the track or playlist that it plays into, and all clocks are those of the
+// parent, unless stated otherwise. Its successor is the instrument that begins where the sound ends.
 #include "instrument/soundsource.h"
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
@@ -68,8 +70,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::beginLoad()
     return ZIRK_OK;
 }
 
-// Without an audio device that sets the playbackSpeed, the mixer runs in the update. The update then waits for sounds
-// that are being opened or that are seeking.
+// If no audio device sets the pace, the mixer runs in the update. The update then waits for sounds that are being
+// opened or that are seeking, so that they don't start late.
 void SoundSourceInstrumentInstance::waitIfOffline()
 {
     if (mCore.mEngine->mMixesInUpdate)
@@ -144,13 +146,13 @@ ZIRK_RESULT SoundSourceInstrumentInstance::configureChannel()
     }
     else
         ZIRK_TRY(setupChannelFormat());
-    for (int i = 0; i < kReverbInstances; ++i) // the event has sends for all its sounds
+    for (int i = 0; i < kReverbInstances; ++i) // the event sends to the reverbs, its single sounds don't
         ZIRK_TRY(ignoreIfEnded(mChannel->setReverbProperties(i, 0)));
     return ZIRK_OK;
 }
 
-// If `place` lies after the end of the sound: by how many clocks. Else 0. Only offsets that come from the timeline
-// count, because the instrument's own start offsets take no time on the timeline.
+// By how many clocks `sample` lies after the end of the sound; 0 if it doesn't. Only offsets that come from the
+// timeline count, because the instrument's own start offsets take no time on the timeline.
 double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t sample) const
 {
     const uint64_t length = SoundTiming{0, mActualStart.loopCount}.samplesLeft(mInfo);
@@ -179,7 +181,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
 
 // --- Late sounds and lost channels. Layers of music must stay in sync. So a late sound that belongs to other sounds
 // starts at the position that it would have reached by then. An endless loop plays as long as its event. If it loses
-// its channel or its bank, or if there is no memory, it starts again later in the same way.
+// its channel or its bank, or if there is no memory, it starts again later, also at the position that it would have
+// reached.
 
 // Whether another sound of the event starts on the same clock.
 bool SoundSourceInstrumentInstance::startsWithOthers() const
@@ -193,8 +196,8 @@ bool SoundSourceInstrumentInstance::startsWithOthers() const
     return false;
 }
 
-// Whether a late sound would still play when the next sounds on the timeline begin. That happens to sections of music
-// after a long stall of the disk, if they start from their beginning.
+// Whether a late sound that started from its beginning would still play when the next sounds on the timeline begin.
+// That happens to sections of music after a long stall of the disk.
 bool SoundSourceInstrumentInstance::overlapsNextSounds() const
 {
     const TimelineModel &timeline = mEvent.timeline().timelineModel();
@@ -209,7 +212,8 @@ bool SoundSourceInstrumentInstance::overlapsNextSounds() const
         const auto isThere = [&](const TriggerRecord &clip) { return from <= clip.start && clip.start < to; };
         return std::any_of(timeline.triggered().begin(), timeline.triggered().end(), isThere);
     };
-    const auto leadsToOne = [&](const TransitionRegion &region) // such as a loop
+    // A jump to such a sound, for example at the end of a loop.
+    const auto leadsToOne = [&](const TransitionRegion &region)
     {
         const uint64_t leaves = std::max<uint64_t>(region.mStart, own->end());
         const NamedMarker *const there = timeline.findMarker(region.mDestination);
@@ -221,14 +225,14 @@ bool SoundSourceInstrumentInstance::overlapsNextSounds() const
            std::any_of(timeline.mTransitionRegions.begin(), timeline.mTransitionRegions.end(), leadsToOne);
 }
 
-// How many clocks the mixer may run on before a command of this pass reaches it. 0 for a sound that hasn't waited for
-// its data: the sound begins as soon as the host wants.
+// By how many clocks the mixer may have moved on when the commands of this pass reach it. 0 for a sound that hasn't
+// waited for its data: it is late only if its start is already over.
 ClockTime SoundSourceInstrumentInstance::mixerLead() const
 {
     return mHasWaitedForData && !mCore.mEngine->mMixesInUpdate ? mEvent.scheduleDelay(Change::Cut) : 0;
 }
 
-// Whether the mixer may pass the start, maybe with the next block, before this pass's commands reach it.
+// Whether the mixer may pass the sound's start before the commands of this pass reach it.
 bool SoundSourceInstrumentInstance::isLate() const
 {
     return mStart && mParentClock + mixerLead() > mStart;
@@ -248,7 +252,8 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     const bool isStream = mResource->mType == PlayedResource::Type::Stream;
     if (!mActualStart.staysInSync && !mRetryClock && !(isStream && (startsWithOthers() || overlapsNextSounds())))
     {
-        mStart = std::max(mStart, mParentClock); // a shot or a line of dialogue keeps its beginning
+        // The sound plays from its beginning, as for a shot or a line of dialogue.
+        mStart = std::max(mStart, mParentClock);
         return true;
     }
     mActualStart.staysInSync = true; // also for later attempts, when the other sounds may be over
@@ -383,8 +388,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
     return ignoreIfEnded(mChannel->setPitch(getPitch()));
 }
 
-// After a change of pitch, the sound may last longer than planned. So it may still play at the clock where it is cut
-// off, or where the next sound was to follow.
+// After a change of pitch, the sound may last longer than planned. If it would still play at the clock where it is cut
+// off, or where the next sound follows, it fades out there.
 ZIRK_RESULT SoundSourceInstrumentInstance::updateEndAfterPitchChange()
 {
     if (mSuccessorClock > mParentClock)
@@ -464,12 +469,12 @@ void SoundSourceInstrumentInstance::calculateEnd()
                        currentTiming(), mInfo, clocksPerSample());
 }
 
-// Called after a stop, until the sound has ended.
+// Called in each pass after a stop, until the sound has ended.
 ZIRK_RESULT SoundSourceInstrumentInstance::playOut()
 {
     if (mActualStart.loopCount == kEndless && mParentClock >= mEnd.requestedClock())
     {
-        mActualStart.loopCount = 0; // the last round of the loop has begun
+        mActualStart.loopCount = 0; // the last repetition of the loop has begun
         mEnd.invalidate();
         ZIRK_TRY(ignoreIfEnded(mChannel->setLoopCount(0)));
     }
@@ -481,8 +486,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
     const bool cut = immediate || isCutAtStop();
     if (cut)
         clock = earliestPossibleCut(clock);
-    else if (mActualStart.loopCount == kEndless &&
-             hasBeenHeard()) // a round that is already mixed can't be the last one
+    // A repetition that is already mixed can't be the last one.
+    else if (mActualStart.loopCount == kEndless && hasBeenHeard())
         clock =
             std::max(clock, mParentClock + (mCore.mEngine->mMixesInUpdate ? 0 : mEvent.scheduleDelay(Change::Seek)));
     if (mEnd.requestedClock() && mEnd.requestedClock() <= clock && cut == mEnd.isCut())
@@ -540,7 +545,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
 {
     if (mSourceState != SourceState::Playing)
         return ZIRK_OK;
-    calculateEnd(); // in any case, as only a measurement at the start is exact
+    calculateEnd(); // always, because only a calculation at the start is exact
     if (mEnd.isCut() && mEnd.requestedClock() < mStart)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "setDelaysIfReady",
@@ -552,8 +557,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
     return fadeOutAtStop();
 }
 
-// The clock at which the mixer stops the channel. 0 for a sound that ends by itself, as it may have begun later than
-// planned.
+// The clock at which the mixer stops the channel. 0 for a sound that ends by itself, because it may have begun later
+// than planned.
 ClockTime SoundSourceInstrumentInstance::channelStop() const
 {
     const bool endsByItself = !mEnd.isCut() && mActualStart.loopCount != kEndless && !mEnd.isNaturalEndAtRequest();

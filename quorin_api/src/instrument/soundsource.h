@@ -85,7 +85,7 @@ private:
     void calculateEnd();
     ZIRK_RESULT updateEndAfterPitchChange();
     double clocksPerSample() const;        // at the present pitch; 0 if the sound stands still
-    uint64_t sampleAt(Ticks offset) const; // sample of the sound, at its original pitch
+    uint64_t sampleAt(Ticks offset) const; // converts an offset to a sample of the sound, at its original pitch
     SoundTiming currentTiming();
     ZIRK_RESULT notifyHost(uint32_t callback);
 
@@ -94,10 +94,11 @@ private:
     bool mIsPlaying = false; // the last pass found the channel playing
     ResourceInfo mInfo;
     SourceState mSourceState = SourceState::Stopped;
-    // How the sound begins, with all offsets. A late start changes this, and so does the last round of an endless loop.
+    // How the sound begins, with all offsets. A late start changes this, and so does the last repetition of an endless
+    // loop.
     InstrumentStart mActualStart;
     bool mHasWaitedForData = false; // the clock has moved on while the data were loaded
-    ClockTime mSeekClock = 0;       // clock at which the channel was sent to its start offset; 0: not yet
+    ClockTime mSeekClock = 0;       // when the channel was told to seek to its start offset; 0: not yet
     SoundEnd mEnd;
     double mClocksPastEnd = 0;     // by how many clocks the start offset lies after the end; see EndTime
     ClockTime mSuccessorClock = 0; // clock at which another sound follows the end of this one; 0: none

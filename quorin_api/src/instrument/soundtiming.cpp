@@ -1,3 +1,5 @@
+// How long a sound lasts, and when it ends. A sound on a timeline should fill its clip there: the span from its start
+// to its planned end.
 #include "instrument/soundtiming.h"
 #include "model/instrument.h"
 #include "runtime/convert.h"
@@ -52,9 +54,9 @@ static ClockTime clockAfter(double end)
     return saturate<uint64_t>(std::ceil(end - kNegligible));
 }
 
-// The place of an instrument on a timeline ends on a whole tick. So even if a sound fills its place exactly, the two
-// ends may differ by half a tick. The end of the place is also rounded down to a clock. If a sample is missing then,
-// the channel fills it.
+// A clip ends on a whole tick. So even if a sound fills its clip exactly, the two ends may differ by half a tick. The
+// end of the clip is also rounded down to a whole sample. If the sound then ends a sample too early, the channel fills
+// the gap.
 constexpr ClockTime kRounding = 2;
 
 bool SoundEnd::isNaturalEndAtRequest() const
@@ -78,7 +80,7 @@ bool SoundEnd::isCutBeforeNaturalEnd() const
 
 bool SoundEnd::isRequestAtLoopEnd() const
 {
-    const double passed = double(mRequestedClock) - mLoopEnd; // since the end of the first round
+    const double passed = double(mRequestedClock) - mLoopEnd; // since the end of the first repetition
     return mLoopClocks > 0 && passed >= -double(kRounding) &&
            std::fabs(std::remainder(passed, mLoopClocks)) <= kRounding;
 }

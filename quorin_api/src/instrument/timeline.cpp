@@ -1,3 +1,6 @@
+// The cursor of a timeline (its playhead), and questions about the timeline. Each jump and each halt that is scheduled
+// becomes a CursorRecord, which the cursor follows when its clock comes. A section is a part of the timeline that plays
+// without a jump.
 #include "instrument/timeline.h"
 #include "instrument/instrument.h"
 #include "model/event.h"
@@ -47,7 +50,7 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     mSections.removeAll();
     ZIRK_TRY(clearTransition(clock));
     mCurrentRecord = {{clock, mCursor, mStartRemainder}};
-    ZIRK_TRY(refreshControllers()); // first, as curves may change the pitch, and so the delay
+    ZIRK_TRY(refreshControllers()); // first, because curves may change the pitch, on which scheduleDelay depends
     // A nested event starts where its instrument starts.
     if (!mEvent.parentEvent())
         mCurrentRecord.clock += scheduleDelay();
@@ -82,8 +85,8 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
     return first;
 }
 
-// Repeats a seek that is not heard yet, if it can be heard earlier than planned: the event's clock runs more slowly by
-// now, or stands still.
+// Repeats a seek that is not heard yet, if it can now be heard earlier than planned: the event's clock runs more slowly
+// than before, or stands still.
 ZIRK_RESULT TimelineInstance::applySeekEarlier(ClockTime clock, ClockTime horizon)
 {
     const ClockTime earliest = mEvent.isClockStoppedInPass() ? clock : clock + scheduleDelay(Change::Seek);
@@ -144,7 +147,7 @@ ZIRK_RESULT TimelineInstance::addSection(const TimelineAnchor &anchor)
     return mSections.pushBack(anchor);
 }
 
-// The last section that has begun by then.
+// Returns the index of the last section that has begun by that clock.
 int TimelineInstance::sectionAt(ClockTime clock) const
 {
     int found = 0;
@@ -244,7 +247,7 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 bool TimelineInstance::isStopPending() const
 {
     return mRecords.isEmpty() && !mTransitionPlan.region &&
-           std::min(mCursor, mLastSchedulePoint) > mLength; // after a hang of the game they differ
+           std::min(mCursor, mLastSchedulePoint) > mLength; // the two differ after the game has hung
 }
 
 float TimelineInstance::currentTempo() const
@@ -287,7 +290,7 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
     const bool mustLoad = mode == EventModel::Streaming && change != Change::Cut; // loading takes time in a pause, too
     if (change != Change::Start && !mustLoad && mEvent.isClockStoppedInPass())
         return 0;
-    if (mScheduleDelayOverride >= 0 && change != Change::Cut) // a cut depends only on how far the mixer is
+    if (mScheduleDelayOverride >= 0 && change != Change::Cut) // the delay of a cut depends only on the mixer
         return ClockTime(mScheduleDelayOverride);
     const bool isAtOnce = mode == EventModel::AtOnce || mode == EventModel::AtOnceWithoutLookahead;
     if (isAtOnce && change == Change::Start) // other changes must come after the block that is being mixed

@@ -8,6 +8,12 @@
 //     timeline_sustain.cpp      halts, key-offs, seeks
 //     timeline_markers.cpp      callbacks for markers and beats
 //     timeline_hotswap.cpp      an author changes the timeline while it plays
+//
+// At a sustain point, the timeline halts until a key-off.
+//
+// A transition leads from one section of the timeline, the source, to another, the destination. It can have a timeline
+// of its own, which plays in between. During the lead-in, the source is still heard. During the lead-out, the
+// destination is already heard. For clips and triggers, see eventcontext.h.
 #pragma once
 #include "instrument/eventcontext.h"
 #include "instrument/scheduler.h"
@@ -20,8 +26,8 @@ struct CursorRecord : TimelineAnchor
     enum Kind : uint8_t
     {
         Play,
-        Sustain,
-        WaitForNextPass, // the cursor stands still: too many jumps were found in one pass
+        Sustain,         // halts at a sustain point
+        WaitForNextPass, // stands still until the next pass: there were too many jumps in this one
         ResumeAfterWait,
         Transition, // the cursor stands still here while a transition plays
     };
@@ -43,7 +49,7 @@ public:
     PlaybackCore &core() const { return mCore; }
     ZIRK_RESULT addController(const Ref<ControllerModel> &id);
 
-    // --- Start and update. `horizon`: everything that begins before this clock is scheduled now.
+    // --- Start and update. Everything that begins before the clock `horizon` is scheduled now.
     ZIRK_RESULT start(ClockTime clock);
     ZIRK_RESULT scheduleImmediate(ClockTime horizon) { return performScheduling(Arrival::Start, horizon); }
     ZIRK_RESULT planAhead(ClockTime horizon) { return performScheduling(mArrival, horizon); }
@@ -63,14 +69,14 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, ClockTime horizon);
 
     // --- Queries.
-    Ticks currentPosition() const { return mPublishedPosition; } // from any thread
+    Ticks currentPosition() const { return mPublishedPosition; } // may be called from any thread
     bool isStopPending() const;                                  // the cursor has passed the end
     bool isSustaining() const { return mRecords.isEmpty() && mCurrentRecord.kind == CursorRecord::Sustain; }
     float currentTempo() const;
-    Ticks lookahead() const;
-    ClockTime scheduleDelay(Change change = Change::Start) const;
-    // The next grid point, at `clock` or later. The section of the timeline that is heard then decides where the grid
-    // lies. In a transition two sections are heard: `stretch` says which of them counts.
+    Ticks lookahead() const;                                      // how far the timeline is scheduled ahead
+    ClockTime scheduleDelay(Change change = Change::Start) const; // see PlayingEvent
+    // Moves a clock to the next point of a musical grid. The section of the timeline that is heard then decides where
+    // the grid lies. In a transition two sections are heard: `section` says which of them counts.
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &section) const;
     TimelinePoint getContextAtTime(ClockTime clock) const;
@@ -78,23 +84,23 @@ public:
     ClockTime playedUpTo() const; // the timeline has played all that lies before this clock
     ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
     ClockTime lengthClock() const { return latestRecord().clockAt(mLength, mCore.mRate); }
-    // How much later than lengthClock the exact end is, as a fraction of a clock.
+    // How much later than lengthClock the exact end is, in samples.
     double lengthRemainder() const
     {
         return double(latestRecord().movedTo(mLength, mCore.mRate).remainder) / kTicksPerSecond;
     }
-    // For instruments that start with the event or by their conditions, not at a place on the timeline.
-    Scheduler scheduler() const;                                 // at the cursor
-    Scheduler scheduler(const Quantization &quantization) const; // as soon as possible, on that grid
+    // For instruments without a clip, which start with the event or by their conditions.
+    Scheduler scheduler() const;                                 // starts at the cursor
+    Scheduler scheduler(const Quantization &quantization) const; // starts as soon as possible, on that grid
 
-    // Overrides of the host; -1 for none.
+    // Set by the host; -1: not set.
     int32_t mScheduleDelayOverride = -1; // samples
     int32_t mLookaheadOverride = -1;     // ticks
 
-    // Remainder of a nested event's start, as in TimelineAnchor. With it, the event ends on the same sample as its
-    // place on the parent's timeline.
+    // How much later than its first clock a nested event exactly starts, in the unit of TimelineAnchor::remainder. With
+    // it, the event ends on the same sample as its clip on the parent's timeline.
     uint32_t mStartRemainder = 0;
-    PlaylistPositions mPlaylistsAtHalt; // where playlists stood at the halt; kept until the timeline continues
+    PlaylistPositions mPlaylistsAtHalt; // where playlists were at the halt; kept until the timeline continues
     ClockTime mCutClock = kNeverCut;    // clock at which the event is cut off: no callbacks or commands from there on
     static constexpr ClockTime kNeverCut = UINT64_MAX;
 
@@ -106,10 +112,10 @@ private:
         Seek,
         Continuous, // the previous pass has ended there
         Jump,
-        LeadOut, // a transition has ended there, and its lead-out has already played the part before it
+        LeadOut, // a transition has ended there, after its lead-out has played up to this position
         HaltEnd  // the timeline has halted there, and now continues
     };
-    // Whether the timeline has reached the position without a jump. Instruments whose place spans the position then
+    // Whether the timeline has reached the position without a jump. Instruments whose clip contains the position then
     // play already.
     bool hasArrivedWithoutJump() const { return mArrival == Arrival::Continuous || mArrival == Arrival::LeadOut; }
     struct MarkerRecord
@@ -117,15 +123,15 @@ private:
         ClockTime clock;
         Ticks position;
         bool isBeat;
-        int index;
-        int beat; // counted from its tempo marker
+        int index; // of the marker, or of the tempo marker for a beat
+        int beat;  // counted from its tempo marker
     };
     struct Jump
     {
         Ticks position = kMaxTicks;
         const SustainPoint *sustain = nullptr;
         const TransitionRegion *region = nullptr;
-        const TransitionRegion *sourceJump = nullptr; // a jump that the source makes during the transition
+        const TransitionRegion *sourceJump = nullptr; // makes the source jump, too, when the transition begins
         bool isFound() const { return position != kMaxTicks; }
     };
     struct Pass;
@@ -149,17 +155,18 @@ private:
     ZIRK_RESULT scheduleJump(Pass &pass, const Jump &jump);
     ZIRK_RESULT bailOut(Pass &pass, const char *destination);
     Jump getNextLogicMarker(const TickWindow &window, bool includeStart);
+    // Options of getNextTransition.
     struct JumpSearch
     {
         bool inTransition = false;  // only regions that may fire while a transition plays
         bool isUnderWay = false;    // in a transition: a part of the lead-in or lead-out has already been scheduled
         bool includesStart = false; // also jumps at the very start of the window
-        bool remembersRolls = true; // a failed roll counts until the cursor has left the region
+        bool remembersRolls = true; // a region whose roll has failed isn't tried again until the cursor has left it
     };
     Jump getNextTransition(const TickWindow &window, const JumpSearch &search);
     int findFiringWindows(const TransitionRegion &region, const TickWindow &window, bool includesStart,
                           TickWindow (&firing)[2]) const;
-    // Whether a region fires, as its probability decides.
+    // The result of a random roll: whether a region fires, as its probability decides.
     enum class Roll : uint8_t
     {
         Taken,
@@ -167,14 +174,16 @@ private:
         Failed // not to be tried again while the cursor is in the region
     };
     Roll rollProbability(const TransitionRegion &region, const TickWindow &window, bool wasRolled, Ticks *position);
-    bool hasJumpAt(Ticks position) const; // whether there is a region without a length
+    bool hasJumpAt(Ticks position) const; // whether a region without a length lies there
     bool mayFire(const TransitionRegion &region) const;
-    Ticks destinationOf(const TransitionRegion &region, Ticks from) const; // `from` if the region leads nowhere
+    // `from` if the destination marker is missing.
+    Ticks destinationOf(const TransitionRegion &region, Ticks from) const;
     Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination, Ticks from) const;
     const NamedMarker *findMarkerAround(Ticks position) const;
-    // Prepares the start of an instrument whose place the timeline enters at position `at`.
+    // Prepares the start of an instrument whose clip the timeline enters at position `at`.
     Scheduler schedulerFor(const TriggerRecord &clip, Ticks at, const TimelineAnchor &anchor,
                            const TickWindow &window) const;
+    // `spanning`: also starts instruments whose clip begins before the window and reaches into it.
     ZIRK_RESULT scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
                                     const DynamicArray<TriggerRecord> &instruments, bool timeLocked, bool spanning,
                                     TimelineSlot slot);
@@ -182,7 +191,7 @@ private:
                                        TimelineSlot slot);
     ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock, bool timeLocked,
                                 TimelineSlot slot);
-    struct Splice // where a sound or nested event begins again, or continues in its middle
+    struct Splice // where an instrument begins a sound or nested event again, or continues it in its middle
     {
         ZIRK_GUID content;
         ClockTime clock;
@@ -219,8 +228,8 @@ private:
     struct TransitionSegment // part of a transition in which neither source nor destination jumps
     {
         Ticks length = 0;
-        const TransitionRegion *leadInJump = nullptr;  // jump of the source at the end of the stretch
-        const TransitionRegion *leadOutJump = nullptr; // jump of the destination there
+        const TransitionRegion *leadInJump = nullptr;  // where the source jumps at the end of the segment, or null
+        const TransitionRegion *leadOutJump = nullptr; // the same for the destination
     };
     ZIRK_RESULT beginTransition(Pass &pass, const Jump &jump, Ticks destination);
     ZIRK_RESULT scheduleTransition(Pass &pass);
@@ -252,7 +261,7 @@ private:
     ZIRK_RESULT moveTimeLocked(const TriggerRecord &before, const TriggerRecord &now);
     ZIRK_RESULT moveTriggered(const TriggerRecord &before, const TriggerRecord &now);
     ZIRK_RESULT enterInstrument(const TriggerRecord &clip, Ticks at, bool timeLocked);
-    TickWindow plannedWindow() const;
+    TickWindow plannedWindow() const; // the part that is scheduled, but not heard yet
 
     // --- Markers.
     void scheduleMarkerCallbacks(const TickWindow &window, const TimelineAnchor &anchor);
@@ -271,19 +280,19 @@ private:
     ClockTime mLastUpdateClock = 0;
     Ticks mLastSchedulePoint = 0; // instruments are scheduled up to here
     Ticks mCursor = 0;
-    Ticks mTransitionCursor = 0;
+    Ticks mTransitionCursor = 0; // position on the transition's own timeline
     Relaxed<Ticks> mPublishedPosition;
 
     CursorRecord mCurrentRecord; // the record that the cursor follows now
     TimelineAnchor mPendingSeek;
     ClockTime mSeekHeardClock = 0;       // until this clock the position before the seek is heard
-    DynamicArray<CursorRecord> mRecords; // to come
-    // Which section is heard from which clock on, also in a transition: the present one, and those to come.
+    DynamicArray<CursorRecord> mRecords; // those that the cursor has not reached yet
+    // The section that is heard now, and those to come. Each is heard from its clock on, also during transitions.
     DynamicArray<TimelineAnchor> mSections;
-    bool mHasNewGrid = false; // the grid has changed, and instruments that wait for a grid point are still to be moved
-    DynamicArray<MarkerRecord> mMarkers; // to come
-    Map<ZIRK_GUID, bool> mFailedRolls;   // regions whose roll has failed, and that the cursor is still in
+    bool mHasNewGrid = false; // the musical grid has moved: instruments that wait for a grid point must be moved, too
+    DynamicArray<MarkerRecord> mMarkers; // callbacks to come
+    Map<ZIRK_GUID, bool> mFailedRolls;   // regions whose random roll has failed, until the cursor leaves them
     int mTempoMarker = -1;               // index of the marker that the next beats belong to; -1: to be found
-    int mUnusedKeyOffs = 0;              // key-offs that no halt has used up
+    int mUnusedKeyOffs = 0;              // each of them lets the timeline pass one halt
     TransitionPlan mTransitionPlan;      // the transition that is being scheduled
 };

@@ -1,6 +1,6 @@
 // Live update: an author changes the timeline while it plays. The cursor stays where it is. Instruments that are
 // scheduled but not heard yet are corrected here. All that comes later is scheduled from the new model by the next
-// updates.
+// updates. The span of the timeline in which an instrument plays is its clip.
 #include "instrument/instrument.h"
 #include "instrument/timeline.h"
 #include "model/registry.h"
@@ -79,7 +79,8 @@ ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
     return seekToImpl(record.position, horizon, false);
 }
 
-// If a region now ends before the cursor, it would never fire. So the cursor goes back into the region.
+// If a region has been moved to a place before the cursor, it would never fire. So the cursor goes back into the
+// region.
 ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &before, ClockTime horizon)
 {
     for (const TransitionRegion &region : mModel.mTransitionRegions)
@@ -156,7 +157,8 @@ ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &before, const 
             mEvent.deactivateTriggerForTimeline(now.instrument, mLastUpdateClock + scheduleDelay(), true, kMainSlot));
     if (window.contains(now.start))
         return enterInstrument(now, now.start, true);
-    const uint64_t shortest = mCore.mRate.toTicks(kFadeClocks); // a shorter rest isn't worth a click
+    // If less than that is left of the clip, it isn't worth the click.
+    const uint64_t shortest = mCore.mRate.toTicks(kFadeClocks);
     if (now.start < window.start && window.start + shortest < now.end())
         return enterInstrument(now, window.start, true);
     return ZIRK_OK;

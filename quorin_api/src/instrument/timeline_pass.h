@@ -4,9 +4,9 @@
 
 struct TimelineInstance::Pass
 {
-    TimelineAnchor anchor; // of the stretch that is being scheduled
+    TimelineAnchor anchor; // of the segment that is being scheduled
     Ticks start = 0;       // position that the pass has reached
-    Ticks ticksLeft = 0;   // ticks to the horizon
+    Ticks ticksLeft = 0;   // from `start` to the horizon
     // Limits, so that neither one badly made timeline nor thousands of timelines together can block the update thread.
     int &allJumps;        // by all timelines in this update
     int instantJumps = 0; // jumps that took no time

@@ -1,12 +1,13 @@
-// Scheduling. Each pass takes the timeline from where the last pass ended to the horizon, stretch by stretch: it
-// schedules the instruments up to the next jump or halt, then continues after the jump.
+// Scheduling. Each pass continues where the last one has ended, and schedules everything up to the horizon. It takes
+// the instruments up to the next jump or halt, then continues after the jump. The span of the timeline in which an
+// instrument plays is its clip.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "runtime/firstfailure.h"
 
 #include <cmath>
 
-constexpr Ticks kLongestPass = 2 * kTicksPerSecond; // the rest has time until the next pass
+constexpr Ticks kLongestPass = 2 * kTicksPerSecond; // the next pass schedules the rest
 
 ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horizon)
 {
@@ -14,7 +15,7 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
         return ZIRK_OK;
     setArrival(arrival);
     const CursorRecord latest = latestRecord();
-    // The timeline has just come to this position.
+    // The timeline has just come to this position by a start, by a seek or from a halt.
     const bool isNew = arrival == Arrival::Start || arrival == Arrival::Seek || arrival == Arrival::HaltEnd;
     Pass pass = {.anchor = latest, .start = latest.position, .allJumps = mCore.mTimelineJumps};
     Ticks end = latest.positionAt(horizon, mCore.mRate);
@@ -36,8 +37,8 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
         const Ticks before = pass.ticksLeft;
         const ZIRK_RESULT result = mTransitionPlan.region ? scheduleTransition(pass) : scheduleUpTo(pass);
         first.note(result);
-        if (result != ZIRK_OK &&
-            pass.ticksLeft == before) // the timeline itself has failed, not just an instrument on it
+        // The timeline itself has failed, not just an instrument on it.
+        if (result != ZIRK_OK && pass.ticksLeft == before)
             break;
     }
     if (std::exchange(mHasNewGrid, false) && !mEvent.parentEvent())
@@ -126,8 +127,8 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
     Jump next = getNextTransition(window, {.includesStart = includeStart});
     if (next.isFound() && !mFailedRolls.isEmpty())
     {
-        // A failed roll counts as long as the cursor stays in that region, even if this jump leads from the region back
-        // into it.
+        // A region whose roll has failed isn't tried again while the cursor stays in the region. A jump that leads from
+        // the region back into it doesn't count as leaving it.
         const Ticks to = destinationOf(*next.region, next.position);
         for (const TransitionRegion &region : mModel.mTransitionRegions)
         {
@@ -146,7 +147,7 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
 
 Ticks TimelineInstance::positionAfterPlaying(Ticks passed)
 {
-    constexpr int kMaxJumps = 100; // positions after so many jumps are not worth the search
+    constexpr int kMaxJumps = 100; // a position after so many jumps isn't worth the search
     Ticks position = 0, leftBefore = 0;
     const TransitionRegion *before = nullptr;
     for (int i = 0; i < kMaxJumps && passed > 0; ++i)
@@ -159,7 +160,7 @@ Ticks TimelineInstance::positionAfterPlaying(Ticks passed)
         const TransitionTimeline &transition = next.region->mTimeline;
         passed -= std::min(passed, next.position - position + transition.mLength);
         position = addTicks(destinationOf(*next.region, next.position), transition.mLeadOut);
-        // This is a loop: skip the rounds that are alike.
+        // The same region fires again, so this is a loop: skips the repetitions that are alike.
         if (std::exchange(before, next.region) == next.region && leftBefore > passed)
             passed %= leftBefore - passed;
         leftBefore = passed;
@@ -236,7 +237,8 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
             mFailedRolls.insert(region.mID, true);
         if (roll != Roll::Taken)
             continue;
-        // At the beginning of a lead-in or lead-out, the regions around that position have just fired, or are over.
+        // A region that contains the first position of a lead-in or lead-out doesn't fire there: it has just fired, or
+        // is over.
         const bool isNew = region.mQuantization || (region.mStart == window.start && region.mStart != region.mEnd);
         if (search.inTransition && position <= window.start && !(search.isUnderWay && isNew))
             continue;
@@ -422,8 +424,8 @@ ZIRK_RESULT TimelineInstance::addSplice(const Ref<InstrumentModel> &next, ClockT
     return model ? splices.pushBack({contentOf(*model), clock, addTicks(offset, model->mStartOffset), model}) : ZIRK_OK;
 }
 
-// Finds instruments that are cut off just where their sound continues in its middle. They fade out after their end, not
-// before it, while the next instrument fades in.
+// Finds instruments that are cut off just where another instrument continues the same sound. They fade out after their
+// end, not before it, while the next instrument fades in.
 ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
 {
     if (splices.isEmpty())
@@ -472,8 +474,8 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
     return first;
 }
 
-// Triggered instruments whose place spans both the jump and its destination play on. An instrument whose place ends at
-// the jump is over, and begins anew if its place spans the destination.
+// Triggered instruments whose clip contains both the jump and its destination play on. An instrument whose clip ends at
+// the jump is over, and starts again if its clip contains the destination.
 ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot)
 {
     FirstFailure first;

@@ -1,5 +1,5 @@
-// While a transition plays, the cursor stands still, and three stretches are scheduled side by side: the source, as
-// long as the lead-in lasts; the transition itself; and the destination, as soon as the lead-out begins.
+// While a transition plays, the cursor stands still, and three parts are scheduled side by side: the source, as long as
+// the lead-in lasts; the transition's own timeline; and the destination, as soon as the lead-out begins.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "model/registry.h"
@@ -20,7 +20,7 @@ ZIRK_RESULT TimelineInstance::beginTransition(Pass &pass, const Jump &jump, Tick
     ZIRK_TRY(addRecord({pass.anchor, CursorRecord::Transition, &region, destination}));
     if (!jump.sourceJump)
         return ZIRK_OK;
-    // Meanwhile the source jumps, and continues at another marker.
+    // The source jumps when the transition begins, and continues at another marker.
     if (const NamedMarker *marker = mModel.findMarker(jump.sourceJump->mDestination))
     {
         mTransitionPlan.source.base = marker->position;
@@ -57,7 +57,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
     return result;
 }
 
-// Finds the next stretch of the transition. It ends where the lead-in or the transition ends, where the lead-out
+// Finds the next segment of the transition. It ends where the lead-in or the transition ends, where the lead-out
 // begins, or where the source or the destination jumps.
 TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(const Pass &pass)
 {
@@ -209,7 +209,7 @@ static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const Ins
 ZIRK_RESULT TimelineInstance::leaveTransition(const CursorRecord &record, ClockTime clock)
 {
     if (!record.region)
-        return ZIRK_OK; // removed in a live update
+        return ZIRK_OK; // the region was removed in a live update
     for (ControllerInstance *controller : mControllers)
         ZIRK_TRY(controller->leaveTransition(*record.region));
     const DynamicArray<FadeCurve> &fadeOut = record.region->mTimeline.mFadeOut;

@@ -1,6 +1,6 @@
-// Converts between positions on a timeline, in ticks, and clocks, in samples. A tick seldom ends where a sample does,
-// so an anchor keeps the fraction of a sample that is left over. That way rounding errors don't add up, however often a
-// timeline jumps.
+// Converts between positions on a timeline, in ticks, and clocks, in samples. An anchor says at which clock one
+// position is heard. All other positions up to the next jump follow from that. An anchor also has the fraction of a
+// sample by which the exact time differs, so that rounding errors don't add up, however often a timeline jumps.
 #pragma once
 #include "playback/clock.h"
 
@@ -8,10 +8,10 @@ struct TimelineAnchor
 {
     ClockTime clock = 0; // at which `position` is heard
     Ticks position = 0;
-    uint32_t remainder = 0; // how much later the exact time is, in 1 / kTicksPerSecond of a sample
+    uint32_t remainder = 0; // how much later than `clock` the exact time is, in 1 / kTicksPerSecond of a sample
 
-    // The clock of another position, if the timeline doesn't jump on the way. Below 0 if that was before the mixer
-    // began.
+    // The clock at which another position is heard, if the timeline doesn't jump in between. Below 0 if that was before
+    // the mixer began.
     int64_t signedClockAt(Ticks other, MixerRate rate) const
     {
         const int64_t parts = partsTo(other, rate);
@@ -39,7 +39,7 @@ struct TimelineAnchor
     TimelineAnchor jumpedTo(Ticks other) const { return {clock, other, remainder}; }
 
 private:
-    static constexpr int64_t kParts = kTicksPerSecond; // of a sample
+    static constexpr int64_t kParts = kTicksPerSecond; // the units of `remainder` in one sample
     int64_t partsTo(Ticks other, MixerRate rate) const
     {
         return remainder + (int64_t(std::min(other, kMaxTicks)) - int64_t(position)) * rate.hz;

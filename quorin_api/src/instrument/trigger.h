@@ -1,5 +1,5 @@
-// What an event keeps for each instrument that it may play: whether timeline and conditions ask for it, and its
-// instances.
+// Decides when an event plays one of its instruments. A TriggerState knows whether the timeline is in the instrument's
+// clip, whether the instrument's conditions are met, and which instances are playing.
 #pragma once
 #include "container/intrusivelist.h"
 #include "instrument/eventcontext.h"
@@ -13,40 +13,42 @@ struct TriggerState : ListNode<TriggerState>
 
     const SharedPtr<const InstrumentModel> model;
     IntrusiveList<InstrumentInstance, InTrigger> instances; // started by this trigger, oldest first
-    int instanceCount = 0;                                  // instances that have not ended
-    ClockTime unquantizedStart = 0;                         // start of the last instance, before it was moved to a grid
+    int instanceCount = 0;                                  // instances that have neither ended nor been cut off
+    ClockTime unquantizedStart = 0; // when the latest instance would have begun without quantization
 
-    bool isOnTimeline = false;           // the instrument stands on the event's timeline or in a transition
-    bool isOnTransitionTimeline = false; // on the timeline of a transition
-    bool startsWithEvent = false;        // wherever the timeline is
-    bool isTimeLocked = false;           // the instrument ends where its place on the timeline ends
+    bool isOnTimeline = false;           // the instrument has a clip on the event's timeline or in a transition
+    bool isOnTransitionTimeline = false; // the clip is on the timeline of a transition
+    bool startsWithEvent = false;        // wherever the timeline begins
+    bool isTimeLocked = false;           // the instrument is cut off where its clip ends
 
     bool hasConditions = false;
     bool areConditionsMet = false;
     bool mayPlay() const { return !hasConditions || areConditionsMet; }
 
-    // The time from when the timeline enters the instrument's place until it leaves that place.
+    // One visit of the timeline to the instrument's clip: from when the cursor enters the clip until it leaves the
+    // clip. All times are on the event's clock.
     struct Visit
     {
-        static constexpr ClockTime kEndUnknown = UINT64_MAX; // the end is not known yet
+        static constexpr ClockTime kEndUnknown = UINT64_MAX; // `end` as long as no end is scheduled
         ClockTime begin = 0, end = 0;
-        int64_t clipStart = 0; // clock at which the place begins; below 0 if that was before the mixer began
-        // Whether the instrument was already over when the timeline halted here. Then it doesn't start again after the
-        // halt.
+        int64_t clipStart = 0; // when the clip itself begins; below 0 if that was before the mixer began
+        // The timeline has halted in the clip after the instrument had ended. So the instrument doesn't start again
+        // when the halt is over.
         bool hadEnded = false;
-        // Whether the instrument had an instance at the halt. Then it plays on after the halt, whatever its probability
-        // is.
+        // The timeline has halted in the clip while the instrument was playing. So the instrument continues after the
+        // halt, whatever its probability is.
         bool hadInstance = false;
-        ClockTime remainingDelay = 0; // what was left of the instrument's start delay at the halt
+        ClockTime remainingDelay = 0; // what the halt has left of the instrument's start delay
     };
     struct Slot
     {
-        Visit visit, previous;               // planned ahead: even the previous visit may not be over
-        bool wasStoppedByConditions = false; // by the conditions, while the instrument was active
-        ClockTime movedAt = 0;               // clock at which a transition has moved it to kSourceSlot
+        // The latest two visits. The timeline is scheduled ahead, so even the previous visit may not be over yet.
+        Visit visit, previous;
+        bool wasStoppedByConditions = false; // during the latest visit
+        ClockTime movedAt = 0;               // when a transition has moved the instrument to kSourceSlot
         bool isActive() const { return visit.end == Visit::kEndUnknown; }
         bool lastsBeyond(ClockTime clock) const { return std::max(visit.end, previous.end) > clock; }
     };
-    Slot slots[2]; // by TimelineSlot
+    Slot slots[2]; // indexed by TimelineSlot
     bool isActive() const { return slots[kMainSlot].isActive() || slots[kSourceSlot].isActive(); }
 };
