@@ -9,7 +9,7 @@
 
 #include <cmath>
 
-constexpr int kMaxInstances = 100; // so that an event that starts itself doesn't fill the memory
+constexpr int kMaxInstances = 100; // a limit, because an event that starts itself would fill the memory
 
 CommandInstrumentInstance::CommandInstrumentInstance(PlaybackSystem &system, EventInstance &event,
                                                      const CommandInstrumentModel &model)

@@ -35,7 +35,7 @@ public:
     const EventModel &eventModel() const { return mModel; }
     IntrusiveList<EventInstance> mInstances; // owned, except nested ones
     int mInstanceCount = 0;
-    SparseArray<EventInstance> mPlaying;       // in the order of their starts
+    SparseArray<EventInstance> mPlaying;       // sorted by start
     ClockTime mLastStartClock = kNeverStarted; // mixer clock of the latest start, for the cooldown
     bool mIsUnloading = false;                 // the event's model is being unloaded, so no new instances are created
 

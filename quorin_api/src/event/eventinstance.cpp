@@ -321,7 +321,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
 {
     if (isWaitingForSampleData())
         return ZIRK_OK;
-    // Only now, because the host may have changed the position or the pitch since it called start.
+    // The timeline starts only now, because the host may have changed the position or the pitch since it called start.
     ZIRK_TRY(mTimeline.start(clock()));
     mModulators.postpone(mTimeline.startClock());
     setState(State::Playing);
@@ -376,7 +376,8 @@ ZIRK_RESULT EventInstance::update()
     FirstFailure result;
     {
         const BusyScope busy(*this);
-        if (mState3D.hasChanged || mSystem.mListeners.haveChanged()) // also while the event waits for its sample data
+        // Positions change even while the event waits for its sample data.
+        if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
             result.note(update3DAttributes());
         if (mState < State::Playing)
             result.note(updateForStart(false));

@@ -143,8 +143,8 @@ public:
     // the end lies after the start of the event's successor.
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade, ClockTime overlap = 0);
     ZIRK_RESULT fadeOutAtStop();          // sets the final fade again, after the volume has changed
-    bool cancelStop(ClockTime clock);     // see InstrumentInstance
-    ZIRK_RESULT crossfadeIntoSuccessor(); // see InstrumentInstance::crossfadeIntoSuccessor
+    bool cancelStop(ClockTime clock);     // plays on after `clock`, where the event was to end
+    ZIRK_RESULT crossfadeIntoSuccessor(); // the event fades out after its end, not before it
     ZIRK_RESULT setVirtual(bool isVirtual);
     bool isVirtual() const { return mIsVirtual; }
     const SnapshotInstance *snapshot() const { return mSnapshot.get(); } // null unless the event is a snapshot
@@ -446,7 +446,7 @@ private:
     ClockTime mParentClock = 0;        // clock of the parent group
     ClockTime mStartClock = 0;
     ClockTime mFadedOutClock = 0;                        // mixer clock at which the fade-out is over
-    ClockTime mFadeStopClock = 0, mEarliestEndClock = 0; // on the parent's clock; see setDelay
+    ClockTime mFadeStopClock = 0, mEarliestEndClock = 0; // end of a nested event on its parent's clock; see setDelay
     ClockTime mReplacementClock = 0; // mixer clock at which the event that replaces this one is heard; 0: none
     ClockTime mOverlap = 0;          // by how many clocks mFadeStopClock lies after the start of the successor
 

@@ -120,7 +120,7 @@ ZIRK_RESULT EventInstance::registerTriggers()
             const bool isNew = !findTrigger(clip.instrument);
             TriggerState *trigger;
             ZIRK_TRY(getOrCreateTrigger(clip.instrument, &trigger));
-            if (isNew && trigger->hasConditions && isTimelineActive()) // only in a live update
+            if (isNew && trigger->hasConditions && isTimelineActive()) // this happens only in a live update
                 trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(*this);
             trigger->isOnTimeline = true;
             if (!trigger->isActive())

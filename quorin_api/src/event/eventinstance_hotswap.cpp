@@ -1,4 +1,6 @@
-// Live update: an author changes an event while it plays, and its tracks, parameters and instruments follow.
+// Live update: an author changes an event while it plays, and its tracks, parameters and instruments change with it. An
+// instrument can have a clip on the timeline: a span in which it plays. Time-locked instruments are cut off where their
+// clip ends. Triggered instruments play to their own end.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "instrument/playlistorder.h"
@@ -10,7 +12,7 @@ namespace
 {
 enum class Placement
 {
-    None, // not on the timeline itself: in a transition, by a condition, or in a playlist
+    None, // the instrument is in a transition or in a playlist, or plays by its conditions alone
     Triggered,
     TimeLocked,
     WithEvent
@@ -101,7 +103,7 @@ ZIRK_RESULT EventInstance::changeInputBus()
     BusInstance *const before = std::exchange(mInputBus, bus);
     updateInputBusList();
     const ZIRK_RESULT result = moveTo(*mInputBus->channelGroup());
-    // Only now, because the destruction of a group changes the clocks of the groups in it.
+    // The old bus is released last, because the destruction of a group changes the clocks of the groups in it.
     mSystem.relinquishBusInstance(before);
     return result;
 }

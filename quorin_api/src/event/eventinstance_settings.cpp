@@ -121,7 +121,7 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade, C
     }
     else if (end)
     {
-        mEarliestEndClock = end; // from there on the event may end by itself
+        mEarliestEndClock = end; // the event may end by itself from that clock on
         end = 0;
     }
     return group->setDelay(start, end, true);
@@ -177,7 +177,7 @@ double EventInstance::toOwnClock(ClockTime parentClock)
 ZIRK_RESULT EventInstance::planUpTo(ClockTime parentClock)
 {
     const BusyScope busy(*this);
-    constexpr ClockTime kBehind = 2; // so that an end at exactly that clock is found
+    constexpr ClockTime kBehind = 2; // a little later, so that an end at exactly that clock is found
     const ClockTime own = saturate<ClockTime>(toOwnClock(parentClock)) + kBehind;
     if (!isTimelineActive())
         return ZIRK_OK;
@@ -330,7 +330,8 @@ ZIRK_RESULT EventInstance::sendPosition(std::span<EffectInstance *const> effects
     ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI all = {};
     all.absolute = attributes;
     float closest = FLT_MAX;
-    bool isHeard = listeners.count() == 1; // at least one listener has a weight; a single one always counts
+    // At least one listener has a weight above 0; a single listener always counts.
+    bool isHeard = listeners.count() == 1;
     for (int i = 0; i < listeners.count(); ++i)
         if (mState3D.listenerMask >> i & 1)
         {

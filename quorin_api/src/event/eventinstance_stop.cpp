@@ -89,7 +89,8 @@ ZIRK_RESULT EventInstance::stopWithRelease()
 {
     ZIRK_TRY(cacheClocks());
     ZIRK_TRY(mModulators.stop(clock()));
-    setState(State::Releasing); // first, as callbacks of ending instruments may make the host stop the event at once
+    // Must come first, because a callback of an ending instrument may stop the event at once.
+    setState(State::Releasing);
     ZIRK_TRY(mTimeLockedInstruments.release());
     ZIRK_TRY(mTriggeredInstruments.release());
     return mState == State::Releasing && isReleaseOver() ? endRelease() : ZIRK_OK;
@@ -125,7 +126,7 @@ ZIRK_RESULT EventInstance::fadeOut()
     ZIRK_TRY(mSystem.mSystem->getMasterChannelGroup(&master));
     ZIRK_TRY(master->getDSPClock(&mFadedOutClock, nullptr));
     mFadedOutClock += mSystem.mDSPBufferLength;
-    setState(State::FadingOut); // first, as callbacks of ending instruments may make the host change a parameter
+    setState(State::FadingOut); // must come first, because a callback of an ending instrument may change a parameter
     ZIRK_TRY(mTimeLockedInstruments.fadeOut(false));
     return mTriggeredInstruments.fadeOut(false);
 }
@@ -153,7 +154,7 @@ ZIRK_RESULT EventInstance::fadeAfterStop()
 {
     ZIRK_TRY(fadeOut());
     if (mOutput)
-        mOutput->setMix(0); // also silences the tails of the event's effects
+        mOutput->setMix(0); // this silences the tails of the event's effects, too
     return mSystem.mFadingEvents.pushBack(this);
 }
 

@@ -174,7 +174,7 @@ struct ParentClock
 
     ClockTime now = 0;
     double startDelay = 0; // mixer samples until that clock starts to move
-    double speed = 1;      // of that clock, relative to the mixer's
+    double speed = 1;      // speed of that clock, relative to the mixer's
 };
 
 double EventInstance::samplesToStart() const

@@ -287,7 +287,7 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     }
     if (isOffTimeline)
         return startDuringVisit(*trigger, kMainSlot, {.end = TriggerState::Visit::kEndUnknown}, clock);
-    for (const TimelineSlot slot : {kSourceSlot, kMainSlot}) // in the order of time
+    for (const TimelineSlot slot : {kSourceSlot, kMainSlot}) // the source of a transition plays first
         for (const TriggerState::Visit &visit : {trigger->slots[slot].previous, trigger->slots[slot].visit})
             if (visit.end > when)
                 ZIRK_TRY(startDuringVisit(*trigger, slot, visit, clock));
@@ -301,7 +301,7 @@ ZIRK_RESULT EventInstance::startDuringVisit(TriggerState &trigger, TimelineSlot 
     Scheduler scheduler = mTimeline.scheduler(trigger.model->mQuantization);
     ClockTime &earliest = scheduler.mAnchor.clock;
     earliest = std::max({earliest, this->clock(), visit.begin});
-    if (mIsStopping) // not before the stop, whose clock is known ahead in nested events
+    if (mIsStopping) // the instrument must not start before the stop, whose clock is known ahead in nested events
         earliest = std::max(earliest, clock - std::min(clock, kFadeClocks));
     scheduler.mClipStart = visit.clipStart;
     ZIRK_TRY(scheduler.schedule(trigger, slot));

@@ -69,5 +69,5 @@ private:
     EventInstance &mOuterEvent;
     Owned<EventInstance> mInnerEvent;
     ClockTime mInnerClock = 0;
-    double mClocksPastEnd = 0; // by how many clocks the start offset lies after the inner event's end; see EndTime
+    double mClocksPastEnd = 0; // by how many clocks the start offset lies after the inner event's end
 };

@@ -25,16 +25,14 @@ protected:
     ~EventOwner() = default;
 };
 
-// The host's view of an event instance. The host's threads may read mPublishedValues at any time.
+// What the host's functions know of an event instance. The host's threads may read mPublishedValues at any time.
 class EventShadow : public EventOwner
 {
+public:
+    virtual uint32_t handle() const = 0;               // the number by which the host knows the event
+    virtual void setPlaybackState(uint32_t state) = 0; // a ZIRK_QUORIN_PLAYBACK_STATE
     // The event instance is being destroyed, so commands of the host no longer reach it. The event may still call the
     // host until onDestroyed.
-public:
-    virtual uint32_t handle() const = 0;               // by which the host knows the event
-    virtual void setPlaybackState(uint32_t state) = 0; // a ZIRK_QUORIN_PLAYBACK_STATE
-    // The event instance is being destroyed: commands of the host no longer reach it. It may still call back until
-    // onDestroyed.
     virtual void unlink() = 0;
     virtual void onDestroyed() = 0;
 
@@ -60,5 +58,5 @@ class PlaybackObserver
 public:
     virtual ~PlaybackObserver() = default;
     virtual ZIRK_RESULT onEventStarted(EventInstance &started, EventInstance &by) = 0;
-    virtual ZIRK_RESULT onPhaseEnd() = 0; // see PlaybackCore::mPhase
+    virtual ZIRK_RESULT onPhaseEnd() = 0; // called when a PlaybackCore::Phase is over
 };

@@ -136,7 +136,8 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
         result.note(parameter->updateFromListener());
         result.note(parameter->update(elapsed));
     }
-    mModulators->advance(mMasterClock); // first, as the modulators of events and instruments may run by this clock
+    // Must come first, because modulators of events and instruments may use this clock.
+    mModulators->advance(mMasterClock);
     result.note(finishFadedStops());
     result.note(returnProgrammerSounds());
     mActiveContainers.each(

@@ -13,8 +13,8 @@ struct PlaybackSettings
     ZIRK::System *system;
     ModelRegistry *models;
     uint32_t runtimeFlags;
-    const SystemCore *core; // of the same engine
-    Ticks lookahead;        // for a runtime with a thread of its own
+    const SystemCore *core; // the core of the same engine
+    Ticks lookahead;        // used if the runtime has an update thread
     uint32_t streamingScheduleDelay;
     uint32_t idleSampleDataPoolSize;
 };
@@ -118,7 +118,7 @@ public:
 
     ZIRK_RESULT getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model, SequentialPlaylistOrder **order);
 
-    Relaxed<uint32_t> mMixerBytes = 0u, mSampleBytes = 0u; // as of the last pass; only with memory tracking
+    Relaxed<uint32_t> mMixerBytes = 0u, mSampleBytes = 0u; // written in each pass, if memory tracking is on
 
     Owned<PlaybackObserver> mObserver; // gives handles to events that command instruments start
     uint32_t mInstanceSerial = 0;

@@ -59,11 +59,11 @@ public:
             root = parent;
         return *root;
     }
-    virtual int nestingDepth() const = 0; // see InstrumentParent::depth
+    virtual int nestingDepth() const = 0; // how many playlists and events contain this event
     virtual TimelineInstance &timeline() = 0;
     virtual BusInstance *masterTrack() = 0;
     virtual ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) = 0;
-    virtual uint32_t bankTag() const = 0; // of the bank that the event came from
+    virtual uint32_t bankTag() const = 0; // identifies the bank that the event came from
     virtual bool isPaused() const = 0;
     // Whether the event's clock stands still, so that nothing is heard: the event is paused, or has a pitch of 0.
     virtual bool isClockStopped() const = 0;

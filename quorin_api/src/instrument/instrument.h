@@ -147,7 +147,8 @@ public:
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
     virtual void setPositioned(bool) {} // `positioned`: at a 3D position of its own
     virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // sample data that are in use now
-    virtual bool readsFromMemory(const void *) const { return false; }         // see PlayedResource
+    // Whether this is a programmer sound that reads from a bank's memory.
+    virtual bool readsFromMemory(const void *) const { return false; }
 
     // A transition fades out instruments that were playing when it began, and fades in those that start while it plays.
     // After this call the instrument belongs to the first group.
@@ -209,7 +210,7 @@ protected:
     const InstrumentModel &mModel;
     const ModelReference mModelReference{&mModel};
     ClockTime mStart = 0;
-    ClockTime mParentClock = 0; // of the parent's channel group, read in each pass
+    ClockTime mParentClock = 0; // present clock of the parent's channel group
     State mState = State::Idle;
 
 private:
@@ -303,7 +304,7 @@ public:
     ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // cuts them off as soon as they can fade out
     bool playsOn(const BusInstance &track) const;
     void destroyIdle();
-    void destroyInstrumentsReadingFrom(const void *memory); // see PlayedResource::readsFromMemory
+    void destroyInstrumentsReadingFrom(const void *memory); // programmer sounds, whose bank is being unloaded
     void clear();
 
 private:

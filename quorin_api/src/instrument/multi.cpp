@@ -115,7 +115,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
 {
     ZIRK_TRY(planLatestEntry(limit));
     const EndTime begin = mChildrenEnd;
-    constexpr int kMaxEntries = 100; // in one pass; the next pass schedules the others
+    constexpr int kMaxEntries = 100; // most entries that one pass schedules
     for (int i = 0; i < kMaxEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
                     mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < limit;
          ++i)

@@ -124,7 +124,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &wanted)
     ZIRK_TRY(mGroup->setDelay(start.start, 0, true));
     ZIRK_TRY(mGroup->getDSPClock(&mLocalClock, &mParentClock));
     ZIRK_TRY(mGroup->setPaused(false));
-    mLocalStop = start.stop ? std::max(toLocal(start.stop), mLocalClock + 1) : 0; // even if the stop has already passed
+    mLocalStop = start.stop ? std::max(toLocal(start.stop), mLocalClock + 1) : 0; // a stop may have passed already
     return startPlaylist(mLocalClock, start);
 }
 
@@ -185,7 +185,7 @@ bool PlaylistInstrumentInstance::isPlaying()
 void PlaylistInstrumentInstance::stopNow()
 {
     cancelFrom(firstUnheardClock());
-    mChildren.cancelAll(); // not destroyed yet, because one of them may be in the middle of a callback
+    mChildren.cancelAll(); // they are destroyed later, because one of them may be in the middle of a callback
     mIsFinished = true;
 }
 

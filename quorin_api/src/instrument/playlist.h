@@ -65,7 +65,7 @@ protected:
     EndTime mChildrenEnd = {EndTime::Unknown, 0}; // on the local clock
     bool mIsFinished = false;                     // no further entry will begin
     bool mForbidsEndlessEntries = false;          // the playlist is being stopped, so no endless loop may begin
-    bool mStaysInSync = false;                    // see InstrumentStart
+    bool mStaysInSync = false;                    // a late entry skips what should have been heard by then
 
 private:
     ZIRK_RESULT startHook(const InstrumentStart &wanted) override;

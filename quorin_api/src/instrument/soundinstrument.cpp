@@ -209,7 +209,7 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     { result.note(ignoreIfEnded(target.addFadePoint(from + clocks, volume))); };
 
     constexpr ClockTime kSegment = 8 * kFadeClocks;
-    float volumes[9]; // at the ends of the segments
+    float volumes[9]; // the volumes where two segments meet
     for (ClockTime i = 0; i < std::size(volumes); ++i)
         volumes[i] = volumeAfter(i * kSegment);
     // If the volume at `from` differs from the present volume, the timeline jumps between now and `from`.

@@ -99,7 +99,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     ZIRK_TRY(mResource->getInfo(&mInfo));
     if (isLate() && !chooseLateStart())
     {
-        stopNow(); // also the channel, which may still be seeking
+        stopNow(); // this also stops the channel, which may still be seeking
         if (mParent.playlist)
             mSourceState = SourceState::Missed;
         return ZIRK_OK;
@@ -256,7 +256,7 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
         mStart = std::max(mStart, mParentClock);
         return true;
     }
-    mActualStart.staysInSync = true; // also for later attempts, when the other sounds may be over
+    mActualStart.staysInSync = true; // this counts for later attempts, too, when the other sounds may be over
     const ClockTime seekClock = std::exchange(mSeekClock, 0),
                     took = seekClock ? clocksBetween(seekClock, mParentClock) : 0;
     const ClockTime ahead = std::max(mEvent.scheduleDelay(Change::Seek), mixerLead());
@@ -545,7 +545,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
 {
     if (mSourceState != SourceState::Playing)
         return ZIRK_OK;
-    calculateEnd(); // always, because only a calculation at the start is exact
+    calculateEnd(); // must come first, because only a calculation at the start is exact
     if (mEnd.isCut() && mEnd.requestedClock() < mStart)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "setDelaysIfReady",
@@ -616,5 +616,5 @@ SoundSourceInstrumentInstance::~SoundSourceInstrumentInstance()
     if (mHasSentSoundPlayed)
         notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
     if (mChannel)
-        mChannel->stop(); // without a fade, so that a sound that has just ended stops on its sample
+        mChannel->stop(); // this stops without a fade, so that a sound that has just ended stops on its sample
 }

@@ -46,7 +46,7 @@ double SoundEnd::naturalEnd() const
     return mFinalEnd + std::max(std::ceil((double(mRequestedClock) - 1 - mLoopEnd) / mLoopClocks), 0.0) * mLoopClocks;
 }
 
-constexpr double kNegligible = 1e-3; // of a sample
+constexpr double kNegligible = 1e-3; // fraction of a sample
 
 // The first clock after the end of a sound.
 static ClockTime clockAfter(double end)

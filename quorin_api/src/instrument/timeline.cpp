@@ -50,7 +50,8 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     mSections.removeAll();
     ZIRK_TRY(clearTransition(clock));
     mCurrentRecord = {{clock, mCursor, mStartRemainder}};
-    ZIRK_TRY(refreshControllers()); // first, because curves may change the pitch, on which scheduleDelay depends
+    // Must come first, because curves may change the pitch, on which scheduleDelay depends.
+    ZIRK_TRY(refreshControllers());
     // A nested event starts where its instrument starts.
     if (!mEvent.parentEvent())
         mCurrentRecord.clock += scheduleDelay();

@@ -74,7 +74,7 @@ public:
     bool isSustaining() const { return mRecords.isEmpty() && mCurrentRecord.kind == CursorRecord::Sustain; }
     float currentTempo() const;
     Ticks lookahead() const;                                      // how far the timeline is scheduled ahead
-    ClockTime scheduleDelay(Change change = Change::Start) const; // see PlayingEvent
+    ClockTime scheduleDelay(Change change = Change::Start) const; // how many clocks from now a change can be heard
     // Moves a clock to the next point of a musical grid. The section of the timeline that is heard then decides where
     // the grid lies. In a transition two sections are heard: `section` says which of them counts.
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
@@ -158,9 +158,9 @@ private:
     // Options of getNextTransition.
     struct JumpSearch
     {
-        bool inTransition = false;  // only regions that may fire while a transition plays
+        bool inTransition = false;  // finds only regions that may fire while a transition plays
         bool isUnderWay = false;    // in a transition: a part of the lead-in or lead-out has already been scheduled
-        bool includesStart = false; // also jumps at the very start of the window
+        bool includesStart = false; // also finds a jump at the very start of the window
         bool remembersRolls = true; // a region whose roll has failed isn't tried again until the cursor has left it
     };
     Jump getNextTransition(const TickWindow &window, const JumpSearch &search);
@@ -171,7 +171,7 @@ private:
     {
         Taken,
         NotTaken,
-        Failed // not to be tried again while the cursor is in the region
+        Failed // the region isn't tried again while the cursor is in it
     };
     Roll rollProbability(const TransitionRegion &region, const TickWindow &window, bool wasRolled, Ticks *position);
     bool hasJumpAt(Ticks position) const; // whether a region without a length lies there
@@ -229,7 +229,7 @@ private:
     {
         Ticks length = 0;
         const TransitionRegion *leadInJump = nullptr;  // where the source jumps at the end of the segment, or null
-        const TransitionRegion *leadOutJump = nullptr; // the same for the destination
+        const TransitionRegion *leadOutJump = nullptr; // where the destination jumps at the end of the segment, or null
     };
     ZIRK_RESULT beginTransition(Pass &pass, const Jump &jump, Ticks destination);
     ZIRK_RESULT scheduleTransition(Pass &pass);
@@ -285,7 +285,7 @@ private:
 
     CursorRecord mCurrentRecord; // the record that the cursor follows now
     TimelineAnchor mPendingSeek;
-    ClockTime mSeekHeardClock = 0;       // until this clock the position before the seek is heard
+    ClockTime mSeekHeardClock = 0;       // clock until which the old position is still heard
     DynamicArray<CursorRecord> mRecords; // those that the cursor has not reached yet
     // The section that is heard now, and those to come. Each is heard from its clock on, also during transitions.
     DynamicArray<TimelineAnchor> mSections;
