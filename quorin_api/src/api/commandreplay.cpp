@@ -36,9 +36,10 @@ ZIRK_RESULT stopCapture(Manager &manager)
         if (!commands.mHostCapture)
             return ZIRK_OK;
     }
-    if (!commands.isInPass()) // in a pass, all queued commands have already been executed
-        objectOf<Quorin::System>(manager.handle())
-            ->flushCommands(); // the result doesn't matter: it may come from commands of other threads
+    // Executes the queued commands, so that the capture contains them. Ignores the result, as it may come from commands
+    // of other threads. In a pass, all queued commands have already been executed.
+    if (!commands.isInPass())
+        objectOf<Quorin::System>(manager.handle())->flushCommands();
     const AsyncManager::PassLockScope lock(commands);
     ZIRK_TRY(lock.result());
     const Owned<CommandPrinter> printer = commands.removePrinter(std::exchange(commands.mHostCapture, nullptr));

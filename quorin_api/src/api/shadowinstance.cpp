@@ -149,7 +149,7 @@ ZIRK_RESULT ShadowEventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP 
 
 // --- For the host
 
-// A start or stop changes the state as soon as the host has called it, not only when a pass has executed it.
+// After a start or stop, the host gets the new state at once, not only when a pass has executed the command.
 ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state)
 {
     const bool isInPass = mDescription.manager().mAsyncManager->isInPass();

@@ -1,5 +1,5 @@
-// Markers: commands that no host gives. A capture (a text file that records the host's commands) uses them to note when
-// something happened, so that a replay can keep the same timing.
+// A capture is a text file that records the host's commands. Markers are additional lines in it. They record when
+// something else happened, so that a replay can keep the same timing.
 #pragma once
 #include "command/command.h"
 
