@@ -1,4 +1,5 @@
-// The host's view of an event instance. That of the event is in shadowevent.cpp.
+// The shadow of an event instance: the copy for the host's threads. The shadow of the event itself is in
+// shadowevent.cpp.
 #include "api/shadowevent.h"
 #include "zirk_result.h"
 
@@ -21,7 +22,7 @@ ZIRK_RESULT ShadowEventInstance::init()
     return hotswapModels();
 }
 
-// Adopts the event's current parameters. Parameters that the event already had keep their values and handles.
+// Makes a list of the parameters that the event has now. Parameters that it had before keep their values and handles.
 ZIRK_RESULT ShadowEventInstance::hotswapModels()
 {
     const int count = mDescription.event().mParameterLayouts.count();
@@ -55,7 +56,7 @@ void ShadowEventInstance::link(EventInstance &instance)
     instance.assignShadow(this);
 }
 
-// --- For the playing event
+// --- Called by the playing instance
 
 void ShadowEventInstance::unlink()
 {
@@ -74,7 +75,7 @@ ZIRK_RESULT ShadowEventInstance::executeCallback(uint32_t type, void *parameters
     if (!mCallback || !(mCallbackMask & type))
         return ZIRK_OK;
     const ZIRK_QUORIN_EVENT_CALLBACK callback = mCallback;
-    // No callback may follow this one, even if others are deferred or are caused by it.
+    // The host gets no more callbacks after this one, not even those that are deferred or that this one causes.
     if (type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED)
         mCallback = nullptr;
     const ZIRK_RESULT result = callback(type, objectOf<ZIRK_QUORIN_EVENTINSTANCE>(mHandle), parameters);
@@ -147,7 +148,7 @@ ZIRK_RESULT ShadowEventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP 
     return onEventCallback(ZIRK_QUORIN_EVENT_CALLBACK_PLUGINDESTROYED, &record);
 }
 
-// --- For the host
+// --- Called by the host
 
 // After a start or stop, the host gets the new state at once, not only when a pass has executed the command.
 ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state)

@@ -1,4 +1,5 @@
-// Creates and releases a runtime. Lookups, plugins and statistics.
+// The functions with which a host creates, updates and releases a runtime, finds objects by path or ID, and registers
+// plugins.
 #include "api/finditem.h"
 #include "api/guidtext.h"
 #include "api/initialstate.h"
@@ -12,8 +13,9 @@
 
 namespace
 {
-// --- Gives handles to events that other events have started.
+// --- For events that start other events
 
+// Creates the shadow of an event instance that another event has started, and tells the host.
 class HostSide final : public PlaybackObserver
 {
 public:
@@ -34,7 +36,7 @@ private:
     Manager &mManager;
 };
 
-// --- By name or ID
+// --- Find objects by path or ID
 
 ZIRK_RESULT findID(Manager &manager, const char *path, ZIRK_GUID *id)
 {
@@ -139,7 +141,7 @@ ZIRK_RESULT fadeOut(Manager &manager)
     return masterGroup->fadeOut();
 }
 
-// Unloads the banks while the runtime still works, as this calls callbacks of the host, which may call the runtime.
+// Unloads the banks first, while the runtime still works: this calls the host's callbacks, which may call the runtime.
 ZIRK_RESULT release(Manager &manager)
 {
     if (manager.isInitialized())
@@ -182,7 +184,7 @@ template <class Flush> ZIRK_RESULT flush(Manager &manager)
     ZIRK_REQUIRE(manager.mAsyncManager->mayWait(), ZIRK_ERR_WRONG_THREAD);
     APILockScope lock;
     ZIRK_TRY(lock.enterLock(manager));
-    // Recorded before the flush, so that a capture that ends during the flush contains this command.
+    // Captured before the flush: the capture may end while the flush waits.
     ZIRK_TRY(addToCaptures<Flush>(manager.handle()));
     lock.leaveLock();
     return manager.mAsyncManager->flush(std::is_same_v<Flush, FlushSampleLoading>);
@@ -204,7 +206,7 @@ ZIRK_RESULT getMemoryUsage(Manager &manager, ZIRK_QUORIN_MEMORY_USAGE &usage)
 
 void printLoadedSamples(CommandPrinter &printer, const Manager &manager)
 {
-    if (!manager.isLoadingSamples()) // recorded so that a replay also waits for the samples before it continues
+    if (!manager.isLoadingSamples()) // makes a replay wait for the samples, too, before it continues
         print<FlushSampleLoading>(printer, manager.handle());
 }
 
@@ -234,7 +236,7 @@ static ZIRK_RESULT createRuntime(Quorin::System **system, unsigned int headerver
 ZIRK_RESULT Quorin::System::create(System **system, unsigned int headerversion)
 {
     const ZIRK_RESULT result = createRuntime(system, headerversion);
-    if (result != ZIRK_OK && errorCallbackArmed()) // the callback was set through another runtime or engine
+    if (result != ZIRK_OK && errorCallbackArmed()) // set before through another runtime or engine
     {
         ArgumentText text;
         formatArguments(text, static_cast<const void *>(system), headerversion);

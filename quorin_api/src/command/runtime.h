@@ -1,4 +1,5 @@
-// What calls and commands need to know of an event runtime. Manager, in manager/, implements it.
+// The part of an event runtime that the calls of the host and the update pass need. Manager, in manager/, implements
+// it. The update pass executes the queued commands and then updates all that plays (command/asyncmanager.h).
 #pragma once
 #include "command/handle.h"
 #include "runtime/memory.h"
@@ -17,18 +18,19 @@ class Runtime
 public:
     static constexpr Kind kKind = Kind::System;
 
-    // --- The pass.
-    virtual ZIRK_RESULT cacheClocks() = 0;
-    virtual ZIRK_RESULT applyDeferredCalls() = 0;     // called when all queued commands were executed
+    // --- The steps of the update pass, in this order.
+    virtual ZIRK_RESULT cacheClocks() = 0;            // reads the mixer's clocks, which the whole pass then uses
+    virtual ZIRK_RESULT applyDeferredCalls() = 0;     // starts the events that the queued commands have started
     virtual ZIRK_RESULT update(TimeStamp *timer) = 0; // `timer` is paused while the engine's own update runs
+
     virtual ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData = nullptr) = 0;
 
-    // --- What a flush waits for. Any thread may ask.
+    // --- AsyncManager::flush waits until these return false. Any thread may call them.
     virtual bool isLoadingBanks() const = 0;
     virtual bool isLoadingSamples() const = 0;
 
     bool isInitialized() const { return mIsInitialized.load(std::memory_order_acquire); }
-    // The handle of the runtime itself names no table entry: only the bits with the runtime's index count.
+    // The handle of the runtime itself has no table entry. Only the bits with the runtime's index are used.
     uint32_t handle() const { return 0x1FFF1F | uint32_t(mIndex) << 5; }
 
     int mIndex = -1;
@@ -52,7 +54,7 @@ inline Runtime *runtimeOf(uint32_t handle)
     return handle ? gRuntimes[runtimeIndexOf(handle)].load(std::memory_order_acquire) : nullptr;
 }
 
-// Tells the host's error callback of a failed call.
+// Reports a failed call to the host's error callback.
 void reportFailure(ZIRK_RESULT result, Kind kind, uint32_t object, const char *method, const char *arguments);
 
 // Each call of a host runs inside such a scope, so that one thread can release the runtime while others call it:
@@ -64,7 +66,9 @@ public:
     {
         if (mGate.isClosed.load(std::memory_order_relaxed))
             return;
-        ++mGate.calls; // count first, then ask: close() sets isClosed first, then reads the count
+        // Counts this call before it reads isClosed. close() sets isClosed before it reads the count. So at least one
+        // of the two threads sees the other.
+        ++mGate.calls;
         mIsInside = !mGate.isClosed;
         if (!mIsInside)
             --mGate.calls;
@@ -77,8 +81,8 @@ public:
     RuntimeScope(const RuntimeScope &) = delete;
     bool isInside() const { return mIsInside; }
 
-    // For the call that releases the runtime, which is inside a scope itself. False if another thread is releasing it
-    // already.
+    // Called by the thread that releases the runtime, from inside a scope of its own. Waits until all other calls have
+    // ended. Returns false if another thread is already releasing the runtime.
     static bool close(int runtime);
     static void open(int runtime) { gGates[runtime].isClosed = false; }
 

@@ -93,8 +93,8 @@ ZIRK_RESULT Manager::updateBanks()
     }
     for (BankLoadEntry entry; mLiveUpdateLoader.popResult(&entry) == ZIRK_OK; mLiveUpdateLoader.decrementPendingCount())
         finishLiveUpdateBank(Owned<RuntimeBankModel>(entry.bank), entry.result);
-    // If a host's call waits for the unload, the offline mixer stands still meanwhile. A fade-out would never end, so
-    // the sounds are released at once.
+    // While a call of the host waits for the unload, an offline mixer is paused, and a fade-out would never end. So the
+    // sounds are released at once.
     if (mBanksWaitingForReaders > 0 && mEngine->mMixesInUpdate && mEngine->mWaitingCalls > 0)
         result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
     while (ShadowBank *shadow = findUnloadedBank())
@@ -116,7 +116,7 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
     }
     ZIRK_TRY(initEffects(bank));
     const ZIRK_RESULT result = registerBank(bank);
-    if (result != ZIRK_OK) // remove the part that was registered
+    if (result != ZIRK_OK) // removes the models that were registered before the failure
     {
         {
             const AsyncManager::HostLockScope lock(*mAsyncManager);
@@ -125,7 +125,7 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
         releaseBankModels(bank);
         return result;
     }
-    // Events may still wait for sample data that are in this bank.
+    // Events from other banks may have waited for the sample data in this bank.
     mModels.each<EventModel>(
         [](EventModel &event)
         {
@@ -138,7 +138,7 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
 
 ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
 {
-    const AsyncManager::HostLockScope lock(*mAsyncManager); // the host finds all models of the bank or none
+    const AsyncManager::HostLockScope lock(*mAsyncManager); // so that the host finds all models of the bank or none
     const bool hadMasterBus = mMasterBus;
     dropDeletedModels(bank);
     ZIRK_TRY(mModels.add(bank.mModels, bank));
@@ -148,12 +148,13 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
     bank.mIsRegistered = true;
     if (mMasterBus && !mPlayback->mMasterBus)
         ZIRK_TRY(mPlayback->acquireMasterBus(*mMasterBus));
-    ZIRK_CHECK(mPlayback->onBankLoaded() == ZIRK_OK); // a failure of playing instances doesn't fail this load
+    ZIRK_CHECK(mPlayback->onBankLoaded() == ZIRK_OK); // a failure in playing instances doesn't make the load fail
     if (!mMasterBus)
         return ZIRK_OK;
     if (hadMasterBus)
         return instantiateGlobalParameters(bank);
-    FirstFailure result; // the first failure in banks that were loaded before the mixer, and have waited for it
+    // Global parameters need the master bus. Banks that were loaded before it get theirs now.
+    FirstFailure result;
     eachBank(
         [&](const ShadowBank &each)
         {
@@ -167,7 +168,8 @@ ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank, const HotSwapLookup *update)
 {
     if (mMasterBus)
         ZIRK_TRY(fixUpSpeakerModes(bank, mModels, *mMasterBus));
-    // Banks that were loaded before the mixer have waited for it. Their failures don't fail this load.
+    // The speaker modes depend on the master bus. Banks that were loaded before it get theirs now; if that fails, the
+    // load of this bank doesn't fail.
     if (mMasterBus && bank.mHasGlobalMasterBus)
         eachBank(
             [&](const ShadowBank &each)
@@ -263,7 +265,7 @@ ZIRK_RESULT Manager::onDuplicateModel(ModelBase &model, ModelBase &twin, Runtime
     if (EventModel *event = modelAs<EventModel>(&model))
         return event->mAPIData->addOwnerBank(bank.mBankTag);
     if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal() && !mMasterBus)
-        mMasterBus = bus; // until now, only a live update kept the model
+        mMasterBus = bus; // until now, the bus only came from a live update
     if (BankWaveformResourceModel *waveform = modelAs<BankWaveformResourceModel>(&model))
         return waveform->addBankSource(static_cast<const BankWaveformResourceModel &>(twin));
     return ZIRK_OK;
@@ -309,8 +311,8 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
 {
     if (shadow.mIsUnloading)
         return ZIRK_OK;
-    // If the bank is still loading, the loader must finish first; the queued unload makes it stop early. If the pass or
-    // a callback may be using the bank, they must finish first, too.
+    // The unload must wait as long as the loader reads the bank, and as long as playing events or a callback may be
+    // using the bank. A queued unload is done in a later pass, and makes the loader stop early.
     if (shadow.mBank &&
         (shadow.mIsLoading || mPlayback->mPhase != PlaybackCore::HostCalls || mAsyncManager->isInHostCallback()))
     {
@@ -322,12 +324,12 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
     return unloadBankNow(shadow);
 }
 
-// Other threads may still be reading sounds that are already silent, and the game should not wait for these threads. So
-// a bank from a file is kept in mBanksInUse until they have finished. A bank in the host's memory, or one that is read
-// by the host's callbacks, can't be kept: the host may free the memory as soon as it is told that the bank is unloaded.
-// So the unload of such a bank is finished in a later pass.
+// Other threads may still be reading the bank's sounds, even after these have stopped, and the game must not wait for
+// these threads. So the data of a bank on disk moves to mBanksInUse until they are done. This isn't possible if the
+// data belongs to the host (memory, or user data of callbacks): the host may free it as soon as it is told that the
+// bank is unloaded. So the unload of such a bank ends in a later pass.
 //
-// Carries on after a failure, and returns the first one.
+// Continues after a failure, and returns the first one.
 ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
 {
     FirstFailure result;
@@ -345,7 +347,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
         mPlayback->onBankUnload(*shadow.mBank);
         result.note(mPlayback->mResourceLoader->cancelBank(*shadow.mBank));
         result.note(releaseBankModels(*shadow.mBank));
-        // Once more, as callbacks may have requested further samples of the bank.
+        // Again, as callbacks may have requested more samples of the bank meanwhile.
         result.note(mPlayback->mResourceLoader->cancelBank(*shadow.mBank));
         const bool isFile = shadow.mBank->mFile.location() == BankSource::File;
         if (!isFile || mBanksInUse.ensureCapacity(mBanksInUse.count() + 1) != ZIRK_OK)
@@ -387,7 +389,7 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
             const AsyncManager::HostLockScope lock(*mAsyncManager);
             unloadedBank = std::move(shadow.mBank);
         }
-        // At the end of the runtime, the host's own sounds may play from the bank until the engine is released.
+        // When the runtime is released, the host's own sounds may play from the bank until the engine is released, too.
         if ((mIsReleasing || isBeingRead(*unloadedBank)) && mBanksInUse.pushBack() == ZIRK_OK)
             mBanksInUse.last() = std::move(unloadedBank);
     }
@@ -405,7 +407,8 @@ bool Manager::isBeingRead(const RuntimeBankModel &bank) const
            mEngine->isOpeningFrom(bank.mFile.hostData()); // the host's own sounds
 }
 
-// True while a thread reads the memory or file that the host has provided for the bank. The host must not free it yet.
+// Returns whether a thread is still reading from the memory or through the callbacks that the host has provided for the
+// bank. Until then, the host must not be told that the bank is unloaded.
 bool Manager::isHostDataInUse(const ShadowBank &shadow) const
 {
     return mPlayback->mResourceLoader->isLoadingFrom(*shadow.mBank) ||
@@ -420,7 +423,7 @@ void Manager::releaseUnusedBanks()
             mBanksInUse.removeAt(i);
 }
 
-// Removes a bank's models. Models that other banks contain, too, stay and use the samples of those banks.
+// Removes the models of a bank. If other banks also contain a model, it stays, and uses their samples from now on.
 ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
 {
     FirstFailure result;
@@ -431,8 +434,8 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
     mModels.remove(bank.mModels);
     if (mMasterBus && !mPlayback->mMasterBus)
         result.note(mPlayback->acquireMasterBus(*mMasterBus));
-    // Needs no lock, as only the update thread reads the sources. It must not hold the lock, as it may wait for a read
-    // through the host's file callbacks, which may need the lock.
+    // Only the update pass uses these lists, so they need no lock. The API lock must not even be held here: the call
+    // may wait for a read through the host's file callbacks, and these may need the lock.
     for (BankWaveformResourceModel *waveform : bank.mModels.all<BankWaveformResourceModel>())
         result.note(waveform->removeBankSource(bank));
     const AsyncManager::HostLockScope lock(*mAsyncManager);
@@ -444,7 +447,8 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
         bank.mDependentEvents.removeAt(bank.mDependentEvents.count() - 1);
         result.note(event->mAPIData->removeDependentBank(bank.mBankTag));
     }
-    // A bank whose load has failed is unloaded a second time later, and must be empty then.
+    // If the load has failed, this function is called again when the host unloads the bank. Then the lists must be
+    // empty.
     for (DynamicArray<ModelBase *> &models : bank.mModels.mLists)
         models.clear();
     return result;
