@@ -13,18 +13,18 @@ uint32_t mergeMode(uint32_t old, uint32_t mode)
     for (const auto &group : groups)
     {
         uint32_t chosen = 0;
-        uint32_t all = 0;
+        uint32_t allBits = 0;
         for (const uint32_t bit : group)
         {
-            all |= bit;
+            allBits |= bit;
             if (!chosen)
                 chosen = mode & bit;
         }
         if (chosen)
-            old = (old & ~all) | chosen;
+            old = (old & ~allBits) | chosen;
     }
     // These two bits are always copied from `mode`, set or not. The second one has no name in the public headers, and
     // no effect: it is only stored for getMode.
-    constexpr uint32_t copied = ZIRK_3D_IGNOREGEOMETRY | 0x80000000;
-    return (old & ~copied) | (mode & copied);
+    constexpr uint32_t copiedBits = ZIRK_3D_IGNOREGEOMETRY | 0x80000000;
+    return (old & ~copiedBits) | (mode & copiedBits);
 }

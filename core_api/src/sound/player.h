@@ -14,7 +14,7 @@ class SoundGroupChannel : public ListNode<SoundGroupChannel>
 public:
     virtual bool plays(const SoundI &sound) const = 0;
     // Whether the channel counts towards the group's limit of audible channels. It doesn't while it waits for the start
-    // clock set by setDelay, nor if it was paused before anything of it was played.
+    // clock set by setDelay, nor while it is paused and nothing of it has been played yet.
     virtual bool countsForLimit() const = 0;
     // Sends the channel's level to the mixer again: mSoundGroupGain or the group's volume has changed.
     virtual ZIRK_RESULT applyVolume() = 0;
@@ -26,7 +26,7 @@ public:
     // the group neither counts nor mutes the channel.
     static constexpr uint32_t kNotStarted = UINT32_MAX;
     uint32_t mAudibilityKey = kNotStarted;
-    float mSoundGroupGain = 1; // 0 while the group mutes the channel; each update moves it on while it fades
+    float mSoundGroupGain = 1; // 0 while the group mutes the channel; updates fade it from 0 to 1 or back
 
 protected:
     ~SoundGroupChannel() = default;
@@ -50,6 +50,6 @@ public:
     virtual ZIRK_RESULT setMusicSpeed(SoundI &stream, float speed, double factor) = 0;
 
     std::atomic<bool> mFinished = true; // the stream does not play, so its ring buffer gets no refills
-    std::atomic<bool> mIsIdle = true;   // as mFinished, and no thread is working on the stream any more
+    std::atomic<bool> mIsIdle = true;   // true if mFinished is, and no thread is still working on the stream
     OwnedCrit mUpdateCrit;              // CRIT_STREAM_UPDATE of this stream and its subsounds
 };

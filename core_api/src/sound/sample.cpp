@@ -5,15 +5,15 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr int kAlignment = 16;
+constexpr int kAlignment = 16; // bytes
 
 ZIRK_RESULT Sample::allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format)
 {
     const bool compressed = mode & ZIRK_CREATECOMPRESSEDSAMPLE;
-    const uint64_t frame = uint64_t(std::max(bytesPerSample(format.format), 1u)) * uint32_t(format.channels);
-    const uint64_t bytes = compressed ? format.lengthbytes : format.lengthpcm * frame;
+    const uint64_t frameBytes = uint64_t(std::max(bytesPerSample(format.format), 1u)) * uint32_t(format.channels);
+    const uint64_t bytes = compressed ? format.lengthbytes : format.lengthpcm * frameBytes;
     ZIRK_REQUIRE(bytes <= INT32_MAX, ZIRK_ERR_NO_MEMORY);
-    const uint64_t padding = (kPaddingFrames * frame + kAlignment - 1) / kAlignment * kAlignment;
+    const uint64_t padding = (kPaddingFrames * frameBytes + kAlignment - 1) / kAlignment * kAlignment;
     mMemory.reset();
     mData = nullptr;
     if (!(mode & ZIRK_OPENMEMORY_POINT))
@@ -33,11 +33,11 @@ ZIRK_RESULT Sample::allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format)
 ZIRK_RESULT Sample::resize(uint32_t length)
 {
     const ZIRK_CODEC_WAVEFORMAT format = {.format = mFormat, .channels = mChannels, .lengthpcm = length};
-    const AlignedArray<uint8_t> old = std::move(mMemory);
-    const void *const frames = mData;
-    const uint32_t bytes = mDataBytes;
+    const AlignedArray<uint8_t> oldMemory = std::move(mMemory);
+    const void *const oldData = mData;
+    const uint32_t oldBytes = mDataBytes;
     ZIRK_TRY(allocate(mMode, format));
-    std::memcpy(data(), frames, std::min(bytes, mDataBytes));
+    std::memcpy(data(), oldData, std::min(oldBytes, mDataBytes));
     return ZIRK_OK;
 }
 
@@ -49,7 +49,7 @@ void Sample::setLengthAndFormat(uint32_t length, ZIRK_SOUND_FORMAT format, int c
     mChannelOrder = channelOrder;
     mDataBytes = length * bytesPerFrame();
     setLoop(0, length - 1);
-    std::memset(data() + mDataBytes, 0, kPaddingFrames * bytesPerFrame());
+    std::memset(data() + mDataBytes, 0, kPaddingFrames * bytesPerFrame()); // the padding after the new end
 }
 
 void Sample::shortenTo(uint32_t length)

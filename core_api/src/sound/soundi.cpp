@@ -450,30 +450,32 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     ZIRK_REQUIRE(openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
 
     const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
-    StreamCrit format{mSystem, streamLock()};
-    const uint32_t unit = compressed ? 1 : bytesPerFrame();
-    format.leave();
-    ZIRK_REQUIRE(unit, ZIRK_ERR_NOT_SUPPORTED);
-    const uint32_t wanted = length / unit;
+    StreamCrit formatLock{mSystem, streamLock()};
+    const uint32_t unitBytes = compressed ? 1 : bytesPerFrame(); // size of a dataUnit()
+    formatLock.leave();
+    ZIRK_REQUIRE(unitBytes, ZIRK_ERR_NOT_SUPPORTED);
+    const uint32_t wanted = length / unitBytes;
     // A long read releases the stream's lock after each step, so that the stream thread can refill the ring.
     const uint32_t step = isStream() && !mPCMReadCallback ? kReadStepFrames : wanted;
-    const SystemCrit samples{mSystem, CRIT_STREAM_UPDATE, !isStream()};
-    uint32_t done = 0;
-    uint32_t got = 0;
+    const SystemCrit codecLock{mSystem, CRIT_STREAM_UPDATE, !isStream()};
+    uint32_t total = 0;
+    uint32_t decoded = 0;
     ZIRK_RESULT result;
     do
     {
         StreamCrit lock{mSystem, streamLock()};
-        ZIRK_REQUIRE(compressed || unit == bytesPerFrame(), ZIRK_ERR_NOT_YET_READY); // the host has switched subsounds
+        ZIRK_REQUIRE(compressed || unitBytes == bytesPerFrame(),
+                     ZIRK_ERR_NOT_YET_READY);                         // the host has switched subsounds
         if (mSharesCodec && mCodec->mSubSoundIndex != mSubSoundIndex) // the codec has last read another subsound
             ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mDataPosition, dataUnit()));
         invalidateRing();
-        result = decode(static_cast<uint8_t *>(buffer) + uint64_t(done) * unit, std::min(step, wanted - done), &got);
+        result = decode(static_cast<uint8_t *>(buffer) + uint64_t(total) * unitBytes, std::min(step, wanted - total),
+                        &decoded);
         mDataPosition =
-            uint32_t(std::min<uint64_t>(uint64_t(mDataPosition) + got, compressed ? mLengthBytes : mLength));
-        done += got;
-    } while (result == ZIRK_OK && got == step && done < wanted && !isReleased());
-    give(read, done * unit);
+            uint32_t(std::min<uint64_t>(uint64_t(mDataPosition) + decoded, compressed ? mLengthBytes : mLength));
+        total += decoded;
+    } while (result == ZIRK_OK && decoded == step && total < wanted && !isReleased());
+    give(read, total * unitBytes);
     return result;
 }
 
@@ -486,7 +488,7 @@ ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
         compressed ? mCodec->mFile->read(buffer, 1, length, read) : mCodec->read(buffer, length, read);
     if (mPCMReadCallback && *read)
     {
-        const SystemCrit turn{mSystem, CRIT_STREAM_CALLBACK, mCallbackSound->isStream() && isRunning(mSystem)};
+        const SystemCrit callbackLock{mSystem, CRIT_STREAM_CALLBACK, mCallbackSound->isStream() && isRunning(mSystem)};
         const uint32_t decoded = std::exchange(*read, 0); // if the callback fails, there are no valid samples
         ZIRK_TRY(mPCMReadCallback(mCallbackSound->handle(), buffer, decoded * (compressed ? 1 : bytesPerFrame())));
         *read = decoded;
@@ -498,7 +500,7 @@ ZIRK_RESULT SoundI::callSeekCallback(uint32_t position, ZIRK_TIMEUNIT unit)
 {
     if (!mPCMSetPosCallback)
         return ZIRK_OK;
-    const SystemCrit turn{mSystem, CRIT_STREAM_CALLBACK, mCallbackSound->isStream() && isRunning(mSystem)};
+    const SystemCrit callbackLock{mSystem, CRIT_STREAM_CALLBACK, mCallbackSound->isStream() && isRunning(mSystem)};
     return mPCMSetPosCallback(mCallbackSound->handle(), mSubSoundIndex, position, unit);
 }
 
@@ -507,7 +509,7 @@ ZIRK_RESULT SoundI::seekData(uint32_t position)
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);
     ZIRK_REQUIRE(mCodec->mFile || isStream(), ZIRK_ERR_SEEK_FAILED);
     ZIRK_REQUIRE(openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
-    const SystemCrit samples{mSystem, CRIT_STREAM_UPDATE, !isStream()};
+    const SystemCrit codecLock{mSystem, CRIT_STREAM_UPDATE, !isStream()};
     StreamCrit lock{mSystem, streamLock()};
     invalidateRing();
     return seek(position);

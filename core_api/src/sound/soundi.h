@@ -123,7 +123,8 @@ public:
     // A second user-data pointer, for libraries that come with the engine: the first one belongs to the host.
     ZIRK_EXPORT ZIRK_RESULT setUserDataInternal(void *userData);
     ZIRK_EXPORT ZIRK_RESULT getUserDataInternal(void **userData);
-    // Decodes the codec's next samples, or reads the next bytes of compressed data. `length` and `read` count the same.
+    // Decodes the codec's next samples, or reads the next bytes of compressed data. `length` and `read` count these
+    // samples or bytes.
     ZIRK_RESULT decode(void *buffer, uint32_t length, uint32_t *read);
     // Moves the codec, and with it the position of readData(). `position` is in samples, or in bytes of compressed
     // data.
@@ -193,7 +194,7 @@ public:
     ZIRK_VECTOR *mRolloffPoints = nullptr; // in the host's memory: x is a distance, y a volume
     int mNumRolloffPoints = 0;
 
-    // All entries of a stream point to the same object, which is switched between the subsounds.
+    // In a stream, all entries point to the same object, which is switched between the subsounds.
     OwnedArray<SoundI *> mSubSound;
     int mNumSubSounds = 0;
     SoundI *mSubSoundParent = nullptr;

@@ -169,18 +169,19 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
     uint32_t filled = 0;
     // 0 if nothing was decoded since the last return to the loop's start. Such an empty loop ends the stream, as it
     // would run for ever. Begins with 1, because earlier calls may have decoded a part of the loop.
-    uint32_t samplesOfRound = 1;
-    uint32_t decodedOfRound = 0; // only by this call
+    uint32_t samplesInRepeat = 1;
+    uint32_t decodedInRepeat = 0; // the same, but only what this call has decoded
     while (filled < samples && !hasFlag(SOUND_ENDED))
     {
         // Checked again for each piece: when the host changes the speed of a song, its length is no longer exact.
         mIsLengthGuessed = mIsLengthGuessed || !mCodec->has(Codec::LENGTH_EXACT);
         const uint64_t loopEnd = loop.points.end();
-        const bool loops = loop.isOn && loop.count != 0 && canSeek() && !fitsIntoRing();
+        const bool willLoop = loop.isOn && loop.count != 0 && canSeek() && !fitsIntoRing();
         // If the length is only a guess, the stream plays to the end of its data. So does a loop whose end is the end
         // of the stream.
-        const bool loopsToEnd = loopEnd >= mLength, isGuess = mIsLengthGuessed && (!loops || loopsToEnd);
-        const uint32_t end = isGuess ? kUnknownLength : loops ? uint32_t(loopEnd) : mLength;
+        const bool loopEndsWithStream = loopEnd >= mLength,
+                   isEndUnknown = mIsLengthGuessed && (!willLoop || loopEndsWithStream);
+        const uint32_t end = isEndUnknown ? kUnknownLength : willLoop ? uint32_t(loopEnd) : mLength;
         const uint32_t chunk = std::min({samples - filled, ringLength - offset, end > mPosition ? end - mPosition : 0});
         uint32_t decoded = 0;
         const ZIRK_RESULT result = chunk ? decodeIntoRing(offset, chunk, playing, &decoded) : ZIRK_OK;
@@ -191,22 +192,22 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
         if (mPosition == kUnknownLength) // after a day of a radio station the position wraps to 0
             mPosition = 0;
         const bool cancelled = result != ZIRK_OK && mCodec->mFile && mCodec->mFile->isCancelled();
-        const bool isOver = result == ZIRK_ERR_FILE_EOF && !cancelled && !isMediumGone();
-        if (mPosition > mLength || (isGuess && loops && isOver))
+        const bool isAtEnd = result == ZIRK_ERR_FILE_EOF && !cancelled && !isMediumGone();
+        if (mPosition > mLength || (isEndUnknown && willLoop && isAtEnd))
         {
             mLength = mPosition;
-            if (loopsToEnd && mPosition > loop.points.start)
+            if (loopEndsWithStream && mPosition > loop.points.start)
             {
-                const LoopPoints guess = loop.points;
-                loop.points.length = mPosition - guess.start;
-                mLoopPoints.replace(guess, loop.points);
+                const LoopPoints guessedPoints = loop.points;
+                loop.points.length = mPosition - guessedPoints.start;
+                mLoopPoints.replace(guessedPoints, loop.points);
             }
         }
         filled += decoded;
-        samplesOfRound += decoded;
-        decodedOfRound += decoded;
+        samplesInRepeat += decoded;
+        decodedInRepeat += decoded;
 
-        if (mPosition < end && !isOver)
+        if (mPosition < end && !isAtEnd)
         {
             if (!decoded || cancelled)
                 break; // no data now, but more may arrive later
@@ -214,12 +215,12 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
         }
         // If the host generates the data, its callback also repeats the loop. So when the callback delivers no more
         // data, the stream has ended.
-        if (!loops || !samplesOfRound || (isOver && mMode & ZIRK_OPENUSER))
+        if (!willLoop || !samplesInRepeat || (isAtEnd && mMode & ZIRK_OPENUSER))
             markEnded(offset);
         else
         {
             const uint32_t loopLength = mPosition - loop.points.start;
-            if (loopLength && decodedOfRound >= loopLength && !(mMode & ZIRK_OPENUSER))
+            if (loopLength && decodedInRepeat >= loopLength && !(mMode & ZIRK_OPENUSER))
             {
                 const uint32_t copied = repeatLoop(offset, loopLength, samples - filled, loop);
                 offset = (offset + copied) % ringLength;
@@ -227,7 +228,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
             }
             ZIRK_TRY(returnToLoopStart(loop));
         }
-        samplesOfRound = decodedOfRound = 0;
+        samplesInRepeat = decodedInRepeat = 0;
     }
 
     const uint32_t silence = samples - filled;
@@ -247,16 +248,16 @@ ZIRK_RESULT Stream::decodeIntoRing(uint32_t offset, uint32_t samples, bool playi
         ZIRK_REQUIRE_OK(mCodec->reset());
         ZIRK_REQUIRE_OK(mCodec->setPosition(mCodec->numsubsounds ? mSubSoundIndex : 0, mPosition, ZIRK_TIMEUNIT_PCM));
     }
-    uint32_t before = 0, after = 0;
+    uint32_t firstByte = 0, endByte = 0;
     if (file)
-        file->tell(&before);
+        file->tell(&firstByte);
     const ZIRK_RESULT result =
         playing ? mRing->readWhilePlaying(offset, samples, got) : mRing->read(offset, samples, got);
     mNeedsResync = result != ZIRK_OK && file && (file->isCancelled() || isMediumGone());
-    if (file && *got && file->tell(&after) == ZIRK_OK && after > before)
+    if (file && *got && file->tell(&endByte) == ZIRK_OK && endByte > firstByte)
     {
         const uint32_t blocks = std::max(*got / std::max(mBlockLength, 1u), 1u);
-        mBlockBytes = std::max((after - before) / blocks, mBlockBytes - mBlockBytes / 64);
+        mBlockBytes = std::max((endByte - firstByte) / blocks, mBlockBytes - mBlockBytes / 64);
     }
     return result;
 }
@@ -344,8 +345,8 @@ ZIRK_RESULT Stream::flush(Loop &loop)
 uint32_t Stream::startPosition() const
 {
     const uint32_t position = mLength ? mInitialPosition % mLength : 0;
-    const Loop own = loop();
-    return own.wrapsAt(position) ? uint32_t(own.points.wrap(position)) : position;
+    const Loop current = loop();
+    return current.wrapsAt(position) ? uint32_t(current.points.wrap(position)) : position;
 }
 
 // Removes all marks that the stream was played or has reached its end.

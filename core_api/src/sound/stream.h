@@ -31,8 +31,8 @@ public:
     ZIRK_RESULT flush(Loop &loop);
     ZIRK_RESULT flush()
     {
-        Loop own = loop();
-        return flush(own);
+        Loop current = loop();
+        return flush(current);
     }
     // Whether the ring can hold the whole stream, which then plays from there like a sample. False while the length is
     // only a guess, and always for songs and for data that the host generates.
