@@ -46,11 +46,11 @@ enum ControlFlag : uint32_t
     kControlDistanceFilter = 0x40000, // the host sets the strength of the distance filter; the distance has no effect
     kControlAudibilityChanged = 0x400000, // audibility must be computed again
 
-    kGroupPaused = 0x10,       // the group or one above it is paused
-    kGroupAlwaysUpdate = 0x40, // a return bus: each update passes the group's audibility to its return units
-    kGroupUpdate = 0x80,       // the next update doesn't take the group off the system's update list
-    kGroupSuspended = 0x100,   // the group, or one above it, is frozen or outside its delay window
-    kGroupFrozen = 0x200,      // set by ChannelGroupI::setFrozen
+    kGroupPaused = 0x10,        // the group or one above it is paused
+    kGroupAlwaysUpdate = 0x40,  // a return bus: each update passes the group's audibility to its return units
+    kGroupUpdate = 0x80,        // the next update doesn't take the group off the system's update list
+    kGroupSuspended = 0x100,    // the clock of the group or of one above is stopped, or it is outside its delay window
+    kGroupClockStopped = 0x200, // set by ChannelGroupI::setClockStopped
 
     kChannelStarting = 0x10000,            // from playSound or playDSP to the first unpause
     kChannelMadeReal = 0x80000,            // the virtual voice has become real in this update, and fades in

@@ -80,7 +80,7 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     OwnedArray<DSPI *> list = makeArray<DSPI *>(mNumDSPs + 1);
     ZIRK_REQUIRE(list, ZIRK_ERR_NO_MEMORY);
 
-    SystemCrit premix(mSystem, CRIT_DSP_PREMIX);
+    SystemCrit premixLock(mSystem, CRIT_DSP_PREMIX);
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // so that the mixer makes all changes in the same block
     ZIRK_TRY(resolveIndex(&index, mNumDSPs));
     if (dsp->mOwner) // a unit is in one chain at most
@@ -166,7 +166,7 @@ ZIRK_RESULT ChannelControlI::setDSPIndex(DSPI *dsp, int index)
     // to the other side is removed and added again, because addDSP resets its state.
     if (isPanned && (current < fader ? index >= fader : index <= fader))
     {
-        SystemCrit premix(mSystem, CRIT_DSP_PREMIX);
+        SystemCrit premixLock(mSystem, CRIT_DSP_PREMIX);
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
         ZIRK_TRY(removeDSP(dsp));
         return addDSP(index, dsp);

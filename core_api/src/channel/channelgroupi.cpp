@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-constexpr char kReturnBusPrefix[] = "ReturnBus";
+constexpr char kReturnBusPrefix[] = "ReturnBus"; // the event runtime gives such names to groups with return units
 
 ChannelGroupI::ChannelGroupI()
 {
@@ -71,16 +71,16 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
         return ZIRK_OK;
     }
     {
-        SystemCrit premix(mSystem, CRIT_DSP_PREMIX);
+        SystemCrit premixLock(mSystem, CRIT_DSP_PREMIX);
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed while the child is disconnected
-        if (ChannelGroupI *old = child->mChannelGroupParent)
+        if (ChannelGroupI *oldParent = child->mChannelGroupParent)
         {
-            old->mGroups.unlink(child);
-            ZIRK_TRY(old->mDSPTail->disconnectFrom(child->mDSPHead, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD));
+            oldParent->mGroups.unlink(child);
+            ZIRK_TRY(oldParent->mDSPTail->disconnectFrom(child->mDSPHead, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD));
         }
         ZIRK_TRY(mGroups.pushBack(child));
         {
-            SystemCrit clocks(mSystem, CRIT_CLOCKS);
+            SystemCrit clocksLock(mSystem, CRIT_CLOCKS);
             child->mChannelGroupParent = this;
         }
         DSPConnectionI *added = nullptr;
@@ -124,7 +124,7 @@ ZIRK_RESULT ChannelGroupI::release()
 
 ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
 {
-    const InUse keep(this);
+    const InUse inUse(this);
     gSystemObjects<ChannelGroupI>.remove(this, mSystem); // so that callbacks can't add anything to the group any more
     const ZIRK_RESULT result = dissolve(recursive);
     if (result == ZIRK_OK)
@@ -172,10 +172,10 @@ ZIRK_RESULT ChannelGroupI::getChannel(int index, ZIRK_CHANNEL *&channel)
 {
     channel = nullptr;
     ZIRK_REQUIRE(index >= 0 && index < mNumChannels, ZIRK_ERR_BAD_ARGUMENT);
-    auto place = mChannels.begin();
+    auto next = mChannels.begin();
     for (; index > 0; --index)
-        ++place;
-    channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(place->mHandle));
+        ++next;
+    channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(next->mHandle));
     return ZIRK_OK;
 }
 
@@ -266,7 +266,7 @@ ZIRK_RESULT ChannelGroupI::setPaused(bool paused)
 {
     if (paused == bool(mFlags & kControlPaused))
         return ZIRK_OK;
-    const InUse keep(this);
+    const InUse inUse(this);
     setFlag(kControlPaused, paused);
     markPaused(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
     if (!paused) // first, as the importance of the channels depends on the group's new level
@@ -284,13 +284,13 @@ ZIRK_RESULT ChannelGroupI::setPaused(bool paused)
     return mDSPHead ? mDSPHead->setActive(!paused) : ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelGroupI::setFrozen(bool frozen)
+ZIRK_RESULT ChannelGroupI::setClockStopped(bool stopped)
 {
-    if (frozen == bool(mFlags & kGroupFrozen))
+    if (stopped == bool(mFlags & kGroupClockStopped))
         return ZIRK_OK;
-    setFlag(kGroupFrozen, frozen);
-    ZIRK_TRY(queueForUpdate()); // the next update marks the channels, which need no voices while they are frozen
-    return mDSPHead ? mDSPHead->hold(frozen) : ZIRK_OK;
+    setFlag(kGroupClockStopped, stopped);
+    ZIRK_TRY(queueForUpdate()); // the next update marks the channels, which need no voices meanwhile
+    return mDSPHead ? mDSPHead->hold(stopped) : ZIRK_OK;
 }
 
 void ChannelGroupI::enableSubsampleStart()
@@ -317,11 +317,11 @@ void ChannelGroupI::markPaused(bool parentPaused)
         child->markPaused(paused);
 }
 
-// Marks this group and all groups below as suspended if one of them is frozen or outside its delay window. Then the
-// channels inside need no voices.
+// Marks this group and all groups below as suspended if its clock is stopped or if it is outside its delay window. Then
+// the channels inside need no voices.
 void ChannelGroupI::markSuspended(bool parentSuspended)
 {
-    const bool suspended = parentSuspended || mFlags & kGroupFrozen || isOutsideDelayWindow();
+    const bool suspended = parentSuspended || mFlags & kGroupClockStopped || isOutsideDelayWindow();
     if (suspended == bool(mFlags & kGroupSuspended))
         return;
     setFlag(kGroupSuspended, suspended);
@@ -564,7 +564,7 @@ ZIRK_RESULT ChannelGroupI::getMode(unsigned int &mode)
 
 ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
 {
-    const uint32_t old = mMode;
+    const uint32_t oldMode = mMode;
     mMode = (mergeMode(mMode, mode) & ~kModeInaudible) | (mode & kModeInaudible);
     if (mode & ZIRK_2D)
     {
@@ -582,7 +582,7 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
         ZIRK_TRY(updateOcclusionGains());
         ZIRK_TRY(applyFormat());
     }
-    const uint32_t changed = old ^ mMode;
+    const uint32_t changed = oldMode ^ mMode;
     if (changed & mMode & ZIRK_3D_IGNOREGEOMETRY)
         ZIRK_TRY(set3DOcclusionInternal(true, 0, 0));
     if (changed & (ZIRK_3D | kRolloffModes | ZIRK_3D_IGNOREGEOMETRY | ZIRK_3D_HEADRELATIVE))
@@ -661,7 +661,7 @@ bool ChannelGroupI::hasChannelThatIsNew(bool isNew) const
 
 ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
 {
-    const InUse keep(this);
+    const InUse inUse(this);
     leaveUpdateQueue();
     ZIRK_TRY(updateOverallGain(false)); // also keeps the group on the update list during fades
     markSuspended(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupSuspended);

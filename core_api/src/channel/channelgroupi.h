@@ -40,7 +40,7 @@ public:
 
     // Stops the clock of the group and of everything below, or lets all continue, with a short fade. Unlike a pause,
     // this doesn't change the state of each channel, and so is fast even for many channels.
-    ZIRK_RESULT setFrozen(bool frozen);
+    ZIRK_RESULT setClockStopped(bool stopped);
     // Makes the group start exactly at the start clock set by setDelay, even if that lies between two samples.
     void enableSubsampleStart();
     // Stops all channels of the group and of the groups below, with a short fade-out.
@@ -86,8 +86,8 @@ public:
     bool mPortPassThrough = false; // the group feeds the main mix as well as its port
 
     // Each of these is the product of a level of this group and of all groups above.
-    float mEffectiveVolume = 1;
-    float mAudibility = 1;
+    float mEffectiveVolume = 1; // only volumes
+    float mAudibility = 1;      // all gains with which the group is heard, also those of fades, units and 3D
     // For reverb sends: like mAudibility, but with the current volume of fades instead of the loudest one ahead, and
     // not 0 during a pause.
     float mSendLevel = 1;

@@ -16,7 +16,7 @@
 
 #include <algorithm>
 
-// The bits of a handle, from the lowest:
+// The parts of a handle, from the lowest bit on. First the number of bits:
 //
 //     1   always 1: tells the handle of a channel from that of a group
 //     16  generation: changes with each start and each end of a play
@@ -47,28 +47,28 @@ ZIRK_RESULT ChannelI::validate(const void *handle, ChannelI **channel, SystemLoc
 {
     ZIRK_REQUIRE(channel, ZIRK_ERR_BAD_ARGUMENT);
     *channel = nullptr;
-    const uint64_t given = uintptr_t(handle);
-    ZIRK_REQUIRE(generationOf(given), ZIRK_ERR_BAD_HANDLE);
+    const uint64_t handleBits = uintptr_t(handle);
+    ZIRK_REQUIRE(generationOf(handleBits), ZIRK_ERR_BAD_HANDLE);
     SystemCore *system = nullptr;
-    ZIRK_REQUIRE(SystemCore::getInstance(uint32_t(given) >> 29, &system) == ZIRK_OK, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(SystemCore::getInstance(uint32_t(handleBits) >> 29, &system) == ZIRK_OK, ZIRK_ERR_BAD_HANDLE);
     if (scope)
         ZIRK_TRY(scope->lockSystem(system));
     ZIRK_REQUIRE(system->mChannel, ZIRK_ERR_NOT_INITIALISED);
-    const uint32_t index = given >> 17 & kMaxIndex;
+    const uint32_t index = handleBits >> 17 & kMaxIndex;
     ZIRK_REQUIRE(index < uint32_t(system->mNumChannels), ZIRK_ERR_BAD_HANDLE);
 
     ChannelI &slot = system->mChannel[index];
-    if (given != slot.mHandle && (generationOf(given) != kAnyGeneration || given >> 32))
+    if (handleBits != slot.mHandle && (generationOf(handleBits) != kAnyGeneration || handleBits >> 32))
     {
-        if (ChannelI *const ended = system->mDeferredEndCallbacks->find(given))
+        if (ChannelI *const ended = system->mDeferredEndCallbacks->find(handleBits))
         {
             *channel = ended;
             return ZIRK_OK;
         }
-        ZIRK_REQUIRE(given >> 32 <= slot.mHandle >> 32, ZIRK_ERR_BAD_HANDLE); // no such handle exists yet
+        ZIRK_REQUIRE(handleBits >> 32 <= slot.mHandle >> 32, ZIRK_ERR_BAD_HANDLE); // no such handle exists yet
         // If the handle is the last but one of the slot, its play has ended and the slot is free. If it is older,
         // another play has used the slot since then. Handles of an earlier system are just invalid.
-        const uint64_t number = handleNumberOf(given);
+        const uint64_t number = handleNumberOf(handleBits);
         return handleNumberOf(slot.mHandle) - number >= 2 && number > slot.mFirstHandleNumber ? ZIRK_ERR_CHANNEL_REUSED
                                                                                               : ZIRK_ERR_BAD_HANDLE;
     }
@@ -322,8 +322,8 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     cancelOcclusion();
     mDSPHead->setActive(false);
     // Disconnect the chain first: otherwise clearChain would fade out the output of the units that it removes.
-    const bool fades = options & STOP_FADES;
-    fades ? mDSPHead->disconnectAll(false, true) : mDSPHead->cutOff(false, true);
+    const bool fadesOut = options & STOP_FADES;
+    fadesOut ? mDSPHead->disconnectAll(false, true) : mDSPHead->cutOff(false, true);
     clearChain();
     mRealChannel->stop();
     mFlags &= ~kChannelStarting;
@@ -359,9 +359,9 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
 
 void ChannelI::invokeEndCallback()
 {
-    ChannelI *const outer = std::exchange(mSystem->mEndingChannel, this);
+    ChannelI *const previous = std::exchange(mSystem->mEndingChannel, this);
     invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_END, nullptr, nullptr);
-    mSystem->mEndingChannel = outer;
+    mSystem->mEndingChannel = previous;
 }
 
 ZIRK_RESULT ChannelI::isPlaying(bool &playing)
@@ -391,9 +391,9 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
     markChanged(kControlAudibilityChanged);
     const bool groupPaused = mChannelGroupParent->mFlags & kGroupPaused;
     paused = paused || groupPaused;
-    const bool starts = !paused && mFlags & kChannelStarting;
-    const bool resumes = !paused && mRealChannel->has(kVoicePaused);
-    if (starts)
+    const bool isStarting = !paused && mFlags & kChannelStarting;
+    const bool isResuming = !paused && mRealChannel->has(kVoicePaused);
+    if (isStarting)
     {
         // This is the first unpause. Compute the 3D levels now, so that they are right from the first sample on.
         if (!(mRealChannel->mMode & ZIRK_2D))
@@ -411,7 +411,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
         mFlags &= ~kChannelStarting;
     }
     const bool wasVirtual = mOwnVoice.has(kVoiceVirtual);
-    if (resumes)
+    if (isResuming)
     {
         ZIRK_TRY(updateImportance());
         if (const SoundI *sound = mRealChannel->mSound;
@@ -429,7 +429,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
     else if (paused && !(mFlags & kChannelStarting))
         ZIRK_TRY(updateSortKey()); // now, so that a sound that starts next can take this channel's voice
     ZIRK_TRY(applyPause(paused, groupPaused));
-    return !starts && wasVirtual && !mOwnVoice.has(kVoiceVirtual) ? reportVirtual(false) : ZIRK_OK;
+    return !isStarting && wasVirtual && !mOwnVoice.has(kVoiceVirtual) ? reportVirtual(false) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelI::updateImportance()
@@ -441,7 +441,7 @@ ZIRK_RESULT ChannelI::updateImportance()
 
 ZIRK_RESULT ChannelI::applyPause(bool paused, bool groupPaused)
 {
-    SystemCrit voice(mSystem, CRIT_STREAM_CHANNEL, mRealChannel->isStream());
+    SystemCrit voiceLock(mSystem, CRIT_STREAM_CHANNEL, mRealChannel->isStream());
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // so that all units start or stop in the same block
     if (!groupPaused && paused)
     {
@@ -461,10 +461,10 @@ ZIRK_RESULT ChannelI::applyPause(bool paused, bool groupPaused)
 
 void ChannelI::joinGroup(ChannelGroupI *group)
 {
-    if (ChannelGroupI *old = mChannelGroupParent)
+    if (ChannelGroupI *oldGroup = mChannelGroupParent)
     {
-        old->mChannels.unlink(this);
-        --old->mNumChannels;
+        oldGroup->mChannels.unlink(this);
+        --oldGroup->mNumChannels;
     }
     {
         SystemCrit lock(mSystem, CRIT_CLOCKS);
@@ -487,15 +487,15 @@ ZIRK_RESULT ChannelI::getChannelGroup(ChannelGroupI *&group)
 ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    ChannelGroupI *const old = mChannelGroupParent;
+    ChannelGroupI *const oldGroup = mChannelGroupParent;
     if (!group)
         group = mSystem->mMasterChannelGroup;
-    if (group == old)
+    if (group == oldGroup)
         return ZIRK_OK;
     joinGroup(group);
     {
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed while the channel is disconnected
-        ZIRK_TRY(old->mDSPTail->disconnectFrom(mDSPHead, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD));
+        ZIRK_TRY(oldGroup->mDSPTail->disconnectFrom(mDSPHead, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD));
         ZIRK_TRY(connectTo(*group));
         ZIRK_TRY(mOwnVoice.occludeOutput(0));
     }
@@ -618,11 +618,11 @@ ZIRK_RESULT ChannelI::setMode(unsigned int mode)
         if (hasPlayEnded(play))
             return ZIRK_OK;
     }
-    const uint32_t old = mRealChannel->mMode;
+    const uint32_t oldMode = mRealChannel->mMode;
     ZIRK_TRY(mRealChannel->setMode(mode));
     // If the new mode has ended a bidirectional loop on its way back, the direction has changed.
     mReportedPlayhead.backwards = mOwnVoice.isBackwards();
-    const uint32_t changed = old ^ mRealChannel->mMode;
+    const uint32_t changed = oldMode ^ mRealChannel->mMode;
     if (changed & ZIRK_3D_IGNOREGEOMETRY && mode & ZIRK_3D_IGNOREGEOMETRY && mRealChannel->mMode & ZIRK_3D)
         ZIRK_TRY(set3DOcclusionInternal(true, 0, 0));
     if (changed & (ZIRK_3D | kRolloffModes | ZIRK_3D_IGNOREGEOMETRY | ZIRK_3D_HEADRELATIVE))

@@ -220,7 +220,8 @@ private:
     float audibility(float soundGroupGain) const;
     // Also true if the sound group mutes the channel or has volume 0.
     bool isFaderSilent() const override;
-    // True if the channel or its group is paused, muted, frozen, or outside its delay window.
+    // True if the channel is paused, muted or outside its delay window, or if its group is paused or suspended
+    // (kGroupSuspended).
     bool isPausedOrMuted() const;
     bool isFullyOccluded() const;
     bool isHeardIndirectly() const;

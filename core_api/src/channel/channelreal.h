@@ -41,7 +41,7 @@ public:
 
     // Makes the voice virtual, or real again. This may take several calls: see the derived classes. A virtual voice
     // keeps counting its position, but is neither decoded nor mixed, and so costs almost nothing.
-    virtual ZIRK_RESULT setVirtual(bool wanted) = 0;
+    virtual ZIRK_RESULT setVirtual(bool makeVirtual) = 0;
     virtual bool isVirtual() const { return has(kVoiceVirtual); }
     virtual ZIRK_RESULT setPaused(bool paused);
     virtual ZIRK_RESULT isPlaying(bool *playing) = 0;

@@ -14,7 +14,7 @@
 #include <algorithm>
 #include <limits>
 
-constexpr float kLowestCutoff = 10;     // Hz, as far as the filters go
+constexpr float kLowestCutoff = 10;     // Hz: the high-pass filter is open
 constexpr float kHighestCutoff = 22050; // Hz: the low-pass filter is open
 
 int codecPoolType(const SoundI &sound)
@@ -66,7 +66,7 @@ static bool mayBeMixed(const DSPSource &unit)
 {
     if (unit.isAvailable())
         return false;
-    const SystemCrit queue(unit.mSystem, CRIT_DSP_QUEUE);
+    const SystemCrit queueLock(unit.mSystem, CRIT_DSP_QUEUE);
     return unit.mNumOutputs || unit.mJob.is(DSP_REPLACE_QUEUED) || !unit.hasEnded();
 }
 
@@ -248,11 +248,11 @@ ZIRK_RESULT ChannelSoftware::setPaused(bool paused)
 
 // --- Real and virtual.
 
-ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
+ZIRK_RESULT ChannelSoftware::setVirtual(bool makeVirtual)
 {
-    if (wanted == has(kVoiceVirtual))
+    if (makeVirtual == has(kVoiceVirtual))
     {
-        if (wanted)
+        if (makeVirtual)
             return updateResting();
         if (!has(kVoiceGoingVirtual))
             return ZIRK_OK;
@@ -260,7 +260,7 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
         return mChannel->applyVolume();
     }
 
-    if (wanted)
+    if (makeVirtual)
     {
         const uint32_t now = mSystem->mMixerClock;
         if (!has(kVoiceGoingVirtual))
@@ -308,10 +308,10 @@ ZIRK_RESULT ChannelSoftware::updateResting()
 // two blocks. If `next` can't play the sound, it returns to its pool, and the call fails.
 ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
 {
-    DSPSource *old = mSource;
-    const uint32_t turns = old->mTurns; // read before the position: see DSPSource::mTurns
+    DSPSource *oldSource = mSource;
+    const uint32_t turns = oldSource->mTurns; // read before the position: see DSPSource::mTurns
     uint64_t position = 0;
-    ZIRK_TRY(old->getPosition(&position));
+    ZIRK_TRY(oldSource->getPosition(&position));
     const ZIRK_RESULT result = mSound ? next->setSound(mSound) : next->clearSound(resamplerChannels());
     if (result != ZIRK_OK)
     {
@@ -320,21 +320,21 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
         ZIRK_TRY(result);
     }
     next->mTurns = turns;
-    next->mMode = old->mMode.load();
-    next->mLength = old->mLength;
-    next->mLoopPoints = old->mLoopPoints;
-    next->mLoopCount = old->getLoopCount(); // the mixer copies it again when it exchanges the units
-    next->setFrequency(old->getFrequency());
+    next->mMode = oldSource->mMode.load();
+    next->mLength = oldSource->mLength;
+    next->mLoopPoints = oldSource->mLoopPoints;
+    next->mLoopCount = oldSource->getLoopCount(); // the mixer copies it again when it exchanges the units
+    next->setFrequency(oldSource->getFrequency());
     next->mOwner = mChannel;
 
-    const bool active = old->mJob.is(DSP_ACTIVE_USER);
+    const bool active = oldSource->mJob.is(DSP_ACTIVE_USER);
     next->mPendingPosition = position;
     next->mJob.set(DSP_REPLACE_QUEUED);
     next->mJob.set(DSP_ACTIVE_USER, active);
-    old->mJob.set(DSP_DISCONNECT_QUEUED);
-    old->mJob.set(DSP_ACTIVE_USER, false);
-    ZIRK_TRY(mSystem->post(ReplaceSourceCmd{old, next, active}));
-    old->releasePoolSlot();
+    oldSource->mJob.set(DSP_DISCONNECT_QUEUED);
+    oldSource->mJob.set(DSP_ACTIVE_USER, false);
+    ZIRK_TRY(mSystem->post(ReplaceSourceCmd{oldSource, next, active}));
+    oldSource->releasePoolSlot();
     mSource = next;
     return ZIRK_OK;
 }
@@ -385,26 +385,28 @@ ZIRK_RESULT ChannelSoftware::updateFilters(float directGain)
 {
     const ChannelI &channel = *mChannel;
     const float center = channel.mDistanceFilterCenterFreq;
-    float far = 0; // 0 up to the minimum distance, 1 from the maximum distance on
+    float distanceRatio = 0; // 0 up to the minimum distance, 1 from the maximum distance on
     if (mHighPass)
     {
         if (channel.mRealChannel->mMode & ZIRK_2D)
-            far = 0;
+            distanceRatio = 0;
         else if (channel.mFlags & kControlDistanceFilter)
-            far = channel.mDistanceFilterLevel;
+            distanceRatio = channel.mDistanceFilterLevel;
         else if (channel.mDistance > channel.mMaxDistance)
-            far = 1;
+            distanceRatio = 1;
         else if (channel.mDistance > channel.mMinDistance)
-            far = (channel.mDistance - channel.mMinDistance) / (channel.mMaxDistance - channel.mMinDistance);
-        ZIRK_TRY(mHighPass->setBypass(far <= 0));
-        if (far > 0)
+            distanceRatio = (channel.mDistance - channel.mMinDistance) / (channel.mMaxDistance - channel.mMinDistance);
+        ZIRK_TRY(mHighPass->setBypass(distanceRatio <= 0));
+        if (distanceRatio > 0)
             ZIRK_TRY(mHighPass->setParameterFloat(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ,
-                                                  std::lerp(kLowestCutoff, center, far * far)));
+                                                  std::lerp(kLowestCutoff, center, distanceRatio * distanceRatio)));
     }
-    const float pass = channel.mLowPassGain * directGain;
-    const float byDistance = far > 0 ? std::lerp(center, kHighestCutoff, (1 - far) * (1 - far)) : kHighestCutoff;
+    const float passGain = channel.mLowPassGain * directGain;
+    const float cutoffByDistance = distanceRatio > 0
+                                       ? std::lerp(center, kHighestCutoff, (1 - distanceRatio) * (1 - distanceRatio))
+                                       : kHighestCutoff;
     return mLowPass->setParameterFloat(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ,
-                                       std::min(byDistance, pass * pass * kHighestCutoff));
+                                       std::min(cutoffByDistance, passGain * passGain * kHighestCutoff));
 }
 
 ZIRK_RESULT ChannelSoftware::setFrequency(float frequency)
@@ -478,8 +480,8 @@ ZIRK_RESULT ChannelSoftware::setPosition(uint64_t position)
 {
     if (mSound)
     {
-        const bool loops = sourceMode() & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && getLoopCount() != 0;
-        const uint64_t end = loops ? LoopPoints(mLoopPoints).end() : mSound->mLength;
+        const bool willLoop = sourceMode() & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && getLoopCount() != 0;
+        const uint64_t end = willLoop ? LoopPoints(mLoopPoints).end() : mSound->mLength;
         ZIRK_REQUIRE(!position || frameOf(position) < end, ZIRK_ERR_BAD_POSITION);
     }
     ZIRK_TRY(ChannelReal::setPosition(position));
@@ -517,17 +519,17 @@ bool ChannelSoftware::isBackwards() const
 ZIRK_RESULT ChannelSoftware::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCMFRACTION, ZIRK_ERR_NOT_SUPPORTED);
-    uint64_t now = 0;
-    ZIRK_TRY(getPosition(&now));
-    return setPosition(positionOf(frameOf(now)) | position);
+    uint64_t current = 0;
+    ZIRK_TRY(getPosition(&current));
+    return setPosition(positionOf(frameOf(current)) | position);
 }
 
 ZIRK_RESULT ChannelSoftware::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCMFRACTION, ZIRK_ERR_NOT_SUPPORTED);
-    uint64_t now = 0;
-    ZIRK_TRY(getPosition(&now));
-    *position = uint32_t(now);
+    uint64_t current = 0;
+    ZIRK_TRY(getPosition(&current));
+    *position = uint32_t(current);
     return ZIRK_OK;
 }
 

@@ -27,7 +27,7 @@ public:
 
     // Before the voice becomes virtual, it fades out for kFadeOutBlocks mixer blocks. So call this again in each
     // update.
-    ZIRK_RESULT setVirtual(bool wanted) override;
+    ZIRK_RESULT setVirtual(bool makeVirtual) override;
     ZIRK_RESULT setPaused(bool paused) override;
     ZIRK_RESULT isPlaying(bool *playing) override;
 

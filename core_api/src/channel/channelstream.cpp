@@ -1,5 +1,6 @@
 // Start, stop, pause, loop and seek of a stream's voice. channelstream_ring.cpp keeps the ring buffer (the ring)
-// filled. The header explains what the ring voice and places in the ring are.
+// filled. The ring voice is the channel's own voice, which plays the ring in an endless loop. A place in the ring is a
+// frame number that counts on when playback returns to the ring's start.
 //
 // Three independent values make up the state of a stream:
 //
@@ -59,7 +60,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
     const bool fits = stream.fitsIntoRing();
     if (fits && !ring.mRefills) // the ring is still empty: the stream was opened with ZIRK_OPENONLY
     {
-        StreamCrit update(mSystem, mUpdateCrit.get());
+        StreamCrit updateLock(mSystem, mUpdateCrit.get());
         ZIRK_TRY(stream.setPosition(0, ZIRK_TIMEUNIT_PCM));
         ZIRK_TRY(stream.flush());
     }
@@ -90,7 +91,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
     mRingState = isVirtual() ? RingState::Off : RingState::Valid;
     mMinFrequency = std::max(mRingVoice->mMinFrequency, 100.0f); // streams can't play backwards
     mMaxFrequency = mRingVoice->mMaxFrequency;
-    SystemCrit list(mSystem, CRIT_STREAM_LIST);
+    SystemCrit listLock(mSystem, CRIT_STREAM_LIST);
     return mSystem->mStreamVoiceList.pushBack(this);
 }
 
@@ -109,12 +110,12 @@ ZIRK_RESULT ChannelStream::stop()
     Stream &stream = *this->stream();
     // The stream thread may be reading the stream's file, which may take long. A blocking stream waits here until this
     // thread is done. A non-blocking stream, and one that has ended by itself, only waits when the sound is released.
-    const bool waits = !hasEnded && (!(stream.mMode & ZIRK_NONBLOCKING) || isInternalThread(*mSystem));
-    File *const file = waits && stream.mCodec ? stream.mCodec->mFile : nullptr;
+    const bool mustWait = !hasEnded && (!(stream.mMode & ZIRK_NONBLOCKING) || isInternalThread(*mSystem));
+    File *const file = mustWait && stream.mCodec ? stream.mCodec->mFile : nullptr;
     if (file)
         file->cancel();
     {
-        StreamCrit update(mSystem, mUpdateCrit.get(), waits);
+        StreamCrit updateLock(mSystem, mUpdateCrit.get(), mustWait);
         if (file)
             file->resumeReads();
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -128,7 +129,7 @@ ZIRK_RESULT ChannelStream::stop()
         mRingVoice = nullptr;
         ZIRK_TRY(ChannelReal::stop());
     }
-    SystemCrit list(mSystem, CRIT_STREAM_LIST);
+    SystemCrit listLock(mSystem, CRIT_STREAM_LIST);
     IntrusiveList<ChannelStream>::unlink(this);
     return ZIRK_OK;
 }
@@ -164,7 +165,7 @@ ZIRK_RESULT ChannelStream::setMode(unsigned int mode)
     ZIRK_REQUIRE(mRingVoice, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(updateProgress());
     Stream &stream = *this->stream();
-    const uint32_t old = stream.mMode;
+    const uint32_t oldMode = stream.mMode;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ZIRK_TRY(ChannelReal::setMode(mode));
@@ -172,7 +173,7 @@ ZIRK_RESULT ChannelStream::setMode(unsigned int mode)
         mSoundLoop.isOn = lastPosition().loop.isOn;
     }
     ZIRK_TRY(mRingVoice->setMode(mFitsIntoRing ? mode : mode & ~kLoopModes));
-    return (old ^ stream.mMode) & ZIRK_LOOP_NORMAL && !mFitsIntoRing ? refillAfterChange(stream) : ZIRK_OK;
+    return (oldMode ^ stream.mMode) & ZIRK_LOOP_NORMAL && !mFitsIntoRing ? refillAfterChange(stream) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelStream::setLoopPoints(LoopPoints points)
@@ -229,8 +230,8 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         return mRingVoice->setPosition(position, unit);
     if (unit == ZIRK_TIMEUNIT_RAWBYTES && stream.bytesToSamples(position, &position))
         unit = ZIRK_TIMEUNIT_PCM;
-    const bool loops = mMode & ZIRK_LOOP_NORMAL && getLoopCount() != 0;
-    const uint64_t end = loops ? LoopPoints(mLoopPoints).end() : stream.mLength;
+    const bool willLoop = mMode & ZIRK_LOOP_NORMAL && getLoopCount() != 0;
+    const uint64_t end = willLoop ? LoopPoints(mLoopPoints).end() : stream.mLength;
     ZIRK_REQUIRE(!position || position < end || unit != ZIRK_TIMEUNIT_PCM, ZIRK_ERR_BAD_POSITION);
     ZIRK_TRY(mRingVoice->planFadeIn(positionOf(position)));
     bool moved = false;
@@ -240,7 +241,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         return ZIRK_OK;
     if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !isInternalThread(*mSystem))
     {
-        ZIRK_REQUIRE(stream.canSeek(), ZIRK_ERR_SEEK_FAILED); // the host can still be told now, but not later
+        ZIRK_REQUIRE(stream.canSeek(), ZIRK_ERR_SEEK_FAILED); // else the stream would stop for nothing
         {
             SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
             if (has(kVoicePlaying))
@@ -256,7 +257,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         stream.mAsyncData->mSeekUnit = unit;
         return stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_SETPOSITION);
     }
-    StreamCrit update(mSystem, mUpdateCrit.get());
+    StreamCrit updateLock(mSystem, mUpdateCrit.get());
     return seek(stream, position, unit);
 }
 
@@ -266,24 +267,26 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, bool *moved)
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    const uint32_t first = mFitsIntoRing ? 0 : stream.startPosition();
+    const uint32_t firstFrame = mFitsIntoRing ? 0 : stream.startPosition(); // of the stream, at the ring's start
     const bool hasFreshRing = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_NEEDS_SEEK);
     const uint64_t ringStart = uint64_t(mRingVoice->getTurns()) * stream.mRing->mLength; // place of the first frame
-    if (hasFreshRing && !mFitsIntoRing && position == first && !stream.hasNewLoop())
+    if (hasFreshRing && !mFitsIntoRing && position == firstFrame && !stream.hasNewLoop())
     {
-        restartRing(stream, ringStart, position); // the ring was filled from this position on
+        restartRing(stream, ringStart, position);
         *moved = true;
         return mRingVoice->setPosition(0);
     }
     const bool canSkip = hasFreshRing && (hasHalfRingAhead(stream, frameOf(mPosition)) || !stream.canSeek());
     const uint32_t ringLength = stream.mRing->mLength;
-    *moved = position >= first && position - first < (mFitsIntoRing ? ringLength : canSkip ? ringLength / 2 : 0);
+    *moved = position >= firstFrame && position - firstFrame < (mFitsIntoRing ? ringLength
+                                                                : canSkip     ? ringLength / 2
+                                                                              : 0);
     if (!*moved)
         return ZIRK_OK;
-    const uint32_t skipped = position - first;
+    const uint32_t skipped = position - firstFrame;
     ZIRK_TRY(mRingVoice->setPosition(positionOf(skipped)));
     if (!mFitsIntoRing)
-        restartRing(stream, ringStart, first);
+        restartRing(stream, ringStart, firstFrame);
     mRingPlace = ringStart + skipped;
     mPosition = positionOf(position);
     stream.mLoopsLeft = mLoopCount;
@@ -337,14 +340,14 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
         ZIRK_TRY(mChannel->updateSyncPoints(false)); // may invoke callbacks, which may stop the stream
     bool isAtStart = false;
     {
-        const StreamCrit update(mSystem, mUpdateCrit.get());
+        const StreamCrit updateLock(mSystem, mUpdateCrit.get());
         const SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         if (!mRingVoice || mSound != &stream)
             return stream.setSpeed(speed, factor);
         ZIRK_TRY(updatePosition(stream));
-        const uint32_t before = frameOf(mPosition);
+        const uint32_t oldPosition = frameOf(mPosition);
         // If the ring contains the end of a loop, the decoder has jumped back by this many frames; otherwise 0.
-        const double jumpedBack = double(ringEndFrame(stream, before)) - double(stream.mPosition);
+        const double jumpedBack = double(ringEndFrame(stream, oldPosition)) - double(stream.mPosition);
         ZIRK_TRY(stream.setSpeed(speed, factor));
         const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mRingPlace, filledTo);
         const double position = double(stream.mPosition) + jumpedBack * factor - double(ahead);
@@ -352,7 +355,7 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
         mZeroPositionUntil = position < 0 ? mRingPlace + uint64_t(-position) : 0;
         mLoopPoints = stretched(LoopPoints(mLoopPoints), factor);
         mSoundLoop.points = stretched(mSoundLoop.points, factor);
-        isAtStart = before == stream.startPosition();
+        isAtStart = oldPosition == stream.startPosition();
     }
     ZIRK_TRY(mChannel->updateSyncPoints(true));
     return isAtStart ? refillAfterChange(stream) : ZIRK_OK;
@@ -422,13 +425,13 @@ Stream *ChannelStream::playedStream() const
 // memory: a change of speed, after which the position would mean another place in the song, must wait for the seek.
 ZIRK_RESULT ChannelStream::finishSeek()
 {
-    StreamCrit update(mSystem, mUpdateCrit.get());
+    StreamCrit updateLock(mSystem, mUpdateCrit.get());
     Stream *const stream = playedStream();
     if (!stream)
         return ZIRK_OK;
     const uint32_t position = stream->mAsyncData->mSeekPosition;
     if (!stream->mCodec->mDescription.setmusicspeed)
-        update.leave();
+        updateLock.leave();
     const ZIRK_RESULT result = seek(*stream, position, stream->mAsyncData->mSeekUnit);
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     mWaitReason = WaitReason::None;
@@ -443,7 +446,7 @@ ZIRK_RESULT ChannelStream::finishSeek()
         ZIRK_TRY(startLayers());
     }
     lock.leave();
-    update.leave();
+    updateLock.leave();
     // If the seek has failed, or if the host has changed the loop meanwhile, the ring must be filled again.
     const ZIRK_RESULT refilled = mRingState == RingState::Stale ? finishRefill() : ZIRK_OK;
     return result == ZIRK_OK ? refilled : result;
@@ -453,16 +456,16 @@ ZIRK_RESULT ChannelStream::setPaused(bool paused)
 {
     ZIRK_REQUIRE(mRingVoice, ZIRK_ERR_BAD_HANDLE);
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    const bool resumes = !paused && has(kVoicePaused);
-    if (resumes && (mChannel->hasPendingDelay() || isAnyLayerSeeking(true)))
+    const bool isResuming = !paused && has(kVoicePaused);
+    if (isResuming && (mChannel->hasPendingDelay() || isAnyLayerSeeking(true)))
         joinLayerGroup();
     ZIRK_TRY(ChannelReal::setPaused(paused));
     if (!paused)
         ZIRK_TRY(mRingVoice->fadeInIfNeeded()); // now, even if the stream must still wait for a seek
     if (mWaitReason == WaitReason::Seek)
         return ZIRK_OK;
-    if (resumes || paused)
-        mWaitReason = resumes && waitsForLayers() ? WaitReason::Layers : WaitReason::None;
+    if (isResuming || paused)
+        mWaitReason = isResuming && waitsForLayers() ? WaitReason::Layers : WaitReason::None;
     return mWaitReason == WaitReason::Layers ? mRingVoice->setUnitsActive(false) : mRingVoice->setPaused(paused);
 }
 
@@ -491,7 +494,7 @@ bool ChannelStream::isAnyLayerSeeking(bool orPaused) const
 {
     if (!mLayerGroup)
         return false;
-    const SystemCrit list(mSystem, CRIT_STREAM_LIST);
+    const SystemCrit listLock(mSystem, CRIT_STREAM_LIST);
     for (const ChannelStream *voice : mSystem->mStreamVoiceList)
         if (voice->mRingVoice && voice->mLayerGroup == mLayerGroup && voice->mWaitReason == WaitReason::Seek &&
             (orPaused || !voice->has(kVoicePaused)) && !voice->waitsForData(*voice->stream()))
@@ -505,8 +508,8 @@ ZIRK_RESULT ChannelStream::startLayers()
 {
     if (waitsForLayers())
         return ZIRK_OK;
-    const SystemCrit queue(mSystem, CRIT_DSP_QUEUE); // so that all units start in the same block
-    const SystemCrit list(mSystem, CRIT_STREAM_LIST);
+    const SystemCrit queueLock(mSystem, CRIT_DSP_QUEUE); // so that all units start in the same block
+    const SystemCrit listLock(mSystem, CRIT_STREAM_LIST);
     for (ChannelStream *voice : mSystem->mStreamVoiceList)
     {
         if (voice->mWaitReason != WaitReason::Layers || !voice->mRingVoice ||

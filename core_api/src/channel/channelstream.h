@@ -5,7 +5,7 @@
 // A "place" in the ring is a frame number that doesn't wrap: when playback returns to the start of the ring, places
 // count on. So they can be compared. The ring voice is at one place (mRingPlace), and the ring is filled up to another
 // (mFilledTo), which is at most one ring length ahead. On an underrun the ring voice plays silence, and its place still
-// moves on.
+// moves on, except for streams that must wait for the data (Stream::waitsOnUnderrun).
 //
 // Host threads hold the API lock. CRIT_STREAM_CHANNEL guards what the stream thread and the background threads use too;
 // CRIT_STREAM_UPDATE, which is taken first, guards the ring and the stream's codec.
@@ -29,7 +29,7 @@ public:
     ZIRK_RESULT start() override;
     ZIRK_RESULT stop() override;
 
-    ZIRK_RESULT setVirtual(bool wanted) override;
+    ZIRK_RESULT setVirtual(bool makeVirtual) override;
     bool isVirtual() const override;
     ZIRK_RESULT setPaused(bool paused) override;
     ZIRK_RESULT isPlaying(bool *playing) override;
@@ -94,7 +94,7 @@ private:
     // These functions are in channelstream_ring.cpp.
     ZIRK_RESULT measureRingPlace(const Stream &stream, uint64_t *place) const;
     StreamPlace lastPosition() const;
-    StreamPlace positionAt(const Stream &stream, uint64_t inRing) const;
+    StreamPlace positionAt(const Stream &stream, uint64_t ringPlace) const;
     bool waitsForData(const Stream &stream) const;
     ZIRK_RESULT updatePosition(const Stream &stream);
     ZIRK_RESULT updateProgress();

@@ -1,6 +1,6 @@
 // Keeps the ring buffer of a stream (the ring) filled. During normal playback, the stream thread replaces the samples
-// that were played by the next ones, block by block. The header explains what the ring voice and places in the ring
-// are.
+// that were played by the next ones, block by block. The ring voice is the channel's own voice, which plays the ring in
+// an endless loop. A place in the ring is a frame number that counts on when playback returns to the ring's start.
 //
 // mRingState says whether the ring contains the samples that must be played next. How it changes:
 //
@@ -49,13 +49,13 @@ StreamPlace ChannelStream::lastPosition() const
 
 // Converts a place in the ring to the position in the stream. For a stream that waits for data on an underrun, this is
 // at most the position up to which the ring is filled.
-StreamPlace ChannelStream::positionAt(const Stream &stream, uint64_t inRing) const
+StreamPlace ChannelStream::positionAt(const Stream &stream, uint64_t ringPlace) const
 {
     if (waitsForData(stream))
-        inRing = std::clamp(inRing, mRingPlace, std::max<uint64_t>(mRingPlace, stream.mRing->mFilledTo));
+        ringPlace = std::clamp(ringPlace, mRingPlace, std::max<uint64_t>(mRingPlace, stream.mRing->mFilledTo));
     StreamPlace from = lastPosition();
-    from.inRing = std::max(mRingPlace, mZeroPositionUntil);
-    return from.movedTo(std::max(inRing, from.inRing), stream.mLength);
+    from.ringPlace = std::max(mRingPlace, mZeroPositionUntil);
+    return from.movedTo(std::max(ringPlace, from.ringPlace), stream.mLength);
 }
 
 bool ChannelStream::waitsForData(const Stream &stream) const
@@ -67,12 +67,12 @@ bool ChannelStream::waitsForData(const Stream &stream) const
 // CRIT_STREAM_CHANNEL.
 ZIRK_RESULT ChannelStream::updatePosition(const Stream &stream)
 {
-    uint64_t inRing = 0;
-    ZIRK_TRY(measureRingPlace(stream, &inRing));
-    const StreamPlace now = positionAt(stream, inRing);
+    uint64_t ringPlace = 0;
+    ZIRK_TRY(measureRingPlace(stream, &ringPlace));
+    const StreamPlace now = positionAt(stream, ringPlace);
     mPosition = positionOf(now.frame);
     mLoopCount = now.loop.count;
-    mRingPlace = inRing;
+    mRingPlace = ringPlace;
     return ZIRK_OK;
 }
 
@@ -85,7 +85,7 @@ ZIRK_RESULT ChannelStream::updateProgress()
     if (!has(kVoicePlaying) || mWaitReason == WaitReason::Seek || mFitsIntoRing)
         return ZIRK_OK;
     ZIRK_TRY(updatePosition(stream));
-    bool playing = false; // false if a planned end has passed while the stream thread was waiting for the file
+    bool playing = false; // false if the delay window has ended while the stream thread was waiting for the file
     ZIRK_TRY(mRingVoice->isPlaying(&playing));
     return !playing || hasReachedEnd(stream) ? endPlay() : ZIRK_OK;
 }
@@ -161,12 +161,12 @@ bool ChannelStream::isVirtual() const
 
 // A virtual voice is not decoded. So before it becomes real again, its ring must be filled, by the stream thread or a
 // background thread. Until that is done, the voice stays virtual, and the update calls this again.
-ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
+ZIRK_RESULT ChannelStream::setVirtual(bool makeVirtual)
 {
     ZIRK_REQUIRE(mRingVoice, ZIRK_ERR_BAD_HANDLE);
     Stream &stream = *this->stream();
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    if (!wanted && mRingState == RingState::Off)
+    if (!makeVirtual && mRingState == RingState::Off)
     {
         mRingState = RingState::Valid;
         if (!mFitsIntoRing && stream.hasFlag(SOUND_NEEDS_SEEK) && mWaitReason != WaitReason::Seek &&
@@ -185,10 +185,10 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
             }
         }
     }
-    if (!wanted && mRingState == RingState::Stale)
+    if (!makeVirtual && mRingState == RingState::Stale)
         return ZIRK_OK;
-    ZIRK_TRY(mRingVoice->setVirtual(wanted));
-    if (wanted && isVirtual())
+    ZIRK_TRY(mRingVoice->setVirtual(makeVirtual));
+    if (makeVirtual && isVirtual())
     {
         mRingState = RingState::Off;
         stream.setFlags(SOUND_NEEDS_SEEK);
@@ -241,8 +241,8 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     if (!validFrames && stream.canSeek()) // otherwise the codec continues where it is
         result = stream.setPosition(next.frame, ZIRK_TIMEUNIT_PCM);
     if (result == ZIRK_OK)
-        result =
-            stream.fill(uint32_t((next.inRing + validFrames) % ringLength), fillLength - validFrames, next.loop, true);
+        result = stream.fill(uint32_t((next.ringPlace + validFrames) % ringLength), fillLength - validFrames, next.loop,
+                             true);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     if (!mRingVoice || mPlayCount != play)
@@ -250,18 +250,18 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     // If the host has changed the loop again during the refill, the ring must be filled once more.
     if (mRingState == RingState::Stale && !(lastPosition().loop == oldLoop))
     {
-        stream.mRing->mFilledTo = next.inRing + validFrames;
+        stream.mRing->mFilledTo = next.ringPlace + validFrames;
         return refillsInBackground(stream) ? stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY) : ZIRK_OK;
     }
-    // On an underrun, the position of a stream that waits for data has stopped, while the place of the ring voice has
-    // moved on. The new samples start at both, so store them as a pair.
+    // While the voice was virtual, its place in the ring has moved on, but a stream that waits for data has reported a
+    // position that did not. The new samples start at both, so store them as a pair.
     if (waitsForData(stream) && mWaitReason != WaitReason::Seek && lastPosition().loop == oldLoop)
     {
-        mRingPlace = next.inRing;
+        mRingPlace = next.ringPlace;
         mPosition = positionOf(next.frame);
     }
     correctLoopEnd(oldLoop.points, next.loop.points);
-    stream.mRing->mFilledTo = next.inRing + (result == ZIRK_OK ? fillLength : validFrames);
+    stream.mRing->mFilledTo = next.ringPlace + (result == ZIRK_OK ? fillLength : validFrames);
     markRingValid();
     const File *const file = stream.mCodec->mFile;
     if (stream.isMediumGone() || (result != ZIRK_OK && file && file->isCancelled()))
@@ -275,7 +275,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
 
 ZIRK_RESULT ChannelStream::finishRefill()
 {
-    StreamCrit update(mSystem, mUpdateCrit.get());
+    StreamCrit updateLock(mSystem, mUpdateCrit.get());
     Stream *const stream = playedStream();
     if (!stream)
         return ZIRK_OK;
@@ -308,7 +308,7 @@ ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
         if (inBackground)
             return stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY);
     }
-    StreamCrit update(mSystem, mUpdateCrit.get());
+    StreamCrit updateLock(mSystem, mUpdateCrit.get());
     return refill(stream);
 }
 
@@ -469,8 +469,8 @@ ZIRK_RESULT ChannelStream::endPlay()
     return mRingVoice->setUnitsActive(false);
 }
 
-// Ends the play after an error. Otherwise the ring voice would repeat the last samples in the ring for ever. The caller
-// holds CRIT_STREAM_CHANNEL.
+// Ends the play after an error. Otherwise the channel would play silence for ever. The caller holds
+// CRIT_STREAM_CHANNEL.
 ZIRK_RESULT ChannelStream::endWithError(Stream &stream, ZIRK_RESULT result)
 {
     stream.setResult(result);

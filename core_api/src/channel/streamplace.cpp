@@ -16,10 +16,10 @@ StreamPlace StreamPlace::wrappedIntoLoop() const
 
 StreamPlace StreamPlace::movedTo(uint64_t place, uint32_t length) const
 {
-    if (place == inRing)
+    if (place == ringPlace)
         return *this;
     StreamPlace next = wrappedIntoLoop();
-    uint64_t position = next.frame + (place - inRing);
+    uint64_t position = next.frame + (place - ringPlace);
     if (next.loop.wrapsAt(position))
     {
         uint64_t repeats = (position - loop.points.start) / loop.points.length;
@@ -33,6 +33,6 @@ StreamPlace StreamPlace::movedTo(uint64_t place, uint32_t length) const
     if (length == kUnknownLength)
         position %= kUnknownLength; // Stream::mPosition also wraps there
     next.frame = uint32_t(std::min<uint64_t>(position, length));
-    next.inRing = place;
+    next.ringPlace = place;
     return next;
 }

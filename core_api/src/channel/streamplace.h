@@ -4,9 +4,9 @@
 
 struct StreamPlace
 {
-    uint64_t inRing = 0; // the place in the ring: a frame number that counts on when playback wraps in the ring
-    uint32_t frame = 0;  // in the stream
-    Loop loop;           // its count is how often the loop will still be repeated
+    uint64_t ringPlace = 0; // the place in the ring: a frame number that counts on when playback wraps in the ring
+    uint32_t frame = 0;     // in the stream
+    Loop loop;              // its count is how often the loop will still be repeated
 
     // Returns this position, moved into the loop if it is after the loop's end. This can happen when the host sets
     // another loop. Sounds in memory continue at the same position.

@@ -16,8 +16,8 @@ void Stream::releaseData()
         // The stream thread holds the first lock while it works on a voice, and the second one while it searches the
         // list of streams. Both are needed even if the sound's system was closed: the system may have been initialised
         // again, and then its stream thread is running.
-        StreamCrit update{mSystem, streamLock()};
-        SystemCrit list{mSystem, CRIT_STREAM_LIST};
+        StreamCrit updateLock{mSystem, streamLock()};
+        SystemCrit listLock{mSystem, CRIT_STREAM_LIST};
         IntrusiveList<SoundI, InStreams>::unlink(this);
     }
     if (mVoice)

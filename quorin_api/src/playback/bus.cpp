@@ -415,7 +415,7 @@ ZIRK_RESULT BusInstance::pauseNow(bool paused)
     SystemLockScope scope;
     ChannelGroupI *group;
     ZIRK_TRY(ChannelGroupI::validate(mGroup, &group, &scope));
-    return group->setFrozen(paused);
+    return group->setClockStopped(paused);
 }
 
 // Returns the product of the pitches of the group `from` and of all groups above it, up to and including `last`. Null
@@ -445,7 +445,7 @@ bool BusInstance::isPausedByMixer() const
     ChannelGroupI *group;
     if (ChannelGroupI::validate(mGroup, &group, &scope) != ZIRK_OK)
         return false;
-    while (group && !(group->mFlags & kGroupFrozen))
+    while (group && !(group->mFlags & kGroupClockStopped))
         group = group->mChannelGroupParent;
     return group;
 }
