@@ -9,7 +9,7 @@
 static std::set<int> boxesFoundByTree(const BoxTree &tree, const std::vector<Box> &boxes, const Segment &segment)
 {
     std::set<int> found;
-    tree.walk(segment,
+    tree.search(segment,
               [&](int index)
               {
                   if (segment.touches(boxes[index]))

@@ -50,8 +50,8 @@ bool Segment::touches(const Box &box) const
 ZIRK_RESULT BoxTree::reserve(int boxes)
 {
     ZIRK_TRY(mOrder.ensureCapacity(boxes));
-    return mNodes.ensureCapacity(boxes +
-                                 1); // enough, because each leaf has at least two boxes, unless there is only one box
+    // A leaf has at least two boxes, unless there is only one box in all. So there are never more nodes than this.
+    return mNodes.ensureCapacity(boxes + 1);
 }
 
 void BoxTree::update(const Box *boxes, int count)

@@ -9,6 +9,7 @@
 
 #include <cmath>
 
+// A box with edges along the axes. A new one is empty.
 struct Box
 {
     ZIRK_VECTOR min = {INFINITY, INFINITY, INFINITY};
@@ -41,7 +42,7 @@ public:
 
     // Calls hit(index) for all boxes that the segment touches, and also for some that it just misses. When `hit`
     // returns false, the search stops and returns false, too.
-    template <class Hit> bool walk(const Segment &segment, Hit hit) const
+    template <class Hit> bool search(const Segment &segment, Hit hit) const
     {
         const Node *nodes = mNodes.data();
         for (int at = 0; at < mNodes.count();)

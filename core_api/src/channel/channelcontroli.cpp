@@ -120,8 +120,9 @@ ZIRK_RESULT ChannelControlI::setMixLevelsInput(float *, int)
 ZIRK_RESULT ChannelControlI::setPan(float pan)
 {
     ZIRK_REQUIRE(areFinite(pan), ZIRK_ERR_BAD_FLOAT);
-    const float right = std::clamp((pan + 1) * 0.5f, 0.0f, 1.0f); // equal power: the squares of both gains sum to 1
-    const float sides[] = {std::sqrt(1 - right), std::sqrt(right)};
+    // Equal-power panning: the squares of both gains sum to 1.
+    const float rightPower = std::clamp((pan + 1) * 0.5f, 0.0f, 1.0f);
+    const float sides[] = {std::sqrt(1 - rightPower), std::sqrt(rightPower)};
     int inputs = 0;
     ZIRK_TRY(getPanInputs(&inputs));
     if (inputs <= 2)

@@ -249,8 +249,8 @@ public:
     // True after the end of the delay window, if the host wanted the channel, or all channels of the group, to stop
     // there.
     bool hasPlannedEndPassed() const;
-    // Whether a sidechain or a send uses the signal. Then the signal is needed even if no speaker plays it.
-    bool hasListeners() const;
+    // Whether a sidechain, a send or a meter uses the signal. Then the signal is needed even if no speaker plays it.
+    bool isSignalUsedElsewhere() const;
 
     SystemCore *mSystem = nullptr;
     ChannelGroupI *mChannelGroupParent = nullptr;

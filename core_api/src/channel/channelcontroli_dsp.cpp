@@ -217,7 +217,7 @@ ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
     return ZIRK_OK;
 }
 
-bool ChannelControlI::hasListeners() const
+bool ChannelControlI::isSignalUsedElsewhere() const
 {
     // Follows the signal from the tail to the head. After a silent fader, there is no signal that a unit could use.
     for (int i = mNumDSPs - 1; i >= 0; --i)
@@ -285,10 +285,10 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
             const ZIRK_RESULT result = dsp->getParameterData(dsp->mGainParameter, &data, &length);
             if (result != ZIRK_OK || !data || length < sizeof(ZIRK_DSP_PARAMETER_OVERALLGAIN))
                 continue; // a plugin may declare the parameter without having a value
-            const auto &own = *static_cast<const ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data);
-            factor *= own.linear_gain;
-            postFaderSend *= own.linear_gain;
-            preFaderSend = own.linear_gain * preFaderSend + own.linear_gain_additive;
+            const auto &unitGain = *static_cast<const ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data);
+            factor *= unitGain.linear_gain;
+            postFaderSend *= unitGain.linear_gain;
+            preFaderSend = unitGain.linear_gain * preFaderSend + unitGain.linear_gain_additive;
         }
 
     const float gain = finiteLevel(factor);

@@ -750,8 +750,7 @@ ZIRK_RESULT ChannelI::sendMixToFader()
 
 uint32_t ChannelI::rampSamples() const
 {
-    if (mFlags & kChannelMadeReal ||
-        mOwnVoice.has(kVoiceGoingVirtual)) // the channel fades in or out in the middle of its sound
+    if (mFlags & kChannelMadeReal || mOwnVoice.has(kVoiceGoingVirtual)) // fades in or out in the middle of a sound
         return kRampSamples;
     const bool jump = mFlags & (kControlNoRamp | kChannelStarting | kControlFirst3DUpdate) ||
                       (mChannelGroupParent && mChannelGroupParent->isPausedInMixer());

@@ -76,7 +76,7 @@ bool ChannelI::isHeardIndirectly() const
         return true;
     for (const ChannelControlI *at = this; at && !(at->mFlags & kControlMuted); at = at->mChannelGroupParent)
     {
-        if (at->hasListeners())
+        if (at->isSignalUsedElsewhere())
             return true;
         if (at->isFaderSilent() || at->directGain() == 0)
             return false;

@@ -301,21 +301,22 @@ bool GeometryI::isInside(const Polygon &polygon, const ZIRK_VECTOR &point) const
 
 // The segment leads from the listener to the source. A one-sided wall only occludes sounds whose source is in front of
 // the wall while the listener is behind it.
-bool GeometryI::testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyDensest, Transmission *left) const
+bool GeometryI::testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyDensest,
+                            Transmission *remaining) const
 {
     const Segment segment(toLocal(from), toLocal(to));
-    return mTree.walk(segment,
-                      [&](int index)
-                      {
-                          const Polygon &wall = mPolygons[index];
-                          const float start = dot(wall.normal, segment.from) - wall.distance;
-                          const float end = dot(wall.normal, segment.to) - wall.distance;
-                          const bool isCrossed = (start < 0 && end > 0) || (start > 0 && end < 0 && wall.doubleSided);
-                          if (!isCrossed)
-                              return true;
-                          const float fraction = start / (start - end); // where the segment meets the plane
-                          if (isInside(wall, segment.from + (segment.to - segment.from) * fraction))
-                              left->passWall(wall.occlusion, onlyDensest);
-                          return !left->isInaudible();
-                      });
+    return mTree.search(segment,
+                        [&](int index)
+                        {
+                            const Polygon &wall = mPolygons[index];
+                            const float start = dot(wall.normal, segment.from) - wall.distance;
+                            const float end = dot(wall.normal, segment.to) - wall.distance;
+                            const bool isCrossed = (start < 0 && end > 0) || (start > 0 && end < 0 && wall.doubleSided);
+                            if (!isCrossed)
+                                return true;
+                            const float fraction = start / (start - end); // where the segment meets the plane
+                            if (isInside(wall, segment.from + (segment.to - segment.from) * fraction))
+                                remaining->passWall(wall.occlusion, onlyDensest);
+                            return !remaining->isInaudible();
+                        });
 }

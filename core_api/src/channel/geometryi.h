@@ -61,8 +61,8 @@ public:
     // Called by the manager after a change: updates the object's own tree, and returns the object's bounding box in the
     // world. The box is empty while the object is inactive or has no walls.
     Box update();
-    // Applies the walls that the segment crosses to `left`. Returns false when nothing is left of the sound.
-    bool testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyDensest, Transmission *left) const;
+    // Applies the walls that the segment crosses to `remaining`. Returns false when nothing is left of the sound.
+    bool testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyDensest, Transmission *remaining) const;
 
     int mIndex = -1; // index of the object's box in the manager's tree
     Relaxed<void *> mUserData;
@@ -103,8 +103,8 @@ private:
     ZIRK_VECTOR mForward = {0, 0, 1};
     ZIRK_VECTOR mUp = {0, 1, 0};
     // The directions of the object's x, y and z axes in the world. They are computed from mForward and mUp, but are
-    // made exactly 1 long and perpendicular. The host's vectors are so only roughly, and such errors would shift walls
-    // that are far from the object's origin.
+    // made exactly 1 long and perpendicular. The host's vectors have small errors there, which would shift walls that
+    // are far from the object's origin.
     ZIRK_VECTOR mAxes[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
     ZIRK_VECTOR mPosition = {0, 0, 0};
     ZIRK_VECTOR mScale = {1, 1, 1};

@@ -110,18 +110,20 @@ ZIRK_RESULT GeometryMgr::lineTestAll(const ZIRK_VECTOR &from, const ZIRK_VECTOR 
 {
     const bool onlyDensest = mSystem->mInitFlags & ZIRK_INIT_GEOMETRY_STRONGEST;
     const Segment segment(from, to);
-    Transmission left;
+    Transmission remaining;
     {
         CritScope lock(mGeometryCrit);
         updateTree();
         // The search also visits boxes that the segment misses, such as the empty boxes of released objects, so each
         // box is tested here.
-        mTree.walk(
-            segment, [&](int index)
-            { return !segment.touches(mBoxes[index]) || mByIndex[index]->testSegment(from, to, onlyDensest, &left); });
+        mTree.search(segment,
+                     [&](int index) {
+                         return !segment.touches(mBoxes[index]) ||
+                                mByIndex[index]->testSegment(from, to, onlyDensest, &remaining);
+                     });
     }
-    *direct = 1 - left.direct;
-    *reverb = 1 - left.reverb;
+    *direct = 1 - remaining.direct;
+    *reverb = 1 - remaining.reverb;
     return ZIRK_OK;
 }
 

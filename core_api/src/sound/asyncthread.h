@@ -65,7 +65,8 @@ public:
 private:
     friend ZIRK_RESULT shutDownAsyncThreads();
 
-    // `opener` is null for a thread that opens sounds, and its first thread for a second thread.
+    // Creates a thread. A thread that opens sounds has no `opener`. For a second thread, `opener` is the thread beside
+    // it.
     static ZIRK_RESULT start(int index, AsyncThread *opener);
     ZIRK_RESULT threadFunction() override;
     static ZIRK_RESULT work(AsyncRecord &record);
