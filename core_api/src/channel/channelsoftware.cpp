@@ -292,7 +292,7 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool makeVirtual)
 
 // Lets the units of a virtual voice rest while nothing changes and no fade is in progress: the mixer then skips them
 // (see dsp/dsp_emulated.h). Otherwise wakes them. Channels with units of the host never rest. Nor do streams, whose
-// position depends on the source unit.
+// position ChannelStream computes from the running source unit.
 ZIRK_RESULT ChannelSoftware::updateResting()
 {
     DSPEmulated &source = mChannel->mVirtualDSP;

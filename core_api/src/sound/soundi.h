@@ -80,7 +80,7 @@ public:
     ZIRK_RESULT getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits);
     ZIRK_RESULT getNumTags(int *count, int *updated);
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG &tag);
-    // Returns the result of the last background operation, or the error that has ended a stream.
+    // Returns result(), and the state of the sound and its file.
     ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffered, bool *starving, bool *diskBusy);
 
     // readData() decodes the next samples into the host's buffer, and seekData() sets where the next call continues.
