@@ -154,8 +154,8 @@ private:
     AlignedArray<uint8_t> mStaging; // one decoded block
     uint64_t mStagingBytes = 0;
     uint32_t mStagingLength = 0; // capacity of mStaging; in frames, like the next two
-    uint32_t mStagingRead = 0;
-    uint32_t mStagingValid = 0;
+    uint32_t mStagingRead = 0;   // how much of the decoded block was already read
+    uint32_t mStagingValid = 0;  // length of the decoded block
 };
 
 // The functions of the engine that codecs may call: see codec_services.cpp.

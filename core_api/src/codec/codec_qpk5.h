@@ -31,7 +31,7 @@ private:
     ZIRK_RESULT cacheAdd(QPK5CacheEntry *entry);
     bool cacheRemove(QPK5CacheEntry *entry); // true when the caller was the last user, and has to free the entry
 
-    QPK5CacheEntry *mCache = nullptr;
+    QPK5CacheEntry *mCache = nullptr; // the bank's headers, shared with other sounds
     OwnedArray<int> mInclusion; // for each subsound, the index of its sound in the bank; null without an inclusion list
     uint32_t mSamplesLeft = 0;  // frames of the current subsound that were not decoded yet
 };

@@ -7,9 +7,9 @@
 //         samples = decoder.decode(header, out, header.channels);
 //     }
 //
-// A frame is decoded into 36 or 18 spectra of 32 subbands. Layer II stores these values directly. Layer III stores 576
-// frequency lines, Huffman coded, which an inverse transform turns into 18 values for each subband. The data of a layer
-// III frame may begin inside earlier frames (the bit reservoir).
+// A frame is decoded to 36 or 18 spectra, each with one value for each of 32 subbands. Layer II stores these values
+// directly. Layer III stores 576 frequency lines in Huffman codes, and an inverse transform converts them to 18 values
+// for each subband. The data of a layer III frame may begin in earlier frames: this part is called the bit reservoir.
 #pragma once
 #include "codec/mpeg_frame.h"
 #include "codec/mpeg_tables.h"

@@ -285,9 +285,9 @@ MPEGTables::MPEGTables()
     }
 }
 
-// Builds the windows. The 36 samples of a block come from 18 cosine sums: y[9] to y[17], their negatives backwards,
-// those of y[8] to y[0], and the negatives of y[0] to y[8]. transform() computes y[j] * 2 cos((2j + 1) pi / 72), so the
-// windows are divided by that factor.
+// Builds the windows. Before the window, the 36 samples of a block are 18 cosine sums in this order: y[9] to y[17],
+// -y[17] to -y[9], -y[8] to -y[0], -y[0] to -y[8]. transform() calculates y[j] * 2 cos((2j + 1) pi / 72), so the
+// windows are divided by this factor.
 void MPEGTables::buildTransforms()
 {
     constexpr double pi = std::numbers::pi;

@@ -182,9 +182,9 @@ protected:
     uint64_t bytesLeft() const { return windowEnd() > mCurrentPosition ? windowEnd() - mCurrentPosition : 0; }
 
     const FileKind mKind;
-    std::atomic<uint32_t> mLength = 0; // bytes in the window; kUnknownLength until a read reaches the end
-    uint32_t mFileSize = 0;            // bytes in the source
-    uint32_t mStartOffset = 0;
+    std::atomic<uint32_t> mLength = 0;      // bytes in the window; kUnknownLength until a read reaches the end
+    uint32_t mFileSize = 0;                 // bytes in the source
+    uint32_t mStartOffset = 0;              // position in the source where the window starts
     Relaxed<uint64_t> mCurrentPosition = 0; // the reader's position in the source
     std::atomic<bool> mCancelled = false;
     std::atomic<bool> mReadsPaused = false; // true from cancel() to resumeReads()

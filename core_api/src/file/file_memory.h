@@ -21,7 +21,8 @@ protected:
 
 private:
     const uint8_t *mMemory = nullptr;
-    uint32_t mMemoryStart = 0;    // position in the source of the first byte at mMemory; above 0 after copyHostMemory()
+    // Position in the source of the first byte at mMemory; not always 0 after copyHostMemory().
+    uint32_t mMemoryStart = 0;
     OwnedArray<uint8_t> mOwnCopy; // the file's own copy after copyHostMemory(); null while it reads the host's memory
     uint32_t mPosition = 0;
 };
