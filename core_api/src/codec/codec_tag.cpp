@@ -214,10 +214,10 @@ ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t positio
             return ZIRK_OK;
         char name[5] = {};
         std::memcpy(name, frame, nameBytes);
-        bool known = size && size <= kLargestFrame;
+        bool isValid = size && size <= kLargestFrame;
         for (uint32_t i = 0; i < nameBytes; ++i)
-            known &= !name[i] || name[i] >= 32;
-        if (!known)
+            isValid &= !name[i] || name[i] >= 32;
+        if (!isValid)
         {
             ZIRK_REQUIRE_OK(skipFrame(frames, size));
             continue;

@@ -74,6 +74,7 @@ static void readFactors(BitReader &bits, int length, uint8_t *first, uint8_t *en
 
 static void readScaleFactors(BitReader &bits, const Layer3Granule &granule, uint8_t *factors)
 {
+    // For each scaleFactorCode: the bits of a scale factor in the lower and in the higher bands.
     static constexpr uint8_t kLengths[16][2] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {3, 0}, {1, 1}, {1, 2}, {1, 3},
                                                 {2, 1}, {2, 2}, {2, 3}, {3, 1}, {3, 2}, {3, 3}, {4, 2}, {4, 3}};
     const uint8_t *const lengths = kLengths[granule.scaleFactorCode];
@@ -247,8 +248,8 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
     const bool midSide = header.modeExtension & 2;
     const bool intensity = header.modeExtension & 1;
 
-    bool hasOwnLines[39];
-    bool hasLinesAbove[kShortWindows] = {};
+    bool hasOwnLines[39]; // for each band: the right channel has lines in this band or in a higher one
+    bool hasLinesAbove[kShortWindows] = {}; // the same for the present band, for each window
     int line = kSpectrumLines;
     for (int band = bands.count - 1; band >= 0 && intensity; --band)
     {
