@@ -155,15 +155,15 @@ static bool addPartition(const VorbisResidue &residue, const VorbisCodebook &boo
     return forEachVector(book, reader, size,
                          [&](uint32_t i, uint32_t packed)
                          {
-                             uint32_t place = (firstIndex + i) / uint32_t(count);
+                             uint32_t valueIndex = (firstIndex + i) / uint32_t(count);
                              int channel = int((firstIndex + i) % uint32_t(count));
                              for (uint32_t k = 0; k < dimensions; ++k)
                              {
-                                 channels[channel][place] += book.value(packed, k);
+                                 channels[channel][valueIndex] += book.value(packed, k);
                                  if (++channel == count)
                                  {
                                      channel = 0;
-                                     ++place;
+                                     ++valueIndex;
                                  }
                              }
                          });
@@ -171,15 +171,16 @@ static bool addPartition(const VorbisResidue &residue, const VorbisCodebook &boo
 
 // Reads the residues of `count` channels. The packet may end anywhere in them: the missing values are 0.
 static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup, VorbisBitReader &reader,
-                          float *const *channels, const bool *areUsed, int count, uint32_t size)
+                          float *const *channels, const bool *channelHasResidue, int count, uint32_t size)
 {
     const bool isInterleaved = residue.type == 2;
     const int vectors = isInterleaved ? 1 : count;
-    const bool anyUsed = std::find(areUsed, areUsed + count, true) != areUsed + count;
-    const auto isUsed = [&](int vector) { return isInterleaved || areUsed[vector]; };
+    const bool anyHasResidue =
+        std::find(channelHasResidue, channelHasResidue + count, true) != channelHasResidue + count;
+    const auto hasResidue = [&](int vector) { return isInterleaved || channelHasResidue[vector]; };
     const uint32_t end = std::min(residue.end, isInterleaved ? size * uint32_t(count) : size);
     const uint32_t partitions = end > residue.begin ? (end - residue.begin) / residue.partitionSize : 0;
-    if (!anyUsed || !partitions)
+    if (!anyHasResidue || !partitions)
         return;
 
     uint8_t classes[kVorbisMaxPartitions];
@@ -190,7 +191,7 @@ static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup
             const uint32_t last = std::min(first + classBook.dimensions, partitions);
             for (int i = 0; stage == 0 && i < vectors; ++i)
             {
-                if (!isUsed(i))
+                if (!hasResidue(i))
                     continue;
                 uint32_t word = classBook.decode(reader);
                 if (word == kVorbisPacketEnd)
@@ -202,7 +203,7 @@ static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup
             for (uint32_t k = first; k < last; ++k)
                 for (int i = 0; i < vectors; ++i)
                 {
-                    if (!isUsed(i))
+                    if (!hasResidue(i))
                         continue;
                     const int book = residue.books[classes[uint32_t(i) * partitions + k]][stage];
                     if (book != kVorbisNone && !addPartition(residue, setup.codebooks[book], reader, channels + i,
@@ -286,41 +287,41 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
     struct
     {
         int16_t y[kVorbisMaxPosts];
-        bool isUsed;
+        bool isAudible; // false when the whole channel is silent in this block
     } floors[kVorbisMaxChannels];
-    bool isUsed[kVorbisMaxChannels];
+    bool hasResidue[kVorbisMaxChannels];
     for (int i = 0; i < mChannels; ++i)
     {
         std::copy_n(workOf(i), valuesIn(mPreviousLong) / 2, overlapOf(i));
         std::fill_n(workOf(i), size, 0.0f);
         const VorbisFloor1 &floor = mSetup->floors[mapping.subMap[mapping.subMapOf[i]].floor];
-        isUsed[i] = floors[i].isUsed = readFloor(floor, *mSetup, reader, floors[i].y);
+        hasResidue[i] = floors[i].isAudible = readFloor(floor, *mSetup, reader, floors[i].y);
     }
     const VorbisMapping::Coupling *const coupling = mapping.coupling;
     for (int i = 0; i < mapping.couplingSteps; ++i)
-        isUsed[coupling[i].magnitude] = isUsed[coupling[i].angle] =
-            isUsed[coupling[i].magnitude] || isUsed[coupling[i].angle];
+        hasResidue[coupling[i].magnitude] = hasResidue[coupling[i].angle] =
+            hasResidue[coupling[i].magnitude] || hasResidue[coupling[i].angle];
 
     for (int subMap = 0; subMap < mapping.subMaps; ++subMap)
     {
         float *channels[kVorbisMaxChannels];
-        bool areUsed[kVorbisMaxChannels];
+        bool channelHasResidue[kVorbisMaxChannels];
         int count = 0;
         for (int i = 0; i < mChannels; ++i)
             if (mapping.subMapOf[i] == subMap)
             {
                 channels[count] = workOf(i);
-                areUsed[count++] = isUsed[i];
+                channelHasResidue[count++] = hasResidue[i];
             }
-        decodeResidue(mSetup->residues[mapping.subMap[subMap].residue], *mSetup, reader, channels, areUsed, count,
-                      uint32_t(size));
+        decodeResidue(mSetup->residues[mapping.subMap[subMap].residue], *mSetup, reader, channels, channelHasResidue,
+                      count, uint32_t(size));
     }
     for (int i = mapping.couplingSteps; i-- > 0;)
         uncouple(workOf(coupling[i].magnitude), workOf(coupling[i].angle), size);
 
     for (int i = 0; i < mChannels; ++i)
     {
-        if (floors[i].isUsed)
+        if (floors[i].isAudible)
         {
             applyFloor(mSetup->floors[mapping.subMap[mapping.subMapOf[i]].floor], floors[i].y, workOf(i), size);
             vorbisInverseTransform(workOf(i), size);
