@@ -34,6 +34,7 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecVorbis::getDescription()
 
 namespace
 {
+// An unpacked setup, shared by all sounds that refer to its hash.
 struct CodecSetup : ListNode<CodecSetup>
 {
     uint32_t hash = 0;

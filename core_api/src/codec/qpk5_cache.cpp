@@ -37,8 +37,8 @@ struct NamedSyncPoint
 
 struct Chunk
 {
-    explicit Chunk(uint32_t header) : more(header & 1), length(header >> 1 & 0xFFFFFF), type(header >> 25) {}
-    bool more;
+    explicit Chunk(uint32_t header) : hasNext(header & 1), length(header >> 1 & 0xFFFFFF), type(header >> 25) {}
+    bool hasNext;    // another chunk of the same sound follows
     uint32_t length; // bytes
     uint32_t type;
 };
@@ -131,21 +131,21 @@ ZIRK_RESULT QPK5CacheEntry::readSubSoundChunk(File *file, uint32_t size)
     ZIRK_TRY(file->read(mSubSoundChunk.get(), 1, size, nullptr));
 
     uint32_t position = 0;
-    const auto hasRoomFor = [&](uint32_t bytes) { return bytes <= size - position; };
+    const auto hasBytesLeft = [&](uint32_t bytes) { return bytes <= size - position; };
     for (int i = 0; i < mNumSubSounds; ++i)
     {
         mSubSoundOffsets[i] = position;
-        ZIRK_REQUIRE(hasRoomFor(kSubSoundHeaderBytes), ZIRK_ERR_FILE_LOAD);
-        bool more = subSoundHeader(position) & 1;
+        ZIRK_REQUIRE(hasBytesLeft(kSubSoundHeaderBytes), ZIRK_ERR_FILE_LOAD);
+        bool hasNext = subSoundHeader(position) & 1;
         position += kSubSoundHeaderBytes;
-        while (more)
+        while (hasNext)
         {
-            ZIRK_REQUIRE(hasRoomFor(4), ZIRK_ERR_FILE_LOAD);
+            ZIRK_REQUIRE(hasBytesLeft(4), ZIRK_ERR_FILE_LOAD);
             uint8_t *const start = mSubSoundChunk.get() + position;
             const uint32_t header = load<uint32_t>(start);
             const Chunk chunk(header);
             position += 4;
-            ZIRK_REQUIRE(hasRoomFor(chunk.length), ZIRK_ERR_FILE_LOAD);
+            ZIRK_REQUIRE(hasBytesLeft(chunk.length), ZIRK_ERR_FILE_LOAD);
             if (!checkChunk(chunk, start + 4))
             {
                 const uint32_t ignored = header | uint32_t(CHUNK_IGNORED) << 25;
@@ -155,7 +155,7 @@ ZIRK_RESULT QPK5CacheEntry::readSubSoundChunk(File *file, uint32_t size)
                 for (uint8_t *word = start + 4; word < start + 4 + chunk.length; word += 4)
                     std::reverse(word, word + 4);
             position += chunk.length;
-            more = chunk.more;
+            hasNext = chunk.hasNext;
         }
     }
     for (int i = 0; i < mNumSubSounds; ++i)
@@ -168,7 +168,8 @@ ZIRK_RESULT QPK5CacheEntry::readSubSoundChunk(File *file, uint32_t size)
 
 ZIRK_RESULT QPK5CacheEntry::readNamesChunk(File *file, uint32_t size)
 {
-    OwnedArray<char> names = makeArray<char>(uint64_t(size) + 1); // one more byte ends the last name
+    // One more byte, so that the last name always ends with 0.
+    OwnedArray<char> names = makeArray<char>(uint64_t(size) + 1);
     ZIRK_REQUIRE(names, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(file->read(names.get(), 1, size, nullptr));
     ZIRK_REQUIRE(uint64_t(mNumSubSounds) * 4 <= size, ZIRK_ERR_FILE_LOAD);
@@ -208,15 +209,15 @@ uint64_t QPK5CacheEntry::subSoundHeader(uint32_t offset) const
 template <class Visit> uint32_t QPK5CacheEntry::forEachChunk(int index, Visit visit) const
 {
     uint32_t position = mSubSoundOffsets[index];
-    bool more = subSoundHeader(position) & 1;
+    bool hasNext = subSoundHeader(position) & 1;
     position += kSubSoundHeaderBytes;
-    while (more)
+    while (hasNext)
     {
         const Chunk chunk(load<uint32_t>(mSubSoundChunk.get() + position));
         if (!visit(chunk.type, mSubSoundChunk.get() + position + 4, chunk.length))
             break;
         position += 4 + chunk.length;
-        more = chunk.more;
+        hasNext = chunk.hasNext;
     }
     return position;
 }
