@@ -66,7 +66,7 @@ private:
     ZIRK_RESULT reallyRead(void *buffer, uint32_t size, uint32_t *read) override
     {
         if (--mReads == 0)
-            giveUp();
+            abortReads();
         *read = uint32_t(mBytes.copy(static_cast<char *>(buffer), size, mPosition));
         mPosition += *read;
         return *read < size ? ZIRK_ERR_FILE_EOF : ZIRK_OK;

@@ -469,7 +469,7 @@ TEST(FileNet, GivingUpASilentServerEndsAReadAtOnce)
         server.request(0);
         usleep(20'000);
         const auto start = std::chrono::steady_clock::now();
-        file.giveUp();
+        file.abortReads();
         reader.join();
         EXPECT_LT(msSince(start), 20'000) << begin;
     }

@@ -42,7 +42,7 @@ struct CodecOggVorbis::Callbacks
             self.mOggEnd - std::min(uint64_t(self.mOggStart) + uint64_t(position), uint64_t(self.mOggEnd));
         uint32_t got = 0;
         const ZIRK_RESULT result = self.mFile->read(buffer, 1, uint32_t(std::min<uint64_t>(size * count, left)), &got);
-        // libvorbisfile searches backwards for a page. When reads no longer give any data (after File::giveUp(), or
+        // libvorbisfile searches backwards for a page. When reads no longer give any data (after File::abortReads(), or
         // when the file was shortened), it would search at position 0 forever. So this must be an error.
         const bool hasNoData = !got && left && position == 0;
         if (hasNoData || (result != ZIRK_OK && result != ZIRK_ERR_FILE_EOF))

@@ -102,11 +102,11 @@ ZIRK_RESULT File::close()
         return ZIRK_OK;
     mOpened = false;
     ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", __func__, "handle %p\n", static_cast<void *>(this));
-    giveUp();
+    abortReads();
     waitForFills();
     FileThread::removeFile(this);
     const ZIRK_RESULT result = reallyClose();
-    mGivenUp = mReadsPaused = false;
+    mIsClosing = mReadsPaused = false;
     if (mObserver.close)
     {
         ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", __func__, "calling rider callback\n");
@@ -124,7 +124,7 @@ ZIRK_RESULT File::cancel()
     return reallyCancel(&mRequest);
 }
 
-ZIRK_RESULT File::giveUp()
+ZIRK_RESULT File::abortReads()
 {
     refuseReads();
     return cancel();

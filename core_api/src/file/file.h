@@ -80,13 +80,13 @@ public:
     // Aborts a read that another thread waits for, and refuses further reads until resumeReads().
     ZIRK_RESULT cancel();
     void resumeReads() { mReadsPaused = false; }
-    // Like cancel(), but for good: the file is about to be closed.
-    ZIRK_RESULT giveUp();
+    // Like cancel(), but reads can't be resumed afterwards: call this before close().
+    ZIRK_RESULT abortReads();
     // Refuses further reads, but does not cancel the present one, because the host's cancel callback may take long.
-    void refuseReads() { mGivenUp = true; }
-    // The level at which decoders log damaged data. After giveUp() the data only look damaged, because reads fail: this
-    // is not logged as an error.
-    ZIRK_DEBUG_FLAGS failureLevel() const { return mGivenUp ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR; }
+    void refuseReads() { mIsClosing = true; }
+    // The level at which decoders log damaged data. After abortReads() the data only look damaged, because reads fail:
+    // this is not logged as an error.
+    ZIRK_DEBUG_FLAGS failureLevel() const { return mIsClosing ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR; }
     // Decoders call this before each step. If a step then needs more than kMaxUnplayableBytes, reads fail. Otherwise an
     // endless source with unplayable data would keep a decoder busy forever. Only sources that can't seek have this
     // limit.
@@ -178,7 +178,7 @@ protected:
     virtual ZIRK_RESULT reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *read, bool blocking);
 
     bool isEncrypted() const { return mKeyLength; }
-    bool refusesReads() const { return mReadsPaused || mGivenUp; }
+    bool refusesReads() const { return mReadsPaused || mIsClosing; }
     uint64_t bytesLeft() const { return windowEnd() > mCurrentPosition ? windowEnd() - mCurrentPosition : 0; }
 
     const FileKind mKind;
@@ -188,7 +188,7 @@ protected:
     Relaxed<uint64_t> mCurrentPosition = 0; // the reader's position in the source
     std::atomic<bool> mCancelled = false;
     std::atomic<bool> mReadsPaused = false; // true from cancel() to resumeReads()
-    std::atomic<bool> mGivenUp = false;
+    std::atomic<bool> mIsClosing = false;   // true from abortReads() or refuseReads() to close()
     struct Request : ZIRK_ASYNCREADINFO
     {
         File *file;

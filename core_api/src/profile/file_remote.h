@@ -20,7 +20,7 @@ protected:
     ZIRK_RESULT reallyCancel(ZIRK_ASYNCREADINFO *request) override;
 
 private:
-    bool isWaitCancelled() const override { return mCancelled || mGivenUp; }
+    bool isWaitCancelled() const override { return mCancelled || mIsClosing; }
 
     ProfileRemoteFile *const mModule;
     uint32_t mPosition = 0;

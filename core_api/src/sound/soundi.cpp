@@ -149,7 +149,7 @@ void SoundI::abortFileReads()
     SystemCrit lock{mSystem, CRIT_SOUND, isRunning(mSystem)};
     File *const file = isOpening() ? mOpeningFile : mCodec ? mCodec->mFile : nullptr;
     if (file)
-        file->giveUp();
+        file->abortReads();
 }
 
 void SoundI::setOpeningFile(File *file)

@@ -41,7 +41,7 @@ ZIRK_RESULT BankLoader::release(bool mayWait)
         const CritScope lock(mLock);
         mIsCancellingAll = true;
         if (mFile)
-            mFile->giveUp();
+            mFile->abortReads();
     }
     if (!mIsAsynchronous)
     {
