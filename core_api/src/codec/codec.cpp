@@ -190,11 +190,11 @@ static ZIRK_RESULT convertPosition(const ZIRK_CODEC_WAVEFORMAT &format, ZIRK_TIM
     if (*unit & units)
         return ZIRK_OK;
     const uint64_t frameBytes = bytesPerFrame(format);
-    uint64_t samples = *position;
+    uint64_t converted = *position;
     if (*unit == ZIRK_TIMEUNIT_MS)
-        samples = uint64_t(*position) * uint32_t(format.frequency) / 1000;
+        converted = uint64_t(*position) * uint32_t(format.frequency) / 1000;
     else if (*unit == ZIRK_TIMEUNIT_PCMBYTES && frameBytes)
-        samples = *position / frameBytes;
+        converted = *position / frameBytes;
     else if (*unit != ZIRK_TIMEUNIT_PCM)
         return ZIRK_ERR_FORMAT;
 
@@ -202,27 +202,27 @@ static ZIRK_RESULT convertPosition(const ZIRK_CODEC_WAVEFORMAT &format, ZIRK_TIM
         *unit = ZIRK_TIMEUNIT_PCM;
     else if (units & ZIRK_TIMEUNIT_PCMBYTES && frameBytes)
     {
-        samples *= frameBytes;
+        converted *= frameBytes;
         *unit = ZIRK_TIMEUNIT_PCMBYTES;
     }
     else if (units & ZIRK_TIMEUNIT_MS && format.frequency > 0)
     {
         const uint32_t frequency = uint32_t(format.frequency);
-        const uint64_t ms = ((samples + 1) * 1000 - 1) / frequency; // the last ms that begins at or before the target
-        *skip = uint32_t(samples - ms * frequency / 1000);
-        samples = ms;
+        const uint64_t ms = ((converted + 1) * 1000 - 1) / frequency; // the last ms that begins at or before the target
+        *skip = uint32_t(converted - ms * frequency / 1000);
+        converted = ms;
         *unit = ZIRK_TIMEUNIT_MS;
     }
     else
         return ZIRK_ERR_FORMAT;
-    *position = uint32_t(std::min<uint64_t>(samples, UINT32_MAX));
+    *position = uint32_t(std::min<uint64_t>(converted, UINT32_MAX));
     return ZIRK_OK;
 }
 
 ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(!numsubsounds || subsound < numsubsounds, ZIRK_ERR_BAD_POSITION);
-    if (!mDescription.setposition) // the codec can't seek, and is at the start only until the first read
+    if (!mDescription.setposition) // a codec that can't seek is still at the start, if nothing was read yet
         return subsound <= 0 && !position && !mIsRead ? ZIRK_OK : ZIRK_ERR_NOT_SUPPORTED;
     if (subsound < 0)
         subsound = std::max(mSubSoundIndex, 0);

@@ -136,7 +136,8 @@ ZIRK_RESULT CodecAIFF::readInternal(void *buffer, unsigned int samples, unsigned
     if (mWaveFormat.format == ZIRK_SOUND_FORMAT_PCM24 && !mIsLittleEndian)
     {
         uint8_t *sample = static_cast<uint8_t *>(buffer);
-        for (uint64_t left = uint64_t(*samplesRead) * uint32_t(mWaveFormat.channels); left; --left, sample += 3)
+        for (uint64_t samplesLeft = uint64_t(*samplesRead) * uint32_t(mWaveFormat.channels); samplesLeft;
+             --samplesLeft, sample += 3)
             std::swap(sample[0], sample[2]);
     }
     return result;

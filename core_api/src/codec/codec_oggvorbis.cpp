@@ -38,13 +38,14 @@ struct CodecOggVorbis::Callbacks
         const long position = tell(data);
         if (position < 0)
             return failed;
-        const uint64_t left =
+        const uint64_t bytesLeft =
             self.mOggEnd - std::min(uint64_t(self.mOggStart) + uint64_t(position), uint64_t(self.mOggEnd));
         uint32_t got = 0;
-        const ZIRK_RESULT result = self.mFile->read(buffer, 1, uint32_t(std::min<uint64_t>(size * count, left)), &got);
+        const ZIRK_RESULT result =
+            self.mFile->read(buffer, 1, uint32_t(std::min<uint64_t>(size * count, bytesLeft)), &got);
         // libvorbisfile searches backwards for a page. When reads no longer give any data (after File::abortReads(), or
         // when the file was shortened), it would search at position 0 forever. So this must be an error.
-        const bool hasNoData = !got && left && position == 0;
+        const bool hasNoData = !got && bytesLeft && position == 0;
         if (hasNoData || (result != ZIRK_OK && result != ZIRK_ERR_FILE_EOF))
             return failed;
         if (self.mFloorProbe)
@@ -284,14 +285,14 @@ int CodecOggVorbis::seekToSample(uint64_t position)
     if (!mVorbis.pcmlengths[0] && ov_streams(&mVorbis) == 1)
         return ov_pcm_seek(&mVorbis, ogg_int64_t(target));
     const int status = ov_pcm_seek_page(&mVorbis, ogg_int64_t(target));
-    ogg_int64_t left = status ? 0 : ogg_int64_t(target) - ov_pcm_tell(&mVorbis);
-    while (left > 0)
+    ogg_int64_t framesLeft = status ? 0 : ogg_int64_t(target) - ov_pcm_tell(&mVorbis);
+    while (framesLeft > 0)
     {
         float **dropped = nullptr;
-        const long got = ov_read_float(&mVorbis, &dropped, int(std::min<ogg_int64_t>(left, INT32_MAX)), nullptr);
+        const long got = ov_read_float(&mVorbis, &dropped, int(std::min<ogg_int64_t>(framesLeft, INT32_MAX)), nullptr);
         if (got <= 0 && got != OV_HOLE)
             break;
-        left -= std::max(got, 0l);
+        framesLeft -= std::max(got, 0l);
     }
     return status;
 }

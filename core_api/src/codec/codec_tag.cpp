@@ -150,15 +150,15 @@ ZIRK_RESULT CodecTag::skipExtendedHeader(uint8_t version, uint32_t *position, ui
 // was 0xFF.
 static uint32_t removeInsertedZeros(uint8_t *bytes, uint32_t count, bool *isAfterFF)
 {
-    uint32_t left = 0;
+    uint32_t newCount = 0;
     for (uint32_t i = 0; i < count; ++i)
     {
         const uint8_t byte = bytes[i];
         if (byte || !*isAfterFF)
-            bytes[left++] = byte;
+            bytes[newCount++] = byte;
         *isAfterFF = byte == 0xFF;
     }
-    return left;
+    return newCount;
 }
 
 // Reads the next `size` bytes of the frames, without inserted zeros. Some programs set the flag for inserted zeros, but

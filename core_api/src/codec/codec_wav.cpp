@@ -110,8 +110,8 @@ ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t samples, uint32_t *sam
 {
     uint32_t position = 0;
     ZIRK_TRY(mFile->tell(&position));
-    const uint32_t left = waveformat->lengthpcm - std::min(mPosition, waveformat->lengthpcm);
-    ZIRK_REQUIRE(left && uint64_t(position) + mBlockBytes <= uint64_t(mDataOffset) + waveformat->lengthbytes,
+    const uint32_t framesLeft = waveformat->lengthpcm - std::min(mPosition, waveformat->lengthpcm);
+    ZIRK_REQUIRE(framesLeft && uint64_t(position) + mBlockBytes <= uint64_t(mDataOffset) + waveformat->lengthbytes,
                  ZIRK_ERR_FILE_EOF);
     const void *block = nullptr;
     const ZIRK_RESULT pointerResult = mFile->getMemoryPointer(&block, mBlockBytes);
@@ -122,7 +122,7 @@ ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t samples, uint32_t *sam
         ZIRK_REQUIRE_OK(mFile->read(mBlock.get(), 1, mBlockBytes, nullptr));
         block = mBlock.get();
     }
-    samples = std::min({samples, mSamplesPerBlock, left});
+    samples = std::min({samples, mSamplesPerBlock, framesLeft});
     ZIRK_TRY(decodeImaAdpcm(static_cast<const uint8_t *>(block), mBlockBytes, waveformat->channels, samples, buffer));
     *samplesRead = samples;
     return ZIRK_OK;

@@ -207,7 +207,7 @@ bool Profile::isDue(ProfileDataType type)
 // Handles only the packets that have arrived before this call. Otherwise a peer could keep one update busy forever.
 void Profile::readPackets(ProfileClient &client)
 {
-    for (int left = client.receivedPackets(); left > 0 && !client.isDead(); --left)
+    for (int packetsLeft = client.receivedPackets(); packetsLeft > 0 && !client.isDead(); --packetsLeft)
     {
         const OwnedPacket packet = client.receivePacket();
         ProfileModule *const module = packet ? findModule(packet->mPacket.type) : nullptr;

@@ -88,8 +88,8 @@ ZIRK_RESULT ServedFiles::read(const RemoteReadRequest &request)
 {
     ZIRK_ASSERT_TEXT(request.length <= kLongestRead, "request->length <= 128*1024*1024", ZIRK_ERR_INTERNAL_FAULT);
     const ServedFile *const file = find(request.index);
-    const uint32_t left = file && file->size > request.offset ? file->size - request.offset : 0;
-    const uint32_t readableBytes = std::min(request.length, left);
+    const uint32_t bytesLeft = file && file->size > request.offset ? file->size - request.offset : 0;
+    const uint32_t readableBytes = std::min(request.length, bytesLeft);
     OwnedPacket packet = allocatePacket(sizeof(RemoteReadResponse) + readableBytes);
     ZIRK_REQUIRE(packet, ZIRK_ERR_NO_MEMORY);
     auto *const response = reinterpret_cast<RemoteReadResponse *>(&packet->mPacket);
