@@ -41,7 +41,7 @@ struct [[gnu::packed]] ProfileDsp::Node
     char name[32];
 };
 
-struct ProfileDsp::UnfinishedValues
+struct ProfileDsp::RawValues
 {
     uint64_t start; // the unit is heard from `start` to `end`, in samples of its parent's clock: see setDelay
     uint64_t end;
@@ -79,11 +79,11 @@ ZIRK_RESULT ProfileDsp::release()
 ZIRK_RESULT ProfileDsp::allocateBuffers(uint32_t nodes)
 {
     OwnedArray<uint8_t> packet = makeArray<uint8_t>(sizeof(GraphSnapshot) + uint64_t(nodes) * sizeof(Node));
-    OwnedArray<UnfinishedValues> unfinishedValues = makeArray<UnfinishedValues>(nodes);
+    OwnedArray<RawValues> rawValues = makeArray<RawValues>(nodes);
     OwnedArray<Step> path = makeArray<Step>(nodes);
-    ZIRK_REQUIRE(packet && unfinishedValues && path, ZIRK_ERR_NO_MEMORY);
+    ZIRK_REQUIRE(packet && rawValues && path, ZIRK_ERR_NO_MEMORY);
     mPacket = std::move(packet);
-    mUnfinishedValues = std::move(unfinishedValues);
+    mRawValues = std::move(rawValues);
     mPath = std::move(path);
     mCapacity = nodes;
     return ZIRK_OK;
@@ -157,7 +157,7 @@ bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t 
     if (mCount == mCapacity)
         return false;
     const DSPClock &clock = unit->mJob;
-    UnfinishedValues &values = mUnfinishedValues[mCount];
+    RawValues &values = mRawValues[mCount];
     values.start = clock.mDelayStart >> DSPClock::kFraction;
     values.end = clock.mDelayEnd >> DSPClock::kFraction;
     Node &node = reinterpret_cast<GraphSnapshot *>(mPacket.get())->nodes[mCount++];
@@ -223,7 +223,7 @@ void ProfileDsp::finishSnapshot()
     for (uint32_t i = 0; i < mCount; ++i)
     {
         Node &node = reinterpret_cast<GraphSnapshot *>(mPacket.get())->nodes[i];
-        const UnfinishedValues &values = mUnfinishedValues[i];
+        const RawValues &values = mRawValues[i];
         for (int channel = 0; channel < node.numChannels; ++channel)
             node.peakDb[channel] =
                 int8_t(std::clamp(linearToDecibels(values.peaks[channel]), kSilenceDb, float(kLoudestDb)));

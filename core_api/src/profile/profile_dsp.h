@@ -31,8 +31,8 @@ public:
 private:
     struct Node;
     struct GraphSnapshot;
-    struct UnfinishedValues; // values that finishSnapshot() converts
-    struct Step              // a unit on the path from the head of the graph to the present unit
+    struct RawValues; // values that finishSnapshot() converts
+    struct Step       // a unit on the path from the head of the graph to the present unit
     {
         DSPI *unit;
         DSPConnectionI *next;   // the next input to visit
@@ -51,10 +51,10 @@ private:
     void finishSnapshot();
 
     SystemCore *const mSystem;
-    std::atomic<int> mViewers = 0;   // number of tools that want snapshots
-    std::atomic<int> mState = EMPTY; // in EMPTY, only the mixer uses the following fields; otherwise only updates do
-    OwnedArray<uint8_t> mPacket;     // the snapshot, as it is sent
-    OwnedArray<UnfinishedValues> mUnfinishedValues; // one for each node
+    std::atomic<int> mViewers = 0;    // number of tools that want snapshots
+    std::atomic<int> mState = EMPTY;  // in EMPTY, only the mixer uses the following fields; otherwise only updates do
+    OwnedArray<uint8_t> mPacket;      // the snapshot, as it is sent
+    OwnedArray<RawValues> mRawValues; // one for each node
     OwnedArray<Step> mPath;
     uint32_t mCapacity = 0; // nodes that the buffers have room for
     uint32_t mCount = 0;    // nodes in the snapshot
