@@ -94,9 +94,9 @@ TEST_F(DeviceTest, ARestartedBufferedOutputResumesWhereItWas)
     start();
     play(ramp(20000));
     playOn(8000);
-    core->mOutput->mResetRequested = true;
+    core->mOutput->mRestartRequested = true;
     update(1);
-    EXPECT_FALSE(core->mOutput->mResetRequested);
+    EXPECT_FALSE(core->mOutput->mRestartRequested);
     playOn(24000);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // stops the device
     expectRamp(device.played.left(), 20000);
@@ -123,7 +123,7 @@ TEST_F(DeviceTest, TheOutputStaysStoppedIfACallbackSuspendsTheMixerDuringARestar
     for (const int calls : {0, 1})
     {
         callsBefore = calls;
-        core->mOutput->mResetRequested = true;
+        core->mOutput->mRestartRequested = true;
         update(1);
         const int mixed = device.mixed;
         ZIRK_OS_Time_Sleep(20);

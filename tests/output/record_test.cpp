@@ -91,7 +91,7 @@ TEST_F(RecordTest, RecordsOnWhenTheFrequencyOfTheSoundChanges)
     update(2);
     ASSERT_EQ(target->setDefaults(96000, 128), ZIRK_OK);
     update(2);
-    core->mOutput->mResetRequested = true; // restarts the device
+    core->mOutput->mRestartRequested = true; // restarts the device
     update(10);
     const Samples recorded = contents(target, 5000);
     const int before = int(std::is_sorted_until(recorded.begin(), recorded.end()) - recorded.begin());

@@ -57,7 +57,7 @@ ZIRK_RESULT BlockOutput::update(ZIRK_OUTPUT_STATE *state)
 {
     BlockOutput *output = outputOf(state);
     ZIRK_TRY(state->readfrommixer(state, output->mBuffer.get(), output->mBlockLength));
-    return output->takeBlock();
+    return output->writeBlock();
 }
 
 // One pass of the output's thread.
@@ -80,9 +80,9 @@ bool BlockOutput::isBlockDue(uint32_t nowMs)
                  "Stall detected, %dms since last mix, audio will be discontinuous\n", int(elapsed));
         elapsed = 0;
     }
-    const uint64_t due = uint64_t(mRate) * elapsed + mDueRest;
+    const uint64_t due = uint64_t(mRate) * elapsed + mDueFraction;
     mFramesDue += uint32_t(due / 1000);
-    mDueRest = uint32_t(due % 1000);
+    mDueFraction = uint32_t(due % 1000);
     if (mFramesDue - mFramesMixed < mBlockLength)
         return false;
     mFramesMixed += mBlockLength;

@@ -38,7 +38,7 @@ public:
 
 protected:
     // Called with each new block, which is in mBuffer.
-    virtual ZIRK_RESULT takeBlock() { return ZIRK_OK; }
+    virtual ZIRK_RESULT writeBlock() { return ZIRK_OK; }
     virtual ZIRK_RESULT finish() { return ZIRK_OK; }
     virtual const char *threadName() const = 0; // for the log
 
@@ -58,5 +58,5 @@ private:
     uint32_t mLastMs = 0;
     uint32_t mFramesMixed = 0; // like mFramesDue, a total that wraps around
     uint32_t mFramesDue = 0;
-    uint32_t mDueRest = 0; // the fraction of a frame that mFramesDue leaves out, in thousandths
+    uint32_t mDueFraction = 0; // the fraction of a frame that mFramesDue leaves out, in thousandths
 };

@@ -6,9 +6,9 @@
 
 void DeviceList::refresh()
 {
-    if (mIsCurrent)
+    if (mIsUpToDate)
         return;
-    mIsCurrent = true;
+    mIsUpToDate = true;
     const int count = AudioDevices::current().list(mInputs, mEndpoints, int(std::size(mEndpoints)));
     if (count < 0) // the server is busy: the known devices stay in the list
         return;
@@ -54,23 +54,23 @@ ZIRK_RESULT DeviceOutput::close(ZIRK_OUTPUT_STATE *state)
 ZIRK_RESULT DeviceOutput::devicesChanged(ZIRK_OUTPUT_STATE *state)
 {
     if (auto *output = from<DeviceOutput>(state))
-        output->mOutputs.expire();
+        output->mOutputs.markOutdated();
     return ZIRK_OK;
 }
 
-void DeviceOutput::takeDevices(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *newer)
+void DeviceOutput::copyDevices(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *source)
 {
     auto *output = from<DeviceOutput>(state);
-    const auto *found = from<DeviceOutput>(newer);
-    if (!output || !found)
+    const auto *sourceOutput = from<DeviceOutput>(source);
+    if (!output || !sourceOutput)
         return;
-    output->mOutputs = found->mOutputs;
-    output->mInputs = found->mInputs;
+    output->mOutputs = sourceOutput->mOutputs;
+    output->mInputs = sourceOutput->mInputs;
 }
 
 // ---- playing ----
 
-constexpr uint32_t kRestMs = 5; // between two calls to a device that has gone
+constexpr uint32_t kRetryPauseMs = 5; // between two calls to a device that has gone
 
 ZIRK_RESULT DeviceOutput::open(int driver, AudioRequest request)
 {
@@ -97,7 +97,7 @@ ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t ms)
     if (result != ZIRK_OK)
     {
         state->requestreset(state);
-        ZIRK_OS_Time_Sleep(kRestMs); // not for long, as the update that restarts the output waits for this thread
+        ZIRK_OS_Time_Sleep(kRetryPauseMs); // not for long, as the update that restarts the output waits for this thread
     }
     else if (mStream->starved.exchange(false))
     {
@@ -107,7 +107,7 @@ ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t ms)
     return result;
 }
 
-void DeviceOutput::play(const float *frames)
+void DeviceOutput::writeBlock(const float *frames)
 {
     mStream->ring.write(frames, mBlockFrames);
     mStream->written();
@@ -126,7 +126,7 @@ ZIRK_RESULT DeviceOutput::recordGetNumDrivers(ZIRK_OUTPUT_STATE *state, int *num
     ZIRK_ASSERT(enumerationChanged, ZIRK_ERR_BAD_ARGUMENT);
     DeviceList &devices = from<DeviceOutput>(state)->mInputs;
     ZIRK_REQUIRE(devices.isKnown(), ZIRK_ERR_NOT_YET_READY);
-    *enumerationChanged = devices.takeChanged();
+    *enumerationChanged = devices.takeHasChanged();
     *numDrivers = devices.count();
     return ZIRK_OK;
 }

@@ -12,21 +12,21 @@ class DeviceList
 {
 public:
     explicit DeviceList(bool inputs) : mInputs(inputs) {}
-    DeviceList &operator=(const DeviceList &newer)
+    DeviceList &operator=(const DeviceList &source)
     {
-        if (!newer.mHasChanged) // the sound server has not answered
+        if (!source.mHasChanged) // the sound server has not answered
             return *this;
-        std::copy(std::begin(newer.mEndpoints), std::end(newer.mEndpoints), mEndpoints);
-        mCount = newer.mCount;
-        mIsCurrent = mHasChanged = mIsKnown = true;
+        std::copy(std::begin(source.mEndpoints), std::end(source.mEndpoints), mEndpoints);
+        mCount = source.mCount;
+        mIsUpToDate = mHasChanged = mIsKnown = true;
         return *this;
     }
 
     // Asks the sound server again if the list has expired.
     void refresh();
-    void expire() { mIsCurrent = false; }
+    void markOutdated() { mIsUpToDate = false; }
     // True once after each change.
-    bool takeChanged() { return std::exchange(mHasChanged, false); }
+    bool takeHasChanged() { return std::exchange(mHasChanged, false); }
 
     bool isKnown() const { return mIsKnown; } // has the sound server ever answered?
     int count() const { return mCount; }
@@ -36,7 +36,7 @@ public:
 
 private:
     const bool mInputs;
-    bool mIsCurrent = false;
+    bool mIsUpToDate = false;
     bool mHasChanged = false;
     bool mIsKnown = false;
     int mCount = 0;
@@ -55,10 +55,10 @@ public:
     }
 
     // Adds the callbacks that all these outputs share. T is the class of the output's plugin data.
-    template <class T> static constexpr OutputDescription describe(OutputDescription record)
+    template <class T> static constexpr OutputDescription describe(OutputDescription description)
     {
-        record.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
-        record.getnumdrivers = [](ZIRK_OUTPUT_STATE *state, int *numDrivers)
+        description.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+        description.getnumdrivers = [](ZIRK_OUTPUT_STATE *state, int *numDrivers)
         {
             ZIRK_ASSERT(numDrivers, ZIRK_ERR_BAD_ARGUMENT);
             ZIRK_REQUIRE(create<T>(state), ZIRK_ERR_NO_MEMORY);
@@ -67,7 +67,7 @@ public:
             *numDrivers = devices.count();
             return ZIRK_OK;
         };
-        record.searchdevices = [](ZIRK_OUTPUT_STATE *state)
+        description.searchdevices = [](ZIRK_OUTPUT_STATE *state)
         {
             if (!create<T>(state))
                 return;
@@ -76,18 +76,18 @@ public:
             if (output->mOutputs.isKnown()) // otherwise the server doesn't answer now either
                 output->mInputs.refresh();
         };
-        record.takedevices = takeDevices;
-        record.restartOnSuspend = true;
-        record.close = close;
-        record.devicelistchanged = devicesChanged;
-        record.record_getnumdrivers = recordGetNumDrivers;
-        record.record_getdriverinfo = recordGetDriverInfo;
-        record.record_start = recordStart;
-        record.record_stop = recordStop;
-        record.record_getposition = recordGetPosition;
-        record.record_lock = recordLock;
-        record.record_unlock = recordUnlock;
-        return record;
+        description.copydevices = copyDevices;
+        description.restartOnSuspend = true;
+        description.close = close;
+        description.devicelistchanged = devicesChanged;
+        description.record_getnumdrivers = recordGetNumDrivers;
+        description.record_getdriverinfo = recordGetDriverInfo;
+        description.record_start = recordStart;
+        description.record_stop = recordStop;
+        description.record_getposition = recordGetPosition;
+        description.record_lock = recordLock;
+        description.record_unlock = recordUnlock;
+        return description;
     }
 
 protected:
@@ -98,7 +98,7 @@ protected:
     // the device has gone, this asks for a restart of the output.
     ZIRK_RESULT waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t ms);
     bool hasRoom() const { return mStream->queued() + mBlockFrames <= mTotalFrames; }
-    void play(const float *frames);
+    void writeBlock(const float *frames);
 
     DeviceList mOutputs{false};
     DeviceList mInputs{true};
@@ -113,7 +113,7 @@ private:
             state->plugindata = static_cast<DeviceOutput *>(make<T>().release());
         return state->plugindata;
     }
-    static void takeDevices(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *newer);
+    static void copyDevices(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *source);
     static ZIRK_RESULT close(ZIRK_OUTPUT_STATE *state);
     static ZIRK_RESULT devicesChanged(ZIRK_OUTPUT_STATE *state);
     static ZIRK_RESULT recordGetNumDrivers(ZIRK_OUTPUT_STATE *state, int *numDrivers, bool *enumerationChanged);

@@ -11,10 +11,10 @@
 // Mixes all speakers down to one, for a mono port, and keeps their total power: a sound on one speaker keeps its level,
 // and so does a sound on all of them. A plain sum would only be right for the first sound, and a sum with lower gains
 // only for the second.
-class SingleSpeaker
+class MonoDownmix
 {
 public:
-    void fold(float *out, const float *in, uint32_t frames, int channels, int rate)
+    void process(float *out, const float *in, uint32_t frames, int channels, int rate)
     {
         const int lowFrequency = channels >= 6 ? ZIRK_SPEAKER_LOW_FREQUENCY : -1; // left out of the mix
         float power = 0, summedPower = 0;
@@ -31,9 +31,9 @@ public:
             out[frame] = sum;
         }
         const bool isFirst = mSummedPower == 0;
-        const float part = isFirst ? 1.0f : 1 - std::exp(-float(frames) / (kSeconds * float(rate)));
-        mPower += (power - mPower) * part;
-        mSummedPower += (summedPower - mSummedPower) * part;
+        const float smoothing = isFirst ? 1.0f : 1 - std::exp(-float(frames) / (kSeconds * float(rate)));
+        mPower += (power - mPower) * smoothing;
+        mSummedPower += (summedPower - mSummedPower) * smoothing;
         if (mSummedPower < kSilence || !std::isfinite(mPower + mSummedPower)) // NaN in one block must not last
             mPower = mSummedPower = 0;
         const float target = mSummedPower > 0 ? std::min(std::sqrt(mPower / mSummedPower), 1.0f) : mGain;
@@ -56,8 +56,8 @@ private:
 struct PortHead
 {
     OutputRingBuffer ring;
-    SingleSpeaker single;
-    bool hasRun = false; // the unit has run since the ring was reset
+    MonoDownmix monoDownmix;
+    bool hasWritten = false; // the unit has run since the ring was reset
     bool fadesIn = false;
 };
 
@@ -97,21 +97,21 @@ static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIR
     ZIRK_ASSERT_TEXT(ring.isInit(), "instance->mRingBuffer.isInit()", ZIRK_ERR_INTERNAL_FAULT);
     const SystemCore &system = *DSPI::from(state)->mSystem;
     const int channels = in->buffernumchannels[0];
-    const bool isSingle = ring.bytesPerSample() == sizeof(float) && channels > 1;
-    const uint32_t bytes = length * uint32_t(isSingle ? 1 : channels) * uint32_t(sizeof(float));
+    const bool isMonoPort = ring.bytesPerSample() == sizeof(float) && channels > 1;
+    const uint32_t bytes = length * uint32_t(isMonoPort ? 1 : channels) * uint32_t(sizeof(float));
     ZIRK_CHECK_TEXT(bytes == ring.blockSizeBytes(),
                     "length * channels * sizeof(float) == (unsigned int)instance->mRingBuffer.blockSizeBytes()");
-    const uint32_t stored = std::min(bytes, ring.blockSizeBytes());
-    if (const OutputRingBuffer *main = system.mOutputRingBuffer; main && !ring.isInStep(*main))
+    const uint32_t storedBytes = std::min(bytes, ring.blockSizeBytes());
+    if (const OutputRingBuffer *main = system.mOutputRingBuffer; main && !ring.hasSameWritePosition(*main))
         ring.syncWritePosition(*main); // this is the first block, or the one before could not be mixed
     void *const block = ring.writePtr();
-    if (isSingle)
-        headOf(state)->single.fold(static_cast<float *>(block), in->buffers[0], length, channels,
-                                   system.mDSPSampleRate);
+    if (isMonoPort)
+        headOf(state)->monoDownmix.process(static_cast<float *>(block), in->buffers[0], length, channels,
+                                           system.mDSPSampleRate);
     else
-        memcpy(block, in->buffers[0], stored);
-    memset(static_cast<char *>(block) + stored, 0, ring.blockSizeBytes() - stored);
-    headOf(state)->hasRun = true;
+        memcpy(block, in->buffers[0], storedBytes);
+    memset(static_cast<char *>(block) + storedBytes, 0, ring.blockSizeBytes() - storedBytes);
+    headOf(state)->hasWritten = true;
     if (std::exchange(headOf(state)->fadesIn, false))
     {
         const uint32_t ramp = std::min(length, kRampSamples);
@@ -132,8 +132,8 @@ static ZIRK_RESULT setParameterInt(ZIRK_DSP_STATE *state, int, int channels)
     // hold what the device reads at once, at the device's rate, and what is left of the three blocks before.
     const uint32_t blocks =
         main ? system.mBlocksAhead : 5 + uint32_t(system.mDSPSampleRate / system.mOutput->mSampleRate);
-    headOf(state)->hasRun = false;
-    if (ring.fits(system.mDSPBlockSize, blocks, frameBytes) && (!main || ring.isInStep(*main)))
+    headOf(state)->hasWritten = false;
+    if (ring.canReuse(system.mDSPBlockSize, blocks, frameBytes) && (!main || ring.hasSameWritePosition(*main)))
         return ZIRK_OK; // keeps what was mixed ahead, as the main ring does
     ring.freeBuffer();
     return ring.init(system.mDSPBlockSize, blocks, frameBytes, 0);
@@ -148,7 +148,7 @@ static ZIRK_RESULT getParameterInt(ZIRK_DSP_STATE *, int, int *, char *)
 void ZIRK_PortHead_ResetBuffer(DSPI *unit, int silentBlocks)
 {
     PortHead &head = *headOf(&unit->mState);
-    head.fadesIn = std::exchange(head.hasRun, false);
+    head.fadesIn = std::exchange(head.hasWritten, false);
     OutputRingBuffer &ring = head.ring;
     ring.reset();
     for (; silentBlocks > 0; --silentBlocks)
@@ -172,7 +172,7 @@ void ZIRK_PortHead_CopyReadCursor(DSPI *unit, const OutputRingBuffer &main)
 
 bool ZIRK_PortHead_IsInStep(DSPI *unit, const OutputRingBuffer &main)
 {
-    return ringOf(&unit->mState)->isInStep(main);
+    return ringOf(&unit->mState)->hasSameWritePosition(main);
 }
 
 const DSPRegistration *ZIRK_PortHead_GetDescription()

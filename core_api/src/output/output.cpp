@@ -28,7 +28,7 @@ static ZIRK_RESULT readFromMixer(ZIRK_OUTPUT_STATE *state, void *buffer, unsigne
 
 static ZIRK_RESULT requestReset(ZIRK_OUTPUT_STATE *state)
 {
-    Output::from(state)->mResetRequested = true;
+    Output::from(state)->mRestartRequested = true;
     return ZIRK_OK;
 }
 
@@ -89,7 +89,7 @@ ZIRK_RESULT Output::init(int driver, void *extraDriverData, int *blockCount, int
     mSpeakerMode = mode;
     mChannels = channels;
     mFormat = format;
-    mResetRequested = false;
+    mRestartRequested = false;
     mInitialized = true;
     return ZIRK_OK;
 }
@@ -110,10 +110,10 @@ ZIRK_RESULT Output::start()
         // in the ring, whose slots come before the first one.
         const OutputRingBuffer *const ring = mSystem->mOutputRingBuffer;
         const uint32_t length = mSystem->mBlocksAhead * mSystem->mDSPBlockSize;
-        const uint32_t place = (length - (ring ? ring->bufferedFrames() : 0)) % length;
+        const uint32_t position = (length - (ring ? ring->bufferedFrames() : 0)) % length;
         mSystem->mObject3DWriteSlot = 0;
-        mObject3DReadSlot = place / mSystem->mDSPBlockSize;
-        mObject3DReadOffset = place % mSystem->mDSPBlockSize;
+        mObject3DReadSlot = position / mSystem->mDSPBlockSize;
+        mObject3DReadOffset = position % mSystem->mDSPBlockSize;
     }
     const bool buffered = mSystem->mOutputRingBuffer;
     if (buffered) // first, since an output with a thread of its own reads as soon as it starts
@@ -187,7 +187,7 @@ ZIRK_RESULT Output::driveDevice(void *argument)
 // Runs each time that the device has read from the ring.
 ZIRK_RESULT Output::fillRing(void *output)
 {
-    static_cast<Output *>(output)->fill();
+    static_cast<Output *>(output)->mixAhead();
     return ZIRK_OK;
 }
 
@@ -198,7 +198,7 @@ namespace
 class MixBlock
 {
 public:
-    MixBlock(const SystemCore *system, TimeStamp *meter) : mOuter(SystemCore::markMixing(system)), mMeter(meter)
+    MixBlock(const SystemCore *system, TimeStamp *meter) : mOuterSystem(SystemCore::markMixing(system)), mMeter(meter)
     {
         ZIRK_OS_MixBlockBegin(&mState);
         if (mMeter)
@@ -209,17 +209,17 @@ public:
         if (mMeter)
             mMeter->stampOut(kMeterSmoothing);
         ZIRK_OS_MixBlockEnd(mState);
-        SystemCore::markMixing(mOuter);
+        SystemCore::markMixing(mOuterSystem);
     }
 
 private:
-    const SystemCore *const mOuter;
+    const SystemCore *const mOuterSystem;
     TimeStamp *mMeter;
     unsigned int mState;
 };
 } // namespace
 
-void Output::fill()
+void Output::mixAhead()
 {
     MixBlock block{mSystem, &mSystem->mMixerMeter};
     OutputRingBuffer &ring = *mSystem->mOutputRingBuffer;
@@ -258,7 +258,7 @@ ZIRK_RESULT Output::mix(void *buffer, uint32_t frames)
     ZIRK_REQUIRE(mixed, ZIRK_ERR_NO_MEMORY);
 
     if (mDescription.openport)
-        beginPorts();
+        startPorts();
     ZIRK_RESULT result;
     if (DSPResampler *resampler = mSystem->mOutputResampler)
     {
@@ -355,7 +355,7 @@ ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t length)
 {
     ZIRK_ASSERT_TEXT(length == mSystem->mDSPBlockSize, "length == blockSize", ZIRK_ERR_INTERNAL_FAULT);
     mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_PREMIX);
-    const ZIRK_RESULT result = mixBlock(buffer, length);
+    const ZIRK_RESULT result = mixGraph(buffer, length);
     if (result != ZIRK_OK)
     {
         logMixError(result);
@@ -368,13 +368,13 @@ ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t length)
 }
 
 // Logs the failure of a unit or a recording. The block is played all the same.
-static void report(ZIRK_RESULT result)
+static void logFailure(ZIRK_RESULT result)
 {
     if (result != ZIRK_OK)
         logMixError(result);
 }
 
-ZIRK_RESULT Output::mixBlock(float *buffer, uint32_t length)
+ZIRK_RESULT Output::mixGraph(float *buffer, uint32_t length)
 {
     SystemCrit user{mSystem, CRIT_DSP_USER};
     SystemCrit premix{mSystem, CRIT_DSP_PREMIX};
@@ -387,13 +387,13 @@ ZIRK_RESULT Output::mixBlock(float *buffer, uint32_t length)
     }
     SystemCrit graph{mSystem, CRIT_DSP_GRAPH};
     const uint32_t tick = uint32_t(mSystem->mMixerClock);
-    report(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH));
+    logFailure(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH));
     mSystem->mDSPJobList->prepare(head, length, tick);
     premix.leave();
 
-    report(mSystem->updateRecordings());
+    logFailure(mSystem->updateRecordings());
     mSystem->callInternalCallback(INTERNAL_MIXBLOCK, nullptr, nullptr);
-    report(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_MIX));
+    logFailure(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_MIX));
 
     DSPBufferHandle mixed;
     ++mSystem->mMixerClock;
@@ -402,7 +402,7 @@ ZIRK_RESULT Output::mixBlock(float *buffer, uint32_t length)
     ZIRK_TRY(DSPI::read(*mSystem->mDSPJobList, length, mSystem->mSpeakerMode, channels, tick, &mixed));
     memcpy(buffer, mixed.get(), sizeof(float) * length * uint32_t(channels));
     mixed.release();
-    report(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_AFTER_MIX));
+    logFailure(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_AFTER_MIX));
     mSystem->showGraph(head);
 
     mSystem->mObject3DWriteSlot = (mSystem->mObject3DWriteSlot + 1) % mSystem->mBlocksAhead;

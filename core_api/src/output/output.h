@@ -36,8 +36,8 @@ struct OutputPort : ListNode<OutputPort>
     // For buffered outputs: frames that were read from the head in step with the main mix, until the device fetches
     // them.
     Owned<AudioRing> staging;
-    bool hasBegun = false; // the device has read the main mix since connectPort(); until then the port is silent
-    bool isBehind = false; // the head has not written as much as the main mix yet: the port is silent
+    bool hasStarted = false; // the device has read the main mix since connectPort(); until then the port is silent
+    bool isBehind = false;   // the head has not written as much as the main mix yet: the port is silent
 };
 
 class Output
@@ -106,7 +106,7 @@ public:
 
     OwnedArray<char> mFileName; // of an output that writes a file; set by the first init()
 
-    std::atomic<bool> mResetRequested = false; // the driver has asked for a restart
+    std::atomic<bool> mRestartRequested = false; // the driver has asked for a restart
     std::atomic<bool> mInitialized = false;
 
     // The first argument of the description's callbacks.
@@ -122,38 +122,38 @@ private:
     static ZIRK_RESULT driveDevice(void *output);
     static ZIRK_RESULT fillRing(void *output);
     ZIRK_RESULT stopThreads();
-    void fill();
+    void mixAhead();
     ZIRK_RESULT mixOutput(float *buffer, uint32_t frames);
     ZIRK_RESULT mixSystem(float *buffer, uint32_t frames);
-    ZIRK_RESULT mixBlock(float *buffer, uint32_t frames);
+    ZIRK_RESULT mixGraph(float *buffer, uint32_t frames);
 
     // Only `frames` of the `length` frames in the buffer are valid; the rest is an underrun.
     ZIRK_RESULT updateObjects3D(float *buffer, int channels, uint32_t length, uint32_t frames);
     void rankObjects3D(uint32_t frames);
-    void endObject3D(Object3DVoice &voice, uint32_t frames) const;
+    void fadeOutEndedObject3D(Object3DVoice &voice, uint32_t frames) const;
     bool readObject3D(const Object3DVoice &voice, float *samples, uint32_t frames,
                       ZIRK_OUTPUT_OBJECT3DINFO *info) const;
-    enum class Crossing
+    enum class Crossfade
     {
         None,
         ToObject,
         ToSpeakers
     };
-    static void fadeObject3D(float *samples, uint32_t frames, Crossing crossing);
-    ZIRK_RESULT passObject3D(Object3DVoice &voice, const float *samples, uint32_t frames, float *mix, int channels,
-                             Crossing crossing);
+    static void fadeObject3D(float *samples, uint32_t frames, Crossfade crossfade);
+    ZIRK_RESULT mixObject3D(Object3DVoice &voice, const float *samples, uint32_t frames, float *mix, int channels,
+                            Crossfade crossfade);
     void freeObject3D(Object3DVoice *voice);
     void freeObjects3D();
 
     ZIRK_RESULT connectPort(OutputPort *port, int rate);
     OutputPort *findPort(int portId) const;
-    void beginPorts();
+    void startPorts();
     void stagePorts(uint32_t frames, uint32_t obtained);
 
     static ZIRK_RESULT copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer, uint32_t frames);
     static ZIRK_RESULT copyportResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
-    ZIRK_RESULT buildRecording(RecordInfo *info);
+    ZIRK_RESULT createRecordingConversion(RecordInfo *info);
     ZIRK_RESULT recordFill(RecordInfo *info, uint32_t frames);
     ZIRK_RESULT recordRead(RecordInfo *info, float *destination, uint32_t frames);
     static ZIRK_RESULT recordResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);

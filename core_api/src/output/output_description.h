@@ -73,7 +73,7 @@ struct OutputDescription : RecordingOutputDescription
     // the sound server for all devices; takedevices copies those that another output of the same type has found. Until
     // then the output knows no microphones, and record_getnumdrivers returns ZIRK_ERR_NOT_YET_READY.
     void (*searchdevices)(ZIRK_OUTPUT_STATE *state) = nullptr;
-    void (*takedevices)(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *newer) = nullptr;
+    void (*copydevices)(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *source) = nullptr;
 };
 
 // The engine's own outputs, in the order in which they are registered.

@@ -33,7 +33,7 @@ public:
         *channels = self->mStream->format.channels;
         *mode = speakerModeFromChannels(*channels);
         *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        ZIRK_REQUIRE(self->block(), ZIRK_ERR_NO_MEMORY);
+        ZIRK_REQUIRE(self->blockBuffer(), ZIRK_ERR_NO_MEMORY);
 
         Output *output = Output::from(state);
         output->mChannelOrder = ZIRK_CHANNELORDER_WAV;
@@ -52,13 +52,13 @@ public:
         ZIRK_TRY(self->waitForRoom(state, 200));
         if (!self->hasRoom())
             return ZIRK_OK;
-        ZIRK_TRY(state->readfrommixer(state, self->block(), self->mBlockFrames));
-        self->play(self->block());
+        ZIRK_TRY(state->readfrommixer(state, self->blockBuffer(), self->mBlockFrames));
+        self->writeBlock(self->blockBuffer());
         return ZIRK_OK;
     }
 
 private:
-    float *block() { return mBlock.get(uint64_t(mBlockFrames) * uint32_t(mStream->format.channels)); }
+    float *blockBuffer() { return mBlock.get(uint64_t(mBlockFrames) * uint32_t(mStream->format.channels)); }
 
     WorkBuffer mBlock;
 };

@@ -6,18 +6,18 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr float kNoData = 10.0f; // rank of voices without data: sorts them before all others
+constexpr float kNoDataRank = 10.0f; // rank of voices without data: sorts them before all others
 
 // Cuts the next `frames` frames into pieces, none of which crosses the end of a slot, and calls
 // visit(slot, offset, length, done) for each piece. `done` is the number of frames before the piece.
 template <class Visit>
-static void walkSlots(uint32_t slot, uint32_t offset, uint32_t frames, const SystemCore &system, Visit visit)
+static void forEachSlotPart(uint32_t slot, uint32_t offset, uint32_t frames, const SystemCore &system, Visit visit)
 {
-    for (uint32_t done = 0; done < frames;)
+    for (uint32_t framesBefore = 0; framesBefore < frames;)
     {
-        const uint32_t length = std::min(frames - done, system.mDSPBlockSize - offset);
-        visit(slot, offset, length, done);
-        done += length;
+        const uint32_t length = std::min(frames - framesBefore, system.mDSPBlockSize - offset);
+        visit(slot, offset, length, framesBefore);
+        framesBefore += length;
         offset += length;
         if (offset == system.mDSPBlockSize)
         {
@@ -32,43 +32,43 @@ void Output::rankObjects3D(uint32_t frames)
 {
     for (Object3DVoice *voice : mSystem->mObject3DList)
     {
-        voice->mRank = kNoData;
-        walkSlots(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
-                  [&](uint32_t slot, uint32_t, uint32_t, uint32_t)
-                  {
-                      const Object3DSlot &info = voice->mSlots[slot];
-                      if (voice->mRank == kNoData && info.mValid.load(std::memory_order_acquire))
-                          voice->mRank = info.mPriority;
-                  });
+        voice->mRank = kNoDataRank;
+        forEachSlotPart(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
+                        [&](uint32_t slot, uint32_t, uint32_t, uint32_t)
+                        {
+                            const Object3DSlot &info = voice->mSlots[slot];
+                            if (voice->mRank == kNoDataRank && info.mValid.load(std::memory_order_acquire))
+                                voice->mRank = info.mPriority;
+                        });
     }
     mSystem->mObject3DList.sort([](const Object3DVoice &a, const Object3DVoice &b) { return a.mRank > b.mRank; });
 }
 
 // If a voice breaks off because its unit has left the graph, writes a fade-out into the slot after its last one.
-void Output::endObject3D(Object3DVoice &voice, uint32_t frames) const
+void Output::fadeOutEndedObject3D(Object3DVoice &voice, uint32_t frames) const
 {
-    walkSlots(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
-              [&](uint32_t index, uint32_t offset, uint32_t, uint32_t)
-              {
-                  if (offset > 0) // the beginning of the slot has been read
-                      return;
-                  Object3DSlot &slot = voice.mSlots[index];
-                  const uint32_t length = mSystem->mDSPBlockSize;
-                  if (slot.mValid.load(std::memory_order_acquire))
-                  {
-                      voice.mLastPlace = slot;
-                      voice.mLastFrame.set(slot.mBuffer, 1, length);
-                  }
-                  else if (!voice.mLastFrame.isSilent())
-                  {
-                      static_cast<Object3DPlace &>(slot) = voice.mLastPlace;
-                      std::fill_n(slot.mBuffer, length, 0.0f);
-                      voice.mLastFrame.fadeOut(slot.mBuffer, length);
-                      voice.mLastFrame.mNumChannels = 0;
-                      slot.mIsEnd = true;
-                      slot.mValid.store(true, std::memory_order_release);
-                  }
-              });
+    forEachSlotPart(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
+                    [&](uint32_t index, uint32_t offset, uint32_t, uint32_t)
+                    {
+                        if (offset > 0) // the beginning of the slot has been read
+                            return;
+                        Object3DSlot &slot = voice.mSlots[index];
+                        const uint32_t length = mSystem->mDSPBlockSize;
+                        if (slot.mValid.load(std::memory_order_acquire))
+                        {
+                            voice.mLastPlace = slot;
+                            voice.mLastFrame.set(slot.mBuffer, 1, length);
+                        }
+                        else if (!voice.mLastFrame.isSilent())
+                        {
+                            static_cast<Object3DPlace &>(slot) = voice.mLastPlace;
+                            std::fill_n(slot.mBuffer, length, 0.0f);
+                            voice.mLastFrame.fadeOut(slot.mBuffer, length);
+                            voice.mLastFrame.mNumChannels = 0;
+                            slot.mIsEnd = true;
+                            slot.mValid.store(true, std::memory_order_release);
+                        }
+                    });
 }
 
 // Reads `frames` frames of the voice. The device takes one position for all of them: that of the first valid slot.
@@ -76,77 +76,78 @@ bool Output::readObject3D(const Object3DVoice &voice, float *samples, uint32_t f
                           ZIRK_OUTPUT_OBJECT3DINFO *info) const
 {
     bool hasData = false;
-    walkSlots(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
-              [&](uint32_t index, uint32_t offset, uint32_t length, uint32_t done)
-              {
-                  const Object3DSlot &slot = voice.mSlots[index];
-                  if (!slot.mValid.load(std::memory_order_acquire))
-                  {
-                      memset(samples + done, 0, length * sizeof(float));
-                      return;
-                  }
-                  memcpy(samples + done, slot.mBuffer + offset, length * sizeof(float));
-                  if (std::exchange(hasData, true))
-                      return;
-                  info->position = slot.mPosition;
-                  info->gain = slot.mGain;
-                  info->spread = slot.mSpread;
-                  info->priority = slot.mPriority;
-              });
+    forEachSlotPart(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
+                    [&](uint32_t index, uint32_t offset, uint32_t length, uint32_t framesBefore)
+                    {
+                        const Object3DSlot &slot = voice.mSlots[index];
+                        if (!slot.mValid.load(std::memory_order_acquire))
+                        {
+                            memset(samples + framesBefore, 0, length * sizeof(float));
+                            return;
+                        }
+                        memcpy(samples + framesBefore, slot.mBuffer + offset, length * sizeof(float));
+                        if (std::exchange(hasData, true))
+                            return;
+                        info->position = slot.mPosition;
+                        info->gain = slot.mGain;
+                        info->spread = slot.mSpread;
+                        info->priority = slot.mPriority;
+                    });
     return hasData;
 }
 
 // The length of the crossfade when a voice changes from an object of the device to the speakers, or back.
-static uint32_t crossingLength(uint32_t frames)
+static uint32_t crossfadeFrames(uint32_t frames)
 {
     return std::min(frames, kRampSamples);
 }
 
 // Fades the object in or out, as its part of the crossfade with the speakers.
-void Output::fadeObject3D(float *samples, uint32_t frames, Crossing crossing)
+void Output::fadeObject3D(float *samples, uint32_t frames, Crossfade crossfade)
 {
-    if (crossing == Crossing::None)
+    if (crossfade == Crossfade::None)
         return;
-    const uint32_t length = crossingLength(frames);
+    const uint32_t length = crossfadeFrames(frames);
     for (uint32_t i = 0; i < length; ++i)
-        samples[i] *= float(crossing == Crossing::ToObject ? i : length - i) / float(length);
-    if (crossing == Crossing::ToSpeakers)
+        samples[i] *= float(crossfade == Crossfade::ToObject ? i : length - i) / float(length);
+    if (crossfade == Crossfade::ToSpeakers)
         std::fill(samples + length, samples + frames, 0.0f);
 }
 
 // Mixes the voice into the speakers at the gains of each slot, and frees the slots that are read to their end. `mix` is
 // null while the voice is only an object. The gains glide from one slot to the next, but not into the beginning of a
 // sound.
-ZIRK_RESULT Output::passObject3D(Object3DVoice &voice, const float *samples, uint32_t frames, float *mix, int channels,
-                                 Crossing crossing)
+ZIRK_RESULT Output::mixObject3D(Object3DVoice &voice, const float *samples, uint32_t frames, float *mix, int channels,
+                                Crossfade crossfade)
 {
     ZIRK_RESULT result = ZIRK_OK;
-    const uint32_t longest = crossing == Crossing::None ? kRampSamples : crossingLength(frames);
-    walkSlots(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
-              [&](uint32_t index, uint32_t offset, uint32_t length, uint32_t done)
-              {
-                  Object3DSlot &slot = voice.mSlots[index];
-                  const bool isHeard = slot.mValid.load(std::memory_order_acquire);
-                  const uint32_t ramp = std::exchange(voice.mWasHeard, isHeard && !slot.mIsEnd) ? longest : 0;
-                  if (isHeard)
-                  {
-                      float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
-                      std::copy(std::begin(slot.mMatrix), std::end(slot.mMatrix), gains);
-                      voice.mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, ramp, false);
-                      voice.mConnection.setMix(crossing == Crossing::ToObject ? 0.0f : slot.mGain,
-                                               {.ramp = ramp,
-                                                .isQueued = false,
-                                                .isFromSilence = crossing == Crossing::ToSpeakers && !done});
-                      if (mix && result == ZIRK_OK)
-                          result = voice.mConnection.mix(mix + size_t(done) * uint32_t(channels), samples + done,
-                                                         channels, 1, length, false);
-                  }
-                  if (isHeard && offset + length == mSystem->mDSPBlockSize)
-                  {
-                      slot.mIsEnd = false;
-                      slot.mValid.store(false, std::memory_order_release);
-                  }
-              });
+    const uint32_t longest = crossfade == Crossfade::None ? kRampSamples : crossfadeFrames(frames);
+    forEachSlotPart(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
+                    [&](uint32_t index, uint32_t offset, uint32_t length, uint32_t framesBefore)
+                    {
+                        Object3DSlot &slot = voice.mSlots[index];
+                        const bool isHeard = slot.mValid.load(std::memory_order_acquire);
+                        const uint32_t ramp = std::exchange(voice.mWasHeard, isHeard && !slot.mIsEnd) ? longest : 0;
+                        if (isHeard)
+                        {
+                            float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
+                            std::copy(std::begin(slot.mMatrix), std::end(slot.mMatrix), gains);
+                            voice.mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, ramp, false);
+                            voice.mConnection.setMix(
+                                crossfade == Crossfade::ToObject ? 0.0f : slot.mGain,
+                                {.ramp = ramp,
+                                 .isQueued = false,
+                                 .isFromSilence = crossfade == Crossfade::ToSpeakers && !framesBefore});
+                            if (mix && result == ZIRK_OK)
+                                result = voice.mConnection.mix(mix + size_t(framesBefore) * uint32_t(channels),
+                                                               samples + framesBefore, channels, 1, length, false);
+                        }
+                        if (isHeard && offset + length == mSystem->mDSPBlockSize)
+                        {
+                            slot.mIsEnd = false;
+                            slot.mValid.store(false, std::memory_order_release);
+                        }
+                    });
     return result;
 }
 
@@ -166,7 +167,7 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
         int inUse = 0;
         for (Object3DVoice *voice : voices)
         {
-            endObject3D(*voice, frames);
+            fadeOutEndedObject3D(*voice, frames);
             inUse += voice->mContext != nullptr;
         }
         if (capacity > 0 && excess > 0)
@@ -196,14 +197,14 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
             }
             voice->mIsPlaced = isWanted && voice->mContext;
 
-            Crossing crossing = Crossing::None;
+            Crossfade crossfade = Crossfade::None;
             if (hasData && voice->mWasHeard && voice->mIsPlaced != wasPlaced)
-                crossing = voice->mIsPlaced ? Crossing::ToObject : Crossing::ToSpeakers;
-            const bool isOnSpeakers = !voice->mIsPlaced || crossing != Crossing::None;
-            ZIRK_TRY(passObject3D(*voice, samples, frames, isOnSpeakers ? buffer : nullptr, channels, crossing));
-            if (voice->mIsPlaced || crossing != Crossing::None)
+                crossfade = voice->mIsPlaced ? Crossfade::ToObject : Crossfade::ToSpeakers;
+            const bool isOnSpeakers = !voice->mIsPlaced || crossfade != Crossfade::None;
+            ZIRK_TRY(mixObject3D(*voice, samples, frames, isOnSpeakers ? buffer : nullptr, channels, crossfade));
+            if (voice->mIsPlaced || crossfade != Crossfade::None)
             {
-                fadeObject3D(samples, frames, crossing);
+                fadeObject3D(samples, frames, crossfade);
                 mDescription.object3dupdate(&mState, voice->mContext, &info);
             }
             if (!hasData && voice->mFinished && !voice->hasData())
@@ -211,9 +212,9 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
         }
     }
 
-    const uint32_t passed = mObject3DReadOffset + frames;
-    mObject3DReadOffset = passed % mSystem->mDSPBlockSize;
-    mObject3DReadSlot = (mObject3DReadSlot + passed / mSystem->mDSPBlockSize) % mSystem->mBlocksAhead;
+    const uint32_t newOffset = mObject3DReadOffset + frames;
+    mObject3DReadOffset = newOffset % mSystem->mDSPBlockSize;
+    mObject3DReadSlot = (mObject3DReadSlot + newOffset / mSystem->mDSPBlockSize) % mSystem->mBlocksAhead;
     return ZIRK_OK;
 }
 

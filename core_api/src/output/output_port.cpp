@@ -20,7 +20,7 @@ ZIRK_RESULT Output::openport(OutputPort *info)
     ZIRK_ASSERT(info, ZIRK_ERR_BAD_ARGUMENT);
     int id = 0;
     int rate = 0;
-    const int channelsBefore = info->channels;
+    const int oldChannels = info->channels;
     const ZIRK_RESULT opened =
         mDescription.openport(&mState, info->portType, info->portIndex, &id, &rate, &info->channels, &info->format);
     if (opened != ZIRK_OK)
@@ -28,7 +28,7 @@ ZIRK_RESULT Output::openport(OutputPort *info)
     ZIRK_TRY(opened);
     info->portId = id;
     FirstFailure result;
-    if (!info->rate || rate != info->rate || info->channels != channelsBefore)
+    if (!info->rate || rate != info->rate || info->channels != oldChannels)
     {
         result.note(disconnectPort(info));
         result.note(connectPort(info, rate));
@@ -58,15 +58,15 @@ ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
         ZIRK_TRY(createResampler(mSystem, mSystem->mDSPBlockSize, info->channels, mSystem->mDSPSampleRate, rate,
                                  copyportResampleCallback, info, &info->resampler));
     const uint32_t blockLength = mSystem->mDSPBlockSize;
-    const bool inStep = rate == mSampleRate;
+    const bool hasMainRate = rate == mSampleRate;
     if (mSystem->mOutputRingBuffer)
     {
-        const uint32_t reserve = inStep ? 0 : blockLength + kResamplerLookahead;
-        const uint32_t room = mSystem->mBlocksAhead * blockLength + reserve + (inStep ? 0 : blockLength);
+        const uint32_t reserveFrames = hasMainRate ? 0 : blockLength + kResamplerLookahead;
+        const uint32_t capacity = mSystem->mBlocksAhead * blockLength + reserveFrames + (hasMainRate ? 0 : blockLength);
         info->staging = make<AudioRing>();
         ZIRK_REQUIRE(info->staging, ZIRK_ERR_NO_MEMORY);
-        ZIRK_TRY(info->staging->init(room, info->channels));
-        info->staging->writeSilence(reserve);
+        ZIRK_TRY(info->staging->init(capacity, info->channels));
+        info->staging->writeSilence(reserveFrames);
         info->isBehind = !ZIRK_PortHead_IsInStep(info->head, *mSystem->mOutputRingBuffer);
     }
     info->rate = rate;
@@ -77,7 +77,7 @@ ZIRK_RESULT Output::disconnectPort(OutputPort *info)
 {
     info->rate = 0;
     info->staging.reset();
-    info->isBehind = info->hasBegun = false;
+    info->isBehind = info->hasStarted = false;
     return releaseResampler(info->resampler);
 }
 
@@ -98,23 +98,23 @@ ZIRK_RESULT Output::closeport(OutputPort *info)
 // Called when the device reads the main mix: starts the ports that were opened since its last read. A port at another
 // rate than the main mix stays one block behind the mixer. If the resampler of the main mix has only just begun to play
 // a block, such a port stays two blocks behind: it may need its next block before the main mix does.
-void Output::beginPorts()
+void Output::startPorts()
 {
     SystemCrit lock{mSystem, CRIT_PORTS};
     const DSPResampler *const main = mSystem->mOutputResampler;
     const int margin = int(kResamplerLookahead) + mSystem->mDSPSampleRate / mSampleRate;
-    const bool isEarly = main && main->hasJustRead(margin);
+    const bool hasJustStartedBlock = main && main->hasJustRead(margin);
     for (OutputPort *info : mSystem->mPortList)
     {
-        if (info->hasBegun || !info->rate)
+        if (info->hasStarted || !info->rate)
             continue;
-        info->hasBegun = true;
-        const bool inStep = info->rate == mSampleRate;
-        if (inStep && info->resampler)
+        info->hasStarted = true;
+        const bool hasMainRate = info->rate == mSampleRate;
+        if (hasMainRate && info->resampler)
             info->resampler->synchronize(*mSystem->mOutputResampler);
         if (!info->staging)
-            ZIRK_PortHead_ResetBuffer(info->head, inStep ? 0 : 1 + isEarly);
-        else if (isEarly && !inStep)
+            ZIRK_PortHead_ResetBuffer(info->head, hasMainRate ? 0 : 1 + hasJustStartedBlock);
+        else if (hasJustStartedBlock && !hasMainRate)
             info->staging->writeSilence(mSystem->mDSPBlockSize);
     }
 }
@@ -127,7 +127,7 @@ void Output::stagePorts(uint32_t frames, uint32_t obtained)
     SystemCrit lock{mSystem, CRIT_PORTS};
     for (OutputPort *info : mSystem->mPortList)
     {
-        if (!info->staging || !info->hasBegun)
+        if (!info->staging || !info->hasStarted)
             continue;
         AudioRing &staging = *info->staging;
         if (const uint32_t room = staging.room(); room < frames)
@@ -194,7 +194,7 @@ ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer,
     float *mixed = direct ? static_cast<float *>(buffer) : output->mPortBuffer.get(samples);
     ZIRK_REQUIRE(mixed, ZIRK_ERR_NO_MEMORY);
     int channels = info->channels;
-    if (!info->hasBegun)
+    if (!info->hasStarted)
         std::fill_n(mixed, samples, 0.0f);
     else if (info->resampler)
         ZIRK_TRY(info->resampler->readInternal(mixed, &channels, frames));

@@ -22,14 +22,14 @@ ZIRK_RESULT Output::openRecording(RecordInfo *recordinfo)
 
 ZIRK_RESULT Output::connectRecording(RecordInfo *recordinfo)
 {
-    const ZIRK_RESULT result = buildRecording(recordinfo);
+    const ZIRK_RESULT result = createRecordingConversion(recordinfo);
     if (result != ZIRK_OK)
         recordStop(recordinfo);
     return result;
 }
 
 // Builds the conversion from the device's format to that of the sound.
-ZIRK_RESULT Output::buildRecording(RecordInfo *recordinfo)
+ZIRK_RESULT Output::createRecordingConversion(RecordInfo *recordinfo)
 {
     const SoundI &sound = *recordinfo->sound;
     recordinfo->buffer = makeArray<float>(uint64_t(sound.mChannels) * kChunkFrames);
@@ -96,12 +96,12 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
 {
     SoundI &sound = *recordinfo->sound;
     const uint32_t frameBytes = sound.bytesPerFrame();
-    auto left = saturate<uint32_t>(double(frames) * recordinfo->soundRate / recordinfo->rate);
-    while (left > 0 && !recordinfo->finished)
+    auto remainingFrames = saturate<uint32_t>(double(frames) * recordinfo->soundRate / recordinfo->rate);
+    while (remainingFrames > 0 && !recordinfo->finished)
     {
         // A chunk never goes past the end of the sound: without a loop, the beginning must not be overwritten.
         const uint32_t position = recordinfo->position;
-        const uint32_t chunk = std::min({left, kChunkFrames, sound.mLength - position});
+        const uint32_t chunk = std::min({remainingFrames, kChunkFrames, sound.mLength - position});
         float *samples = recordinfo->buffer.get();
         int channels = sound.mChannels;
         mRecordInProgress = recordinfo;
@@ -121,7 +121,7 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
         ZIRK_TRY(sound.unlock(part1, part2, length1, length2));
         ZIRK_TRY(converted);
 
-        left -= chunk;
+        remainingFrames -= chunk;
         const bool atEnd = position + chunk == sound.mLength;
         recordinfo->position = atEnd && recordinfo->loop ? 0 : position + chunk;
         recordinfo->finished = atEnd && !recordinfo->loop;

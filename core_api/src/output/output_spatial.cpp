@@ -9,7 +9,7 @@
 
 constexpr int kRate = 48000;
 constexpr uint32_t kBlockFrames = 480;
-constexpr int kBlocks = 3;
+constexpr int kDeviceBlocks = 3;
 constexpr uint32_t kBedSamples = kBlockFrames * SpatialRenderer::kBedChannels;
 constexpr int kPorts = 2;
 
@@ -53,8 +53,8 @@ public:
         *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
         // The ring buffer must hold two of the device's blocks: the device takes one at once, while the mixer renders
         // the next.
-        constexpr int kNeeded = 2 * kBlockFrames;
-        *blockCount = std::max(*blockCount, (kNeeded + blockLength - 1) / blockLength);
+        constexpr int kMinFrames = 2 * kBlockFrames;
+        *blockCount = std::max(*blockCount, (kMinFrames + blockLength - 1) / blockLength);
         auto *self = from<SpatialOutput>(state);
         ZIRK_REQUIRE(self, ZIRK_ERR_NO_DEVICE);
         return self->start(driver, Output::from(state)->mSystem->mAdvancedSettings.maxSpatialObjects);
@@ -78,7 +78,7 @@ public:
     static ZIRK_RESULT allocObject(ZIRK_OUTPUT_STATE *state, void **object)
     {
         ZIRK_ASSERT(object, ZIRK_ERR_BAD_ARGUMENT);
-        *object = from<SpatialOutput>(state)->mRenderer.activate();
+        *object = from<SpatialOutput>(state)->mRenderer.allocateObject();
         return *object ? ZIRK_OK : ZIRK_ERR_PLUGIN_NEEDS_RESOURCE;
     }
     static ZIRK_RESULT freeObject(ZIRK_OUTPUT_STATE *, void *object)
@@ -90,7 +90,7 @@ public:
     {
         ZIRK_ASSERT(info, ZIRK_ERR_BAD_ARGUMENT);
         ZIRK_ASSERT(object, ZIRK_ERR_BAD_ARGUMENT);
-        from<SpatialOutput>(state)->mRenderer.play(*static_cast<SpatialRenderer::Object *>(object), *info);
+        from<SpatialOutput>(state)->mRenderer.mixObject(*static_cast<SpatialRenderer::Object *>(object), *info);
         return ZIRK_OK;
     }
 
@@ -140,7 +140,7 @@ private:
 
     ZIRK_RESULT start(int driver, int maxSpatialObjects)
     {
-        ZIRK_TRY(open(driver, {{kRate, 0}, true, kBlockFrames, kBlocks}));
+        ZIRK_TRY(open(driver, {{kRate, 0}, true, kBlockFrames, kDeviceBlocks}));
         const ZIRK_SPEAKERMODE mode = speakerModeFromChannels(mStream->format.channels);
         ZIRK_REQUIRE(mode != ZIRK_SPEAKERMODE_RAW && mStream->format.rate == kRate, ZIRK_ERR_DEVICE_FORMAT);
         ZIRK_TRY(buildDefaultMixMatrix(mPortMatrix, false, mStream->format.channels, 2, 1));
@@ -148,8 +148,8 @@ private:
         ZIRK_REQUIRE(mBed.get(kBedSamples), ZIRK_ERR_NO_MEMORY);
 
         // The host's limit: 0 leaves it to the device, -1 means no objects.
-        const int most = SpatialRenderer::kMaxObjects;
-        mMaxObjects = maxSpatialObjects == 0 ? most : std::clamp(maxSpatialObjects, 0, most);
+        const int maxObjects = SpatialRenderer::kMaxObjects;
+        mMaxObjects = maxSpatialObjects == 0 ? maxObjects : std::clamp(maxSpatialObjects, 0, maxObjects);
         return ZIRK_OK;
     }
 
@@ -157,7 +157,7 @@ private:
     {
         float *bed = mBed.get(kBedSamples);
         ZIRK_TRY(state->readfrommixer(state, bed, kBlockFrames));
-        float *mix = mRenderer.finish(bed);
+        float *mix = mRenderer.finishBlock(bed);
         const int channels = mStream->format.channels;
         for (int port = 0; port < kPorts; ++port)
         {
@@ -167,7 +167,7 @@ private:
             gMixKernels[kMixAnyToAny](stereo, mix, kBlockFrames, mPortMatrix, 2, channels, false);
         }
         ZIRK_TRY(remapChannelOrder(mix, int(kBlockFrames), channels, ZIRK_CHANNELORDER_WAV));
-        play(mix);
+        writeBlock(mix);
         return ZIRK_OK;
     }
 

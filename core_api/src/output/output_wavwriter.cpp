@@ -51,15 +51,15 @@ private:
     ZIRK_RESULT writeHeader() { return WriteWavHeader(mFile, mFormat, mChannels, mRate, mDataBytes); }
 
     // If the disk is full, a block becomes a gap of silence: later blocks are still written at their own time.
-    ZIRK_RESULT takeBlock() override
+    ZIRK_RESULT writeBlock() override
     {
         if (mFormat == ZIRK_SOUND_FORMAT_PCM8)
             for (uint32_t i = 0; i < mBlockBytes; ++i)
                 mBuffer[i] = char(mBuffer[i] ^ 0x80); // the file's bytes have no sign
         const uint64_t start = std::exchange(mMixedBytes, mMixedBytes + mBlockBytes);
-        const uint64_t place = WavHeaderSize(mFormat, mChannels) + start;
-        if (start != mDataBytes && place <= UINT32_MAX)
-            ZIRK_TRY(ZIRK_OS_File_Seek(mFile, uint32_t(place)));
+        const uint64_t filePosition = WavHeaderSize(mFormat, mChannels) + start;
+        if (start != mDataBytes && filePosition <= UINT32_MAX)
+            ZIRK_TRY(ZIRK_OS_File_Seek(mFile, uint32_t(filePosition)));
         ZIRK_TRY(ZIRK_OS_File_Write(mFile, mBuffer.get(), mBlockBytes, false));
         mDataBytes = mMixedBytes;
         return ZIRK_OK;
@@ -112,15 +112,15 @@ ZIRK_RESULT copyName(const char *name, OwnedArray<char> *copy)
 
 // An output that is opened again, as for another format, keeps its file. Each further output of the same system gets a
 // file of its own.
-ZIRK_RESULT nameFile(Output &output, const char *wanted)
+ZIRK_RESULT chooseFileName(Output &output, const char *requestedName)
 {
     SystemCore &system = *output.mSystem;
-    if (wanted)
+    if (requestedName)
     {
-        ZIRK_TRY(copyName(wanted, &system.mMixFileName));
+        ZIRK_TRY(copyName(requestedName, &system.mMixFileName));
         system.mMixFiles = 0;
     }
-    if (!wanted && output.mFileName)
+    if (!requestedName && output.mFileName)
         return ZIRK_OK;
     const char *const first = system.mMixFileName ? system.mMixFileName.get() : kDefaultFileName;
     if (!system.mMixFiles)
@@ -147,7 +147,7 @@ ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS, i
     ZIRK_TRY(writer->init(state, outputRate, speakerMode, speakerModeChannels, outputFormat, dspbufferlength));
     Output &output = *Output::from(state);
     const bool isNew = extradriverdata || !output.mFileName;
-    ZIRK_TRY(nameFile(output, static_cast<const char *>(extradriverdata)));
+    ZIRK_TRY(chooseFileName(output, static_cast<const char *>(extradriverdata)));
     ZIRK_TRY(writer->open(output.mFileName.get(), *outputFormat));
     output.mSystem->mMixFiles += isNew;
     state->plugindata = static_cast<BlockOutput *>(writer.release());

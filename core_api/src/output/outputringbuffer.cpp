@@ -13,11 +13,11 @@ ZIRK_RESULT OutputRingBuffer::init(uint32_t blockSize, uint32_t numBlocks, uint3
     mBuffer = fits ? static_cast<char *>(MemPool::global().calloc(frames * bytesPerSample)) : nullptr;
     ZIRK_REQUIRE(mBuffer, ZIRK_ERR_NO_MEMORY);
     mBlockSize = blockSize;
-    mLength = uint32_t(frames);
+    mRingFrames = uint32_t(frames);
     mBytesPerSample = bytesPerSample;
     mBlockCount = numBlocks;
     reset();
-    mFramesWritten = mLength;
+    mFramesWritten = mRingFrames;
     return ZIRK_OK;
 }
 
@@ -48,7 +48,7 @@ uint32_t OutputRingBuffer::read(void *ptr, uint32_t bytes, bool advance)
     ZIRK_ASSERT(mBuffer, 0);
     ZIRK_ASSERT(bytes % mBytesPerSample == 0, 0);
 
-    const uint32_t lengthBytes = mLength * mBytesPerSample;
+    const uint32_t lengthBytes = mRingFrames * mBytesPerSample;
     if (bytes > lengthBytes)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "OutputRingBuffer", __func__,
@@ -66,7 +66,7 @@ uint32_t OutputRingBuffer::read(void *ptr, uint32_t bytes, bool advance)
                  int(available), int(lengthBytes));
         memset(static_cast<char *>(ptr) + available, 0, bytes - available);
         bytes = available;
-        if (blockCount() < largestBlockCount())
+        if (blockCount() < maxBlockCount())
         {
             const uint32_t count = ++mBlockCount;
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "OutputRingBuffer", __func__, "Increasing block count to %d.\n",
@@ -84,7 +84,7 @@ uint32_t OutputRingBuffer::read(void *ptr, uint32_t bytes, bool advance)
 
 void OutputRingBuffer::advanceRead(uint32_t frames)
 {
-    mReadPos = uint32_t((uint64_t(mReadPos) + frames) % mLength);
+    mReadPos = uint32_t((uint64_t(mReadPos) + frames) % mRingFrames);
     mFramesRead.fetch_add(frames, std::memory_order_release);
 }
 
@@ -97,7 +97,7 @@ void *OutputRingBuffer::writePtr()
 
 void OutputRingBuffer::writeAdvance()
 {
-    mWritePos = uint32_t((uint64_t(mWritePos) + mBlockSize) % mLength);
+    mWritePos = uint32_t((uint64_t(mWritePos) + mBlockSize) % mRingFrames);
     mFramesWritten.fetch_add(mBlockSize, std::memory_order_release);
 }
 
@@ -115,7 +115,7 @@ void OutputRingBuffer::syncReadPosition(const OutputRingBuffer &other)
 // Also clears the ring, since the old blocks would be heard at the wrong time from the new position.
 void OutputRingBuffer::syncWritePosition(const OutputRingBuffer &other)
 {
-    memset(mBuffer, 0, size_t(mLength) * mBytesPerSample);
+    memset(mBuffer, 0, size_t(mRingFrames) * mBytesPerSample);
     mWritePos = other.mWritePos;
     mFramesWritten = other.mFramesWritten.load();
 }

@@ -21,9 +21,9 @@ public:
     bool isInit() const { return mBuffer != nullptr; }
     // Would init() make the same ring with these arguments? Then an output that restarts keeps the ring, and plays what
     // was mixed ahead.
-    bool fits(uint32_t blockSize, uint32_t largestBlockCount, uint32_t bytesPerSample) const
+    bool canReuse(uint32_t blockSize, uint32_t maxBlockCount, uint32_t bytesPerSample) const
     {
-        return mBuffer && mBlockSize == blockSize && mLength == blockSize * largestBlockCount &&
+        return mBuffer && mBlockSize == blockSize && mRingFrames == blockSize * maxBlockCount &&
                mBytesPerSample == bytesPerSample;
     }
     void reset();
@@ -40,18 +40,21 @@ public:
 
     void syncReadPosition(const OutputRingBuffer &other);
     void syncWritePosition(const OutputRingBuffer &other);
-    bool isInStep(const OutputRingBuffer &other) const { return mFramesWritten.load() == other.mFramesWritten.load(); }
+    bool hasSameWritePosition(const OutputRingBuffer &other) const
+    {
+        return mFramesWritten.load() == other.mFramesWritten.load();
+    }
 
     uint32_t bytesPerSample() const { return mBytesPerSample; }
     uint32_t blockSizeBytes() const { return mBlockSize * mBytesPerSample; }
     uint32_t blockCount() const { return mBlockCount.load(std::memory_order_relaxed); }
-    uint32_t largestBlockCount() const { return mLength / mBlockSize; }
+    uint32_t maxBlockCount() const { return mRingFrames / mBlockSize; }
     uint32_t bufferedFrames() const;
 
 private:
     char *mBuffer = nullptr;
     uint32_t mBlockSize = 0;               // frames
-    uint32_t mLength = 0;                  // frames
+    uint32_t mRingFrames = 0;              // frames
     uint32_t mBytesPerSample = 0;          // of one frame of all channels
     uint32_t mWritePos = 0;                // frames; used by the writer
     uint32_t mReadPos = 0;                 // frames; used by the reader

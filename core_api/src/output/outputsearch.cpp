@@ -4,58 +4,58 @@
 
 #include <utility>
 
-ZIRK_RESULT OutputSearch::begin(const OutputDescription &description, SystemCore *system, Aim aim,
-                                const ZIRK_GUID &driverGuid, int driver)
+ZIRK_RESULT OutputSearch::startSearch(const OutputDescription &description, SystemCore *system, Aim aim,
+                                      const ZIRK_GUID &driverGuid, int driver)
 {
-    mFound = {.aim = aim, .output = make<Output>(description, system)};
-    ZIRK_REQUIRE(mFound.output, ZIRK_ERR_NO_MEMORY);
-    system->getDSPBufferSize(nullptr, &mFound.blockCount);
+    mResult = {.aim = aim, .output = make<Output>(description, system)};
+    ZIRK_REQUIRE(mResult.output, ZIRK_ERR_NO_MEMORY);
+    system->getDSPBufferSize(nullptr, &mResult.blockCount);
     mDriverGuid = driverGuid;
     mDriver = driver;
     mState = BUSY;
     const ZIRK_RESULT started =
         running() ? ZIRK_OK : initThread("ZIRK device search", nullptr, nullptr, -1, true, 0, system, true);
     if (started != ZIRK_OK)
-        take();
+        takeResult();
     ZIRK_TRY(started);
     return wakeupThread();
 }
 
 ZIRK_RESULT OutputSearch::threadFunction()
 {
-    Output &output = *mFound.output;
+    Output &output = *mResult.output;
     output.mDescription.searchdevices(output.state());
     int count = 0;
     if (mState == BUSY && output.countDrivers(&count) == ZIRK_OK && count > 0)
     {
-        mFound.driver = output.findDriver(mDriverGuid, mDriver, count);
-        const bool isWished = output.driverGuid(mFound.driver) == mDriverGuid;
-        if (mFound.aim == OPEN || (mFound.aim == REPLACE && !isWished))
-            mFound.isOpen =
-                output.init(mFound.driver, nullptr, &mFound.blockCount, &mFound.additionalBlocks) == ZIRK_OK;
+        mResult.driver = output.findDriver(mDriverGuid, mDriver, count);
+        const bool isChosenDriver = output.driverGuid(mResult.driver) == mDriverGuid;
+        if (mResult.aim == OPEN_DRIVER || (mResult.aim == REPLACE_IF_GONE && !isChosenDriver))
+            mResult.isOpen =
+                output.init(mResult.driver, nullptr, &mResult.blockCount, &mResult.additionalBlocks) == ZIRK_OK;
     }
     State busy = BUSY;
     if (!mState.compare_exchange_strong(busy, DONE))
-        take();
+        takeResult();
     return ZIRK_OK;
 }
 
-OutputSearch::Found OutputSearch::take()
+OutputSearch::Result OutputSearch::takeResult()
 {
-    Found found = std::exchange(mFound, {});
+    Result result = std::exchange(mResult, {});
     mState = IDLE;
-    return found;
+    return result;
 }
 
 void OutputSearch::cancel()
 {
     State busy = BUSY;
     if (!mState.compare_exchange_strong(busy, CANCELLED) && busy == DONE)
-        take();
+        takeResult();
 }
 
-void OutputSearch::end()
+void OutputSearch::endThread()
 {
     closeThread();
-    take();
+    takeResult();
 }

@@ -8,13 +8,13 @@ class OutputSearch final : Thread
 public:
     enum Aim
     {
-        LIST,    // only learn which devices there are
-        REPLACE, // open the first device if the chosen one has gone
-        OPEN     // open the chosen device, else the first
+        LIST_DEVICES,    // only learn which devices there are
+        REPLACE_IF_GONE, // open the first device if the chosen one has gone
+        OPEN_DRIVER      // open the chosen device, else the first
     };
-    struct Found
+    struct Result
     {
-        Aim aim = LIST;
+        Aim aim = LIST_DEVICES;
         Owned<Output> output; // knows all devices that there are
         int driver = -1;      // the chosen one, else the first; -1 when there is none
         bool isOpen = false;
@@ -22,18 +22,18 @@ public:
         int additionalBlocks = 0;
     };
 
-    ~OutputSearch() override { end(); }
+    ~OutputSearch() override { endThread(); }
 
     bool isIdle() const { return mState == IDLE; }
     bool isDone() const { return mState == DONE; }
-    ZIRK_RESULT begin(const OutputDescription &description, SystemCore *system, Aim aim, const ZIRK_GUID &driverGuid,
-                      int driver);
+    ZIRK_RESULT startSearch(const OutputDescription &description, SystemCore *system, Aim aim,
+                            const ZIRK_GUID &driverGuid, int driver);
     // Call this once, when isDone() is true.
-    Found take();
+    Result takeResult();
     // Drops the result, even if the search is still running. No other search can begin until this one has ended.
     void cancel();
     // Like cancel(), but also ends the thread. That takes two seconds at most.
-    void end();
+    void endThread();
 
 private:
     enum State
@@ -49,5 +49,5 @@ private:
     std::atomic<State> mState = IDLE;
     ZIRK_GUID mDriverGuid = {};
     int mDriver = 0;
-    Found mFound; // used by the thread while it is busy
+    Result mResult; // used by the thread while it is busy
 };

@@ -15,11 +15,11 @@ ZIRK_RESULT SpatialRenderer::init(const SpeakerConfiguration &speakers, uint32_t
     ZIRK_TRY(buildDefaultMixMatrix(mBedMatrix, false, mChannels, kBedChannels, 1));
     const uint64_t samples = uint64_t(blockFrames) * uint32_t(mChannels);
     mMix = makeArray<float>(samples);
-    mFinished = makeArray<float>(samples);
-    return mMix && mFinished ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+    mFinishedBlock = makeArray<float>(samples);
+    return mMix && mFinishedBlock ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
-SpatialRenderer::Object *SpatialRenderer::activate()
+SpatialRenderer::Object *SpatialRenderer::allocateObject()
 {
     const auto free = std::find_if(mObjects, std::end(mObjects), [](const Object &object) { return !object.used; });
     if (free == std::end(mObjects))
@@ -30,12 +30,12 @@ SpatialRenderer::Object *SpatialRenderer::activate()
 
 // The higher an object is, the more of it moves from the ring of speakers around the listener to the ring above.
 // Without height speakers the object becomes wider instead, until it surrounds the listener.
-void SpatialRenderer::findGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *gains) const
+void SpatialRenderer::computeGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *gains) const
 {
     const float distance = length(info.position);
-    const ZIRK_VECTOR place = distance > 0 ? info.position * (1 / distance) : ZIRK_VECTOR{0, 1, 0};
-    const float direction = std::atan2(place.x, place.z) * kDegreesPerRadian;
-    const float height = std::clamp(place.y, -1.0f, 1.0f);
+    const ZIRK_VECTOR direction3D = distance > 0 ? info.position * (1 / distance) : ZIRK_VECTOR{0, 1, 0};
+    const float direction = std::atan2(direction3D.x, direction3D.z) * kDegreesPerRadian;
+    const float height = std::clamp(direction3D.y, -1.0f, 1.0f);
     if (!mRing.hasHeight())
         return mRing.panToDirection(true, 1, gains, direction, std::fabs(height) * 360, info.gain);
     const float above = std::max(height, 0.0f);
@@ -43,13 +43,13 @@ void SpatialRenderer::findGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *gai
     mHeightRing.panToDirection(true, 1, gains, direction, 0, info.gain * above);
 }
 
-void SpatialRenderer::play(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &info)
+void SpatialRenderer::mixObject(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &info)
 {
     float gains[ZIRK_SPEAKER_MAX] = {};
-    findGains(info, gains);
-    if (!object.heard)
+    computeGains(info, gains);
+    if (!object.hasPlayed)
         std::copy_n(gains, mChannels, object.gains);
-    object.heard = true;
+    object.hasPlayed = true;
     const uint32_t frames = std::min(info.bufferlength, mBlockFrames);
     for (int channel = 0; channel < mChannels; ++channel)
     {
@@ -64,10 +64,10 @@ void SpatialRenderer::play(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &info)
     }
 }
 
-float *SpatialRenderer::finish(const float *bed)
+float *SpatialRenderer::finishBlock(const float *bed)
 {
     gMixKernels[kMixAnyToAny](bed, mMix.get(), mBlockFrames, mBedMatrix, kBedChannels, mChannels, false);
-    std::swap(mMix, mFinished);
+    std::swap(mMix, mFinishedBlock);
     std::fill_n(mMix.get(), size_t(mBlockFrames) * size_t(mChannels), 0.0f);
-    return mFinished.get();
+    return mFinishedBlock.get();
 }

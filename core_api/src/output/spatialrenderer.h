@@ -15,7 +15,7 @@ public:
     struct Object
     {
         bool used;
-        bool heard;                    // `gains` are those of the last block
+        bool hasPlayed;                // `gains` are those of the last block
         float gains[ZIRK_SPEAKER_MAX]; // into the device's channels
     };
 
@@ -23,14 +23,14 @@ public:
     ZIRK_RESULT init(const SpeakerConfiguration &speakers, uint32_t blockFrames);
 
     // Returns a free object; null when all objects are in use.
-    Object *activate();
+    Object *allocateObject();
     // Adds one block of an object's sound to the mix. Its gains glide from those of the last block.
-    void play(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &info);
+    void mixObject(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &info);
     // Returns the finished block: the bed, and all objects that were played since the last call.
-    float *finish(const float *bed);
+    float *finishBlock(const float *bed);
 
 private:
-    void findGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *gains) const;
+    void computeGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *gains) const;
 
     Pan mRing;
     Pan mHeightRing;
@@ -39,5 +39,5 @@ private:
     float mBedMatrix[kKernelSize] = {};
     Object mObjects[kMaxObjects] = {};
     OwnedArray<float> mMix; // the sum of the objects; finish() adds the bed
-    OwnedArray<float> mFinished;
+    OwnedArray<float> mFinishedBlock;
 };

@@ -13,12 +13,12 @@ constexpr uint16_t kTagFloat = 3;
 constexpr uint16_t kTagExtensible = 0xFFFE;
 // By channel count; with the side pair from 7 channels on.
 constexpr uint32_t kSpeakerMasks[] = {0, 0x1, 0x3, 0x7, 0x33, 0x37, 0x3F, 0x637, 0x63F};
-constexpr uint32_t kHeightsMask = 0x2D63F; // of 7.1.4
+constexpr uint32_t k7Point1Point4Mask = 0x2D63F; // of 7.1.4
 
 namespace
 {
 // Collects the bytes of the header. The array is large enough for every format.
-class Bytes
+class HeaderBytes
 {
 public:
     void text(const char *fourLetters) { append(fourLetters, 4); }
@@ -66,7 +66,7 @@ ZIRK_RESULT WriteWavHeader(ZIRK_OS_FILE *file, ZIRK_SOUND_FORMAT format, int cha
     const uint32_t formatSize = formatRecordSize(format, channels);
     const bool extensible = formatSize > 18;
 
-    Bytes header;
+    HeaderBytes header;
     header.text("RIFF");
     header.u32(formatSize + dataLength + 20);
     header.text("WAVE");
@@ -84,7 +84,7 @@ ZIRK_RESULT WriteWavHeader(ZIRK_OS_FILE *file, ZIRK_SOUND_FORMAT format, int cha
         constexpr uint8_t subFormatTail[12] = {0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
         header.u16(sampleBytes * 8);
         header.u32(channels < int(std::size(kSpeakerMasks)) ? kSpeakerMasks[channels]
-                   : channels == 12                         ? kHeightsMask
+                   : channels == 12                         ? k7Point1Point4Mask
                                                             : UINT32_MAX);
         header.u32(tag);
         header.append(subFormatTail, sizeof subFormatTail);

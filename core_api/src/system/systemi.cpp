@@ -274,7 +274,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     lock.enter();
     if (mIsClosing || !(mInitialized || afterFailedInit))
         return ZIRK_OK; // another thread is closing the system, or has closed it
-    mSearch.end();
+    mSearch.endThread();
     updateInternal(false);
     ZIRK_TRY(closeRecordings());
     for (const int playing : mPlaying) // stop all first: the release of a unit searches for a channel that plays it

@@ -266,7 +266,7 @@ ZIRK_RESULT SystemI::connectOutput(int numBlocks, int additionalBlocks)
         ZIRK_TRY(createOutputRingBuffer(numBlocks, additionalBlocks));
     else
         releaseOutputRingBuffer();
-    mBlocksAhead = mOutputRingBuffer ? mOutputRingBuffer->largestBlockCount() : mDSPBufferLength / mDSPBlockSize;
+    mBlocksAhead = mOutputRingBuffer ? mOutputRingBuffer->maxBlockCount() : mDSPBufferLength / mDSPBlockSize;
     return ZIRK_OK;
 }
 
@@ -274,7 +274,8 @@ ZIRK_RESULT SystemI::createOutputRingBuffer(int numBlocks, int additionalBlocks)
 {
     ZIRK_ASSERT((numBlocks > 0) && (additionalBlocks >= 0), ZIRK_ERR_INTERNAL_FAULT);
     const uint32_t frameBytes = uint32_t(mSpeakerModeChannels) * uint32_t(sizeof(float));
-    if (mOutputRingBuffer && mOutputRingBuffer->fits(mDSPBlockSize, uint32_t(numBlocks + additionalBlocks), frameBytes))
+    if (mOutputRingBuffer &&
+        mOutputRingBuffer->canReuse(mDSPBlockSize, uint32_t(numBlocks + additionalBlocks), frameBytes))
         return ZIRK_OK;
     releaseOutputRingBuffer();
     mOutputRingBuffer = make<OutputRingBuffer>().release();
@@ -417,7 +418,7 @@ ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
         ZIRK_TRY(handleDeviceListChange());
     else if (isSearchDue(false))
         setOutputInternal(mRequestedOutputType, mRequestedOutputHandle);
-    if (mOutput->mResetRequested)
+    if (mOutput->mRestartRequested)
         ZIRK_TRY(restartDriver());
     return ZIRK_OK;
 }
@@ -444,15 +445,15 @@ ZIRK_RESULT SystemI::listDevices()
         newer.mDescription.searchdevices(newer.state());
     }
     ZIRK_REQUIRE(!mIsClosing, ZIRK_ERR_NOT_INITIALISED);
-    if (mOutput->mInitialized && mOutput->mDescription.takedevices == newer.mDescription.takedevices)
-        newer.mDescription.takedevices(mOutput->state(), newer.state());
+    if (mOutput->mInitialized && mOutput->mDescription.copydevices == newer.mDescription.copydevices)
+        newer.mDescription.copydevices(mOutput->state(), newer.state());
     return ZIRK_OK;
 }
 
 ZIRK_RESULT SystemI::checkDeviceList(bool fromUpdate)
 {
     const uint32_t now = nowMs();
-    if (fromUpdate && now - mLastDeviceCheckMs < kDeviceCheckIntervalMs && !mOutput->mResetRequested)
+    if (fromUpdate && now - mLastDeviceCheckMs < kDeviceCheckIntervalMs && !mOutput->mRestartRequested)
         return ZIRK_OK;
     mLastDeviceCheckMs = now;
     bool changed = false;
@@ -531,7 +532,7 @@ const OutputDescription &SystemI::wantedOutput()
 ZIRK_RESULT SystemI::searchDevices(const OutputDescription &wanted)
 {
     const bool isSilent = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
-    const bool isLost = mOutput->mResetRequested;
+    const bool isLost = mOutput->mRestartRequested;
     if (mSearch.isDone())
         return takeFoundDevices();
     if (!mSearch.isIdle())
@@ -549,28 +550,28 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &wanted)
     if (!isSearchDue(hasNews || isLost || std::exchange(mNeedsRecordSearch, false)))
         return ZIRK_OK;
     mDeviceCallbackPending = hasNews;
-    const OutputSearch::Aim aim = isSilent || isLost           ? OutputSearch::OPEN
-                                  : hostHandlesDeviceChanges() ? OutputSearch::LIST
-                                                               : OutputSearch::REPLACE;
-    return mSearch.begin(wanted, this, aim, mSelectedDriverGuid, mSelectedDriver);
+    const OutputSearch::Aim aim = isSilent || isLost           ? OutputSearch::OPEN_DRIVER
+                                  : hostHandlesDeviceChanges() ? OutputSearch::LIST_DEVICES
+                                                               : OutputSearch::REPLACE_IF_GONE;
+    return mSearch.startSearch(wanted, this, aim, mSelectedDriverGuid, mSelectedDriver);
 }
 
 ZIRK_RESULT SystemI::takeFoundDevices()
 {
-    OutputSearch::Found found = mSearch.take();
+    OutputSearch::Result found = mSearch.takeResult();
     if (found.driver >= 0)
     {
         gDeviceListChange[mSystemIndex].mEnumerateAgain = false;
-        if (mOutput->mInitialized && mOutput->mDescription.takedevices)
+        if (mOutput->mInitialized && mOutput->mDescription.copydevices)
         {
-            mOutput->mDescription.takedevices(mOutput->state(), found.output->state());
+            mOutput->mDescription.copydevices(mOutput->state(), found.output->state());
             if (mOutput->driverGuid(found.driver) == mSelectedDriverGuid)
                 mSelectedDriver = found.driver;
         }
     }
     if (found.isOpen)
         replaceOutput(std::move(found.output), found.driver, found.blockCount, found.additionalBlocks);
-    else if (mOutput->mResetRequested && found.aim == OutputSearch::OPEN)
+    else if (mOutput->mRestartRequested && found.aim == OutputSearch::OPEN_DRIVER)
         ZIRK_TRY(fallBackToSilence(ZIRK_ERR_NO_DEVICE));
     if (std::exchange(mDeviceCallbackPending, false))
         callSystemCallback(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
@@ -583,7 +584,7 @@ ZIRK_RESULT SystemI::takeFoundDevices()
 ZIRK_RESULT SystemI::awaitDevice()
 {
     const OutputDescription wanted = mOutput->mDescription;
-    for (mOutput->mResetRequested = true; mOutput->mResetRequested && !mMixerSuspended && !mIsClosing;)
+    for (mOutput->mRestartRequested = true; mOutput->mRestartRequested && !mMixerSuspended && !mIsClosing;)
     {
         mLastSearchMs = nowMs();
         ZIRK_TRY(searchDevices(wanted));
