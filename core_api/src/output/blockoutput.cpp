@@ -23,7 +23,8 @@ ZIRK_RESULT BlockOutput::init(ZIRK_OUTPUT_STATE *state, const int *outputRate, Z
     mRate = std::max(*outputRate, 1);
     mChannels = *speakerModeChannels;
     mBlockLength = uint32_t(blockLength);
-    // Checks the clock three times per block, but never so rarely that a check would look like a stall.
+    // Checks the clock three times per block, but often enough that the pause between two checks never looks like a
+    // stall.
     mSleepMs = uint32_t(std::clamp<uint64_t>(uint64_t(mBlockLength) * 1000 / mRate / 3, 1, kStallMs / 2));
 
     const uint64_t bytes = uint64_t(mChannels) * mBlockLength * std::max(bytesPerSample(*outputFormat), 1u);
@@ -60,7 +61,7 @@ ZIRK_RESULT BlockOutput::update(ZIRK_OUTPUT_STATE *state)
     return output->writeBlock();
 }
 
-// One pass of the output's thread.
+// Called again and again by the output's thread.
 ZIRK_RESULT BlockOutput::mixer(ZIRK_OUTPUT_STATE *state)
 {
     uint32_t now;

@@ -1,5 +1,5 @@
-// The base of outputs without a device: no sound, and WAV files. Each takes whole blocks from the mixer, either in real
-// time, or one block in each update of the system, so that the host sets the pace.
+// The base class of outputs without a device: no sound, and WAV files. Each takes whole blocks from the mixer, either
+// in real time, or one block per system update, so that the host decides how fast time passes.
 #pragma once
 #include "output/output_description.h"
 
@@ -8,16 +8,16 @@ class BlockOutput
 public:
     virtual ~BlockOutput() = default;
 
-    // Fills in what the mixer leaves open in the format, and makes room for one block.
+    // Chooses the parts of the format that the mixer has not set, and allocates one block.
     ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, const int *outputRate, ZIRK_SPEAKERMODE *speakerMode,
                      int *speakerModeChannels, const ZIRK_SOUND_FORMAT *outputFormat, int blockLength);
 
-    // For real-time outputs. isBlockDue() tells whether it is time for the next block. After a stall, the lost time is
-    // not made up.
+    // For real-time outputs. isBlockDue() returns whether it is time for the next block. After a stall of the thread,
+    // the missed blocks are skipped.
     void startClock(uint32_t nowMs) { mLastMs = nowMs; }
     bool isBlockDue(uint32_t nowMs);
 
-    // Makes the description of an output that derives from this class. Only a real-time output has a thread.
+    // Creates the description of an output that derives from this class. Only a real-time output has a thread.
     static constexpr OutputDescription describe(const char *name, ZIRK_OUTPUTTYPE type, bool realTime,
                                                 ZIRK_OUTPUT_GETNUMDRIVERS_CALLBACK getnumdrivers,
                                                 ZIRK_OUTPUT_GETDRIVERINFO_CALLBACK getdriverinfo,
@@ -37,7 +37,7 @@ public:
     }
 
 protected:
-    // Called with each new block, which is in mBuffer.
+    // Called after each block has been mixed into mBuffer.
     virtual ZIRK_RESULT writeBlock() { return ZIRK_OK; }
     virtual ZIRK_RESULT finish() { return ZIRK_OK; }
     virtual const char *threadName() const = 0; // for the log
@@ -56,7 +56,7 @@ private:
     uint32_t mBlockLength = 0; // frames
     uint32_t mSleepMs = 0;
     uint32_t mLastMs = 0;
-    uint32_t mFramesMixed = 0; // like mFramesDue, a total that wraps around
+    uint32_t mFramesMixed = 0; // total since the start, like mFramesDue; both wrap around
     uint32_t mFramesDue = 0;
-    uint32_t mDueFraction = 0; // the fraction of a frame that mFramesDue leaves out, in thousandths
+    uint32_t mDueFraction = 0; // fraction of a frame to add to mFramesDue, in thousandths
 };

@@ -10,7 +10,7 @@ void DeviceList::refresh()
         return;
     mIsUpToDate = true;
     const int count = AudioDevices::current().list(mInputs, mEndpoints, int(std::size(mEndpoints)));
-    if (count < 0) // the server is busy: the known devices stay in the list
+    if (count < 0) // the sound server did not answer: the known devices stay in the list
         return;
     mCount = count;
     mHasChanged = mIsKnown = true;
@@ -70,7 +70,7 @@ void DeviceOutput::copyDevices(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *sour
 
 // ---- playing ----
 
-constexpr uint32_t kRetryPauseMs = 5; // between two calls to a device that has gone
+constexpr uint32_t kRetryPauseMs = 5; // between two calls to a device that no longer exists
 
 ZIRK_RESULT DeviceOutput::open(int driver, AudioRequest request)
 {
@@ -97,7 +97,7 @@ ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t ms)
     if (result != ZIRK_OK)
     {
         state->requestreset(state);
-        ZIRK_OS_Time_Sleep(kRetryPauseMs); // not for long, as the update that restarts the output waits for this thread
+        ZIRK_OS_Time_Sleep(kRetryPauseMs); // short, because the update that restarts the output waits for this thread
     }
     else if (mStream->starved.exchange(false))
     {
@@ -153,12 +153,13 @@ ZIRK_RESULT DeviceOutput::recordStart(ZIRK_OUTPUT_STATE *state, RecordInfo *reco
 {
     const AudioEndpoint *endpoint = from<DeviceOutput>(state)->mInputs.find(recordInfo->driver);
     ZIRK_REQUIRE(endpoint, ZIRK_ERR_RECORD_LOST);
-    // A device without a format of its own records in that of the sound. The buffer is 80 ms long.
+    // If the device has no format of its own, it records in the format of the sound. Its buffer is 80 ms long.
     const int rate = std::clamp(recordInfo->rate, 8000, 192000);
     const AudioRequest request = {{rate, recordInfo->channels}, false, uint32_t(rate) / 100, 8};
     AudioStream *stream = nullptr;
     const ZIRK_RESULT result = openWithoutAPILock(*Output::from(state)->mSystem, *endpoint, request, &stream);
-    if (stream && recordInfo->finished) // the recording was stopped meanwhile, and this output may have gone
+    // The host has stopped the recording meanwhile, and this output may no longer exist.
+    if (stream && recordInfo->finished)
         std::exchange(stream, nullptr)->close();
     ZIRK_REQUIRE(!recordInfo->finished, ZIRK_ERR_RECORD_LOST);
     ZIRK_REQUIRE(result == ZIRK_OK, result == ZIRK_ERR_NO_DEVICE ? result : ZIRK_ERR_RECORD_INIT);

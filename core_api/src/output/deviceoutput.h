@@ -1,4 +1,4 @@
-// The base of outputs to real devices: lists the devices, plays to one, and records from others.
+// The base class of outputs to real devices: lists the devices, plays to one of them, and records from others.
 #pragma once
 #include "audiodevice.h"
 #include "output/output_description.h"
@@ -7,7 +7,7 @@
 #include <iterator>
 #include <utility>
 
-// The devices, as of the last refresh(); the default device comes first.
+// The list of devices at the last refresh(). The default device comes first.
 class DeviceList
 {
 public:
@@ -22,15 +22,15 @@ public:
         return *this;
     }
 
-    // Asks the sound server again if the list has expired.
+    // Asks the sound server again if the list is outdated.
     void refresh();
     void markOutdated() { mIsUpToDate = false; }
-    // True once after each change.
+    // Returns true once after each change.
     bool takeHasChanged() { return std::exchange(mHasChanged, false); }
 
-    bool isKnown() const { return mIsKnown; } // has the sound server ever answered?
+    bool isKnown() const { return mIsKnown; } // whether the sound server has ever answered
     int count() const { return mCount; }
-    // Null when there is no such device; -1 means the default one.
+    // Returns null if there is no such device. -1 is the default device.
     const AudioEndpoint *find(int index) const;
     ZIRK_RESULT getInfo(int index, char *name, int namelen, ZIRK_GUID *guid, AudioFormat *format) const;
 
@@ -43,7 +43,7 @@ private:
     AudioEndpoint mEndpoints[32];
 };
 
-// The plugin data of an output to a device. It is created when the output is first asked for its devices.
+// The plugin data of an output to a device. It is created when the engine first asks the output for its devices.
 class DeviceOutput
 {
 public:
@@ -54,7 +54,8 @@ public:
         return static_cast<T *>(static_cast<DeviceOutput *>(state->plugindata));
     }
 
-    // Adds the callbacks that all these outputs share. T is the class of the output's plugin data.
+    // Completes a description with the callbacks that all these outputs share. T is the class of the output's plugin
+    // data.
     template <class T> static constexpr OutputDescription describe(OutputDescription description)
     {
         description.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
@@ -73,7 +74,7 @@ public:
                 return;
             auto *output = from<DeviceOutput>(state);
             output->mOutputs.refresh();
-            if (output->mOutputs.isKnown()) // otherwise the server doesn't answer now either
+            if (output->mOutputs.isKnown()) // otherwise the server does not answer at the moment
                 output->mInputs.refresh();
         };
         description.copydevices = copyDevices;
@@ -91,11 +92,11 @@ public:
     }
 
 protected:
-    // Opens a device for playing. If the request has no channel count, the device's own is used.
+    // Opens a device for playing. If the request has no channel count, the device's own channel count is used.
     ZIRK_RESULT open(int driver, AudioRequest request);
-    // Waits until there is room for one block, at most `ms` milliseconds. The caller should then play only one block
-    // and return: so its thread can be stopped even if the device takes frames faster than the mixer renders them. If
-    // the device has gone, this asks for a restart of the output.
+    // Waits until the device can take one block, but at most `ms` milliseconds. The caller should then write only one
+    // block and return, so that its thread can be stopped even if the device takes frames faster than the mixer renders
+    // them. If the device no longer exists, requests a restart of the output.
     ZIRK_RESULT waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t ms);
     bool hasRoom() const { return mStream->queued() + mBlockFrames <= mTotalFrames; }
     void writeBlock(const float *frames);

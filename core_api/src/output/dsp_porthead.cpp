@@ -8,15 +8,15 @@
 #include <cstring>
 #include <utility>
 
-// Mixes all speakers down to one, for a mono port, and keeps their total power: a sound on one speaker keeps its level,
-// and so does a sound on all of them. A plain sum would only be right for the first sound, and a sum with lower gains
-// only for the second.
+// The downmix for a mono port. It keeps the total power of all speakers: a sound on one speaker keeps its level, and so
+// does a sound on all speakers. With a plain sum, the second sound would be too loud. With lower gains, the first one
+// would be too quiet.
 class MonoDownmix
 {
 public:
     void process(float *out, const float *in, uint32_t frames, int channels, int rate)
     {
-        const int lowFrequency = channels >= 6 ? ZIRK_SPEAKER_LOW_FREQUENCY : -1; // left out of the mix
+        const int lowFrequency = channels >= 6 ? ZIRK_SPEAKER_LOW_FREQUENCY : -1; // not part of the mix
         float power = 0, summedPower = 0;
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels)
         {
@@ -34,7 +34,8 @@ public:
         const float smoothing = isFirst ? 1.0f : 1 - std::exp(-float(frames) / (kSeconds * float(rate)));
         mPower += (power - mPower) * smoothing;
         mSummedPower += (summedPower - mSummedPower) * smoothing;
-        if (mSummedPower < kSilence || !std::isfinite(mPower + mSummedPower)) // NaN in one block must not last
+        // A NaN in one block must not stay in the sums.
+        if (mSummedPower < kSilence || !std::isfinite(mPower + mSummedPower))
             mPower = mSummedPower = 0;
         const float target = mSummedPower > 0 ? std::min(std::sqrt(mPower / mSummedPower), 1.0f) : mGain;
         if (isFirst)
@@ -46,10 +47,10 @@ public:
     }
 
 private:
-    static constexpr float kSeconds = 0.05f; // time constant with which the gain follows the sound
+    static constexpr float kSeconds = 0.05f; // time constant of the gain
     static constexpr float kSilence = 1e-12f;
 
-    float mPower = 0, mSummedPower = 0; // of a block, smoothed
+    float mPower = 0, mSummedPower = 0; // of a block, smoothed over time
     float mGain = 1;
 };
 
@@ -57,7 +58,7 @@ struct PortHead
 {
     OutputRingBuffer ring;
     MonoDownmix monoDownmix;
-    bool hasWritten = false; // the unit has run since the ring was reset
+    bool hasWritten = false; // the unit has written to the ring buffer since the last reset
     bool fadesIn = false;
 };
 
@@ -103,7 +104,7 @@ static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIR
                     "length * channels * sizeof(float) == (unsigned int)instance->mRingBuffer.blockSizeBytes()");
     const uint32_t storedBytes = std::min(bytes, ring.blockSizeBytes());
     if (const OutputRingBuffer *main = system.mOutputRingBuffer; main && !ring.hasSameWritePosition(*main))
-        ring.syncWritePosition(*main); // this is the first block, or the one before could not be mixed
+        ring.syncWritePosition(*main); // this is the first block, or the last one could not be mixed
     void *const block = ring.writePtr();
     if (isMonoPort)
         headOf(state)->monoDownmix.process(static_cast<float *>(block), in->buffers[0], length, channels,
@@ -128,13 +129,14 @@ static ZIRK_RESULT setParameterInt(ZIRK_DSP_STATE *state, int, int channels)
     OutputRingBuffer &ring = *ringOf(state);
     const uint32_t frameBytes = uint32_t(channels) * uint32_t(sizeof(float));
     const OutputRingBuffer *const main = system.mOutputRingBuffer;
-    // The ring is as long as the main ring buffer, since the two share positions. Without a main ring buffer, it must
-    // hold what the device reads at once, at the device's rate, and what is left of the three blocks before.
+    // The ring buffer is as long as the main ring buffer, since both use the same positions. Without a main ring
+    // buffer, it must hold the frames that the device reads at once, at the device's rate, and the rest of the three
+    // blocks before.
     const uint32_t blocks =
         main ? system.mBlocksAhead : 5 + uint32_t(system.mDSPSampleRate / system.mOutput->mSampleRate);
     headOf(state)->hasWritten = false;
     if (ring.canReuse(system.mDSPBlockSize, blocks, frameBytes) && (!main || ring.hasSameWritePosition(*main)))
-        return ZIRK_OK; // keeps what was mixed ahead, as the main ring does
+        return ZIRK_OK; // keeps the blocks that were mixed ahead, like the main ring buffer
     ring.freeBuffer();
     return ring.init(system.mDSPBlockSize, blocks, frameBytes, 0);
 }
@@ -144,7 +146,7 @@ static ZIRK_RESULT getParameterInt(ZIRK_DSP_STATE *, int, int *, char *)
     return ZIRK_OK;
 }
 
-// Drops what has been mixed so far. If that was the beginning of a sound, the rest fades in.
+// Drops the blocks that have been mixed so far. If a sound started in them, the rest of the sound fades in.
 void ZIRK_PortHead_ResetBuffer(DSPI *unit, int silentBlocks)
 {
     PortHead &head = *headOf(&unit->mState);

@@ -15,8 +15,8 @@
 #include <cstring>
 #include <utility>
 
-// A device that has gone fails at once in each call, until an update has replaced it. The device thread pauses between
-// these calls, so that the update gets processor time.
+// After a device has disappeared, each call to it fails at once, until an update has replaced the output. The device
+// thread pauses between these calls, so that the update gets processor time.
 constexpr uint32_t kFailurePauseMs = 5;
 
 // ---- Functions for the description's callbacks. ----
@@ -106,8 +106,8 @@ ZIRK_RESULT Output::start()
         SystemCrit objects{mSystem, CRIT_OBJECT3D};
         for (Object3DVoice *voice : mSystem->mObject3DList)
             ZIRK_TRY(voice->makeSlots(mSystem->mBlocksAhead));
-        // The next block that is mixed goes into the first slot. Before it, the device reads the blocks that are still
-        // in the ring, whose slots come before the first one.
+        // The slots are a ring, too. The mixer writes its next block to the first slot. Before that block, the device
+        // reads the blocks that are still in the ring buffer, whose slots are the last ones.
         const OutputRingBuffer *const ring = mSystem->mOutputRingBuffer;
         const uint32_t length = mSystem->mBlocksAhead * mSystem->mDSPBlockSize;
         const uint32_t position = (length - (ring ? ring->bufferedFrames() : 0)) % length;
@@ -143,8 +143,8 @@ ZIRK_RESULT Output::stop()
     return closed;
 }
 
-// An output with threads of its own ends them in its `stop` callback. Until then they wake the ring's thread, which is
-// therefore closed last. If `stop` fails this is only logged, so that another output can still start.
+// An output with threads of its own ends them in its `stop` callback. Until then these threads wake the mixer thread,
+// so that one is closed last. If `stop` fails, the failure is only logged, so that another output can start.
 ZIRK_RESULT Output::stopThreads()
 {
     ZIRK_TRY(mDeviceThread.closeThread());
@@ -164,10 +164,10 @@ ZIRK_RESULT Output::update()
 ZIRK_RESULT Output::close()
 {
     mInitialized = false;
-    // An output may have plugin data without init(), from when it was asked for its devices.
+    // An output that was asked for its devices has plugin data, even if init() was never called.
     if ((std::exchange(mOpened, false) || mState.plugindata) && mDescription.close)
         mDescription.close(&mState);
-    mState.plugindata = nullptr; // most outputs free it and leave the pointer
+    mState.plugindata = nullptr; // most outputs free their plugin data, but leave the pointer
     return ZIRK_OK;
 }
 
@@ -184,7 +184,7 @@ ZIRK_RESULT Output::driveDevice(void *argument)
     return result;
 }
 
-// Runs each time that the device has read from the ring.
+// Called each time the device has read from the ring buffer.
 ZIRK_RESULT Output::fillRing(void *output)
 {
     static_cast<Output *>(output)->mixAhead();
@@ -193,7 +193,7 @@ ZIRK_RESULT Output::fillRing(void *output)
 
 namespace
 {
-// Lives while the mixer serves one read by the device: marks the thread as mixing, sets the processor's mode (see
+// Exists while the device reads from the mixer: marks the thread as mixing, sets the processor's mode (see
 // ZIRK_OS_MixBlockBegin), and measures the time.
 class MixBlock
 {
@@ -233,7 +233,7 @@ void Output::mixAhead()
         mixSystem(static_cast<float *>(ring.writePtr()), mSystem->mDSPBlockSize);
         ring.writeAdvance();
         SystemCrit ports{mSystem, CRIT_PORTS};
-        for (OutputPort *port : mSystem->mPortList) // a port may miss a block, and catch up later
+        for (OutputPort *port : mSystem->mPortList) // a port may miss a block, and continue later
             port->isBehind = !ZIRK_PortHead_IsInStep(port->head, ring);
     } while (!ring.isFilled());
 }
@@ -367,7 +367,7 @@ ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t length)
     return ZIRK_OK;
 }
 
-// Logs the failure of a unit or a recording. The block is played all the same.
+// Logs the failure of a unit or a recording. The block is played nevertheless.
 static void logFailure(ZIRK_RESULT result)
 {
     if (result != ZIRK_OK)

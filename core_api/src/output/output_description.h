@@ -1,5 +1,5 @@
-// The description of an output: the record that a plugin registers, followed by what only the engine's own outputs
-// have.
+// The description of an output: the struct that a plugin registers, extended by callbacks that only the engine's own
+// outputs have.
 #pragma once
 #include "runtime/memory.h"
 #include "runtime/relaxed.h"
@@ -16,7 +16,8 @@ struct RecordInfo
     int driver = 0;
     ZIRK_GUID guid = {};
 
-    // The device's ring buffer. At first the format is that of the sound; record_start replaces it by the device's own.
+    // The device's ring buffer. The format is first that of the sound; record_start replaces it with the format of the
+    // device.
     uint32_t readPosition = 0; // frames
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
     int rate = 0;
@@ -26,27 +27,28 @@ struct RecordInfo
 
     // The sound that is recorded into.
     SoundI *sound = nullptr;
-    float soundRate = 0;        // as it was at the start: the host may choose another pitch meanwhile
-    Relaxed<uint32_t> position; // frame in the sound where recording continues; any thread may read it
+    float soundRate = 0;        // sample rate of the sound when the recording started; the host may change it meanwhile
+    Relaxed<uint32_t> position; // the next frame of the sound to record into; any thread may read it
     bool loop = false;
-    Relaxed<bool> finished; // the sound is full, or the device failed: the next update stops the recording
-    Relaxed<bool> lost;     // the device failed
+    Relaxed<bool> finished; // the sound is full, or the device has failed: the next update stops the recording
+    Relaxed<bool> lost;     // the device has failed
 
-    // The conversion from the device's format to that of the sound. Output::connectRecording makes what is needed.
-    OwnedArray<float> buffer;           // in the sound's channels
-    OwnedArray<float> conversionBuffer; // in the device's channels
+    // The conversion from the device's format to that of the sound, created by Output::connectRecording().
+    OwnedArray<float> buffer;           // frames with the channels of the sound
+    OwnedArray<float> conversionBuffer; // frames with the channels of the device
     DownMix *converter = nullptr;
     DSPResampler *resampler = nullptr;
-    uint32_t resamplerBlock = 0; // frames of the device; 0 without resampler
+    uint32_t resamplerBlock = 0; // block length of the resampler, in frames of the device; 0 without a resampler
 };
 
-// Plugin libraries may export this record, so its layout must not change.
+// Plugin libraries may export this struct, so its layout must not change.
 struct RecordingOutputDescription : ZIRK_OUTPUT_DESCRIPTION
 {
-    int type = 0;                  // ZIRK_OUTPUTTYPE; 1 for outputs of hosts and plugin libraries
-    void *library = nullptr;       // the plugin's library, which is unloaded with the output
-    uint32_t handle = 0;           // given by the plugin factory
-    bool restartOnSuspend = false; // suspending the mixer stops the driver
+    int type = 0;            // ZIRK_OUTPUTTYPE; 1 for outputs of hosts and plugin libraries
+    void *library = nullptr; // the plugin's library, which is unloaded with the output
+    uint32_t handle = 0;     // given by the plugin factory
+    // If the host suspends the mixer, the driver is stopped, and restarted when the mixer resumes.
+    bool restartOnSuspend = false;
 
     ZIRK_RESULT (*mixersuspend)(ZIRK_OUTPUT_STATE *state, bool suspend) = nullptr;
     ZIRK_RESULT (*record_getnumdrivers)(ZIRK_OUTPUT_STATE *state, int *numdrivers, bool *enumerationChanged) = nullptr;
@@ -56,7 +58,7 @@ struct RecordingOutputDescription : ZIRK_OUTPUT_DESCRIPTION
     ZIRK_RESULT (*record_start)(ZIRK_OUTPUT_STATE *state, RecordInfo *info) = nullptr;
     ZIRK_RESULT (*record_stop)(ZIRK_OUTPUT_STATE *state, RecordInfo *info) = nullptr;
     ZIRK_RESULT (*record_getposition)(ZIRK_OUTPUT_STATE *state, RecordInfo *info, uint32_t *pcm) = nullptr;
-    // Offset and lengths in bytes; the second part is what wraps to the start of the ring.
+    // `offset` and the lengths are in bytes. The second part is the one that wraps to the start of the ring buffer.
     ZIRK_RESULT(*record_lock)
     (ZIRK_OUTPUT_STATE *state, RecordInfo *info, uint32_t offset, uint32_t length, void **ptr1, void **ptr2,
      uint32_t *len1, uint32_t *len2) = nullptr;
@@ -69,9 +71,10 @@ static_assert(sizeof(RecordingOutputDescription) == 248);
 // Adds the callbacks that only the engine's own outputs have.
 struct OutputDescription : RecordingOutputDescription
 {
-    // For outputs whose devices are searched while they play: by OutputSearch, or in a host's call. searchdevices asks
-    // the sound server for all devices; takedevices copies those that another output of the same type has found. Until
-    // then the output knows no microphones, and record_getnumdrivers returns ZIRK_ERR_NOT_YET_READY.
+    // For outputs that search their devices while they play, in OutputSearch or in a call of the host. searchdevices
+    // asks the sound server for all devices. copydevices copies the list that `source`, another output of the same
+    // type, has found. Until then the output knows no microphones, and record_getnumdrivers returns
+    // ZIRK_ERR_NOT_YET_READY.
     void (*searchdevices)(ZIRK_OUTPUT_STATE *state) = nullptr;
     void (*copydevices)(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *source) = nullptr;
 };

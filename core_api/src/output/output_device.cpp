@@ -1,4 +1,5 @@
-// The default output: what the mixer renders goes to a sound device, at the device's own rate and on its own speakers.
+// The default output: plays the mix on a sound device, at the device's own sample rate and on its own speakers. On
+// every system it has the type ZIRK_OUTPUTTYPE_WASAPI.
 #include "core/speakers.h"
 #include "output/deviceoutput.h"
 #include "output/output.h"
@@ -40,7 +41,8 @@ public:
         output->mSpeakerMask = 0;
         for (ZIRK_SPEAKER speaker : speakerConfiguration(*mode).speakers)
             output->mSpeakerMask |= 1u << speaker;
-        // If there is only one pair of surround speakers, it stands behind the listener in most rooms.
+        // If there is only one pair of surround speakers, it stands behind the listener in most rooms, so it is
+        // reported as the back pair.
         if ((output->mSpeakerMask & (kSidePair | kBackPair)) == kSidePair)
             output->mSpeakerMask ^= kSidePair | kBackPair;
         return ZIRK_OK;

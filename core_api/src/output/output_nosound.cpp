@@ -1,4 +1,4 @@
-// Outputs that mix, but play nothing: one in real time, as a device would, the other as fast as the host wants.
+// Outputs that mix, but play nothing. One mixes in real time, as for a device, the other once per system update.
 #include "output/blockoutput.h"
 #include "runtime/debug.h"
 #include "runtime/strings.h"

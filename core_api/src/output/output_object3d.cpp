@@ -1,4 +1,5 @@
-// Decides which 3D object voices the device renders as objects of its own, and mixes the others into the speakers.
+// Decides which 3D object voices the device renders as objects of its own. The others are mixed into the speakers. Each
+// voice has a ring of slots, one for each block that the mixer renders ahead.
 #include "core/systemcore.h"
 #include "dsp/object3d.h"
 #include "output/output.h"
@@ -6,10 +7,10 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr float kNoDataRank = 10.0f; // rank of voices without data: sorts them before all others
+constexpr float kNoDataRank = 10.0f; // sorts voices without data before all others
 
-// Cuts the next `frames` frames into pieces, none of which crosses the end of a slot, and calls
-// visit(slot, offset, length, done) for each piece. `done` is the number of frames before the piece.
+// Divides the next `frames` frames at the ends of the slots, and calls visit(slot, offset, length, framesBefore) for
+// each part. `framesBefore` is the number of frames before this part.
 template <class Visit>
 static void forEachSlotPart(uint32_t slot, uint32_t offset, uint32_t frames, const SystemCore &system, Visit visit)
 {
@@ -27,7 +28,7 @@ static void forEachSlotPart(uint32_t slot, uint32_t offset, uint32_t frames, con
     }
 }
 
-// Sorts the voices by priority. The most important voices come last: they get the device's objects.
+// Sorts the voices by priority. The most important voices come last: they get the objects of the device.
 void Output::rankObjects3D(uint32_t frames)
 {
     for (Object3DVoice *voice : mSystem->mObject3DList)
@@ -44,13 +45,13 @@ void Output::rankObjects3D(uint32_t frames)
     mSystem->mObject3DList.sort([](const Object3DVoice &a, const Object3DVoice &b) { return a.mRank > b.mRank; });
 }
 
-// If a voice breaks off because its unit has left the graph, writes a fade-out into the slot after its last one.
+// If a voice breaks off because its unit has left the graph, writes a fade-out into the slot after the last valid one.
 void Output::fadeOutEndedObject3D(Object3DVoice &voice, uint32_t frames) const
 {
     forEachSlotPart(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
                     [&](uint32_t index, uint32_t offset, uint32_t, uint32_t)
                     {
-                        if (offset > 0) // the beginning of the slot has been read
+                        if (offset > 0) // the start of the slot has already been read
                             return;
                         Object3DSlot &slot = voice.mSlots[index];
                         const uint32_t length = mSystem->mDSPBlockSize;
@@ -71,7 +72,8 @@ void Output::fadeOutEndedObject3D(Object3DVoice &voice, uint32_t frames) const
                     });
 }
 
-// Reads `frames` frames of the voice. The device takes one position for all of them: that of the first valid slot.
+// Reads `frames` frames of the voice. The device takes one position for all of them: the position in the first valid
+// slot.
 bool Output::readObject3D(const Object3DVoice &voice, float *samples, uint32_t frames,
                           ZIRK_OUTPUT_OBJECT3DINFO *info) const
 {
@@ -96,13 +98,13 @@ bool Output::readObject3D(const Object3DVoice &voice, float *samples, uint32_t f
     return hasData;
 }
 
-// The length of the crossfade when a voice changes from an object of the device to the speakers, or back.
+// The length of the crossfade when a voice moves from an object of the device to the speakers, or back.
 static uint32_t crossfadeFrames(uint32_t frames)
 {
     return std::min(frames, kRampSamples);
 }
 
-// Fades the object in or out, as its part of the crossfade with the speakers.
+// Fades the object in or out, while mixObject3D() fades the same voice out or in on the speakers.
 void Output::fadeObject3D(float *samples, uint32_t frames, Crossfade crossfade)
 {
     if (crossfade == Crossfade::None)
@@ -114,9 +116,9 @@ void Output::fadeObject3D(float *samples, uint32_t frames, Crossfade crossfade)
         std::fill(samples + length, samples + frames, 0.0f);
 }
 
-// Mixes the voice into the speakers at the gains of each slot, and frees the slots that are read to their end. `mix` is
-// null while the voice is only an object. The gains glide from one slot to the next, but not into the beginning of a
-// sound.
+// Mixes the voice into the speakers with the gains of each slot, and frees the slots that have been read to their end.
+// `mix` is null while the voice only plays as an object. The gains ramp from one slot to the next, but a new sound
+// starts at its own gains.
 ZIRK_RESULT Output::mixObject3D(Object3DVoice &voice, const float *samples, uint32_t frames, float *mix, int channels,
                                 Crossfade crossfade)
 {
@@ -151,8 +153,8 @@ ZIRK_RESULT Output::mixObject3D(Object3DVoice &voice, const float *samples, uint
     return result;
 }
 
-// If a voice gets an object or loses it while the voice is heard, it crossfades: for one read of the device it plays
-// both as an object and on the speakers. So another voice can get this object only one read later.
+// If a voice gets an object or loses it while it is heard, it crossfades: for one read of the device, it plays both as
+// an object and on the speakers. So its object is only free for another voice one read later.
 ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length, uint32_t frames)
 {
     SystemCrit lock{mSystem, CRIT_OBJECT3D};

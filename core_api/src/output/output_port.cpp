@@ -1,4 +1,4 @@
-// Ports: a second stream to the device beside the main mix.
+// Ports: additional streams that the device plays beside the main mix.
 #include "core/speakers.h"
 #include "core/systemcore.h"
 #include "dsp/dsp_resampler.h"
@@ -12,7 +12,7 @@
 #include <utility>
 
 constexpr int kChannelCountParameter = 0;
-constexpr uint32_t kResamplerLookahead = 16; // frames; no resampling method reads further ahead
+constexpr uint32_t kResamplerLookahead = 16; // no resampling method reads further ahead
 
 ZIRK_RESULT Output::openport(OutputPort *info)
 {
@@ -24,7 +24,7 @@ ZIRK_RESULT Output::openport(OutputPort *info)
     const ZIRK_RESULT opened =
         mDescription.openport(&mState, info->portType, info->portIndex, &id, &rate, &info->channels, &info->format);
     if (opened != ZIRK_OK)
-        disconnectPort(info); // the main mix plays without the port
+        disconnectPort(info); // the main mix also plays without the port
     ZIRK_TRY(opened);
     info->portId = id;
     FirstFailure result;
@@ -43,14 +43,14 @@ ZIRK_RESULT Output::openport(OutputPort *info)
     return result;
 }
 
-// Builds the path from the port's head to the device. If the port has the rate of the main mix, both are read in step.
-// At another rate the device may ask for the port's next block before that of the main mix: so the port stays one block
-// behind.
+// Creates the path from the port's head to the device. If the port has the sample rate of the main mix, both are read
+// at the same positions. At another rate, the device may ask for the next block of the port before it asks for that of
+// the main mix, so the port stays one block behind.
 ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
 {
     ZIRK_REQUIRE(info->channels > 0 && rate > 0, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(info->head->setParameterInt(kChannelCountParameter, info->channels));
-    if (info->channels == 1 && mSystem->mSpeakerMode != ZIRK_SPEAKERMODE_RAW) // the head mixes down to mono itself
+    if (info->channels == 1 && mSystem->mSpeakerMode != ZIRK_SPEAKERMODE_RAW) // the head itself mixes down to mono
         ZIRK_TRY(info->head->setChannelFormat(0, mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode));
     else
         ZIRK_TRY(info->head->setChannelFormat(0, info->channels, speakerModeFromChannels(info->channels)));
@@ -81,7 +81,8 @@ ZIRK_RESULT Output::disconnectPort(OutputPort *info)
     return releaseResampler(info->resampler);
 }
 
-// The head stays active until the device has closed the port: sound that has just left the port still fades out there.
+// The head stays active until the device has closed the port, so that sounds that are just leaving the port can fade
+// out.
 ZIRK_RESULT Output::closeport(OutputPort *info)
 {
     ZIRK_ASSERT(info, ZIRK_ERR_BAD_ARGUMENT);
@@ -95,9 +96,9 @@ ZIRK_RESULT Output::closeport(OutputPort *info)
     return result;
 }
 
-// Called when the device reads the main mix: starts the ports that were opened since its last read. A port at another
-// rate than the main mix stays one block behind the mixer. If the resampler of the main mix has only just begun to play
-// a block, such a port stays two blocks behind: it may need its next block before the main mix does.
+// Called when the device reads the main mix: starts the ports that were opened since its last read. A port that has
+// another rate than the main mix stays one block behind the mixer. If the resampler of the main mix has only just
+// started a block, such a port stays two blocks behind: it may need its next block before the main mix does.
 void Output::startPorts()
 {
     SystemCrit lock{mSystem, CRIT_PORTS};
@@ -119,9 +120,9 @@ void Output::startPorts()
     }
 }
 
-// The device has just read `frames` frames of the main mix. Stores the frames that each port plays at the same time,
-// until the device asks for them. If the device doesn't fetch them in time, the oldest frames are dropped. Where the
-// main mix had an underrun, the port is silent, too, and stays in step.
+// Called when the device has read `frames` frames of the main mix. Stores the frames that each port must play at the
+// same time, until the device asks for them. If the device does not fetch them in time, the oldest frames are dropped.
+// After an underrun of the main mix, the port is also silent, so that both stay synchronised.
 void Output::stagePorts(uint32_t frames, uint32_t obtained)
 {
     SystemCrit lock{mSystem, CRIT_PORTS};
@@ -133,13 +134,13 @@ void Output::stagePorts(uint32_t frames, uint32_t obtained)
         if (const uint32_t room = staging.room(); room < frames)
             staging.skip(std::min(frames - room, staging.filled()));
         float *staged = mPortBuffer.get(uint64_t(frames) * uint32_t(info->channels));
-        if (info->isBehind || !staged) // the port's ring is not in step with the main one yet
+        if (info->isBehind || !staged) // the port's head is still behind the main mix
         {
             staging.writeSilence(frames);
             continue;
         }
         // Reads from the same position as the main mix. Otherwise a port that has missed a block would stay behind for
-        // good, and read frames that the mixer overwrites.
+        // ever, and read frames that the mixer is overwriting.
         ZIRK_PortHead_CopyReadCursor(info->head, *mSystem->mOutputRingBuffer);
         if (obtained > 0)
             ZIRK_PortHead_Read(info->head, staged, obtained);
@@ -148,7 +149,7 @@ void Output::stagePorts(uint32_t frames, uint32_t obtained)
     }
 }
 
-// Reads frames of the port at the mixer's rate; missing ones are silent.
+// Reads frames of the port at the mixer's rate. Missing frames are silent.
 static ZIRK_RESULT readPort(OutputPort *info, float *buffer, uint32_t frames)
 {
     if (!info->staging)
@@ -179,8 +180,8 @@ ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer,
     Output *output = from(state);
     SystemCrit lock{output->mSystem, CRIT_PORTS};
     OutputPort *info = output->findPort(portId);
-    // The device may ask for a port that is still being opened, and not listed yet. This waits only until that port is
-    // found. It must not wait until all ports are open: the next port may only open after this call has returned.
+    // The device may ask for a port that is still being opened, and is not in the list yet. Waits only until this port
+    // is found, not until all ports are open: the next port may only open after this call has returned.
     while (!info && output->mSystem->mIsOpeningPort)
     {
         lock.leave();

@@ -1,5 +1,5 @@
-// Recording: converts what the device has captured to the sound's rate, channels and format, and writes it to the
-// sound.
+// Recording: converts the samples that the device has captured to the sample rate, channels and format of the sound,
+// and writes them to the sound.
 #include "core/systemcore.h"
 #include "dsp/downmix.h"
 #include "dsp/dsp_resampler.h"
@@ -28,7 +28,7 @@ ZIRK_RESULT Output::connectRecording(RecordInfo *recordinfo)
     return result;
 }
 
-// Builds the conversion from the device's format to that of the sound.
+// Creates the conversion from the device's format to that of the sound.
 ZIRK_RESULT Output::createRecordingConversion(RecordInfo *recordinfo)
 {
     const SoundI &sound = *recordinfo->sound;
@@ -45,7 +45,7 @@ ZIRK_RESULT Output::createRecordingConversion(RecordInfo *recordinfo)
     if (float(recordinfo->rate) == recordinfo->soundRate)
         return ZIRK_OK;
 
-    // Blocks of ten milliseconds.
+    // The resampler reads blocks of ten milliseconds.
     const uint32_t blockLength = std::max(uint32_t(recordinfo->rate) / 100 / 16 * 16, 16u);
     ZIRK_TRY(createResampler(mSystem, blockLength, sound.mChannels, recordinfo->rate, toInt32(recordinfo->soundRate),
                              recordResampleCallback, this, &recordinfo->resampler));
@@ -84,14 +84,14 @@ ZIRK_RESULT Output::recordUpdate(RecordInfo *recordinfo)
     if (available > recordinfo->length)
         available = 0;
     if (const uint32_t block = recordinfo->resamplerBlock)
-        // One block stays in reserve: the resampler reads whole blocks, and a little ahead.
+        // One block stays in the device's buffer: the resampler reads whole blocks, and a few frames ahead.
         available = available < 3 * block ? 0 : (available / block - 1) * block;
     if (available > 0 && recordFill(recordinfo, uint32_t(available)) != ZIRK_OK)
         recordinfo->finished = true;
     return ZIRK_OK;
 }
 
-// Moves `frames` frames of the device into the sound, where their number depends on the sound's rate.
+// Writes `frames` frames of the device to the sound. At the sound's sample rate, their number may differ.
 ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
 {
     SoundI &sound = *recordinfo->sound;
@@ -99,7 +99,7 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
     auto remainingFrames = saturate<uint32_t>(double(frames) * recordinfo->soundRate / recordinfo->rate);
     while (remainingFrames > 0 && !recordinfo->finished)
     {
-        // A chunk never goes past the end of the sound: without a loop, the beginning must not be overwritten.
+        // A chunk never crosses the end of the sound: without a loop, the start of the sound must not be overwritten.
         const uint32_t position = recordinfo->position;
         const uint32_t chunk = std::min({remainingFrames, kChunkFrames, sound.mLength - position});
         float *samples = recordinfo->buffer.get();
@@ -136,7 +136,7 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
     return ZIRK_OK;
 }
 
-// Reads frames of the device as floats, in the sound's channels.
+// Reads frames of the device as floats with the channels of the sound.
 ZIRK_RESULT Output::recordRead(RecordInfo *recordinfo, float *destination, uint32_t frames)
 {
     const uint32_t sampleBytes = uint32_t(bytesPerSample(recordinfo->format));
@@ -163,7 +163,7 @@ ZIRK_RESULT Output::recordRead(RecordInfo *recordinfo, float *destination, uint3
         if (mDescription.record_unlock)
             ZIRK_TRY(mDescription.record_unlock(&mState, recordinfo, part1, part2, length1, length2));
         ZIRK_TRY(result);
-        ZIRK_REQUIRE(obtained > 0, ZIRK_ERR_FILE_EOF); // the device promised more than it has
+        ZIRK_REQUIRE(obtained > 0, ZIRK_ERR_FILE_EOF); // the device has reported more frames than it has
         if (recordinfo->converter)
             ZIRK_TRY(recordinfo->converter->process(target, destination, obtained));
 

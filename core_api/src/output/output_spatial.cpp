@@ -1,5 +1,5 @@
-// The spatial output: plays a bed of twelve channels, and objects, which are sounds with a position each. It also has
-// two stereo ports, whose sound is not placed in space.
+// The spatial output: plays a bed, which is a mix with twelve channels, and objects, which are mono sounds with a
+// position each. It also has two stereo ports, whose sound has no position.
 #include "core/speakers.h"
 #include "core/systemcore.h"
 #include "dsp/mix_kernels.h"
@@ -51,8 +51,8 @@ public:
         *mode = ZIRK_SPEAKERMODE_7POINT1POINT4;
         *channels = SpatialRenderer::kBedChannels;
         *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        // The ring buffer must hold two of the device's blocks: the device takes one at once, while the mixer renders
-        // the next.
+        // The ring buffer must hold two blocks of the device: the device reads one of them at once, while the mixer
+        // renders the next.
         constexpr int kMinFrames = 2 * kBlockFrames;
         *blockCount = std::max(*blockCount, (kMinFrames + blockLength - 1) / blockLength);
         auto *self = from<SpatialOutput>(state);
@@ -67,7 +67,7 @@ public:
         return self->hasRoom() ? self->playBlock(state) : ZIRK_OK;
     }
 
-    // ---- objects: called during readfrommixer ----
+    // ---- objects: called during readfrommixer() ----
 
     static ZIRK_RESULT getObjectInfo(ZIRK_OUTPUT_STATE *state, int *maxObjects)
     {
@@ -147,7 +147,7 @@ private:
         ZIRK_TRY(mRenderer.init(speakerConfiguration(mode), kBlockFrames));
         ZIRK_REQUIRE(mBed.get(kBedSamples), ZIRK_ERR_NO_MEMORY);
 
-        // The host's limit: 0 leaves it to the device, -1 means no objects.
+        // Limit of the host: 0 means as many objects as the device has, -1 means no objects.
         const int maxObjects = SpatialRenderer::kMaxObjects;
         mMaxObjects = maxSpatialObjects == 0 ? maxObjects : std::clamp(maxSpatialObjects, 0, maxObjects);
         return ZIRK_OK;

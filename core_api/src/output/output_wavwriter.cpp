@@ -1,5 +1,5 @@
-// The outputs that write the mix into a WAV file. Each driver stands for a sample format. Each time that a host chooses
-// such an output anew, the output writes a file of its own: after "mix.wav" comes "mix2.wav".
+// The outputs that write the mix to a WAV file. Each driver stands for a sample format. Each time a host selects such
+// an output again, it writes to a new file: after "mix.wav" comes "mix2.wav".
 #include "core/systemcore.h"
 #include "output/blockoutput.h"
 #include "output/output.h"
@@ -50,12 +50,13 @@ public:
 private:
     ZIRK_RESULT writeHeader() { return WriteWavHeader(mFile, mFormat, mChannels, mRate, mDataBytes); }
 
-    // If the disk is full, a block becomes a gap of silence: later blocks are still written at their own time.
+    // If the disk is full, the block is missing in the file, and is heard as silence. Later blocks are still written to
+    // their own positions.
     ZIRK_RESULT writeBlock() override
     {
         if (mFormat == ZIRK_SOUND_FORMAT_PCM8)
             for (uint32_t i = 0; i < mBlockBytes; ++i)
-                mBuffer[i] = char(mBuffer[i] ^ 0x80); // the file's bytes have no sign
+                mBuffer[i] = char(mBuffer[i] ^ 0x80); // 8-bit samples are unsigned in WAV files
         const uint64_t start = std::exchange(mMixedBytes, mMixedBytes + mBlockBytes);
         const uint64_t filePosition = WavHeaderSize(mFormat, mChannels) + start;
         if (start != mDataBytes && filePosition <= UINT32_MAX)
@@ -71,8 +72,8 @@ private:
     const char *threadName() const override { return "WavWriter_MixerThread"; }
 
     ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_NONE;
-    uint64_t mMixedBytes = 0; // size of all blocks so far
-    uint64_t mDataBytes = 0;  // end of the last block that was written
+    uint64_t mMixedBytes = 0; // size of all blocks that were mixed so far
+    uint64_t mDataBytes = 0;  // end of the last block that was written, without the header
     ZIRK_OS_FILE *mFile = nullptr;
 };
 
@@ -110,8 +111,8 @@ ZIRK_RESULT copyName(const char *name, OwnedArray<char> *copy)
     return ZIRK_OK;
 }
 
-// An output that is opened again, as for another format, keeps its file. Each further output of the same system gets a
-// file of its own.
+// An output that is only opened again, for example in another format, keeps its file. Each further output of the same
+// system gets a file of its own.
 ZIRK_RESULT chooseFileName(Output &output, const char *requestedName)
 {
     SystemCore &system = *output.mSystem;

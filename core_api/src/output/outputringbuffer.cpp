@@ -112,7 +112,7 @@ void OutputRingBuffer::syncReadPosition(const OutputRingBuffer &other)
     mFramesRead = other.mFramesRead.load();
 }
 
-// Also clears the ring, since the old blocks would be heard at the wrong time from the new position.
+// Also clears the buffer: after the jump, the old blocks would be heard at the wrong time.
 void OutputRingBuffer::syncWritePosition(const OutputRingBuffer &other)
 {
     memset(mBuffer, 0, size_t(mRingFrames) * mBytesPerSample);

@@ -1,6 +1,6 @@
-// A lock-free ring buffer with the blocks that the mixer has rendered ahead of the device. One thread writes whole
-// blocks, another reads any number of frames. After an underrun the writer keeps one more block ahead, as long as there
-// is room.
+// A lock-free ring buffer with the blocks that the mixer renders ahead of the device. One thread writes whole blocks,
+// another thread reads any number of frames. After an underrun the writer renders one more block ahead, as long as the
+// buffer has room.
 #pragma once
 #include "zirk_common.h"
 
@@ -14,13 +14,13 @@ public:
     OutputRingBuffer(const OutputRingBuffer &) = delete;
     OutputRingBuffer &operator=(const OutputRingBuffer &) = delete;
 
-    // The writer keeps `numBlocks` blocks ahead, and up to `additionalBlocks` more after underruns. A new ring is full
-    // of silence.
+    // The writer renders `numBlocks` blocks ahead, and up to `additionalBlocks` more after underruns. A new buffer is
+    // full of silence.
     ZIRK_RESULT init(uint32_t blockSize, uint32_t numBlocks, uint32_t bytesPerSample, uint32_t additionalBlocks);
     ZIRK_RESULT freeBuffer();
     bool isInit() const { return mBuffer != nullptr; }
-    // Would init() make the same ring with these arguments? Then an output that restarts keeps the ring, and plays what
-    // was mixed ahead.
+    // Whether init() would create the same buffer with these arguments. Then an output that restarts keeps the buffer,
+    // and plays the blocks that were mixed ahead.
     bool canReuse(uint32_t blockSize, uint32_t maxBlockCount, uint32_t bytesPerSample) const
     {
         return mBuffer && mBlockSize == blockSize && mRingFrames == blockSize * maxBlockCount &&
@@ -28,14 +28,14 @@ public:
     }
     void reset();
 
-    // Fills all of `ptr`, with silence where data is missing. Returns how many bytes are data.
+    // Fills all of `ptr`, with silence where data is missing. Returns the number of bytes that are data.
     uint32_t read(void *ptr, uint32_t bytes, bool advance);
     void advanceRead(uint32_t frames);
 
-    // writePtr() is the next block to write. writeAdvance() then hands this block to the reader.
+    // writePtr() returns the next block to write. writeAdvance() then makes this block available to the reader.
     void *writePtr();
     void writeAdvance();
-    // Are as many blocks buffered as the writer should keep ahead?
+    // Whether as many blocks are buffered as the writer should render ahead.
     bool isFilled() const;
 
     void syncReadPosition(const OutputRingBuffer &other);
@@ -58,7 +58,8 @@ private:
     uint32_t mBytesPerSample = 0;          // of one frame of all channels
     uint32_t mWritePos = 0;                // frames; used by the writer
     uint32_t mReadPos = 0;                 // frames; used by the reader
-    std::atomic<uint32_t> mBlockCount = 0; // how many blocks the writer keeps ahead
-    std::atomic<uint32_t> mFramesRead = 0; // totals that wrap; their difference is the number of buffered frames
+    std::atomic<uint32_t> mBlockCount = 0; // number of blocks that the writer renders ahead
+    // Like mFramesWritten, a total that wraps around; the difference is the number of buffered frames.
+    std::atomic<uint32_t> mFramesRead = 0;
     std::atomic<uint32_t> mFramesWritten = 0;
 };

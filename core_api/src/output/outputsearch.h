@@ -1,5 +1,5 @@
-// Searches the devices of an output on a thread of its own, and may open one of them. So neither the host nor the sound
-// has to wait for a sound server that answers late, or not at all. The opened output can then replace the current one.
+// Searches the devices of an output in a thread of its own, and may open one of them. So neither the host nor the mixer
+// has to wait for a sound server that answers late or not at all. The opened output can then replace the current one.
 #pragma once
 #include "output/output.h"
 
@@ -8,17 +8,17 @@ class OutputSearch final : Thread
 public:
     enum Aim
     {
-        LIST_DEVICES,    // only learn which devices there are
-        REPLACE_IF_GONE, // open the first device if the chosen one has gone
-        OPEN_DRIVER      // open the chosen device, else the first
+        LIST_DEVICES,    // only find out which devices there are
+        REPLACE_IF_GONE, // open the first device if the chosen device no longer exists
+        OPEN_DRIVER      // open the chosen device, or the first one if it doesn't exist
     };
     struct Result
     {
         Aim aim = LIST_DEVICES;
-        Owned<Output> output; // knows all devices that there are
-        int driver = -1;      // the chosen one, else the first; -1 when there is none
+        Owned<Output> output; // has the list of all devices
+        int driver = -1;      // the chosen driver, or the first one if that doesn't exist; -1 if there are no drivers
         bool isOpen = false;
-        int blockCount = 0; // of the ring buffer, if the output is open
+        int blockCount = 0; // of the ring buffer, if the output is open; see Output::init()
         int additionalBlocks = 0;
     };
 
@@ -28,11 +28,11 @@ public:
     bool isDone() const { return mState == DONE; }
     ZIRK_RESULT startSearch(const OutputDescription &description, SystemCore *system, Aim aim,
                             const ZIRK_GUID &driverGuid, int driver);
-    // Call this once, when isDone() is true.
+    // Call this once when isDone() returns true.
     Result takeResult();
-    // Drops the result, even if the search is still running. No other search can begin until this one has ended.
+    // Discards the result, even if the search is still running. No other search can start until this one has ended.
     void cancel();
-    // Like cancel(), but also ends the thread. That takes two seconds at most.
+    // Like cancel(), but also ends the thread, which takes two seconds at most.
     void endThread();
 
 private:
@@ -40,7 +40,7 @@ private:
     {
         IDLE,
         BUSY,
-        CANCELLED, // and still busy
+        CANCELLED, // cancelled, but the thread is still searching
         DONE
     };
 

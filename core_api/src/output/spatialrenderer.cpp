@@ -28,8 +28,8 @@ SpatialRenderer::Object *SpatialRenderer::allocateObject()
     return free;
 }
 
-// The higher an object is, the more of it moves from the ring of speakers around the listener to the ring above.
-// Without height speakers the object becomes wider instead, until it surrounds the listener.
+// The higher an object is, the more of it moves from the speakers around the listener to the height speakers. Without
+// height speakers, a higher object becomes wider instead, until it surrounds the listener.
 void SpatialRenderer::computeGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *gains) const
 {
     const float distance = length(info.position);

@@ -1,5 +1,5 @@
-// Renders a bed of twelve channels, and objects, which are single sounds with a position each, to the speakers of a
-// device.
+// Renders a bed, which is a mix with twelve channels, and objects, which are mono sounds with a position each, to the
+// speakers of a device.
 #pragma once
 #include "dsp/mixmatrix.h"
 #include "dsp/pan.h"
@@ -9,24 +9,24 @@
 class SpatialRenderer
 {
 public:
-    static constexpr int kBedChannels = 12; // those of ZIRK_SPEAKERMODE_7POINT1POINT4
+    static constexpr int kBedChannels = 12; // the channels of ZIRK_SPEAKERMODE_7POINT1POINT4
     static constexpr int kMaxObjects = 128;
 
     struct Object
     {
         bool used;
-        bool hasPlayed;                // `gains` are those of the last block
-        float gains[ZIRK_SPEAKER_MAX]; // into the device's channels
+        bool hasPlayed;                // the object has played a block, with `gains` at its end
+        float gains[ZIRK_SPEAKER_MAX]; // one for each channel of the device
     };
 
     // `blockFrames` is the length of every block.
     ZIRK_RESULT init(const SpeakerConfiguration &speakers, uint32_t blockFrames);
 
-    // Returns a free object; null when all objects are in use.
+    // Returns a free object, or null if all objects are in use.
     Object *allocateObject();
-    // Adds one block of an object's sound to the mix. Its gains glide from those of the last block.
+    // Adds one block of an object to the mix. Its gains ramp from those of the last block.
     void mixObject(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &info);
-    // Returns the finished block: the bed, and all objects that were played since the last call.
+    // Returns the finished block: the bed, and all objects that were mixed since the last call.
     float *finishBlock(const float *bed);
 
 private:
@@ -38,6 +38,6 @@ private:
     uint32_t mBlockFrames = 0;
     float mBedMatrix[kKernelSize] = {};
     Object mObjects[kMaxObjects] = {};
-    OwnedArray<float> mMix; // the sum of the objects; finish() adds the bed
+    OwnedArray<float> mMix; // sum of the objects; finishBlock() adds the bed
     OwnedArray<float> mFinishedBlock;
 };

@@ -1,5 +1,7 @@
-// "RIFF" size "WAVE", "fmt " size and format, "data" size; little-endian. Formats that the plain record cannot describe
-// use its extensible form.
+// Layout of the header, with little-endian numbers:
+//     "RIFF", size, "WAVE"
+//     "fmt ", size, format: 18 bytes, or 40 bytes in the extensible form, which also names the speakers
+//     "data", size
 #include "output/wavheader.h"
 #include "codec/codec.h"
 #include "runtime/debug.h"
@@ -11,13 +13,13 @@
 constexpr uint16_t kTagPCM = 1;
 constexpr uint16_t kTagFloat = 3;
 constexpr uint16_t kTagExtensible = 0xFFFE;
-// By channel count; with the side pair from 7 channels on.
+// The speakers for each channel count. From 7 channels on, they include the side pair.
 constexpr uint32_t kSpeakerMasks[] = {0, 0x1, 0x3, 0x7, 0x33, 0x37, 0x3F, 0x637, 0x63F};
-constexpr uint32_t k7Point1Point4Mask = 0x2D63F; // of 7.1.4
+constexpr uint32_t k7Point1Point4Mask = 0x2D63F;
 
 namespace
 {
-// Collects the bytes of the header. The array is large enough for every format.
+// Collects the bytes of the header. The array is large enough for all formats.
 class HeaderBytes
 {
 public:

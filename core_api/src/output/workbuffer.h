@@ -1,17 +1,18 @@
-// Scratch memory for the samples of one block, used by one thread. It is kept, and only grows when more is asked for,
-// so a running output allocates nothing.
+// Scratch memory for the samples of one block, used by one thread. The memory is kept from block to block and only
+// grows, so a running output allocates nothing.
 #pragma once
 #include "runtime/memory.h"
 
 class WorkBuffer
 {
 public:
-    // Returns memory aligned to 16 bytes; null when there is not enough. The samples from earlier calls are lost.
+    // Returns memory aligned to 16 bytes, or null if there is not enough memory. The samples from earlier calls are
+    // lost.
     float *get(uint64_t samples)
     {
         if (samples > mSize)
         {
-            mSamples.reset(); // first, so that both are not held at once
+            mSamples.reset(); // first, so that the old and the new memory are not needed at the same time
             mSamples = makeAlignedArray<float>(samples);
             mSize = mSamples ? samples : 0;
         }
