@@ -28,8 +28,8 @@
 
 constexpr int kPooledChannels = 2;
 constexpr int kJobListCapacity = 1024;
-constexpr int kFirstConnections = 1024;
-constexpr int kMoreConnections = 512;
+constexpr int kInitialConnections = 1024;
+constexpr int kAdditionalConnections = 512;
 constexpr uint32_t kLevelsPoolSize = 262144;
 constexpr uint32_t kCachePoolSize = 8192;
 
@@ -134,7 +134,7 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
     ZIRK_REQUIRE(mRestingVoices, ZIRK_ERR_NO_MEMORY);
     mConnectionPool = make<ConnectionPool>().release();
     ZIRK_REQUIRE(mConnectionPool, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(mConnectionPool->init(this, kFirstConnections, kMoreConnections));
+    ZIRK_TRY(mConnectionPool->init(this, kInitialConnections, kAdditionalConnections));
     ZIRK_TRY(mDSPLevelsPool.init(nullptr, kLevelsPoolSize, ZIRK_MEMPOOL_SUBPOOL, 0));
     ZIRK_TRY(mDSPCachePool.init(nullptr, kCachePoolSize, ZIRK_MEMPOOL_SUBPOOL, 0));
     ZIRK_TRY(initSpeakerLayouts());
@@ -165,13 +165,13 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
 // Opens the output, or the silent one when there is no device, and connects it to the mixer.
 ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
 {
-    int numBlocks = 0;
+    int blockCount = 0;
     int additionalBlocks = 0;
-    getDSPBufferSize(nullptr, &numBlocks);
-    const int wantedBlocks = numBlocks;
+    getDSPBufferSize(nullptr, &blockCount);
+    const int requestedBlockCount = blockCount;
 
     validateSelectedDriver();
-    ZIRK_RESULT result = mOutput->init(mSelectedDriver, extradriverdata, &numBlocks, &additionalBlocks);
+    ZIRK_RESULT result = mOutput->init(mSelectedDriver, extradriverdata, &blockCount, &additionalBlocks);
     if (result == ZIRK_ERR_NO_DEVICE)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", "init",
@@ -179,13 +179,13 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
         ZIRK_TRY(mOutput->close());
         ZIRK_TRY(setOutputInternal(ZIRK_OUTPUTTYPE_NOSOUND, 0));
         validateSelectedDriver();
-        numBlocks = wantedBlocks;
+        blockCount = requestedBlockCount;
         additionalBlocks = 0;
-        result = mOutput->init(mSelectedDriver, nullptr, &numBlocks, &additionalBlocks);
+        result = mOutput->init(mSelectedDriver, nullptr, &blockCount, &additionalBlocks);
     }
     ZIRK_TRY(result);
 
-    return connectOutput(numBlocks, additionalBlocks);
+    return connectOutput(blockCount, additionalBlocks);
 }
 
 // The free list starts with the highest index.
@@ -214,11 +214,11 @@ ZIRK_RESULT SystemI::initChannels(int maxchannels)
 // other codecs are created with the first sound that needs them.
 ZIRK_RESULT SystemI::initCodecPools()
 {
-    const std::pair<CodecKind, int> planned[] = {{CODEC_KIND_ADPCM, mAdvancedSettings.maxADPCMCodecs},
-                                                 {CODEC_KIND_MPEG, mAdvancedSettings.maxMPEGCodecs},
-                                                 {CODEC_KIND_VORBIS, mAdvancedSettings.maxVorbisCodecs},
-                                                 {CODEC_KIND_ZADPCM, mAdvancedSettings.maxZADPCMCodecs}};
-    for (const auto &[kind, count] : planned)
+    const std::pair<CodecKind, int> configuredCodecs[] = {{CODEC_KIND_ADPCM, mAdvancedSettings.maxADPCMCodecs},
+                                                          {CODEC_KIND_MPEG, mAdvancedSettings.maxMPEGCodecs},
+                                                          {CODEC_KIND_VORBIS, mAdvancedSettings.maxVorbisCodecs},
+                                                          {CODEC_KIND_ZADPCM, mAdvancedSettings.maxZADPCMCodecs}};
+    for (const auto &[kind, count] : configuredCodecs)
         if (count > 0)
             ZIRK_TRY(DSPCodecPoolRegister(kind, getDecoderDescription(kind), count, kPooledChannels));
     return DSPCodecPoolRegister(CODEC_KIND_PCM, nullptr, mSoftwareChannels, kPooledChannels);
@@ -412,14 +412,14 @@ ZIRK_RESULT SystemI::release()
     ZIRK_TRY(requireNotSuspended("release"));
     if (mInitialized)
         ZIRK_TRY(closeInternal(false));
-    while (SoundI *left = mSounds.first()) // threads that work on a sound would use the freed system
+    while (SoundI *remaining = mSounds.first()) // threads that work on a sound would use the freed system
     {
-        while (left->mSubSoundParent)
-            left = left->mSubSoundParent;
-        ZIRK_TRY(left->release());
+        while (remaining->mSubSoundParent)
+            remaining = remaining->mSubSoundParent;
+        ZIRK_TRY(remaining->release());
     }
-    while (SoundGroupI *left = mSoundGroups.first())
-        ZIRK_TRY(left->releaseInternal());
+    while (SoundGroupI *remaining = mSoundGroups.first())
+        ZIRK_TRY(remaining->releaseInternal());
     // These may exist even without init:
     ZIRK_TRY(releaseHostUnits());
     ZIRK_TRY(releaseWorld());
@@ -498,7 +498,7 @@ ZIRK_RESULT SystemI::mixerResume()
         isStarted = mOutput->start() == ZIRK_OK;
     }
     if (!isStarted) // the device is missing: search for it, as when a device is lost during playback
-        ZIRK_TRY(mOutput->mDescription.searchdevices ? awaitDevice() : restartDriver());
+        ZIRK_TRY(mOutput->mDescription.searchdevices ? waitForDevice() : restartDriver());
     if (mOutput->mDescription.mixersuspend)
         ZIRK_TRY(mOutput->mDescription.mixersuspend(mOutput->state(), false));
     ZIRK_TRY(suspendRecordings(false));

@@ -36,17 +36,18 @@ struct RecordDriver
     uint32_t mState = 0; // ZIRK_RECORD_DRIVER_*
     ZIRK_GUID mGuid = {};
     RecordInfo *mRecordInfo = nullptr; // null while the device doesn't record
-    RecordInfo *mStarting = nullptr;   // while its device is being opened; a stop during that time marks it as finished
-    bool mIsLost = false;              // the last recording ended because the device was lost
+    RecordInfo *mStartingRecordInfo =
+        nullptr;          // while its device is being opened; a stop during that time marks it as finished
+    bool mIsLost = false; // the last recording ended because the device was lost
 
     // A recording that is continued after a restart of the output.
-    struct Saved
+    struct InterruptedRecording
     {
         SoundI *mSound = nullptr; // null when there is none
         uint32_t mPosition = 0;
         bool mLoop = false;
         float mRate = 0;
-    } mSaved;
+    } mInterrupted;
 };
 
 // The functions that units may call: systemi_services.cpp
@@ -81,7 +82,7 @@ public:
     ZIRK_RESULT update3DReverbs() override;
     // Refills the rings of all streams. With `waits`, this function waits for streams that other threads are working
     // on; without, it skips them.
-    ZIRK_RESULT refillStreams(bool waits);
+    ZIRK_RESULT refillStreams(bool waitsForBusyStreams);
 
     // --- Channels: systemi_play.cpp
     ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel);
@@ -89,7 +90,7 @@ public:
     ZIRK_RESULT getChannel(int channelid, ZIRK_CHANNEL *&channel);
     // Makes the channel at `index` free for a new play. With -1, any free channel will do; if there is none, the least
     // important channel is stopped.
-    ZIRK_RESULT makeRoom(int index);
+    ZIRK_RESULT ensureFreeChannel(int index);
     ChannelI *getFreeChannel(int index);
     ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels) override;
 
@@ -272,18 +273,18 @@ private:
     void updatePendingParameters();
     static ZIRK_RESULT streamThread(void *system);
     static ZIRK_RESULT streamHelper(void *system);
-    ZIRK_RESULT measureStreams();
+    ZIRK_RESULT refillStreamsMeasured();
     void markFinishedStreams();
     void waitForSeeks();
-    void waitForReader();
+    void waitForFileRead();
 
     ZIRK_RESULT applySoundGroupLimit(const SoundI &played, int *index, bool *startMuted);
 
     ZIRK_RESULT setOutputInternal(int type, uint32_t handle);
     ZIRK_RESULT chooseOutput(int type, uint32_t handle);
-    ZIRK_RESULT refuseWhileSuspended() const;
+    ZIRK_RESULT requireRunningMixer() const;
     ZIRK_RESULT findOutput(int type, uint32_t handle, const OutputDescription **description);
-    ZIRK_RESULT fallBackToSilence(ZIRK_RESULT failure);
+    ZIRK_RESULT switchToSilentOutput(ZIRK_RESULT failure);
     ZIRK_RESULT switchToOutput(Owned<Output> output, int driver, const ZIRK_GUID &guid);
     ZIRK_RESULT openOutput(Output &output, int *driver, const ZIRK_GUID &guid, int *blockCount, int *additionalBlocks);
     ZIRK_RESULT replaceOutput(Owned<Output> output, int driver, int blockCount, int additionalBlocks);
@@ -302,19 +303,19 @@ private:
     void validateSelectedDriver();
     ZIRK_RESULT readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
-    static void completeDriverFormat(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE usualMode);
-    ZIRK_RESULT prepareDriverQuery();
+    static void setMissingFormatValues(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE usualMode);
+    ZIRK_RESULT updateDriverList();
     ZIRK_RESULT updateDriver(bool fromUpdate);
     ZIRK_RESULT checkDeviceList(bool fromUpdate);
     bool isSearchDue(bool hasReason);
     ZIRK_RESULT handleDeviceListChange();
-    const OutputDescription &wantedOutput();
+    const OutputDescription &requestedOutput();
     ZIRK_RESULT searchDevices(const OutputDescription &wanted);
-    ZIRK_RESULT takeFoundDevices();
-    ZIRK_RESULT awaitDevice();
+    ZIRK_RESULT applySearchResult();
+    ZIRK_RESULT waitForDevice();
     bool hostHandlesDeviceChanges() const;
     ZIRK_RESULT refreshDeviceList();
-    ZIRK_RESULT listDevices();
+    ZIRK_RESULT refreshDevicesUnlocked();
 
     ZIRK_RESULT openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **port);
     ZIRK_RESULT releasePort(OutputPort *port);
@@ -340,7 +341,8 @@ private:
 
     ZIRK_RESULT createChannelGroupInternal(const char *name, ChannelGroupI **channelgroup);
     ZIRK_RESULT createReverb(int instance);
-    ZIRK_RESULT makeGeometry(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry);
+    ZIRK_RESULT createGeometryInternal(int maxPolygons, int maxVertices, const void *data, int size,
+                                       GeometryI **geometry);
 
     ProfileDsp *mProfileDsp = nullptr; // gets a picture of the graph from the mixer
     std::atomic<bool> mMixerSuspended = false;
@@ -359,7 +361,7 @@ private:
     uint32_t mRequestedOutputHandle = 0;
     uint32_t mLastDeviceCheckMs = 0;
     OutputSearch mSearch; // looks for devices on a background thread
-    uint32_t mLastSearchMs = 0;
+    uint32_t mLastSearchStartMs = 0;
     uint32_t mSearchPauseMs = 0;
     bool mDeviceCallbackPending = false; // tell the host of changed devices when the search has ended
     bool mNeedsRecordSearch = false;     // the next update must search for recording devices

@@ -15,14 +15,14 @@
 
 constexpr uint32_t kDeviceCheckIntervalMs = 1000;
 constexpr uint32_t kFirstSearchPauseMs = 2000; // between two searches for a device while the silent output plays
-constexpr uint32_t kLongestSearchPauseMs = 8000;
-constexpr uint32_t kLostDevicePatienceMs = 100; // longest search for a lost device: the mixer stands still meanwhile
+constexpr uint32_t kMaxSearchPauseMs = 8000;
+constexpr uint32_t kLostDeviceTimeoutMs = 100; // longest search for a lost device: the mixer stands still meanwhile
 
 // A change of the device list is reported only once in the process, so it is noted here for each system.
 struct DeviceListChange
 {
-    std::atomic<bool> mCheckDriver = false;
-    std::atomic<bool> mEnumerateAgain = false;
+    std::atomic<bool> mIsDriverCheckDue = false;
+    std::atomic<bool> mIsListOutdated = false;
 };
 static DeviceListChange gDeviceListChange[ZIRK_SYSTEMI_MAX];
 
@@ -57,40 +57,41 @@ ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
 // Opens one of the drivers of a new output, and moves playback there.
 ZIRK_RESULT SystemI::switchToOutput(Owned<Output> output, int driver, const ZIRK_GUID &guid)
 {
-    int numBlocks = 0;
+    int blockCount = 0;
     int additionalBlocks = 0;
-    const auto open = [&] { return openOutput(*output, &driver, guid, &numBlocks, &additionalBlocks); };
+    const auto open = [&] { return openOutput(*output, &driver, guid, &blockCount, &additionalBlocks); };
     ZIRK_RESULT result = open();
     if (result == ZIRK_ERR_DEVICE_IN_USE) // the present output may be using this device
     {
         ZIRK_TRY(stopDriver());
         result = open();
         if (result != ZIRK_OK && startDriver(mSelectedDriver) != ZIRK_OK)
-            fallBackToSilence(result);
+            switchToSilentOutput(result);
     }
     ZIRK_TRY(result);
-    return replaceOutput(std::move(output), driver, numBlocks, additionalBlocks);
+    return replaceOutput(std::move(output), driver, blockCount, additionalBlocks);
 }
 
 // Opens a new output while the present one keeps playing. A device may take a second, so the engine's own outputs are
 // opened without the API lock, and other threads may make any calls meanwhile. An output of the host is opened with the
 // lock, as it may rely on it and may call the engine.
-ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &guid, int *numBlocks,
+ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &guid, int *blockCount,
                                 int *additionalBlocks)
 {
-    getDSPBufferSize(nullptr, numBlocks);
+    getDSPBufferSize(nullptr, blockCount);
     *additionalBlocks = 0;
-    const bool records = !mRecordDrivers.isEmpty();
+    const bool hasRecordDevices = !mRecordDrivers.isEmpty();
     const auto open = [&]
     {
-        if (records && output.mDescription.searchdevices) // so that the next update need not search for microphones
+        if (hasRecordDevices &&
+            output.mDescription.searchdevices) // so that the next update need not search for microphones
             output.mDescription.searchdevices(output.state());
         int count = 0;
         ZIRK_TRY(output.countDrivers(&count));
         ZIRK_REQUIRE(count > 0, ZIRK_ERR_NO_DEVICE);
         *driver = output.findDriver(guid, *driver, count);
         ZIRK_REQUIRE(guid == ZIRK_GUID{} || guid == output.driverGuid(*driver), ZIRK_ERR_NO_DEVICE);
-        ZIRK_TRY(output.init(*driver, nullptr, numBlocks, additionalBlocks));
+        ZIRK_TRY(output.init(*driver, nullptr, blockCount, additionalBlocks));
         return checkOutput(output);
     };
     ZIRK_RESULT result;
@@ -103,7 +104,7 @@ ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &gu
         if (mIsClosing)
             result = ZIRK_ERR_NOT_INITIALISED;
         else if (mMixerSuspended)
-            result = refuseWhileSuspended();
+            result = requireRunningMixer();
         else if (!isMixing())
             mSearch.cancel(); // an update on another thread may have started a search for the old output
     }
@@ -118,7 +119,7 @@ ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &gu
 }
 
 // Replaces the present output by one that is open already.
-ZIRK_RESULT SystemI::replaceOutput(Owned<Output> output, int driver, int numBlocks, int additionalBlocks)
+ZIRK_RESULT SystemI::replaceOutput(Owned<Output> output, int driver, int blockCount, int additionalBlocks)
 {
     ZIRK_TRY(stopDriver());
     releaseOutput();
@@ -128,9 +129,9 @@ ZIRK_RESULT SystemI::replaceOutput(Owned<Output> output, int driver, int numBloc
     mSelectedDriver = driver;
     validateSelectedDriver();
     mDSPJobList->markChanged();
-    const ZIRK_RESULT result = runDriver(numBlocks, additionalBlocks);
+    const ZIRK_RESULT result = runDriver(blockCount, additionalBlocks);
     if (result != ZIRK_OK)
-        fallBackToSilence(result);
+        switchToSilentOutput(result);
     return result;
 }
 
@@ -154,7 +155,7 @@ ZIRK_RESULT SystemI::findOutput(int type, uint32_t handle, const OutputDescripti
 }
 
 // Switches to the silent output. If the silent output itself has failed, returns `failure`.
-ZIRK_RESULT SystemI::fallBackToSilence(ZIRK_RESULT failure)
+ZIRK_RESULT SystemI::switchToSilentOutput(ZIRK_RESULT failure)
 {
     ZIRK_REQUIRE(mOutputType != ZIRK_OUTPUTTYPE_NOSOUND, failure);
     ZIRK_TRY(setOutputInternal(ZIRK_OUTPUTTYPE_NOSOUND, 0));
@@ -172,7 +173,7 @@ void SystemI::releaseOutput()
 }
 
 // While the mixer is suspended, a new device would start to play at once, and be started again by mixerResume.
-ZIRK_RESULT SystemI::refuseWhileSuspended() const
+ZIRK_RESULT SystemI::requireRunningMixer() const
 {
     if (!mMixerSuspended)
         return ZIRK_OK;
@@ -182,7 +183,7 @@ ZIRK_RESULT SystemI::refuseWhileSuspended() const
 
 ZIRK_RESULT SystemI::chooseOutput(int type, uint32_t handle)
 {
-    ZIRK_TRY(refuseWhileSuspended());
+    ZIRK_TRY(requireRunningMixer());
     if (!isMixing())
         mSearch.cancel();
     ZIRK_RESULT result = setOutputInternal(type, handle);
@@ -242,7 +243,7 @@ ZIRK_RESULT SystemI::checkOutput(const Output &output)
 
 // Creates what is needed between mixer and output, according to the format that the output has set in its init: a
 // downmix, a resampler, and a ring buffer of blocks.
-ZIRK_RESULT SystemI::connectOutput(int numBlocks, int additionalBlocks)
+ZIRK_RESULT SystemI::connectOutput(int blockCount, int additionalBlocks)
 {
     ZIRK_TRY(checkOutput(*mOutput));
     mMixesInUpdate = !mOutput->mDescription.mixer && !mOutput->mDescription.start;
@@ -263,24 +264,24 @@ ZIRK_RESULT SystemI::connectOutput(int numBlocks, int additionalBlocks)
                                          Output::mixResampleCallback, mOutput, &mOutputResampler));
     }
     if (mOutput->mDescription.method == ZIRK_OUTPUT_METHOD_BUFFERED)
-        ZIRK_TRY(createOutputRingBuffer(numBlocks, additionalBlocks));
+        ZIRK_TRY(createOutputRingBuffer(blockCount, additionalBlocks));
     else
         releaseOutputRingBuffer();
     mBlocksAhead = mOutputRingBuffer ? mOutputRingBuffer->maxBlockCount() : mDSPBufferLength / mDSPBlockSize;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::createOutputRingBuffer(int numBlocks, int additionalBlocks)
+ZIRK_RESULT SystemI::createOutputRingBuffer(int blockCount, int additionalBlocks)
 {
-    ZIRK_ASSERT((numBlocks > 0) && (additionalBlocks >= 0), ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT((blockCount > 0) && (additionalBlocks >= 0), ZIRK_ERR_INTERNAL_FAULT);
     const uint32_t frameBytes = uint32_t(mSpeakerModeChannels) * uint32_t(sizeof(float));
     if (mOutputRingBuffer &&
-        mOutputRingBuffer->canReuse(mDSPBlockSize, uint32_t(numBlocks + additionalBlocks), frameBytes))
+        mOutputRingBuffer->canReuse(mDSPBlockSize, uint32_t(blockCount + additionalBlocks), frameBytes))
         return ZIRK_OK;
     releaseOutputRingBuffer();
     mOutputRingBuffer = make<OutputRingBuffer>().release();
     ZIRK_REQUIRE(mOutputRingBuffer, ZIRK_ERR_NO_MEMORY);
-    return mOutputRingBuffer->init(mDSPBlockSize, uint32_t(numBlocks), frameBytes, uint32_t(additionalBlocks));
+    return mOutputRingBuffer->init(mDSPBlockSize, uint32_t(blockCount), frameBytes, uint32_t(additionalBlocks));
 }
 
 void SystemI::releaseOutputRingBuffer()
@@ -310,22 +311,22 @@ ZIRK_RESULT SystemI::startDriver(int driver)
     mSelectedDriver = driver;
     validateSelectedDriver();
 
-    int numBlocks = 0;
+    int blockCount = 0;
     int additionalBlocks = 0;
-    getDSPBufferSize(nullptr, &numBlocks);
+    getDSPBufferSize(nullptr, &blockCount);
     {
         const RebuildScope rebuild(this);
-        ZIRK_TRY(mOutput->init(driver, nullptr, &numBlocks, &additionalBlocks));
+        ZIRK_TRY(mOutput->init(driver, nullptr, &blockCount, &additionalBlocks));
     }
-    return runDriver(numBlocks, additionalBlocks);
+    return runDriver(blockCount, additionalBlocks);
 }
 
 // Starts playback on the selected driver, which is open already.
-ZIRK_RESULT SystemI::runDriver(int numBlocks, int additionalBlocks)
+ZIRK_RESULT SystemI::runDriver(int blockCount, int additionalBlocks)
 {
     {
         const RebuildScope rebuild(this);
-        ZIRK_TRY(connectOutput(numBlocks, additionalBlocks));
+        ZIRK_TRY(connectOutput(blockCount, additionalBlocks));
         if (mMixerSuspended) // a callback has suspended the mixer meanwhile: mixerResume starts the output
             return ZIRK_OK;
         ZIRK_TRY(mOutput->start());
@@ -382,7 +383,7 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
         mSelectedDriverGuid = guid;
         return ZIRK_OK;
     }
-    ZIRK_TRY(refuseWhileSuspended());
+    ZIRK_TRY(requireRunningMixer());
     if (mOutput->mDescription.searchdevices) // two of these outputs may be open at the same time
     {
         Owned<Output> output = make<Output>(mOutput->mDescription, this);
@@ -399,22 +400,22 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
     ZIRK_TRY(stopDriver());
     if (mOutput->countDrivers(&count) != ZIRK_OK ||
         startDriver(mOutput->findDriver(oldGuid, oldDriver, count)) != ZIRK_OK)
-        fallBackToSilence(result);
+        switchToSilentOutput(result);
     return result;
 }
 
 ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
 {
     DeviceListChange &change = gDeviceListChange[mSystemIndex];
-    if (!change.mCheckDriver)
+    if (!change.mIsDriverCheckDue)
         ZIRK_TRY(checkDeviceList(fromUpdate));
     if (fromUpdate)
-        if (const OutputDescription &wanted = wantedOutput(); wanted.searchdevices)
-            return searchDevices(wanted);
+        if (const OutputDescription &requested = requestedOutput(); requested.searchdevices)
+            return searchDevices(requested);
     ZIRK_TRY(refreshDeviceList());
     if (!fromUpdate)
         return ZIRK_OK;
-    if (change.mCheckDriver.exchange(false))
+    if (change.mIsDriverCheckDue.exchange(false))
         ZIRK_TRY(handleDeviceListChange());
     else if (isSearchDue(false))
         setOutputInternal(mRequestedOutputType, mRequestedOutputHandle);
@@ -426,10 +427,10 @@ ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
 // After a change of the device list, updates the output's own list for the next query of the host.
 ZIRK_RESULT SystemI::refreshDeviceList()
 {
-    if (!gDeviceListChange[mSystemIndex].mEnumerateAgain.exchange(false))
+    if (!gDeviceListChange[mSystemIndex].mIsListOutdated.exchange(false))
         return ZIRK_OK;
     if (mOutput->mInitialized && mOutput->mDescription.searchdevices)
-        return listDevices();
+        return refreshDevicesUnlocked();
     if (mOutput->mDescription.devicelistchanged)
         ZIRK_TRY(mOutput->mDescription.devicelistchanged(mOutput->state()));
     return ZIRK_OK;
@@ -437,16 +438,16 @@ ZIRK_RESULT SystemI::refreshDeviceList()
 
 // Searches for devices without the API lock, as a sound server may take a second. Other threads may make any calls
 // meanwhile, so the caller must not rely on what it checked before.
-ZIRK_RESULT SystemI::listDevices()
+ZIRK_RESULT SystemI::refreshDevicesUnlocked()
 {
-    Output newer(mOutput->mDescription, this);
+    Output search(mOutput->mDescription, this);
     {
         const APILockPause pause(this);
-        newer.mDescription.searchdevices(newer.state());
+        search.mDescription.searchdevices(search.state());
     }
     ZIRK_REQUIRE(!mIsClosing, ZIRK_ERR_NOT_INITIALISED);
-    if (mOutput->mInitialized && mOutput->mDescription.copydevices == newer.mDescription.copydevices)
-        newer.mDescription.copydevices(mOutput->state(), newer.state());
+    if (mOutput->mInitialized && mOutput->mDescription.copydevices == search.mDescription.copydevices)
+        search.mDescription.copydevices(mOutput->state(), search.state());
     return ZIRK_OK;
 }
 
@@ -460,7 +461,7 @@ ZIRK_RESULT SystemI::checkDeviceList(bool fromUpdate)
     ZIRK_TRY(ZIRK_OS_CheckDeviceListChanged(&changed));
     if (changed)
         for (DeviceListChange &each : gDeviceListChange)
-            each.mCheckDriver = each.mEnumerateAgain = true;
+            each.mIsDriverCheckDue = each.mIsListOutdated = true;
     return ZIRK_OK;
 }
 
@@ -477,11 +478,11 @@ bool SystemI::isSearchDue(bool hasReason)
     const uint32_t now = nowMs();
     if (!isSilent || hasReason)
         mSearchPauseMs = kFirstSearchPauseMs;
-    if (!hasReason && (!isSilent || now - mLastSearchMs < mSearchPauseMs))
+    if (!hasReason && (!isSilent || now - mLastSearchStartMs < mSearchPauseMs))
         return false;
     if (isSilent)
-        mSearchPauseMs = std::clamp(2 * mSearchPauseMs, kFirstSearchPauseMs, kLongestSearchPauseMs);
-    mLastSearchMs = now;
+        mSearchPauseMs = std::clamp(2 * mSearchPauseMs, kFirstSearchPauseMs, kMaxSearchPauseMs);
+    mLastSearchStartMs = now;
     return true;
 }
 
@@ -501,7 +502,7 @@ ZIRK_RESULT SystemI::handleDeviceListChange()
         return ZIRK_OK;
     int count = 0;
     if (mOutput->countDrivers(&count) != ZIRK_OK || count == 0)
-        return fallBackToSilence(ZIRK_ERR_NO_DEVICE);
+        return switchToSilentOutput(ZIRK_ERR_NO_DEVICE);
     setDriverInternal(mOutput->findDriver(mSelectedDriverGuid, mSelectedDriver, count));
     return ZIRK_OK;
 }
@@ -514,65 +515,66 @@ ZIRK_RESULT SystemI::restartDriver()
     const int driver =
         mSelectedDriver > 0 ? mOutput->findDriver(mSelectedDriverGuid, mSelectedDriver, count) : mSelectedDriver;
     const ZIRK_RESULT result = startDriver(driver);
-    return result == ZIRK_OK ? ZIRK_OK : fallBackToSilence(result);
+    return result == ZIRK_OK ? ZIRK_OK : switchToSilentOutput(result);
 }
 
 // The output that plays, or the one that the silent output replaces.
-const OutputDescription &SystemI::wantedOutput()
+const OutputDescription &SystemI::requestedOutput()
 {
-    const OutputDescription *wanted = &mOutput->mDescription;
+    const OutputDescription *requested = &mOutput->mDescription;
     if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
-        findOutput(mRequestedOutputType, mRequestedOutputHandle, &wanted);
-    return wanted ? *wanted : mOutput->mDescription; // the plugin of the requested output may have been unloaded
+        findOutput(mRequestedOutputType, mRequestedOutputHandle, &requested);
+    return requested ? *requested : mOutput->mDescription; // the plugin of the requested output may have been unloaded
 }
 
 // Searches for devices on a background thread: after a change of the device list, when the device is lost, and from
 // time to time while the silent output plays. A later update takes the result. Until then the present output keeps
 // playing.
-ZIRK_RESULT SystemI::searchDevices(const OutputDescription &wanted)
+ZIRK_RESULT SystemI::searchDevices(const OutputDescription &requested)
 {
     const bool isSilent = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
     const bool isLost = mOutput->mRestartRequested;
     if (mSearch.isDone())
-        return takeFoundDevices();
+        return applySearchResult();
     if (!mSearch.isIdle())
     {
-        const bool isLate = nowMs() - mLastSearchMs >= kLostDevicePatienceMs;
-        const bool records = std::any_of(mRecordDrivers.begin(), mRecordDrivers.end(),
-                                         [](const RecordDriver &driver) { return driver.mRecordInfo; });
+        const bool isTooSlow = nowMs() - mLastSearchStartMs >= kLostDeviceTimeoutMs;
+        const bool hasRecordDevices = std::any_of(mRecordDrivers.begin(), mRecordDrivers.end(),
+                                                  [](const RecordDriver &driver) { return driver.mRecordInfo; });
         // The silent output can't record, so recordings wait for the end of the search.
-        return isLost && isLate && !records ? fallBackToSilence(ZIRK_ERR_NO_DEVICE) : ZIRK_OK;
+        return isLost && isTooSlow && !hasRecordDevices ? switchToSilentOutput(ZIRK_ERR_NO_DEVICE) : ZIRK_OK;
     }
 
     // mDeviceCallbackPending is still set if a call of the host has cancelled the last search: the host must still be
     // told.
-    const bool hasNews = gDeviceListChange[mSystemIndex].mCheckDriver.exchange(false) || mDeviceCallbackPending;
-    if (!isSearchDue(hasNews || isLost || std::exchange(mNeedsRecordSearch, false)))
+    const bool isListChanged =
+        gDeviceListChange[mSystemIndex].mIsDriverCheckDue.exchange(false) || mDeviceCallbackPending;
+    if (!isSearchDue(isListChanged || isLost || std::exchange(mNeedsRecordSearch, false)))
         return ZIRK_OK;
-    mDeviceCallbackPending = hasNews;
+    mDeviceCallbackPending = isListChanged;
     const OutputSearch::Aim aim = isSilent || isLost           ? OutputSearch::OPEN_DRIVER
                                   : hostHandlesDeviceChanges() ? OutputSearch::LIST_DEVICES
                                                                : OutputSearch::REPLACE_IF_GONE;
-    return mSearch.startSearch(wanted, this, aim, mSelectedDriverGuid, mSelectedDriver);
+    return mSearch.startSearch(requested, this, aim, mSelectedDriverGuid, mSelectedDriver);
 }
 
-ZIRK_RESULT SystemI::takeFoundDevices()
+ZIRK_RESULT SystemI::applySearchResult()
 {
-    OutputSearch::Result found = mSearch.takeResult();
-    if (found.driver >= 0)
+    OutputSearch::Result result = mSearch.takeResult();
+    if (result.driver >= 0)
     {
-        gDeviceListChange[mSystemIndex].mEnumerateAgain = false;
+        gDeviceListChange[mSystemIndex].mIsListOutdated = false;
         if (mOutput->mInitialized && mOutput->mDescription.copydevices)
         {
-            mOutput->mDescription.copydevices(mOutput->state(), found.output->state());
-            if (mOutput->driverGuid(found.driver) == mSelectedDriverGuid)
-                mSelectedDriver = found.driver;
+            mOutput->mDescription.copydevices(mOutput->state(), result.output->state());
+            if (mOutput->driverGuid(result.driver) == mSelectedDriverGuid)
+                mSelectedDriver = result.driver;
         }
     }
-    if (found.isOpen)
-        replaceOutput(std::move(found.output), found.driver, found.blockCount, found.additionalBlocks);
-    else if (mOutput->mRestartRequested && found.aim == OutputSearch::OPEN_DRIVER)
-        ZIRK_TRY(fallBackToSilence(ZIRK_ERR_NO_DEVICE));
+    if (result.isOpen)
+        replaceOutput(std::move(result.output), result.driver, result.blockCount, result.additionalBlocks);
+    else if (mOutput->mRestartRequested && result.aim == OutputSearch::OPEN_DRIVER)
+        ZIRK_TRY(switchToSilentOutput(ZIRK_ERR_NO_DEVICE));
     if (std::exchange(mDeviceCallbackPending, false))
         callSystemCallback(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
     return ZIRK_OK;
@@ -581,13 +583,13 @@ ZIRK_RESULT SystemI::takeFoundDevices()
 // Used by mixerResume for an output that was closed: waits until its device is found and plays, or the search has
 // failed. Other threads may make calls meanwhile, and their updates may take the result of the search. The silent
 // output can't be used in the meantime, as it would end the recordings.
-ZIRK_RESULT SystemI::awaitDevice()
+ZIRK_RESULT SystemI::waitForDevice()
 {
-    const OutputDescription wanted = mOutput->mDescription;
+    const OutputDescription requested = mOutput->mDescription;
     for (mOutput->mRestartRequested = true; mOutput->mRestartRequested && !mMixerSuspended && !mIsClosing;)
     {
-        mLastSearchMs = nowMs();
-        ZIRK_TRY(searchDevices(wanted));
+        mLastSearchStartMs = nowMs();
+        ZIRK_TRY(searchDevices(requested));
         const APILockPause pause(this);
         ZIRK_OS_Time_Sleep(1);
     }
@@ -597,7 +599,7 @@ ZIRK_RESULT SystemI::awaitDevice()
 // -------------------------------------------------------------------------------------------------- the host's view
 
 // Before init, the output is created when the host first asks for drivers.
-ZIRK_RESULT SystemI::prepareDriverQuery()
+ZIRK_RESULT SystemI::updateDriverList()
 {
     if (!mInitialized)
         ZIRK_TRY(setOutputInternal(mOutputType, mOutputHandle));
@@ -607,7 +609,7 @@ ZIRK_RESULT SystemI::prepareDriverQuery()
 ZIRK_RESULT SystemI::getNumDrivers(int &numdrivers)
 {
     numdrivers = 0;
-    ZIRK_TRY(prepareDriverQuery());
+    ZIRK_TRY(updateDriverList());
     if (!mOutput->mDescription.getnumdrivers)
         return ZIRK_OK;
     ZIRK_TRY(mOutput->countDrivers(&numdrivers));
@@ -617,12 +619,12 @@ ZIRK_RESULT SystemI::getNumDrivers(int &numdrivers)
 ZIRK_RESULT SystemI::getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                    ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels)
 {
-    ZIRK_TRY(prepareDriverQuery());
+    ZIRK_TRY(updateDriverList());
     return readDriverInfo(id, name, namelen, guid, systemrate, speakermode, speakermodechannels);
 }
 
 // Fills in the values that the output has left at 0.
-void SystemI::completeDriverFormat(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE usualMode)
+void SystemI::setMissingFormatValues(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE usualMode)
 {
     if (*rate == 0)
         *rate = 48000;
@@ -649,7 +651,7 @@ ZIRK_RESULT SystemI::readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *
     ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
     if (const auto getInfo = mOutput->mDescription.getdriverinfo)
         ZIRK_TRY(getInfo(mOutput->state(), id, name, namelen, &foundGuid, &rate, &mode, &channels));
-    completeDriverFormat(&rate, &mode, &channels, ZIRK_SPEAKERMODE_STEREO);
+    setMissingFormatValues(&rate, &mode, &channels, ZIRK_SPEAKERMODE_STEREO);
     give(guid, foundGuid);
     give(systemrate, rate);
     give(speakermode, mode);
@@ -661,7 +663,7 @@ ZIRK_RESULT SystemI::setDriver(int driver)
 {
     if (!isMixing())
         mSearch.cancel();
-    ZIRK_TRY(prepareDriverQuery());
+    ZIRK_TRY(updateDriverList());
     ZIRK_TRY(setDriverInternal(driver));
     return ZIRK_OK;
 }

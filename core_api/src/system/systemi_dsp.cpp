@@ -21,7 +21,7 @@ ZIRK_RESULT SystemI::createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnec
 // callback.
 ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
 {
-    const auto player = [&]() -> ChannelI *
+    const auto findPlayingChannel = [&]() -> ChannelI *
     {
         for (const int index : mPlaying)
             if (const ChannelReal *voice = mChannel[index].mRealChannel; voice && voice->mDSP == unit)
@@ -33,7 +33,7 @@ ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
         mEndingChannel->releaseVoice();
     const WeakRef stopped(unit);
     uint32_t options = STOP_ALL;
-    for (ChannelI *channel = player(); channel; channel = stopped.isGone() ? nullptr : player())
+    for (ChannelI *channel = findPlayingChannel(); channel; channel = stopped.isGone() ? nullptr : findPlayingChannel())
         ZIRK_TRY(channel->stopEx(std::exchange(options, STOP_CLOSE)));
     return ZIRK_OK;
 }

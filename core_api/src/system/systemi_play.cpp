@@ -6,12 +6,12 @@
 #include "sound/soundi.h"
 #include "system/systemi.h"
 
-constexpr float kLouderThanAll = 9999.0f;
+constexpr float kMaxAudibility = 9999.0f;
 constexpr uint32_t kAnyGenerationHandle = 0x1FFFF; // marker bit and every bit of the generation
 
 // Stops channels until one is free. This may take several tries, as an end callback may use the free slot for another
 // sound.
-ZIRK_RESULT SystemI::makeRoom(int index)
+ZIRK_RESULT SystemI::ensureFreeChannel(int index)
 {
     if (index >= 0 && mChannel[index].mRealChannel)
         ZIRK_TRY(mChannel[index].stopEx(STOP_ALL | STOP_FADES));
@@ -24,11 +24,11 @@ ZIRK_RESULT SystemI::makeRoom(int index)
 // Takes a free channel from the list. makeRoom must have been called before.
 ChannelI *SystemI::getFreeChannel(int index)
 {
-    ChannelI *free = index >= 0 && !mChannel[index].mRealChannel ? &mChannel[index] : mFreeList.first();
-    mFreeList.unlink(free);
-    mPlaying.add(int(free - mChannel));
+    ChannelI *channelToUse = index >= 0 && !mChannel[index].mRealChannel ? &mChannel[index] : mFreeList.first();
+    mFreeList.unlink(channelToUse);
+    mPlaying.add(int(channelToUse - mChannel));
     ++mNumChannelsPlaying;
-    return free;
+    return channelToUse;
 }
 
 // Applies the limit of the sound's group. If the group is full, the new sound is refused, starts muted, or replaces the
@@ -44,10 +44,10 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool
     if (numPlaying < group->mMaxAudible)
         return ZIRK_OK;
 
-    const bool replaces = played.mMode & ZIRK_ONE_AT_A_TIME;
+    const bool stopsOtherPlays = played.mMode & ZIRK_ONE_AT_A_TIME;
     numPlaying = 0;
     int quietest = -1;
-    float lowest = kLouderThanAll;
+    float lowest = kMaxAudibility;
     for (const int playing : mPlaying)
     {
         SoundI *sound = nullptr;
@@ -55,7 +55,7 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool
         float audibility = 0;
         ChannelI &channel = mChannel[playing];
         if (channel.getCurrentSound(sound) != ZIRK_OK || !sound || sound->mSoundGroup != group ||
-            (replaces && sound == &played) || channel.isPlaying(isPlaying) != ZIRK_OK || !isPlaying)
+            (stopsOtherPlays && sound == &played) || channel.isPlaying(isPlaying) != ZIRK_OK || !isPlaying)
             continue;
         ++numPlaying;
         if (channel.getAudibility(&audibility) != ZIRK_OK || audibility >= lowest)
@@ -105,11 +105,11 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
     ZIRK_TRY(applySoundGroupLimit(*sound, &index, &startMuted));
     if (sound->mMode & ZIRK_ONE_AT_A_TIME)
         ZIRK_TRY(stopSound(sound));
-    ZIRK_TRY(makeRoom(index));
+    ZIRK_TRY(ensureFreeChannel(index));
     ZIRK_REQUIRE(!played.isGone() && !group.isGone(), ZIRK_ERR_BAD_HANDLE);
 
-    ChannelI *const free = getFreeChannel(index);
-    return finishStart(free, free->playSound(sound, channelgroup, startMuted), paused, channel);
+    ChannelI *const channelToUse = getFreeChannel(index);
+    return finishStart(channelToUse, channelToUse->playSound(sound, channelgroup, startMuted), paused, channel);
 }
 
 // A unit plays on one channel at most.
@@ -120,11 +120,11 @@ ZIRK_RESULT SystemI::playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused
     const WeakRef played(dsp);
     const WeakRef group(channelgroup);
     ZIRK_TRY(stopDSP(dsp));
-    ZIRK_TRY(makeRoom(-1));
+    ZIRK_TRY(ensureFreeChannel(-1));
     ZIRK_REQUIRE(!played.isGone() && !group.isGone(), ZIRK_ERR_BAD_HANDLE);
 
-    ChannelI *const free = getFreeChannel(-1);
-    return finishStart(free, free->playDSP(dsp, channelgroup, false), paused, channel);
+    ChannelI *const channelToUse = getFreeChannel(-1);
+    return finishStart(channelToUse, channelToUse->playDSP(dsp, channelgroup, false), paused, channel);
 }
 
 ZIRK_RESULT SystemI::getChannel(int channelid, ZIRK_CHANNEL *&channel)

@@ -31,7 +31,7 @@ ZIRK_RESULT SystemI::updateRecordCache(bool mayWait)
         mLastRecordPollMs = mNeedsRecordSearch ? 0 : now;
         if (mNeedsRecordSearch && mayWait && !std::exchange(mHasWaitedForMicrophones, true))
         {
-            ZIRK_TRY(listDevices());
+            ZIRK_TRY(refreshDevicesUnlocked());
             return updateRecordCache(false);
         }
         if (!mNeedsRecordSearch)
@@ -53,38 +53,38 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
     for (int i = 0; i < count; ++i)
     {
         ZIRK_ASSERT_TEXT(output.record_getdriverinfo, "mOutput->mDescription.record_getdriverinfo", ZIRK_ERR_NOT_BUILT);
-        RecordDriver found;
-        if (output.record_getdriverinfo(mOutput->state(), i, found.mName, sizeof found.mName, &found.mGuid,
-                                        &found.mSystemRate, &found.mSpeakerMode,
-                                        &found.mSpeakerModeChannels) != ZIRK_OK)
+        RecordDriver device;
+        if (output.record_getdriverinfo(mOutput->state(), i, device.mName, sizeof device.mName, &device.mGuid,
+                                        &device.mSystemRate, &device.mSpeakerMode,
+                                        &device.mSpeakerModeChannels) != ZIRK_OK)
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", "updateRecordCache",
                      "%d. Could not query record driver information, values may be incomplete.\n", i);
-        found.mName[sizeof found.mName - 1] = 0;
+        device.mName[sizeof device.mName - 1] = 0;
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "updateRecordCache", "%d. Found record driver: '%s'\n", i,
-                 found.mName);
-        ZIRK_ASSERT_TEXT(found.mGuid != ZIRK_GUID{}, "memcmp(&guid, &nullGUID, sizeof(ZIRK_GUID)) != 0",
+                 device.mName);
+        ZIRK_ASSERT_TEXT(device.mGuid != ZIRK_GUID{}, "memcmp(&guid, &nullGUID, sizeof(ZIRK_GUID)) != 0",
                          ZIRK_ERR_INTERNAL_FAULT);
 
-        completeDriverFormat(&found.mSystemRate, &found.mSpeakerMode, &found.mSpeakerModeChannels,
-                             ZIRK_SPEAKERMODE_MONO);
-        found.mDriver = uint32_t(i);
-        found.mState = ZIRK_RECORD_DRIVER_CONNECTED;
+        setMissingFormatValues(&device.mSystemRate, &device.mSpeakerMode, &device.mSpeakerModeChannels,
+                               ZIRK_SPEAKERMODE_MONO);
+        device.mDriver = uint32_t(i);
+        device.mState = ZIRK_RECORD_DRIVER_CONNECTED;
         if (i == 0)
-            found.mState |= ZIRK_RECORD_DRIVER_DEFAULT;
+            device.mState |= ZIRK_RECORD_DRIVER_DEFAULT;
 
         SystemCrit record{this, CRIT_RECORD}; // the mixer walks the array
         const auto known = std::find_if(mRecordDrivers.begin(), mRecordDrivers.end(),
-                                        [&](const RecordDriver &driver) { return driver.mGuid == found.mGuid; });
+                                        [&](const RecordDriver &driver) { return driver.mGuid == device.mGuid; });
         if (known != mRecordDrivers.end())
         {
-            found.mRecordInfo = known->mRecordInfo;
-            found.mStarting = known->mStarting;
-            found.mSaved = known->mSaved;
-            found.mIsLost = known->mIsLost;
-            *known = found;
+            device.mRecordInfo = known->mRecordInfo;
+            device.mStartingRecordInfo = known->mStartingRecordInfo;
+            device.mInterrupted = known->mInterrupted;
+            device.mIsLost = known->mIsLost;
+            *known = device;
         }
         else
-            ZIRK_TRY(mRecordDrivers.pushBack(found));
+            ZIRK_TRY(mRecordDrivers.pushBack(device));
         ++mNumRecordDriversConnected;
     }
     mRecordListChanged = true;
@@ -179,19 +179,19 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     info->sound = sound;
     info->position = startPosition;
     info->loop = loop;
-    driver.mStarting = info.get();
-    const OutputDescription opener = mOutput->mDescription;
+    driver.mStartingRecordInfo = info.get();
+    const OutputDescription openingOutput = mOutput->mDescription;
     const ZIRK_RESULT result = mOutput->openRecording(info.get());
     if (info->finished) // the recording was stopped meanwhile, and its sound may be released
         return ZIRK_OK;
     RecordDriver &started = mRecordDrivers[id];
-    started.mStarting = nullptr;
+    started.mStartingRecordInfo = nullptr;
     ZIRK_TRY(result);
-    if (mMixerSuspended || mOutput->mDescription.record_start != opener.record_start)
+    if (mMixerSuspended || mOutput->mDescription.record_start != openingOutput.record_start)
     {
-        opener.record_stop(nullptr, info.get());
+        openingOutput.record_stop(nullptr, info.get());
         if (mMixerSuspended)
-            started.mSaved = {sound, startPosition, loop, info->soundRate};
+            started.mInterrupted = {sound, startPosition, loop, info->soundRate};
         else
             started.mIsLost = true;
         return ZIRK_OK;
@@ -213,8 +213,8 @@ ZIRK_RESULT SystemI::recordStop(int id)
 // Unlike recordStop, this does not query the devices, and works while the mixer is suspended.
 ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
 {
-    driver.mSaved = {};
-    if (RecordInfo *const starting = std::exchange(driver.mStarting, nullptr))
+    driver.mInterrupted = {};
+    if (RecordInfo *const starting = std::exchange(driver.mStartingRecordInfo, nullptr))
         starting->finished = true;
     RecordInfo *info;
     {
@@ -240,8 +240,8 @@ ZIRK_RESULT SystemI::stopRecordingsInto(const SoundI *sound)
 {
     for (RecordDriver &driver : mRecordDrivers)
     {
-        const RecordInfo *info = driver.mRecordInfo ? driver.mRecordInfo : driver.mStarting;
-        const SoundI *target = info ? info->sound : driver.mSaved.mSound;
+        const RecordInfo *info = driver.mRecordInfo ? driver.mRecordInfo : driver.mStartingRecordInfo;
+        const SoundI *target = info ? info->sound : driver.mInterrupted.mSound;
         if (target && (target == sound || target->mSubSoundParent == sound))
             ZIRK_TRY(stopRecording(driver));
     }
@@ -290,11 +290,11 @@ ZIRK_RESULT SystemI::saveRecordings()
         const RecordInfo *info = driver.mRecordInfo;
         if (!info)
             continue;
-        RecordDriver::Saved saved;
+        RecordDriver::InterruptedRecording interrupted;
         if ((driver.mState & ZIRK_RECORD_DRIVER_CONNECTED) && !info->finished)
-            saved = {info->sound, info->position, info->loop, info->soundRate};
+            interrupted = {info->sound, info->position, info->loop, info->soundRate};
         ZIRK_TRY(stopRecording(driver));
-        driver.mSaved = saved;
+        driver.mInterrupted = interrupted;
     }
     mLastRecordPollMs = 0; // another driver may have other devices
     return ZIRK_OK;
@@ -304,9 +304,10 @@ ZIRK_RESULT SystemI::saveRecordings()
 void SystemI::restartRecordings()
 {
     for (int i = 0; i < mRecordDrivers.count(); ++i)
-        if (const RecordDriver::Saved saved = std::exchange(mRecordDrivers[i].mSaved, {}); saved.mSound)
-            mRecordDrivers[i].mIsLost =
-                recordStart(i, saved.mSound, saved.mPosition, saved.mLoop, saved.mRate) != ZIRK_OK;
+        if (const RecordDriver::InterruptedRecording interrupted = std::exchange(mRecordDrivers[i].mInterrupted, {});
+            interrupted.mSound)
+            mRecordDrivers[i].mIsLost = recordStart(i, interrupted.mSound, interrupted.mPosition, interrupted.mLoop,
+                                                    interrupted.mRate) != ZIRK_OK;
 }
 
 ZIRK_RESULT SystemI::closeRecordings()

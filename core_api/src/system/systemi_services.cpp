@@ -90,14 +90,14 @@ ZIRK_RESULT getListenerAttributes(ZIRK_DSP_STATE *dsp_state, int *numListeners, 
     ZIRK_ASSERT(sys, ZIRK_ERR_INTERNAL_FAULT);
 
     *numListeners = std::min(*numListeners, sys->mNumListeners);
-    const bool mirrored = sys->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED && unit->mDescription.mDescription &&
-                          unit->mDescription.mDescription->sdkversion >= kFirstLeftHandedVersion;
+    const bool isMirrored = sys->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED && unit->mDescription.mDescription &&
+                            unit->mDescription.mDescription->sdkversion >= kFirstLeftHandedVersion;
     for (int i = 0; i < *numListeners; ++i)
     {
         ZIRK_3D_ATTRIBUTES &listener = attributes[i];
         ZIRK_TRY(
             sys->get3DListenerAttributes(i, &listener.position, &listener.velocity, &listener.forward, &listener.up));
-        if (!mirrored)
+        if (!isMirrored)
             continue;
         for (ZIRK_VECTOR *vector : {&listener.position, &listener.velocity, &listener.forward, &listener.up})
             vector->z = -vector->z;
@@ -169,7 +169,7 @@ ZIRK_RESULT layoutOf(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE mode, const float *
 }
 
 // A row holds at least `columns` gains.
-ZIRK_RESULT checkHop(int matrixHop, int columns)
+ZIRK_RESULT checkMatrixStride(int matrixHop, int columns)
 {
     ZIRK_ASSERT(matrixHop > 0 && matrixHop <= 32, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(matrixHop >= columns, ZIRK_ERR_BAD_ARGUMENT); // rows would overlap
@@ -190,7 +190,7 @@ ZIRK_RESULT sumStereoMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE source, int 
 {
     const Pan *layout = nullptr;
     ZIRK_TRY(layoutOf(state, source, matrix, layout));
-    ZIRK_TRY(checkHop(hop, layout->channels()));
+    ZIRK_TRY(checkMatrixStride(hop, layout->channels()));
     layout->sumStereo(hop, matrix, pan, lowfrequencygain, overallgain);
     return ZIRK_OK;
 }
@@ -203,7 +203,7 @@ ZIRK_RESULT sumSurroundMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE source, ZI
     const Pan *to = nullptr;
     ZIRK_TRY(layoutOf(state, source, matrix, from));
     ZIRK_TRY(layoutOf(state, target, matrix, to));
-    ZIRK_TRY(checkHop(hop, from->channels()));
+    ZIRK_TRY(checkMatrixStride(hop, from->channels()));
     Pan::sumSurround(*from, *to, hop, matrix, int(flags), direction, extent, rotation, lowfrequencygain, overallgain);
     return ZIRK_OK;
 }
@@ -213,7 +213,7 @@ ZIRK_RESULT sumMonoToSurroundMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE targ
 {
     const Pan *layout = nullptr;
     ZIRK_TRY(layoutOf(state, target, matrix, layout));
-    ZIRK_TRY(checkHop(hop, 1));
+    ZIRK_TRY(checkMatrixStride(hop, 1));
     layout->sumMonoToSurround(hop, matrix, direction, extent, lowfrequencygain, overallgain);
     return ZIRK_OK;
 }
@@ -224,7 +224,7 @@ ZIRK_RESULT sumStereoToSurroundMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE ta
 {
     const Pan *layout = nullptr;
     ZIRK_TRY(layoutOf(state, target, matrix, layout));
-    ZIRK_TRY(checkHop(hop, 2));
+    ZIRK_TRY(checkMatrixStride(hop, 2));
     layout->sumStereoToSurround(hop, matrix, direction, extent, rotation, lowfrequencygain, overallgain);
     return ZIRK_OK;
 }

@@ -12,13 +12,14 @@ constexpr int kMinMixerRate = 8000;
 constexpr int kMaxMixerRate = 192000;
 constexpr int kMaxCodecs = 65535; // of each kind
 constexpr uint32_t kMaxDecodeBufferMs = 30000;
-constexpr int kOldestSettings = offsetof(ZIRK_ADVANCEDSETTINGS, randomSeed); // bytes of the record in the first version
+constexpr int kFirstVersionSize =
+    offsetof(ZIRK_ADVANCEDSETTINGS, randomSeed); // bytes of the record in the first version
 
 // ------------------------------------------------------------------------------------------ advanced settings
 
-static ZIRK_RESULT checkSize(const char *function, int cbSize, int smallest)
+static ZIRK_RESULT checkSize(const char *function, int cbSize, int minSize)
 {
-    if (cbSize >= smallest && cbSize <= int(sizeof(ZIRK_ADVANCEDSETTINGS)) && cbSize % 4 == 0)
+    if (cbSize >= minSize && cbSize <= int(sizeof(ZIRK_ADVANCEDSETTINGS)) && cbSize % 4 == 0)
         return ZIRK_OK;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", function,
              "Advanced settings has invalid cbSize = %d. Must be set to sizeof(ZIRK_ADVANCEDSETTINGS).\n", cbSize);
@@ -87,23 +88,23 @@ ZIRK_RESULT SystemI::setAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings)
 {
     ZIRK_REQUIRE(settings, ZIRK_ERR_BAD_ARGUMENT);
     const int size = settings->cbSize;
-    ZIRK_TRY(checkSize("setAdvancedSettings", size, kOldestSettings));
+    ZIRK_TRY(checkSize("setAdvancedSettings", size, kFirstVersionSize));
 
-    ZIRK_ADVANCEDSETTINGS wanted = mAdvancedSettings;
-    memcpy(&wanted, settings, size);
-    if (wanted.distanceFilterCenterFreq < 0.0001f)
-        wanted.distanceFilterCenterFreq = mAdvancedSettings.distanceFilterCenterFreq;
-    if (wanted.defaultDecodeBufferSize == 0 || wanted.defaultDecodeBufferSize > kMaxDecodeBufferMs)
-        wanted.defaultDecodeBufferSize = mAdvancedSettings.defaultDecodeBufferSize;
+    ZIRK_ADVANCEDSETTINGS newSettings = mAdvancedSettings;
+    memcpy(&newSettings, settings, size);
+    if (newSettings.distanceFilterCenterFreq < 0.0001f)
+        newSettings.distanceFilterCenterFreq = mAdvancedSettings.distanceFilterCenterFreq;
+    if (newSettings.defaultDecodeBufferSize == 0 || newSettings.defaultDecodeBufferSize > kMaxDecodeBufferMs)
+        newSettings.defaultDecodeBufferSize = mAdvancedSettings.defaultDecodeBufferSize;
     for (auto field : {&ZIRK_ADVANCEDSETTINGS::DSPBufferPoolSize, &ZIRK_ADVANCEDSETTINGS::resamplerMethod,
                        &ZIRK_ADVANCEDSETTINGS::maxConvolutionThreads})
-        if (wanted.*field == 0)
-            wanted.*field = mAdvancedSettings.*field;
-    ZIRK_TRY(checkSettings(wanted));
+        if (newSettings.*field == 0)
+            newSettings.*field = mAdvancedSettings.*field;
+    ZIRK_TRY(checkSettings(newSettings));
 
-    memcpy(settings, &wanted, size);
-    mAdvancedSettings = wanted;
-    logSettings(wanted);
+    memcpy(settings, &newSettings, size);
+    mAdvancedSettings = newSettings;
+    logSettings(newSettings);
     return ZIRK_OK;
 }
 

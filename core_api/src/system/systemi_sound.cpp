@@ -83,48 +83,48 @@ ZIRK_RESULT SystemI::createSoundInternal(const char *nameOrData, uint32_t mode, 
 ZIRK_RESULT SystemI::queueSound(const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO *info,
                                 SoundGroupI *group, SoundI **sound)
 {
-    char shown[256];
+    char shownName[256];
     const bool memory = mode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT);
     if (memory || !nameOrData)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "createSound", "memory = %p : mode %08x\n",
                  static_cast<const void *>(nameOrData), mode);
     else
     {
-        ZIRK_hideCredentials(shown, nameOrData, sizeof(shown));
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "createSound", "filename = %s : mode %08x\n", shown, mode);
+        ZIRK_hideCredentials(shownName, nameOrData, sizeof(shownName));
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "createSound", "filename = %s : mode %08x\n", shownName, mode);
     }
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "createSound",
              "ZIRK_NONBLOCKING specified.  Putting into queue to be opened asynchronously!\n");
 
     AsyncThread *thread = nullptr;
     ZIRK_TRY(AsyncThread::getAsyncThread(info ? info->asyncthreadindex : 0, mode & ZIRK_CREATESTREAM, &thread));
-    Owned<SoundI> made;
+    Owned<SoundI> newSound;
     if (mode & ZIRK_CREATESTREAM)
-        made = make<Stream>();
+        newSound = make<Stream>();
     else
-        made = make<Sample>();
-    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    Owned<AsyncRecord> record = make<AsyncRecord>();
-    ZIRK_REQUIRE(record, ZIRK_ERR_NO_MEMORY);
-    record->mThread = thread;
-    ZIRK_TRY(getStreamBufferSize(&record->mStreamBufferSize, &record->mStreamBufferUnit));
+        newSound = make<Sample>();
+    ZIRK_REQUIRE(newSound, ZIRK_ERR_NO_MEMORY);
+    Owned<AsyncRecord> request = make<AsyncRecord>();
+    ZIRK_REQUIRE(request, ZIRK_ERR_NO_MEMORY);
+    request->mThread = thread;
+    ZIRK_TRY(getStreamBufferSize(&request->mStreamBufferSize, &request->mStreamBufferUnit));
     if (memory)
-        record->mMemory = nameOrData;
+        request->mMemory = nameOrData;
     else if (nameOrData)
     {
-        record->mName.reset(ZIRK_strdup(nameOrData));
-        ZIRK_REQUIRE(record->mName, ZIRK_ERR_NO_MEMORY);
+        request->mName.reset(ZIRK_strdup(nameOrData));
+        ZIRK_REQUIRE(request->mName, ZIRK_ERR_NO_MEMORY);
     }
     if (info)
-        ZIRK_TRY(record->copyInfo(*info));
+        ZIRK_TRY(request->copyInfo(*info));
 
-    ZIRK_TRY(made->setSystem(this));
-    made->mMode = mode;
-    made->mHostData = hostDataOf(nameOrData, mode, info ? *info : ZIRK_CREATESOUNDEXINFO{});
-    made->mUserData = info ? info->userdata : nullptr;
-    ZIRK_TRY(made->setSoundGroup(group));
-    made->mAsyncData = record.release();
-    *sound = made.release();
+    ZIRK_TRY(newSound->setSystem(this));
+    newSound->mMode = mode;
+    newSound->mHostData = hostDataOf(nameOrData, mode, info ? *info : ZIRK_CREATESOUNDEXINFO{});
+    newSound->mUserData = info ? info->userdata : nullptr;
+    ZIRK_TRY(newSound->setSoundGroup(group));
+    newSound->mAsyncData = request.release();
+    *sound = newSound.release();
     const ZIRK_RESULT result = thread->add(*sound, ZIRK_OPENSTATE_LOADING);
     if (result != ZIRK_OK)
     {
@@ -152,10 +152,10 @@ static FileCallbacks callbacksOf(const ZIRK_CREATESOUNDEXINFO &info)
 
 ZIRK_RESULT SystemI::createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file, bool *network)
 {
-    const FileCallbacks own = info ? callbacksOf(*info) : FileCallbacks{};
+    const FileCallbacks soundCallbacks = info ? callbacksOf(*info) : FileCallbacks{};
     const HostFileSystem host = hostFileSystem();
-    const bool fromHost =
-        !(info && info->ignoresetfilesystem) && (own.open || own.close || host.callbacks.isComplete());
+    const bool fromHost = !(info && info->ignoresetfilesystem) &&
+                          (soundCallbacks.open || soundCallbacks.close || host.callbacks.isComplete());
     *file = nullptr;
     *network = false;
     uint32_t blockSize = host.blockSize;
@@ -166,10 +166,10 @@ ZIRK_RESULT SystemI::createDiskFile(const char *name, const ZIRK_CREATESOUNDEXIN
     }
     else if (fromHost)
     {
-        ZIRK_ASSERT_TEXT(own.isComplete() || (!own.open && !own.close),
+        ZIRK_ASSERT_TEXT(soundCallbacks.isComplete() || (!soundCallbacks.open && !soundCallbacks.close),
                          "(open && close && read && seek) || (open && close && asyncread && asynccancel)",
                          ZIRK_ERR_INTERNAL_FAULT);
-        *file = make<UserFile>(own, host.callbacks, info ? info->fileuserdata : nullptr).release();
+        *file = make<UserFile>(soundCallbacks, host.callbacks, info ? info->fileuserdata : nullptr).release();
     }
     else
     {
@@ -177,8 +177,8 @@ ZIRK_RESULT SystemI::createDiskFile(const char *name, const ZIRK_CREATESOUNDEXIN
         *file = *network ? static_cast<File *>(make<FileNet>().release()) : make<DiskFile>().release();
     }
     ZIRK_REQUIRE(*file, ZIRK_ERR_NO_MEMORY);
-    const uint32_t wanted = info ? info->fileblocksize : 0;
-    (*file)->init(this, 0, wanted == kUnbuffered ? 0 : wanted ? wanted : blockSize);
+    const uint32_t requestedBlockSize = info ? info->fileblocksize : 0;
+    (*file)->init(this, 0, requestedBlockSize == kUnbuffered ? 0 : requestedBlockSize ? requestedBlockSize : blockSize);
     return ZIRK_OK;
 }
 

@@ -11,10 +11,10 @@ ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeaker
     {
         // Raw and mono are only used if the host asks for them: they have no panning, and a headset that is mono during
         // a call becomes a stereo device later.
-        const bool isFlat =
+        const bool hasNoPanning =
             mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_MONO;
-        speakermode = isFlat ? ZIRK_SPEAKERMODE_STEREO : mOutput->mSpeakerMode;
-        channels = isFlat ? 2 : mOutput->mChannels;
+        speakermode = hasNoPanning ? ZIRK_SPEAKERMODE_STEREO : mOutput->mSpeakerMode;
+        channels = hasNoPanning ? 2 : mOutput->mChannels;
     }
     // After init these values never change, and any thread may be reading them: so no needless writes.
     if (speakermode != mSpeakerMode || channels != mSpeakerModeChannels)
@@ -23,10 +23,10 @@ ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeaker
         mSpeakerModeChannels = channels;
     }
     constexpr uint32_t kBackSpeakers = 1 << ZIRK_SPEAKER_BACK_LEFT | 1 << ZIRK_SPEAKER_BACK_RIGHT;
-    const bool surroundsAtBack =
+    const bool isSurroundAtBack =
         mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_5POINT1 && mOutput->mSpeakerMask & kBackSpeakers;
     mListener[0].mMoved = true; // makes the next update pan all sounds again
-    return mSpeakers.setMode(mSpeakerMode, mSpeakerModeChannels, surroundsAtBack);
+    return mSpeakers.setMode(mSpeakerMode, mSpeakerModeChannels, isSurroundAtBack);
 }
 
 ZIRK_RESULT SystemI::setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active)

@@ -17,7 +17,7 @@
 #include <algorithm>
 #include <optional>
 
-constexpr uint32_t kStreamPauseMs = 10; // longest sleep of the stream thread between two rounds
+constexpr uint32_t kMaxStreamPauseMs = 10; // longest sleep of the stream thread between two rounds
 
 ZIRK_RESULT SystemI::update()
 {
@@ -47,12 +47,12 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
         listener.mMoved = listener.mRotated = false;
     mGeometryChanged = false;
 
-    const auto outputIsDue = [this]
+    const auto canUpdateOutput = [this]
     { return mOutput && !mMixerSuspended && !isMixing() && !(mMixesInUpdate && mWaitingCalls > 0); };
     mUpdateMeter.setPaused(true);
-    if (mMixesInUpdate && outputIsDue())
+    if (mMixesInUpdate && canUpdateOutput())
         waitForSeeks();
-    if (outputIsDue())
+    if (canUpdateOutput())
         result.note(mOutput->update());
     mUpdateMeter.setPaused(false);
     if (updateDevices && !mMixerSuspended) // a callback may have suspended the mixer meanwhile
@@ -60,7 +60,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     result.note(finishRecordings(updateDevices));
 
     if (mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE)
-        measureStreams();
+        refillStreamsMeasured();
     else if (mMixesInUpdate)
         refillStreams(true); // this output mixes in the update, and may run ahead of the stream thread
     updateMetering();
@@ -88,7 +88,7 @@ int SystemI::elapsedSinceLastUpdate()
 // leaves by itself.
 ZIRK_RESULT SystemI::updateGroups(int elapsedMs)
 {
-    IntrusiveList<ChannelGroupI, InGroupUpdate> waiting;
+    IntrusiveList<ChannelGroupI, InGroupUpdate> pendingGroups;
     const auto move = [](auto &from, auto &to)
     {
         ChannelGroupI *group = from.first();
@@ -97,11 +97,11 @@ ZIRK_RESULT SystemI::updateGroups(int elapsedMs)
         return group;
     };
     while (!mGroupUpdateList.isEmpty())
-        move(mGroupUpdateList, waiting);
+        move(mGroupUpdateList, pendingGroups);
     ZIRK_RESULT result = ZIRK_OK;
-    while (!waiting.isEmpty())
+    while (!pendingGroups.isEmpty())
     {
-        ChannelGroupI *group = move(waiting, mGroupUpdateList);
+        ChannelGroupI *group = move(pendingGroups, mGroupUpdateList);
         if (result == ZIRK_OK)
             result = group->update(elapsedMs, false);
     }
@@ -112,26 +112,27 @@ ZIRK_RESULT SystemI::updateGroups(int elapsedMs)
 // runs over a copy of the list.
 ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
 {
-    uint16_t chosen[MAX_CHANNELS];
-    const auto choose = [&](auto isChosen)
+    uint16_t selectedChannels[MAX_CHANNELS];
+    const auto selectChannels = [&](auto isSelected)
     {
         int count = 0;
         for (const int index : mPlaying)
-            if (isChosen(index))
-                chosen[count++] = uint16_t(index);
-        return std::span(chosen, count);
+            if (isSelected(index))
+                selectedChannels[count++] = uint16_t(index);
+        return std::span(selectedChannels, count);
     };
 
     mRestingVoices->takeAwake([](DSPEmulated &voice) { voice.mOwner->queueForUpdate(); });
     const bool all = mPlaying.takeAllQueued() || mGeometryChanged;
     const bool moved = anyListenerMoved(*this);
-    const std::span visited = choose([&](int channel) { return all || moved || mPlaying.isQueued(channel); });
-    for (size_t i = 0; i < visited.size(); ++i)
+    const std::span channelsToUpdate =
+        selectChannels([&](int channel) { return all || moved || mPlaying.isQueued(channel); });
+    for (size_t i = 0; i < channelsToUpdate.size(); ++i)
     {
-        constexpr int ahead = 4;
-        if (i + ahead < visited.size())
-            prefetch(&mChannel[visited[i + ahead]], sizeof(ChannelControlI));
-        const int index = visited[i];
+        constexpr int kPrefetchDistance = 4;
+        if (i + kPrefetchDistance < channelsToUpdate.size())
+            prefetch(&mChannel[channelsToUpdate[i + kPrefetchDistance]], sizeof(ChannelControlI));
+        const int index = channelsToUpdate[i];
         ChannelI &channel = mChannel[index];
         if (!all && !mPlaying.isQueued(index))
         {
@@ -158,25 +159,26 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
     mPlaying.sort();
     mPlaying.setOutdated(false);
     VoiceUse use;
-    const bool hasRoomForAll = mPlaying.count() <= mSoftwareChannels;
-    const auto giveVoices = [&](std::span<const uint16_t> channels)
+    const bool hasVoiceForAll = mPlaying.count() <= mSoftwareChannels;
+    const auto assignVoices = [&](std::span<const uint16_t> channels)
     {
         for (const uint16_t index : channels)
         {
-            if (hasRoomForAll && mPlaying.keepsVoice(index)) // a short cut that most channels take
+            if (hasVoiceForAll && mPlaying.keepsVoice(index)) // a short cut that most channels take
                 continue;
-            const bool staysVirtual = use.mVoices >= mSoftwareChannels || mPlaying.isInaudible(index);
-            if ((!staysVirtual || mPlaying.isQueued(index)) && mChannel[index].mRealChannel)
+            const bool mustStayVirtual = use.mVoices >= mSoftwareChannels || mPlaying.isInaudible(index);
+            if ((!mustStayVirtual || mPlaying.isQueued(index)) && mChannel[index].mRealChannel)
                 mChannel[index].updateVirtualState(use);
         }
     };
-    giveVoices(choose([this](int channel) { return !mPlaying.isSilent(channel); }));
+    assignVoices(selectChannels([this](int channel) { return !mPlaying.isSilent(channel); }));
     // Silent channels get the voices that are left, and those that have one come first: in a pause all channels are
     // silent, and should keep their voices.
     if (mPlaying.isAnySilent())
         for (const bool hasVoice : {true, false})
-            giveVoices(choose([=, this](int channel)
-                              { return mPlaying.isSilent(channel) && mPlaying.hasVoice(channel) == hasVoice; }));
+            assignVoices(
+                selectChannels([=, this](int channel)
+                               { return mPlaying.isSilent(channel) && mPlaying.hasVoice(channel) == hasVoice; }));
     return result;
 }
 
@@ -236,7 +238,7 @@ void SystemI::updateMetering()
 // wait for it.
 void SystemI::updatePendingParameters()
 {
-    const auto take = [this]() -> DSPI *
+    const auto takeFirst = [this]() -> DSPI *
     {
         SystemCrit lock(this, CRIT_PENDING_PARAMETERS);
         DSPI *unit = mPendingParameterList.first();
@@ -244,14 +246,14 @@ void SystemI::updatePendingParameters()
             mPendingParameterList.unlink(unit);
         return unit;
     };
-    int left;
+    int remaining;
     {
         SystemCrit lock(this, CRIT_PENDING_PARAMETERS);
-        left = mPendingParameterList.count(); // units added meanwhile wait for the next update
+        remaining = mPendingParameterList.count(); // units added meanwhile wait for the next update
     }
-    for (; left > 0; --left)
+    for (; remaining > 0; --remaining)
     {
-        DSPI *unit = take();
+        DSPI *unit = takeFirst();
         if (!unit)
             return;
         const DSPRegistration &description = unit->mDescription;
@@ -266,12 +268,12 @@ ZIRK_RESULT SystemI::streamThread(void *system)
 {
     SystemI *const self = static_cast<SystemI *>(system);
     self->mHasStreams.wait(false);
-    const ZIRK_RESULT result = self->measureStreams();
-    self->mBlockMixed.wait(kStreamPauseMs);
+    const ZIRK_RESULT result = self->refillStreamsMeasured();
+    self->mBlockMixed.wait(kMaxStreamPauseMs);
     return result;
 }
 
-ZIRK_RESULT SystemI::measureStreams()
+ZIRK_RESULT SystemI::refillStreamsMeasured()
 {
     mStreamMeter.stampIn();
     refillStreams(mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE);
@@ -293,12 +295,12 @@ void SystemI::waitForSeeks()
         return false;
     };
     for (const uint32_t start = nowMs(); isAnyWaiting() && nowMs() - start < kPatienceMs;)
-        waitForReader();
+        waitForFileRead();
 }
 
 // Sleeps for a moment while another thread reads a file. If a file callback waits for the API lock, this thread
 // releases the lock meanwhile.
-void SystemI::waitForReader()
+void SystemI::waitForFileRead()
 {
     const DiskLoan loan;
     std::optional<APILockPause> pause;
@@ -322,33 +324,33 @@ ZIRK_RESULT SystemI::streamHelper(void *system)
 // Each voice moves to the end of the list when its turn comes, as others may be added and removed while it is refilled.
 // Without `waits`, voices that another thread is refilling are skipped. With `waits`, mLastRound marks the voices that
 // are done, as other threads may change the order of the list.
-ZIRK_RESULT SystemI::refillStreams(bool waits)
+ZIRK_RESULT SystemI::refillStreams(bool waitsForBusyStreams)
 {
     bool hasShortRings = false;
     SystemCrit list(this, CRIT_STREAM_LIST);
-    const uint32_t round = waits ? ++mRefillRound : 0;
-    for (int left = mStreamVoiceList.count(); waits || left > 0;)
+    const uint32_t round = waitsForBusyStreams ? ++mRefillRound : 0;
+    for (int remaining = mStreamVoiceList.count(); waitsForBusyStreams || remaining > 0;)
     {
         auto next = mStreamVoiceList.begin();
-        while (waits && next != mStreamVoiceList.end() && (*next)->mLastRound == round)
+        while (waitsForBusyStreams && next != mStreamVoiceList.end() && (*next)->mLastRound == round)
             ++next;
         if (next == mStreamVoiceList.end())
             break;
         ChannelStream *const voice = *next;
         StreamCrit update(this, voice->mUpdateCrit.get(), false);
         const bool isFree = update.tryEnter();
-        if (!isFree && waits)
+        if (!isFree && waitsForBusyStreams)
         {
             list.leave();
-            waitForReader();
+            waitForFileRead();
             list.enter();
             continue;
         }
         IntrusiveList<ChannelStream>::unlink(voice);
         mStreamVoiceList.pushBack(voice);
-        if (waits)
+        if (waitsForBusyStreams)
             voice->mLastRound = round;
-        --left;
+        --remaining;
         if (!isFree)
             hasShortRings |= mHasShortRings;
         else if (!voice->mFinished)

@@ -12,7 +12,7 @@
 
 #include <cmath>
 
-constexpr float kLeastWeight = 0.001f; // zones with a smaller weight are ignored
+constexpr float kMinWeight = 0.001f; // zones with a smaller weight are ignored
 
 ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop)
 {
@@ -136,7 +136,7 @@ ZIRK_RESULT SystemI::update3DReverbs()
             ZIRK_TRY(mGeometryMgr->lineTestAll(listener, zone->position(), &occlusion.direct, &occlusion.reverb));
             weight *= occlusion.reverbGain();
         }
-        if (weight >= kLeastWeight)
+        if (weight >= kMinWeight)
             blend.add(zone->mProperties, weight);
     }
     if (blend.weight() < 1)
@@ -145,7 +145,8 @@ ZIRK_RESULT SystemI::update3DReverbs()
     return setReverbPropertiesInternal(instance, &properties, true);
 }
 
-ZIRK_RESULT SystemI::makeGeometry(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry)
+ZIRK_RESULT SystemI::createGeometryInternal(int maxPolygons, int maxVertices, const void *data, int size,
+                                            GeometryI **geometry)
 {
     if (!mGeometryMgr)
     {
@@ -160,13 +161,13 @@ ZIRK_RESULT SystemI::makeGeometry(int maxPolygons, int maxVertices, const void *
 ZIRK_RESULT SystemI::createGeometry(int maxpolygons, int maxvertices, GeometryI *&geometry)
 {
     ZIRK_REQUIRE(maxpolygons >= 1 && maxvertices >= 1, ZIRK_ERR_BAD_ARGUMENT);
-    return makeGeometry(maxpolygons, maxvertices, nullptr, 0, &geometry);
+    return createGeometryInternal(maxpolygons, maxvertices, nullptr, 0, &geometry);
 }
 
 ZIRK_RESULT SystemI::loadGeometry(const void *data, int datasize, GeometryI *&geometry)
 {
     ZIRK_REQUIRE(data, ZIRK_ERR_BAD_ARGUMENT);
-    return makeGeometry(0, 0, data, datasize, &geometry);
+    return createGeometryInternal(0, 0, data, datasize, &geometry);
 }
 
 // Only stored for getGeometrySettings: the trees can hold a world of any size.

@@ -75,7 +75,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Memory_Initialize(void *poolmem, int poollen, ZIRK_MEM
 
 // Frees objects that the host has released but that still wait for the mixer or an update, so that the memory figures
 // don't include them. A system that another thread is closing is skipped.
-static ZIRK_RESULT releaseWaiting(uint32_t slot)
+static ZIRK_RESULT freeReleasedObjects(uint32_t slot)
 {
     const SystemUseScope use(slot);
     SystemI *const system = gGlobal.mSystem[slot];
@@ -97,7 +97,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Memory_GetStats(int *currentalloced, int *maxalloced, 
 {
     if (blocking)
         for (uint32_t slot = 0; slot < ZIRK_SYSTEMI_MAX; ++slot)
-            ZIRK_TRY(releaseWaiting(slot));
+            ZIRK_TRY(freeReleasedObjects(slot));
     give(currentalloced, int(MemPool::global().currentBytes()));
     give(maxalloced, int(MemPool::global().peakBytes()));
     return ZIRK_OK;
