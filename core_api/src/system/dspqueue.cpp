@@ -1,4 +1,4 @@
-// Posts and executes the commands of core/dspqueue.h. The file is not in core, because the commands change objects from
+// Posts and executes the commands of core/dspqueue.h. This file is not in core, because the commands change objects of
 // other folders.
 #include "core/dspqueue.h"
 
@@ -20,7 +20,7 @@ ZIRK_RESULT SystemCore::postDSPQueueCmd(DSPCommand id, const void *payload, uint
     if (mDSPQueue.mUsed + size > DSPQueue::kSize)
         result = flushDSPQueueCmd(true);
     if (result == ZIRK_OK && mDSPQueue.mUsed + size > DSPQueue::kSize)
-        result = ZIRK_ERR_NO_MEMORY; // a command that is being executed posts too many others
+        result = ZIRK_ERR_NO_MEMORY; // a command that is being executed has posted too many others
     if (result == ZIRK_OK)
     {
         auto *command = new (mDSPQueue.mData + mDSPQueue.mUsed) DSPQueueCmd{id, size};
@@ -31,7 +31,7 @@ ZIRK_RESULT SystemCore::postDSPQueueCmd(DSPCommand id, const void *payload, uint
     return result;
 }
 
-// --- What the commands do. A connection may have been freed since the command was posted.
+// --- The functions that execute the commands. A connection may have been freed since its command was posted.
 
 static void run(SystemCore *system, const AddInputCmd &command)
 {
@@ -163,7 +163,7 @@ static void run(SystemCore *, const WakeCmd &command)
     command.mUnit->markGraphChanged();
 }
 
-// Tries the types of all commands until one has the id.
+// Calls run() with the type of command that has this ID.
 template <class... Commands> static void execute(SystemCore *system, const DSPQueueCmd &command)
 {
     (void)((command.mId == Commands::kId && (run(system, command.as<Commands>()), true)) || ...);
@@ -176,7 +176,7 @@ ZIRK_RESULT SystemCore::flushDSPQueueCmd(bool takeGraphLock)
     {
         SystemCrit graph(this, CRIT_DSP_GRAPH, takeGraphLock);
         mDSPQueue.mFlushing = true;
-        for (uint32_t at = 0; at < mDSPQueue.mUsed;) // a command may post others
+        for (uint32_t at = 0; at < mDSPQueue.mUsed;) // a command may post further commands
         {
             const auto &command = *reinterpret_cast<const DSPQueueCmd *>(mDSPQueue.mData + at);
             at += command.mSize;
@@ -200,7 +200,7 @@ ZIRK_RESULT SystemCore::flushDSPReleaseList()
         if (!unit)
             return ZIRK_OK;
         mDSPReleaseList.unlink(unit);
-        lock.leave(); // the unit's callbacks run without the lock
+        lock.leave(); // because the callbacks of the unit must run without the lock
         ZIRK_TRY(unit->releaseInternal());
     }
 }

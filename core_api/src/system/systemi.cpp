@@ -1,4 +1,4 @@
-// Create, init and close of an engine system. ZIRK_System_Create makes and registers the object.
+// Creation, init and close of an engine system. ZIRK_System_Create creates the object, and registers it.
 #include "system/systemi.h"
 
 #include "channel/channelgroupi.h"
@@ -94,7 +94,7 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
     ZIRK_REQUIRE(maxchannels >= 0 && maxchannels <= MAX_CHANNELS, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
     ZIRK_REQUIRE(!isInsideCall(), ZIRK_ERR_WRONG_THREAD);
-    SystemCrit lock(this, CRIT_API); // after a close, other threads of the host may still make calls
+    SystemCrit lock(this, CRIT_API); // after a close, other threads of the host may still be making calls
     ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
     const RebuildScope rebuild(this);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "init", "Initialize version=%X (%d), maxchannels=%d, flags=0x%08X\n",
@@ -162,7 +162,7 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
     return ZIRK_OK;
 }
 
-// Opens the output, or the silent one when there is no device, and connects it to the mixer.
+// Opens the output, or the silent output if there is no device, and connects it to the mixer.
 ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
 {
     int blockCount = 0;
@@ -188,7 +188,7 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
     return connectOutput(blockCount, additionalBlocks);
 }
 
-// The free list starts with the highest index.
+// The list of free channels starts with the highest index.
 ZIRK_RESULT SystemI::initChannels(int maxchannels)
 {
     mDeferredEndCallbacks = make<DeferredEndCallbacks>().release();
@@ -210,8 +210,8 @@ ZIRK_RESULT SystemI::initChannels(int maxchannels)
     return ZIRK_OK;
 }
 
-// Creates the source units for uncompressed samples, and for the codecs whose number the host has set. The pools of
-// other codecs are created with the first sound that needs them.
+// Creates the source units for uncompressed samples, and for the codecs whose number the host has set. The source units
+// for other codecs are created with the first sound that needs them.
 ZIRK_RESULT SystemI::initCodecPools()
 {
     const std::pair<CodecKind, int> configuredCodecs[] = {{CODEC_KIND_ADPCM, mAdvancedSettings.maxADPCMCodecs},
@@ -261,36 +261,38 @@ ZIRK_RESULT SystemI::requireNotSuspended(const char *function)
     return ZIRK_ERR_INTERNAL_FAULT;
 }
 
-// Releases all that init has created, in an order in which nothing is used after its release. When a step fails, the
-// rest stays as it is.
+// Releases everything that init has created. The order makes sure that nothing is used after its release. If a step
+// fails, the rest is not released.
 ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
 {
     SystemCrit lock(this, CRIT_API);
     if (!mIsClosing && mProfile) // if another thread is closing the system, that thread frees the profile
-        mProfile->stop();        // background threads may be waiting for a file from a profiler tool
+        mProfile->stop();        // because background threads may be waiting for a file from a profiler tool
     lock.leave();
     AsyncThread::endWorkFor(this);
 
     lock.enter();
     if (mIsClosing || !(mInitialized || afterFailedInit))
-        return ZIRK_OK; // another thread is closing the system, or has closed it
+        return ZIRK_OK; // another thread is closing the system, or has already closed it
     mSearch.endThread();
     updateInternal(false);
     ZIRK_TRY(closeRecordings());
-    for (const int playing : mPlaying) // stop all first: the release of a unit searches for a channel that plays it
+    // Stops all channels first, because releasing a unit searches the channels that play it.
+    for (const int playing : mPlaying)
         mChannel[playing].stopEx(STOP_CLOSE | STOP_FADES);
     for (int i = 0; i < mNumChannels; ++i)
         mChannel[i].close();
     if (mDeferredEndCallbacks)
         mDeferredEndCallbacks->close();
-    mMixerSuspended = false; // a callback may have suspended the mixer meanwhile
+    mMixerSuspended = false; // the host may have suspended the mixer in a callback
 
-    const ClosingScope closing(this); // refuses new calls, whose objects would never be released
+    // Refuses new calls, because the objects that they create would never be released.
+    const ClosingScope closing(this);
     lock.leave();
     AsyncThread::endWorkFor(this);
     while (mOpening)
         ZIRK_OS_Time_Sleep(1);
-    lock.enter(); // waits for calls that have returned from a device, and now leave the engine
+    lock.enter(); // waits for calls that have come back from opening a device, and are still leaving the engine
     lock.leave();
     flushDSPQueueCmd(true);
     updateInternal(false);
@@ -307,10 +309,11 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     mProfileDsp = nullptr; // freed with the profile
     if (mProfile)
         std::exchange(mProfile, nullptr)->release();
-    mSpeakerMode = mHostSpeakerMode; // the next init may find a device with other speakers
+    // Restores the host's setting, because the next init may find a device with other speakers.
+    mSpeakerMode = mHostSpeakerMode;
     mSpeakerModeChannels = mHostSpeakerModeChannels;
 
-    // The mixer has stopped, so everything can be freed at once from here on.
+    // The mixer has stopped, so from here on everything can be freed at once.
     ZIRK_TRY(releaseWorld());
     if (mMasterChannelGroup)
         ZIRK_TRY(mMasterChannelGroup->releaseInternal(true));
@@ -335,7 +338,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     ZIRK_TRY(flushDSPReleaseList());
     while (Object3DVoice *voice = mObject3DList.first())
         Owned<Object3DVoice>{voice};
-    if (!afterFailedInit && mPluginFactory) // keeps the plugin of the output, which the next init may need
+    if (!afterFailedInit && mPluginFactory) // keeps the plugin of the output, because the next init may need it
         ZIRK_TRY(mPluginFactory->releaseHostPlugins(mOutputHandle));
 
     ZIRK_TRY(closePools());
@@ -345,7 +348,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     return ZIRK_OK;
 }
 
-// Releases the units that the host has not released: they use pools, connections and plugins that are freed next.
+// Releases the units that the host has not released. They use pools, connections and plugins that are freed next.
 ZIRK_RESULT SystemI::releaseHostUnits()
 {
     while (DSPI *unit = mHostUnits.first())
@@ -412,7 +415,8 @@ ZIRK_RESULT SystemI::release()
     ZIRK_TRY(requireNotSuspended("release"));
     if (mInitialized)
         ZIRK_TRY(closeInternal(false));
-    while (SoundI *remaining = mSounds.first()) // threads that work on a sound would use the freed system
+    // Before the system is freed, because other threads may be working on a sound.
+    while (SoundI *remaining = mSounds.first())
     {
         while (remaining->mSubSoundParent)
             remaining = remaining->mSubSoundParent;
@@ -420,7 +424,7 @@ ZIRK_RESULT SystemI::release()
     }
     while (SoundGroupI *remaining = mSoundGroups.first())
         ZIRK_TRY(remaining->releaseInternal());
-    // These may exist even without init:
+    // The following objects may exist even if init was never called.
     ZIRK_TRY(releaseHostUnits());
     ZIRK_TRY(releaseWorld());
     releaseOutput();
@@ -466,7 +470,8 @@ ZIRK_RESULT SystemI::mixerSuspend()
 {
     if (!mInitialized || mMixerSuspended)
         return ZIRK_OK;
-    ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD); // this thread would wait for its own end
+    // Otherwise this thread would wait for its own end.
+    ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerSuspend", "Suspending output.\n");
     const OutputDescription &output = mOutput->mDescription;
     mSearch.cancel();
@@ -477,7 +482,8 @@ ZIRK_RESULT SystemI::mixerSuspend()
         ZIRK_TRY(stopDriver());
     else
     {
-        const RebuildScope rebuild(this); // a callback may report the end of threads, and must not restart the output
+        // So that a callback, which may report the end of threads, can't restart the output.
+        const RebuildScope rebuild(this);
         ZIRK_TRY(mOutput->stop());
     }
     mMixerSuspended = true;
@@ -488,16 +494,17 @@ ZIRK_RESULT SystemI::mixerResume()
 {
     if (!mInitialized || !mMixerSuspended)
         return ZIRK_OK;
-    ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD); // a mixing thread can't start a device
+    // A thread that is mixing can't start a device.
+    ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerResume", "Resuming output.\n");
     mMixerSuspended = false;
     bool isStarted = false;
-    if (mOutput->mInitialized) // else mixerSuspend has closed the output
+    if (mOutput->mInitialized) // otherwise mixerSuspend has closed the output
     {
         const RebuildScope rebuild(this);
         isStarted = mOutput->start() == ZIRK_OK;
     }
-    if (!isStarted) // the device is missing: search for it, as when a device is lost during playback
+    if (!isStarted) // the device is missing: searches for it, as if it had failed during playback
         ZIRK_TRY(mOutput->mDescription.searchdevices ? waitForDevice() : restartDriver());
     if (mOutput->mDescription.mixersuspend)
         ZIRK_TRY(mOutput->mDescription.mixersuspend(mOutput->state(), false));

@@ -1,9 +1,9 @@
-// One engine: the object behind a host's System handle. It creates all other objects, owns the output, the pools of the
-// graph and the channels, and updates them when the host calls System::update.
+// One engine: the object behind a host's System handle. It creates all other objects, owns the output, the channels and
+// the memory pools of the DSP graph, and updates them when the host calls System::update.
 //
-// One file for each concern: systemi.cpp (create, init and close), _update, _play (which sound gets a channel),
-// _settings, _driver, _record, _port, _channel (groups and listeners), _world (reverbs and walls), _speaker, _dsp,
-// _fft, _services (functions that units may call), _sound, _plugins.
+// Each concern has a file of its own: systemi.cpp (creation, init and close), _update, _play (which sound gets a
+// channel), _settings, _driver (output and device), _record, _port, _channel (groups and listeners), _world (reverbs
+// and geometry), _speaker, _dsp, _fft, _services (functions that units may call), _sound, _plugins.
 #pragma once
 #include "core/systemcore.h"
 #include "core/threadsafe.h"
@@ -25,25 +25,25 @@ struct ZIRK_OUTPUT_DESCRIPTION;
 constexpr uint32_t ZIRK_BUILD_NUMBER = 160365;
 constexpr int MAX_CHANNELS = 4095;
 
-// One recording device. Entries stay until the system closes, so that an index keeps its device.
+// A recording device. Its entry stays until the system closes, so that each device keeps its index.
 struct RecordDriver
 {
     char mName[256] = {};
-    uint32_t mDriver = 0; // index of the device in the output's own list
+    uint32_t mDriver = 0; // index of the device in the output's own device list
     int mSystemRate = 0;
     int mSpeakerModeChannels = 0;
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
     uint32_t mState = 0; // ZIRK_RECORD_DRIVER_*
     ZIRK_GUID mGuid = {};
-    RecordInfo *mRecordInfo = nullptr; // null while the device doesn't record
-    RecordInfo *mStartingRecordInfo =
-        nullptr;          // while its device is being opened; a stop during that time marks it as finished
-    bool mIsLost = false; // the last recording ended because the device was lost
+    RecordInfo *mRecordInfo = nullptr; // null while the device is not recording
+    // Non-null while the device is being opened for a recording; a stop during that time sets its `finished`.
+    RecordInfo *mStartingRecordInfo = nullptr;
+    bool mIsLost = false; // the last recording ended because the device has failed
 
-    // A recording that is continued after a restart of the output.
+    // A recording that was interrupted by a restart of the output, and continues afterwards.
     struct InterruptedRecording
     {
-        SoundI *mSound = nullptr; // null when there is none
+        SoundI *mSound = nullptr; // null if there is no such recording
         uint32_t mPosition = 0;
         bool mLoop = false;
         float mRate = 0;
@@ -59,11 +59,11 @@ public:
     SystemI();
     ~SystemI() override;
 
-    // Every exported method checks its handle here. With a scope, this takes the API lock.
+    // Every exported method checks its handle here. If `scope` is not null, it also takes the API lock.
     static ZIRK_RESULT validate(const void *handle, SystemI **system, SystemLockScope *scope);
 
     // --- Create, init and close: systemi.cpp
-    // Called first. `slot` is the system's index in the process's table.
+    // The first call. `slot` is the index of the system in the process's table of systems.
     ZIRK_RESULT prepare(uint32_t slot);
     ZIRK_RESULT init(int maxchannels, unsigned int flags, void *extradriverdata);
     ZIRK_RESULT close();
@@ -77,24 +77,24 @@ public:
 
     // --- The update pass and the stream thread: systemi_update.cpp
     ZIRK_RESULT update() override;
-    // With `updateDevices`, also follows changes of drivers and recording devices.
+    // `updateDevices` also handles changes of drivers and recording devices.
     ZIRK_RESULT updateInternal(bool updateDevices);
     ZIRK_RESULT update3DReverbs() override;
-    // Refills the rings of all streams. With `waits`, this function waits for streams that other threads are working
-    // on; without, it skips them.
+    // Refills the ring buffers of all streams. If other threads are working on a stream, this function waits for them
+    // if `waitsForBusyStreams` is true, and otherwise skips the stream.
     ZIRK_RESULT refillStreams(bool waitsForBusyStreams);
 
     // --- Channels: systemi_play.cpp
     ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel);
     ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel);
     ZIRK_RESULT getChannel(int channelid, ZIRK_CHANNEL *&channel);
-    // Makes the channel at `index` free for a new play. With -1, any free channel will do; if there is none, the least
-    // important channel is stopped.
+    // Makes sure that a free channel exists. If the channel `index` is playing, stops it. -1 means any channel: if none
+    // is free, the least important one is stopped.
     ZIRK_RESULT ensureFreeChannel(int index);
     ChannelI *getFreeChannel(int index);
     ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels) override;
 
-    // --- Settings and figures: systemi_settings.cpp
+    // --- Settings and statistics: systemi_settings.cpp
     ZIRK_RESULT setSoftwareChannels(int numsoftwarechannels);
     ZIRK_RESULT setSoftwareFormat(int samplerate, ZIRK_SPEAKERMODE speakermode, int numrawspeakers);
     ZIRK_RESULT getSoftwareFormat(int *samplerate, ZIRK_SPEAKERMODE *speakermode, int *numrawspeakers);
@@ -139,8 +139,8 @@ public:
     ZIRK_RESULT getRecordDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels, unsigned int *state);
     ZIRK_RESULT getRecordPosition(int id, unsigned int &position);
-    // Starts a recording at the sound's default frequency. To continue an old recording, `rate` is the old rate in Hz;
-    // else it is 0.
+    // Starts a recording. `rate` is the sample rate in Hz to continue an interrupted recording, or 0 for the default
+    // frequency of the sound.
     ZIRK_RESULT recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop, float rate);
     ZIRK_RESULT recordStop(int id);
     ZIRK_RESULT isRecording(int id, bool &recording);
@@ -156,7 +156,7 @@ public:
                                         const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up);
     ZIRK_RESULT set3DRolloffCallback(ZIRK_3D_ROLLOFF_CALLBACK callback);
 
-    // --- Reverbs and walls: systemi_world.cpp
+    // --- Reverbs and geometry: systemi_world.cpp
     ZIRK_RESULT setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop);
     ZIRK_RESULT createReverb3D(ReverbI **reverb);
     ZIRK_RESULT createGeometry(int maxpolygons, int maxvertices, GeometryI *&geometry);
@@ -165,8 +165,8 @@ public:
     ZIRK_RESULT getGeometrySettings(float &maxworldsize);
     ZIRK_RESULT getGeometryOcclusion(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, float *direct,
                                      float *reverb);
-    // Null removes the reverb of the instance. `force` is true for the blend of the 3D reverb zones, which replaces the
-    // host's properties.
+    // Null removes the reverb of the instance. `force` is true if the properties are the blend of the 3D reverb zones:
+    // then they replace those of the host.
     ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force);
     ZIRK_RESULT updateReverbConnections(int instance);
     ZIRK_RESULT releaseReverb(int instance);
@@ -182,8 +182,8 @@ public:
     ZIRK_RESULT getDefaultMixMatrix(ZIRK_SPEAKERMODE sourceSpeakerMode, ZIRK_SPEAKERMODE targetSpeakerMode,
                                     float *matrix, int matrixHop);
 
-    // Creates a profiler link that connects to a tool, instead of waiting for a tool to connect. Exported for companion
-    // libraries.
+    // Creates a profiler link that connects to a tool. The other kind of link, made by init, waits for a tool to
+    // connect. Exported for companion libraries.
     ZIRK_EXPORT ZIRK_RESULT createClientProfile();
 
     // --- Units, connections, codec pools: systemi_dsp.cpp
@@ -205,12 +205,12 @@ public:
     ZIRK_RESULT createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
                                     uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo, SoundI **sound) override;
     // Creates the file for a name: in the host's file system, on the network or on the disk. `info` may be null. Both
-    // functions are exported for companion libraries, which read files as the engine does.
+    // functions are exported for companion libraries, so that these can read files like the engine.
     ZIRK_EXPORT ZIRK_RESULT createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file,
                                            bool *network) override;
     ZIRK_EXPORT ZIRK_RESULT createMemoryFile(File **file);
     ZIRK_RESULT stopSound(SoundI *sound) override;
-    // Is a background thread opening a sound from this data of the host? See SoundI::mHostData.
+    // Whether a background thread is opening a sound from this data of the host. See SoundI::mHostData.
     bool isOpeningFrom(const void *hostData);
 
     // --- Plugins: systemi_plugins.cpp
@@ -239,10 +239,11 @@ public:
     ZIRK_RESULT notifyMixStage(int stage) override;
     void showGraph(DSPI *head) override;
 
-    int mOutputType = 0; // ZIRK_OUTPUTTYPE and plugin handle of mOutput
+    int mOutputType = 0; // the ZIRK_OUTPUTTYPE of mOutput
+    // the plugin handle of mOutput
     uint32_t mOutputHandle = 0;
     char mPluginPath[256] = {};
-    Profile *mProfile = nullptr; // the link to profiler tools; null unless the host enables it
+    Profile *mProfile = nullptr; // the link to profiler tools; null unless the host has enabled profiling
 
     // Called after a stream was added to the list. The caller holds CRIT_STREAM_LIST.
     void wakeStreamThread()
@@ -328,12 +329,11 @@ private:
     ZIRK_RESULT checkRecordDriver(int id, const char *function);
     ZIRK_RESULT stopRecording(RecordDriver &driver);
     ZIRK_RESULT stopRecordingsInto(const SoundI *sound);
-    // Called in each update: stops finished recordings. With `updateDevices`, also tells the host of new and lost
-    // devices.
+    // Called in each update: stops finished recordings. `updateDevices` also tells the host of new and lost devices.
     ZIRK_RESULT finishRecordings(bool updateDevices);
     ZIRK_RESULT suspendRecordings(bool suspend);
-    // Called before and after a restart of the driver: the first stops and saves all recordings, the second continues
-    // those whose device is still there.
+    // Called before and after a restart of the driver. saveRecordings() stops all recordings. restartRecordings()
+    // continues those whose device still exists.
     ZIRK_RESULT saveRecordings();
     void restartRecordings();
     // Stops all recordings and clears the list of devices.
@@ -344,44 +344,47 @@ private:
     ZIRK_RESULT createGeometryInternal(int maxPolygons, int maxVertices, const void *data, int size,
                                        GeometryI **geometry);
 
-    ProfileDsp *mProfileDsp = nullptr; // gets a picture of the graph from the mixer
+    ProfileDsp *mProfileDsp = nullptr; // gets a snapshot of the graph from the mixer
     std::atomic<bool> mMixerSuspended = false;
     Thread mStreamThread;
-    Thread mStreamHelper[2];               // refill streams while the stream thread waits for a slow file
-    std::atomic<bool> mHasStreams = false; // changes under CRIT_STREAM_LIST; the stream thread sleeps until it is true
-    uint32_t mRefillRound = 0;             // counts calls of refillStreams(true): CRIT_STREAM_LIST
-    uint32_t mLastUpdateMs = 0;            // time of the last update; 0 before the first one with this output
+    Thread mStreamHelper[2];               // they refill streams while the stream thread waits for a slow file
+    std::atomic<bool> mHasStreams = false; // guarded by CRIT_STREAM_LIST; the stream thread sleeps until this is true
+    uint32_t mRefillRound = 0;             // guarded by CRIT_STREAM_LIST: number of calls of refillStreams(true)
+    uint32_t mLastUpdateMs = 0;            // time of the last update; 0 before the first update with this output
 
-    ZIRK_SPEAKERMODE mHostSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT; // mSpeakerMode before init, restored by close
+    // The speaker mode that the host set before init; close restores it.
+    ZIRK_SPEAKERMODE mHostSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
     int mHostSpeakerModeChannels = 0;
 
     int mSelectedDriver = 0;
     ZIRK_GUID mSelectedDriverGuid;
-    int mRequestedOutputType = 0; // the output that the host wants, even while the silent one replaces it
+    // The output that the host has chosen; while no device exists, the silent output plays instead.
+    int mRequestedOutputType = 0;
     uint32_t mRequestedOutputHandle = 0;
     uint32_t mLastDeviceCheckMs = 0;
-    OutputSearch mSearch; // looks for devices on a background thread
+    OutputSearch mSearch; // searches for devices in a background thread
     uint32_t mLastSearchStartMs = 0;
+    // pause between two searches while the silent output plays
     uint32_t mSearchPauseMs = 0;
-    bool mDeviceCallbackPending = false; // tell the host of changed devices when the search has ended
+    bool mDeviceCallbackPending = false; // the host must be told of changed devices when the search has ended
     bool mNeedsRecordSearch = false;     // the next update must search for recording devices
     bool mIsStoppingDriver = false;      // true while stopDriver runs its last update
 
     float mMaxWorldSize = 1000;
-    bool mBlendsReverbs = false; // the 3D reverb zones set the reverb, not the host
+    bool mBlendsReverbs = false; // the reverb properties come from the 3D reverb zones, not from the host
     struct FadingReverb
     {
         DSPI *unit = nullptr;
-        uint64_t since = 0;                    // mixer block
-    } mFadingReverb[ZIRK_REVERB_MAXINSTANCES]; // reverbs that were just switched off, and still fade out
+        uint64_t since = 0;                    // mixer block in which the fade-out started
+    } mFadingReverb[ZIRK_REVERB_MAXINSTANCES]; // reverbs that were switched off, and are still fading out
 
-    Pan mLayouts[ZIRK_SPEAKERMODE_MAX]; // by mode
-    IntrusiveList<FFT> mFFTList;        // CRIT_FFT; one for each length
+    Pan mLayouts[ZIRK_SPEAKERMODE_MAX]; // one for each speaker mode
+    IntrusiveList<FFT> mFFTList;        // guarded by CRIT_FFT; one FFT for each size
 
-    // CRIT_RECORD, shared with the mixer.
+    // Guarded by CRIT_RECORD, which the mixer also takes.
     DynamicArray<RecordDriver> mRecordDrivers;
     int mNumRecordDriversConnected = 0;
     bool mRecordListChanged = false;
     bool mHasWaitedForMicrophones = false;
-    uint32_t mLastRecordPollMs = 0; // time of the last query; 0 forces a new one
+    uint32_t mLastRecordPollMs = 0; // time of the last query of the devices; 0 forces a new one
 };

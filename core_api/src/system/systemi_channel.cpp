@@ -16,8 +16,8 @@ ZIRK_RESULT SystemI::createChannelGroup(const char *name, ChannelGroupI *&channe
     return ZIRK_OK;
 }
 
-// Every group starts with a chain of one unit, its fader. The mixer reads the mix from the fader of the master group,
-// which therefore has no output buffer of its own.
+// Every group starts with one unit, its fader. The mixer reads the mix directly from the fader of the master group, so
+// this fader has no output buffer.
 ZIRK_RESULT SystemI::createChannelGroupInternal(const char *name, ChannelGroupI **channelgroup)
 {
     const bool isMaster = channelgroup == &mMasterChannelGroup;
@@ -59,8 +59,8 @@ static ZIRK_RESULT checkFinite(const ZIRK_VECTOR &v)
     return ZIRK_OK;
 }
 
-// Stores `value`, and sets `changed` if it differs from the current value or from the one before. So after one change,
-// two calls set `changed`: the one that brings the new value, and the next one.
+// Stores `value`. Sets `changed` if `value` differs from the last value or from the one before. So after a change, two
+// calls set `changed`: the call with the new value, and the next call.
 static void storeVector(ZIRK_VECTOR &current, ZIRK_VECTOR &previous, const ZIRK_VECTOR &value, bool &changed)
 {
     changed |= !(value == previous && value == current);
@@ -79,7 +79,7 @@ static ZIRK_RESULT setDirection(ZIRK_VECTOR &current, ZIRK_VECTOR &previous, con
     return ZIRK_OK;
 }
 
-// If an argument is refused, those before it are already stored.
+// If an argument is invalid, the arguments before it have already been stored.
 ZIRK_RESULT SystemI::set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
                                              const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up)
 {
@@ -110,7 +110,7 @@ ZIRK_RESULT SystemI::set3DListenerAttributes(int listener, const ZIRK_VECTOR *po
     }
     const float cosine = dot(u, f);
     ZIRK_REQUIRE(cosine >= -0.01f && cosine <= 0.01f, ZIRK_ERR_BAD_VECTORS);
-    // Until the host sets a direction, mRight stays on the x axis, for left-handed and right-handed axes.
+    // Until the host sets a direction, mRight stays on the x axis, for left-handed and right-handed coordinates.
     const ZIRK_VECTOR never = {};
     if (!(l.mPreviousForward == never && l.mPreviousUp == never))
         l.mRight = cross(u, f);
@@ -121,7 +121,7 @@ ZIRK_RESULT SystemI::set3DNumListeners(int numlisteners)
 {
     ZIRK_REQUIRE(numlisteners >= 1 && numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
     mNumListeners = numlisteners;
-    mListener[0].mMoved = true; // makes the next update compute all 3D sounds again
+    mListener[0].mMoved = true; // so that the next update computes all 3D sounds again
     return ZIRK_OK;
 }
 

@@ -1,5 +1,9 @@
-// Chooses the output and the device behind it, starts and stops them, and follows devices that come and go. When no
-// device is left, the silent output takes over until there is one again.
+// Chooses the output and its driver, starts and stops them, and handles devices that appear and disappear.
+//
+// An output is a kind of destination, such as sound devices or WAV files. A driver is one of its devices. On all
+// systems, the default output has the type ZIRK_OUTPUTTYPE_WASAPI. While no device exists, the silent output
+// (ZIRK_OUTPUTTYPE_NOSOUND) plays instead. A RebuildScope marks the time in which the output is exchanged: calls from
+// callbacks during that time must not exchange it, too.
 #include "core/apilockpause.h"
 #include "dsp/downmix.h"
 #include "output/output.h"
@@ -16,9 +20,10 @@
 constexpr uint32_t kDeviceCheckIntervalMs = 1000;
 constexpr uint32_t kFirstSearchPauseMs = 2000; // between two searches for a device while the silent output plays
 constexpr uint32_t kMaxSearchPauseMs = 8000;
-constexpr uint32_t kLostDeviceTimeoutMs = 100; // longest search for a lost device: the mixer stands still meanwhile
+// A longer search for a lost device is not worth the wait, because the mixer stops meanwhile.
+constexpr uint32_t kLostDeviceTimeoutMs = 100;
 
-// A change of the device list is reported only once in the process, so it is noted here for each system.
+// The operating system reports a change of the device list only once per process, so it is stored for each system.
 struct DeviceListChange
 {
     std::atomic<bool> mIsDriverCheckDue = false;
@@ -28,7 +33,7 @@ static DeviceListChange gDeviceListChange[ZIRK_SYSTEMI_MAX];
 
 // --------------------------------------------------------------------------------------------- choosing the output
 
-// Changes the output. The old one keeps playing until the new one is open, and also if the new one can't be opened.
+// Changes the output. The old output plays until the new one is open, and goes on if the new one can't be opened.
 ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
 {
     if (type == ZIRK_OUTPUTTYPE_AUTODETECT && !handle)
@@ -54,14 +59,14 @@ ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
     return switchToOutput(std::move(output), 0, {});
 }
 
-// Opens one of the drivers of a new output, and moves playback there.
+// Opens a driver of a new output, and moves playback to it.
 ZIRK_RESULT SystemI::switchToOutput(Owned<Output> output, int driver, const ZIRK_GUID &guid)
 {
     int blockCount = 0;
     int additionalBlocks = 0;
     const auto open = [&] { return openOutput(*output, &driver, guid, &blockCount, &additionalBlocks); };
     ZIRK_RESULT result = open();
-    if (result == ZIRK_ERR_DEVICE_IN_USE) // the present output may be using this device
+    if (result == ZIRK_ERR_DEVICE_IN_USE) // the current output may be using this device
     {
         ZIRK_TRY(stopDriver());
         result = open();
@@ -72,9 +77,9 @@ ZIRK_RESULT SystemI::switchToOutput(Owned<Output> output, int driver, const ZIRK
     return replaceOutput(std::move(output), driver, blockCount, additionalBlocks);
 }
 
-// Opens a new output while the present one keeps playing. A device may take a second, so the engine's own outputs are
-// opened without the API lock, and other threads may make any calls meanwhile. An output of the host is opened with the
-// lock, as it may rely on it and may call the engine.
+// Opens a new output while the current one keeps playing. A device may take a second to open. So the engine's own
+// outputs are opened without the API lock, and other threads may make any calls meanwhile. An output of the host is
+// opened with the lock, because its code may rely on the lock, and may call the engine.
 ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &guid, int *blockCount,
                                 int *additionalBlocks)
 {
@@ -83,8 +88,8 @@ ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &gu
     const bool hasRecordDevices = !mRecordDrivers.isEmpty();
     const auto open = [&]
     {
-        if (hasRecordDevices &&
-            output.mDescription.searchdevices) // so that the next update need not search for microphones
+        // So that the next update need not search for microphones.
+        if (hasRecordDevices && output.mDescription.searchdevices)
             output.mDescription.searchdevices(output.state());
         int count = 0;
         ZIRK_TRY(output.countDrivers(&count));
@@ -118,7 +123,7 @@ ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &gu
     return result;
 }
 
-// Replaces the present output by one that is open already.
+// Replaces the current output by one that is already open.
 ZIRK_RESULT SystemI::replaceOutput(Owned<Output> output, int driver, int blockCount, int additionalBlocks)
 {
     ZIRK_TRY(stopDriver());
@@ -165,14 +170,16 @@ ZIRK_RESULT SystemI::switchToSilentOutput(ZIRK_RESULT failure)
 void SystemI::releaseOutput()
 {
     Owned<Output>(std::exchange(mOutput, nullptr));
-    if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND) // the next init tries the output that the silent one may have replaced
+    // The next init tries the output that the silent one may have replaced.
+    if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
     {
         mOutputType = mRequestedOutputType;
         mOutputHandle = mRequestedOutputHandle;
     }
 }
 
-// While the mixer is suspended, a new device would start to play at once, and be started again by mixerResume.
+// While the mixer is suspended, the output can't be changed: the new device would start to play at once, and
+// mixerResume would start it a second time.
 ZIRK_RESULT SystemI::requireRunningMixer() const
 {
     if (!mMixerSuspended)
@@ -187,7 +194,7 @@ ZIRK_RESULT SystemI::chooseOutput(int type, uint32_t handle)
     if (!isMixing())
         mSearch.cancel();
     ZIRK_RESULT result = setOutputInternal(type, handle);
-    if (result == ZIRK_ERR_NO_DEVICE) // as in init, the silent output plays until there is a device
+    if (result == ZIRK_ERR_NO_DEVICE) // like in init, the silent output plays until a device exists
         result = setOutputInternal(ZIRK_OUTPUTTYPE_NOSOUND, 0);
     ZIRK_TRY(result);
     mRequestedOutputType = type;
@@ -222,7 +229,7 @@ ZIRK_RESULT SystemI::getOutputHandle(void *&handle)
 
 // ------------------------------------------------------------------------------------------- between mixer and device
 
-// Checks the format that the output has set in its init.
+// Checks the format that the output has set in its init callback.
 ZIRK_RESULT SystemI::checkOutput(const Output &output)
 {
     const int rate = output.mSampleRate;
@@ -241,13 +248,13 @@ ZIRK_RESULT SystemI::checkOutput(const Output &output)
     return ZIRK_OK;
 }
 
-// Creates what is needed between mixer and output, according to the format that the output has set in its init: a
-// downmix, a resampler, and a ring buffer of blocks.
+// Creates the path from the mixer to the output. The format that the output has set decides whether this path has a
+// downmix, a resampler and a ring buffer.
 ZIRK_RESULT SystemI::connectOutput(int blockCount, int additionalBlocks)
 {
     ZIRK_TRY(checkOutput(*mOutput));
     mMixesInUpdate = !mOutput->mDescription.mixer && !mOutput->mDescription.start;
-    mLastUpdateMs = 0; // the new output may count time by another clock
+    mLastUpdateMs = 0; // the new output may measure time with another clock
     ZIRK_TRY(setSpeakerMode(mSpeakerMode, mSpeakerModeChannels));
     if (mSpeakerModeChannels != mOutput->mChannels)
     {
@@ -289,7 +296,8 @@ void SystemI::releaseOutputRingBuffer()
     Owned<OutputRingBuffer>(std::exchange(mOutputRingBuffer, nullptr));
 }
 
-// Called only while the output is stopped. Blocks that were mixed ahead are kept for the next output.
+// Only called while the output is stopped. The ring buffer is kept, so that the next output plays the blocks that were
+// mixed ahead.
 ZIRK_RESULT SystemI::disconnectOutput()
 {
     Owned<DownMix>(std::exchange(mDownMix, nullptr));
@@ -321,13 +329,13 @@ ZIRK_RESULT SystemI::startDriver(int driver)
     return runDriver(blockCount, additionalBlocks);
 }
 
-// Starts playback on the selected driver, which is open already.
+// Starts playback on the selected driver, which is already open.
 ZIRK_RESULT SystemI::runDriver(int blockCount, int additionalBlocks)
 {
     {
         const RebuildScope rebuild(this);
         ZIRK_TRY(connectOutput(blockCount, additionalBlocks));
-        if (mMixerSuspended) // a callback has suspended the mixer meanwhile: mixerResume starts the output
+        if (mMixerSuspended) // a callback has suspended the mixer: mixerResume will start the output
             return ZIRK_OK;
         ZIRK_TRY(mOutput->start());
         restartRecordings();
@@ -340,12 +348,12 @@ ZIRK_RESULT SystemI::runDriver(int blockCount, int additionalBlocks)
 ZIRK_RESULT SystemI::stopDriver()
 {
     ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD);
-    // Runs a last update while the output is still open. A callback in this update may change the output, which calls
-    // stopDriver again; the inner call runs no further update. If the output is already closed, no update runs, because
-    // callbacks might query the devices.
+    // Runs a last update while the output is still open. A callback in this update may change the output, and so call
+    // stopDriver again. That inner call does not run another update. If the output is already closed, no update runs,
+    // because callbacks might ask for the devices.
     if (mOutput->mInitialized && !std::exchange(mIsStoppingDriver, true))
     {
-        updateInternal(false); // a failure is ignored: it must be possible to leave an output whose updates fail
+        updateInternal(false); // failures are ignored, so that the host can leave an output whose updates fail
         mIsStoppingDriver = false;
     }
     const RebuildScope rebuild(this);
@@ -356,8 +364,8 @@ ZIRK_RESULT SystemI::stopDriver()
     return disconnectOutput();
 }
 
-// Falls back to the first driver if the selected one does not exist: the host may have selected it for another output,
-// or the device may be gone. Then stores its GUID.
+// Selects the first driver if the selected one does not exist: the host may have selected it for another output, or the
+// device may have disappeared. Then stores the GUID of the selected driver.
 void SystemI::validateSelectedDriver()
 {
     int count = 0;
@@ -367,7 +375,7 @@ void SystemI::validateSelectedDriver()
     readDriverInfo(mSelectedDriver, nullptr, 0, &mSelectedDriverGuid, nullptr, nullptr, nullptr);
 }
 
-// Changes the driver. If the new one can't be started, the old one keeps playing, and the failure is returned.
+// Changes the driver. If the new driver can't be started, the old one keeps playing, and the error is returned.
 ZIRK_RESULT SystemI::setDriverInternal(int driver)
 {
     int count = 0;
@@ -384,7 +392,7 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
         return ZIRK_OK;
     }
     ZIRK_TRY(requireRunningMixer());
-    if (mOutput->mDescription.searchdevices) // two of these outputs may be open at the same time
+    if (mOutput->mDescription.searchdevices) // the new device can be opened while the old one still plays
     {
         Owned<Output> output = make<Output>(mOutput->mDescription, this);
         ZIRK_REQUIRE(output, ZIRK_ERR_NO_MEMORY);
@@ -424,7 +432,7 @@ ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
     return ZIRK_OK;
 }
 
-// After a change of the device list, updates the output's own list for the next query of the host.
+// After a change of the device list, makes the output refresh its own list before the host asks for it.
 ZIRK_RESULT SystemI::refreshDeviceList()
 {
     if (!gDeviceListChange[mSystemIndex].mIsListOutdated.exchange(false))
@@ -436,8 +444,8 @@ ZIRK_RESULT SystemI::refreshDeviceList()
     return ZIRK_OK;
 }
 
-// Searches for devices without the API lock, as a sound server may take a second. Other threads may make any calls
-// meanwhile, so the caller must not rely on what it checked before.
+// Searches for devices without the API lock, because a sound server may take a second. Other threads may make any calls
+// meanwhile, so the caller must check again what it had checked before.
 ZIRK_RESULT SystemI::refreshDevicesUnlocked()
 {
     Output search(mOutput->mDescription, this);
@@ -470,8 +478,8 @@ bool SystemI::hostHandlesDeviceChanges() const
     return isHostAskingFor(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
 }
 
-// Is a search for devices due? With a reason it is due at once. Without one, only while the silent output replaces a
-// device, at growing intervals.
+// Whether it is time to search for devices. With a reason, such as a lost device, a search starts at once. Without a
+// reason, devices are only searched while the silent output plays, with growing pauses.
 bool SystemI::isSearchDue(bool hasReason)
 {
     const bool isSilent = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
@@ -486,9 +494,9 @@ bool SystemI::isSearchDue(bool hasReason)
     return true;
 }
 
-// Reacts to a change of the device list. If the silent output plays, first tries the requested output again. A host
-// with a callback for device changes chooses the device itself. For other hosts, playback stays on the selected device,
-// or moves to the first one when the selected one is gone.
+// Reacts to a change of the device list. If the silent output is playing, first tries the requested output again. A
+// host with a callback for device changes then chooses the device itself. For other hosts, playback stays on the
+// selected device, or moves to the first one if the selected device no longer exists.
 ZIRK_RESULT SystemI::handleDeviceListChange()
 {
     if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
@@ -518,17 +526,18 @@ ZIRK_RESULT SystemI::restartDriver()
     return result == ZIRK_OK ? ZIRK_OK : switchToSilentOutput(result);
 }
 
-// The output that plays, or the one that the silent output replaces.
+// The output that the host has requested, even while the silent output plays instead.
 const OutputDescription &SystemI::requestedOutput()
 {
     const OutputDescription *requested = &mOutput->mDescription;
     if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
         findOutput(mRequestedOutputType, mRequestedOutputHandle, &requested);
-    return requested ? *requested : mOutput->mDescription; // the plugin of the requested output may have been unloaded
+    // The plugin of the requested output may have been unloaded.
+    return requested ? *requested : mOutput->mDescription;
 }
 
-// Searches for devices on a background thread: after a change of the device list, when the device is lost, and from
-// time to time while the silent output plays. A later update takes the result. Until then the present output keeps
+// Searches for devices in a background thread: after a change of the device list, when the device has failed, and from
+// time to time while the silent output plays. A later update applies the result. Until then the current output keeps
 // playing.
 ZIRK_RESULT SystemI::searchDevices(const OutputDescription &requested)
 {
@@ -541,12 +550,12 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &requested)
         const bool isTooSlow = nowMs() - mLastSearchStartMs >= kLostDeviceTimeoutMs;
         const bool hasRecordDevices = std::any_of(mRecordDrivers.begin(), mRecordDrivers.end(),
                                                   [](const RecordDriver &driver) { return driver.mRecordInfo; });
-        // The silent output can't record, so recordings wait for the end of the search.
+        // The silent output can't record. So while there are recordings, the system waits for the end of the search.
         return isLost && isTooSlow && !hasRecordDevices ? switchToSilentOutput(ZIRK_ERR_NO_DEVICE) : ZIRK_OK;
     }
 
-    // mDeviceCallbackPending is still set if a call of the host has cancelled the last search: the host must still be
-    // told.
+    // mDeviceCallbackPending is still set if a call of the host has cancelled the last search. The host must still be
+    // told of that change.
     const bool isListChanged =
         gDeviceListChange[mSystemIndex].mIsDriverCheckDue.exchange(false) || mDeviceCallbackPending;
     if (!isSearchDue(isListChanged || isLost || std::exchange(mNeedsRecordSearch, false)))
@@ -580,9 +589,9 @@ ZIRK_RESULT SystemI::applySearchResult()
     return ZIRK_OK;
 }
 
-// Used by mixerResume for an output that was closed: waits until its device is found and plays, or the search has
-// failed. Other threads may make calls meanwhile, and their updates may take the result of the search. The silent
-// output can't be used in the meantime, as it would end the recordings.
+// Used by mixerResume if the output was closed: waits until its device has been found and plays, or the search has
+// failed. Other threads may make calls meanwhile, and their updates may apply the result of the search. The silent
+// output can't play during the search, because it would end the recordings.
 ZIRK_RESULT SystemI::waitForDevice()
 {
     const OutputDescription requested = mOutput->mDescription;
@@ -596,9 +605,9 @@ ZIRK_RESULT SystemI::waitForDevice()
     return ZIRK_OK;
 }
 
-// -------------------------------------------------------------------------------------------------- the host's view
+// ------------------------------------------------------------------------------------ queries and settings of the host
 
-// Before init, the output is created when the host first asks for drivers.
+// Before init, the output is only created when the host first asks for drivers.
 ZIRK_RESULT SystemI::updateDriverList()
 {
     if (!mInitialized)
@@ -623,7 +632,7 @@ ZIRK_RESULT SystemI::getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *g
     return readDriverInfo(id, name, namelen, guid, systemrate, speakermode, speakermodechannels);
 }
 
-// Fills in the values that the output has left at 0.
+// Sets the values that the output has left at 0.
 void SystemI::setMissingFormatValues(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE usualMode)
 {
     if (*rate == 0)

@@ -1,4 +1,4 @@
-// Connections that the host creates, the pools of source units, and the end of played units.
+// Connections that the host creates, the pools of source units, and stopping the channels that play a unit.
 #include "channel/channeli.h"
 #include "dsp/connectionpool.h"
 #include "dsp/dsp_codecpool.h"
@@ -17,8 +17,8 @@ ZIRK_RESULT SystemI::createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnec
     return ZIRK_OK;
 }
 
-// Stops all channels that play the unit. If the end callback plays it again, that channel is stopped without a
-// callback.
+// Stops all channels that play the unit. If the host plays the unit again in the end callback, that channel is stopped
+// without a callback.
 ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
 {
     const auto findPlayingChannel = [&]() -> ChannelI *
@@ -38,7 +38,7 @@ ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
     return ZIRK_OK;
 }
 
-// Creates the pool for a type of codec. Later calls for the same type change nothing.
+// Creates the pool for a type of codec, unless it exists.
 ZIRK_RESULT SystemI::DSPCodecPoolRegister(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count,
                                           int maxChannels)
 {

@@ -1,4 +1,4 @@
-// Fourier transforms by length, which units share.
+// The Fourier transforms that units share: one for each length.
 #include "system/systemi.h"
 
 ZIRK_RESULT SystemI::getFFT(int length, FFT **fft)

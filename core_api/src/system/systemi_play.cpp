@@ -7,10 +7,10 @@
 #include "system/systemi.h"
 
 constexpr float kMaxAudibility = 9999.0f;
-constexpr uint32_t kAnyGenerationHandle = 0x1FFFF; // marker bit and every bit of the generation
+constexpr uint32_t kAnyGenerationHandle = 0x1FFFF; // marker bit and all bits of the generation
 
-// Stops channels until one is free. This may take several tries, as an end callback may use the free slot for another
-// sound.
+// Stops channels until one is free. This may take several attempts, because the host may start another sound on the
+// free channel in an end callback.
 ZIRK_RESULT SystemI::ensureFreeChannel(int index)
 {
     if (index >= 0 && mChannel[index].mRealChannel)
@@ -21,7 +21,7 @@ ZIRK_RESULT SystemI::ensureFreeChannel(int index)
     return mFreeList.isEmpty() ? ZIRK_ERR_NO_CHANNEL : ZIRK_OK;
 }
 
-// Takes a free channel from the list. makeRoom must have been called before.
+// Takes a free channel from the list. ensureFreeChannel() must have been called before.
 ChannelI *SystemI::getFreeChannel(int index)
 {
     ChannelI *channelToUse = index >= 0 && !mChannel[index].mRealChannel ? &mChannel[index] : mFreeList.first();
@@ -31,9 +31,9 @@ ChannelI *SystemI::getFreeChannel(int index)
     return channelToUse;
 }
 
-// Applies the limit of the sound's group. If the group is full, the new sound is refused, starts muted, or replaces the
-// quietest one, whose channel is stored in `index`. Channels that have ended since the last update don't count, nor do
-// those that this play will stop.
+// Applies the limit of the sound's group. If the group is full, the new sound fails, starts muted, or replaces the
+// quietest sound, whose channel index is stored in `index`. Channels that have ended since the last update do not
+// count, nor do channels that this play is going to stop.
 ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool *startMuted)
 {
     SoundGroupI *const group = played.mSoundGroup;
@@ -73,8 +73,8 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool
     return ZIRK_OK;
 }
 
-// The last step of a play: unpauses the channel, and frees the slot if the start has failed. The host gets the handle
-// of this play, even if a callback has already started something else on the slot.
+// The last step of starting a sound: unpauses the channel, or frees it if the start has failed. `channel` gets the
+// handle of this sound, even if the host has already started something else on the same channel in a callback.
 static ZIRK_RESULT finishStart(ChannelI *started, ZIRK_RESULT result, bool paused, ZIRK_CHANNEL **channel)
 {
     const uintptr_t handle = started->mHandle;
@@ -92,12 +92,12 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
     give(channel, nullptr);
     ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(sound->openState() != ZIRK_OPENSTATE_ERROR || sound->result() == ZIRK_OK,
-                 sound->result()); // loading has failed: with ZIRK_ERR_NOT_YET_READY, the host would wait for ever
+                 sound->result()); // loading has failed; with ZIRK_ERR_NOT_YET_READY, the host would wait for ever
     ZIRK_REQUIRE(sound->openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
     ZIRK_REQUIRE(sound->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_ERR_FORMAT);
 
-    // To make room for this sound, other channels may be stopped. Their end callbacks may release the sound or the
-    // group.
+    // Other channels may be stopped to free one for this sound. The host may release the sound or the group in their
+    // end callbacks.
     const WeakRef played(sound);
     const WeakRef group(channelgroup);
     int index = -1;
@@ -112,7 +112,7 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
     return finishStart(channelToUse, channelToUse->playSound(sound, channelgroup, startMuted), paused, channel);
 }
 
-// A unit plays on one channel at most.
+// A unit can only play on one channel at a time.
 ZIRK_RESULT SystemI::playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel)
 {
     give(channel, nullptr);

@@ -100,7 +100,7 @@ ZIRK_RESULT SystemI::loadPlugin(const char *filename, unsigned int *handle, unsi
 ZIRK_RESULT SystemI::unloadPlugin(unsigned int handle)
 {
     ZIRK_TRY(initPlugins());
-    if (mInitialized) // free units that the host has released: else they would exist until the next update
+    if (mInitialized) // frees units that the host has released: otherwise they would exist until the next update
     {
         ZIRK_TRY(flushDSPQueueCmd(true));
         ZIRK_TRY(flushDSPReleaseList());
@@ -156,7 +156,7 @@ ZIRK_RESULT SystemI::registerOutput(const ZIRK_OUTPUT_DESCRIPTION *description, 
     return mPluginFactory->registerOutput(description, handle);
 }
 
-// The following calls fail if no plugins are registered yet.
+// The following functions fail if no plugins are registered yet.
 
 ZIRK_RESULT SystemI::getPluginHandle(ZIRK_PLUGINTYPE plugintype, int index, unsigned int *handle)
 {

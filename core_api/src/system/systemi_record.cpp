@@ -1,4 +1,5 @@
-// Recording from the output's input devices into sounds. A device keeps its index while others come and go.
+// Recording from the output's input devices into sounds. A device keeps its index when other devices appear or
+// disappear.
 #include "output/output.h"
 #include "runtime/give.h"
 #include "runtime/guid.h"
@@ -10,12 +11,12 @@
 
 constexpr uint32_t kPollMs = 1000;
 
-// Asks the output for its recording devices, at most once a second. With `mayWait`, the first call waits until the
-// output has found them.
+// Asks the output for its recording devices, at most once a second. If `mayWait` is true, the first call waits until
+// the output has found them.
 ZIRK_RESULT SystemI::updateRecordCache(bool mayWait)
 {
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
-    if (mMixerSuspended || !mOutput->mInitialized) // a callback may ask while mixerResume has closed the output
+    if (mMixerSuspended || !mOutput->mInitialized) // a callback may call this while mixerResume has closed the output
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", __func__, "Cannot call into record API while suspended.\n");
         return ZIRK_ERR_RECORD_LOST;
@@ -72,7 +73,7 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
         if (i == 0)
             device.mState |= ZIRK_RECORD_DRIVER_DEFAULT;
 
-        SystemCrit record{this, CRIT_RECORD}; // the mixer walks the array
+        SystemCrit record{this, CRIT_RECORD}; // the mixer reads the array
         const auto known = std::find_if(mRecordDrivers.begin(), mRecordDrivers.end(),
                                         [&](const RecordDriver &driver) { return driver.mGuid == device.mGuid; });
         if (known != mRecordDrivers.end())
@@ -147,12 +148,13 @@ ZIRK_RESULT SystemI::isRecording(int id, bool &recording)
     return requireConnected(mRecordDrivers[id]);
 }
 
-// Other threads may make any calls while the device is being opened. If they stop this recording, or ask for it, the
-// result is the same as if it had already started.
+// Other threads may make any calls while the device is being opened. If they stop or query this recording, the result
+// is the same as if it had already started.
 ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop, float rate)
 {
     {
-        const OpeningScope stay(this); // keeps the API lock held, so that no other thread can release the sound
+        // Keeps the API lock during the check, so that no other thread can release the sound.
+        const OpeningScope stay(this);
         ZIRK_TRY(checkRecordDriver(id, __func__));
     }
     if (!sound || sound->isStream() || sound->mMode & ZIRK_CREATECOMPRESSEDSAMPLE || sound->mLength == 0 ||
@@ -182,7 +184,8 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     driver.mStartingRecordInfo = info.get();
     const OutputDescription openingOutput = mOutput->mDescription;
     const ZIRK_RESULT result = mOutput->openRecording(info.get());
-    if (info->finished) // the recording was stopped meanwhile, and its sound may be released
+    // The recording was stopped while the device was being opened, and its sound may have been released.
+    if (info->finished)
         return ZIRK_OK;
     RecordDriver &started = mRecordDrivers[id];
     started.mStartingRecordInfo = nullptr;
@@ -210,7 +213,7 @@ ZIRK_RESULT SystemI::recordStop(int id)
     return ZIRK_OK;
 }
 
-// Unlike recordStop, this does not query the devices, and works while the mixer is suspended.
+// Unlike recordStop, this function does not query the devices, and also works while the mixer is suspended.
 ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
 {
     driver.mInterrupted = {};
@@ -218,7 +221,7 @@ ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
         starting->finished = true;
     RecordInfo *info;
     {
-        // Takes the recording away from the mixer first, so that the mixer need not wait until the device has stopped.
+        // Removes the recording from the mixer first, so that the mixer need not wait until the device has stopped.
         SystemCrit record{this, CRIT_RECORD};
         info = std::exchange(driver.mRecordInfo, nullptr);
     }
@@ -248,7 +251,7 @@ ZIRK_RESULT SystemI::stopRecordingsInto(const SoundI *sound)
     return ZIRK_OK;
 }
 
-// Called in each mixer block.
+// The mixer calls this in each block.
 ZIRK_RESULT SystemI::updateRecordings()
 {
     SystemCrit record{this, CRIT_RECORD};
@@ -266,7 +269,7 @@ ZIRK_RESULT SystemI::finishRecordings(bool updateDevices)
     if (!updateDevices || !mOutput->mInitialized || !isHostAskingFor(ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED))
         return ZIRK_OK;
     const ZIRK_RESULT result = updateRecordCache(false);
-    if (result != ZIRK_ERR_RECORD_INIT) // without permission to record there are no devices to report
+    if (result != ZIRK_ERR_RECORD_INIT) // without permission to record, there are no devices to report
         ZIRK_TRY(result);
     if (std::exchange(mRecordListChanged, false))
         callSystemCallback(ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED);
@@ -300,7 +303,8 @@ ZIRK_RESULT SystemI::saveRecordings()
     return ZIRK_OK;
 }
 
-// Continues the saved recordings. One that can't be continued is marked as lost; playback starts all the same.
+// Continues the interrupted recordings. If one can't be continued, it is marked as lost, and playback starts
+// nevertheless.
 void SystemI::restartRecordings()
 {
     for (int i = 0; i < mRecordDrivers.count(); ++i)
@@ -314,7 +318,7 @@ ZIRK_RESULT SystemI::closeRecordings()
 {
     for (RecordDriver &driver : mRecordDrivers)
         ZIRK_TRY(stopRecording(driver));
-    SystemCrit record{this, CRIT_RECORD}; // the mixer walks the array
+    SystemCrit record{this, CRIT_RECORD}; // the mixer reads the array
     ZIRK_TRY(mRecordDrivers.clear());
     mNumRecordDriversConnected = 0;
     mRecordListChanged = false;

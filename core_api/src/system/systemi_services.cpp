@@ -1,4 +1,4 @@
-// The functions that units may call, in the tables that ZIRK_DSP_STATE points to. Units also call them on the mixer
+// The functions that a unit may call through the tables in its ZIRK_DSP_STATE. Units also call them in the mixer
 // thread, so none of them takes the API lock.
 #include "dsp/dspi.h"
 #include "effect/fft.h"
@@ -13,7 +13,7 @@
 
 namespace
 {
-// --- Memory. `source` is a text that names the caller. Like the memory of malloc, this memory is aligned for any type,
+// --- Memory. `source` is a text that names the caller. Like the memory of malloc, the memory is aligned for any type,
 // and also for vectors of four floats.
 constexpr int kAlignment = alignof(std::max_align_t);
 
@@ -113,7 +113,7 @@ ZIRK_RESULT getUserData(ZIRK_DSP_STATE *state, void **userdata)
 }
 
 // --- Fourier transforms.
-// The transform for one call, and its work memory, which is freed at the end of the call.
+// The transform for one call, with its scratch memory, which is freed at the end of the call.
 class Transform
 {
 public:
@@ -168,11 +168,11 @@ ZIRK_RESULT layoutOf(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE mode, const float *
     return ZIRK_OK;
 }
 
-// A row holds at least `columns` gains.
+// Checks that a row of the matrix has memory for at least `columns` gains.
 ZIRK_RESULT checkMatrixStride(int matrixHop, int columns)
 {
     ZIRK_ASSERT(matrixHop > 0 && matrixHop <= 32, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(matrixHop >= columns, ZIRK_ERR_BAD_ARGUMENT); // rows would overlap
+    ZIRK_REQUIRE(matrixHop >= columns, ZIRK_ERR_BAD_ARGUMENT); // otherwise rows would overlap
     return ZIRK_OK;
 }
 

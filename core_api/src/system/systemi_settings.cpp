@@ -1,4 +1,4 @@
-// The host's settings, before and after init, and the figures about the engine's work.
+// The settings of the host, before and after init, and statistics about the engine's work.
 #include "file/net.h"
 #include "runtime/give.h"
 #include "runtime/global.h"
@@ -10,10 +10,10 @@
 
 constexpr int kMinMixerRate = 8000;
 constexpr int kMaxMixerRate = 192000;
-constexpr int kMaxCodecs = 65535; // of each kind
+constexpr int kMaxCodecs = 65535; // limit for each kind of codec
 constexpr uint32_t kMaxDecodeBufferMs = 30000;
-constexpr int kFirstVersionSize =
-    offsetof(ZIRK_ADVANCEDSETTINGS, randomSeed); // bytes of the record in the first version
+// Size of the struct in its first version.
+constexpr int kFirstVersionSize = offsetof(ZIRK_ADVANCEDSETTINGS, randomSeed);
 
 // ------------------------------------------------------------------------------------------ advanced settings
 
@@ -83,7 +83,7 @@ static void logSettings(const ZIRK_ADVANCEDSETTINGS &s)
 #undef LOG_FIELD
 }
 
-// Hosts may have been built with a shorter record: only what lies within its size is read and written.
+// Hosts may have been built with a shorter version of the struct: only the fields within its size are read and written.
 ZIRK_RESULT SystemI::setAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings)
 {
     ZIRK_REQUIRE(settings, ZIRK_ERR_BAD_ARGUMENT);
@@ -112,7 +112,8 @@ ZIRK_RESULT SystemI::getAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings)
 {
     ZIRK_REQUIRE(settings, ZIRK_ERR_BAD_ARGUMENT);
     const int size = settings->cbSize;
-    // The record must at least reach to the speaker list, whose memory belongs to the caller.
+    // The struct must at least contain the fields up to the speaker list. The memory of this list belongs to the
+    // caller.
     ZIRK_TRY(checkSize("getAdvancedSettings", size, offsetof(ZIRK_ADVANCEDSETTINGS, vol0virtualvol)));
     ZIRK_REQUIRE(isWithin(settings->ASIONumChannels, 0, ZIRK_MAX_CHANNEL_WIDTH), ZIRK_ERR_BAD_ARGUMENT);
     int *speakerList = settings->ASIOSpeakerList;
@@ -180,7 +181,8 @@ ZIRK_RESULT SystemI::setStreamBufferSize(unsigned int size, unsigned int unit)
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_MS || unit == ZIRK_TIMEUNIT_PCM || unit == ZIRK_TIMEUNIT_PCMBYTES ||
                      unit == ZIRK_TIMEUNIT_RAWBYTES,
                  ZIRK_ERR_BAD_ARGUMENT);
-    SystemCrit lock{this, CRIT_STREAM_LIST, mInitialized}; // keeps both values together for threads that open sounds
+    // So that other threads, which open sounds, read both values of the same call.
+    SystemCrit lock{this, CRIT_STREAM_LIST, mInitialized};
     mStreamBufferSize = size;
     mStreamBufferUnit = unit;
     return ZIRK_OK;
@@ -194,7 +196,7 @@ ZIRK_RESULT SystemI::getStreamBufferSize(unsigned int *size, unsigned int *unit)
     return ZIRK_OK;
 }
 
-// With an incomplete set of callbacks, files are read from the disk again.
+// If the set of callbacks is incomplete, files are read from the disk again.
 ZIRK_RESULT SystemI::setFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                                    ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek,
                                    ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread,
@@ -238,9 +240,10 @@ ZIRK_RESULT SystemI::getNetworkTimeout(int *timeout)
 
 // ------------------------------------------------------------------------------------------------ the host
 
-// Waits until running calls of the old callback have returned, so that the host may free its data afterwards. Does not
-// wait inside another call, which may hold a lock that the callback needs. Does not wait either when the host sets its
-// first callback: this may already be running, and waiting for the host.
+// Waits until running calls of the old callback have returned, so that the host may free its data afterwards. There are
+// two exceptions. Inside another call, this function does not wait, because that call may hold a lock that the callback
+// needs. If the host sets its first callback, it does not wait either: this callback may already be running, and may
+// itself be waiting for the host.
 ZIRK_RESULT SystemI::setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask)
 {
     const bool isFirst = !gGlobal.mHostCallbacks.set(mSystemIndex, callback, callbackmask) && callback;

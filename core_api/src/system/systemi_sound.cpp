@@ -15,7 +15,7 @@
 
 #include <cstring>
 
-constexpr uint32_t kUnbuffered = 0xFFFFFFFF; // ZIRK_CREATESOUNDEXINFO::fileblocksize
+constexpr uint32_t kUnbuffered = 0xFFFFFFFF; // value of ZIRK_CREATESOUNDEXINFO::fileblocksize
 
 ZIRK_RESULT SystemI::createStream(const char *nameOrData, unsigned int mode, const ZIRK_CREATESOUNDEXINFO *exinfo,
                                   SoundI **sound)
@@ -46,7 +46,8 @@ ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, cons
             return ZIRK_ERR_BAD_ARGUMENT;
         }
         std::memcpy(&info, exinfo, uint32_t(exinfo->cbsize));
-        // The host may pass a single index in the pointer itself. Then the lowest bit is set.
+        // Instead of a list, the host may pass a single index, which is stored in the pointer itself. Then the lowest
+        // bit of the pointer is set.
         const uintptr_t packed = uintptr_t(info.inclusionlist);
         if (!info.inclusionlistnum && packed & 1)
         {
@@ -79,7 +80,7 @@ ZIRK_RESULT SystemI::createSoundInternal(const char *nameOrData, uint32_t mode, 
     return SoundCreation{this, nameOrData, mode, exinfo}.run(streamBufferSize, streamBufferUnit, sound);
 }
 
-// The host gets the empty object at once; a background thread fills it.
+// Returns the still empty sound to the host. A background thread then fills it.
 ZIRK_RESULT SystemI::queueSound(const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO *info,
                                 SoundGroupI *group, SoundI **sound)
 {
@@ -162,7 +163,7 @@ ZIRK_RESULT SystemI::createDiskFile(const char *name, const ZIRK_CREATESOUNDEXIN
     if (RemoteFile::isRemoteName(name))
     {
         *file = make<RemoteFile>(mProfile).release();
-        blockSize = MAX_READ_CHUNK_SIZE; // large, as each block costs a round trip over the network
+        blockSize = MAX_READ_CHUNK_SIZE; // large, because each block needs a round trip over the network
     }
     else if (fromHost)
     {
@@ -193,7 +194,8 @@ ZIRK_RESULT SystemI::createMemoryFile(File **file)
 
 // --- Stopping
 
-// Does the voice play this sound? A stream, its subsounds and its ring count as the same sound.
+// Whether the voice plays this sound. A stream, its subsounds and the sample that holds its ring buffer count as the
+// same sound.
 static bool isPlaying(const ChannelReal *voice, const SoundI *sound)
 {
     const SoundI *const played = voice ? voice->mSound : nullptr;
@@ -205,19 +207,19 @@ static bool isPlaying(const ChannelReal *voice, const SoundI *sound)
            (static_cast<const Stream *>(played)->mRing == sound || sound->mSubSoundParent == played);
 }
 
-// Stops all channels that play the sound, and all recordings into it. When this returns, the mixer no longer reads the
-// sound's data.
+// Stops all channels that play the sound, and all recordings into it. When this function returns, the mixer no longer
+// reads the sound's data.
 ZIRK_RESULT SystemI::stopSound(SoundI *sound)
 {
     ZIRK_TRY(stopRecordingsInto(sound));
     if (mEndingChannel && mEndingChannel->isStopped() && isPlaying(mEndingChannel->mRealChannel, sound))
-        mEndingChannel->releaseVoice(); // its end callback is running, and may still use the channel
-    // The ring of a stream may be read by the mixer although no channel plays it any more.
+        mEndingChannel->releaseVoice(); // the channel's end callback is running, and may still use the channel
+    // The mixer may still read the ring buffer of a stream that no channel plays any more.
     if (!sound->isStream() && !sound->hasFlag(SOUND_PLAYED) && !sound->mNumPlaying)
         return ZIRK_OK;
 
-    // The end callback may stop and start other channels, so the search starts again after each stop. Only the first
-    // stop of a stream invokes this callback. If the host plays the stream again in the callback, that channel is
+    // The end callback may stop and start other channels, so the search starts again after each stop. For a stream,
+    // only the first stop calls this callback. If the host plays the stream again in the callback, that channel is
     // stopped without one.
     const WeakRef stopped(sound);
     uint32_t options = sound->isStream() ? STOP_ALL : STOP_CLOSE;

@@ -10,13 +10,14 @@ ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeaker
     if (speakermode == ZIRK_SPEAKERMODE_DEFAULT)
     {
         // Raw and mono are only used if the host asks for them: they have no panning, and a headset that is mono during
-        // a call becomes a stereo device later.
+        // a call becomes a stereo device after it.
         const bool hasNoPanning =
             mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_MONO;
         speakermode = hasNoPanning ? ZIRK_SPEAKERMODE_STEREO : mOutput->mSpeakerMode;
         channels = hasNoPanning ? 2 : mOutput->mChannels;
     }
-    // After init these values never change, and any thread may be reading them: so no needless writes.
+    // After init these values never change, and any thread may be reading them. So they are only written if they
+    // differ.
     if (speakermode != mSpeakerMode || channels != mSpeakerModeChannels)
     {
         mSpeakerMode = speakermode;
@@ -25,13 +26,13 @@ ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeaker
     constexpr uint32_t kBackSpeakers = 1 << ZIRK_SPEAKER_BACK_LEFT | 1 << ZIRK_SPEAKER_BACK_RIGHT;
     const bool isSurroundAtBack =
         mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_5POINT1 && mOutput->mSpeakerMask & kBackSpeakers;
-    mListener[0].mMoved = true; // makes the next update pan all sounds again
+    mListener[0].mMoved = true; // so that the next update pans all sounds again
     return mSpeakers.setMode(mSpeakerMode, mSpeakerModeChannels, isSurroundAtBack);
 }
 
 ZIRK_RESULT SystemI::setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active)
 {
-    mListener[0].mMoved = true; // makes the next update pan all sounds again
+    mListener[0].mMoved = true; // so that the next update pans all sounds again
     return mSpeakers.setPosition(speaker, x, y, active);
 }
 

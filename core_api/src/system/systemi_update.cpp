@@ -17,14 +17,14 @@
 #include <algorithm>
 #include <optional>
 
-constexpr uint32_t kMaxStreamPauseMs = 10; // longest sleep of the stream thread between two rounds
+constexpr uint32_t kMaxStreamPauseMs = 10; // longest pause of the stream thread between two refills
 
 ZIRK_RESULT SystemI::update()
 {
     return updateInternal(!mMixerSuspended && !isMixing());
 }
 
-// A step that fails (an output to a file may find the disk full) does not stop the others. The first failure is
+// If a step fails, the others still run: for example, an output to a file may find the disk full. The first failure is
 // returned.
 ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
 {
@@ -35,14 +35,14 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     ++mUpdateCount;
 
     const int elapsedMs = elapsedSinceLastUpdate();
-    mGeometryChanged |= mGeometryEdited.exchange(false); // edits during this update are for the next one
+    mGeometryChanged |= mGeometryEdited.exchange(false); // edits during this update are handled by the next one
     mDeferredEndCallbacks->invokeAll();
     result.note(update3DReverbs());
-    result.note(updateGroups(elapsedMs)); // before the channels, which depend on the levels of their groups
+    result.note(updateGroups(elapsedMs)); // before the channels, whose levels depend on those of their groups
     result.note(updateChannels(elapsedMs));
 
-    // All objects have followed the listeners by now. Changes from here on, as by a new driver, are for the next
-    // update.
+    // All objects have been updated for the listeners. Changes from here on, for example by a new driver, are handled
+    // by the next update.
     for (Listener &listener : std::span(mListener, mNumListeners))
         listener.mMoved = listener.mRotated = false;
     mGeometryChanged = false;
@@ -55,14 +55,14 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     if (canUpdateOutput())
         result.note(mOutput->update());
     mUpdateMeter.setPaused(false);
-    if (updateDevices && !mMixerSuspended) // a callback may have suspended the mixer meanwhile
+    if (updateDevices && !mMixerSuspended) // the host may have suspended the mixer in a callback
         result.note(updateDriver(true));
     result.note(finishRecordings(updateDevices));
 
     if (mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE)
         refillStreamsMeasured();
     else if (mMixesInUpdate)
-        refillStreams(true); // this output mixes in the update, and may run ahead of the stream thread
+        refillStreams(true); // an output that mixes in the update may be faster than the stream thread
     updateMetering();
     result.note(flushDSPReleaseList());
     updatePendingParameters();
@@ -74,18 +74,18 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     return result;
 }
 
-// Returns milliseconds. If the mixer runs in the updates, no device sets the pace: then time is counted in mixed
-// blocks.
+// Returns the time since the last update in milliseconds. If the mixer runs in the update, the host decides how fast
+// time passes, so time is counted in mixed blocks.
 int SystemI::elapsedSinceLastUpdate()
 {
     const uint32_t now =
         mMixesInUpdate ? uint32_t(uint64_t(mMixerClock) * mDSPBlockSize * 1000 / mDSPSampleRate) : nowMs();
     const uint32_t last = std::exchange(mLastUpdateMs, now);
-    return last ? int(now - last) : 0; // right even when the clock wraps, after 49 days
+    return last ? int(now - last) : 0; // also correct when the clock wraps around, after 49 days
 }
 
-// Callbacks may release any group. So the groups still to be updated are in a list of their own, which a released group
-// leaves by itself.
+// Callbacks may release any group. So the groups that are still to be updated are in a list of their own: a group that
+// is released removes itself from it.
 ZIRK_RESULT SystemI::updateGroups(int elapsedMs)
 {
     IntrusiveList<ChannelGroupI, InGroupUpdate> pendingGroups;
@@ -108,7 +108,7 @@ ZIRK_RESULT SystemI::updateGroups(int elapsedMs)
     return result;
 }
 
-// Updates the channels, then decides which of them get real voices. Callbacks may stop and start channels, so each pass
+// Updates the channels, then decides which of them get real voices. Callbacks may stop and start channels, so each loop
 // runs over a copy of the list.
 ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
 {
@@ -154,7 +154,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
             channel.stopEx(STOP_ALL);
     }
 
-    // Before the voices are given out, as this may unmute channels, which then need voices.
+    // Before the voices are assigned, because this may unmute channels, which then need voices.
     const ZIRK_RESULT result = updateSoundGroups(elapsedMs);
     mPlaying.sort();
     mPlaying.setOutdated(false);
@@ -164,7 +164,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
     {
         for (const uint16_t index : channels)
         {
-            if (hasVoiceForAll && mPlaying.keepsVoice(index)) // a short cut that most channels take
+            if (hasVoiceForAll && mPlaying.keepsVoice(index)) // a shortcut that most channels take
                 continue;
             const bool mustStayVirtual = use.mVoices >= mSoftwareChannels || mPlaying.isInaudible(index);
             if ((!mustStayVirtual || mPlaying.isQueued(index)) && mChannel[index].mRealChannel)
@@ -172,8 +172,8 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
         }
     };
     assignVoices(selectChannels([this](int channel) { return !mPlaying.isSilent(channel); }));
-    // Silent channels get the voices that are left, and those that have one come first: in a pause all channels are
-    // silent, and should keep their voices.
+    // Silent channels get the remaining voices, first those that already have one: in a pause all channels are silent,
+    // and should keep their voices.
     if (mPlaying.isAnySilent())
         for (const bool hasVoice : {true, false})
             assignVoices(
@@ -182,8 +182,8 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
     return result;
 }
 
-// Some sound groups mute the channels above their limit. This fades their channels in or out, so that the most
-// important ones are heard.
+// Some sound groups mute the channels above their limit. This function fades the channels of such groups in or out, so
+// that the most important ones are heard.
 ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
 {
     SystemCrit lock(this, CRIT_SOUNDGROUP);
@@ -234,8 +234,8 @@ void SystemI::updateMetering()
                 DSPI::cacheAndResetMeteringInfo(*meter, mMixerClock);
 }
 
-// Calls the units that compute parameters on this thread. The lock is not held during these calls, as the mixer may
-// wait for it.
+// Calls the units that compute parameters in this thread. The lock is not held during these calls, because the mixer
+// may wait for it.
 void SystemI::updatePendingParameters()
 {
     const auto takeFirst = [this]() -> DSPI *
@@ -249,7 +249,7 @@ void SystemI::updatePendingParameters()
     int remaining;
     {
         SystemCrit lock(this, CRIT_PENDING_PARAMETERS);
-        remaining = mPendingParameterList.count(); // units added meanwhile wait for the next update
+        remaining = mPendingParameterList.count(); // units that are added meanwhile wait for the next update
     }
     for (; remaining > 0; --remaining)
     {
@@ -280,9 +280,9 @@ ZIRK_RESULT SystemI::refillStreamsMeasured()
     return mStreamMeter.stampOut(kMeterSmoothing);
 }
 
-// If the mixer runs in the updates, an update first waits for the seeks of streams, so that each stream is heard from
-// the right block on. For a seek, the background thread may call the host's file callbacks, and these may wait for the
-// API lock, which this thread holds: see waitForReader.
+// If the mixer runs in the update, the update first waits for the seeks of streams, so that each stream starts in the
+// right block. To seek, the background thread may call the host's file callbacks. These may wait for the API lock,
+// which this thread holds: see waitForFileRead().
 void SystemI::waitForSeeks()
 {
     constexpr uint32_t kPatienceMs = 1000;
@@ -298,7 +298,7 @@ void SystemI::waitForSeeks()
         waitForFileRead();
 }
 
-// Sleeps for a moment while another thread reads a file. If a file callback waits for the API lock, this thread
+// Sleeps for a moment while another thread reads a file. If a file callback is waiting for the API lock, this thread
 // releases the lock meanwhile.
 void SystemI::waitForFileRead()
 {
@@ -309,8 +309,8 @@ void SystemI::waitForFileRead()
     ZIRK_OS_Time_Sleep(pause ? kLetInMs : 0);
 }
 
-// Refills streams when the mixer signals that they run low, as the stream thread may be waiting for a slow file.
-// Several threads do this. When the system closes, each of them wakes the next one.
+// Refills streams when the mixer signals that their ring buffers are almost empty, because the stream thread may be
+// waiting for a slow file. Several threads run this function. When the system closes, each of them wakes the next one.
 ZIRK_RESULT SystemI::streamHelper(void *system)
 {
     SystemI *const self = static_cast<SystemI *>(system);
@@ -321,9 +321,9 @@ ZIRK_RESULT SystemI::streamHelper(void *system)
     return ZIRK_OK;
 }
 
-// Each voice moves to the end of the list when its turn comes, as others may be added and removed while it is refilled.
-// Without `waits`, voices that another thread is refilling are skipped. With `waits`, mLastRound marks the voices that
-// are done, as other threads may change the order of the list.
+// Each voice moves to the end of the list when it is refilled, because other voices may be added and removed meanwhile.
+// If `waitsForBusyStreams` is false, voices that another thread is refilling are skipped. If it is true, mLastRound
+// marks the voices that are done, because other threads may change the order of the list.
 ZIRK_RESULT SystemI::refillStreams(bool waitsForBusyStreams)
 {
     bool hasShortRings = false;
@@ -368,7 +368,7 @@ ZIRK_RESULT SystemI::refillStreams(bool waitsForBusyStreams)
     return ZIRK_OK;
 }
 
-// Marks the ended streams on which no thread works any more. The caller holds CRIT_STREAM_LIST.
+// Marks the streams that have ended, and that no thread uses any more. The caller holds CRIT_STREAM_LIST.
 void SystemI::markFinishedStreams()
 {
     for (SoundI *sound : mStreamSoundList)

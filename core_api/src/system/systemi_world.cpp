@@ -1,4 +1,5 @@
-// The world around the listeners: the reverbs that channels send to, the 3D zones that set one of them, and walls.
+// The world around the listeners: the reverbs to which channels send their sound, the 3D zones that set the properties
+// of one reverb, and geometry, which blocks sound.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "channel/geometrymgr.h"
@@ -24,21 +25,22 @@ ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERT
     return setReverbPropertiesInternal(instance, &mReverbProperties[instance], false);
 }
 
-// The first properties create the reverb unit of an instance; null releases it. While 3D reverb zones exist, one
-// instance plays the blend of their properties: only calls with `force` change its unit.
+// The first properties create the reverb unit of an instance. Null releases it. While 3D reverb zones exist, one
+// instance plays the blend of their properties: then only calls with `force` change its unit.
 ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force)
 {
     if (!mOutput)
         return ZIRK_OK;
     if (!properties)
         return releaseReverb(instance);
-    if (!mReverb[instance]) // a new unit gets the host's properties until the next blend
+    if (!mReverb[instance]) // a new unit gets these properties until the next blend
         ZIRK_TRY(createReverb(instance));
     else if (instance == mAdvancedSettings.reverb3Dinstance && !mReverb3DList.isEmpty() && !force)
         return ZIRK_OK;
 
     constexpr int kProperties = sizeof(ZIRK_REVERB_PROPERTIES) / sizeof(float);
-    static_assert(kProperties == ZIRK_DSP_SFXREVERB_DRY_LEVEL); // the first parameter that is no property
+    // The dry level is the first parameter that is not a property.
+    static_assert(kProperties == ZIRK_DSP_SFXREVERB_DRY_LEVEL);
     const float *values = &properties->DecayTime;
     for (int i = 0; i < kProperties; ++i)
         ZIRK_TRY(mReverb[instance]->setParameterFloat(i, values[i]));
@@ -68,12 +70,12 @@ ZIRK_RESULT SystemI::createReverb(int instance)
     return unit->setActive(true);
 }
 
-// Fades the reverb out before its unit is released, as its tail may be loud.
+// Fades out the reverb before its unit is released, because its tail may be loud.
 ZIRK_RESULT SystemI::releaseReverb(int instance)
 {
     if (!mReverb[instance])
         return ZIRK_OK;
-    ZIRK_TRY(freeFadedReverb(instance)); // the previous unit, if it still fades
+    ZIRK_TRY(freeFadedReverb(instance)); // the previous unit, if it is still fading out
     FadingReverb &fading = mFadingReverb[instance];
     fading = {std::exchange(mReverb[instance], nullptr), mMixerClock};
     ZIRK_TRY(updateReverbConnections(instance));
@@ -93,7 +95,7 @@ ZIRK_RESULT SystemI::updateReverbConnections(int instance)
 {
     for (const int index : mPlaying)
         ZIRK_TRY(mChannel[index].updateReverbConnection(instance));
-    if (!mMasterChannelGroup) // already released when the system closes
+    if (!mMasterChannelGroup) // the system is being closed, and has already released the groups
         return ZIRK_OK;
     for (ChannelGroupI *group : mMasterChannelGroup->mGroups)
         ZIRK_TRY(group->updateReverbConnectionRecursive(instance));
@@ -107,13 +109,14 @@ ZIRK_RESULT SystemI::createReverb3D(ReverbI **reverb)
     mReverb3DList.pushBack(zone.get());
     mBlendsReverbs = true;
     ReverbI *const created = zone.release();
-    if (reverb) // without this pointer, the host can't release the zone: it stays until the system closes
+    if (reverb) // a host that passes no pointer can't release the zone: it exists until the system closes
         *reverb = created;
     return ZIRK_OK;
 }
 
-// Blends the 3D reverb zones by their weight at the listener. If the weights sum up to less than 1, the host's own
-// properties get the rest. After the release of the last zone, only the host's properties are left.
+// Blends the properties of the 3D reverb zones by their weights at the first listener. If the weights add up to less
+// than 1, the host's own properties get the rest. After the last zone was released, only the host's properties are
+// left.
 ZIRK_RESULT SystemI::update3DReverbs()
 {
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
@@ -123,7 +126,7 @@ ZIRK_RESULT SystemI::update3DReverbs()
         return ZIRK_OK;
     const int instance = mAdvancedSettings.reverb3Dinstance;
     mBlendsReverbs = !mReverb3DList.isEmpty();
-    if (!mBlendsReverbs && !mReverb[instance]) // no zones, and no reverb that would have to be set back
+    if (!mBlendsReverbs && !mReverb[instance]) // there are no zones, and no reverb whose properties must be reset
         return ZIRK_OK;
     const ZIRK_VECTOR &listener = mListener[0].mPosition;
     ReverbBlend blend;
@@ -170,7 +173,7 @@ ZIRK_RESULT SystemI::loadGeometry(const void *data, int datasize, GeometryI *&ge
     return createGeometryInternal(0, 0, data, datasize, &geometry);
 }
 
-// Only stored for getGeometrySettings: the trees can hold a world of any size.
+// The size is only stored for getGeometrySettings(): the engine supports a world of any size.
 ZIRK_RESULT SystemI::setGeometrySettings(float maxworldsize)
 {
     ZIRK_REQUIRE(std::isfinite(maxworldsize), ZIRK_ERR_BAD_FLOAT);
@@ -196,7 +199,8 @@ ZIRK_RESULT SystemI::getGeometryOcclusion(const ZIRK_VECTOR &listener, const ZIR
     return ZIRK_OK;
 }
 
-// Called at close. Also frees objects to which the host still has handles, which are refused from then on.
+// Called when the system closes. Also frees objects to which the host still has handles. These handles are invalid from
+// then on.
 ZIRK_RESULT SystemI::releaseWorld()
 {
     while (!mReverb3DList.isEmpty())

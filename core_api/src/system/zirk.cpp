@@ -1,4 +1,4 @@
-// The entry points of the library: ZIRK_System_Create, and the settings of the memory that all systems share.
+// The entry points of the library: the functions that create a system, and those for the memory that all systems share.
 #include "runtime/give.h"
 #include "runtime/global.h"
 #include "system/systemi.h"
@@ -73,8 +73,8 @@ ZIRK_API ZIRK_RESULT ZIRK_Memory_Initialize(void *poolmem, int poollen, ZIRK_MEM
     return ZIRK_OK;
 }
 
-// Frees objects that the host has released but that still wait for the mixer or an update, so that the memory figures
-// don't include them. A system that another thread is closing is skipped.
+// Frees the objects that the host has released, but that still wait for the mixer or an update, so that the memory
+// statistics don't include them. Skips a system that another thread is closing.
 static ZIRK_RESULT freeReleasedObjects(uint32_t slot)
 {
     const SystemUseScope use(slot);
