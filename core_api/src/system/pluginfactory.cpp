@@ -8,11 +8,11 @@
 
 constexpr uint32_t kLastShortSdkVersion = 105; // up to this version, descriptions end before the system callbacks
 constexpr size_t kUnitAlignment = 16;
-constexpr char kLibraryEnding[] = ".dll";
-constexpr size_t kLongestName = 2044;
+constexpr char kLibraryExtension[] = ".dll";
+constexpr size_t kMaxNameLength = 2044;
 constexpr int kHiddenUnitType = 1010; // units that hosts do not see in the list
 
-size_t recordBytes(const ZIRK_DSP_DESCRIPTION &description)
+size_t descriptionBytes(const ZIRK_DSP_DESCRIPTION &description)
 {
     return description.sdkversion <= kLastShortSdkVersion ? offsetof(ZIRK_DSP_DESCRIPTION, systemregister)
                                                           : sizeof description;
@@ -27,7 +27,7 @@ ZIRK_RESULT PluginFactory::release(bool force)
 {
     for (ZIRK_PLUGINTYPE type : {ZIRK_PLUGINTYPE_CODEC, ZIRK_PLUGINTYPE_DSP, ZIRK_PLUGINTYPE_OUTPUT})
         while (Plugin *plugin = mPlugins[type].first())
-            ZIRK_TRY(unloadPlugin(plugin->mList ? plugin->mList->first() : plugin->mHandle, force));
+            ZIRK_TRY(unloadPlugin(plugin->mList ? plugin->mList->firstHandle() : plugin->mHandle, force));
     PoolDelete{}(this);
     return ZIRK_OK;
 }
@@ -36,10 +36,10 @@ ZIRK_RESULT PluginFactory::releaseHostPlugins(uint32_t except)
 {
     for (uint32_t handle = mFirstHostHandle; handle < mNextHandle; ++handle)
     {
-        const Plugin *plugin = find(handle);
-        const Plugin *kept = find(except);
-        if (plugin && plugin != kept && (!plugin->mList || !kept || plugin->mList != kept->mList))
-            ZIRK_TRY(unloadPlugin(plugin->mList ? plugin->mList->first() : handle, true));
+        const Plugin *plugin = findPlugin(handle);
+        const Plugin *keptPlugin = findPlugin(except);
+        if (plugin && plugin != keptPlugin && (!plugin->mList || !keptPlugin || plugin->mList != keptPlugin->mList))
+            ZIRK_TRY(unloadPlugin(plugin->mList ? plugin->mList->firstHandle() : handle, true));
     }
     return ZIRK_OK;
 }
@@ -56,10 +56,10 @@ ZIRK_RESULT PluginFactory::setPluginPath(const char *path)
 ZIRK_RESULT PluginFactory::add(Owned<Plugin> plugin, Plugin *before, uint32_t *handle)
 {
     IntrusiveList<Plugin> &plugins = mPlugins[plugin->mType];
-    auto place = plugins.begin();
-    while (place != plugins.end() && *place != before)
-        ++place;
-    ZIRK_TRY(place == plugins.end() ? plugins.pushBack(plugin.get()) : plugins.insertBefore(place, plugin.get()));
+    auto position = plugins.begin();
+    while (position != plugins.end() && *position != before)
+        ++position;
+    ZIRK_TRY(position == plugins.end() ? plugins.pushBack(plugin.get()) : plugins.insertBefore(position, plugin.get()));
     plugin->mHandle = mNextHandle++;
     give(handle, plugin->mHandle);
     plugin.release();
@@ -71,9 +71,9 @@ ZIRK_RESULT PluginFactory::registerCodec(const ZIRK_CODEC_DESCRIPTION *descripti
     ZIRK_REQUIRE(description, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(description->apiversion == ZIRK_CODEC_PLUGIN_VERSION, ZIRK_ERR_PLUGIN_SDK);
     ZIRK_REQUIRE(description->open && description->read, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_CODEC_DESCRIPTION_EX whole = {};
-    static_cast<ZIRK_CODEC_DESCRIPTION &>(whole) = *description;
-    return registerCodec(&whole, handle, priority);
+    ZIRK_CODEC_DESCRIPTION_EX fullDescription = {};
+    static_cast<ZIRK_CODEC_DESCRIPTION &>(fullDescription) = *description;
+    return registerCodec(&fullDescription, handle, priority);
 }
 
 ZIRK_RESULT PluginFactory::registerCodec(const ZIRK_CODEC_DESCRIPTION_EX *description, uint32_t *handle,
@@ -96,10 +96,10 @@ ZIRK_RESULT PluginFactory::registerCodec(const ZIRK_CODEC_DESCRIPTION_EX *descri
 ZIRK_RESULT PluginFactory::registerOutput(const ZIRK_OUTPUT_DESCRIPTION *description, uint32_t *handle)
 {
     ZIRK_REQUIRE(description, ZIRK_ERR_BAD_ARGUMENT);
-    OutputDescription whole;
-    static_cast<ZIRK_OUTPUT_DESCRIPTION &>(whole) = *description;
-    whole.type = ZIRK_OUTPUTTYPE_PLUGIN;
-    return registerOutput(&whole, handle);
+    OutputDescription fullDescription;
+    static_cast<ZIRK_OUTPUT_DESCRIPTION &>(fullDescription) = *description;
+    fullDescription.type = ZIRK_OUTPUTTYPE_PLUGIN;
+    return registerOutput(&fullDescription, handle);
 }
 
 ZIRK_RESULT PluginFactory::registerOutput(const OutputDescription *description, uint32_t *handle)
@@ -124,19 +124,19 @@ static ZIRK_RESULT copyDescription(const ZIRK_DSP_DESCRIPTION &description, Owne
                             uint64_t(count) * (sizeof(ZIRK_DSP_PARAMETER_DESC *) + sizeof(ZIRK_DSP_PARAMETER_DESC)));
     ZIRK_REQUIRE(*copy, ZIRK_ERR_NO_MEMORY);
 
-    auto *whole = reinterpret_cast<ZIRK_DSP_DESCRIPTION *>(copy->get());
-    auto **pointers = reinterpret_cast<ZIRK_DSP_PARAMETER_DESC **>(whole + 1);
+    auto *fullDescription = reinterpret_cast<ZIRK_DSP_DESCRIPTION *>(copy->get());
+    auto **pointers = reinterpret_cast<ZIRK_DSP_PARAMETER_DESC **>(fullDescription + 1);
     auto *parameters = reinterpret_cast<ZIRK_DSP_PARAMETER_DESC *>(pointers + count);
-    memcpy(whole, &description, recordBytes(description));
+    memcpy(fullDescription, &description, descriptionBytes(description));
     for (int i = 0; i < count; ++i)
     {
         parameters[i] = *description.paramdesc[i];
         pointers[i] = &parameters[i];
     }
     if (count > 0)
-        whole->paramdesc = pointers;
-    if (!whole->process)
-        whole->numinputbuffers = whole->numoutputbuffers = 1;
+        fullDescription->paramdesc = pointers;
+    if (!fullDescription->process)
+        fullDescription->numinputbuffers = fullDescription->numoutputbuffers = 1;
     return ZIRK_OK;
 }
 
@@ -192,27 +192,27 @@ ZIRK_DSP_STATE PluginFactory::registrationState() const
 // be loaded, returns the failure of the first file that exists.
 ZIRK_RESULT PluginFactory::openLibrary(const char *filename, ZIRK_OS_LIBRARY **library) const
 {
-    const size_t length = strlen(filename), ending = sizeof kLibraryEnding - 1;
-    const bool complete = length >= ending && strcmp(filename + length - ending, kLibraryEnding) == 0;
+    const size_t length = strlen(filename), ending = sizeof kLibraryExtension - 1;
+    const bool hasExtension = length >= ending && strcmp(filename + length - ending, kLibraryExtension) == 0;
     const size_t folder = strlen(mPath);
-    const bool separated = folder == 0 || mPath[folder - 1] == '/' || mPath[folder - 1] == '\\';
-    ZIRK_RESULT answer = ZIRK_ERR_FILE_MISSING;
-    for (const char *added : {kLibraryEnding, ""})
+    const bool hasSeparator = folder == 0 || mPath[folder - 1] == '/' || mPath[folder - 1] == '\\';
+    ZIRK_RESULT giveInfo = ZIRK_ERR_FILE_MISSING;
+    for (const char *extension : {kLibraryExtension, ""})
         for (const bool inFolder : {true, false})
         {
-            if ((complete && *added) || (inFolder && folder == 0))
+            if ((hasExtension && *extension) || (inFolder && folder == 0))
                 continue;
             char path[2048];
             const int size = ZIRK_snprintf(path, sizeof path, "%s%s%s%s", inFolder ? mPath : "",
-                                           inFolder && !separated ? "/" : "", filename, added);
+                                           inFolder && !hasSeparator ? "/" : "", filename, extension);
             const ZIRK_RESULT result =
                 size < int(sizeof path) ? ZIRK_OS_Library_Load(path, library) : ZIRK_ERR_FILE_MISSING;
             if (result == ZIRK_OK)
                 return ZIRK_OK;
-            if (answer == ZIRK_ERR_FILE_MISSING)
-                answer = result;
+            if (giveInfo == ZIRK_ERR_FILE_MISSING)
+                giveInfo = result;
         }
-    return answer;
+    return giveInfo;
 }
 
 ZIRK_RESULT PluginFactory::loadPlugin(const char *filename, uint32_t *handle, uint32_t priority)
@@ -220,7 +220,7 @@ ZIRK_RESULT PluginFactory::loadPlugin(const char *filename, uint32_t *handle, ui
     uint32_t loaded = 0;
     give(handle, 0);
     ZIRK_REQUIRE(filename && *filename, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(strlen(filename) < kLongestName, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(strlen(filename) < kMaxNameLength, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_OS_LIBRARY *library = nullptr;
     ZIRK_TRY(openLibrary(filename, &library));
     const ZIRK_RESULT result = registerFromLibrary(library, filename, &loaded, priority);
@@ -235,7 +235,7 @@ ZIRK_RESULT PluginFactory::loadPlugin(const char *filename, uint32_t *handle, ui
 
 // Gets a description from the library's function `symbol`. False if there is no such function.
 template <class Description>
-static bool describe(ZIRK_OS_LIBRARY *library, const char *symbol, const Description **description)
+static bool getDescription(ZIRK_OS_LIBRARY *library, const char *symbol, const Description **description)
 {
     void *address = nullptr;
     if (ZIRK_OS_Library_GetProcAddress(library, symbol, &address) != ZIRK_OK || !address)
@@ -247,32 +247,32 @@ static bool describe(ZIRK_OS_LIBRARY *library, const char *symbol, const Descrip
 ZIRK_RESULT PluginFactory::registerFromLibrary(ZIRK_OS_LIBRARY *library, const char *name, uint32_t *handle,
                                                uint32_t priority)
 {
-    if (const ZIRK_PLUGINLIST * plugins; describe(library, "ZIRKGetPluginDescriptionList", &plugins))
+    if (const ZIRK_PLUGINLIST * plugins; getDescription(library, "ZIRKGetPluginDescriptionList", &plugins))
         return registerList(plugins, handle, priority);
-    if (const ZIRK_CODEC_DESCRIPTION * codec; describe(library, "ZIRKGetCodecDescription", &codec))
+    if (const ZIRK_CODEC_DESCRIPTION * codec; getDescription(library, "ZIRKGetCodecDescription", &codec))
         return registerCodec(codec, handle, priority);
-    if (const ZIRK_CODEC_DESCRIPTION_EX * codec; describe(library, "ZIRKGetCodecDescriptionEx", &codec))
+    if (const ZIRK_CODEC_DESCRIPTION_EX * codec; getDescription(library, "ZIRKGetCodecDescriptionEx", &codec))
     {
         ZIRK_REQUIRE(codec && codec->open && codec->read, ZIRK_ERR_BAD_ARGUMENT);
         return registerCodec(codec, handle, priority);
     }
-    if (const ZIRK_DSP_DESCRIPTION * dsp; describe(library, "ZIRKGetDSPDescription", &dsp))
+    if (const ZIRK_DSP_DESCRIPTION * dsp; getDescription(library, "ZIRKGetDSPDescription", &dsp))
         return registerDSP(dsp, handle);
-    if (const DSPRegistration * dsp; describe(library, "ZIRKGetDSPDescriptionEx", &dsp))
+    if (const DSPRegistration * dsp; getDescription(library, "ZIRKGetDSPDescriptionEx", &dsp))
     {
         ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
         DSPRegistration registration = {};
         memcpy(static_cast<void *>(&registration), dsp, offsetof(DSPRegistration, mConstruct));
         return registerDSP(&registration, handle);
     }
-    if (const ZIRK_OUTPUT_DESCRIPTION * output; describe(library, "ZIRKGetOutputDescription", &output))
+    if (const ZIRK_OUTPUT_DESCRIPTION * output; getDescription(library, "ZIRKGetOutputDescription", &output))
         return registerOutput(output, handle);
-    if (const RecordingOutputDescription * output; describe(library, "ZIRKGetOutputDescriptionEx", &output))
+    if (const RecordingOutputDescription * output; getDescription(library, "ZIRKGetOutputDescriptionEx", &output))
     {
         ZIRK_REQUIRE(output, ZIRK_ERR_BAD_ARGUMENT);
-        OutputDescription whole;
-        static_cast<RecordingOutputDescription &>(whole) = *output;
-        return registerOutput(&whole, handle);
+        OutputDescription fullDescription;
+        static_cast<RecordingOutputDescription &>(fullDescription) = *output;
+        return registerOutput(&fullDescription, handle);
     }
 
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "PluginFactory", "loadPlugin", "No ZIRK symbols found in dynamic library '%s'\n",
@@ -303,9 +303,9 @@ ZIRK_RESULT PluginFactory::registerList(const ZIRK_PLUGINLIST *plugins, uint32_t
         else if (plugins[i].type == ZIRK_PLUGINTYPE_OUTPUT)
             result = registerOutput(static_cast<const ZIRK_OUTPUT_DESCRIPTION *>(description), &nested);
         if (nested)
-            find(nested)->mList = list.get();
+            findPlugin(nested)->mList = list.get();
     }
-    *handle = list->first();
+    *handle = list->firstHandle();
     if (result == ZIRK_OK && *handle == 0)
         result = ZIRK_ERR_FILE_LOAD;
     if (result == ZIRK_OK)
@@ -321,12 +321,12 @@ ZIRK_RESULT PluginFactory::registerList(const ZIRK_PLUGINLIST *plugins, uint32_t
 
 ZIRK_RESULT PluginFactory::unloadPlugin(uint32_t handle, bool force)
 {
-    Plugin *plugin = find(handle);
+    Plugin *plugin = findPlugin(handle);
     if (!plugin)
         return ZIRK_OK;
     if (PluginList *list = plugin->mList)
-        return handle == list->first() ? unloadList(list, force) : ZIRK_OK;
-    const auto *dsp = find<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP);
+        return handle == list->firstHandle() ? unloadList(list, force) : ZIRK_OK;
+    const auto *dsp = findPlugin<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP);
     ZIRK_REQUIRE(force || !dsp || dsp->mNumUnits == 0, ZIRK_ERR_DSP_STILL_LINKED);
     return remove(plugin);
 }
@@ -335,10 +335,10 @@ ZIRK_RESULT PluginFactory::unloadPlugin(uint32_t handle, bool force)
 ZIRK_RESULT PluginFactory::unloadList(PluginList *list, bool force)
 {
     for (uint32_t handle : list->mHandles)
-        if (const auto *dsp = find<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP))
+        if (const auto *dsp = findPlugin<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP))
             ZIRK_REQUIRE(force || dsp->mNumUnits == 0, ZIRK_ERR_DSP_STILL_LINKED);
     for (int i = list->mHandles.count() - 1; i >= 0; i--)
-        if (Plugin *plugin = find(list->mHandles[i]))
+        if (Plugin *plugin = findPlugin(list->mHandles[i]))
         {
             ZIRK_TRY(remove(plugin));
             list->mHandles[i] = 0;
@@ -355,8 +355,8 @@ ZIRK_RESULT PluginFactory::remove(Plugin *plugin)
         const ZIRK_DSP_DESCRIPTION &description = *dsp->mRegistration.mDescription;
         ZIRK_DSP_STATE state = registrationState();
         if (description.systemderegister)
-            if (const ZIRK_RESULT answer = description.systemderegister(&state); answer != ZIRK_OK)
-                trace(answer, __FILE__, __LINE__); // the plugin is removed all the same, as the system may be closing
+            if (const ZIRK_RESULT giveInfo = description.systemderegister(&state); giveInfo != ZIRK_OK)
+                trace(giveInfo, __FILE__, __LINE__); // the plugin is removed all the same, as the system may be closing
         if (description.mixstage)
         {
             SystemCrit lock(mSystem, CRIT_DSP_GRAPH, mSystem->mInitialized);
@@ -379,7 +379,7 @@ ZIRK_RESULT PluginFactory::remove(Plugin *plugin)
 
 // --- Looking up.
 
-Plugin *PluginFactory::find(uint32_t handle) const
+Plugin *PluginFactory::findPlugin(uint32_t handle) const
 {
     for (const IntrusiveList<Plugin> &plugins : mPlugins)
         for (Plugin *plugin : plugins)
@@ -388,7 +388,7 @@ Plugin *PluginFactory::find(uint32_t handle) const
     return nullptr;
 }
 
-static bool isListed(const Plugin *plugin)
+static bool isVisibleToHost(const Plugin *plugin)
 {
     return plugin->mType != ZIRK_PLUGINTYPE_DSP ||
            static_cast<const DSPPlugin *>(plugin)->mRegistration.mType != kHiddenUnitType;
@@ -399,7 +399,7 @@ ZIRK_RESULT PluginFactory::getNumPlugins(ZIRK_PLUGINTYPE type, int *count) const
     ZIRK_REQUIRE(count && uint32_t(type) < ZIRK_PLUGINTYPE_MAX, ZIRK_ERR_BAD_ARGUMENT);
     *count = 0;
     for (const Plugin *plugin : mPlugins[type])
-        *count += isListed(plugin);
+        *count += isVisibleToHost(plugin);
     return ZIRK_OK;
 }
 
@@ -407,7 +407,7 @@ ZIRK_RESULT PluginFactory::getPluginHandle(ZIRK_PLUGINTYPE type, int index, uint
 {
     ZIRK_REQUIRE(handle && uint32_t(type) < ZIRK_PLUGINTYPE_MAX && index >= 0, ZIRK_ERR_BAD_ARGUMENT);
     for (const Plugin *plugin : mPlugins[type])
-        if (isListed(plugin) && index-- == 0)
+        if (isVisibleToHost(plugin) && index-- == 0)
         {
             *handle = plugin->mHandle;
             return ZIRK_OK;
@@ -418,34 +418,34 @@ ZIRK_RESULT PluginFactory::getPluginHandle(ZIRK_PLUGINTYPE type, int index, uint
 ZIRK_RESULT PluginFactory::getPluginInfo(uint32_t handle, ZIRK_PLUGINTYPE *type, char *name, int length,
                                          uint32_t *version) const
 {
-    const Plugin *plugin = find(handle);
+    const Plugin *plugin = findPlugin(handle);
     ZIRK_REQUIRE(plugin, ZIRK_ERR_PLUGIN_UNAVAILABLE);
-    const auto answer = [&](const char *its, uint32_t itsVersion)
+    const auto giveInfo = [&](const char *pluginName, uint32_t pluginVersion)
     {
         give(type, plugin->mType);
         if (name)
-            ZIRK_strcpy_safe(name, its ? its : "", length);
-        give(version, itsVersion);
+            ZIRK_strcpy_safe(name, pluginName ? pluginName : "", length);
+        give(version, pluginVersion);
         return ZIRK_OK;
     };
     if (plugin->mType == ZIRK_PLUGINTYPE_OUTPUT)
     {
         const OutputDescription &output = static_cast<const OutputPlugin *>(plugin)->mDescription;
-        return answer(output.name, output.version);
+        return giveInfo(output.name, output.version);
     }
     if (plugin->mType == ZIRK_PLUGINTYPE_CODEC)
     {
         const ZIRK_CODEC_DESCRIPTION &codec = static_cast<const CodecPlugin *>(plugin)->mDescription;
-        return answer(codec.name, codec.version);
+        return giveInfo(codec.name, codec.version);
     }
     const ZIRK_DSP_DESCRIPTION &dsp = *static_cast<const DSPPlugin *>(plugin)->mRegistration.mDescription;
-    return answer(dsp.name, dsp.version);
+    return giveInfo(dsp.name, dsp.version);
 }
 
 ZIRK_RESULT PluginFactory::getNumNestedPlugins(uint32_t handle, int *count) const
 {
     ZIRK_ASSERT(count, ZIRK_ERR_BAD_ARGUMENT);
-    const Plugin *plugin = find(handle);
+    const Plugin *plugin = findPlugin(handle);
     *count = plugin && plugin->mList ? plugin->mList->mHandles.count() : 1;
     return ZIRK_OK;
 }
@@ -453,7 +453,7 @@ ZIRK_RESULT PluginFactory::getNumNestedPlugins(uint32_t handle, int *count) cons
 ZIRK_RESULT PluginFactory::getNestedPlugin(uint32_t handle, int index, uint32_t *nestedHandle) const
 {
     ZIRK_ASSERT(nestedHandle, ZIRK_ERR_BAD_ARGUMENT);
-    const Plugin *plugin = find(handle);
+    const Plugin *plugin = findPlugin(handle);
     if (const PluginList *list = plugin ? plugin->mList : nullptr)
     {
         ZIRK_ASSERT(index >= 0, ZIRK_ERR_BAD_ARGUMENT);
@@ -469,7 +469,7 @@ ZIRK_RESULT PluginFactory::getNestedPlugin(uint32_t handle, int index, uint32_t 
 ZIRK_RESULT PluginFactory::getOutput(uint32_t handle, const OutputDescription **description) const
 {
     ZIRK_REQUIRE(description, ZIRK_ERR_BAD_ARGUMENT);
-    const auto *output = find<OutputPlugin>(handle, ZIRK_PLUGINTYPE_OUTPUT);
+    const auto *output = findPlugin<OutputPlugin>(handle, ZIRK_PLUGINTYPE_OUTPUT);
     *description = output ? &output->mDescription : nullptr;
     return output ? ZIRK_OK : ZIRK_ERR_PLUGIN_UNAVAILABLE;
 }
@@ -477,7 +477,7 @@ ZIRK_RESULT PluginFactory::getOutput(uint32_t handle, const OutputDescription **
 ZIRK_RESULT PluginFactory::getDSP(uint32_t handle, const DSPRegistration **registration) const
 {
     ZIRK_REQUIRE(registration, ZIRK_ERR_BAD_ARGUMENT);
-    const auto *dsp = find<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP);
+    const auto *dsp = findPlugin<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP);
     *registration = dsp ? &dsp->mRegistration : nullptr;
     return dsp ? ZIRK_OK : ZIRK_ERR_PLUGIN_UNAVAILABLE;
 }
@@ -497,7 +497,8 @@ ZIRK_RESULT PluginFactory::getDSPByType(ZIRK_DSP_TYPE type, const DSPRegistratio
 bool PluginFactory::hasDSP(const char *name) const
 {
     for (const Plugin *plugin : mPlugins[ZIRK_PLUGINTYPE_DSP])
-        if (isListed(plugin) && !strcmp(static_cast<const DSPPlugin *>(plugin)->mRegistration.mDescription->name, name))
+        if (isVisibleToHost(plugin) &&
+            !strcmp(static_cast<const DSPPlugin *>(plugin)->mRegistration.mDescription->name, name))
             return true;
     return false;
 }
@@ -517,31 +518,31 @@ ZIRK_RESULT PluginFactory::createDSP(const DSPRegistration *registration, const 
 {
     ZIRK_REQUIRE(mSystem->mConnectionPool, ZIRK_ERR_NOT_INITIALISED);
     ZIRK_REQUIRE(unit && (registration || description), ZIRK_ERR_BAD_ARGUMENT);
-    DSPRegistration own = registration ? *registration : DSPRegistration{.mInstanceSize = sizeof(DSPI)};
-    ZIRK_REQUIRE(own.mInstanceSize >= 0, ZIRK_ERR_INTERNAL_FAULT);
+    DSPRegistration ownRegistration = registration ? *registration : DSPRegistration{.mInstanceSize = sizeof(DSPI)};
+    ZIRK_REQUIRE(ownRegistration.mInstanceSize >= 0, ZIRK_ERR_INTERNAL_FAULT);
     OwnedArray<char> copy;
     if (description)
     {
         ZIRK_TRY(copyDescription(*description, &copy));
-        own.mDescription = reinterpret_cast<ZIRK_DSP_DESCRIPTION *>(copy.get());
+        ownRegistration.mDescription = reinterpret_cast<ZIRK_DSP_DESCRIPTION *>(copy.get());
     }
 
     DSPI *created = *unit;
     OwnedArray<char> memory;
     if (!created)
     {
-        own.mInstanceSize = std::max(own.mInstanceSize, int32_t(sizeof(DSPI)));
-        memory = makeArray<char>(size_t(own.mInstanceSize) + kUnitAlignment);
+        ownRegistration.mInstanceSize = std::max(ownRegistration.mInstanceSize, int32_t(sizeof(DSPI)));
+        memory = makeArray<char>(size_t(ownRegistration.mInstanceSize) + kUnitAlignment);
         ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
         const uintptr_t start = (uintptr_t(memory.get()) + kUnitAlignment - 1) & ~(kUnitAlignment - 1);
-        created = own.mConstruct ? own.mConstruct(reinterpret_cast<void *>(start))
-                                 : new (reinterpret_cast<void *>(start)) DSPI;
+        created = ownRegistration.mConstruct ? ownRegistration.mConstruct(reinterpret_cast<void *>(start))
+                                             : new (reinterpret_cast<void *>(start)) DSPI;
         created->mMemory = memory.get();
     }
     created->mSystem = mSystem;
     created->mState.functions = mSystem->mDSPStateFunctions;
     created->mState.systemobject = int(mSystem->mSystemIndex);
-    const ZIRK_RESULT result = created->init(&own);
+    const ZIRK_RESULT result = created->init(&ownRegistration);
     if (result != ZIRK_OK)
     {
         if (memory)
@@ -557,7 +558,7 @@ ZIRK_RESULT PluginFactory::createDSP(const DSPRegistration *registration, const 
 
 ZIRK_RESULT PluginFactory::createDSPByPlugin(uint32_t handle, DSPI **unit)
 {
-    auto *dsp = find<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP);
+    auto *dsp = findPlugin<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP);
     ZIRK_REQUIRE(dsp, ZIRK_ERR_PLUGIN_UNAVAILABLE);
     ZIRK_TRY(createDSP(&dsp->mRegistration, nullptr, unit));
     (*unit)->mJob.set(DSP_FROM_PLUGIN);
@@ -565,9 +566,9 @@ ZIRK_RESULT PluginFactory::createDSPByPlugin(uint32_t handle, DSPI **unit)
     return ZIRK_OK;
 }
 
-void PluginFactory::forgetDSP(uint32_t handle)
+void PluginFactory::countReleasedUnit(uint32_t handle)
 {
-    if (auto *dsp = find<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP); dsp && dsp->mNumUnits > 0)
+    if (auto *dsp = findPlugin<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP); dsp && dsp->mNumUnits > 0)
         dsp->mNumUnits--;
 }
 

@@ -14,7 +14,7 @@ struct PluginList
 {
     DynamicArray<uint32_t> mHandles; // 0 for entries that are no plugin
 
-    uint32_t first() const
+    uint32_t firstHandle() const
     {
         for (uint32_t handle : mHandles)
             if (handle)
@@ -55,9 +55,9 @@ struct OutputPlugin : Plugin
     OutputDescription mDescription;
 };
 
-struct MixStages; // tags the list of unit types with a mixstage callback: CRIT_DSP_GRAPH
+struct InMixStageList; // tags the list of unit types with a mixstage callback: CRIT_DSP_GRAPH
 
-struct DSPPlugin : Plugin, ListNode<DSPPlugin, MixStages>
+struct DSPPlugin : Plugin, ListNode<DSPPlugin, InMixStageList>
 {
     explicit DSPPlugin(const DSPRegistration &registration)
         : Plugin(ZIRK_PLUGINTYPE_DSP, registration.mLibrary), mRegistration(registration)
@@ -70,7 +70,7 @@ struct DSPPlugin : Plugin, ListNode<DSPPlugin, MixStages>
 };
 
 // Bytes of a unit's description: plugins built with older headers have a shorter one.
-size_t recordBytes(const ZIRK_DSP_DESCRIPTION &description);
+size_t descriptionBytes(const ZIRK_DSP_DESCRIPTION &description);
 
 class PluginFactory
 {
@@ -122,17 +122,17 @@ public:
     ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description, DSPI **unit);
     ZIRK_RESULT createDSPByPlugin(uint32_t handle, DSPI **unit);
     // Called when a unit made by createDSPByPlugin is freed.
-    void forgetDSP(uint32_t handle);
+    void countReleasedUnit(uint32_t handle);
 
     // Called by the mixer, which holds CRIT_DSP_GRAPH.
     ZIRK_RESULT notifyMixStage(ZIRK_DSP_MIXSTAGE stage);
 
 private:
-    Plugin *find(uint32_t handle) const;
+    Plugin *findPlugin(uint32_t handle) const;
     // Null when the handle belongs to another type.
-    template <class T> T *find(uint32_t handle, ZIRK_PLUGINTYPE type) const
+    template <class T> T *findPlugin(uint32_t handle, ZIRK_PLUGINTYPE type) const
     {
-        Plugin *plugin = find(handle);
+        Plugin *plugin = findPlugin(handle);
         return plugin && plugin->mType == type ? static_cast<T *>(plugin) : nullptr;
     }
     ZIRK_RESULT add(Owned<Plugin> plugin, Plugin *before, uint32_t *handle);
@@ -150,6 +150,6 @@ private:
     uint32_t mFirstHostHandle = 1;
     IntrusiveList<Plugin> mPlugins[ZIRK_PLUGINTYPE_MAX]; // by type, in order of registration; codecs by priority
     OwnedCrit mCodecCrit;                                // for the list of codecs
-    IntrusiveList<DSPPlugin, MixStages> mMixStages;      // CRIT_DSP_GRAPH
+    IntrusiveList<DSPPlugin, InMixStageList> mMixStages; // CRIT_DSP_GRAPH
     DSPPlugin *mDSPByType[ZIRK_DSP_TYPE_MAX] = {};
 };

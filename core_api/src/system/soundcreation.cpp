@@ -36,8 +36,8 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
     ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
     mStreamBufferSize = streamBufferSize;
     mStreamBufferUnit = streamBufferUnit;
-    mFillsObject = mMode & ZIRK_NONBLOCKING && *sound;
-    if (mFillsObject)
+    mFillsExistingSound = mMode & ZIRK_NONBLOCKING && *sound;
+    if (mFillsExistingSound)
         mSound = *sound;
     else
         *sound = nullptr;
@@ -49,7 +49,7 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
         ZIRK_TRY(openFile());
         ZIRK_TRY(findCodec());
         ZIRK_TRY(countSubSounds());
-        ZIRK_TRY(joinTags());
+        ZIRK_TRY(mergeTags());
         applyStreamDefault();
         if (mCodec->mType == ZIRK_SOUND_TYPE_PLAYLIST)
             ZIRK_TRY(buildPlaylist());
@@ -61,7 +61,7 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
         return setName();
     };
     const ZIRK_RESULT result = create();
-    if (mFillsObject)
+    if (mFillsExistingSound)
         mSound->setOpeningFile(nullptr);
     if (result == ZIRK_OK)
     {
@@ -69,7 +69,7 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
         return ZIRK_OK;
     }
     logFailure(result);
-    if (mFillsObject)
+    if (mFillsExistingSound)
     {
         mSound->releaseContents();
         mSound->setName(fileName()); // by this name, a host that loads many sounds sees which one has failed
@@ -82,8 +82,8 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
 // Logs the failure as an error, unless the host has released the sound meanwhile.
 void SoundCreation::logFailure(ZIRK_RESULT result) const
 {
-    const bool isWanted = !mFillsObject || !mSound->hasFlag(SOUND_RELEASED);
-    const ZIRK_DEBUG_FLAGS level = isWanted ? ZIRK_DEBUG_LEVEL_ERROR : ZIRK_DEBUG_LEVEL_LOG;
+    const bool isExpected = !mFillsExistingSound || !mSound->hasFlag(SOUND_RELEASED);
+    const ZIRK_DEBUG_FLAGS level = isExpected ? ZIRK_DEBUG_LEVEL_ERROR : ZIRK_DEBUG_LEVEL_LOG;
     ZIRK_LOG(level, "System", "createSoundInternal", "sound open failed with error %d\n", result);
     if (!fileName())
         return;
@@ -217,11 +217,11 @@ ZIRK_RESULT SoundCreation::openFile()
             static_cast<FileNet *>(file)->keepAllData();
     }
     mFile->setFileCategory(mMode & ZIRK_CREATESTREAM ? FILE_CATEGORY_STREAM : FILE_CATEGORY_SAMPLE);
-    if (mFillsObject)
+    if (mFillsExistingSound)
         mSound->setOpeningFile(mFile.get());
-    if (mFillsObject && network)
+    if (mFillsExistingSound && network)
         mSound->setOpenState(ZIRK_OPENSTATE_CONNECTING);
-    ZIRK_REQUIRE(!mFillsObject || !mSound->hasFlag(SOUND_RELEASED), ZIRK_ERR_FILE_LOAD);
+    ZIRK_REQUIRE(!mFillsExistingSound || !mSound->hasFlag(SOUND_RELEASED), ZIRK_ERR_FILE_LOAD);
 
     // The file of a stream gets its final buffer later. A temporary one until then saves an allocation.
     const uint32_t block = mFile->blockSize();
@@ -230,7 +230,7 @@ ZIRK_RESULT SoundCreation::openFile()
         mFile->useTemporaryBuffer(mFileBuffer);
     ZIRK_TRY(mFile->open(mNameOrData, mInfo.length, mInfo.fileoffset, mInfo.encryptionkey));
     mFile->extendUnplayableLimit();
-    if (mFillsObject && network)
+    if (mFillsExistingSound && network)
         mSound->setOpenState(ZIRK_OPENSTATE_BUFFERING);
     return ZIRK_OK;
 }
@@ -270,20 +270,20 @@ ZIRK_RESULT SoundCreation::findCodec()
     SCAN_LOG("%d codecs found.  Scan all until one succeeds\n", codecs.count());
 
     ZIRK_SOUND_TYPE preferred = mInfo.suggestedsoundtype;
-    const bool byName = preferred == ZIRK_SOUND_TYPE_UNKNOWN && !isMemory() && !(mMode & ZIRK_OPENUSER);
-    if (byName)
+    const bool fromName = preferred == ZIRK_SOUND_TYPE_UNKNOWN && !isMemory() && !(mMode & ZIRK_OPENUSER);
+    if (fromName)
         preferred = typeOfExtension(mNameOrData);
-    const ZIRK_CODEC_DESCRIPTION_EX *first = codecs.begin();
+    const ZIRK_CODEC_DESCRIPTION_EX *preferredCodec = codecs.begin();
     if (preferred != ZIRK_SOUND_TYPE_UNKNOWN)
-        first = std::find_if(codecs.begin(), codecs.end(),
-                             [&](const ZIRK_CODEC_DESCRIPTION_EX &codec) {
-                                 return codec.mType == preferred || (byName && codec.mType == ZIRK_SOUND_TYPE_UNKNOWN);
-                             });
+        preferredCodec =
+            std::find_if(codecs.begin(), codecs.end(),
+                         [&](const ZIRK_CODEC_DESCRIPTION_EX &codec)
+                         { return codec.mType == preferred || (fromName && codec.mType == ZIRK_SOUND_TYPE_UNKNOWN); });
 
     ZIRK_TRY(readTags());
-    ZIRK_RESULT result = first == codecs.end() ? ZIRK_ERR_FORMAT : tryCodec(*first);
+    ZIRK_RESULT result = preferredCodec == codecs.end() ? ZIRK_ERR_FORMAT : tryCodec(*preferredCodec);
     for (const ZIRK_CODEC_DESCRIPTION_EX &codec : codecs)
-        if (&codec != first && result == ZIRK_ERR_FORMAT)
+        if (&codec != preferredCodec && result == ZIRK_ERR_FORMAT)
             result = tryCodec(codec);
     return result;
 }
@@ -359,7 +359,7 @@ static int poolSize(const ZIRK_ADVANCEDSETTINGS &settings, CodecKind kind)
 // a block.
 ZIRK_RESULT SoundCreation::prepareDecoder()
 {
-    mWidest = mWaveFormat;
+    mWidestFormat = mWaveFormat;
     if (mCodec->mType == ZIRK_SOUND_TYPE_PLAYLIST)
         return ZIRK_OK;
     const CodecKind kind = mCodec->mDescription.mKind;
@@ -367,15 +367,16 @@ ZIRK_RESULT SoundCreation::prepareDecoder()
         mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     if (mMode & ZIRK_CREATECOMPRESSEDSAMPLE && kind != CODEC_KIND_PCM)
         return mSystem->DSPCodecPoolRegister(kind, getDecoderDescription(kind),
-                                             poolSize(mSystem->mAdvancedSettings, kind), std::max(mWidest.channels, 2));
-    return prepareDecoding(*mCodec, &mWidest);
+                                             poolSize(mSystem->mAdvancedSettings, kind),
+                                             std::max(mWidestFormat.channels, 2));
+    return prepareDecoding(*mCodec, &mWidestFormat);
 }
 
 // The host may ask for fewer subsounds than the file has. For user sounds, only the host says how many there are.
 ZIRK_RESULT SoundCreation::countSubSounds()
 {
     ZIRK_REQUIRE(mInfo.numsubsounds >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(mWidest.channels <= ZIRK_MAX_CHANNEL_WIDTH, ZIRK_ERR_CHANNEL_LIMIT);
+    ZIRK_REQUIRE(mWidestFormat.channels <= ZIRK_MAX_CHANNEL_WIDTH, ZIRK_ERR_CHANNEL_LIMIT);
     mNumSubSounds = mCodec->numsubsounds;
     if (mInfo.numsubsounds)
         mNumSubSounds = mMode & ZIRK_OPENUSER ? mInfo.numsubsounds : std::min(mInfo.numsubsounds, mNumSubSounds);
@@ -392,8 +393,8 @@ bool SoundCreation::isTooLongForSample() const
 // stream here any more, because its object was already created as a sample.
 void SoundCreation::applyStreamDefault()
 {
-    constexpr uint32_t kChosen = ZIRK_NONBLOCKING | ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE;
-    if (!mCodec->mDescription.defaultasstream || mMode & kChosen)
+    constexpr uint32_t kHostChoices = ZIRK_NONBLOCKING | ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE;
+    if (!mCodec->mDescription.defaultasstream || mMode & kHostChoices)
         return;
     mCodec->mFile->setFileCategory(FILE_CATEGORY_STREAM);
     mMode |= ZIRK_CREATESTREAM;
@@ -408,18 +409,18 @@ ZIRK_RESULT SoundCreation::readTags()
     if (mMode & ZIRK_OPENUSER || (mMode & ZIRK_NO_TAGS && isBank))
         return ZIRK_OK;
     SCAN_LOG("Scan for tags.\n");
-    Codec *reader = nullptr;
-    ZIRK_TRY(Codec::create(*CodecTag::getDescription(), mSystem, &reader));
-    reader->mFile = mFile.get();
-    const ZIRK_RESULT result = reader->mDescription.open(reader, mMode, nullptr);
-    mTags = std::move(reader->mTags);
-    reader->mFile = nullptr;
-    reader->release();
+    Codec *tagReader = nullptr;
+    ZIRK_TRY(Codec::create(*CodecTag::getDescription(), mSystem, &tagReader));
+    tagReader->mFile = mFile.get();
+    const ZIRK_RESULT result = tagReader->mDescription.open(tagReader, mMode, nullptr);
+    mTags = std::move(tagReader->mTags);
+    tagReader->mFile = nullptr;
+    tagReader->release();
     return result;
 }
 
 // Adds the tags read by readTags to those of the format itself, which come first.
-ZIRK_RESULT SoundCreation::joinTags()
+ZIRK_RESULT SoundCreation::mergeTags()
 {
     if (mTags && mCodec->mTags)
         ZIRK_TRY(mCodec->mTags->add(*mTags));

@@ -35,14 +35,14 @@ private:
     ZIRK_RESULT checkWaveFormat();
     ZIRK_RESULT prepareDecoder();
     ZIRK_RESULT countSubSounds();
-    ZIRK_RESULT joinTags();
+    ZIRK_RESULT mergeTags();
     void applyStreamDefault();
     // Would the song be longer than kLongestSongSeconds? A few bytes of notes may last for hours.
     bool isTooLongForSample() const;
-    bool isStation() const;
+    bool isRadioStation() const;
 
     // Building.
-    template <class T> ZIRK_RESULT takeSound(T **sound);
+    template <class T> ZIRK_RESULT initSound(T **sound);
     ZIRK_RESULT setCommonFields(SoundI &sound);
     ZIRK_RESULT allocateSubSounds(SoundI &parent);
     ZIRK_RESULT buildPlaylist();
@@ -53,7 +53,7 @@ private:
     ZIRK_RESULT readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT format);
     void closeFile();
     ZIRK_RESULT buildStream();
-    ZIRK_RESULT buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT &format);
+    ZIRK_RESULT buildRingBuffer(Stream &stream, const ZIRK_CODEC_WAVEFORMAT &format);
     ZIRK_RESULT buildSubStreams(Stream &stream);
     ZIRK_RESULT startStream(Stream &stream);
     ZIRK_RESULT bufferFile(const Stream &stream);
@@ -76,13 +76,13 @@ private:
     uint8_t mFileBuffer[16384];
     Owned<Metadata> mTags; // tags before or after the sound data, which don't depend on the format
     Codec *mCodec = nullptr;
-    bool mOwnsCodec = true;                 // false once a sound owns the codec
-    ZIRK_CODEC_WAVEFORMAT mWaveFormat = {}; // of the initial subsound
-    ZIRK_CODEC_WAVEFORMAT mWidest = {};     // large enough for every subsound
+    bool mOwnsCodec = true;                   // false once a sound owns the codec
+    ZIRK_CODEC_WAVEFORMAT mWaveFormat = {};   // of the initial subsound
+    ZIRK_CODEC_WAVEFORMAT mWidestFormat = {}; // large enough for every subsound
     int mNumSubSounds = 0;
     uint32_t mStreamBufferSize = 0;
     ZIRK_TIMEUNIT mStreamBufferUnit = 0;
 
-    SoundI *mSound = nullptr;  // the result
-    bool mFillsObject = false; // the host already has mSound, which a background thread fills
+    SoundI *mSound = nullptr;         // the result
+    bool mFillsExistingSound = false; // the host already has mSound, which a background thread fills
 };

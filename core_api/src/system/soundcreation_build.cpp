@@ -9,11 +9,11 @@
 
 #include <algorithm>
 
-constexpr uint32_t kShortestBlock = 256;   // fewest samples that a stream decodes at a time
-constexpr uint32_t kShortestRingMs = 20;   // shortest time that a full ring lasts
-constexpr uint32_t kBlocksAtOnce = 2;      // mixer blocks that some devices take at once
-constexpr int kHighestRate = 768000;       // limits the size of buffers whose length is given in time
-constexpr uint32_t kOpenEndedSeconds = 10; // first size of a sample of unknown length
+constexpr uint32_t kMinBlockSamples = 256;     // fewest samples that a stream decodes at a time
+constexpr uint32_t kMinRingMs = 20;            // shortest time that a full ring lasts
+constexpr uint32_t kMixerBlocksAtOnce = 2;     // mixer blocks that some devices take at once
+constexpr int kMaxRate = 768000;               // limits the size of buffers whose length is given in time
+constexpr uint32_t kUnknownLengthSeconds = 10; // first size of a sample of unknown length
 
 #define SYSTEM_LOG(level, ...) ZIRK_LOG(level, "SystemI", "createSoundInternal", __VA_ARGS__)
 #define WAVEFORMAT_TEXT                                                                                                \
@@ -67,7 +67,7 @@ static uint32_t resolveMode(uint32_t mode, uint32_t formatMode)
 }
 
 // Returns the object that the host already has, or a new one. From now on the sound owns the codec.
-template <class T> ZIRK_RESULT SoundCreation::takeSound(T **sound)
+template <class T> ZIRK_RESULT SoundCreation::initSound(T **sound)
 {
     if (!mSound)
         mSound = make<T>().release();
@@ -87,7 +87,7 @@ template <class T> ZIRK_RESULT SoundCreation::takeSound(T **sound)
 ZIRK_RESULT SoundCreation::buildPlaylist()
 {
     Sample *playlist = nullptr;
-    ZIRK_TRY(takeSound(&playlist));
+    ZIRK_TRY(initSound(&playlist));
     closeFile(); // the entries of the playlist are in its tags
     return ZIRK_OK;
 }
@@ -104,7 +104,7 @@ ZIRK_RESULT SoundCreation::buildSamples()
     if (mCodec->mDescription.mKind == CODEC_KIND_PCM) // there is no source unit that decodes this format
         mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     Sample *sample = nullptr;
-    ZIRK_TRY(takeSound(&sample));
+    ZIRK_TRY(initSound(&sample));
     if (!mNumSubSounds)
         ZIRK_TRY(loadSample(*sample, 0));
     else
@@ -148,16 +148,16 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
     ZIRK_TRY(getWaveFormat(index, &format));
     SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Sample %d/%d: " WAVEFORMAT_TEXT, index, mNumSubSounds, WAVEFORMAT_VALUES(format));
     const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
-    const bool point = mMode & ZIRK_OPENMEMORY_POINT;
-    if (point && !compressed)
+    const bool usesHostMemory = mMode & ZIRK_OPENMEMORY_POINT;
+    if (usesHostMemory && !compressed)
     {
         ZIRK_REQUIRE(mCodec->mDescription.canpoint, ZIRK_ERR_POINT_NEEDS_PCM);
         ZIRK_TRY(mCodec->mDescription.canpoint(mCodec));
     }
-    const bool isOpenEnded = format.lengthpcm == kUnknownLength;
-    ZIRK_REQUIRE(!isOpenEnded || (!(mMode & ZIRK_OPENONLY) && !isStation()), ZIRK_ERR_NO_MEMORY);
-    if (isOpenEnded)
-        format.lengthpcm = kOpenEndedSeconds * uint32_t(std::min(format.frequency, kHighestRate));
+    const bool hasUnknownLength = format.lengthpcm == kUnknownLength;
+    ZIRK_REQUIRE(!hasUnknownLength || (!(mMode & ZIRK_OPENONLY) && !isRadioStation()), ZIRK_ERR_NO_MEMORY);
+    if (hasUnknownLength)
+        format.lengthpcm = kUnknownLengthSeconds * uint32_t(std::min(format.frequency, kMaxRate));
     sample.mMode = resolveMode(mMode, format.mode);
     ZIRK_TRY(sample.setFormat(format));
     ZIRK_TRY(sample.allocate(sample.mMode, format));
@@ -169,21 +169,21 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
     ZIRK_TRY(mCodec->setPosition(index, 0, compressed ? ZIRK_TIMEUNIT_RAWBYTES : ZIRK_TIMEUNIT_PCM));
     if (sample.mPCMSetPosCallback)
         ZIRK_TRY(sample.mPCMSetPosCallback(sample.handle(), 0, 0, ZIRK_TIMEUNIT_PCM));
-    if (point)
+    if (usesHostMemory)
     {
         const void *memory = nullptr;
         ZIRK_TRY(mCodec->mFile->getMemoryPointer(&memory, sample.mDataBytes));
         sample.setBufferMemory(memory);
         return ZIRK_OK;
     }
-    if (isOpenEnded)
+    if (hasUnknownLength)
         return readToEnd(sample, format);
     return mMode & ZIRK_OPENONLY ? ZIRK_OK
                                  : readSample(sample, compressed ? format.lengthbytes : format.lengthpcm, compressed);
 }
 
 // Is the source a radio station? These send tags about what they play, and never end.
-bool SoundCreation::isStation() const
+bool SoundCreation::isRadioStation() const
 {
     return mCodec->mTags && (mCodec->mTags->has(ZIRK_TAGTYPE_ICY) || mCodec->mTags->has(ZIRK_TAGTYPE_ICECAST));
 }
@@ -191,47 +191,47 @@ bool SoundCreation::isStation() const
 // Reads a sound whose server states no length. The memory is doubled each time it is full.
 ZIRK_RESULT SoundCreation::readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT format)
 {
-    const uint64_t most = kLongestSongSeconds * uint64_t(std::min(format.frequency, kHighestRate));
-    uint32_t done = 0;
+    const uint64_t maxSamples = kLongestSongSeconds * uint64_t(std::min(format.frequency, kMaxRate));
+    uint32_t samplesRead = 0;
     for (;;)
     {
-        uint32_t got = 0;
-        const ZIRK_RESULT result = sample.read(done, sample.mLength - done, &got);
+        uint32_t samplesGot = 0;
+        const ZIRK_RESULT result = sample.read(samplesRead, sample.mLength - samplesRead, &samplesGot);
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
-        done += got;
-        if (done < sample.mLength)
+        samplesRead += samplesGot;
+        if (samplesRead < sample.mLength)
             break;
-        ZIRK_REQUIRE(done < most, ZIRK_ERR_NO_MEMORY);
-        ZIRK_TRY(sample.resize(uint32_t(std::min<uint64_t>(2 * uint64_t(done), most))));
+        ZIRK_REQUIRE(samplesRead < maxSamples, ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(sample.resize(uint32_t(std::min<uint64_t>(2 * uint64_t(samplesRead), maxSamples))));
     }
-    ZIRK_REQUIRE(done, ZIRK_ERR_FILE_LOAD);
-    ZIRK_TRY(sample.resize(done));
-    format.lengthpcm = done;
+    ZIRK_REQUIRE(samplesRead, ZIRK_ERR_FILE_LOAD);
+    ZIRK_TRY(sample.resize(samplesRead));
+    format.lengthpcm = samplesRead;
     return sample.setFormat(format);
 }
 
 // Reads the data of a sample. A file may be shorter than its header says, but compressed data must be complete.
 ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool compressed)
 {
-    uint32_t got = 0;
-    const ZIRK_RESULT result = sample.read(0, length, &got);
+    uint32_t samplesGot = 0;
+    const ZIRK_RESULT result = sample.read(0, length, &samplesGot);
     ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
-    if (got != length && (!got || compressed))
+    if (samplesGot != length && (!samplesGot || compressed))
     {
         ZIRK_LOG(mCodec->mFile->failureLevel(), "System", "createSoundInternal",
-                 "sound open failed - tried to read %d samples and got %d.  result = %d\n", int(length), int(got),
-                 result);
+                 "sound open failed - tried to read %d samples and got %d.  result = %d\n", int(length),
+                 int(samplesGot), result);
         return ZIRK_ERR_FILE_LOAD;
     }
-    if (got != length)
-        sample.shortenTo(got);
+    if (samplesGot != length)
+        sample.shortenTo(samplesGot);
     return sample.mPCMSetPosCallback ? sample.seek(0) : ZIRK_OK; // the host's callback must start again from 0
 }
 
 // Closes the file of a sound whose data is in memory.
 void SoundCreation::closeFile()
 {
-    if (mFillsObject)
+    if (mFillsExistingSound)
         mSound->setOpeningFile(nullptr);
     SystemCrit lock{mSystem, CRIT_SOUND, !(mSystem->mInitFlags & ZIRK_INIT_NO_SOUND_LOCK)};
     mCodec->releaseBuffers();
@@ -245,12 +245,12 @@ void SoundCreation::closeFile()
 ZIRK_RESULT SoundCreation::buildStream()
 {
     Stream *stream = nullptr;
-    ZIRK_TRY(takeSound(&stream));
+    ZIRK_TRY(initSound(&stream));
     ZIRK_CODEC_WAVEFORMAT format = mWaveFormat;
-    format.channels = mWidest.channels;
-    format.format = mWidest.format;
+    format.channels = mWidestFormat.channels;
+    format.format = mWidestFormat.format;
     stream->mIsLengthGuessed = !mCodec->has(Codec::LENGTH_EXACT);
-    ZIRK_TRY(buildRing(*stream, format));
+    ZIRK_TRY(buildRingBuffer(*stream, format));
 
     stream->mMode = (mMode & ~(kLoopModes | kDimensionModes)) | ZIRK_CREATESTREAM | ZIRK_ONE_AT_A_TIME |
                     (stream->mRing->mMode & kDimensionModes);
@@ -284,25 +284,26 @@ ZIRK_RESULT SoundCreation::buildStream()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT &format)
+ZIRK_RESULT SoundCreation::buildRingBuffer(Stream &stream, const ZIRK_CODEC_WAVEFORMAT &format)
 {
     uint64_t length = mInfo.decodebuffersize;
     if (!length)
         length = uint64_t(mSystem->mAdvancedSettings.defaultDecodeBufferSize) *
-                 uint32_t(std::min(mWidest.frequency, kHighestRate)) / 1000;
+                 uint32_t(std::min(mWidestFormat.frequency, kMaxRate)) / 1000;
     // A refill decodes one block. For the host's own data, this block has the length that the host has asked for. For
     // other streams, it is a multiple of the codec's block, and not too short, as each refill has a fixed cost.
     const bool isUser = mMode & ZIRK_OPENUSER;
     uint64_t block = std::max<uint64_t>(isUser ? length : format.pcmblocksize, 1);
-    if (!isUser && block < kShortestBlock)
-        block *= (kShortestBlock + block - 1) / block;
+    if (!isUser && block < kMinBlockSamples)
+        block *= (kMinBlockSamples + block - 1) / block;
     // The ring must last from one refill to the next, although the mixer always reads whole blocks of its own size.
-    const uint64_t rate = uint32_t(std::clamp(mWidest.frequency, 1, kHighestRate));
-    const uint64_t mixed =
+    const uint64_t rate = uint32_t(std::clamp(mWidestFormat.frequency, 1, kMaxRate));
+    const uint64_t mixerBlock =
         (mSystem->mDSPBlockSize * rate + uint32_t(mSystem->mDSPSampleRate) - 1) / uint32_t(mSystem->mDSPSampleRate);
-    const uint64_t ahead = std::max(kBlocksAtOnce * mixed, rate * kShortestRingMs / 1000) + Sample::kPaddingFrames;
-    const uint64_t shortest = (ahead + block - 1) / block * block + block;
-    length = std::max(length / block * block, shortest);
+    const uint64_t minBuffered =
+        std::max(kMixerBlocksAtOnce * mixerBlock, rate * kMinRingMs / 1000) + Sample::kPaddingFrames;
+    const uint64_t minLength = (minBuffered + block - 1) / block * block + block;
+    length = std::max(length / block * block, minLength);
     if (!isUser && !mNumSubSounds && !stream.mIsLengthGuessed)
         length = std::min<uint64_t>(length, format.lengthpcm);
     ZIRK_REQUIRE(length <= INT32_MAX, ZIRK_ERR_NO_MEMORY);
@@ -332,33 +333,33 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
 ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
 {
     ZIRK_TRY(allocateSubSounds(stream));
-    Stream *const child = make<Stream>().release();
-    ZIRK_REQUIRE(child, ZIRK_ERR_NO_MEMORY);
-    std::fill_n(stream.mSubSound.get(), mNumSubSounds, child);
-    child->mSubSoundParent = &stream;
-    child->mCodec = mCodec;
-    child->mSharesCodec = true;
-    child->mAsyncData = stream.mAsyncData;
-    child->mRing = stream.mRing;
-    child->mVoice = stream.mVoice;
-    child->mRingLength = stream.mRingLength;
-    child->mBlockLength = stream.mBlockLength;
-    child->mMode = stream.mMode;
-    child->mHostChannelOrder = mInfo.channelorder;
-    ZIRK_TRY(setCommonFields(*child));
+    Stream *const subStream = make<Stream>().release();
+    ZIRK_REQUIRE(subStream, ZIRK_ERR_NO_MEMORY);
+    std::fill_n(stream.mSubSound.get(), mNumSubSounds, subStream);
+    subStream->mSubSoundParent = &stream;
+    subStream->mCodec = mCodec;
+    subStream->mSharesCodec = true;
+    subStream->mAsyncData = stream.mAsyncData;
+    subStream->mRing = stream.mRing;
+    subStream->mVoice = stream.mVoice;
+    subStream->mRingLength = stream.mRingLength;
+    subStream->mBlockLength = stream.mBlockLength;
+    subStream->mMode = stream.mMode;
+    subStream->mHostChannelOrder = mInfo.channelorder;
+    ZIRK_TRY(setCommonFields(*subStream));
     for (int i = 0; i < mNumSubSounds; ++i)
     {
         ZIRK_CODEC_WAVEFORMAT format;
         ZIRK_TRY(getWaveFormat(i, &format));
         SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Stream %d/%d: " WAVEFORMAT_TEXT, i, mNumSubSounds, WAVEFORMAT_VALUES(format));
-        child->mSubSoundIndex = i; // the subsound to which soundcreate adds sync points
-        ZIRK_TRY(child->setFormat(format));
+        subStream->mSubSoundIndex = i; // the subsound to which soundcreate adds sync points
+        ZIRK_TRY(subStream->setFormat(format));
         if (mCodec->mDescription.soundcreate)
-            ZIRK_TRY(mCodec->mDescription.soundcreate(mCodec, i, child->handle()));
+            ZIRK_TRY(mCodec->mDescription.soundcreate(mCodec, i, subStream->handle()));
     }
-    child->sortSyncPoints();
+    subStream->sortSyncPoints();
     ZIRK_REQUIRE(mInfo.initialsubsound >= 0 && mInfo.initialsubsound < mNumSubSounds, ZIRK_ERR_BAD_ARGUMENT);
-    return child->updateSubSound(mInfo.initialsubsound);
+    return subStream->updateSubSound(mInfo.initialsubsound);
 }
 
 // Sets the position where each play starts, and fills the ring for the first one.
@@ -400,7 +401,7 @@ ZIRK_RESULT SoundCreation::enableDoubleBuffer(const Stream &stream)
     {
         uint64_t samples = mStreamBufferSize;
         if (mStreamBufferUnit == ZIRK_TIMEUNIT_MS)
-            samples = samples * uint32_t(std::min(mWidest.frequency, kHighestRate)) / 1000;
+            samples = samples * uint32_t(std::min(mWidestFormat.frequency, kMaxRate)) / 1000;
         else if (mStreamBufferUnit == ZIRK_TIMEUNIT_PCMBYTES && stream.bytesPerFrame())
             samples /= stream.bytesPerFrame();
         uint32_t fileBytes = 0;

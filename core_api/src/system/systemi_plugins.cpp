@@ -185,7 +185,7 @@ ZIRK_RESULT SystemI::createDSPByPlugin(unsigned int handle, DSPI **dsp)
 void SystemI::forgetPluginDSP(uint32_t handle)
 {
     if (mPluginFactory)
-        mPluginFactory->forgetDSP(handle);
+        mPluginFactory->countReleasedUnit(handle);
 }
 
 ZIRK_RESULT SystemI::notifyMixStage(int stage)

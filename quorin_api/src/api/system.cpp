@@ -103,7 +103,7 @@ ZIRK_RESULT registerPlugin(Manager &manager, const ZIRK_DSP_DESCRIPTION &descrip
 {
     Queued<RegisterPlugin> command(manager.handle());
     command.fields.description = {};
-    std::memcpy(&command.fields.description, &description, recordBytes(description));
+    std::memcpy(&command.fields.description, &description, descriptionBytes(description));
     return runCommand(command);
 }
 

@@ -2,7 +2,8 @@
 
 #include "runtime/strings.h"
 
-void report(ZIRK_RESULT result, const CallSite &site, const ExportedClass &exported, const ArgumentText &arguments)
+void callErrorCallback(ZIRK_RESULT result, const CallSite &site, const ExportedClass &exported,
+                       const ArgumentText &arguments)
 {
     char method[64];
     ZIRK_snprintf(method, sizeof method, "%s::%s", exported.name, site.method);

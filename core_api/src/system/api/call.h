@@ -81,8 +81,8 @@ struct ObjectOf<ZIRK_RESULT (*)(Object &, P...)> : ObjectOf<ZIRK_RESULT (Object:
 template <class T> struct Hidden
 {
     T value;
-    T passed() const { return value; }
-    void show(ArgumentText &) const {}
+    T methodArgument() const { return value; }
+    void printTo(ArgumentText &) const {}
 };
 template <class T> Hidden<T> hidden(T value)
 {
@@ -100,8 +100,8 @@ template <class T> T *cleared(T *out)
 template <class Argument>
 concept Wrapper = requires(const Argument &argument, ArgumentText &text)
 {
-    argument.passed();
-    argument.show(text);
+    argument.methodArgument();
+    argument.printTo(text);
 };
 
 inline SystemCore *systemOf(SystemI *system)
@@ -162,87 +162,89 @@ template <> inline constexpr bool kIsHandle<ZIRK::DSPConnection> = true;
 template <> inline constexpr bool kIsHandle<ZIRK::Geometry> = true;
 template <> inline constexpr bool kIsHandle<ZIRK::Reverb3D> = true;
 
-template <class Parameter, class Argument> bool isGiven(const Argument &argument)
+template <class Parameter, class Argument> bool isRequiredPointerSet(const Argument &argument)
 {
     if constexpr (Wrapper<Argument>)
-        return isGiven<Parameter>(argument.passed());
+        return isRequiredPointerSet<Parameter>(argument.methodArgument());
     else if constexpr (std::is_reference_v<Parameter>)
         return argument != nullptr;
     else
         return true;
 }
 
-template <class Parameter, class Argument> Parameter pass(const Argument &argument)
+template <class Parameter, class Argument> Parameter convertTo(const Argument &argument)
 {
     if constexpr (Wrapper<Argument>)
-        return pass<Parameter>(argument.passed());
+        return convertTo<Parameter>(argument.methodArgument());
     else if constexpr (std::is_reference_v<Parameter>)
-        return *pass<std::remove_reference_t<Parameter> *>(argument);
+        return *convertTo<std::remove_reference_t<Parameter> *>(argument);
     else if constexpr (kIsHandle<Argument> && !std::is_convertible_v<Argument, Parameter>)
         return reinterpret_cast<Parameter>(argument);
     else
         return argument;
 }
 
-template <class Argument> void finish(const Argument &argument)
+template <class Argument> void afterSuccess(const Argument &argument)
 {
-    if constexpr (requires { argument.finish(); })
-        argument.finish();
+    if constexpr (requires { argument.afterSuccess(); })
+        argument.afterSuccess();
 }
 
 template <class... P, class Object, class Work, class... Args>
-ZIRK_RESULT runOn(Object *object, Work work, const Args &...args)
+ZIRK_RESULT checkAndInvoke(Object *object, Work work, const Args &...args)
 {
     ZIRK_RESULT result = ZIRK_OK;
     ((result = result == ZIRK_OK ? checkArgument(object, args) : result), ...);
     if (result == ZIRK_OK)
-        result = (isGiven<P>(args) && ...) ? std::invoke(work, *object, pass<P>(args)...) : ZIRK_ERR_BAD_ARGUMENT;
+        result = (isRequiredPointerSet<P>(args) && ...) ? std::invoke(work, *object, convertTo<P>(args)...)
+                                                        : ZIRK_ERR_BAD_ARGUMENT;
     if (result == ZIRK_OK)
-        (finish(args), ...);
+        (afterSuccess(args), ...);
     return result;
 }
 template <class Object, class Base, class... P, class... Args>
-ZIRK_RESULT run(Object *object, ZIRK_RESULT (Base::*method)(P...), const Args &...args)
+ZIRK_RESULT invokeMethod(Object *object, ZIRK_RESULT (Base::*method)(P...), const Args &...args)
 {
-    return runOn<P...>(object, method, args...);
+    return checkAndInvoke<P...>(object, method, args...);
 }
 template <class Object, class Base, class... P, class... Args>
-ZIRK_RESULT run(Object *object, ZIRK_RESULT (*function)(Base &, P...), const Args &...args)
+ZIRK_RESULT invokeMethod(Object *object, ZIRK_RESULT (*function)(Base &, P...), const Args &...args)
 {
-    return runOn<P...>(object, function, args...);
+    return checkAndInvoke<P...>(object, function, args...);
 }
 
 // --- Failures.
 
-inline void show(ArgumentText &) {}
-template <class Argument, class... Rest> void show(ArgumentText &text, const Argument &argument, const Rest &...rest)
+inline void printTo(ArgumentText &) {}
+template <class Argument, class... Rest> void printTo(ArgumentText &text, const Argument &argument, const Rest &...rest)
 {
     if constexpr (Wrapper<Argument>)
-        argument.show(text);
+        argument.printTo(text);
     else if constexpr (std::is_function_v<std::remove_pointer_t<Argument>>)
         text.add(reinterpret_cast<const void *>(argument));
     else
         text.add(argument);
-    show(text, rest...);
+    printTo(text, rest...);
 }
-template <class... Rest> void show(ArgumentText &text, char *const &buffer, const int &length, const Rest &...rest)
+template <class... Rest> void printTo(ArgumentText &text, char *const &buffer, const int &length, const Rest &...rest)
 {
     text.add(buffer, length);
     text.add(length);
-    show(text, rest...);
+    printTo(text, rest...);
 }
 
-void report(ZIRK_RESULT result, const CallSite &site, const ExportedClass &exported, const ArgumentText &arguments);
+void callErrorCallback(ZIRK_RESULT result, const CallSite &site, const ExportedClass &exported,
+                       const ArgumentText &arguments);
 
 template <class Object, class... Args>
-[[gnu::noinline, gnu::cold]] ZIRK_RESULT fail(ZIRK_RESULT result, const CallSite &site, const Args &...args)
+[[gnu::noinline, gnu::cold]] ZIRK_RESULT reportFailure(ZIRK_RESULT result, const CallSite &site, const Args &...args)
 {
     trace(result, site.file, site.line);
     if (errorCallbackArmed())
     {
         ArgumentText text;
-        show(text, args...);
-        report(result, site, kExported<Object>, text);
+        printTo(text, args...);
+        callErrorCallback(result, site, kExported<Object>, text);
     }
     return result;
 }
@@ -256,10 +258,10 @@ inline bool isEndedChannel(ZIRK_RESULT result, const void *handle)
 
 // Ends a call whose handle was refused.
 template <class Object, class... Args>
-[[gnu::noinline, gnu::cold]] ZIRK_RESULT refuse(ZIRK_RESULT result, const CallSite &site, const Args &...args)
+[[gnu::noinline, gnu::cold]] ZIRK_RESULT reportBadHandle(ZIRK_RESULT result, const CallSite &site, const Args &...args)
 {
     if (!isEndedChannel(result, site.handle))
-        return fail<Object>(result, site, args...);
+        return reportFailure<Object>(result, site, args...);
     trace(result, site.file, site.line);
     return result;
 }
@@ -267,7 +269,7 @@ template <class Object, class... Args>
 // --- The frame.
 
 // Finds the object of a handle. Some classes have no lock, and so take no scope.
-template <class Object, class Scope> ZIRK_RESULT resolve(const void *handle, Object **object, Scope scope)
+template <class Object, class Scope> ZIRK_RESULT resolveHandle(const void *handle, Object **object, Scope scope)
 {
     if constexpr (requires { Object::validate(handle, object, scope); })
         return Object::validate(handle, object, scope);
@@ -276,36 +278,36 @@ template <class Object, class Scope> ZIRK_RESULT resolve(const void *handle, Obj
 }
 
 template <auto Method, class... Args>
-ZIRK_RESULT callScoped(SystemLockScope *scope, const CallSite &site, const Args &...args)
+ZIRK_RESULT callWithScope(SystemLockScope *scope, const CallSite &site, const Args &...args)
 {
     using Object = typename ObjectOf<decltype(Method)>::Type;
     Object *object = nullptr;
-    ZIRK_RESULT result = resolve(site.handle, &object, scope);
+    ZIRK_RESULT result = resolveHandle(site.handle, &object, scope);
     if (result != ZIRK_OK)
-        return refuse<Object>(result, site, args...);
-    result = run(object, Method, args...);
-    return result == ZIRK_OK ? ZIRK_OK : fail<Object>(result, site, args...);
+        return reportBadHandle<Object>(result, site, args...);
+    result = invokeMethod(object, Method, args...);
+    return result == ZIRK_OK ? ZIRK_OK : reportFailure<Object>(result, site, args...);
 }
 
 // Calls a method under the API lock, which is held until a failure has been reported.
 template <auto Method, class... Args> ZIRK_RESULT call(CallSite site, Args... args)
 {
     SystemLockScope scope;
-    return callScoped<Method>(&scope, site, args...);
+    return callWithScope<Method>(&scope, site, args...);
 }
 
 // Calls a method without the API lock.
 template <auto Method, class... Args> ZIRK_RESULT callUnlocked(CallSite site, Args... args)
 {
-    return callScoped<Method>(nullptr, site, args...);
+    return callWithScope<Method>(nullptr, site, args...);
 }
 
 // Calls a method of a class whose failures are not reported, without the API lock.
 template <auto Method, class... Args> ZIRK_RESULT callSilently(const void *handle, Args... args)
 {
     typename ObjectOf<decltype(Method)>::Type *object = nullptr;
-    const ZIRK_RESULT result = resolve(handle, &object, nullptr);
-    return result == ZIRK_OK ? run(object, Method, args...) : result;
+    const ZIRK_RESULT result = resolveHandle(handle, &object, nullptr);
+    return result == ZIRK_OK ? invokeMethod(object, Method, args...) : result;
 }
 
 // Selects one of several methods of the same name: overload<ZIRK_RESULT(int)>(&SystemI::method).

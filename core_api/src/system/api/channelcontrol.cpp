@@ -6,8 +6,8 @@ struct Clock
 {
     uint64_t samples;
 
-    uint64_t passed() const { return samples << DSPClock::kFraction; }
-    void show(ArgumentText &text) const { text.add(samples); }
+    uint64_t methodArgument() const { return samples << DSPClock::kFraction; }
+    void printTo(ArgumentText &text) const { text.add(samples); }
 };
 
 // A clock that the method writes, or an array of `*count` clocks.
@@ -16,13 +16,13 @@ struct ClockOut
     uint64_t *samples;
     const unsigned int *count = nullptr;
 
-    uint64_t *passed() const { return samples; }
-    void finish() const
+    uint64_t *methodArgument() const { return samples; }
+    void afterSuccess() const
     {
         for (unsigned int i = 0; samples && i < (count ? *count : 1); ++i)
             samples[i] >>= DSPClock::kFraction;
     }
-    void show(ArgumentText &text) const { text.add(samples); }
+    void printTo(ArgumentText &text) const { text.add(samples); }
 };
 
 using namespace ZIRK;
@@ -80,7 +80,7 @@ ZIRK_RESULT ChannelControl::getDSPClock(uint64_t *dspclock, uint64_t *parentcloc
     const ZIRK_RESULT result = callUnlocked<&ChannelControlI::getDSPClock>(this, clock, parent);
     ChannelControlI *control;
     const ZIRK_RESULT after = result == ZIRK_OK ? ChannelControlI::validate(this, &control, nullptr) : ZIRK_OK;
-    return after == ZIRK_OK ? result : fail<ChannelControlI>(after, this, clock, parent);
+    return after == ZIRK_OK ? result : reportFailure<ChannelControlI>(after, this, clock, parent);
 }
 
 ZIRK_RESULT ChannelControl::setDelay(uint64_t dspclock_start, uint64_t dspclock_end, bool stopchannels)

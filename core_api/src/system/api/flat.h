@@ -11,27 +11,27 @@
 #include <type_traits>
 
 // Converts an argument of the C function to that of the method.
-template <class Parameter, class C> struct Pass
+template <class Parameter, class C> struct ConvertedArgument
 {
     C value;
 
     operator Parameter() { return value; }
-    void finish() {}
+    void afterSuccess() {}
 };
-template <> struct Pass<bool, ZIRK_BOOL>
+template <> struct ConvertedArgument<bool, ZIRK_BOOL>
 {
     ZIRK_BOOL value;
 
     operator bool() { return value != 0; }
-    void finish() {}
+    void afterSuccess() {}
 };
-template <> struct Pass<bool *, ZIRK_BOOL *>
+template <> struct ConvertedArgument<bool *, ZIRK_BOOL *>
 {
     ZIRK_BOOL *out;
     bool flag = false;
 
     operator bool *() { return &flag; }
-    void finish()
+    void afterSuccess()
     {
         if (out)
             *out = flag;
@@ -39,33 +39,33 @@ template <> struct Pass<bool *, ZIRK_BOOL *>
 };
 
 template <class Class, class... P, class Handle, class... Args>
-ZIRK_RESULT flat(ZIRK_RESULT (Class::*method)(P...), Handle *handle, Args... args)
+ZIRK_RESULT callMethod(ZIRK_RESULT (Class::*method)(P...), Handle *handle, Args... args)
 {
     if (!handle)
         return ZIRK_ERR_BAD_ARGUMENT;
     if constexpr ((std::is_same_v<P, bool *> || ...))
-        return [&](Pass<P, Args>... pass)
+        return [&](ConvertedArgument<P, Args>... pass)
         {
             const ZIRK_RESULT result = (handle->*method)(pass...);
             if (result == ZIRK_OK)
-                (pass.finish(), ...);
+                (pass.afterSuccess(), ...);
             return result;
-        }(Pass<P, Args>{args}...);
+        }(ConvertedArgument<P, Args>{args}...);
     else
-        return (handle->*method)(Pass<P, Args>{args}...);
+        return (handle->*method)(ConvertedArgument<P, Args>{args}...);
 }
 
-#define FLAT_PARAMETERS(...) __VA_OPT__(, ) __VA_ARGS__
-#define FLAT_TWIN(name, ...) ZIRK_API ZIRK_RESULT ZIRK5_##name(__VA_ARGS__) __attribute__((alias("ZIRK_" #name)));
+#define C_PARAMETERS(...) __VA_OPT__(, ) __VA_ARGS__
+#define C_ALIAS(name, ...) ZIRK_API ZIRK_RESULT ZIRK5_##name(__VA_ARGS__) __attribute__((alias("ZIRK_" #name)));
 
-#define FLAT(Class, Name, method, parameters, ...)                                                                     \
-    ZIRK_RESULT ZIRK_##Class##_##Name(ZIRK::Class *self FLAT_PARAMETERS parameters)                                    \
+#define C_FUNCTION(Class, Name, method, parameters, ...)                                                               \
+    ZIRK_RESULT ZIRK_##Class##_##Name(ZIRK::Class *self C_PARAMETERS parameters)                                       \
     {                                                                                                                  \
-        return flat(&ZIRK::Class::method, self __VA_OPT__(, ) __VA_ARGS__);                                            \
+        return callMethod(&ZIRK::Class::method, self __VA_OPT__(, ) __VA_ARGS__);                                      \
     }                                                                                                                  \
-    FLAT_TWIN(Class##_##Name, ZIRK::Class *self FLAT_PARAMETERS parameters)
+    C_ALIAS(Class##_##Name, ZIRK::Class *self C_PARAMETERS parameters)
 
 // The methods of ChannelControl exist as C functions for channels and for channel groups.
-#define FLAT_CONTROL(Name, method, parameters, ...)                                                                    \
-    FLAT(Channel, Name, method, parameters __VA_OPT__(, ) __VA_ARGS__)                                                 \
-    FLAT(ChannelGroup, Name, method, parameters __VA_OPT__(, ) __VA_ARGS__)
+#define C_CONTROL_FUNCTION(Name, method, parameters, ...)                                                              \
+    C_FUNCTION(Channel, Name, method, parameters __VA_OPT__(, ) __VA_ARGS__)                                           \
+    C_FUNCTION(ChannelGroup, Name, method, parameters __VA_OPT__(, ) __VA_ARGS__)

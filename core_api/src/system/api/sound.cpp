@@ -12,7 +12,7 @@ enum Readiness
     READY,              // no background work, or only a seek
     READY_OR_SWITCHING, // also during a switch of the subsound, which does not change the value
     READY_OR_FAILED,    // also after a failed open, so that the host can find out which sound it was
-    SUBSOUND,           // no background work; also after a switch that failed because the medium was ejected
+    READY_OR_EJECTED,   // no background work; also after a switch that failed because the medium was ejected
     ANY
 };
 
@@ -29,7 +29,7 @@ static bool isReady(const SoundI &sound, Readiness wanted)
         return state == ZIRK_OPENSTATE_SWITCHING || isReady(sound, READY);
     case READY_OR_FAILED:
         return state == ZIRK_OPENSTATE_ERROR || isReady(sound, READY);
-    case SUBSOUND:
+    case READY_OR_EJECTED:
         return state == ZIRK_OPENSTATE_READY ||
                (sound.mAsyncData && sound.mAsyncData->mResult == ZIRK_ERR_MEDIA_EJECTED);
     default:
@@ -37,14 +37,16 @@ static bool isReady(const SoundI &sound, Readiness wanted)
     }
 }
 
-template <auto Method, Readiness wanted, class... Args> static ZIRK_RESULT runReady(SoundI *sound, const Args &...args)
+template <auto Method, Readiness wanted, class... Args>
+static ZIRK_RESULT invokeIfReady(SoundI *sound, const Args &...args)
 {
-    return isReady(*sound, wanted) ? run(sound, Method, args...) : ZIRK_ERR_NOT_YET_READY;
+    return isReady(*sound, wanted) ? invokeMethod(sound, Method, args...) : ZIRK_ERR_NOT_YET_READY;
 }
 
-template <class... Args> static ZIRK_RESULT ended(ZIRK_RESULT result, const CallSite &site, const Args &...args)
+template <class... Args>
+static ZIRK_RESULT reportIfFailed(ZIRK_RESULT result, const CallSite &site, const Args &...args)
 {
-    return result == ZIRK_OK ? ZIRK_OK : fail<SoundI>(result, site, args...);
+    return result == ZIRK_OK ? ZIRK_OK : reportFailure<SoundI>(result, site, args...);
 }
 
 template <auto Method, Readiness wanted = READY, class... Args>
@@ -53,8 +55,8 @@ static ZIRK_RESULT callWithoutLock(CallSite site, Args... args)
     SoundI *sound = nullptr;
     ZIRK_RESULT result = SoundI::validate(site.handle, &sound, nullptr);
     if (result == ZIRK_OK)
-        result = runReady<Method, wanted>(sound, args...);
-    return ended(result, site, args...);
+        result = invokeIfReady<Method, wanted>(sound, args...);
+    return reportIfFailed(result, site, args...);
 }
 
 // Calls a method under the sound lock, or under the API lock if it concerns channels or groups. The lock is released
@@ -69,14 +71,14 @@ static ZIRK_RESULT callLocked(CallSite site, Args... args)
         Scope scope;
         result = findObjectOf(site.handle, &sound, &scope);
         if (result == ZIRK_OK)
-            result = runReady<Method, wanted>(sound, args...);
+            result = invokeIfReady<Method, wanted>(sound, args...);
     }
-    return ended(result, site, args...);
+    return reportIfFailed(result, site, args...);
 }
 
 // Calls a method that may take long, without a lock. The busy count makes a release of the sound wait until the method
 // returns; other calls don't wait.
-template <auto Method, class... Args> static ZIRK_RESULT callReader(CallSite site, Args... args)
+template <auto Method, class... Args> static ZIRK_RESULT callLongRunning(CallSite site, Args... args)
 {
     SoundI *sound = nullptr;
     ZIRK_RESULT result;
@@ -90,10 +92,10 @@ template <auto Method, class... Args> static ZIRK_RESULT callReader(CallSite sit
     }
     if (result == ZIRK_OK)
     {
-        result = runReady<Method, READY>(sound, args...);
+        result = invokeIfReady<Method, READY>(sound, args...);
         sound->changeBusyCount(-1);
     }
-    return ended(result, site, args...);
+    return reportIfFailed(result, site, args...);
 }
 
 using namespace ZIRK;
@@ -143,7 +145,7 @@ ZIRK_RESULT Sound::get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints)
 { return callWithoutLock<&SoundI::get3DCustomRolloff, READY_OR_SWITCHING>(this, points, numpoints); }
 
 ZIRK_RESULT Sound::getSubSound(int index, Sound **subsound)
-{ return callLocked<&SoundI::getSubSound, SUBSOUND>(this, index, subsound); }
+{ return callLocked<&SoundI::getSubSound, READY_OR_EJECTED>(this, index, subsound); }
 ZIRK_RESULT Sound::getSubSoundParent(Sound **parentsound)
 { return callSilently<getMember<&SoundI::mSubSoundParent>>(this, parentsound); }
 ZIRK_RESULT Sound::getNumSubSounds(int *numsubsounds)
@@ -163,8 +165,8 @@ ZIRK_RESULT Sound::getOpenState(ZIRK_OPENSTATE *openstate, unsigned int *percent
                                 bool *diskbusy)
 { return callLocked<&SoundI::getOpenState, ANY>(this, openstate, percentbuffered, starving, diskbusy); }
 ZIRK_RESULT Sound::readData(void *buffer, unsigned int length, unsigned int *read)
-{ return callReader<&SoundI::readData>(this, buffer, length, read); }
-ZIRK_RESULT Sound::seekData(unsigned int pcm) { return callReader<&SoundI::seekData>(this, pcm); }
+{ return callLongRunning<&SoundI::readData>(this, buffer, length, read); }
+ZIRK_RESULT Sound::seekData(unsigned int pcm) { return callLongRunning<&SoundI::seekData>(this, pcm); }
 
 ZIRK_RESULT Sound::setSoundGroup(SoundGroup *soundgroup)
 { return callLocked<&SoundI::setSoundGroup, READY, SystemLockScope>(this, soundgroup); }

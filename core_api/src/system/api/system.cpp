@@ -8,14 +8,14 @@ struct SoundSource
     const char *name;
     ZIRK_MODE mode;
 
-    const char *passed() const { return name; }
-    void show(ArgumentText &text) const
+    const char *methodArgument() const { return name; }
+    void printTo(ArgumentText &text) const
     {
-        char shown[256];
+        char shownName[256];
         if (!name || mode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT | ZIRK_OPENUSER))
             text.add(static_cast<const void *>(name));
         else
-            text.add(static_cast<const char *>(ZIRK_hideCredentials(shown, name, sizeof shown)));
+            text.add(static_cast<const char *>(ZIRK_hideCredentials(shownName, name, sizeof shownName)));
     }
 };
 
@@ -24,14 +24,14 @@ struct NewUnit
 {
     ZIRK::DSP **unit;
 
-    ZIRK::DSP **passed() const { return unit; }
-    void show(ArgumentText &text) const { text.add(static_cast<const void *>(unit)); }
-    void finish() const { reinterpret_cast<DSPI *>(*unit)->giveToHost(); }
+    ZIRK::DSP **methodArgument() const { return unit; }
+    void printTo(ArgumentText &text) const { text.add(static_cast<const void *>(unit)); }
+    void afterSuccess() const { reinterpret_cast<DSPI *>(*unit)->giveToHost(); }
 };
 
 // Waits until calls on other threads have released the API lock, then calls the method without it, as the method may
 // destroy the lock.
-template <auto Method> static ZIRK_RESULT callAfterLock(CallSite site)
+template <auto Method> static ZIRK_RESULT callAfterOtherCalls(CallSite site)
 {
     SystemI *system = nullptr;
     ZIRK_RESULT result;
@@ -41,7 +41,7 @@ template <auto Method> static ZIRK_RESULT callAfterLock(CallSite site)
     }
     if (result == ZIRK_OK)
         result = (system->*Method)();
-    return result == ZIRK_OK ? ZIRK_OK : fail<SystemI>(result, site);
+    return result == ZIRK_OK ? ZIRK_OK : reportFailure<SystemI>(result, site);
 }
 
 using namespace ZIRK;
@@ -49,8 +49,8 @@ using namespace ZIRK;
 // clang-format off
 ZIRK_RESULT System::init(int maxchannels, ZIRK_INITFLAGS flags, void *extradriverdata)
 { return callUnlocked<&SystemI::init>(this, maxchannels, flags, extradriverdata); }
-ZIRK_RESULT System::close() { return callAfterLock<&SystemI::close>(this); }
-ZIRK_RESULT System::release() { return callAfterLock<&SystemI::release>(this); }
+ZIRK_RESULT System::close() { return callAfterOtherCalls<&SystemI::close>(this); }
+ZIRK_RESULT System::release() { return callAfterOtherCalls<&SystemI::release>(this); }
 ZIRK_RESULT System::update() { return call<&SystemI::update>(this); }
 ZIRK_RESULT System::getVersion(unsigned int *version, unsigned int *buildnumber)
 { return callUnlocked<&SystemI::getVersion>(this, version, hidden(buildnumber)); }
