@@ -6,11 +6,11 @@
 
 #include <cstring>
 
-constexpr uint32_t kLastShortSdkVersion = 105; // up to this version, descriptions end before the system callbacks
+constexpr uint32_t kLastShortSdkVersion = 105; // up to this SDK version, descriptions end before `systemregister`
 constexpr size_t kUnitAlignment = 16;
 constexpr char kLibraryExtension[] = ".dll";
 constexpr size_t kMaxNameLength = 2044;
-constexpr int kHiddenUnitType = 1010; // units that hosts do not see in the list
+constexpr int kHiddenUnitType = 1010; // units of this type are not in the list that hosts read
 
 size_t descriptionBytes(const ZIRK_DSP_DESCRIPTION &description)
 {
@@ -113,7 +113,7 @@ ZIRK_RESULT PluginFactory::registerOutput(const OutputDescription *description, 
     return add(std::move(output), nullptr, handle);
 }
 
-// Copies the description, the pointers to its parameters and the parameters themselves into one block.
+// Copies the description, the pointers to its parameters, and the parameters themselves into one block of memory.
 static ZIRK_RESULT copyDescription(const ZIRK_DSP_DESCRIPTION &description, OwnedArray<char> *copy)
 {
     const int count = description.numparameters;
@@ -188,8 +188,8 @@ ZIRK_DSP_STATE PluginFactory::registrationState() const
 
 // --- Libraries.
 
-// Tries the file name with the usual ending first, then as given, each of them first in the plugin folder. If none can
-// be loaded, returns the failure of the first file that exists.
+// First tries the file name with the usual extension, then without it; each of them first in the plugin folder. If no
+// file can be loaded, returns the error of the first file that exists.
 ZIRK_RESULT PluginFactory::openLibrary(const char *filename, ZIRK_OS_LIBRARY **library) const
 {
     const size_t length = strlen(filename), ending = sizeof kLibraryExtension - 1;
@@ -233,7 +233,7 @@ ZIRK_RESULT PluginFactory::loadPlugin(const char *filename, uint32_t *handle, ui
     return ZIRK_OK;
 }
 
-// Gets a description from the library's function `symbol`. False if there is no such function.
+// Gets a description from the library's function `symbol`. Returns false if there is no such function.
 template <class Description>
 static bool getDescription(ZIRK_OS_LIBRARY *library, const char *symbol, const Description **description)
 {
@@ -356,7 +356,8 @@ ZIRK_RESULT PluginFactory::remove(Plugin *plugin)
         ZIRK_DSP_STATE state = registrationState();
         if (description.systemderegister)
             if (const ZIRK_RESULT giveInfo = description.systemderegister(&state); giveInfo != ZIRK_OK)
-                trace(giveInfo, __FILE__, __LINE__); // the plugin is removed all the same, as the system may be closing
+                // The plugin is removed nevertheless, because the system may be closing.
+                trace(giveInfo, __FILE__, __LINE__);
         if (description.mixstage)
         {
             SystemCrit lock(mSystem, CRIT_DSP_GRAPH, mSystem->mInitialized);
@@ -366,7 +367,7 @@ ZIRK_RESULT PluginFactory::remove(Plugin *plugin)
             if (byType == dsp)
                 byType = nullptr;
     }
-    // The library is unloaded last, as it may contain the descriptions.
+    // The library is unloaded last, because it may contain the descriptions.
     auto *library = static_cast<ZIRK_OS_LIBRARY *>(plugin->mLibrary);
     {
         CritScope lock(plugin->mType == ZIRK_PLUGINTYPE_CODEC ? mCodecCrit.get() : nullptr);

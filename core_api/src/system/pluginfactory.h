@@ -1,7 +1,8 @@
-// The codecs, units and outputs that one engine system can use: its own, the host's, and those of plugin libraries.
-// Each has a handle; handles count up from 1 and are never used again.
+// The codecs, units and outputs that one engine system can use: the built-in ones, and those of the host and of plugin
+// libraries. Each has a handle. Handles count up from 1, and are never used again.
 //
-// Host threads hold the API lock for all calls. Background threads look up codecs without it: see getCodecs.
+// Host threads hold the API lock for all calls. Only getCodecs() may be called by background threads, without this
+// lock.
 #pragma once
 #include "codec/codec.h"
 #include "container/array.h"
@@ -9,10 +10,10 @@
 #include "output/output_description.h"
 #include "runtime/lock.h"
 
-// The plugins of a library that contains several. The handle of the first one stands for the library.
+// The plugins of a library that contains several plugins. The handle of the first plugin stands for the library.
 struct PluginList
 {
-    DynamicArray<uint32_t> mHandles; // 0 for entries that are no plugin
+    DynamicArray<uint32_t> mHandles; // 0 for entries that are not plugins
 
     uint32_t firstHandle() const
     {
@@ -30,8 +31,8 @@ struct Plugin : ListNode<Plugin>
 
     const ZIRK_PLUGINTYPE mType;
     uint32_t mHandle = 0;
-    PluginList *mList = nullptr; // null if the plugin is not from such a library
-    void *const mLibrary;        // unloaded with the plugin; null for libraries that stay loaded
+    PluginList *mList = nullptr; // null if the plugin does not come from such a library
+    void *const mLibrary;        // the library to unload with the plugin; null if it stays loaded
 };
 
 struct CodecPlugin : Plugin
@@ -42,7 +43,7 @@ struct CodecPlugin : Plugin
     }
 
     ZIRK_CODEC_DESCRIPTION_EX mDescription;
-    const uint32_t mPriority; // codecs with lower values are tried first
+    const uint32_t mPriority; // codecs with lower numbers are tried first
 };
 
 struct OutputPlugin : Plugin
@@ -55,7 +56,8 @@ struct OutputPlugin : Plugin
     OutputDescription mDescription;
 };
 
-struct InMixStageList; // tags the list of unit types with a mixstage callback: CRIT_DSP_GRAPH
+// Tags the list of unit types that have a mixstage callback. The list is guarded by CRIT_DSP_GRAPH.
+struct InMixStageList;
 
 struct DSPPlugin : Plugin, ListNode<DSPPlugin, InMixStageList>
 {
@@ -65,11 +67,11 @@ struct DSPPlugin : Plugin, ListNode<DSPPlugin, InMixStageList>
     }
 
     DSPRegistration mRegistration;
-    OwnedArray<char> mDescription; // the copy to which mRegistration points; null for built-in units
-    int mNumUnits = 0;             // living units that createDSPByPlugin has made
+    OwnedArray<char> mDescription; // copy of the description, to which mRegistration points; null for built-in units
+    int mNumUnits = 0;             // number of existing units that createDSPByPlugin() has created
 };
 
-// Bytes of a unit's description: plugins built with older headers have a shorter one.
+// The size of a unit's description in bytes. Plugins that were built with older headers have a shorter description.
 size_t descriptionBytes(const ZIRK_DSP_DESCRIPTION &description);
 
 class PluginFactory
@@ -78,9 +80,10 @@ public:
     explicit PluginFactory(SystemCore *system) : mSystem(system) {}
     ZIRK_RESULT init();
 
-    // Unregisters all plugins and frees the factory. Without `force`, this fails while units of plugins exist.
+    // Unregisters all plugins, and frees the factory. Without `force`, this fails while units of plugins exist.
     ZIRK_RESULT release(bool force);
-    // Unregisters all plugins added after setBuiltIn. Only the plugin `except` stays, with all others of its library.
+    // Unregisters all plugins that were added after setBuiltIn(). Only the plugin `except` is kept, with all others of
+    // its library.
     ZIRK_RESULT releaseHostPlugins(uint32_t except);
     void setBuiltIn() { mFirstHostHandle = mNextHandle; }
     ZIRK_RESULT setPluginPath(const char *path);
@@ -113,15 +116,16 @@ public:
     ZIRK_RESULT getDSPByType(ZIRK_DSP_TYPE type, const DSPRegistration **registration) const;
     bool hasDSP(const char *name) const;
 
-    // Copies the descriptions of all codecs, in the order in which they are tried. So a sound can open on any thread
-    // while the host registers and unloads codecs.
+    // Copies the descriptions of all codecs, in the order in which they are tried. So any thread can open a sound while
+    // the host registers and unloads codecs.
     ZIRK_RESULT getCodecs(DynamicArray<ZIRK_CODEC_DESCRIPTION_EX> *descriptions) const;
 
-    // --- Creating units. `description` replaces the one in the registration, and is copied; one of the two may be
-    // null. `*unit` is null, or a unit that the caller has constructed in its own memory.
+    // --- Creating units. `description`, if it is not null, replaces the description in the registration, and is
+    // copied. One of the two may be null. `*unit` must be null, or a unit that the caller has constructed in its own
+    // memory.
     ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description, DSPI **unit);
     ZIRK_RESULT createDSPByPlugin(uint32_t handle, DSPI **unit);
-    // Called when a unit made by createDSPByPlugin is freed.
+    // Called when a unit that createDSPByPlugin() has created is freed.
     void countReleasedUnit(uint32_t handle);
 
     // Called by the mixer, which holds CRIT_DSP_GRAPH.
@@ -129,7 +133,7 @@ public:
 
 private:
     Plugin *findPlugin(uint32_t handle) const;
-    // Null when the handle belongs to another type.
+    // Returns null if the handle belongs to a plugin of another type.
     template <class T> T *findPlugin(uint32_t handle, ZIRK_PLUGINTYPE type) const
     {
         Plugin *plugin = findPlugin(handle);
@@ -148,8 +152,9 @@ private:
     char mPath[256] = {};
     uint32_t mNextHandle = 1;
     uint32_t mFirstHostHandle = 1;
-    IntrusiveList<Plugin> mPlugins[ZIRK_PLUGINTYPE_MAX]; // by type, in order of registration; codecs by priority
-    OwnedCrit mCodecCrit;                                // for the list of codecs
-    IntrusiveList<DSPPlugin, InMixStageList> mMixStages; // CRIT_DSP_GRAPH
+    // One list for each type, in the order of registration; codecs are ordered by priority.
+    IntrusiveList<Plugin> mPlugins[ZIRK_PLUGINTYPE_MAX];
+    OwnedCrit mCodecCrit;                                // guards the list of codecs
+    IntrusiveList<DSPPlugin, InMixStageList> mMixStages; // guarded by CRIT_DSP_GRAPH
     DSPPlugin *mDSPByType[ZIRK_DSP_TYPE_MAX] = {};
 };

@@ -72,14 +72,14 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
     if (mFillsExistingSound)
     {
         mSound->releaseContents();
-        mSound->setName(fileName()); // by this name, a host that loads many sounds sees which one has failed
+        mSound->setName(fileName()); // so that a host that loads many sounds can see which of them has failed
     }
     else if (mSound)
         mSound->destroy();
     return result;
 }
 
-// Logs the failure as an error, unless the host has released the sound meanwhile.
+// Logs the failure as an error. If the host has already released the sound, logs it as a normal message.
 void SoundCreation::logFailure(ZIRK_RESULT result) const
 {
     const bool isExpected = !mFillsExistingSound || !mSound->hasFlag(SOUND_RELEASED);
@@ -104,7 +104,7 @@ void SoundCreation::logArguments() const
             ZIRK_hideCredentials(name, mNameOrData, sizeof(name));
         SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Create name='%s', mode=0x%08X\n", name, mMode);
     }
-    // The encryption key is left out on purpose.
+    // The encryption key is not logged on purpose.
 #define LOG_FIELD(text, field, ...)                                                                                    \
     if (mInfo.field)                                                                                                   \
     SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "exinfo->" text "\n", __VA_ARGS__)
@@ -223,7 +223,7 @@ ZIRK_RESULT SoundCreation::openFile()
         mSound->setOpenState(ZIRK_OPENSTATE_CONNECTING);
     ZIRK_REQUIRE(!mFillsExistingSound || !mSound->hasFlag(SOUND_RELEASED), ZIRK_ERR_FILE_LOAD);
 
-    // The file of a stream gets its final buffer later. A temporary one until then saves an allocation.
+    // The file of a stream gets its final buffer later. Until then, a temporary buffer saves an allocation.
     const uint32_t block = mFile->blockSize();
     if (mMode & ZIRK_CREATESTREAM && block && 2 * block <= sizeof(mFileBuffer) &&
         !(mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
@@ -237,7 +237,7 @@ ZIRK_RESULT SoundCreation::openFile()
 
 // --- The codec
 
-// The format that the extension of a name stands for.
+// Returns the format that usually has this file name extension.
 static ZIRK_SOUND_TYPE typeOfExtension(const char *name)
 {
     static constexpr struct
@@ -262,7 +262,7 @@ static ZIRK_SOUND_TYPE typeOfExtension(const char *name)
     return ZIRK_SOUND_TYPE_UNKNOWN;
 }
 
-// First tries the codec that the host or the file name suggests, then all others by priority.
+// First tries the codec that the host or the file name suggests, then all others in the order of their priorities.
 ZIRK_RESULT SoundCreation::findCodec()
 {
     DynamicArray<ZIRK_CODEC_DESCRIPTION_EX> codecs;
@@ -318,7 +318,7 @@ ZIRK_RESULT SoundCreation::tryCodec(const ZIRK_CODEC_DESCRIPTION_EX &description
     return prepareDecoder();
 }
 
-// A channel order set by the host replaces that of the file.
+// If the host has set a channel order, it replaces that of the file.
 ZIRK_RESULT SoundCreation::getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format)
 {
     ZIRK_TRY(mCodec->getWaveFormat(index, format));
@@ -354,16 +354,16 @@ static int poolSize(const ZIRK_ADVANCEDSETTINGS &settings, CodecKind kind)
     return size ? size : kDefaultPoolSize;
 }
 
-// For compressed samples, creates the pool of source units that decode them while they play. For other sounds, prepares
-// the codec itself: the subsounds of a container need a decoder, and a codec that decodes in blocks needs a buffer for
-// a block.
+// For compressed samples, creates the pool of source units that decode the samples while they play. For other sounds,
+// prepares the codec itself: the subsounds of a container need a decoder, and a codec that decodes in blocks needs a
+// buffer for one block.
 ZIRK_RESULT SoundCreation::prepareDecoder()
 {
     mWidestFormat = mWaveFormat;
     if (mCodec->mType == ZIRK_SOUND_TYPE_PLAYLIST)
         return ZIRK_OK;
     const CodecKind kind = mCodec->mDescription.mKind;
-    if (mWaveFormat.lengthpcm == kUnknownLength) // the end of the loop is only known once everything is decoded
+    if (mWaveFormat.lengthpcm == kUnknownLength) // the end of the loop is only known after all has been decoded
         mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     if (mMode & ZIRK_CREATECOMPRESSEDSAMPLE && kind != CODEC_KIND_PCM)
         return mSystem->DSPCodecPoolRegister(kind, getDecoderDescription(kind),
@@ -372,7 +372,8 @@ ZIRK_RESULT SoundCreation::prepareDecoder()
     return prepareDecoding(*mCodec, &mWidestFormat);
 }
 
-// The host may ask for fewer subsounds than the file has. For user sounds, only the host says how many there are.
+// The host may ask for fewer subsounds than the file has. For sounds with ZIRK_OPENUSER, the host decides how many
+// there are.
 ZIRK_RESULT SoundCreation::countSubSounds()
 {
     ZIRK_REQUIRE(mInfo.numsubsounds >= 0, ZIRK_ERR_BAD_ARGUMENT);
@@ -389,8 +390,8 @@ bool SoundCreation::isTooLongForSample() const
            mWaveFormat.lengthpcm > kLongestSongSeconds * uint64_t(std::max(mWaveFormat.frequency, 0));
 }
 
-// Some formats become streams unless the host asks for a sample. A sound that opens in the background can't become a
-// stream here any more, because its object was already created as a sample.
+// Some formats become streams unless the host asks for a sample. A sound that opens in the background can no longer
+// become a stream here, because its object has already been created as a sample.
 void SoundCreation::applyStreamDefault()
 {
     constexpr uint32_t kHostChoices = ZIRK_NONBLOCKING | ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE;
@@ -402,7 +403,7 @@ void SoundCreation::applyStreamDefault()
 
 // --- Tags
 
-// Reads the tags that may come before and after the sound data. Files of any format but banks may have them.
+// Reads the tags that may come before and after the sound data. Files of all formats except banks may have them.
 ZIRK_RESULT SoundCreation::readTags()
 {
     const bool isBank = mInfo.suggestedsoundtype == ZIRK_SOUND_TYPE_QPK;
@@ -419,7 +420,7 @@ ZIRK_RESULT SoundCreation::readTags()
     return result;
 }
 
-// Adds the tags read by readTags to those of the format itself, which come first.
+// Adds the tags that readTags() has read to those of the format itself, which come first.
 ZIRK_RESULT SoundCreation::mergeTags()
 {
     if (mTags && mCodec->mTags)

@@ -1,7 +1,8 @@
 // One call of System::createSound, from the name to the finished sound: opens the file, finds the codec for its format,
-// and builds a sample, a stream or a parent with subsounds. A call that fails frees all that it has created.
+// and builds a sample, a stream, or a parent with subsounds. If the call fails, it frees everything that it has
+// created.
 //
-// soundcreation.cpp opens the file, soundcreation_build.cpp builds the sound.
+// soundcreation.cpp opens the file. soundcreation_build.cpp builds the sound.
 #pragma once
 #include "codec/codec.h"
 #include "file/file.h"
@@ -9,8 +10,8 @@
 
 class SystemI;
 
-// The longest song that is decoded into a sample. Without a limit, a tiny file of notes or an endless stream from a
-// server could fill the memory.
+// The longest song that is decoded into a sample. Without a limit, a tiny music file or an endless stream from a server
+// could fill the memory.
 constexpr uint64_t kLongestSongSeconds = 20 * 60;
 
 class SoundCreation
@@ -19,8 +20,8 @@ public:
     SoundCreation(SystemI *system, const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO *exinfo);
     ~SoundCreation();
 
-    // Fills the object in `*sound`, or creates one. `streamBufferSize` is for the buffer of a stream's file, not for
-    // its ring of samples.
+    // Fills the sound in `*sound`, or creates one if it is null. `streamBufferSize` is the size of a stream's file
+    // buffer, not of its ring buffer of decoded samples.
     ZIRK_RESULT run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBufferUnit, SoundI **sound);
 
 private:
@@ -37,7 +38,7 @@ private:
     ZIRK_RESULT countSubSounds();
     ZIRK_RESULT mergeTags();
     void applyStreamDefault();
-    // Would the song be longer than kLongestSongSeconds? A few bytes of notes may last for hours.
+    // Whether the song is longer than kLongestSongSeconds. A music file of a few bytes may play for hours.
     bool isTooLongForSample() const;
     bool isRadioStation() const;
 
@@ -61,7 +62,7 @@ private:
     ZIRK_RESULT setName();
 
     bool isMemory() const { return mMode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT); }
-    // The name of the file without its folder; null if the sound is not opened from a file.
+    // The name of the file without its folder; null if the sound does not come from a file.
     const char *fileName() const;
     bool isIncluded(int index) const;
     ZIRK_RESULT getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format);
@@ -74,15 +75,15 @@ private:
 
     Owned<File> mFile; // null once the codec owns the file
     uint8_t mFileBuffer[16384];
-    Owned<Metadata> mTags; // tags before or after the sound data, which don't depend on the format
+    Owned<Metadata> mTags; // tags before or after the sound data, which don't belong to its format
     Codec *mCodec = nullptr;
-    bool mOwnsCodec = true;                   // false once a sound owns the codec
-    ZIRK_CODEC_WAVEFORMAT mWaveFormat = {};   // of the initial subsound
-    ZIRK_CODEC_WAVEFORMAT mWidestFormat = {}; // large enough for every subsound
+    bool mOwnsCodec = true;                   // false when a sound owns the codec
+    ZIRK_CODEC_WAVEFORMAT mWaveFormat = {};   // format of the initial subsound
+    ZIRK_CODEC_WAVEFORMAT mWidestFormat = {}; // with enough channels for every subsound
     int mNumSubSounds = 0;
     uint32_t mStreamBufferSize = 0;
     ZIRK_TIMEUNIT mStreamBufferUnit = 0;
 
-    SoundI *mSound = nullptr;         // the result
-    bool mFillsExistingSound = false; // the host already has mSound, which a background thread fills
+    SoundI *mSound = nullptr;         // the sound that is being created
+    bool mFillsExistingSound = false; // the host already has mSound, and a background thread fills it
 };

@@ -1,4 +1,4 @@
-// Builds the sound once its codec is open: a playlist, samples in memory, or a stream with its ring buffer.
+// Builds the sound after its codec has been opened: a playlist, samples in memory, or a stream with its ring buffer.
 #include "channel/channelstream.h"
 #include "file/url.h"
 #include "runtime/strings.h"
@@ -9,11 +9,11 @@
 
 #include <algorithm>
 
-constexpr uint32_t kMinBlockSamples = 256;     // fewest samples that a stream decodes at a time
-constexpr uint32_t kMinRingMs = 20;            // shortest time that a full ring lasts
-constexpr uint32_t kMixerBlocksAtOnce = 2;     // mixer blocks that some devices take at once
-constexpr int kMaxRate = 768000;               // limits the size of buffers whose length is given in time
-constexpr uint32_t kUnknownLengthSeconds = 10; // first size of a sample of unknown length
+constexpr uint32_t kMinBlockSamples = 256;     // a stream decodes at least this number of samples at once
+constexpr uint32_t kMinRingMs = 20;            // the ring buffer of a stream holds at least this time
+constexpr uint32_t kMixerBlocksAtOnce = 2;     // some devices take this number of mixer blocks at once
+constexpr int kMaxRate = 768000;               // limits the size of buffers whose length is given as a time
+constexpr uint32_t kUnknownLengthSeconds = 10; // initial length of a sample whose length is unknown
 
 #define SYSTEM_LOG(level, ...) ZIRK_LOG(level, "SystemI", "createSoundInternal", __VA_ARGS__)
 #define WAVEFORMAT_TEXT                                                                                                \
@@ -55,7 +55,7 @@ ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
     return sound.setSoundGroup(group);
 }
 
-// Loop and dimension: what the host chose, else what the file says.
+// Loop and dimension: the host's choice, or that of the file if the host has not chosen.
 static uint32_t resolveMode(uint32_t mode, uint32_t formatMode)
 {
     const uint32_t dimension = (mode | formatMode) & ZIRK_3D ? ZIRK_3D : ZIRK_2D;
@@ -66,7 +66,8 @@ static uint32_t resolveMode(uint32_t mode, uint32_t formatMode)
     return (mode & ~(kLoopModes | kDimensionModes)) | dimension | loop;
 }
 
-// Returns the object that the host already has, or a new one. From now on the sound owns the codec.
+// Returns the sound that the host already has, or creates one, and sets the fields that all sounds have. From now on
+// the sound owns the codec.
 template <class T> ZIRK_RESULT SoundCreation::initSound(T **sound)
 {
     if (!mSound)
@@ -88,7 +89,7 @@ ZIRK_RESULT SoundCreation::buildPlaylist()
 {
     Sample *playlist = nullptr;
     ZIRK_TRY(initSound(&playlist));
-    closeFile(); // the entries of the playlist are in its tags
+    closeFile(); // because the entries of the playlist are in its tags
     return ZIRK_OK;
 }
 
@@ -101,7 +102,7 @@ bool SoundCreation::isIncluded(int index) const
 ZIRK_RESULT SoundCreation::buildSamples()
 {
     ZIRK_REQUIRE(!isTooLongForSample(), ZIRK_ERR_NO_MEMORY);
-    if (mCodec->mDescription.mKind == CODEC_KIND_PCM) // there is no source unit that decodes this format
+    if (mCodec->mDescription.mKind == CODEC_KIND_PCM) // no source unit decodes this format
         mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     Sample *sample = nullptr;
     ZIRK_TRY(initSound(&sample));
@@ -128,7 +129,7 @@ ZIRK_RESULT SoundCreation::allocateSubSounds(SoundI &parent)
     return ZIRK_OK;
 }
 
-// Puts the subsound into its parent first, so that the parent frees it if a later step fails.
+// Adds the subsound to its parent first, so that the parent frees it if a later step fails.
 ZIRK_RESULT SoundCreation::buildSubSample(Sample &parent, int index)
 {
     Sample *const sample = make<Sample>().release();
@@ -182,13 +183,13 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
                                  : readSample(sample, compressed ? format.lengthbytes : format.lengthpcm, compressed);
 }
 
-// Is the source a radio station? These send tags about what they play, and never end.
+// Whether the source is a radio station. Such a server sends tags about the current song, and never ends.
 bool SoundCreation::isRadioStation() const
 {
     return mCodec->mTags && (mCodec->mTags->has(ZIRK_TAGTYPE_ICY) || mCodec->mTags->has(ZIRK_TAGTYPE_ICECAST));
 }
 
-// Reads a sound whose server states no length. The memory is doubled each time it is full.
+// Reads a sound whose server has not sent its length. The memory is doubled each time it is full.
 ZIRK_RESULT SoundCreation::readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT format)
 {
     const uint64_t maxSamples = kLongestSongSeconds * uint64_t(std::min(format.frequency, kMaxRate));
@@ -225,10 +226,10 @@ ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool comp
     }
     if (samplesGot != length)
         sample.shortenTo(samplesGot);
-    return sample.mPCMSetPosCallback ? sample.seek(0) : ZIRK_OK; // the host's callback must start again from 0
+    return sample.mPCMSetPosCallback ? sample.seek(0) : ZIRK_OK; // so that the host's callback starts again at 0
 }
 
-// Closes the file of a sound whose data is in memory.
+// Closes the file of a sound whose data has been read into memory.
 void SoundCreation::closeFile()
 {
     if (mFillsExistingSound)
@@ -272,7 +273,7 @@ ZIRK_RESULT SoundCreation::buildStream()
     else
         ZIRK_TRY(buildSubStreams(*stream));
     {
-        // Done last, as the stream thread may use the stream and its subsounds from here on.
+        // This comes last, because from here on the stream thread may use the stream and its subsounds.
         SystemCrit list{mSystem, CRIT_STREAM_LIST};
         ZIRK_TRY(mSystem->mStreamSoundList.pushBack(stream));
         mSystem->wakeStreamThread();
@@ -290,13 +291,14 @@ ZIRK_RESULT SoundCreation::buildRingBuffer(Stream &stream, const ZIRK_CODEC_WAVE
     if (!length)
         length = uint64_t(mSystem->mAdvancedSettings.defaultDecodeBufferSize) *
                  uint32_t(std::min(mWidestFormat.frequency, kMaxRate)) / 1000;
-    // A refill decodes one block. For the host's own data, this block has the length that the host has asked for. For
-    // other streams, it is a multiple of the codec's block, and not too short, as each refill has a fixed cost.
+    // Each refill decodes one block. For data from a callback of the host, this block has the length that the host has
+    // asked for. For other streams, it is a multiple of the codec's block, and not too short, because each refill has a
+    // fixed cost.
     const bool isUser = mMode & ZIRK_OPENUSER;
     uint64_t block = std::max<uint64_t>(isUser ? length : format.pcmblocksize, 1);
     if (!isUser && block < kMinBlockSamples)
         block *= (kMinBlockSamples + block - 1) / block;
-    // The ring must last from one refill to the next, although the mixer always reads whole blocks of its own size.
+    // The buffer must last from one refill to the next, although the mixer always reads whole blocks of its own size.
     const uint64_t rate = uint32_t(std::clamp(mWidestFormat.frequency, 1, kMaxRate));
     const uint64_t mixerBlock =
         (mSystem->mDSPBlockSize * rate + uint32_t(mSystem->mDSPSampleRate) - 1) / uint32_t(mSystem->mDSPSampleRate);
@@ -314,7 +316,7 @@ ZIRK_RESULT SoundCreation::buildRingBuffer(Stream &stream, const ZIRK_CODEC_WAVE
     ringFormat.loopstart = ringFormat.loopend = 0;
     Sample *const ring = stream.mRing = make<Sample>().release();
     ZIRK_REQUIRE(ring, ZIRK_ERR_NO_MEMORY);
-    ring->mSystem = mSystem; // not by setSystem, which would make the ring a valid handle for hosts
+    ring->mSystem = mSystem; // without setSystem(), which would make the ring buffer a valid handle for hosts
     ring->mCodec = mCodec;
     ring->mSharesCodec = true;
     ring->mPCMReadCallback = mInfo.pcmreadcallback;
@@ -329,7 +331,7 @@ ZIRK_RESULT SoundCreation::buildRingBuffer(Stream &stream, const ZIRK_CODEC_WAVE
     return ZIRK_OK;
 }
 
-// Creates the one object that stands for all subsounds.
+// Creates the one object that stands for all subsounds of a stream.
 ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
 {
     ZIRK_TRY(allocateSubSounds(stream));
@@ -352,7 +354,7 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
         ZIRK_CODEC_WAVEFORMAT format;
         ZIRK_TRY(getWaveFormat(i, &format));
         SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Stream %d/%d: " WAVEFORMAT_TEXT, i, mNumSubSounds, WAVEFORMAT_VALUES(format));
-        subStream->mSubSoundIndex = i; // the subsound to which soundcreate adds sync points
+        subStream->mSubSoundIndex = i; // soundcreate adds sync points to this subsound
         ZIRK_TRY(subStream->setFormat(format));
         if (mCodec->mDescription.soundcreate)
             ZIRK_TRY(mCodec->mDescription.soundcreate(mCodec, i, subStream->handle()));
@@ -362,35 +364,36 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
     return subStream->updateSubSound(mInfo.initialsubsound);
 }
 
-// Sets the position where each play starts, and fills the ring for the first one.
+// Sets the position at which the stream starts each time it is played, and fills the ring buffer from there.
 ZIRK_RESULT SoundCreation::startStream(Stream &stream)
 {
     Stream &first = stream.mSubSound ? static_cast<Stream &>(*stream.mSubSound[0]) : stream;
     const ZIRK_TIMEUNIT unit = mInfo.initialseekpostype ? mInfo.initialseekpostype : ZIRK_TIMEUNIT_PCM;
     ZIRK_REQUIRE(first.toSamples(mInfo.initialseekposition, unit, &first.mInitialPosition), ZIRK_ERR_BAD_ARGUMENT);
-    if (first.mLength && first.mInitialPosition >= first.mLength) // wrapped now, as a guessed length may still grow
+    // Wrapped now, because a length that is only a guess may still grow.
+    if (first.mLength && first.mInitialPosition >= first.mLength)
         first.mInitialPosition = first.mMode & ZIRK_LOOP_NORMAL ? first.mInitialPosition % first.mLength : 0;
     ZIRK_TRY(first.setPosition(first.startPosition(), ZIRK_TIMEUNIT_PCM));
-    // Decoders read in small pieces, and a slow medium may take as long for each as for a whole buffer. So the file
-    // gets its buffer before the first samples are decoded. Uncompressed samples are read in one piece, without a
+    // Decoders read small pieces, and a slow medium may take as long for each piece as for a whole buffer. So the file
+    // gets its buffer before the first samples are decoded. Uncompressed samples are read in one piece, and need no
     // buffer.
     const bool isPlain = first.mLengthBytes >= uint64_t(first.mLength) * first.bytesPerFrame();
     if (!isPlain && !mCodec->has(Codec::IN_MEMORY) && !mCodec->mFile->isFromNetwork())
         ZIRK_TRY(bufferFile(stream));
     if (!(mMode & ZIRK_OPENONLY))
         return first.flush();
-    first.setFlags(SOUND_NEEDS_SEEK); // the first play fills the ring
+    first.setFlags(SOUND_NEEDS_SEEK); // the buffer is filled when the stream is first played
     return ZIRK_OK;
 }
 
-// Gives the file its final buffer, if it has none yet.
+// Gives the file its final buffer, unless it already has one.
 ZIRK_RESULT SoundCreation::bufferFile(const Stream &stream)
 {
     return mMode & ZIRK_OPENUSER || mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE ? mCodec->mFile->allocateBuffer()
                                                                                        : enableDoubleBuffer(stream);
 }
 
-// Creates the double buffer of the file. The host gives its size in any time unit.
+// Creates the double buffer of the file. The host may give its size in any time unit.
 ZIRK_RESULT SoundCreation::enableDoubleBuffer(const Stream &stream)
 {
     File *const file = mCodec->mFile;
@@ -413,7 +416,7 @@ ZIRK_RESULT SoundCreation::enableDoubleBuffer(const Stream &stream)
     return file->enableDoubleBuffer(uint32_t(std::min<uint64_t>(bytes, INT32_MAX)));
 }
 
-// --- The name: the title from the tags, or else the name of the file.
+// --- The name of the sound: the title from its tags, or otherwise the name of its file.
 
 static void utf8FromUtf16(const uint8_t *text, uint32_t bytes, char *name, uint32_t size)
 {
@@ -461,7 +464,8 @@ ZIRK_RESULT SoundCreation::setName()
     else if (tag.datatype == ZIRK_TAGDATATYPE_STRING)
         ZIRK_strfromlatin1(name, sizeof(name), text);
     if (tag.data)
-        mSound->mCodec->mTags->markUpdated(tag); // getTag has marked the tag as seen, but the host has not seen it yet
+        // getTag() has marked the tag as read by the host, which has not read it yet.
+        mSound->mCodec->mTags->markUpdated(tag);
     return mSound->setName(!name[0] && fileName() ? fileName() : name);
 }
 

@@ -1,16 +1,18 @@
-// What every exported method does: check the handle, take the lock, call the inner method, trace and report a failure.
+// What every exported method does: checks the handle, takes the lock, calls the method of the implementation, and
+// traces and reports a failure.
 //
 //     ZIRK_RESULT System::playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel)
 //     { return call<&SystemI::playSound>(this, sound, channelgroup, paused, channel); }
 //
-// Where the inner method takes a reference, the host must pass a pointer that is not null. A getter for a plain member
-// needs no inner method:
+// If the implementation takes a reference, the host must not pass null. A getter for a plain member needs no method in
+// the implementation:
 //
 //     ZIRK_RESULT SoundGroup::getVolume(float *volume)
 //     { return call<getMember<&SoundGroupI::mVolume>>(this, volume); }
 //
-// Handles among the arguments are converted to the objects behind them, and stale ones are refused. Arguments that need
-// more than that are wrapped: hidden(0), for example, is passed on but left out of error reports.
+// Handles among the arguments are converted to the objects behind them. Handles of released objects are refused. Some
+// arguments are wrapped in a struct that converts or prints them in its own way: hidden(0), for example, passes 0, but
+// is not printed in error reports.
 #pragma once
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
@@ -25,7 +27,7 @@
 
 #include <functional>
 
-// The handle that the host has passed, and the exported method with its file and line.
+// The handle that the host has passed, and the exported method that it has called, with file and line.
 struct CallSite
 {
     CallSite(const void *handle, const char *method = __builtin_FUNCTION(), const char *file = __builtin_FILE(),
@@ -40,7 +42,7 @@ struct CallSite
     int line;
 };
 
-// The exported class of an implementation, for error reports.
+// The exported class that belongs to an implementation, for error reports.
 struct ExportedClass
 {
     const char *name;
@@ -64,7 +66,8 @@ inline constexpr ExportedClass kExported<DSPConnectionI> = {"DSPConnection",
                                                             ZIRK_ERRORCALLBACK_INSTANCETYPE_DSPCONNECTION};
 template <> inline constexpr ExportedClass kExported<ReverbI> = {"Reverb3D", ZIRK_ERRORCALLBACK_INSTANCETYPE_REVERB3D};
 
-// The class of the object on which a method is called. Methods that SystemI inherits from SystemCore count as its own.
+// The class of the object on which a method is called. For methods that SystemI inherits from SystemCore, this is
+// SystemI.
 template <class Method> struct ObjectOf;
 template <class Object, class... P> struct ObjectOf<ZIRK_RESULT (Object::*)(P...)>
 {
@@ -77,7 +80,7 @@ struct ObjectOf<ZIRK_RESULT (*)(Object &, P...)> : ObjectOf<ZIRK_RESULT (Object:
 
 // --- Arguments.
 
-// An argument that is passed on but left out of error reports.
+// An argument that is passed to the method, but not printed in error reports.
 template <class T> struct Hidden
 {
     T value;
@@ -89,7 +92,7 @@ template <class T> Hidden<T> hidden(T value)
     return {value};
 }
 
-// Sets a getter's result to 0 before the call, so that it is 0 after any failure.
+// For a getter: sets its result to 0 before the call, so that it is 0 after any failure.
 template <class T> T *cleared(T *out)
 {
     if (out)
@@ -113,8 +116,8 @@ template <class Object> SystemCore *systemOf(Object *object)
     return object->mSystem;
 }
 
-// Checks a handle among the arguments. Null is left to the method. An object of another system than that of `target` is
-// refused.
+// Checks a handle among the arguments. Null is allowed here: the method itself decides about it. Objects of another
+// system than that of `target` are refused.
 template <class Object, class Target, class Handle> ZIRK_RESULT checkHandle(Target *target, Handle *handle)
 {
     if (!handle)
@@ -149,7 +152,7 @@ template <class Target> ZIRK_RESULT checkArgument(Target *target, ZIRK::DSPConne
     return checkHandle<DSPConnectionI>(target, connection);
 }
 
-// A pointer to an exported class has the same value as the one to its implementation, and only needs a cast.
+// A pointer to an exported class has the same value as the pointer to its implementation, so it only needs a cast.
 template <class T> constexpr bool kIsHandle = false;
 template <class T> constexpr bool kIsHandle<T *> = kIsHandle<T>;
 template <> inline constexpr bool kIsHandle<ZIRK::System> = true;
@@ -249,14 +252,14 @@ template <class Object, class... Args>
     return result;
 }
 
-// Games keep calling methods on channels whose sound may have ended. They get the error as the result, but it is not
-// reported to the error callback.
+// Games often call methods of channels whose sound has already ended. Such a call returns the error, but does not call
+// the error callback.
 inline bool isEndedChannel(ZIRK_RESULT result, const void *handle)
 {
     return uintptr_t(handle) & 1 && (result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_CHANNEL_REUSED);
 }
 
-// Ends a call whose handle was refused.
+// Ends a call whose handle is invalid.
 template <class Object, class... Args>
 [[gnu::noinline, gnu::cold]] ZIRK_RESULT reportBadHandle(ZIRK_RESULT result, const CallSite &site, const Args &...args)
 {
@@ -266,9 +269,9 @@ template <class Object, class... Args>
     return result;
 }
 
-// --- The frame.
+// --- Calling a method.
 
-// Finds the object of a handle. Some classes have no lock, and so take no scope.
+// Finds the object that belongs to a handle. Some classes have no lock, so their validate() has no `scope`.
 template <class Object, class Scope> ZIRK_RESULT resolveHandle(const void *handle, Object **object, Scope scope)
 {
     if constexpr (requires { Object::validate(handle, object, scope); })
@@ -289,7 +292,7 @@ ZIRK_RESULT callWithScope(SystemLockScope *scope, const CallSite &site, const Ar
     return result == ZIRK_OK ? ZIRK_OK : reportFailure<Object>(result, site, args...);
 }
 
-// Calls a method under the API lock, which is held until a failure has been reported.
+// Calls a method under the API lock. The lock is held until a failure has been reported.
 template <auto Method, class... Args> ZIRK_RESULT call(CallSite site, Args... args)
 {
     SystemLockScope scope;

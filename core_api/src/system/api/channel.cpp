@@ -1,4 +1,4 @@
-// The exported methods that only channels have. With a stale handle, getters return 0 in their results.
+// The exported methods that only channels have. If the handle is no longer valid, getters set their results to 0.
 #include "system/api/call.h"
 
 using namespace ZIRK;

@@ -1,5 +1,5 @@
-// The exported methods that channels and channel groups share. Clocks of the host are in samples; those of the engine
-// have 20 more bits for the fraction, and are converted here.
+// The exported methods that channels and channel groups share. Hosts measure clocks in samples. The clocks of the
+// engine have 20 more bits for the fraction of a sample, so they are converted here.
 #include "system/api/call.h"
 
 struct Clock

@@ -1,12 +1,12 @@
-// The exported methods of DSP. Calls for parameters, and getters of single values, take no lock.
+// The exported methods of DSP. Functions for parameters and getters of single values take no lock.
 #include "system/api/call.h"
 
 #include "channel/channelcontroli.h"
 
 using namespace ZIRK;
 
-// The pause of a channel or group keeps the head of its chain inactive. The host can't activate it until the pause
-// ends.
+// While a channel or group is paused, the first unit of its chain is inactive. The host can't activate this unit until
+// the pause ends.
 static ZIRK_RESULT setActiveByHost(DSPI &unit, bool active)
 {
     ChannelControlI *const owner = unit.mOwner;

@@ -1,4 +1,4 @@
-// The flat C functions.
+// The C functions of the engine.
 #include "system/api/flat.h"
 
 // clang-format off
@@ -6,7 +6,7 @@
 C_FUNCTION(System, Init, init, (int maxchannels, ZIRK_INITFLAGS flags, void *extradriverdata), maxchannels, flags,
     extradriverdata)
 C_FUNCTION(System, Close, close, ())
-// A null handle goes to the method, which traces and reports it.
+// Unlike C_FUNCTION, passes a null handle to the method, which traces and reports it.
 ZIRK_RESULT ZIRK_System_Release(ZIRK_SYSTEM *system) { return system->release(); }
 C_ALIAS(System_Release, ZIRK_SYSTEM *system)
 

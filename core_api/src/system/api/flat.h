@@ -1,9 +1,10 @@
-// A flat C function and its twin under the versioned prefix, in one line:
+// Defines a C function that calls a method of an exported class, and the same function under the name ZIRK5_..., in one
+// line:
 //
-//     FLAT(System, SetDriver, setDriver, (int driver), driver)
+//     C_FUNCTION(System, SetDriver, setDriver, (int driver), driver)
 //
-// A null handle is refused without a report; all other checks are left to the method. Truth values are ints in C: the
-// method gets them as bool, and writes them back only if it succeeds.
+// If the handle is null, the function returns an error without a report. All other checks are left to the method. In C,
+// booleans are ints. A boolean result is only written if the method succeeds.
 #pragma once
 #include "zirk.h"
 #include "zirk.hpp"

@@ -9,10 +9,11 @@
 
 enum Readiness
 {
-    READY,              // no background work, or only a seek
-    READY_OR_SWITCHING, // also during a switch of the subsound, which does not change the value
-    READY_OR_FAILED,    // also after a failed open, so that the host can find out which sound it was
-    READY_OR_EJECTED,   // no background work; also after a switch that failed because the medium was ejected
+    READY,              // no background work except a seek
+    READY_OR_SWITCHING, // also while the sound switches to another subsound, which does not change the value
+    READY_OR_FAILED,    // also after a failed open, so that the host can find out which sound has failed
+    // No background work; also after a switch to another subsound that failed because the medium was ejected.
+    READY_OR_EJECTED,
     ANY
 };
 
@@ -59,9 +60,9 @@ static ZIRK_RESULT callWithoutLock(CallSite site, Args... args)
     return reportIfFailed(result, site, args...);
 }
 
-// Calls a method under the sound lock, or under the API lock if it concerns channels or groups. The lock is released
-// before a failure is reported, as the host may make any calls in its error callback, and the API lock must be taken
-// before the sound lock.
+// Calls a method under the sound lock, or under the API lock if the method uses channels or groups. The lock is
+// released before a failure is reported: the host may make any calls in its error callback, and the API lock must be
+// taken before the sound lock.
 template <auto Method, Readiness wanted = READY, class Scope = SoundLockScope, class... Args>
 static ZIRK_RESULT callLocked(CallSite site, Args... args)
 {
@@ -76,8 +77,8 @@ static ZIRK_RESULT callLocked(CallSite site, Args... args)
     return reportIfFailed(result, site, args...);
 }
 
-// Calls a method that may take long, without a lock. The busy count makes a release of the sound wait until the method
-// returns; other calls don't wait.
+// Calls a method that may take long, without a lock. While the busy count is above 0, a release of the sound waits, but
+// other calls don't.
 template <auto Method, class... Args> static ZIRK_RESULT callLongRunning(CallSite site, Args... args)
 {
     SoundI *sound = nullptr;
@@ -100,8 +101,8 @@ template <auto Method, class... Args> static ZIRK_RESULT callLongRunning(CallSit
 
 using namespace ZIRK;
 
-// Waits without the API lock until no thread works on the sound: the thread that opens it may be in a file callback of
-// the host, which may call the engine.
+// Waits until no thread uses the sound. The API lock is not held meanwhile, because the thread that opens the sound may
+// be in a file callback of the host, which may call the engine.
 ZIRK_RESULT Sound::release()
 {
     const DiskLoan loan;

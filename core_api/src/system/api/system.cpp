@@ -2,7 +2,7 @@
 #include "runtime/strings.h"
 #include "system/api/call.h"
 
-// The source of a new sound: a name or URL, or the address of its data. Error reports show URLs without credentials.
+// The source of a new sound: a name or URL, or the address of its data. Error reports show URLs without passwords.
 struct SoundSource
 {
     const char *name;
@@ -19,7 +19,7 @@ struct SoundSource
     }
 };
 
-// The result of a call that creates a unit, which belongs to the host once the call has succeeded.
+// The result of a call that creates a unit. After the call has succeeded, the unit belongs to the host.
 struct NewUnit
 {
     ZIRK::DSP **unit;
@@ -29,8 +29,8 @@ struct NewUnit
     void afterSuccess() const { reinterpret_cast<DSPI *>(*unit)->giveToHost(); }
 };
 
-// Waits until calls on other threads have released the API lock, then calls the method without it, as the method may
-// destroy the lock.
+// Waits until calls on other threads have released the API lock. Then calls the method without the lock, because the
+// method may destroy it.
 template <auto Method> static ZIRK_RESULT callAfterOtherCalls(CallSite site)
 {
     SystemI *system = nullptr;
@@ -115,7 +115,7 @@ ZIRK_RESULT System::getCPUUsage(ZIRK_CPU_USAGE *usage) { return callUnlocked<&Sy
 ZIRK_RESULT System::getFileUsage(int64_t *samplebytesread, int64_t *streambytesread, int64_t *otherbytesread)
 { return callUnlocked<&SystemI::getFileUsage>(this, samplebytesread, streambytesread, otherbytesread); }
 
-// Real channels must be counted under the API lock. The number of all channels is known without a count.
+// Counting the real channels needs the API lock. The number of all playing channels is known without counting.
 ZIRK_RESULT System::getChannelsPlaying(int *channels, int *realchannels)
 {
     return realchannels ? call<&SystemI::getChannelsPlaying>(this, channels, realchannels)
