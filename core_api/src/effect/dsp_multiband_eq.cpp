@@ -175,13 +175,13 @@ public:
         for (int i = 0; i < kBands; ++i)
         {
             if (const Settings wanted = settings(i); wanted != mBand[i].applied)
- applySettings(i, wanted, std::max(frames, kShortestRampFrames));
+                applySettings(i, wanted, std::max(frames, kShortestRampFrames));
             Chain &filters = mBand[i].filters;
             if (filters.activeFilters() == 0)
                 continue;
             const auto &kernels = filters.activeFilters() == 1   ? kFilterByChannels<1>
                                   : filters.activeFilters() == 2 ? kFilterByChannels<2>
-                                                         : kFilterByChannels<4>;
+                                                                 : kFilterByChannels<4>;
             for (int first = 0; first < channels; first += kLanes)
                 kernels[std::min(channels - first, kLanes) - 1](filters, first / kLanes, in + first, out + first,
                                                                 frames, channels);

@@ -103,7 +103,7 @@ public:
     {
         cancelPendingUpdate();
         mLastSent = parameters();
-        return apply(mLastSent);
+        return applyParameters(mLastSent);
     }
     ZIRK_RESULT onDestroy()
     {
@@ -154,10 +154,11 @@ private:
     void cancelPendingUpdate();
 
     // Used by the mixer, or at creation.
-    ZIRK_RESULT apply(const PanParameters &parameters);
+    ZIRK_RESULT applyParameters(const PanParameters &parameters);
     ZIRK_RESULT updateLayouts();
     ZIRK_RESULT updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannels);
-    ZIRK_RESULT query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
+    ZIRK_RESULT processQuery(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, ZIRK_DSP_BUFFER_ARRAY *out,
+                             bool inputsIdle);
     bool canPan() const;
     bool isPassThrough() const;
     ZIRK_SPEAKERMODE outputMode() const;
@@ -187,7 +188,7 @@ private:
     // Used by the mixer.
     uint32_t mLatestVersion = 0;      // version of mLatest that the mixer has read
     uint32_t mLastInputTick = kNever; // the last mixer tick with input
-    PanParameters mParam = {};
+    PanParameters mParameters = {};
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
     int mInputChannels = 0; // may differ from the channel count of mInputMode: then the input is first mixed to that
     int mMatrixOutputs = 0;
@@ -302,7 +303,7 @@ ZIRK_RESULT DSPPanner::getData(int index, void **data, uint32_t *length, char *t
 ZIRK_RESULT DSPPanner::onEvent(uint32_t event, void *data1, void *)
 {
     if (event == DSP_EVENT_COMMAND)
-        return apply(static_cast<const ApplyCmd *>(static_cast<const UnitEventCmd *>(data1))->parameters);
+        return applyParameters(static_cast<const ApplyCmd *>(static_cast<const UnitEventCmd *>(data1))->parameters);
     if (event != DSP_EVENT_PARAMETERS)
         return ZIRK_OK;
     const bool isLastSentOutdated = mHasAppliedLatest.exchange(false);
@@ -318,16 +319,16 @@ ZIRK_RESULT DSPPanner::onEvent(uint32_t event, void *data1, void *)
 
 ZIRK_SPEAKERMODE DSPPanner::outputMode() const
 {
-    if (mParam.mode != PAN_SURROUND)
-        return mParam.mode == PAN_MONO ? ZIRK_SPEAKERMODE_MONO : ZIRK_SPEAKERMODE_STEREO;
-    return mParam.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParam.speakerMode;
+    if (mParameters.mode != PAN_SURROUND)
+        return mParameters.mode == PAN_MONO ? ZIRK_SPEAKERMODE_MONO : ZIRK_SPEAKERMODE_STEREO;
+    return mParameters.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParameters.speakerMode;
 }
 
-ZIRK_RESULT DSPPanner::apply(const PanParameters &parameters)
+ZIRK_RESULT DSPPanner::applyParameters(const PanParameters &parameters)
 {
     const bool newSpeakers =
-        !mSurround || parameters.speakerMode != mParam.speakerMode || parameters.speakers != mParam.speakers;
-    mParam = parameters;
+        !mSurround || parameters.speakerMode != mParameters.speakerMode || parameters.speakers != mParameters.speakers;
+    mParameters = parameters;
     if (newSpeakers)
         ZIRK_TRY(updateLayouts());
     ZIRK_TRY(mSystem->getChannelLayout(outputMode(), &mOutput));
@@ -339,11 +340,11 @@ ZIRK_RESULT DSPPanner::apply(const PanParameters &parameters)
 ZIRK_RESULT DSPPanner::updateLayouts()
 {
     const ZIRK_SPEAKERMODE mode =
-        mParam.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParam.speakerMode;
+        mParameters.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParameters.speakerMode;
     const Pan *layout = nullptr;
     ZIRK_TRY(mSystem->getChannelLayout(mode, &layout));
     const uint32_t all = (1u << layout->channels()) - 1;
-    const uint32_t chosen = speakerMaskToChannelMask(mParam.speakers, mode) & all;
+    const uint32_t chosen = speakerMaskToChannelMask(mParameters.speakers, mode) & all;
     mSurround = layout;
     if (chosen != all)
     {
@@ -365,14 +366,15 @@ static ZIRK_SPEAKERMODE speakerModeOf(const ZIRK_DSP_BUFFER_ARRAY &buffers, ZIRK
 float DSPPanner::distanceGain(const HeardSource &heard) const
 {
     float gain = 1;
-    Pan::calculateRolloff(mParam.rolloff, &gain, heard.distance, mParam.range.min, mParam.range.max,
+    Pan::calculateRolloff(mParameters.rolloff, &gain, heard.distance, mParameters.range.min, mParameters.range.max,
                           mSystem->mRolloffScale);
     return gain;
 }
 
 float DSPPanner::extentOf(const HeardSource &heard) const
 {
-    return extentAt(heard.horizontalDistance, mParam.extentMode, mParam.range.min, mParam.soundSize, mParam.minExtent);
+    return extentAt(heard.horizontalDistance, mParameters.extentMode, mParameters.range.min, mParameters.soundSize,
+                    mParameters.minExtent);
 }
 
 void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &at) const
@@ -388,9 +390,10 @@ void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &
     else
     {
         constexpr float kHalfPower = 0.70710677f;
-        const float half = mParam.separation / 2;
-        target.sumMonoToSurround(kStride, matrix.gains, mParam.axis - half, 0, at.lfeGain * kHalfPower, at.level);
-        target.sumMonoToSurround(kStride, matrix.gains + 1, mParam.axis + half, 0, at.lfeGain * kHalfPower, at.level);
+        const float half = mParameters.separation / 2;
+        target.sumMonoToSurround(kStride, matrix.gains, mParameters.axis - half, 0, at.lfeGain * kHalfPower, at.level);
+        target.sumMonoToSurround(kStride, matrix.gains + 1, mParameters.axis + half, 0, at.lfeGain * kHalfPower,
+                                 at.level);
     }
 }
 
@@ -416,9 +419,9 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 
     float targetLevel[kStride] = {}; // level of each input channel
     float remainingWeight = 1;
-    for (int i = 0; i < mParam.listeners; ++i)
+    for (int i = 0; i < mParameters.listeners; ++i)
     {
-        const HeardSource &heard = mParam.heard[i];
+        const HeardSource &heard = mParameters.heard[i];
         const float share = std::min(remainingWeight, heard.weight);
         remainingWeight -= share;
         Matrix listenerMatrix;
@@ -431,7 +434,7 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
     for (int channel = 0; channel < kStride; ++channel)
     {
         const float level = levelOf(matrix, channel);
-        const float scale = level > 0 ? targetLevel[channel] / level * mParam.panBlend : 0;
+        const float scale = level > 0 ? targetLevel[channel] / level * mParameters.panBlend : 0;
         for (int row = 0; row < ZIRK_SPEAKER_MAX; ++row)
             matrix.gains[row * kStride + channel] *= scale;
     }
@@ -452,12 +455,16 @@ void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
     const bool heightOut = mSurroundHeight.ringCount() != 0;
     // `toHeight` is the part of the ear-level channels that goes to the height speakers. `toEarLevel` is the part of
     // the height channels that goes to the ear-level speakers.
-    const float toHeight = heightOut ? std::max(mParam.heightBlend, 0.0f) : 0;
-    const float toEarLevel = heightOut ? std::max(-mParam.heightBlend, 0.0f) : 1.0f;
+    const float toHeight = heightOut ? std::max(mParameters.heightBlend, 0.0f) : 0;
+    const float toEarLevel = heightOut ? std::max(-mParameters.heightBlend, 0.0f) : 1.0f;
     const auto at = [&](float share)
     {
-        return Placement{mParam.direction,  mParam.extent, mParam.rotation,
-                         mParam.stereoMode, lfeGain,       share * (1 - mParam.panBlend)};
+        return Placement{mParameters.direction,
+                         mParameters.extent,
+                         mParameters.rotation,
+                         mParameters.stereoMode,
+                         lfeGain,
+                         share * (1 - mParameters.panBlend)};
     };
     if (toHeight < 1)
         panChannels(*mSurround, matrix, at(1 - toHeight));
@@ -510,30 +517,30 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
         for (int i = 0; i < ZIRK_SPEAKER_MAX; ++i)
             matrix.gains[i * kStride + i] = 1;
     }
-    else if (mParam.mode == PAN_MONO && inputs <= 2)
+    else if (mParameters.mode == PAN_MONO && inputs <= 2)
     {
         float defaults[kKernelSize] = {};
         ZIRK_TRY(buildDefaultMixMatrix(defaults, false, outputs, inputs, 1));
         std::copy_n(defaults, inputs, matrix.gains);
     }
-    else if (mParam.mode == PAN_MONO)
+    else if (mParameters.mode == PAN_MONO)
     {
         mInput->sumMono(matrix.gains, mInput->ringCount() > 1 ? 1 / std::sqrt(float(mInput->ringCount())) : 1, 1);
         mInputHeight.sumMono(matrix.gains, 0, heightLevel());
     }
-    else if (mParam.mode == PAN_STEREO)
+    else if (mParameters.mode == PAN_STEREO)
     {
-        mInput->sumStereo(kStride, matrix.gains, mParam.stereoPosition, 0.70710677f, 1);
-        mInputHeight.sumStereo(kStride, matrix.gains, mParam.stereoPosition, 0, heightLevel());
+        mInput->sumStereo(kStride, matrix.gains, mParameters.stereoPosition, 0.70710677f, 1);
+        mInputHeight.sumStereo(kStride, matrix.gains, mParameters.stereoPosition, 0, heightLevel());
     }
     else
     {
         const bool upmix = mInput->lfeChannel() < 0 && mSurround->lfeChannel() >= 0;
-        const bool silent = mParam.lfeLevelDb <= -80 || (upmix && !mParam.lfeUpmix);
-        const float lfeGain = silent ? 0 : std::pow(10.0f, mParam.lfeLevelDb / 20);
-        if (mParam.panBlend > 0)
+        const bool silent = mParameters.lfeLevelDb <= -80 || (upmix && !mParameters.lfeUpmix);
+        const float lfeGain = silent ? 0 : std::pow(10.0f, mParameters.lfeLevelDb / 20);
+        if (mParameters.panBlend > 0)
             pan3D(matrix, lfeGain);
-        if (mParam.panBlend < 1)
+        if (mParameters.panBlend < 1)
             pan2D(matrix, lfeGain);
     }
 
@@ -555,8 +562,8 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
 // Raw channels have no positions to pan to, but the distance attenuation still applies.
 void DSPPanner::applyDistanceGain()
 {
-    const std::span<const HeardSource> heard(mParam.heard, size_t(mParam.listeners));
-    const float blend = mParam.mode == PAN_SURROUND ? mParam.panBlend : 0;
+    const std::span<const HeardSource> heard(mParameters.heard, size_t(mParameters.listeners));
+    const float blend = mParameters.mode == PAN_SURROUND ? mParameters.panBlend : 0;
     const float gain = weightedGain(heard, [this](const HeardSource &each) { return distanceGain(each); });
     if (mConnection->mMixMatrix.mData)
         mConnection->removeMatrixInternal(1, 0);
@@ -575,18 +582,20 @@ bool DSPPanner::isPassThrough() const
 {
     if (mInputMode != outputMode())
         return false;
-    if (mParam.mode != PAN_SURROUND)
-        return mParam.mode == PAN_MONO || mParam.stereoPosition == 0;
-    const bool twoPoints = mInputMode == ZIRK_SPEAKERMODE_STEREO && mParam.stereoMode == STEREO_DISCRETE;
-    if (twoPoints && (mParam.separation != kParameters[ZIRK_DSP_PAN_SURR_STEREO_SEPARATION].floatdesc.defaultvalue ||
-                      mParam.axis != 0))
+    if (mParameters.mode != PAN_SURROUND)
+        return mParameters.mode == PAN_MONO || mParameters.stereoPosition == 0;
+    const bool twoPoints = mInputMode == ZIRK_SPEAKERMODE_STEREO && mParameters.stereoMode == STEREO_DISCRETE;
+    if (twoPoints &&
+        (mParameters.separation != kParameters[ZIRK_DSP_PAN_SURR_STEREO_SEPARATION].floatdesc.defaultvalue ||
+         mParameters.axis != 0))
         return false;
-    return mParam.panBlend == 0 && mSurround != &mEnabledSurround && mParam.extent == 360 && mParam.rotation == 0 &&
-           (mParam.lfeLevelDb == 0 || mInput->lfeChannel() < 0) && mParam.heightBlend == 0;
+    return mParameters.panBlend == 0 && mSurround != &mEnabledSurround && mParameters.extent == 360 &&
+           mParameters.rotation == 0 && (mParameters.lfeLevelDb == 0 || mInput->lfeChannel() < 0) &&
+           mParameters.heightBlend == 0;
 }
 
-ZIRK_RESULT DSPPanner::query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, ZIRK_DSP_BUFFER_ARRAY *out,
-                             bool inputsIdle)
+ZIRK_RESULT DSPPanner::processQuery(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, ZIRK_DSP_BUFFER_ARRAY *out,
+                                    bool inputsIdle)
 {
     if (inputsIdle)
         return ZIRK_ERR_DSP_SILENCE;
@@ -596,7 +605,7 @@ ZIRK_RESULT DSPPanner::query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, Z
         if (mLatest.read(newest, mLatestVersion))
         {
             mHasAppliedLatest = true;
-            ZIRK_TRY(apply(newest));
+            ZIRK_TRY(applyParameters(newest));
         }
     }
     if (out && mOutput->channels())
@@ -626,7 +635,7 @@ ZIRK_RESULT DSPPanner::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in,
                                bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY)
-        return query(frames, *in, out, inputsIdle);
+        return processQuery(frames, *in, out, inputsIdle);
     const bool raw = in->speakermode == ZIRK_SPEAKERMODE_RAW || out->speakermode == ZIRK_SPEAKERMODE_RAW;
     return mConnection->mix(out->buffers[0], in->buffers[0], raw, out->buffernumchannels[0], in->buffernumchannels[0],
                             frames, true);

@@ -171,9 +171,9 @@ public:
         }
 
         for (int i = 0; i < 2; ++i)
-            mAllpassLength[i] = samples(kAllpassSeconds[i]);
+            mAllpassLength[i] = toFrames(kAllpassSeconds[i]);
         for (int i = 0; i < kEarlyTaps; ++i)
-            mEarlyLength[i] = samples(kEarlySeconds[i]);
+            mEarlyLength[i] = toFrames(kEarlySeconds[i]);
         return ZIRK_OK;
     }
 
@@ -420,15 +420,15 @@ private:
         updateGains();
     }
 
-    uint32_t samples(float seconds) const { return std::max(uint32_t(seconds * mRate), 1u); }
+    uint32_t toFrames(float seconds) const { return std::max(uint32_t(seconds * mRate), 1u); }
 
     void updateDelays()
     {
         const float early = mApplied[ZIRK_DSP_SFXREVERB_EARLY_DELAY] / 1000,
                     late = early + mApplied[ZIRK_DSP_SFXREVERB_LATE_DELAY] / 1000;
-        mEarlyTap.target = samples(early);
+        mEarlyTap.target = toFrames(early);
         for (int i = 0; i < kLines; ++i)
-            mLateTap[i].target = samples(late + kLateSeconds[i]);
+            mLateTap[i].target = toFrames(late + kLateSeconds[i]);
     }
 
     void updateDiffusion()

@@ -51,7 +51,7 @@ ZIRK_RESULT BlockOutput::close(ZIRK_OUTPUT_STATE *state)
 {
     Owned<BlockOutput> output(outputOf(state));
     state->plugindata = nullptr;
-    return output ? output->finish() : ZIRK_OK;
+    return output ? output->finishOutput() : ZIRK_OK;
 }
 
 ZIRK_RESULT BlockOutput::update(ZIRK_OUTPUT_STATE *state)

@@ -39,7 +39,7 @@ public:
 protected:
     // Called after each block has been mixed into mBuffer.
     virtual ZIRK_RESULT writeBlock() { return ZIRK_OK; }
-    virtual ZIRK_RESULT finish() { return ZIRK_OK; }
+    virtual ZIRK_RESULT finishOutput() { return ZIRK_OK; }
     virtual const char *threadName() const = 0; // for the log
 
     int mRate = 0;

@@ -67,7 +67,7 @@ private:
     }
 
     // Writes the header again, since the length of the data is known only now.
-    ZIRK_RESULT finish() override { return writeHeader(); }
+    ZIRK_RESULT finishOutput() override { return writeHeader(); }
 
     const char *threadName() const override { return "WavWriter_MixerThread"; }
 

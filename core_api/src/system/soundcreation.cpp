@@ -31,7 +31,7 @@ SoundCreation::~SoundCreation()
         mCodec->release();
 }
 
-ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBufferUnit, SoundI **sound)
+ZIRK_RESULT SoundCreation::createSound(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBufferUnit, SoundI **sound)
 {
     ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
     mStreamBufferSize = streamBufferSize;

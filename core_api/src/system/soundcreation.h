@@ -22,7 +22,7 @@ public:
 
     // Fills the sound in `*sound`, or creates one if it is null. `streamBufferSize` is the size of a stream's file
     // buffer, not of its ring buffer of decoded samples.
-    ZIRK_RESULT run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBufferUnit, SoundI **sound);
+    ZIRK_RESULT createSound(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBufferUnit, SoundI **sound);
 
 private:
     // Opening.

@@ -548,10 +548,10 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &requested)
     if (!mSearch.isIdle())
     {
         const bool isTooSlow = nowMs() - mLastSearchStartMs >= kLostDeviceTimeoutMs;
-        const bool hasRecordDevices = std::any_of(mRecordDrivers.begin(), mRecordDrivers.end(),
-                                                  [](const RecordDriver &driver) { return driver.mRecordInfo; });
+        const bool hasRecordings = std::any_of(mRecordDrivers.begin(), mRecordDrivers.end(),
+                                               [](const RecordDriver &driver) { return driver.mRecordInfo; });
         // The silent output can't record. So while there are recordings, the system waits for the end of the search.
-        return isLost && isTooSlow && !hasRecordDevices ? switchToSilentOutput(ZIRK_ERR_NO_DEVICE) : ZIRK_OK;
+        return isLost && isTooSlow && !hasRecordings ? switchToSilentOutput(ZIRK_ERR_NO_DEVICE) : ZIRK_OK;
     }
 
     // mDeviceCallbackPending is still set if a call of the host has cancelled the last search. The host must still be

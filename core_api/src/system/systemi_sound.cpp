@@ -77,7 +77,7 @@ ZIRK_RESULT SystemI::createSoundInternal(const char *nameOrData, uint32_t mode, 
 {
     const OpeningScope opening(this);
     ZIRK_REQUIRE(!opening.isRefused(), ZIRK_ERR_NOT_INITIALISED);
-    return SoundCreation{this, nameOrData, mode, exinfo}.run(streamBufferSize, streamBufferUnit, sound);
+    return SoundCreation{this, nameOrData, mode, exinfo}.createSound(streamBufferSize, streamBufferUnit, sound);
 }
 
 // Returns the still empty sound to the host. A background thread then fills it.
