@@ -114,7 +114,7 @@ public:
     static constexpr EffectInfo kInfo = {"ZIRK FFT", ZIRK_DSP_TYPE_FFT, 0x00030000};
 
     const char *boolText(int, bool value) const { return value ? "Non Blocking" : "Blocking"; }
-    // The results are read-only: hosts may set them, but nothing changes.
+    // RMS and centroid are results: hosts may set them, but that has no effect.
     float limitValue(int index, float wanted) const
     {
         return index == ZIRK_DSP_FFT_RMS || index == ZIRK_DSP_FFT_CENTROID ? value<float>(index) : wanted;

@@ -248,7 +248,7 @@ public:
                         advanceValues(count);
                 }
             });
-        if (linked) // in case the channels are unlinked later
+        if (linked) // so that the envelopes continue if the channels are unlinked later
             std::fill_n(mEnergy + 1, channels - 1, mEnergy[0]);
 
         for (int band = 0; band < kBands; ++band)
@@ -264,7 +264,7 @@ public:
 
 private:
     static constexpr float kMaxOutput = 2;
-    static constexpr uint32_t kRampFrames = 1024; // length of the glide to new settings
+    static constexpr uint32_t kRampFrames = 1024; // length of the ramp to new settings
 
     void advanceValues(int channels)
     {

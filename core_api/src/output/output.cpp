@@ -116,7 +116,7 @@ ZIRK_RESULT Output::start()
         mObject3DReadOffset = position % mSystem->mDSPBlockSize;
     }
     const bool buffered = mSystem->mOutputRingBuffer;
-    if (buffered) // first, since an output with a thread of its own reads as soon as it starts
+    if (buffered) // starts first, because an output with a thread of its own reads at once
         ZIRK_TRY(mRingThread.initThread("ZIRK mixer thread", fillRing, this, ZIRK_THREAD_TYPE_MIXER, true, 0, mSystem,
                                         true));
     mStarted = true;

@@ -415,7 +415,8 @@ ZIRK_RESULT SystemI::release()
     ZIRK_TRY(requireNotSuspended("release"));
     if (mInitialized)
         ZIRK_TRY(closeInternal(false));
-    // Before the system is freed, because other threads may be working on a sound.
+    // Releases the sounds first, because other threads may still be working on them.
+
     while (SoundI *remaining = mSounds.first())
     {
         while (remaining->mSubSoundParent)
@@ -470,7 +471,7 @@ ZIRK_RESULT SystemI::mixerSuspend()
 {
     if (!mInitialized || mMixerSuspended)
         return ZIRK_OK;
-    // Otherwise this thread would wait for its own end.
+    // A thread that is mixing can't stop the mixer: it would wait for its own end.
     ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerSuspend", "Suspending output.\n");
     const OutputDescription &output = mOutput->mDescription;
@@ -482,7 +483,7 @@ ZIRK_RESULT SystemI::mixerSuspend()
         ZIRK_TRY(stopDriver());
     else
     {
-        // So that a callback, which may report the end of threads, can't restart the output.
+        // Keeps callbacks, which may report the end of threads, from restarting the output.
         const RebuildScope rebuild(this);
         ZIRK_TRY(mOutput->stop());
     }

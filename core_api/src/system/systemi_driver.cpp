@@ -20,7 +20,7 @@
 constexpr uint32_t kDeviceCheckIntervalMs = 1000;
 constexpr uint32_t kFirstSearchPauseMs = 2000; // between two searches for a device while the silent output plays
 constexpr uint32_t kMaxSearchPauseMs = 8000;
-// A longer search for a lost device is not worth the wait, because the mixer stops meanwhile.
+// If the search for a lost device takes longer, the silent output takes over: the mixer stands still during the search.
 constexpr uint32_t kLostDeviceTimeoutMs = 100;
 
 // The operating system reports a change of the device list only once per process, so it is stored for each system.
@@ -88,7 +88,7 @@ ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &gu
     const bool hasRecordDevices = !mRecordDrivers.isEmpty();
     const auto open = [&]
     {
-        // So that the next update need not search for microphones.
+        // Finds the microphones now, so that the next update need not search for them.
         if (hasRecordDevices && output.mDescription.searchdevices)
             output.mDescription.searchdevices(output.state());
         int count = 0;

@@ -11,7 +11,8 @@
 // Sets the level at which the group feeds its parent.
 static ZIRK_RESULT setLevelToParent(ChannelGroupI *group, float level)
 {
-    DSPConnectionI *feed = nullptr; // the group's connection to its parent, or the host's own one that replaces it
+    DSPConnectionI *feed =
+        nullptr; // the group's connection to its parent, or the host's own connection that replaces it
     int count = 0;
     ZIRK_TRY(group->mDSPHead->getNumOutputs(count));
     for (int i = 0; i < count; ++i)
