@@ -1,5 +1,5 @@
-// Highpass Simple: one pole, 6 dB per octave. Each channel has such a unit for distance, because it needs little
-// processor time.
+// Highpass Simple: one pole, 6 dB per octave. It needs little processor time, so channels have such a unit for
+// distance, if the host has asked for this filter at init.
 #include "effect/filter.h"
 #include "effect/units.h"
 

@@ -1,5 +1,5 @@
-// Lowpass Simple: two one-pole sections, 12 dB per octave, no resonance. Each channel has such a unit for occlusion and
-// distance, because it needs little processor time.
+// Lowpass Simple: two one-pole sections, 12 dB per octave, no resonance. It needs little processor time, so channels
+// have such a unit for occlusion and distance, if the host has asked for these filters at init.
 #include "effect/filter.h"
 #include "effect/units.h"
 

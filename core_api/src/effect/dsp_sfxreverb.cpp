@@ -435,7 +435,7 @@ private:
     {
         const float angle = mApplied[ZIRK_DSP_SFXREVERB_DIFFUSION] / 100 * kPi / 4;
         mRotation.target = std::tan(angle);
-        // Because each of the three rotation steps amplifies by 1 / cos(angle).
+        // Each of the three rotation steps amplifies by 1 / cos(angle), which this factor undoes.
         mLineScale.target = std::pow(std::cos(angle), 3.0f);
     }
 
@@ -479,7 +479,7 @@ private:
 
     void updateLowShelf()
     {
-        // square root of the gain of the shelf
+        // The square root of the shelf's gain.
         const float gain = std::pow(10.0f, mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN] / 40);
         const StateFilter<float> before = mLowShelf;
         mLowShelf = {std::tan(kPi * mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY] / mRate) / gain, kRoot2};

@@ -14,7 +14,7 @@ template <class Number> struct StateFilter
     Number g = {};        // tan(w / 2) at the cutoff
     Number damping = {};  // 1 / Q
     Number bandGain = {}; // gain of the band output, for units that add it to their input
-    // coefficients of StateHistory::next(), computed from g and damping
+    // The coefficients of StateHistory::next(), computed from g and damping.
     Number bandToBand = {}, inputToBand = {}, inputToLow = {};
 
     StateFilter() = default;

@@ -118,7 +118,8 @@ public:
     ZIRK_RESULT getUserData(void *&userdata);
     ZIRK_RESULT getCPUUsage(ZIRK_CPU_USAGE &usage);
     ZIRK_RESULT getFileUsage(int64_t *sampleBytesRead, int64_t *streamBytesRead, int64_t *otherBytesRead);
-    // systemi_port.cpp
+
+    // --- Ports: systemi_port.cpp
     ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t portIndex, ChannelGroupI *channelgroup,
                                          bool passThru);
     ZIRK_RESULT detachChannelGroupFromPort(ChannelGroupI *channelgroup) override;
@@ -239,9 +240,8 @@ public:
     ZIRK_RESULT notifyMixStage(int stage) override;
     void showGraph(DSPI *head) override;
 
-    int mOutputType = 0; // the ZIRK_OUTPUTTYPE of mOutput
-    // the plugin handle of mOutput
-    uint32_t mOutputHandle = 0;
+    int mOutputType = 0;        // the ZIRK_OUTPUTTYPE of mOutput
+    uint32_t mOutputHandle = 0; // the plugin handle of mOutput
     char mPluginPath[256] = {};
     Profile *mProfile = nullptr; // the link to profiler tools; null unless the host has enabled profiling
 
@@ -323,7 +323,7 @@ private:
     ZIRK_RESULT queueSound(const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO *info,
                            SoundGroupI *group, SoundI **sound);
 
-    // systemi_record.cpp
+    // --- Recording: systemi_record.cpp
     ZIRK_RESULT updateRecordCache(bool mayWait);
     ZIRK_RESULT enumerateRecordDrivers(int count);
     ZIRK_RESULT checkRecordDriver(int id, const char *function);
@@ -364,8 +364,7 @@ private:
     uint32_t mLastDeviceCheckMs = 0;
     OutputSearch mSearch; // searches for devices in a background thread
     uint32_t mLastSearchStartMs = 0;
-    // pause between two searches while the silent output plays
-    uint32_t mSearchPauseMs = 0;
+    uint32_t mSearchPauseMs = 0;         // pause between two searches while the silent output plays
     bool mDeviceCallbackPending = false; // the host must be told of changed devices when the search has ended
     bool mNeedsRecordSearch = false;     // the next update must search for recording devices
     bool mIsStoppingDriver = false;      // true while stopDriver runs its last update

@@ -181,7 +181,7 @@ ZIRK_RESULT SystemI::setStreamBufferSize(unsigned int size, unsigned int unit)
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_MS || unit == ZIRK_TIMEUNIT_PCM || unit == ZIRK_TIMEUNIT_PCMBYTES ||
                      unit == ZIRK_TIMEUNIT_RAWBYTES,
                  ZIRK_ERR_BAD_ARGUMENT);
-    // So that other threads, which open sounds, read both values of the same call.
+    // Both values change together, because other threads read them to open sounds.
     SystemCrit lock{this, CRIT_STREAM_LIST, mInitialized};
     mStreamBufferSize = size;
     mStreamBufferUnit = unit;
