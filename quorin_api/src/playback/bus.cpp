@@ -418,25 +418,16 @@ ZIRK_RESULT BusInstance::pauseNow(bool paused)
     return group->setClockStopped(paused);
 }
 
-// Returns the product of the pitches of the group `from` and of all groups above it, up to and including `last`. Null
-// as `last` means up to the master group.
-static float pitchUpTo(ZIRK::ChannelGroup *from, ZIRK::ChannelGroup *last)
-{
-    SystemLockScope scope;
-    ChannelGroupI *group, *end = nullptr;
-    if (ChannelGroupI::validate(from, &group, &scope) != ZIRK_OK)
-        return 1;
-    if (last)
-        ChannelGroupI::validate(last, &end, nullptr);
-    float product = group->mPitch;
-    while (group != end && (group = group->mChannelGroupParent))
-        product *= group->mPitch;
-    return product;
-}
-
 float BusInstance::speed() const
 {
-    return pitchUpTo(mGroup, nullptr);
+    SystemLockScope scope;
+    ChannelGroupI *group;
+    if (ChannelGroupI::validate(mGroup, &group, &scope) != ZIRK_OK)
+        return 1;
+    float product = 1;
+    for (; group; group = group->mChannelGroupParent)
+        product *= group->mPitch;
+    return product;
 }
 
 bool BusInstance::isPausedByMixer() const
