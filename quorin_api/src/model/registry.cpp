@@ -146,7 +146,7 @@ void ModelRegistry::remove(BankModels &models)
 
 // keepModelsStillNeeded leaves these types in their bank: events are looked up each time they start, and sample data
 // can't move to another file.
-static constexpr TypeSet kNeverHandedOver = {ModelType::Event, ModelType::BankWaveformResource};
+static constexpr TypeSet kStaysInBank = {ModelType::Event, ModelType::BankWaveformResource};
 
 // Collects the IDs of all models that `model` refers to: those that are written when the model is serialised.
 static ZIRK_RESULT listReferences(ModelBase &model, DynamicArray<ZIRK_GUID> &ids)
@@ -173,7 +173,7 @@ ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &ban
         for (const ZIRK_GUID &id : ids)
             for (ModelType type : kRemovalOrder)
             {
-                ModelBase *referenced = kNeverHandedOver.has(type) ? nullptr : mModels[int(type)].get(id);
+                ModelBase *referenced = kStaysInBank.has(type) ? nullptr : mModels[int(type)].get(id);
                 if (!referenced || !mayAdd(*referenced))
                     continue;
                 ZIRK_TRY(bank.addRegistered(*referenced));
@@ -190,7 +190,7 @@ ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &unloading)
     {
         // Buses of the mixer are removed with their bank, even if tracks or other buses still play into them.
         const BusModel *bus = modelAs<const BusModel>(&model);
-        return !isShared(model) && !model.isA(kNeverHandedOver) && !(bus && bus->isGlobal());
+        return !isShared(model) && !model.isA(kStaysInBank) && !(bus && bus->isGlobal());
     };
     DynamicArray<ModelBase *> shared;
     for (const DynamicArray<ModelBase *> &models : unloading.mLists)

@@ -26,7 +26,7 @@ public:
     AutomationDistributor(const PropertyOwner &owner, uint32_t index) : mOwnerID(owner.mID), mIndex(index) {}
 
     ZIRK_RESULT addController(AutomationInput &controller) { return mControllers.pushBack(&controller); }
-    // Removing the last curve or property deletes the distributor, unless it still has the other kind.
+    // Both functions that remove something delete the distributor if it then has neither curves nor properties.
     ZIRK_RESULT removeController(AutomationInput &controller);
     ZIRK_RESULT addProperty(PlaybackProperty &property) { return mProperties.pushBack(&property); }
     void removeProperty(PlaybackProperty &property);

@@ -71,9 +71,10 @@ ZIRK_RESULT SendEffectInstance::applyLevel()
     return mDSP->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, gain);
 }
 
-// Calculates the gain instead of asking the unit, because the unit is muted while its event is virtual, and gets the
-// volume of the return bus only when a block is mixed. Both would make the comparison of events wrong. Buses into which
-// the return bus plays don't count, as the event's own output buses don't count either.
+// The loudness of events is compared to find the quietest ones. So the gain must not depend on whether the event is
+// virtual, which mutes its send units, or on whether a block was mixed, which tells them the volume of the return bus.
+// It is calculated here instead of read from the unit. The buses into which the return bus plays don't count, as the
+// event's own output buses don't count either.
 void SendEffectInstance::accumulateOverallGain(float &gain) const
 {
     if (mReturnBus && !(mModel.mFlags & EffectModel::Bypassed))

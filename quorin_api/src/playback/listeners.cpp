@@ -9,7 +9,7 @@ ZIRK_RESULT Listeners::setCount(int count)
     ZIRK_ASSERT_TEXT(count >= 1 && count <= kMaxListeners, "numlisteners >= 1 && numlisteners <= 8",
                      ZIRK_ERR_BAD_ARGUMENT);
     if (std::exchange(mCount, count) != count)
-        mListeners[0].hasChanged = true; // marks a change for all events
+        mListeners[0].hasChanged = true; // all events must be placed again for the new set of listeners
     return ZIRK_OK;
 }
 

@@ -6,7 +6,7 @@
 ZIRK_RESULT ModulatorManager::start(ClockTime time, bool deliver)
 {
     mState = State::Started;
-    mStart = mPrevious = mCurrent = time; // deltaTime() then counts from the start
+    mStart = mPrevious = mCurrent = time; // so that deltaTime() counts from the start in the first pass
     mStop = 0;
     mGlobalStart = toGlobal(time);
     for (ModulatorInstance *modulator : mModulators)

@@ -75,7 +75,8 @@ float LFOModulatorInstance::phase() const
 ZIRK_RESULT LFOModulatorInstance::start()
 {
     mIsRunning = false;
-    ZIRK_TRY(resetProperty(PropertyIndex::Phase)); // the phase may have modulators of its own, which have just started
+    // Calculate it again: the phase may have modulators of its own, which have just started.
+    ZIRK_TRY(resetProperty(PropertyIndex::Phase));
     mPhase = double(mInitialPhase) / 360;
     if (isTempoSynced() && mContext.event)
     {

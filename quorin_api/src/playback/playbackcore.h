@@ -108,7 +108,7 @@ public:
     static constexpr int kMaxInstruments = 4096;
     // Each event instance that the host has created raises the limit kMaxInstruments by this number.
     static constexpr int kMaxPerHostEvent = 16;
-    // How many instruments may start in one call, because each one may start others.
+    // Limits how many instruments start in one call, because each one may start others.
     static constexpr int kMaxStarts = 1024;
     bool hasRoomForInstrument()
     {
