@@ -54,7 +54,7 @@ struct Owner final : ModelRegistry::Owner
 {
     ZIRK_RESULT onRegistered(ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
     ZIRK_RESULT onDuplicateModel(ModelBase &, ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
-    void onLeaving(ModelBase &) override {}
+    void onModelUnload(ModelBase &) override {}
 };
 
 void readModels(benchmark::State &state)
