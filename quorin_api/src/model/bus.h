@@ -7,7 +7,7 @@
 enum StealingMode : uint32_t
 {
     StealingMode_None, // the new instance doesn't start
-    // The least audible instances become virtual: they play on unheard. A bus with this mode has no limit.
+    // The least audible instances become virtual: they continue without being heard. A bus with this mode has no limit.
     StealingMode_Virtualize,
     StealingMode_Oldest, // the oldest instance stops
     StealingMode_Quietest,
@@ -106,7 +106,7 @@ public:
     DynamicArray<uint32_t> mPreFaderModes, mPostFaderModes; // the speaker mode of each effect's output
     // For master tracks: index of the effect at which the event's level is measured; -1: at the end of the track.
     int32_t mMeteringEffect = -1;
-    int32_t mMaxPolyphony = kUnlimited; // maximum number of event instances that play into the bus at once
+    int32_t mMaxPolyphony = kUnlimited; // maximum number of event instances that play into the bus at the same time
     uint32_t mStealingMode = StealingMode_None;
     uint32_t mPortType = 0; // for output ports: a ZIRK_PORT_TYPE
 };

@@ -67,8 +67,8 @@ public:
     int sampleLoadReferenceCount() const { return mInstanceCount + mBankLoadCount + std::max(mEventLoadCount, 0); }
     int eventLoadCount() const { return mEventLoadCount; }
 
-    // The host's threads count their calls here at once. mEventLoadCount follows in the next update pass. The decrement
-    // fails with ZIRK_ERR_RESOURCE_NOT_LOADED if the host hasn't loaded the data.
+    // The host's threads count their calls here immediately. mEventLoadCount changes in the next update pass. The
+    // decrement fails with ZIRK_ERR_RESOURCE_NOT_LOADED if the host hasn't loaded the data.
     void incrementEventLoadCountShadow() { ++mEventLoadCountShadow; }
     ZIRK_RESULT decrementEventLoadCountShadow();
     int sampleLoadReferenceCountShadow() const { return mInstanceCount + mBankLoadCount + mEventLoadCountShadow; }

@@ -11,7 +11,7 @@ class InstrumentModel : public PropertyOwner
 public:
     enum Flag : uint32_t
     {
-        Cut = 1 // when stopped, the instrument ends at once instead of playing its release
+        Cut = 1 // when stopped, the instrument ends immediately instead of playing its release
     };
     static constexpr int32_t kEndless = -1;
 
@@ -37,8 +37,9 @@ public:
     int32_t mLoopCount = 0; // number of repeats, or kEndless
     float mStartOffsetMs = 0;
     float mStartOffsetPercent = 0;
-    uint32_t mStartOffset = 0;                  // in samples at 48 kHz
-    int32_t mMaxPolyphony = kUnlimited;         // how often the instrument may play at once in one event instance
+    uint32_t mStartOffset = 0; // in samples at 48 kHz
+    // How many instances of the instrument may play at the same time in one event instance.
+    int32_t mMaxPolyphony = kUnlimited;
     uint32_t mStealingMode = StealingMode_None; // None or Oldest; any other mode means that mMaxPolyphony doesn't count
     uint32_t mFlags = 0;
 
@@ -242,7 +243,7 @@ public:
     ZIRK_RESULT setProperty(uint32_t index, float value) override;
     void serialize(BankStream &s) override;
 
-    int32_t mMaxSpawnPolyphony = kUnlimited;         // how many sounds may play at once
+    int32_t mMaxSpawnPolyphony = kUnlimited;         // how many sounds may play at the same time
     uint32_t mSpawnStealingMode = StealingMode_None; // None or Oldest
     // How many sounds the instrument starts, or kEndlessCount.
     int32_t mSpawnCount = kEndlessCount;

@@ -84,7 +84,7 @@ public:
     uint32_t leadOutStart() const { return mLength - std::min(mLeadOut, mLength); }
     void serialize(BankStream &s);
 
-    uint32_t mLength = 0; // 0: there is no transition timeline, and the playhead jumps to the destination at once
+    uint32_t mLength = 0; // 0: there is no transition timeline, and the playhead jumps to the destination immediately
     uint32_t mLeadIn = 0;
     uint32_t mLeadOut = 0;
     DynamicArray<FadeCurve> mFadeOut, mFadeIn; // fade the source out, and the destination in

@@ -1,6 +1,6 @@
 // Automation: curves that change a property while it plays. An AutomationDistributor connects all curves on one
-// property of a model with all instances of that model in an event, for example when an instrument plays several times
-// at once. When the input of a curve changes, each of these instances gets the new value.
+// property of a model with all instances of that model in an event, for example when several instances of an instrument
+// play at the same time. When the input of a curve changes, each of these instances gets the new value.
 #pragma once
 #include "playback/property.h"
 

@@ -486,7 +486,7 @@ ClockTime BusInstance::toMasterClock(const BusInstance &master, ClockTime clock)
     return mOutput->toMasterClock(master, clock);
 }
 
-// Clears a unit's tail at once. DSP::reset, which hosts call, would crossfade instead.
+// Clears a unit's tail immediately. DSP::reset, which hosts call, would crossfade instead.
 static ZIRK_RESULT reset(ZIRK::DSP *dsp)
 {
     SystemLockScope scope;

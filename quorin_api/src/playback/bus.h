@@ -84,7 +84,7 @@ public:
 
     // --- Pauses. When a bus is paused, everything that plays into it is paused, too. An event is paused with its
     // master track. The mixer fades the sound out and in. pauseAtEndOfPass takes effect at the end of the update pass,
-    // together with all other pauses of the pass; pauseNow takes effect at once.
+    // together with all other pauses of the pass; pauseNow takes effect immediately.
     void pauseAtEndOfPass(bool paused);
     ZIRK_RESULT pauseNow(bool paused);
     bool isPausedItself() const { return mIsPausedItself; } // false if only a bus that it plays into is paused

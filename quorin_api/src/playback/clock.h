@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 
-// In output samples of the mixer. 0 often means "not set" or, for the time of a change, "at once".
+// In output samples of the mixer. 0 often means "not set" or, for the time of a change, "immediately".
 using ClockTime = uint64_t;
 using Ticks = uint64_t; // 64 bits, because an event may play for longer than the 32 bits of a bank can count
 

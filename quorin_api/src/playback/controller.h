@@ -21,7 +21,7 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory, const TimelineModel *timeline);
     // While the controller isn't active, it stores its input but changes no property.
     ZIRK_RESULT setActive(bool active);
-    // `time` is the clock at which the change must be heard; 0: at once.
+    // `time` is the clock at which the change must be heard; 0: immediately.
     ZIRK_RESULT setParameterInput(ClockTime time, float value);
     ZIRK_RESULT setTimelineInput(const TimelinePoint &point);
     // Ends a transition: the curve has its normal value for the position on the timeline again.

@@ -16,7 +16,7 @@ public:
     bool isStillActive(float current) override { return mLastUpdate == kNever || mValue != current; }
 
 private:
-    static constexpr double kNever = -1; // for mLastUpdate: the next value is taken at once
+    static constexpr double kNever = -1; // for mLastUpdate: the next value is taken immediately
 
     ZIRK_RESULT createProperties() override;
     ZIRK_RESULT basicUpdate() override { return ZIRK_OK; }

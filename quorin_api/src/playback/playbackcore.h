@@ -32,7 +32,7 @@ namespace ZIRK
 class System;
 }
 
-// Tags for IntrusiveList: an object can be in several lists at once, one for each tag.
+// Tags for IntrusiveList: an object can be in several lists at the same time, one for each tag.
 struct InModulatedProperties;
 struct InBuses; // mGlobalBuses, mInputBuses or mEventBuses
 struct InEvent; // all tracks of one event

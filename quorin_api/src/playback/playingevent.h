@@ -29,7 +29,7 @@ enum StopMode : uint32_t
     StopMode_AllowFadeOut, // plays the release of envelopes and the tails of effects
     StopMode_Quick,        // fades out within one mixer block
     StopMode_Immediate,    // has stopped when the call returns
-    StopMode_AtNextUpdate  // stops at once, but in the next update pass
+    StopMode_AtNextUpdate  // like Immediate, but in the next update pass
 };
 
 // Kinds of changes that need different delays, see PlayingEvent::scheduleDelay.

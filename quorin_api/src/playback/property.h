@@ -27,7 +27,7 @@ class PlaybackProperty;
 class SnapshotManager;
 class TransitionRegion;
 
-// Tags for IntrusiveList: an object can be in several lists at once, one for each tag.
+// Tags for IntrusiveList: an object can be in several lists at the same time, one for each tag.
 struct InDistributor;
 struct InModulatedProperties;
 struct InProperty;
@@ -57,7 +57,7 @@ public:
     // changes.
     virtual bool isActive() const = 0;
     // Gets the new value of a property. `index`: a PropertyIndex. `time`: the clock at which the change must be heard;
-    // 0: at once.
+    // 0: immediately.
     virtual ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) = 0;
     // The factory and modulators of the owner's event or instrument; those of the runtime if the owner belongs to no
     // event.
@@ -96,7 +96,7 @@ class PropertyModulator : public ListNode<PropertyModulator, InProperty>
 public:
     virtual ~PropertyModulator() = default;
     virtual const ModulatorModel &modulatorModel() const = 0;
-    // For seek modulators: the next value is taken at once, not with a limited speed.
+    // For seek modulators: the next value is taken immediately, not with a limited speed.
     virtual void reset() {}
     // Called when the property's value begins to change, before the first update.
     virtual void prepare() {}
@@ -171,7 +171,7 @@ public:
     ZIRK_RESULT applyModulators(ClockTime time, bool *stillActive);
     // From the next pass on, modulators update the property.
     ZIRK_RESULT scheduleModulationUpdate();
-    ZIRK_RESULT refresh();            // calculates all steps at once
+    ZIRK_RESULT refresh();            // calculates all steps immediately
     ZIRK_RESULT deliverUnmodulated(); // gives the owner the value without modulators, until their next update
     // The next value is given to the owner even if it hasn't changed.
     void markUndelivered() { mIsDelivered = false; }

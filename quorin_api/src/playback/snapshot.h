@@ -59,7 +59,7 @@ public:
     ZIRK_RESULT addProperty(PlaybackProperty &property);
     void removeProperty(PlaybackProperty &property);
     void markPropertyDirty(PlaybackProperty &property);
-    ZIRK_RESULT recalculateProperty(PlaybackProperty &property); // applies the snapshots at once
+    ZIRK_RESULT recalculateProperty(PlaybackProperty &property); // applies the snapshots immediately
 
     ZIRK_RESULT activate(SnapshotInstance &snapshot);
     void deactivate(SnapshotInstance &snapshot);
