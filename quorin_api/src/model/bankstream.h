@@ -105,8 +105,8 @@ public:
 
     uint64_t bytesLeft() const { return mEnd - mPosition; } // up to the end of the present chunk or element
     // Returns whether the file may contain `size` more bytes. Call this before you allocate memory for a size that was
-    // read from the file, as a damaged file may contain any number. If the length of the file is unknown, sizes up to
-    // kMaxFromUnknownLength are accepted.
+    // read from the file, because a damaged file may contain any number. If the length of the file is unknown, sizes up
+    // to kMaxFromUnknownLength are accepted.
     bool canHold(uint64_t size) const
     {
         constexpr uint64_t kMaxFromUnknownLength = 16 << 20;

@@ -326,7 +326,7 @@ ZIRK_RESULT EvaluatorProgram::addParameterCondition(const Ref<ParameterModel> &p
                               std::bit_cast<uint32_t>(minimum),
                               std::bit_cast<uint32_t>(maximum),
                               word(Start, End)};
-    // The first condition needs no group, as there is nothing before it.
+    // The first condition needs no group, because there is nothing before it.
     const std::span<const uint32_t> added = isEmpty() ? std::span(words).subspan(1, 8) : std::span(words);
     const int oldCount = mWords.count();
     ZIRK_TRY(mWords.resize(oldCount + int(added.size())));

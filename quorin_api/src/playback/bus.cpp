@@ -28,7 +28,7 @@ ZIRK_RESULT BusInstance::init()
 {
     ZIRK_TRY(createGroup());
     ZIRK_TRY(mGroup->setVolumeRamp(false));      // the first volume needs no ramp
-    for (const Ref<VCAModel> &id : mModel.mVCAs) // before the volume is calculated, as it depends on the VCAs
+    for (const Ref<VCAModel> &id : mModel.mVCAs) // before the volume is calculated, because it depends on the VCAs
         ZIRK_TRY(connectVCA(id));
     ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
     ZIRK_TRY(acquireOutput());

@@ -48,7 +48,7 @@ private:
             None,
             Entering, // from the source's value to the transition's own curve
             Leaving,  // from the transition's own curve to the destination's value
-            // From the source's value to the destination's, as the transition has no curve for this controller.
+            // From the source's value to the destination's, because the transition has no curve for this controller.
             Direct,
             Absolute // the value of the transition's curve, without blending
         };
