@@ -41,7 +41,7 @@ struct CurvePoint
     {
         Exponential, // an exponential curve; `shape` sets how much it bends
         SCurve,      // an S-curve; `shape` sets how much it bends
-        Decibels,    // 4 to the power of the value runs in a straight line
+        Decibels,    // pow(4, value) is a straight line
         Hold         // constant up to the next point, then jumps
     };
 

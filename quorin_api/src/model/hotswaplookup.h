@@ -2,8 +2,8 @@
 // its address and gets the new data, and this class keeps its old data. Instances compare both versions to find out
 // what they have to adapt.
 //
-//     if (const BusModel *before = lookup.oldVersion(mModel)) // null if the model hasn't changed
-//         if (before->mOutput.bus != mModel.mOutput.bus) ...
+//     if (const BusModel *oldModel = lookup.oldVersion(mModel)) // null if the model hasn't changed
+//         if (oldModel->mOutput.bus != mModel.mOutput.bus) ...
 #pragma once
 #include "container/map.h"
 #include "model/modelbase.h"

@@ -169,12 +169,13 @@ protected:
 
 enum class PlaylistPlayMode : uint32_t
 {
-    // In order; each event instance counts for itself, and begins with the first entry at each start.
+    // In order. Each event instance has its own position in the playlist, and begins with the first entry at each
+    // start.
     SequentialLocalReset,
     Random,           // at random; an entry with twice the weight is chosen twice as often
     Shuffle,          // like Random, but never the same entry twice in a row
-    SequentialGlobal, // in order; all event instances count together
-    SequentialLocal,  // in order; each event instance counts for itself, and continues at its next start
+    SequentialGlobal, // in order; all event instances share one position in the playlist
+    SequentialLocal,  // in order; each event instance has its own position, and continues from there at its next start
     Undefined,
     Count
 };

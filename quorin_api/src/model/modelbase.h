@@ -1,6 +1,6 @@
 // The base class of all models. A model is the data of one object that a sound designer (the author) has made: a bus,
-// an event, a curve. Banks are files of models. The ModelRegistry finds loaded models by ID, and instances, the objects
-// that play, read them.
+// an event, a curve. A bank is a file with many models. The ModelRegistry finds loaded models by ID, and instances, the
+// objects that play, read them.
 //
 // In a live update, an authoring tool is connected to the host and changes models while they play.
 #pragma once

@@ -117,7 +117,7 @@ public:
     virtual bool getPropertyInfo(uint32_t index, float &value) const;
     // Sets the authored value. Fails with ZIRK_ERR_BAD_ARGUMENT if the model doesn't have this property.
     virtual ZIRK_RESULT setProperty(uint32_t index, float value);
-    // True for an effect whose plugin is missing: nobody knows its properties.
+    // True for an effect whose plugin is missing, because its properties are unknown.
     virtual bool allowsMissingProperties() const { return false; }
 
     // Like getPropertyInfo, but fails and logs if the model doesn't have this property.

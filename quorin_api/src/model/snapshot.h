@@ -29,7 +29,7 @@ public:
 
     DynamicArray<SnapshotEntry> mEntries;
     float mIntensity = 100; // percent
-    // Snapshots are applied in the order of their priorities, so the highest one has the last word.
+    // Snapshots are applied in the order of their priorities, the highest one last.
     uint32_t mPriority = 0;
     // Entries for volumes are multiplied with the volume instead of replacing it.
     bool mScalesVolumes = false;

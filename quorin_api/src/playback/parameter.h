@@ -12,7 +12,7 @@ class ParameterLayoutInstance;
 struct InController;
 struct InParameter;
 
-// Gets a call when a parameter's value changes. Its destructor removes it from the parameter's list.
+// Is notified when a parameter's value changes. Its destructor removes it from the parameter's list.
 class ParameterObserver : public ListNode<ParameterObserver>
 {
 public:
@@ -41,7 +41,7 @@ public:
     const ParameterModel &parameterModel() const { return mModel; }
     bool isGlobal() const { return !mEvent; }
     float value() const { return mValue; }              // without curves and modulators
-    float effectiveValue() const { return mEffective; } // with curves and modulators; what the event hears
+    float effectiveValue() const { return mEffective; } // with curves and modulators; the value that the event uses
 
     // Sets the value. With `resetSeek`, it jumps there even if a seek modulator limits its speed.
     ZIRK_RESULT setValue(bool resetSeek, float value);

@@ -67,7 +67,7 @@ public:
     ClockTime mLastUpdateClock = 0; // mMasterClock of the previous pass
     MixerRate mRate;
     uint32_t mDSPBufferLength = 0;
-    Ticks mLookahead = 0;                 // how far ahead of what is heard timelines are scheduled
+    Ticks mLookahead = 0;                 // timelines are scheduled this far ahead of what is heard
     uint32_t mStreamingScheduleDelay = 0; // output samples; start delay of events that play streams
     uint32_t mUpdateCounter = 0;          // number of update passes so far
 
