@@ -24,8 +24,8 @@ int ArrayMemory::grownCapacity(int capacity, int count, size_t elementSize)
     return std::max({int(float(capacity) * 1.5f), count, int(64 / elementSize)});
 }
 
-// Shared by all threads: thread-local memory is scarce in a library that is loaded late, and correct code never gets
-// here.
+// All threads share this element. A thread-local one would use up scarce memory (static TLS), and correct code never
+// needs it.
 static void *zeroElement()
 {
     alignas(16) static unsigned char element[ArrayMemory::kLargestElement];

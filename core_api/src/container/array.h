@@ -1,11 +1,11 @@
-// The growable array behind every list of variable length. Its memory comes from the global pool. A call that fails
-// returns an error and leaves the array as it was.
+// The growable array behind every list of variable length. Its memory comes from the global memory pool. A call that
+// fails returns an error and doesn't change the array.
 //
 //     DynamicArray<SoundI *> sounds;
 //     ZIRK_TRY(sounds.pushBack(sound));
 //     for (SoundI *each : sounds) ...
 //
-//     LocalArray<int, 32> indices;   // its first 32 elements live on the stack
+//     LocalArray<int, 32> indices;   // the first 32 elements need no allocation
 #pragma once
 #include "runtime/debug.h"
 #include "runtime/memory.h"
@@ -16,22 +16,22 @@
 
 template <class T, bool Tracked = true> class DynamicArray;
 
-// Can an element be moved by copying its bytes, without its constructor and destructor? True for plain data, and for
-// records that declare it because all their members are plain data or arrays:
+// Whether elements can be moved in memory by copying their bytes, without calling a constructor or destructor. That is
+// true for plain data. Other classes may declare it if all their members are plain data or DynamicArrays:
 //     template <> inline constexpr bool isBitwiseMovable<Layer> = true;
 template <class T> inline constexpr bool isBitwiseMovable = std::is_trivially_copyable_v<T>;
 template <class T, bool Tracked> inline constexpr bool isBitwiseMovable<DynamicArray<T, Tracked>> = true;
 template <class T> inline constexpr bool isBitwiseMovable<Owned<T>> = true;
 
-// The parts of an array that do not depend on its elements.
+// Memory functions that all element types share.
 struct ArrayMemory
 {
     static ZIRK_RESULT checkedAlloc(void **buffer_out, int count, size_t elementSize, bool tracked);
     static void free(void *buffer, bool tracked);
-    // The next capacity of an array that must hold `count` elements: grows by half, or to `count` if that is more. The
-    // first buffer holds about 64 bytes.
+    // Returns the new capacity of a full array that must hold `count` elements: one and a half times the old capacity,
+    // but at least `count`, and at least 64 bytes.
     static int grownCapacity(int capacity, int count, size_t elementSize);
-    // What an access outside an array gets: an element of zeros, shared by all threads.
+    // Logs an access outside the array, and returns an element of zeros in its place.
     static void *outOfBounds(int index, int size, const void *data);
     static void *emptyAccess(const char *function);
     static constexpr size_t kLargestElement = 1024;
@@ -40,7 +40,7 @@ struct ArrayMemory
 template <class T, bool Tracked> class DynamicArray
 {
 public:
-    // Where a search ended; not valid when it found nothing.
+    // The result of find(). isValid() is false when nothing was found.
     class Iterator
     {
     public:
@@ -65,8 +65,7 @@ public:
 
     DynamicArray() = default;
     ~DynamicArray() { clear(); }
-    // Takes over the buffer, so that a record can be moved together with its arrays. A LocalArray can't be moved: its
-    // buffer is part of the object.
+    // Takes the buffer of `other`. A LocalArray can't be moved, because its buffer is part of the object.
     DynamicArray(DynamicArray &&other) noexcept
     {
         if (!ZIRK_CHECK(other.mCapacity >= 0))
@@ -111,7 +110,7 @@ public:
     const T &first() const { return const_cast<DynamicArray *>(this)->first(); }
     const T &last() const { return const_cast<DynamicArray *>(this)->last(); }
 
-    // Moves the elements into a buffer of exactly `newCapacity`.
+    // Moves the elements into a new buffer with room for exactly `newCapacity` elements.
     ZIRK_RESULT reallocate(int newCapacity)
     {
         static_assert(sizeof(T) <= ArrayMemory::kLargestElement && alignof(T) <= 8);
@@ -129,7 +128,7 @@ public:
         return ZIRK_OK;
     }
 
-    // Makes room for `n` elements, and for some more that may follow.
+    // Makes room for at least `n` elements. Grows in large steps, so that repeated calls are cheap.
     ZIRK_RESULT ensureCapacity(int n)
     {
         if (n > capacity())
@@ -150,7 +149,7 @@ public:
         return ZIRK_OK;
     }
 
-    // New elements are zero, or as their constructor sets them.
+    // New elements are zero or initialised by their default constructor.
     ZIRK_RESULT resize(int n)
     {
         ZIRK_ASSERT(n >= 0, ZIRK_ERR_INTERNAL_FAULT);
@@ -162,13 +161,13 @@ public:
         mSize = n;
         return ZIRK_OK;
     }
-    // Keeps the buffer.
+    // Removes all elements, but keeps the buffer.
     ZIRK_RESULT removeAll()
     {
         ZIRK_TRY(resize(0));
         return ZIRK_OK;
     }
-    // Frees the buffer, too.
+    // Removes all elements and frees the buffer.
     ZIRK_RESULT clear()
     {
         ZIRK_TRY(resize(0));
@@ -184,7 +183,7 @@ public:
         ++mSize;
         return ZIRK_OK;
     }
-    // Appends an element that is zero, or as its constructor sets it.
+    // Appends an element that is zero or initialised by its default constructor.
     ZIRK_RESULT pushBack(T **element = nullptr)
     {
         if (mSize + 1 > capacity())
@@ -207,13 +206,14 @@ public:
         return ZIRK_OK;
     }
 
-    // Inserts into an array that is sorted by `compare`(a, b), which is negative when a comes first.
+    // Inserts `value` into a sorted array. `compare(a, b)` returns a negative number when `a` comes before `b`. The
+    // array must not contain an equal value.
     template <class Compare> ZIRK_RESULT insertSorted(const T &value, Compare compare)
     {
         int low = 0;
         for (int high = mSize - 1; low <= high;)
         {
-            if (compare(mData[high], value) < 0) // a value that belongs at the end is placed at once
+            if (compare(mData[high], value) < 0) // the value belongs at the end: no search is needed
             {
                 low = high + 1;
                 break;
@@ -271,7 +271,7 @@ public:
         return ZIRK_OK;
     }
 
-    // Destroys and frees an array that was itself allocated from the pool.
+    // Destroys and frees a DynamicArray object that was allocated from the memory pool.
     static void destroy(DynamicArray *array, const char *file = __builtin_FILE(), int line = __builtin_LINE())
     {
         array->clear();
@@ -290,14 +290,15 @@ private:
         ++mSize;
         return ZIRK_OK;
     }
-    // The index of `value` if it refers to an element of this array, which moves when the array grows; else -1.
+    // Returns the index of `value` if it is an element of this array, otherwise -1. Such an element moves when the
+    // array grows.
     int ownIndex(const T &value) const
     {
         const uintptr_t offset = uintptr_t(std::addressof(value)) - uintptr_t(mData);
         return offset < size_t(mSize) * sizeof(T) ? int(offset / sizeof(T)) : -1;
     }
 
-    // Moves elements to places in memory that hold none. The two ranges may overlap.
+    // Moves elements to memory that contains no constructed elements. The two ranges may overlap.
     static void relocate(T *to, T *from, int count)
     {
         if (count <= 0)
@@ -320,7 +321,7 @@ private:
 
     T *mData = nullptr;
     int mSize = 0;
-    int mCapacity = 0; // negative while the buffer is that of a LocalArray, which must not be freed
+    int mCapacity = 0; // negative if the buffer is part of a LocalArray and must not be freed
 };
 
 // An array whose first N elements need no allocation.

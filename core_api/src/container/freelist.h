@@ -1,5 +1,5 @@
-// Objects of one type, carved from large blocks, so that making and freeing one costs no allocation. The blocks are not
-// seen by memory tracking, which itself stores its records in such lists.
+// A pool of objects of one type. It allocates memory for many objects at once, so that creating and freeing an object
+// is cheap. Memory tracking doesn't count this memory, because it uses such pools itself.
 #pragma once
 #include "runtime/debug.h"
 #include "runtime/memory.h"
@@ -12,7 +12,8 @@ public:
     FreeList(const FreeList &) = delete;
     FreeList &operator=(const FreeList &) = delete;
 
-    // Makes room for `initial` objects now, and for `growth` more whenever all are in use.
+    // Allocates memory for `initial` objects. Whenever all objects are in use, alloc() allocates memory for `growth`
+    // more.
     ZIRK_RESULT init(int initial, int growth)
     {
         mGrowth = growth;
@@ -20,7 +21,7 @@ public:
         return ZIRK_OK;
     }
 
-    // Null when there is no memory.
+    // Creates an object. Returns null when there is no memory.
     template <class... Args> T *alloc(Args &&...args)
     {
         if (!mFree && grow(mGrowth) != ZIRK_OK)
@@ -34,7 +35,7 @@ public:
         object->~T();
         mFree = new (object) Slot{mFree};
     }
-    // Forgets every object, whether it was given back or not.
+    // Frees the memory of all objects, even of those in use. Their destructors are not called.
     void releaseAll()
     {
         while (Chunk *chunk = mChunks)

@@ -1,5 +1,6 @@
-// A list whose links live in its elements: listing and unlisting cost no memory and no search. An element that is
-// destroyed leaves its list; a list that is destroyed lets its elements go and frees none.
+// A doubly linked list whose links are members of its elements. Adding and removing an element needs no memory and no
+// search. The list doesn't own its elements: a destroyed element is removed from its list, and a destroyed list only
+// unlinks its elements.
 //
 //     class DSPI : public ListNode<DSPI>, public ListNode<DSPI, ReleaseList> ...
 //     IntrusiveList<DSPI> all;
@@ -35,7 +36,7 @@ private:
         place->mPrevious = this;
     }
 
-    ListNode *mNext = this; // itself while unlisted
+    ListNode *mNext = this; // the node itself while it is in no list
     ListNode *mPrevious = this;
 };
 
@@ -53,7 +54,7 @@ public:
         Iterator(const IntrusiveList *list, Node *node) : mList(list), mNode(node) {}
 
         bool isValid() const { return mNode != mList->head() && mNode->isLinked(); }
-        // Null at the end.
+        // Null at the end of the list.
         T *get() const { return ZIRK_CHECK(isValid()) ? static_cast<T *>(mNode) : nullptr; }
         T *operator*() const { return get(); }
         T *operator->() const { return get(); }
@@ -84,7 +85,7 @@ public:
     IntrusiveList() = default;
     ~IntrusiveList() { clear(); }
 
-    // An element that is in a list already is refused.
+    // These functions fail with ZIRK_ERR_INTERNAL_FAULT if the element is already in a list.
     ZIRK_RESULT pushBack(T *element) { return link(element, head()); }
     ZIRK_RESULT pushFront(T *element) { return link(element, mHead.mNext); }
     ZIRK_RESULT insertBefore(Iterator itr, T *element)
@@ -92,7 +93,7 @@ public:
         ZIRK_ASSERT(itr.isValid(), ZIRK_ERR_INTERNAL_FAULT);
         return link(element, itr.mNode);
     }
-    // Null for `place` inserts at the front.
+    // Inserts `element` after `predecessor`, or at the front when that is null.
     ZIRK_RESULT insertBehind(T *place, T *element)
     {
         return link(element, place ? static_cast<Node *>(place)->mNext : mHead.mNext);
@@ -107,7 +108,8 @@ public:
         ZIRK_ASSERT_TEXT(passed == index, "index == count()", ZIRK_ERR_BAD_ARGUMENT);
         return link(element, place);
     }
-    // Inserts before the first element that is not smaller. If an equal element is there, the new one is refused.
+    // Inserts into a list that is sorted with the operator <. Fails with ZIRK_ERR_BAD_ARGUMENT if the list contains an
+    // equal element.
     ZIRK_RESULT insertSorted(T *element)
     {
         Node *current = mHead.mNext;
@@ -118,7 +120,7 @@ public:
         return link(element, current);
     }
 
-    // Returns whether the element was in a list. If not, nothing happens.
+    // Removes the element from its list. Returns false if it was in none.
     static bool unlink(T *element)
     {
         const bool wasLinked = isLinked(element);
@@ -139,14 +141,15 @@ public:
                 return false;
         return true;
     }
-    // A merge sort by `less`(a, b), which keeps the order of equal elements. A list that is in order is only read once.
+    // Sorts the list by `less(a, b)`, with a merge sort. Equal elements keep their order. If the list is already
+    // sorted, it is only read once.
     template <class Less> void sort(Less less)
     {
         if (isSorted(less))
             return;
         int merges;
         int width = 1;
-        do // merges neighbouring runs of `width` sorted elements
+        do // merges neighbouring sorted runs of `width` elements into runs of twice that length
         {
             merges = 0;
             for (Node *left = mHead.mNext; left != head(); ++merges)
@@ -178,15 +181,15 @@ public:
         } while (merges > 1);
     }
 
-    // Calls `step` for each element. A step may remove or destroy any element, also its own: removed elements are
-    // skipped, and elements that are added during the walk are not visited. During the walk, the list holds only
-    // elements that have been visited or added.
+    // Calls `step` for each element. `step` may remove or destroy any element, even the one that it was called for.
+    // Elements that are removed before their turn are skipped. Elements that are added meanwhile are not visited. While
+    // `step` runs, the list only contains the elements that have been visited or added.
     template <class Step> void each(Step step)
     {
         if (isEmpty())
             return;
         IntrusiveList due;
-        due.mHead.linkBefore(head()); // `due` takes over all elements
+        due.mHead.linkBefore(head()); // moves all elements to `remaining`
         mHead.unlinkNode();
         while (T *element = due.first())
         {
@@ -197,7 +200,7 @@ public:
     }
 
     bool isEmpty() const { return !mHead.isLinked(); }
-    // Walks the whole list.
+    // Counts the elements one by one.
     int count() const
     {
         int n = 0;
@@ -241,5 +244,6 @@ private:
         return ZIRK_OK;
     }
 
-    Head mHead; // a sentinel: it stands before the first and after the last element
+    // A sentinel node, which closes the list to a ring: its mNext is the first element, its mPrevious the last.
+    Head mHead;
 };

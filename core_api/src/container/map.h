@@ -1,5 +1,5 @@
-// A chained hash map for identifiers and numbers. All entries stand in one array and are linked by index, so a lookup
-// touches one bucket and one short chain, and memory is allocated only when the map doubles in size.
+// A hash map for GUIDs and integers. Entries with the same hash form a chain. All entries are in one array, and the
+// chains link them by index, so the map only allocates memory when it doubles in size.
 //
 //     Map<ZIRK_GUID, Model *> models;
 //     ZIRK_TRY(models.insert(model->mID, model));
@@ -32,12 +32,12 @@ inline uint32_t keyHash(int32_t key)
     return uint32_t(key);
 }
 
-// A place in a map. It stays valid as long as the map is only read, or changed only through this iterator.
+// Points to an entry of a map. Becomes invalid when the map is changed in any other way than through this iterator.
 template <class MapType> struct MapIterator
 {
     MapType *mMap = nullptr;
     int mBucketIndex = INDEX_NONE;
-    int mPreviousIndex = INDEX_NONE; // the node before this one in its chain
+    int mPreviousIndex = INDEX_NONE; // the previous node in the same chain
     int mNodeIndex = INDEX_NONE;
 
     bool isValid() const { return mNodeIndex != INDEX_NONE; }
@@ -74,7 +74,7 @@ public:
     struct Node
     {
         Key key;
-        int next; // in the chain, or in the free list
+        int next; // the next node in the chain or in the free list
         Value value;
     };
     using Iterator = MapIterator<Map>;
@@ -83,7 +83,7 @@ public:
     int count() const { return mNodeCount; }
     bool isEmpty() const { return mNodeCount == 0; }
 
-    // Zero when the key is absent.
+    // Returns zero when the map doesn't contain the key.
     Value get(const Key &key) const
     {
         const int node = findNode(key);
@@ -106,7 +106,7 @@ public:
         return {this};
     }
 
-    // The key must be new: otherwise this fails, and the old value stays.
+    // Fails with ZIRK_ERR_INTERNAL_FAULT, and doesn't change the map, if it already contains the key.
     ZIRK_RESULT insert(Key key, Value value)
     {
         ZIRK_TRY(ensureCapacity());
@@ -115,7 +115,7 @@ public:
         ZIRK_TRY(allocateNode(key, value, *link));
         return ZIRK_OK;
     }
-    // Inserts the key, or replaces its value if the key is present.
+    // Inserts the key, or replaces its value if the map already contains it.
     ZIRK_RESULT forceInsert(Key key, Value value)
     {
         ZIRK_TRY(ensureCapacity());
@@ -126,8 +126,8 @@ public:
             mNodes.data()[*link].value = value;
         return ZIRK_OK;
     }
-    // If the key is present, its value stays, and `existing` gets that value. Otherwise inserts `value`, and `existing`
-    // gets zero.
+    // If the map contains the key, `existing` gets its value, and the map doesn't change. Otherwise inserts `value`,
+    // and `existing` gets zero.
     ZIRK_RESULT findOrInsert(Key key, Value value, Value *existing)
     {
         ZIRK_ASSERT(existing, ZIRK_ERR_INTERNAL_FAULT);
@@ -141,7 +141,7 @@ public:
         return ZIRK_OK;
     }
 
-    // Does nothing when the key is absent.
+    // Does nothing when the map doesn't contain the key.
     ZIRK_RESULT remove(const Key &key)
     {
         if (mNodeCount == 0)
@@ -163,21 +163,21 @@ public:
         return ZIRK_OK;
     }
 
-    // Removes every entry and gives the memory back.
+    // Removes all entries and frees the memory.
     ZIRK_RESULT clear()
     {
         ZIRK_TRY(mBuckets.clear());
         ZIRK_TRY(mNodes.clear());
         return forgetNodes();
     }
-    // Removes every entry and keeps the memory.
+    // Removes all entries, but keeps the memory.
     ZIRK_RESULT removeAll()
     {
         ZIRK_TRY(mBuckets.resize(0));
         ZIRK_TRY(mNodes.resize(0));
         return forgetNodes();
     }
-    // Gives the memory back if no entry is left.
+    // Frees the memory if the map is empty.
     ZIRK_RESULT shrink()
     {
         if (mNodeCount == 0)
@@ -192,7 +192,7 @@ public:
         return ZIRK_OK;
     }
 
-    // The order is by bucket, and within a bucket the order in which the entries were linked.
+    // Iterates over the entries in no useful order.
     Iterator begin()
     {
         Iterator first{this};
@@ -243,8 +243,8 @@ private:
         return i;
     }
 
-    // The link that leads to the key's node, or the empty link at the end of the key's chain. The map must have
-    // buckets.
+    // Returns the link to the key's node, or the empty link at the end of the chain if the map doesn't contain the key.
+    // The map must have buckets.
     int *findLink(const Key &key)
     {
         Node *nodes = mNodes.data();
@@ -254,7 +254,7 @@ private:
         return link;
     }
 
-    // Called before every insertion: makes room for one more node, so that links stay where findLink() finds them.
+    // Makes room for one more node. Must be called before findLink(), as it may move the links.
     ZIRK_RESULT ensureCapacity()
     {
         ZIRK_ASSERT(mNodeCount != (int)INDEX_NONE, ZIRK_ERR_INTERNAL_FAULT);
@@ -271,7 +271,8 @@ private:
         ZIRK_TRY(mNodes.reserve(hashSize));
         ZIRK_TRY(mBuckets.resize(hashSize));
         std::fill(mBuckets.begin(), mBuckets.end(), INDEX_NONE);
-        for (int i = mNodes.count() - 1; i >= 0; --i) // from the last, so that each chain ascends
+        // From the last to the first, so that the nodes of each chain are in ascending order.
+        for (int i = mNodes.count() - 1; i >= 0; --i)
         {
             int &head = mBuckets.data()[bucketOf(mNodes.data()[i].key)];
             mNodes.data()[i].next = head;
@@ -317,7 +318,7 @@ private:
         return ZIRK_OK;
     }
 
-    DynamicArray<int, Tracked> mBuckets; // the first node of each chain
+    DynamicArray<int, Tracked> mBuckets; // index of the first node of each chain
     DynamicArray<Node, Tracked> mNodes;
     int mFreeList = INDEX_NONE;
     int mNodeCount = 0;

@@ -1,5 +1,5 @@
-// The records behind runtime/memory_tracking.h. There is one for each allocation: it is found by the allocation's
-// address, and stands in a list of the allocation's owner.
+// The implementation of runtime/memory_tracking.h. It keeps a record for each allocation, both in a map by address and
+// in a list for each owner.
 #include "runtime/memory_tracking.h"
 
 #include "container/freelist.h"
@@ -24,7 +24,7 @@ struct AllocationRecord : ListNode<AllocationRecord>
     uint32_t bytes;
 };
 
-// All allocations of one owner. The list is freed with its last record.
+// All allocations of one owner. When the last record is removed, the list is freed.
 struct AllocationList
 {
     explicit AllocationList(Owner who) : owner(who) {}
@@ -34,10 +34,11 @@ struct AllocationList
     IntrusiveList<AllocationRecord> records;
 };
 
-// Guarded by gCrit, which is entered before the locks of all pools.
+// Guarded by gLock. A thread that needs gLock and the lock of a memory pool must enter gLock first.
 struct Tables
 {
-    ~Tables() { gEnabled = false; } // a host that exits without closing the engine still allocates after this
+    // The engine may still allocate after this, if the host exits without releasing its systems.
+    ~Tables() { gEnabled = false; }
 
     Map<uint64_t, AllocationRecord *, false> allocations; // by address
     Map<uint64_t, AllocationList *, false> owners;
@@ -122,7 +123,7 @@ void logAllocation(const void *address, uint32_t bytes)
     CritScope lock(gCrit);
     AllocationRecord *record = gTables.recordMemory.alloc(uint64_t(uintptr_t(address)), bytes);
     if (!record)
-        return; // no memory: the block goes unrecorded
+        return; // no memory: this allocation is not recorded
     AllocationList *allocationList = getAllocationList(getCurrentOwner(), true);
     if (!allocationList)
     {
@@ -151,7 +152,7 @@ void logFree(const void *address, uint32_t bytes)
         gTables.recordMemory.free(record);
     }
 
-    // The block may itself have been an owner. Then its remaining allocations pass to the owner that is charged now.
+    // The freed object may have been an owner itself. Then its remaining allocations are charged to the current owner.
     AllocationList *left = getAllocationList(key, false);
     if (!left)
         return;

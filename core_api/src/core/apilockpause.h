@@ -1,13 +1,14 @@
-// Releases the API lock while this thread waits for a sound device, which may take a second. Meanwhile other threads
-// can call the engine.
+// Releases the API lock until the end of a scope, while this thread waits for something slow, such as a sound device.
+// Meanwhile other threads can call the engine.
 //
 //     {
 //         const APILockPause pause(mSystem);
-//         result = device.open(); // may touch nothing that the API lock guards
+//         result = device.open(); // must not use anything that the API lock guards
 //     }
-//     // From here on anything may have changed, but the system still is there.
+//     // The lock is held again. Other threads may have changed any state meanwhile, but not closed the system.
 //
-// Only an outermost call releases the lock: inside a callback, or between lockDSP and unlockDSP, the thread keeps it.
+// The lock is only released if the host's call entered it once and runs neither inside a callback nor between lockDSP
+// and unlockDSP. Otherwise the thread keeps the lock.
 #pragma once
 #include "core/systemcore.h"
 
@@ -21,7 +22,7 @@ public:
         if (system->mRebuildThread || system->isInUserCallback() || system->isInMixerThread() || system->isMixing() ||
             OpeningScope::isInside(system) || FileCallbackScope::isInside(system))
             return;
-        mStay.emplace(system); // first, or another thread might close the system in between
+        mStay.emplace(system); // before the lock is released: another thread might close the system then
         system->leaveCrit(CRIT_API);
         if (!system->holdsAPILock())
             return;
@@ -38,5 +39,5 @@ public:
 
 private:
     SystemCore *const mSystem;
-    std::optional<OpeningScope> mStay; // keeps the system from being closed; empty when the lock was kept
+    std::optional<OpeningScope> mStay; // keeps the system from being closed; empty if the API lock was not released
 };

@@ -1,5 +1,5 @@
-// A radix-4 transform of the Stockham kind: each pass writes from one buffer to the other, so that nothing has to be
-// reordered, and four values can always be computed at once.
+// A radix-4 Stockham FFT: each pass reads one buffer and writes the other. So no values have to be reordered (no bit
+// reversal), and four values can always be computed at once.
 #include "core/complexfft.h"
 
 #include "core/complexlanes.h"
@@ -35,7 +35,8 @@ inline void storeTransposed(Float4 a, Float4 b, Float4 c, Float4 d, float *to)
         storeLanes(to + i * 4, four[i]);
 }
 
-// The first pass: four neighbours of each quarter are computed at once. Their results belong four places apart.
+// The first pass. Computes four neighbouring butterflies at once. Their results must be stored four places apart, so
+// they are transposed.
 void firstPass(const Buffers &from, const Buffers &to, int length, const float *twiddles)
 {
     const int quarter = length / 4;
@@ -55,8 +56,8 @@ void firstPass(const Buffers &from, const Buffers &to, int length, const float *
     }
 }
 
-// Any pass after the first one, over `stride` interleaved transforms of `length` values. If T is float, it can do the
-// first pass, too.
+// A pass over `stride` interleaved transforms of `length` values each. `stride` must be a multiple of the number of
+// lanes in T, so only T = float works for the first pass, where `stride` is 1.
 template <class T> void pass(const Buffers &from, const Buffers &to, int length, int stride, const float *twiddles)
 {
     constexpr int kLanes = sizeof(T) / sizeof(float);
@@ -81,7 +82,7 @@ template <class T> void pass(const Buffers &from, const Buffers &to, int length,
     }
 }
 
-// The last pass, of radix 2, when the size is no power of four.
+// The last pass if the size is not a power of four. It has radix 2.
 void lastPassOfTwo(const Buffers &from, const Buffers &to, int stride)
 {
     for (int q = 0; q < stride; q += 4)
@@ -93,7 +94,7 @@ void lastPassOfTwo(const Buffers &from, const Buffers &to, int stride)
     }
 }
 
-// All passes of a transform. `Widest` is the vector type for passes whose stride is large enough.
+// Runs all passes of a transform. Passes whose stride is large enough use vectors of type WidestVector.
 template <class Widest> Buffers runPasses(const Buffers &data, const Buffers &scratch, int size, const float *twiddles)
 {
     constexpr int kLanes = sizeof(Widest) / sizeof(float);

@@ -1,5 +1,5 @@
-// The Fourier transform of complex signals, 8 to 32768 values long, for spectra and for decoders. Real and imaginary
-// parts are in separate arrays.
+// The fast Fourier transform of 8 to 32768 complex values, for spectra and for decoders. Real and imaginary parts are
+// in separate arrays.
 #pragma once
 
 class ComplexFFT
@@ -11,10 +11,10 @@ public:
         float *im;
     };
 
-    // The number of floats for the twiddle factors of a pass over groups of `length` values: three complex factors for
-    // each value of a quarter.
+    // The number of floats for the twiddle factors of one radix-4 pass over groups of `length` values: length / 4
+    // butterflies with three complex factors each.
     static constexpr int tableSizeOfPass(int length) { return length / 4 * 6; }
-    // Floats that the tables of a transform need.
+    // The number of floats for the twiddle factors of all passes.
     static constexpr int tableSize(int size)
     {
         int count = 0;
@@ -23,14 +23,14 @@ public:
         return count;
     }
 
-    // `size` is a power of two. Fills `table`, which must outlive this object.
+    // `size` is a power of two. Fills `table`, which has tableSize(size) floats and must outlive this object.
     void init(int size, float *table);
     // spectrum[k] is the sum of data[n] * exp(+2 pi i k n / size). Overwrites both buffers, and returns the one that
-    // has the spectrum.
+    // contains the spectrum.
     Buffers transform(const Buffers &data, const Buffers &scratch) const;
 
 private:
-    Buffers (*mRun)(const Buffers &, const Buffers &, int, const float *) = nullptr; // for this processor
+    Buffers (*mRun)(const Buffers &, const Buffers &, int, const float *) = nullptr; // the version for this processor
     const float *mTable = nullptr;
     int mSize = 0;
 };

@@ -1,4 +1,5 @@
-// Calculates with one, four or eight complex numbers at a time. Real and imaginary parts are in separate arrays.
+// Arithmetic with one, four or eight complex numbers at a time: T is float, Float4 or Float8. In memory, real and
+// imaginary parts are in separate arrays.
 #pragma once
 #include "core/complexfft.h"
 #include "runtime/lanes.h"

@@ -3,7 +3,7 @@
 #include "runtime/debug.h"
 #include "runtime/memory.h"
 
-constexpr int kAlignment = 64; // of each buffer: a cache line
+constexpr int kAlignment = 64; // bytes; each buffer begins at a new cache line
 
 static uint64_t roundUp(uint64_t bytes)
 {

@@ -1,6 +1,6 @@
-// The sample buffers of the mixer. They are allocated in blocks, which are kept until the system closes, so that a
-// running mixer hardly ever allocates memory. Only a thread that holds the graph (SystemCore::isInMixerThread) may use
-// them.
+// The sample buffers of the mixer. They are allocated several at a time and kept until the system closes, so that a
+// running mixer hardly ever allocates memory. Only a thread for which SystemCore::isInMixerThread() is true may use the
+// pool.
 #pragma once
 #include "zirk_common.h"
 
@@ -13,7 +13,7 @@ struct DSPBuffer
 {
     DSPBuffer *mNext; // the next free buffer, while this one is free
     float *mBuffer;   // interleaved, aligned to 16 bytes
-    MemPool *mOwner;  // the pool that a too wide buffer was allocated from; null otherwise
+    MemPool *mOwner;  // for a buffer from allocAnySize(): the memory pool to free it to; otherwise null
     int32_t mRefCount;
 };
 static_assert(sizeof(DSPBuffer) == 32);
@@ -21,17 +21,18 @@ static_assert(sizeof(DSPBuffer) == 32);
 class DSPBufferPool
 {
 public:
-    // Sets the size of each buffer in floats, and how many buffers are allocated at a time.
+    // `samples` is the size of each buffer in floats, `blockSize` the number of buffers that are allocated at a time.
     ZIRK_RESULT init(MemPool &memory, uint64_t samples, int blockSize);
     void close();
 
     ZIRK_RESULT alloc(DSPBuffer **buffer);
-    // A buffer of any size, from the memory pool itself.
+    // Allocates a single buffer of `samples` floats, for signals with more channels than the pooled buffers have room
+    // for.
     ZIRK_RESULT allocWide(uint64_t samples, DSPBuffer **buffer);
     void free(DSPBuffer *buffer);
 
-    // One buffer with room for any number of channels, which all units share, since they run one by one. Any thread may
-    // reserve it.
+    // Allocates one buffer with room for the largest number of channels. All units share it, since the mixer runs them
+    // one after the other. Any thread may call this.
     ZIRK_RESULT reserveWidest(uint64_t samples);
     float *widest() const { return mWidest.load(std::memory_order_acquire); }
 

@@ -1,9 +1,9 @@
-// How host threads change the running graph. They never touch the graph themselves: they append a command to this
-// queue, and the mixer executes all commands, in their order, before its next block.
+// Host threads never change the running DSP graph themselves. They append commands to this queue, and the mixer
+// executes them in order before its next block.
 //
 //     ZIRK_TRY(mSystem->post(SetActiveCmd{this, active}));
 //
-// What each command does is in system/dspqueue.cpp, above all classes that commands can change.
+// The code that executes the commands is in system/dspqueue.cpp, because it needs classes of many folders.
 #pragma once
 #include "zirk_common.h"
 
@@ -40,7 +40,7 @@ enum DSPCommand : uint32_t
     DSP_CMD_WAKE
 };
 
-// Stands in front of each command.
+// The header in front of each command in the queue.
 struct DSPQueueCmd
 {
     uint32_t mId;   // DSPCommand
@@ -49,7 +49,7 @@ struct DSPQueueCmd
     template <class Command> const Command &as() const { return *reinterpret_cast<const Command *>(this + 1); }
 };
 
-// The commands that wait, packed one after the other. Guarded by CRIT_DSP_QUEUE.
+// The waiting commands, one directly after the other. Guarded by CRIT_DSP_QUEUE.
 struct DSPQueue
 {
     static constexpr uint32_t kSize = 65536;
@@ -59,7 +59,7 @@ struct DSPQueue
     bool mFlushing = false;
 };
 
-// `mInput` feeds `mUnit`.
+// Makes `mInput` an input of `mUnit`.
 struct AddInputCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_ADD_INPUT;
@@ -69,6 +69,7 @@ struct AddInputCmd
     int mType; // ZIRK_DSPCONNECTION_TYPE
 };
 
+// Adds units to the DSP chain of a channel or group, or moves them inside the chain.
 struct InsertChainCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_INSERT_CHAIN;
@@ -89,8 +90,8 @@ struct DisconnectCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_DISCONNECT;
     DSPI *mUnit;
-    DSPI *mInput;                // null: everything that the unit is connected to
-    DSPConnectionI *mConnection; // null: the first connection that fits
+    DSPI *mInput;                // null: all inputs and outputs of the unit
+    DSPConnectionI *mConnection; // null: the first connection between the two units
     int mType;
 };
 
@@ -101,9 +102,10 @@ struct DisconnectAllCmd
     bool mInputs;
     bool mOutputs;
     bool mFades;
-    bool mRelease; // afterwards the update pass gets the unit and frees it
+    bool mRelease; // then the next update pass frees the unit
 };
 
+// Removes the units from `mTop` to `mBottom` from their DSP chain.
 struct RemoveChainCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_REMOVE_CHAIN;
@@ -111,7 +113,8 @@ struct RemoveChainCmd
     DSPI *mBottom;
 };
 
-// A unit's own command: it derives from this, and the unit's event callback gets its address with DSP_EVENT_COMMAND.
+// The base of commands that only one type of unit knows. The mixer passes the command to the unit's event callback, as
+// DSP_EVENT_COMMAND.
 struct UnitEventCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_UNIT_EVENT;
@@ -122,18 +125,19 @@ struct SetMatrixCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_SET_MATRIX;
     DSPConnectionI *mConnection;
-    float *mMatrix; // mOutChannels rows of mInChannels gains; the mixer becomes their owner
+    float *mMatrix; // mOutChannels rows of mInChannels gains; the mixer takes ownership
     int16_t mInChannels;
     int16_t mOutChannels;
-    uint32_t mRamp;
+    uint32_t mRamp; // samples; 0: at once
 };
 
+// Returns a connection to its default gains.
 struct RemoveMatrixCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_REMOVE_MATRIX;
     DSPConnectionI *mConnection;
     float mVolume;
-    uint32_t mRamp;
+    uint32_t mRamp; // samples; 0: at once
 };
 
 struct SetPositionCmd
@@ -148,7 +152,7 @@ struct SetMixCmd
     static constexpr DSPCommand kId = DSP_CMD_SET_MIX;
     DSPConnectionI *mConnection;
     float mVolume;
-    uint32_t mRamp;
+    uint32_t mRamp; // samples; 0: at once
     bool mFromSilence;
 };
 
@@ -159,6 +163,7 @@ struct SetActiveCmd
     bool mActive;
 };
 
+// Stops or restarts the clock of a group, from the head of its DSP chain: see DSPI::hold.
 struct HoldCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_HOLD;
@@ -219,7 +224,7 @@ struct ReplaceSourceCmd
     bool mActive;
 };
 
-// The branch of a virtual voice, from `mSource` to `mHead`, is silent: see RestingVoices.
+// Lets the mixer skip the silent units of a virtual voice, from `mSource` to `mHead`: see RestingVoices.
 struct RestCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_REST;
@@ -227,6 +232,7 @@ struct RestCmd
     DSPFader *mHead;
 };
 
+// Makes the mixer run the units of such a voice again.
 struct WakeCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_WAKE;

@@ -1,11 +1,11 @@
-// The points of volume envelopes, and the pool that they come from. CRIT_FADEPOINTS guards all of them. The pool exists
-// so that no thread allocates memory while it holds that lock: the mixer may be waiting for the lock.
+// The fade points that a host sets on channels and groups, and the pool that they come from. CRIT_FADEPOINTS guards
+// both. Thanks to the pool, no thread allocates memory while it holds that lock, for which the mixer may be waiting.
 #pragma once
 #include "container/intrusivelist.h"
 
 class SystemCore;
 
-// A volume at a clock value; between two points the volume moves in a straight line.
+// A volume at a time of the parent's DSP clock. Between two points, the volume changes linearly.
 struct FadePoint : ListNode<FadePoint>
 {
     float mVolume = 0.0f;
@@ -18,11 +18,11 @@ class FadePointPool
 public:
     ~FadePointPool() { close(); }
 
-    // Makes sure that two points are free. For host threads that hold the API lock but not CRIT_FADEPOINTS: the mixer
-    // waits for the latter, and must not wait for an allocation.
+    // Makes sure that the pool has two free points. The caller holds the API lock, but must not hold CRIT_FADEPOINTS:
+    // this may allocate memory.
     ZIRK_RESULT reserve(SystemCore *system);
-    FadePoint *take(); // only after reserve()
-    // Takes the point out of the list that it is in.
+    FadePoint *take(); // reserve() must be called first
+    // Removes the point from its fader's list and returns it to the pool.
     void free(FadePoint *point);
     void close();
 

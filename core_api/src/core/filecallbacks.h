@@ -1,4 +1,4 @@
-// The host's own file system, as callbacks: for all files of a system, or for one sound.
+// The callbacks of a host that reads files itself: for all files of a system, or for one sound.
 #pragma once
 #include "zirk_common.h"
 
@@ -14,10 +14,10 @@ struct FileCallbacks
     bool isComplete() const { return open && close && ((read && seek) || (asyncread && asynccancel)); }
 };
 
-// What a host has set for the files of its system. Each file copies these settings when it is opened.
+// The host's settings for the files of a system. Each file copies them when it is opened.
 struct HostFileSystem
 {
     FileCallbacks callbacks;
-    FileCallbacks observer;    // open, close, read and seek, called after the engine's own
-    uint32_t blockSize = 2048; // bytes that files read at a time
+    FileCallbacks observer;    // called after the engine has opened, closed, read or sought in a file itself
+    uint32_t blockSize = 2048; // bytes that the engine reads at a time
 };

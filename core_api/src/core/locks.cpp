@@ -1,5 +1,4 @@
-// Entering and leaving a system's locks, and keeping track of which threads render or are inside a callback of the
-// host.
+// Enters and leaves a system's locks, and records which threads render or are inside a callback of the host.
 #include "core/systemcore.h"
 #include "runtime/disk.h"
 #include "runtime/global.h"
@@ -8,12 +7,12 @@
 #include <algorithm>
 #include <utility>
 
-// How many file callbacks the calling thread is inside of, for each system. Every call from the host reads this, so
+// Nesting depth of the host's file callbacks on this thread, for each system. Each call of the API reads this, so
 // access must be fast.
 [[gnu::tls_model("initial-exec")]] static constinit thread_local uint8_t gFileCallbacks[ZIRK_SYSTEMI_MAX] = {};
 
-// Follows which locks each thread holds and stops at the first one that breaks the order of core/locks.h, before a
-// second thread can turn it into a deadlock. Only in builds for debugging and with sanitizers.
+// Builds for debugging and with sanitizers record which locks each thread holds. If a thread breaks the order of
+// core/locks.h, the program aborts, even when no second thread has caused a deadlock yet.
 #if !defined(__OPTIMIZE__) || defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 #include <cstdlib>
 
@@ -27,8 +26,8 @@ static void checkOrder(uint32_t system, int crit)
     uint8_t *held = gHeld[system];
     if (held[crit]++)
         return;
-    // A file callback holds the lock of its stream. It may still enter the API lock, since it gives up if that takes
-    // too long.
+    // A thread inside a file callback holds the lock of its stream. It may still enter the API lock, because it stops
+    // waiting after a while: see enterHostLock().
     if (crit == CRIT_API && gFileCallbacks[system])
         return;
     bool later = false;
@@ -52,7 +51,8 @@ static void checkOrder(uint32_t, int) {}
 static void forgetHeld(uint32_t, int) {}
 #endif
 
-// Which kind of callback the calling thread is inside of, for each system.
+// The kind of host callback that this thread is inside of, for each system. MAY_WAIT: the callback may call the API.
+// MUST_NOT_WAIT: calls that need the API lock fail.
 enum UserCallback : uint8_t
 {
     NO_CALLBACK,
@@ -61,7 +61,7 @@ enum UserCallback : uint8_t
 };
 [[gnu::tls_model("initial-exec")]] static constinit thread_local UserCallback gUserCallback[ZIRK_SYSTEMI_MAX] = {};
 
-// For the mixer's own locks, the system records which thread holds them. Other threads may read that without a lock.
+// For these locks, SystemCore::mLockOwner records which thread holds them.
 static bool isMixerLock(int crit)
 {
     return crit == CRIT_DSP_USER || crit == CRIT_DSP_PREMIX || crit == CRIT_DSP_GRAPH;
@@ -90,7 +90,7 @@ static ZIRK_RESULT enter(ZIRK_OS_CRITICALSECTION *lock)
         ZIRK_TRY(ZIRK_OS_CriticalSection_TryEnter(lock, &entered));
         if (entered)
             return ZIRK_OK;
-        const DiskLoan loan; // the lock's owner may be waiting for the disk that this thread keeps from others
+        const DiskLoan loan; // the lock's owner may be waiting for the disk that this thread has reserved
         return ZIRK_OS_CriticalSection_Enter(lock);
     }
     return ZIRK_OS_CriticalSection_Enter(lock);
@@ -171,8 +171,8 @@ ZIRK_RESULT SystemCore::refuseLock() const
     return ZIRK_ERR_WRONG_THREAD;
 }
 
-// The lock's owner may be waiting for what a file callback reads, perhaps through a third thread. So the callback gives
-// up after a while: else both would wait for ever.
+// Inside a file callback, waiting for ever could be a deadlock: the thread that holds the lock may need the data that
+// this callback reads. So the callback only waits for a limited time.
 ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
 {
     constexpr uint32_t kFilePatienceMs = 200;
@@ -190,12 +190,12 @@ ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
         uint32_t nobody = 0;
         mFileWaitsSince.compare_exchange_strong(nobody, std::max(start, 1u));
     }
-    mFileWaitsSince = 0; // other file callbacks that still wait set it again
+    mFileWaitsSince = 0; // if other file callbacks still wait, they set it again
     return result;
 }
 
-// For a thread that mixes: waits for the API lock, but gives up when the lock's owner stops the output, and so waits
-// for this thread.
+// For a thread that mixes. Waits for the API lock, but stops waiting when the thread that holds the lock stops the
+// output: that thread waits for this one.
 ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
 {
     for (;; ZIRK_OS_Time_Sleep(1))
@@ -218,17 +218,17 @@ ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
 ZIRK_RESULT SystemCore::leaveMainUpdateLock()
 {
     ZIRK_TRY(leaveCrit(CRIT_API));
-    // If the host makes one call after the other, a file callback that waits would never get the lock. So this thread
-    // pauses.
+    // If the host makes one call after the other, a waiting file callback might never get the lock. So this thread
+    // sleeps briefly after it has released the lock.
     constexpr uint32_t kFrameMs = 20;
     if (const uint32_t since = mFileWaitsSince; since && nowMs() - since > kFrameMs && !isMixing()) [[unlikely]]
         ZIRK_OS_Time_Sleep(kLetInMs);
     return ZIRK_OK;
 }
 
-// A callback that may call anything gets the API lock first: if its calls took the lock later, that would break the
-// order of locks. With `refuseBlocking`, the callback comes from a thread that others may wait for, so it must not wait
-// for another thread's callback either.
+// Without `refuseBlocking`, the callback may call the API. So the API lock is taken now: if a call inside the callback
+// took it, that would break the order of locks. With `refuseBlocking`, other threads may be waiting for this one, so it
+// must not wait for the API lock.
 ZIRK_RESULT SystemCore::enterUserCallback(bool refuseBlocking)
 {
     UserCallback &callback = gUserCallback[mSystemIndex];
@@ -282,12 +282,12 @@ bool SystemCore::isInsideCall() const
            OpeningScope::isInside(this) || FileCallbackScope::isInside(this);
 }
 
-static constinit thread_local uint8_t gOpening[ZIRK_SYSTEMI_MAX] = {}; // nested scopes of this thread, by system
+static constinit thread_local uint8_t gOpening[ZIRK_SYSTEMI_MAX] = {}; // nesting depth of this thread's scopes
 
 OpeningScope::OpeningScope(SystemCore *system) : mSystem(system)
 {
-    // Counted before mIsClosing is read. close() sets mIsClosing first, then reads mOpening. So at least one of the two
-    // threads sees the other.
+    // Must be raised before mIsClosing is read. close() sets mIsClosing first, then reads mOpening. So either this
+    // thread sees that the system is closing, or close() sees this thread and waits.
     ++mSystem->mOpening;
     const bool isInner = gOpening[mSystem->mSystemIndex]++;
     mRefused = !isInner && mSystem->mIsClosing;
@@ -321,6 +321,7 @@ bool FileCallbackScope::isInside(const SystemCore *system)
     return gFileCallbacks[system->mSystemIndex];
 }
 
+// The system for which this thread mixes: see markMixing().
 static constinit thread_local const SystemCore *gMixingSystem = nullptr;
 
 const SystemCore *SystemCore::markMixing(const SystemCore *system)
@@ -369,8 +370,9 @@ ZIRK_RESULT SystemCore::unlockDSPGraph()
     return ZIRK_OK;
 }
 
-// A thread that has stopped the mixer goes on to make other calls, and a thread inside a call may want to stop the
-// mixer. So the API lock is taken first. Only callbacks on the mixer's thread, which may come here too, do without it.
+// Between lockDSP and unlockDSP the host makes other calls, which need the API lock. That lock comes first in the order
+// of locks, so it is taken here already. Callbacks on the mixer's thread must not wait for it, and only enter
+// CRIT_DSP_USER.
 ZIRK_RESULT SystemCore::lockDSP()
 {
     const bool withAPI = !isInMixerThread() && enterMainUpdateLock() == ZIRK_OK;

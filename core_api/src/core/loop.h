@@ -1,10 +1,10 @@
-// How a sound loops: between which frames, and how often.
+// Loop points and loop count of a sound.
 #pragma once
 #include <algorithm>
 #include <cstdint>
 
-// The start and length of a loop, in frames. Threads read and write both as one value, so that none sees half of a
-// change.
+// The start and length of a loop, in frames. Both are read and written together as one atomic value, so that no thread
+// sees a new start with an old length.
 struct LoopPoints
 {
     uint32_t start = 0;
@@ -12,14 +12,13 @@ struct LoopPoints
 
     uint64_t end() const { return uint64_t(start) + length; }
     uint32_t last() const { return length ? start + length - 1 : start; }
-    // The frame that a looping sound plays in place of `frame`, if that lies after the loop's end. Otherwise just
-    // `frame`.
+    // Converts a position as if the loop did not exist to the frame that a looping sound plays there.
     uint64_t wrap(uint64_t frame) const { return length && frame >= end() ? start + (frame - start) % length : frame; }
     bool operator==(const LoopPoints &) const = default;
 };
 
-// The number of a frame after the sound has been stretched to `factor` times its length. UINT32_MAX, which stands for
-// an unknown end, stays as it is.
+// Converts a frame number when the host changes the speed of a song, which becomes `factor` times as long. UINT32_MAX
+// stands for an unknown end and is not changed.
 inline uint32_t stretched(uint32_t frame, double factor)
 {
     return frame == UINT32_MAX ? frame : uint32_t(std::min(frame * factor + 0.5, double(UINT32_MAX - 1)));
@@ -34,7 +33,7 @@ struct Loop
 {
     bool isOn = false;
     LoopPoints points;
-    int count = 0; // how often the sound goes back to the start; -1: for ever
+    int count = 0; // number of jumps back to the loop start that remain; -1: infinite
 
     bool willLoop() const { return isOn && count != 0 && points.length; }
     bool wrapsAt(uint64_t frame) const { return willLoop() && frame >= points.end(); }

@@ -12,7 +12,7 @@ struct Metadata::Tag
 {
     static uint64_t bytesFor(const char *name, uint32_t length) { return sizeof(Tag) + ZIRK_strlen(name) + length; }
     uint64_t bytes() const { return bytesFor(mName.get(), mLength); }
-    // The names of Vorbis comments may be in upper or lower case.
+    // Compares names with case, except for Vorbis comments.
     bool isCalled(const char *name) const
     {
         return (mType == ZIRK_TAGTYPE_VORBISCOMMENT ? ZIRK_stricmp : ZIRK_strcmp)(mName.get(), name) == 0;
@@ -24,17 +24,19 @@ struct Metadata::Tag
     ZIRK_TAGDATATYPE mDataType = ZIRK_TAGDATATYPE_BINARY;
     OwnedArray<char> mName;
     OwnedArray<uint8_t> mData;
-    OwnedArray<uint8_t> mOldData; // replaced data that a reader may still use
-    bool mIsGiven = false;        // a reader has the address of mData
-    uint32_t mLength = 0;         // with the terminator
+    OwnedArray<uint8_t> mOldData; // the previous data, which the host may still be using
+    bool mIsGiven = false;        // the host has got the address of mData
+    uint32_t mLength = 0;         // in bytes, with the terminator
     bool mUpdated = true;
     bool mUnique = false;
-    // Only kept in the first tag of each name. Names that differ in case count as one here.
+    // These two are only valid in the first tag of each name. Names that differ only in case count as the same name
+    // here.
     int mAlike = 0;          // number of tags with that name
-    bool mHasOthers = false; // some of them are written in another case
+    bool mHasOthers = false; // some of these names differ in case
 };
 
-// The key of the first tag of a name: a hash, regardless of case, in the upper half. The next tags count up from there.
+// The key of the first tag of a name, with a hash in the upper half that ignores case. Further tags of that name have
+// the next keys.
 static uint64_t tagKeyOf(const char *name)
 {
     uint32_t hash = 0x811C9DC5; // FNV-1a
@@ -64,8 +66,8 @@ static bool isUTF8(const char *text)
     return ZIRK_validate_utf8(text) && std::any_of(text, text + ZIRK_strlen(text), [](char c) { return c & 0x80; });
 }
 
-// A stream may bring new data at any moment, even while the host copies the old data. So the old data is kept for a
-// while.
+// A stream may bring new data while the host still copies the old data. So the old data is kept until the host reads
+// the tag again.
 void Metadata::Tag::replaceData(OwnedArray<uint8_t> data)
 {
     if (mIsGiven)

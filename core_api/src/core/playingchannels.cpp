@@ -59,7 +59,7 @@ void PlayingChannels::closeGaps()
         mChannels[order[i]].mPlace = uint16_t(i);
 }
 
-// A radix sort in two passes, by the lower half of the key's bits and then by the upper half. Both passes are stable.
+// A radix sort in two stable passes: first by the lower half of the key's bits, then by the upper half.
 void PlayingChannels::sort()
 {
     if (std::exchange(mSorted, true))

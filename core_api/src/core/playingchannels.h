@@ -1,6 +1,6 @@
-// The channels that play, known by their index in the system's pool: the most important first, as the last update has
-// sorted them, then those that have started since. Also records which channels the next update must visit: thousands
-// may be virtual, and nothing happens to most of them.
+// The list of playing channels, sorted by importance. The update pass (System::update) sorts the list; channels that
+// start later are added at the end. Also records which channels the next update pass must visit: thousands may be
+// virtual, and most of those need no work. `channel` is always an index in the system's array of channels.
 //
 // Guarded by the API lock.
 #pragma once
@@ -8,30 +8,31 @@
 
 class PlayingChannels
 {
-    static constexpr uint16_t kNone = UINT16_MAX; // the place of a channel that has been removed
+    static constexpr uint16_t kNone = UINT16_MAX; // stands in mOrder for a removed channel
 
 public:
-    // The key of a channel that has ended or only just started, which ranks it behind all others.
+    // The key is the importance of a channel as a number of kKeyBits bits; 0 is the most important. Channels that have
+    // ended or just started have kLastKey.
     static constexpr int kKeyBits = 22;
     static constexpr uint32_t kLastKey = (1 << kKeyBits) - 1;
 
     ZIRK_RESULT init(int numChannels);
     void add(int channel);
     void remove(int channel);
-    // The channel that ranks last by the current keys; -1 when nothing plays.
+    // Returns the least important channel by the current keys; -1 when nothing plays.
     int leastImportant() const;
 
-    // The smaller the key, the more important the channel.
     void setKey(int channel, uint32_t key)
     {
         mSorted = mSorted && mChannels[channel].mKey == key;
         mChannels[channel].mKey = key;
     }
-    // By key; channels with equal keys keep their order.
+    // Sorts the channels by key. Channels with equal keys keep their order.
     void sort();
-    int count() const { return mCount; } // exact only after sort()
+    int count() const { return mCount; } // only exact after sort(): before, removed channels may still be counted
 
-    // A silent channel needs no real voice, and ranks behind all that are heard. Every channel starts as silent.
+    // A silent channel needs no real voice, and is less important than all audible channels. Channels are silent until
+    // the first call of setSilent().
     void setSilent(int channel, bool silent)
     {
         mNumSilent += silent - mChannels[channel].mSilent;
@@ -39,9 +40,9 @@ public:
     }
     bool isSilent(int channel) const { return mChannels[channel].mSilent; }
     bool isAnySilent() const { return mNumSilent > 0; }
-    // Visits the channels that are heard and at least as important as `channel`. `visit` gets the number of the pool
-    // from which the visited channel has its source unit, and returns false to stop. The walk starts at the neighbours
-    // of `channel`, which have mostly started last, and usually ends soon.
+    // Calls `visit` for each audible channel that is at least as important as `channel`, until `visit` returns false.
+    // Its argument is the visited channel's source pool: see setSourcePool(). Starts with the neighbours of `channel`
+    // in the list, because then few calls are usually enough.
     template <class Visit> void visitRivals(int channel, Visit visit) const
     {
         const Channel &own = mChannels[channel];
@@ -56,34 +57,37 @@ public:
             if (!visitPlace(own.mPlace - away) || !visitPlace(own.mPlace + away))
                 return;
     }
+    // Sets from which DSPCodecPool the channel gets its source unit.
     void setPool(int channel, int pool) { mChannels[channel].mPool = uint8_t(pool); }
 
-    // Whether a level has changed since the keys were set. Each update sets all keys anew. If a channel starts before
-    // the next update, the keys of its competitors must be set first.
+    // Whether volumes have changed since the keys were computed. Each update pass computes all keys. If a channel
+    // starts before the next pass, it must be compared with the others, so their keys must be updated first.
     void setOutdated(bool outdated) { mOutdated = outdated; }
     bool isOutdated() const { return mOutdated; }
 
-    // Queued channels are visited by the next update.
+    // The next update pass visits the queued channels.
     void setQueued(int channel, bool queued) { mChannels[channel].mQueued = queued; }
     bool isQueued(int channel) const { return mChannels[channel].mQueued; }
-    // Any thread: something has changed that may concern every channel, so the next update visits all.
+    // Makes the next update pass visit all channels. Any thread may call this.
     void queueAll() { mAllQueued = true; }
     bool takeAllQueued() { return mAllQueued.exchange(false); }
 
-    // Whether the channel is silent, and the host's settings say that it gets no real voice even when one is free.
+    // Whether the channel is silent and must not get a real voice even when one is free. The host's settings decide
+    // that.
     void setInaudible(int channel, bool inaudible) { mChannels[channel].mInaudible = inaudible; }
     bool isInaudible(int channel) const { return mChannels[channel].mInaudible; }
 
-    // Whether the channel had a real voice when an update last visited it.
+    // Whether the channel had a real voice after the last update pass that visited it.
     void setHasVoice(int channel, bool hasVoice) { mChannels[channel].mHasVoice = hasVoice; }
     bool hasVoice(int channel) const { return mChannels[channel].mHasVoice; }
 
-    // Whether the channel plays an uncompressed sample: it then keeps its real voice as long as there are enough for
-    // all.
+    // Whether the channel plays an uncompressed sample with a real voice. It keeps that voice, even when silent, as
+    // long as there are enough voices for all channels.
     void setKeepsVoice(int channel, bool keeps) { mChannels[channel].mKeepsVoice = keeps; }
     bool keepsVoice(int channel) const { return mChannels[channel].mKeepsVoice && !mChannels[channel].mInaudible; }
 
-    // Channels may be removed during a walk. If others may start during it, walk over a copy.
+    // Iterates over the playing channels. Channels may be removed meanwhile. If new ones may be added, iterate over a
+    // copy.
     class Iterator
     {
     public:
@@ -112,7 +116,7 @@ private:
     struct Channel
     {
         uint32_t mKey;
-        uint16_t mPlace; // index in mOrder
+        uint16_t mPlace;
         uint8_t mPool : 4;
         bool mQueued : 1;
         bool mInaudible : 1;
@@ -124,9 +128,10 @@ private:
     void closeGaps();
 
     OwnedArray<Channel> mChannels;
-    OwnedArray<uint16_t> mOrder, mScratch; // twice as long as there are channels: gaps may stay for a while
+    // Twice the number of channels, as removed ones leave gaps until the next closeGaps().
+    OwnedArray<uint16_t> mOrder, mScratch;
     int mCapacity = 0;
-    int mCount = 0; // entries of mOrder, gaps included
+    int mCount = 0; // number of entries in mOrder, with gaps
     int mNumSilent = 0;
     bool mSorted = false; // mOrder is sorted and has no gaps
     bool mOutdated = false;

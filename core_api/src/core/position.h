@@ -1,4 +1,5 @@
-// Positions in a sound as 32.32 fixed point: the number of a frame, and the fraction of the way to the next frame.
+// Positions in a sound as 32.32 fixed point: the upper 32 bits are the frame number, the lower 32 bits the fraction
+// between this frame and the next.
 #pragma once
 #include <cstdint>
 

@@ -25,6 +25,7 @@ constexpr ZIRK_SPEAKER kSurroundSpeakers[] = {ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEA
 constexpr ChannelKind kMonoKinds[] = {Mono};
 constexpr ChannelKind kStereoKinds[] = {StereoLeft, StereoRight};
 constexpr ChannelKind kRingKinds[] = {Positioned, Positioned, Positioned, Positioned, Positioned};
+// The kinds of the channels in 7.1.4; smaller modes use the first ones.
 constexpr ChannelKind kKinds[] = {Positioned, Positioned, Positioned, LowFrequency, Positioned, Positioned,
                                   Positioned, Positioned, Height,     Height,       Height,     Height};
 
@@ -106,7 +107,8 @@ ZIRK_RESULT SpeakerPositions::setMode(ZIRK_SPEAKERMODE mode, int channelCount, b
     mMode = mode;
     mChannelCount = channelCount;
 
-    // These places differ from the angles of the layouts: a stereo pair stands in front, not at the sides.
+    // These positions differ from the angles of speakerConfiguration(): a stereo pair stands in front, not at the
+    // sides.
     const SpeakerConfiguration &layout = speakerConfiguration(mode);
     for (int channel = 0; channel < layout.channels(); ++channel)
     {
@@ -202,8 +204,8 @@ void SpeakerPositions::preparePairs()
 {
     const auto next = [this](int i) { return mSorted[(i + 1) % mSortedCount]; };
 
-    // The two speakers that border a gap wider than a half circle are moved to opposite directions, along the line that
-    // joins them.
+    // Between two neighbours that are more than a half circle apart, vectors can't be used for panning. So their
+    // directions are made exactly opposite, parallel to the line between the two speakers.
     for (int i = 0; i < mSortedCount; ++i)
     {
         SpeakerPosition &a = *mSorted[i];
@@ -222,7 +224,7 @@ void SpeakerPositions::preparePairs()
     {
         SpeakerPosition &a = *mSorted[i];
         const SpeakerPosition &b = *next(i);
-        // Two speakers in the same place span no arc, and neither do two opposite ones.
+        // Vectors can't be used for panning between two speakers in the same or in opposite directions.
         a.vectorPair =
             a.pseudoAngle != b.pseudoAngle && std::fabs(std::fabs(b.pseudoAngle - a.pseudoAngle) - 4) > 0.002f;
         if (a.vectorPair)

@@ -1,5 +1,5 @@
-// Speaker modes: how many channels each has, which speaker a channel feeds, and where that speaker stands. Angles are
-// in degrees, 0 in front, positive to the right.
+// Speaker modes: the number of channels, the speaker for each channel, and the speaker's position. Angles are in
+// degrees, 0 in front, positive to the right.
 #pragma once
 #include "runtime/relaxed.h"
 #include "zirk_common.h"
@@ -9,74 +9,77 @@
 // How a channel takes part in panning.
 enum class ChannelKind : uint8_t
 {
-    Positioned, // stands on the ring around the listener
-    Height,     // stands on the ring above
+    Positioned, // a speaker at ear height around the listener
+    Height,     // a speaker above the listener
     LowFrequency,
-    Mono, // the only speaker: plays sounds from all directions alike
+    Mono, // the only speaker: gets sounds from all directions at equal level
     StereoLeft,
     StereoRight
 };
 
 struct SpeakerConfiguration
 {
-    std::span<const float> angles; // for panning with a layout; 3D sounds use SpeakerPositions
+    std::span<const float> angles; // for panning by angle; 3D sounds use SpeakerPositions
     std::span<const ZIRK_SPEAKER> speakers;
     std::span<const ChannelKind> kinds;
 
     int channels() const { return int(speakers.size()); }
 };
 
-// Empty for the modes that have no fixed channels.
+// Without channels for ZIRK_SPEAKERMODE_DEFAULT and _RAW, which have no fixed number of them.
 const SpeakerConfiguration &speakerConfiguration(ZIRK_SPEAKERMODE mode);
 
-// Two channels without a meaning, for units that mix music.
+// Two channels that stand for no speakers, for units that mix music.
 constexpr auto ZIRK_SPEAKERMODE_PLAIN_STEREO = ZIRK_SPEAKERMODE(1000);
 
-// Channel orders of sounds, in addition to those of ZIRK_CHANNELORDER.
+// Channel orders that sounds can have besides the public values of ZIRK_CHANNELORDER.
 constexpr auto kOrderCentreSecond = ZIRK_CHANNELORDER(2); // FL C FR SL SR LFE
-constexpr auto kOrderAllMono = ZIRK_CHANNELORDER(3);      // each channel is a mono sound
-constexpr auto kOrderAllStereo = ZIRK_CHANNELORDER(4);    // each pair of channels is a stereo sound
+constexpr auto kOrderAllMono = ZIRK_CHANNELORDER(3);      // each channel is a separate mono signal
+constexpr auto kOrderAllStereo = ZIRK_CHANNELORDER(4);    // each pair of channels is a separate stereo signal
 constexpr auto kOrderBackCentre = ZIRK_CHANNELORDER(6);   // FL FR C LFE BC SL SR
 
-// The number of channels; 0 for a mode that does not fix it.
+// The number of channels; 0 for ZIRK_SPEAKERMODE_DEFAULT and _RAW.
 int speakerModeChannels(ZIRK_SPEAKERMODE mode);
-// The mode that has this number of channels; raw if there is none.
+// The mode that has this number of channels; ZIRK_SPEAKERMODE_RAW if there is none.
 ZIRK_SPEAKERMODE speakerModeFromChannels(int channels);
 // Converts a mask with one bit for each speaker to a mask with one bit for each channel of the mode.
 uint32_t speakerMaskToChannelMask(uint32_t mask, ZIRK_SPEAKERMODE mode);
 
-// Places a direction in the horizontal plane on a scale that grows clockwise from 0 (45 degrees to the left) to 8;
-// 4 units are a half circle. Cheaper than an angle and as good for sorting.
+// Converts a horizontal direction to a number that grows clockwise from 0, at 45 degrees to the left, to 8 after a full
+// circle; 4 is a half circle. Cheaper than an angle, and sorts in the same order. `x` points to the right, `z` to the
+// front.
 float pseudoAngle(float x, float z);
 
-// One speaker of the host's room, as 3D sounds are panned to it.
+// A speaker of the real room, to which 3D sounds are panned.
 struct SpeakerPosition
 {
     ZIRK_SPEAKER speaker;
-    int slot; // the output channel
+    int slot; // index of the output channel
     ZIRK_VECTOR position;
     ZIRK_VECTOR direction; // of length 1 in the horizontal plane, or zero
     float pseudoAngle;
     float angle;
     bool active;
-    bool vectorPair; // with the next speaker: pan by vectors. False for two opposite speakers: pan by equal power.
-    float pairSign;
+    // Whether this speaker and the next one clockwise are panned by vectors. Opposite speakers use equal power instead.
+    bool vectorPair;
+    float pairSign; // 1 or -1: makes the gains of both speakers positive for a direction between them
 };
 
-// Where the speakers stand around the listener. The host may move them.
+// The positions of the speakers around the listener. The host may change them.
 class SpeakerPositions
 {
 public:
-    // The usual places for a mode. `surroundsAtBack`: the device has its two surround speakers behind the listener.
+    // Sets the standard positions for a mode. With `surroundsAtBack`, the two surround speakers of a 5.1 device stand
+    // behind the listener instead of at the sides.
     ZIRK_RESULT setMode(ZIRK_SPEAKERMODE mode, int channelCount, bool surroundsAtBack);
     // `x` to the right, `y` to the front.
     ZIRK_RESULT setPosition(ZIRK_SPEAKER speaker, float x, float y, bool active);
     ZIRK_RESULT getPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active) const;
     bool isActive(ZIRK_SPEAKER speaker) const;
-    // One bit for each speaker around the listener that the host has switched off. Any thread.
+    // A bit mask of the speakers at ear height that the host has switched off. Any thread may call this.
     uint32_t switchedOff() const { return mSwitchedOff; }
 
-    // Clockwise, without the low-frequency speaker and those that are off.
+    // The speakers in clockwise order, without the low-frequency speaker and those that are switched off.
     std::span<const SpeakerPosition *const> sorted() const { return {mSorted, size_t(mSortedCount)}; }
 
 private:

@@ -1,6 +1,6 @@
 // The part of an engine system that all folders of the engine use: locks, the mixer's format, pools and lists,
-// settings, listeners. SystemI, which stands above all of them, derives from it. The classes below hold a `SystemCore
-// *mSystem`.
+// settings, listeners. The whole system is SystemI, in the top folder, which derives from SystemCore. Classes in lower
+// folders have a member `SystemCore *mSystem`.
 #pragma once
 #include "audiodevice.h"
 #include "container/array.h"
@@ -52,7 +52,7 @@ struct OutputPort;
 struct ZIRK_DSP_DESCRIPTION;
 struct ZIRK_DSP_STATE_FUNCTIONS;
 
-// Tags of IntrusiveList, for elements that can be in several lists.
+// Tags for elements that can be in several lists at once: see IntrusiveList.
 struct InGroupUpdate;
 struct InStreams;
 struct InSystem;
@@ -61,20 +61,20 @@ struct HostUnits;
 struct ReleaseList;
 
 constexpr int ZIRK_REVERB_MAXINSTANCES = 4;
-constexpr int ZIRK_DSPCODECPOOL_MAX = 9;  // by CodecKind
+constexpr int ZIRK_DSPCODECPOOL_MAX = 9;  // number of CodecKinds
 constexpr int ZIRK_FILE_CATEGORY_MAX = 3; // samples, streams, other
 
-// What the event runtime is told through the internal callback.
+// What the internal callback tells the event runtime. The comments list the data that it passes.
 enum InternalCallbackType : uint32_t
 {
     INTERNAL_MIXBLOCK = 0x100001,
-    INTERNAL_ENTERUSERCALLBACK = 0x100002, // thread id, refuses blocking
+    INTERNAL_ENTERUSERCALLBACK = 0x100002, // thread id, refuseBlocking (see enterUserCallback)
     INTERNAL_LEAVEUSERCALLBACK = 0x100004, // thread id
     INTERNAL_SOUNDCREATED = 0x100008,      // sound
     INTERNAL_DSPINITIALISED = 0x100010     // unit
 };
 
-// Guarded by the API lock.
+// A 3D listener. Guarded by the API lock.
 struct Listener
 {
     ZIRK_VECTOR mPosition = {};
@@ -97,51 +97,53 @@ public:
     SystemCore(const SystemCore &) = delete;
     SystemCore &operator=(const SystemCore &) = delete;
 
-    // The system in slot 0 to 7 of the process; ZIRK_ERR_BAD_ARGUMENT when it is empty.
+    // Gets one of the up to eight systems of the process, by `index` from 0 to 7. Returns ZIRK_ERR_BAD_ARGUMENT when
+    // there is none at this index.
     static ZIRK_RESULT getInstance(uint32_t index, SystemCore **system);
 
-    // --- Locks: core/locks.h says what each one guards and in which order they nest.
+    // --- Locks. core/locks.h lists what each one guards and in which order they nest.
     ZIRK_RESULT enterCrit(int crit);
     ZIRK_RESULT leaveCrit(int crit);
-    // The API lock. ZIRK_ERR_NOT_INITIALISED while another thread takes the system down.
+    // Enters the API lock. Returns ZIRK_ERR_NOT_INITIALISED while another thread closes the system.
     ZIRK_RESULT enterMainUpdateLock();
-    // Enters the API lock, or that of the event runtime, for a call of the host. Inside a file callback, the call gives
-    // up after a while with ZIRK_ERR_WRONG_THREAD, since the thread that holds the lock may be waiting for that
-    // callback.
+    // Enters the API lock or the lock of the event runtime, for a call of the host. Inside a file callback, returns
+    // ZIRK_ERR_WRONG_THREAD when the lock isn't free after 200 ms, since the thread that holds the lock may be waiting
+    // for that callback.
     ZIRK_RESULT enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const;
     ZIRK_RESULT leaveMainUpdateLock();
-    // Called before and after each callback of the host. During the callback this thread holds the API lock. With
-    // `refuseBlocking` it does not hold the lock, and calls that need it fail on this thread.
+    // Must be called before and after each callback of the host. During the callback, this thread holds the API lock.
+    // With `refuseBlocking` the thread doesn't hold the lock, and calls inside the callback that need the lock fail.
     ZIRK_RESULT enterUserCallback(bool refuseBlocking);
     ZIRK_RESULT leaveUserCallback();
     bool isInUserCallback() const; // the calling thread
-    // Whether the calling thread is inside a call of the engine, as every callback is.
+    // Whether the calling thread is inside a call of the API or inside a callback. It must not close the system then.
     bool isInsideCall() const;
     bool holdsAPILock() const; // the calling thread
-    // Whether the calling thread holds a lock that keeps other threads from rendering, as the mixer does.
+    // Whether the calling thread holds one of the locks for rendering. That is the mixer, or a thread that has stopped
+    // the mixer with lockDSP.
     bool isInMixerThread() const;
-    // Marks the calling thread as one that mixes for an output, and returns the previous mark. Null removes the mark. A
-    // call that stops the output holds the API lock and waits for all such threads. So callbacks on these threads must
-    // not wait for the API lock meanwhile, and must not stop the output themselves.
+    // Marks the calling thread as one that mixes for an output of `system`, and returns the previous mark. Null removes
+    // the mark. A call that stops the output holds the API lock and waits for all such threads. So callbacks on these
+    // threads must not wait for the API lock meanwhile, and must not stop the output themselves.
     static const SystemCore *markMixing(const SystemCore *system);
     bool isMixing() const;
-    // Keeps the mixer out of the graph.
+    // Locks the DSP graph, so that the mixer can't run or change it.
     ZIRK_RESULT lockDSPGraph();
     ZIRK_RESULT unlockDSPGraph();
     ZIRK_RESULT lockDSP();
     ZIRK_RESULT unlockDSP();
 
     // --- Callbacks.
-    // Calls the host's system callback, if it has asked for this type.
+    // Calls the host's system callback, if the host has set one for this type.
     void callSystemCallback(uint32_t type, void *data1 = nullptr, void *data2 = nullptr);
     bool isHostAskingFor(uint32_t type) const;
     ZIRK_RESULT setInternalCallback(int index, ZIRK_SYSTEM_CALLBACK callback, void *userdata);
     ZIRK_RESULT callInternalCallback(uint32_t type, void *data1, void *data2);
-    // Whether an event runtime plays on this system. Then the host must not close the system: its events would continue
-    // in silence.
+    // Whether an event runtime plays on this system. Then the host must not close the system, because the events would
+    // become silent.
     bool belongsToRuntime() const { return mInternalCallback; }
 
-    // --- Commands for the mixer (core/dspqueue.h).
+    // --- Commands for the mixer: see core/dspqueue.h.
     template <class Command> ZIRK_RESULT post(const Command &command)
     {
         static_assert(std::is_trivially_copyable_v<Command> && alignof(Command) <= 8 && sizeof(Command) <= 1024);
@@ -154,23 +156,22 @@ public:
     // --- Pools of the mixer.
     ZIRK_RESULT getDSPCodecPool(int type, DSPCodecPool **pool);
 
-    // --- Format and figures.
-    // Either may be null.
+    // --- Format and statistics.
+    // Gets the mixer's block length in frames and the number of blocks in its buffer. Either pointer may be null.
     ZIRK_RESULT getDSPBufferSize(uint32_t *blockLength, int *blockCount);
     int getNumOutputChannels() const;
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
-    // The channel order to convert from or to. 0, for no conversion, if the mixer is in raw mode: its channels stand
-    // for no speakers.
+    // Returns `order`, or 0 (don't reorder channels) if the mixer is in raw mode, where channels stand for no speakers.
     uint32_t channelOrder(uint32_t order) const;
     ZIRK_RESULT addFileBytesRead(int category, uint64_t bytes);
-    // Any thread may ask.
+    // The host's settings for files. Any thread may call this.
     HostFileSystem hostFileSystem();
-    // Does the host, or a profiler, want to know the CPU usage of units and events?
+    // Whether the CPU usage of units and events must be measured, for the host or a profiler.
     bool isProfiled() const { return mInitFlags & ZIRK_INIT_PROFILE_ENABLE; }
-    // A seed for a random generator. Any thread may call this.
+    // Returns a seed for a random generator. Any thread may call this.
     uint32_t drawRandom();
 
-    // --- Metering: the caller holds CRIT_METERING.
+    // --- Metering. The caller holds CRIT_METERING.
     ZIRK_RESULT addDSPMeteringContext(DSPMeteringContext *context);
     ZIRK_RESULT removeDSPMeteringContext(DSPMeteringContext *context);
 
@@ -180,25 +181,27 @@ public:
                                         ZIRK_VECTOR *forward, ZIRK_VECTOR *up);
     ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES &properties);
 
-    // --- Work that needs classes above this one, in SystemI.
-    // The layout of a mode; ZIRK_SPEAKERMODE_DEFAULT means the mixer's own. The layout stays valid and unchanged until
-    // close.
+    // --- Functions that need classes of higher folders. SystemI implements them.
+    // Gets the speaker layout of a mode, for panning. ZIRK_SPEAKERMODE_DEFAULT means the mixer's mode. The layout stays
+    // valid and unchanged until the system closes.
     virtual ZIRK_RESULT getChannelLayout(ZIRK_SPEAKERMODE mode, const Pan **layout) = 0;
-    // Creates a unit from a registration; `description`, if given, replaces the registration's own. Without `clear`,
-    // `*unit` already points to a constructed unit.
+    // Creates a unit of a registered type. `description`, if not null, replaces the registered description. Without
+    // `clear`, `*unit` already points to a constructed unit, which is only initialised.
     virtual ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description,
                                   DSPI **unit, bool clear = true) = 0;
     virtual ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **unit) = 0;
     virtual ZIRK_RESULT stopDSP(DSPI *unit) = 0;
-    // Call after a unit of that plugin has been freed. The plugin may be unloaded when it has no units left.
+    // Must be called after a unit of a plugin has been freed. `handle` is the plugin's. The plugin may be unloaded when
+    // it has no units left.
     virtual void forgetPluginDSP(uint32_t handle) = 0;
     virtual ZIRK_RESULT stopSound(SoundI *sound) = 0;
     virtual ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels) = 0;
-    // The whole work of opening a sound; `*sound` may hold the object to be filled. `exinfo` may be null.
+    // Opens a sound. If `*sound` isn't null, initialises that object instead of creating one. `exinfo` may be null.
     virtual ZIRK_RESULT createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
                                             uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo,
                                             SoundI **sound) = 0;
-    // Makes the file object for a name or URL, as hosts give them to createSound. The caller owns it and opens it.
+    // Creates the file object for a file name or URL from System::createSound. The caller owns the object and opens it.
+    // `network` gets whether it is a URL.
     virtual ZIRK_RESULT createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file,
                                        bool *network) = 0;
     virtual ZIRK_RESULT update() = 0;
@@ -206,25 +209,26 @@ public:
     virtual ZIRK_RESULT updateRecordings() = 0;
     virtual ZIRK_RESULT detachChannelGroupFromPort(ChannelGroupI *group) = 0;
     virtual ZIRK_RESULT getFFT(int length, FFT **fft) = 0;
-    // The unit whose output is the mix: the head of the master group's chain. CRIT_DSP_QUEUE must be held to change
-    // that chain, or to ask for its head on the mixer's thread.
+    // Gets the unit whose output is the final mix: the head of the master group's DSP chain. A thread that changes this
+    // chain must hold CRIT_DSP_QUEUE, and so must the mixer's thread when it calls this function.
     virtual ZIRK_RESULT getHeadUnit(DSPI **unit) = 0;
-    // Tells the registered units that want to know where in a block the mixer is: ZIRK_DSP_MIXSTAGE_*.
+    // Calls the mix-stage callback of all registered DSP types that have one. `stage` is a ZIRK_DSP_MIXSTAGE_*: the
+    // point in the block that the mixer has reached.
     virtual ZIRK_RESULT notifyMixStage(int stage) = 0;
-    // Called after each block, while the mixer holds the graph, so that a profiler can read it.
+    // Called after each block, while the mixer still holds the graph lock, so that a profiler can read the graph.
     virtual void showGraph(DSPI *head) = 0;
 
     // --- State. Members that don't change between init and close need no lock. The comments at the others name their
     // lock.
     std::atomic<bool> mInitialized = false;
-    // The thread that opens or closes the system or changes its output. Callbacks on this thread find the system half
-    // built, and are refused the API lock. 0 when there is none.
+    // The id of the thread that is opening or closing the system or changing its output; 0 when there is none. Host
+    // callbacks on this thread can't enter the API lock, since the system is not complete.
     std::atomic<uint64_t> mRebuildThread = 0;
-    std::atomic<bool> mStopsOutput = false; // a call is stopping the output, and waits for the threads that mix
+    std::atomic<bool> mStopsOutput = false; // a call is stopping the output, and is waiting for the threads that mix
     std::atomic<bool> mIsClosing = false;   // the system is closing and refuses calls; set under the API lock
-    std::atomic<int> mOpening = 0;          // threads inside an OpeningScope
-    // The time in ms at which a file callback began to wait in enterHostLock(); 0 when none waits. A thread that holds
-    // the API lock while it waits for the disk then releases the lock for kLetInMs.
+    std::atomic<int> mOpening = 0;          // number of threads inside an OpeningScope
+    // The time in ms at which a file callback began to wait in enterHostLock(); 0 when none is waiting. Host threads
+    // then sleep for kFileCallbackPauseMs without the API lock, so that the file callback can take it.
     mutable std::atomic<uint32_t> mFileWaitsSince = 0;
     static constexpr uint32_t kLetInMs = 2;
     ZIRK_INITFLAGS mInitFlags = 0;
@@ -235,70 +239,71 @@ public:
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
     int mSpeakerModeChannels = 0;
     uint32_t mDSPBlockSize = 512;          // frames
-    uint32_t mDSPBufferLength = 2048;      // frames: block length x block count
-    uint32_t mBlocksAhead = 4;             // how far the mixer may be ahead of the device at most
-    int mDSPBufferChannels = 2;            // the number for which each pooled buffer has room
-    std::atomic<uint64_t> mMixerClock = 1; // counts the mixer's blocks; the lower 32 bits are the graph's tick
+    uint32_t mDSPBufferLength = 2048;      // frames: block size x number of blocks
+    uint32_t mBlocksAhead = 4;             // the most blocks that the mixer may be ahead of the device
+    int mDSPBufferChannels = 2;            // number of channels for which each buffer of mDSPBufferPool has room
+    std::atomic<uint64_t> mMixerClock = 1; // number of the current block; its lower 32 bits are the graph's tick
 
-    // The output, and what lies between it and the mixer.
+    // The output, and the stages between the mixer and the output.
     Output *mOutput = nullptr;
     OutputRingBuffer *mOutputRingBuffer = nullptr;
-    Relaxed<bool> mMixesInUpdate; // update() mixes, with no device to set the pace: it may wait for other threads
-    // Calls that wait for the event runtime: update() mixes nothing until they return.
+    Relaxed<bool> mMixesInUpdate; // no device sets the pace: update() mixes, and may wait for other threads
+    // Number of calls that are waiting for the event runtime. If update() does the mixing, it mixes nothing until they
+    // return.
     std::atomic<int> mWaitingCalls = 0;
     DSPResampler *mOutputResampler = nullptr;
     DownMix *mDownMix = nullptr;
     IntrusiveList<OutputPort> mPortList; // CRIT_PORTS
-    Relaxed<bool> mIsOpeningPort;        // a port is being opened: the device may know it before mPortList does
-    OwnedArray<char> mMixFileName;       // for outputs that write files, as the host gave it; null for the default
-    int mMixFiles = 0;                   // number of files begun so far; none of them may be overwritten
+    Relaxed<bool> mIsOpeningPort;        // while a port is being opened, the device may know it before mPortList does
+    OwnedArray<char> mMixFileName;       // file name from the host, for outputs that write files; null for the default
+    int mMixFiles = 0;                   // number of files that the outputs have begun; none of them may be overwritten
     PluginFactory *mPluginFactory = nullptr;
 
     // The mixer's pools and lists.
     DSPQueue mDSPQueue;                        // CRIT_DSP_QUEUE
-    DSPBufferPool mDSPBufferPool;              // the mixer
+    DSPBufferPool mDSPBufferPool;              // only for the mixer
     FadePointPool mFadePointPool;              // CRIT_FADEPOINTS
     ConnectionPool *mConnectionPool = nullptr; // CRIT_DSP_QUEUE
-    MemPool mDSPCachePool;                     // short-lived memory
+    MemPool mDSPCachePool;                     // memory that is only needed for a short time
     MemPool mDSPLevelsPool;                    // sample buffers and matrices
     std::atomic<DSPCodecPool *> mDSPCodecPool[ZIRK_DSPCODECPOOL_MAX] = {};
-    DSPJobList *mDSPJobList = nullptr;                            // the units that the mixer runs in each block
-    RestingVoices *mRestingVoices = nullptr;                      // virtual voices that the mixer need not run
-    IntrusiveList<DSPI, HostUnits> mHostUnits;                    // CRIT_DSP_RELEASE; those that hosts have made
-    IntrusiveList<DSPI, ReleaseList> mDSPReleaseList;             // CRIT_DSP_RELEASE
+    DSPJobList *mDSPJobList = nullptr;                // the units that the mixer runs in each block
+    RestingVoices *mRestingVoices = nullptr;          // virtual voices whose units the mixer doesn't run, to save time
+    IntrusiveList<DSPI, HostUnits> mHostUnits;        // CRIT_DSP_RELEASE; units that the host has created
+    IntrusiveList<DSPI, ReleaseList> mDSPReleaseList; // CRIT_DSP_RELEASE
     IntrusiveList<DSPI, PendingParameters> mPendingParameterList; // CRIT_PENDING_PARAMETERS
     IntrusiveList<DSPMeteringContext> mMeteringList;              // CRIT_METERING
-    std::atomic<int> mMeteringCount = 0;                          // units that are metered
-    IntrusiveList<DSPReturn> mReturnList;                         // units that sends can reach; for the mixer alone
+    std::atomic<int> mMeteringCount = 0;                          // number of units whose level is metered
+    IntrusiveList<DSPReturn> mReturnList;                         // units that receive from sends; only for the mixer
     std::atomic<uint32_t> mNextReturnId = 0;
-    const ZIRK_DSP_STATE_FUNCTIONS *mDSPStateFunctions = nullptr; // what units may call
+    const ZIRK_DSP_STATE_FUNCTIONS *mDSPStateFunctions = nullptr; // functions of the engine that units may call
 
     // Channels and groups: API lock.
-    ChannelI *mChannel = nullptr; // mNumChannels of them; null before init
+    ChannelI *mChannel = nullptr; // an array of mNumChannels; null before init
     int mNumChannels = 0;
-    int mSoftwareChannels = 64; // real voices
+    int mSoftwareChannels = 64; // highest number of real voices
     PlayingChannels mPlaying;
-    ChannelI *mEndingChannel = nullptr;                    // has ended, and its end callback is being called
-    DeferredEndCallbacks *mDeferredEndCallbacks = nullptr; // as long as there are channels
+    ChannelI *mEndingChannel = nullptr;                    // the channel whose end callback is running
+    DeferredEndCallbacks *mDeferredEndCallbacks = nullptr; // null before init
     IntrusiveList<ChannelI> mFreeList;
     std::atomic<int> mNumChannelsPlaying = 0;
-    std::atomic<uint32_t> mUpdateCount = 0; // passes of the update
+    std::atomic<uint32_t> mUpdateCount = 0; // number of update passes
     ChannelGroupI *mMasterChannelGroup = nullptr;
-    IntrusiveList<ChannelGroupI, InGroupUpdate> mGroupUpdateList; // those that the next update visits
+    IntrusiveList<ChannelGroupI, InGroupUpdate> mGroupUpdateList; // groups that the next update pass must update
 
     // Sounds.
     SoundGroupI *mMasterSoundGroup = nullptr;
     IntrusiveList<SoundGroupI, InSystem> mSoundGroups; // API lock
     IntrusiveList<SoundI, InSystem> mSounds;           // CRIT_SOUNDGROUP
-    IntrusiveList<SoundGroupI> mSoundGroupFadeList;    // CRIT_SOUNDGROUP; the last one played stands first
+    IntrusiveList<SoundGroupI> mSoundGroupFadeList;    // CRIT_SOUNDGROUP; the group that has played last comes first
     IntrusiveList<ChannelStream> mStreamVoiceList;     // CRIT_STREAM_LIST
     IntrusiveList<SoundI, InStreams> mStreamSoundList; // CRIT_STREAM_LIST
     AudioEvent mBlockMixed;                   // wakes the stream thread after each block, while mHasShortRings is set
     std::atomic<bool> mHasShortRings = false; // a stream with a short ring buffer is playing
     AudioEvent mStreamsRunLow;                // wakes a second thread to refill streams when the stream thread is late
-    IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; the newest first
+    IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; newest first
     IntrusiveList<DLSBank> mDLSBanks;             // CRIT_SAMPLEBANK
-    HostFileSystem mHostFileSystem;               // CRIT_SETTINGS: ask hostFileSystem
+    HostFileSystem mHostFileSystem;               // CRIT_SETTINGS; read it through hostFileSystem()
     uint32_t mStreamBufferSize = 16384;
     ZIRK_TIMEUNIT mStreamBufferUnit = ZIRK_TIMEUNIT_RAWBYTES;
     std::atomic<uint64_t> mFileBytesRead[ZIRK_FILE_CATEGORY_MAX] = {};
@@ -306,27 +311,28 @@ public:
     // 3D: API lock.
     Listener mListener[ZIRK_MAX_LISTENERS];
     int mNumListeners = 1;
-    Relaxed<float> mDistanceFactor = 1; // read by threads that open sounds
-    Relaxed<float> mRolloffScale = 1;   // by units that pan, in the mixer
+    Relaxed<float> mDistanceFactor = 1; // also read by threads that open sounds
+    Relaxed<float> mRolloffScale = 1;   // also read by the mixer's panning units
     float mDopplerScale = 1;
     ZIRK_3D_ROLLOFF_CALLBACK m3DRolloffCallback = nullptr;
     SpeakerPositions mSpeakers;
-    GeometryMgr *mGeometryMgr = nullptr; // null until there is a geometry object
+    GeometryMgr *mGeometryMgr = nullptr; // null until the host creates a geometry object
     std::atomic<bool> mHasGeometry = false;
-    std::atomic<bool> mGeometryEdited = false;    // set by any thread; the next update takes it over
-    bool mGeometryChanged = false;                // as taken over by the running update
-    DSPI *mReverb[ZIRK_REVERB_MAXINSTANCES] = {}; // the units that every channel can send to
+    std::atomic<bool> mGeometryEdited = false; // set by any thread that edits a geometry
+    // For one update pass: copied from mGeometryEdited, which the pass then clears.
+    bool mGeometryChanged = false;
+    DSPI *mReverb[ZIRK_REVERB_MAXINSTANCES] = {}; // the reverb units that every channel can send to
     ZIRK_REVERB_PROPERTIES mReverbProperties[ZIRK_REVERB_MAXINSTANCES] = {};
-    bool mReverbIsOff[ZIRK_REVERB_MAXINSTANCES] = {}; // the host has switched it off: only reverb zones are heard
+    bool mReverbIsOff[ZIRK_REVERB_MAXINSTANCES] = {}; // by the host: then only reverb zones are heard
     IntrusiveList<ReverbI> mReverb3DList;
 
     // Spatial objects: CRIT_OBJECT3D.
     IntrusiveList<Object3DVoice> mObject3DList;
-    uint32_t mObject3DWriteSlot = 0; // slot of the block that is being mixed
+    uint32_t mObject3DWriteSlot = 0; // the slot that the block being mixed writes to
 
-    Random mRandom{0xDEF5EED1}; // CRIT_RANDOM: ask drawRandom
+    Random mRandom{0xDEF5EED1}; // CRIT_RANDOM; use drawRandom()
 
-    // Where the time goes.
+    // CPU usage of the engine's tasks.
     TimeStamp mMixerMeter;
     TimeStamp mStreamMeter;
     TimeStamp mGeometryMeter;
@@ -336,8 +342,8 @@ public:
 protected:
     SystemCore() = default;
 
-    // Creates all locks. They live as long as the system object, so that a thread may wait for a lock while another
-    // thread closes the system.
+    // Creates all locks. They exist as long as the system object, since a thread may be waiting for a lock while
+    // another thread closes the system.
     ZIRK_RESULT createLocks();
 
     ZIRK_OS_CRITICALSECTION *mCrit[CRIT_MAX] = {};
@@ -351,8 +357,8 @@ private:
     ZIRK_RESULT refuseLock() const;
     ZIRK_RESULT enterMainUpdateLockWhileMixing();
 
-    // Which threads hold CRIT_DSP_USER, CRIT_DSP_PREMIX and CRIT_DSP_GRAPH, the locks for rendering, and how often they
-    // have entered each.
+    // The thread that holds one of the locks for rendering (CRIT_DSP_USER, CRIT_DSP_PREMIX, CRIT_DSP_GRAPH), and how
+    // many times it has entered the lock.
     struct LockOwner
     {
         std::atomic<uint64_t> mThread = 0;
@@ -360,12 +366,12 @@ private:
 
         bool isThisThread() const;
     } mLockOwner[CRIT_DSP_GRAPH + 1];
-    bool mDSPLockHasAPI = false;                      // lockDSP took the API lock too; CRIT_DSP_USER
+    bool mDSPLockHasAPI = false;                      // lockDSP has also entered the API lock; CRIT_DSP_USER
     ZIRK_SYSTEM_CALLBACK mInternalCallback = nullptr; // CRIT_INTERNAL_CALLBACK
     void *mInternalUserData = nullptr;
 };
 
-// See SystemCore::mRebuildThread.
+// Must exist while a thread opens or closes the system or changes its output: see SystemCore::mReconfigureThread.
 class RebuildScope
 {
 public:
@@ -384,8 +390,8 @@ private:
     const uint64_t mOuter;
 };
 
-// Lasts while close() takes the system down. It must begin under the API lock, but need not keep it to the end: other
-// threads that ask for the lock meanwhile are refused.
+// Must exist while close() runs. Its constructor needs the API lock. close() may release the lock after that: other
+// threads that try to enter the API lock then get an error.
 class ClosingScope
 {
 public:
@@ -397,8 +403,8 @@ private:
     SystemCore *const mSystem;
 };
 
-// Lasts while a thread opens a sound, which may take long and so is done without the API lock. close() waits for all
-// threads inside such a scope, and refuses new ones.
+// Must exist while a thread uses the system without the API lock, for example to open a sound, which may take long.
+// close() waits until all these scopes have ended. Scopes that begin after that are refused.
 class OpeningScope
 {
 public:
@@ -415,8 +421,8 @@ private:
     bool mRefused;
 };
 
-// Lasts during each call of the host's file callbacks. Other threads may be waiting for the data, perhaps with a lock,
-// so the callback must not wait for a lock for ever: see SystemCore::enterHostLock.
+// Must exist during each call of a host's file callback. A thread that holds a lock may be waiting for the file's data.
+// So calls of the API inside the callback must not wait for a lock for ever: see SystemCore::enterHostLock.
 class FileCallbackScope
 {
 public:
@@ -430,7 +436,7 @@ private:
     const SystemCore *const mSystem;
 };
 
-// Holds one of a system's locks until the end of a scope.
+// Holds one of a system's locks until the end of a scope. Without `enterNow`, the lock is only held after enter().
 class SystemCrit
 {
 public:
@@ -457,8 +463,8 @@ private:
     bool mHeld = false;
 };
 
-// Holds the lock of one stream. Threads that refill streams use tryEnter(), and skip a stream that another thread has
-// locked.
+// Holds the lock of one stream until the end of a scope. Threads that refill streams use tryEnter(), and skip a stream
+// that another thread has locked.
 class StreamCrit
 {
 public:

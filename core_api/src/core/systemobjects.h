@@ -1,6 +1,6 @@
-// Registers the objects that a system may free while a host still uses their handles: an ending event frees its units,
-// for example. The system of an object is found without reading the object, so it can be locked before the object is
-// touched.
+// Finds the engine system that an object belongs to, without reading the object. A system may free an object while the
+// host still uses its handle; an event that ends frees its units, for example. So the system must be locked before the
+// object is read.
 #pragma once
 #include "core/systemcore.h"
 #include "core/threadsafe.h"
@@ -27,8 +27,7 @@ public:
         return nullptr;
     }
     bool contains(const void *object) const { return systemOf(object); }
-    // Locks the object's system, if there is a scope for that. ZIRK_ERR_BAD_HANDLE when the object has been freed by
-    // then.
+    // Locks the object's system, if `scope` isn't null. Returns ZIRK_ERR_BAD_HANDLE when the object has been freed.
     template <class Scope> ZIRK_RESULT lockSystemOf(const void *object, Scope *scope) const
     {
         SystemCore *const system = systemOf(object);
@@ -45,7 +44,8 @@ private:
 
 template <class Object> constinit inline SystemObjects gSystemObjects;
 
-// The object behind a host's handle, with its system locked if there is a scope. Null for a stale handle.
+// Gets the object of a host's handle, and locks the object's system if `scope` isn't null. Returns ZIRK_ERR_BAD_HANDLE,
+// and a null object, when the object has been freed.
 template <class Object, class Scope> ZIRK_RESULT findObjectOf(const void *handle, Object **object, Scope *scope)
 {
     ZIRK_REQUIRE(object, ZIRK_ERR_BAD_ARGUMENT);

@@ -3,7 +3,7 @@
 #include "core/systemcore.h"
 #include "runtime/live_objects.h"
 
-// The host may have released the system, and still use an object that belonged to it.
+// The host may still use an object of a system that it has released.
 static bool hasGone(const SystemCore *system)
 {
     return !gLiveObjects<SystemCore>.contains(system);

@@ -1,4 +1,5 @@
-// Holds a lock of an engine system from the check of a handle to the end of the exported method.
+// Scopes that hold a lock of an engine system until the end of an exported method. A validate() function takes the lock
+// while it checks the host's handle.
 //
 //     SystemLockScope scope;
 //     SystemI *system;
@@ -16,7 +17,7 @@ public:
     SystemLockScope(const SystemLockScope &) = delete;
     SystemLockScope &operator=(const SystemLockScope &) = delete;
 
-    // Takes the API lock. A scope holds one system at most.
+    // Takes the API lock of `system`. A scope can lock only one system.
     ZIRK_RESULT lockSystem(SystemCore *system);
     ZIRK_RESULT unlock();
 

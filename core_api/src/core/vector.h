@@ -6,7 +6,7 @@
 
 constexpr float kRadiansPerDegree = 0.017453292f;
 constexpr float kDegreesPerRadian = 57.295776f;
-constexpr float kFar = 1e18f;        // the longest distance that is used: its square still fits into a float
+constexpr float kFar = 1e18f;        // distances are limited to this, so that their squares fit into a float
 constexpr float kSpeedOfSound = 340; // metres a second
 
 constexpr ZIRK_VECTOR operator+(const ZIRK_VECTOR &a, const ZIRK_VECTOR &b)
@@ -43,8 +43,8 @@ inline bool isFinite(const ZIRK_VECTOR &a)
     return std::isfinite(a.x) && std::isfinite(a.y) && std::isfinite(a.z);
 }
 
-// Do the two vectors describe a rotation? Small errors are allowed: 5 % in the unit length, half a degree in the right
-// angle.
+// Returns ZIRK_OK if both vectors have a length of 1 and are perpendicular. Allows small errors: 5 % of the length, and
+// half a degree.
 inline ZIRK_RESULT checkOrientation(const ZIRK_VECTOR &forward, const ZIRK_VECTOR &up)
 {
     const auto isUnit = [](const ZIRK_VECTOR &a) { return dot(a, a) >= 0.9f && dot(a, a) <= 1.1f; };

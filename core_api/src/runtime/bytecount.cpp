@@ -4,7 +4,7 @@ constinit ByteCount::Line ByteCount::sLines[kLines] = {};
 constinit thread_local ByteCount::Line *ByteCount::sThreadLine = nullptr;
 constinit thread_local bool ByteCount::sThreadEnded = false;
 
-// Releases the line when its thread ends. The next thread that takes the line continues the count.
+// Releases the counter when its thread ends. The next thread that claims the counter continues with its values.
 struct ByteCount::ThreadEnd
 {
     ~ThreadEnd()
@@ -47,8 +47,8 @@ uint32_t ByteCount::current() const
     return total;
 }
 
-// Estimates the total at the moment when the line's thread had the most bytes. Assumes that the other threads had as
-// many bytes then as they have now.
+// Estimates the total of all threads at the moment when this thread had the most bytes. Assumes that the other threads
+// had as many bytes then as now.
 uint32_t ByteCount::atHighest(const Line &line, uint32_t total)
 {
     return total - (get(line.bytes) - get(line.settled)) + uint32_t(get(line.highest));

@@ -1,6 +1,6 @@
-// Counts the bytes in use and their peak. Many threads allocate at once, so each has a counter on a cache line of its
-// own: one shared counter would cost more than the allocation. The number of bytes in use is exact. The peak is exact
-// while only one thread allocates, otherwise it is off by at most kStep for each thread.
+// Counts the allocated bytes and their peak. Each thread has its own counter, in its own cache line, because a counter
+// that all threads change would cost more time than the allocation. The current number is exact. The peak is only exact
+// if one thread allocates; otherwise the error is at most kPeakStep for each thread.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -8,7 +8,7 @@
 class ByteCount
 {
 public:
-    // With `byThread` each thread has a counter of its own. Only one object in the process may use this, because the
+    // With `byThread`, each thread has its own counter. Only one object of the process may use this, because the
     // counters are static.
     constexpr explicit ByteCount(bool byThread = false) : mByThread(byThread) {}
 
@@ -42,7 +42,7 @@ public:
 
     uint32_t current() const;
     uint32_t peak() const;
-    // No thread may allocate during this call.
+    // No thread may allocate memory during these calls.
     void clearCurrent();
     void clearPeak();
 
@@ -50,13 +50,14 @@ private:
     static constexpr int32_t kStep = 16384;
     static constexpr int kLines = 64;
 
-    // The counter of one thread. Only that thread writes it; all threads read it.
+    // The counter of one thread. Only that thread writes to it; all threads read it.
     struct alignas(128) Line
     {
-        // Allocated minus freed by the thread. Wraps below 0 when the thread frees blocks of other threads.
+        // Bytes that the thread has allocated, minus bytes that it has freed. Wraps below 0 if the thread frees the
+        // blocks of other threads.
         std::atomic<uint32_t> bytes;
-        std::atomic<uint32_t> settled; // `bytes` when the peak was last updated
-        std::atomic<int32_t> highest;  // largest growth of `bytes` since then
+        std::atomic<uint32_t> settled; // value of `bytes` when mPeak was last updated
+        std::atomic<int32_t> highest;  // largest growth of `bytes` since that update
         std::atomic<bool> taken;
     };
     struct ThreadEnd;
@@ -64,7 +65,7 @@ private:
     template <class T> static T get(const std::atomic<T> &value) { return value.load(std::memory_order_relaxed); }
     template <class T> static void set(std::atomic<T> &value, T to) { value.store(to, std::memory_order_relaxed); }
 
-    // The calling thread's line; null when all lines are taken by other threads.
+    // The calling thread's counter; null when other threads use all counters.
     static Line *threadLine() { return sThreadLine ? sThreadLine : takeLine(); }
     static Line *takeLine();
     void addShared(uint32_t bytes);
@@ -75,7 +76,7 @@ private:
     [[gnu::tls_model("initial-exec")]] static constinit thread_local Line *sThreadLine;
     static constinit thread_local bool sThreadEnded;
 
-    std::atomic<uint32_t> mCurrent = 0; // bytes that were counted without a line
+    std::atomic<uint32_t> mCurrent = 0; // bytes that were counted without a ThreadCounter
     mutable std::atomic<uint32_t> mPeak = 0;
     const bool mByThread;
 };

@@ -1,11 +1,12 @@
-// Converts floats to integers, the same on every processor: a value out of range gives the nearest limit, NaN gives 0.
+// Converts floats to integers, with the same result on every processor. A value out of range becomes the smallest or
+// largest integer; NaN becomes 0.
 #pragma once
 #include <cstdint>
 #include <limits>
 
 template <class Integer> inline Integer saturate(double value)
 {
-    // `end` is the largest value + 1. The largest value itself may have no exact double.
+    // `end` is the largest integer + 1, a power of two. The largest integer itself may not be exact as a double.
     constexpr double lowest = double(std::numeric_limits<Integer>::min());
     constexpr double end = double(std::numeric_limits<Integer>::max() / 2 + 1) * 2.0;
     if (value != value)

@@ -1,5 +1,5 @@
-// The log. Each line is built on the calling thread's stack and written in one piece. This code takes no lock and
-// allocates nothing, since the memory pool itself logs.
+// The log. Each line is built on the stack and written with one call. This code must not enter a lock or allocate
+// memory, because the memory pool writes to the log, too.
 #include "runtime/debug.h"
 #include "runtime/global.h"
 #include "runtime/strings.h"
@@ -9,7 +9,7 @@
 
 static std::atomic<int32_t> gAssertSuppressed = 0;
 
-// "codec_wav" for "core_api/src/codec/codec_wav.cpp".
+// Returns "codec_wav" for "core_api/src/codec/codec_wav.cpp".
 static const char *sourceName(char (&name)[128], const char *file)
 {
     const char *slash = strrchr(file, '/');
@@ -19,7 +19,7 @@ static const char *sourceName(char (&name)[128], const char *file)
     return name;
 }
 
-// Repairs the end of a line that was cut: removes an incomplete character, and adds the line break.
+// If the text was cut, removes an incomplete character at its end and adds the missing line break.
 static void endLine(char *text, int size, int length)
 {
     if (length < size)
@@ -144,8 +144,7 @@ void ZIRK::enableAssert()
     --gAssertSuppressed;
 }
 
-// Other threads may log at the same time. They must never see a mode whose callback or file is not ready, so the mode
-// is written last.
+// Other threads may write to the log meanwhile, so mDebugMode is changed last, when the callback or the file is ready.
 ZIRK_RESULT ZIRK_Debug_Initialize(ZIRK_DEBUG_FLAGS flags, ZIRK_DEBUG_MODE mode, ZIRK_DEBUG_CALLBACK callback,
                                   const char *filename)
 {

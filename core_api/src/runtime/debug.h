@@ -1,34 +1,35 @@
-// The log, the result trace and the checks that every function uses.
+// The log, and macros that check conditions and results:
 //
-//     ZIRK_REQUIRE(count >= -1, ZIRK_ERR_BAD_ARGUMENT);   returns without a log line
-//     ZIRK_REQUIRE_OK(readAt(position, tag, 128));        returns a failure without a log line, as for damaged files
-//     ZIRK_ASSERT(mCodec, ZIRK_ERR_INTERNAL_FAULT);       an error in the engine: logs the condition, returns
-//     ZIRK_TRY(mCodec->prepareLoop(count));               traces file and line, returns the failing result
+//     ZIRK_REQUIRE(count >= -1, ZIRK_ERR_BAD_ARGUMENT);   returns the result without a log line
+//     ZIRK_REQUIRE_OK(readAt(position, tag, 128));        returns a failure without a log line
+//     ZIRK_ASSERT(mCodec, ZIRK_ERR_INTERNAL_FAULT);       for bugs: logs the condition, returns the result
+//     ZIRK_TRY(mCodec->prepareLoop(count));               returns a failure, logs file and line if tracing is on
 #pragma once
 #include "zirk_common.h"
 
 #include <cstdarg>
 
-// Writes one line to the log. `file` may be a path: only the name without folder and ending is shown.
+// Writes one line to the log. `file` may be a path: the log only shows the name, without folder and extension.
 void Debug_Log(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *className, const char *function,
                const char *format, ...) __attribute__((format(printf, 6, 7)));
 void Debug_LogV(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *className, const char *function,
                 const char *format, va_list arguments);
 
-// Logs one line for a failing result that a function returns to its caller.
+// Logs that a function returns a failure to its caller. These lines have the type ZIRK_DEBUG_TYPE_TRACE.
 void trace(ZIRK_RESULT result, const char *file, int line);
 
-// Logs "assertion: '%s' failed\n" with the text, and calls breakEnabled(). Never stops the program.
+// Logs "assertion: 'text' failed". Calls breakEnabled(), where a developer can set a breakpoint. Never stops the
+// program.
 [[gnu::cold, gnu::noinline]] void assertionFailed(const char *text, const char *file, int line, const char *function);
-// Logs like assertionFailed(), but doesn't call breakEnabled(). Always returns false, so that it can be used in a
-// condition.
+// Like assertionFailed(), but doesn't call breakEnabled(). Always returns false, so that it can be used in a condition.
 [[gnu::cold, gnu::noinline]] bool checkFailed(const char *text, const char *file, int line, const char *function);
 
 // The text for a result code; never null.
 const char *resultMessage(ZIRK_RESULT result);
 
-// For companion libraries: when one of their own assertions fails, they may stop the program if breakEnabled() is true.
-// Each disableAssert() needs an enableAssert() to undo it. The engine itself never stops.
+// Exported for other libraries that belong to the engine: when an assertion fails there, they may stop the program if
+// breakEnabled() is true. disableAssert() makes it false until the matching call of enableAssert(). The engine itself
+// never stops the program.
 namespace ZIRK
 {
 ZIRK_EXPORT bool breakEnabled();
@@ -36,7 +37,7 @@ ZIRK_EXPORT void disableAssert();
 ZIRK_EXPORT void enableAssert();
 } // namespace ZIRK
 
-// A log line of the calling code: ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", "init", "%d left.\n", count);
+// Writes a line to the log: ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", "init", "%d left.\n", count);
 #define ZIRK_LOG(flags, className, function, ...) Debug_Log(flags, __FILE__, __LINE__, className, function, __VA_ARGS__)
 
 #define ZIRK_REQUIRE(condition, result)                                                                                \
@@ -53,7 +54,7 @@ ZIRK_EXPORT void enableAssert();
             return zirkResult_;                                                                                        \
     } while (0)
 
-// ZIRK_ASSERT_TEXT logs another text than the condition in the code.
+// ZIRK_ASSERT_TEXT logs `text` instead of the condition.
 #define ZIRK_ASSERT_TEXT(condition, text, result)                                                                      \
     do                                                                                                                 \
     {                                                                                                                  \
@@ -65,7 +66,7 @@ ZIRK_EXPORT void enableAssert();
     } while (0)
 #define ZIRK_ASSERT(condition, result) ZIRK_ASSERT_TEXT(condition, #condition, result)
 
-// Logs a failed condition and continues. The result is the condition.
+// Logs a failed condition and continues. The value of the expression is the condition.
 #define ZIRK_CHECK_TEXT(condition, text) ((condition) ? true : checkFailed(text, __FILE__, __LINE__, __func__))
 #define ZIRK_CHECK(condition) ZIRK_CHECK_TEXT(condition, #condition)
 

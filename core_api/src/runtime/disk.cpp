@@ -5,7 +5,8 @@
 
 constexpr int kPauseMs = 1;
 
-static std::atomic<uint32_t> gReads = 0; // disk reads of the engine's threads that are under way
+static std::atomic<uint32_t> gReads = 0; // number of engine threads that are reading from the disk
+// Number of DiskLoans by a thread that has reserved the disk.
 static std::atomic<uint32_t> gLoans = 0;
 
 static bool isReservedByThisThread()
@@ -16,13 +17,13 @@ static bool isReservedByThisThread()
     return isLocked;
 }
 
-// Reserves the disk for the calling thread, or releases it. Waits for another thread that has reserved it, and then for
-// the engine's reads that are under way.
+// Reserves the disk for the calling thread, or releases it. Before it reserves the disk, waits until no other thread
+// has reserved it and no engine thread is reading.
 ZIRK_API ZIRK_RESULT ZIRK_File_SetDiskBusy(int busy)
 {
     ZIRK_OS_CRITICALSECTION *const crit = gGlobal.mDiskCrit;
     if (!crit)
-        return ZIRK_OK; // without a system no engine thread reads
+        return ZIRK_OK; // no system exists, so no engine thread reads
     if (busy)
     {
         ZIRK_TRY(ZIRK_OS_CriticalSection_Enter(crit));
@@ -52,7 +53,7 @@ bool isDiskWithheld()
     return gGlobal.mDiskBusy && !gLoans;
 }
 
-// This thread raises gReads before it checks mDiskBusy; the host's thread sets mDiskBusy before it checks gReads. So at
+// This thread raises gReads before it checks mDiskBusy. The host's thread sets mDiskBusy before it checks gReads. So at
 // least one of the two sees the other, and waits.
 bool DiskRead::begin()
 {

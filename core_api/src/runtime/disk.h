@@ -1,12 +1,12 @@
-// A host can reserve the disk for itself with ZIRK_File_SetDiskBusy. Until it releases the disk, the engine's own
-// threads read nothing from it.
+// A host can reserve the disk with ZIRK_File_SetDiskBusy. Until the host releases it, the engine's threads don't read
+// from the disk.
 #pragma once
 
-// Must exist during each disk read of an engine thread. The constructor waits until the host has released the disk.
+// Must exist while an engine thread reads from the disk. The constructor waits until the disk isn't reserved.
 class DiskRead
 {
 public:
-    // Stops waiting when `isCancelled()` returns true. Then mayRead() is false.
+    // Stops waiting when `isCancelled()` returns true. In that case mayRead() is false.
     template <class IsCancelled> explicit DiskRead(IsCancelled isCancelled)
     {
         while (!begin() && !isCancelled())
@@ -25,11 +25,12 @@ private:
     bool mBegun = false;
 };
 
-// True while a DiskRead would have to wait.
+// Whether the constructor of DiskRead would wait now.
 bool isDiskWithheld();
 
-// Must exist while a thread waits for another one. If the waiting thread has reserved the disk, the engine's threads
-// may read meanwhile: otherwise both could wait for each other forever.
+// Must exist while a thread waits for another thread. If the waiting thread has reserved the disk, the engine's threads
+// may still read meanwhile. Otherwise an engine thread might wait for the disk, and the waiting thread for the engine
+// thread: a deadlock.
 class DiskLoan
 {
 public:

@@ -1,4 +1,5 @@
-// Collects the results of several steps that all have to run, whatever fails. The result is the first failure.
+// Collects the results of several calls that must all run, even if one of them fails. Converts to the first failure, or
+// to ZIRK_OK.
 //
 //     FirstFailure result;
 //     for (BusInstance *bus : buses)

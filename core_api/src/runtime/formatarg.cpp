@@ -4,7 +4,7 @@
 #include <charconv>
 #include <cstring>
 
-// Writes the same text in every locale.
+// Writes a number in the same way in every locale.
 template <class T, class... Format> static int writeNumber(char *buffer, int capacity, T value, Format... format)
 {
     constexpr int kLongest = 24; // "-9223372036854775808"
@@ -31,7 +31,7 @@ int ZIRK_FormatArg(char *buffer, int capacity, uint64_t value)
     return writeNumber(buffer, capacity, value);
 }
 
-// As "%g", but with all the digits that it takes to read the same value back.
+// Like "%g", but with enough digits to get exactly the same value when the text is parsed.
 int ZIRK_FormatArg(char *buffer, int capacity, float value)
 {
     return writeNumber(buffer, capacity, value, std::chars_format::general);
@@ -128,7 +128,7 @@ int ZIRK_FormatArg(char *buffer, int capacity, const uint64_t *value)
     return writeOut(buffer, capacity, value);
 }
 
-// Reads the value as a byte: the host may not have set it before the call, and then it may be no valid bool.
+// Reads the value as a byte. It may be uninitialised, and then reading it as a bool would be undefined behaviour.
 int ZIRK_FormatArg(char *buffer, int capacity, const bool *value)
 {
     const auto *byte = reinterpret_cast<const char *>(value);

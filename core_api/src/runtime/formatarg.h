@@ -1,6 +1,6 @@
-// Turns the arguments of a call into text, for error reports and for the command capture. Each writer puts the text of
-// one value at the start of `buffer`, at most `capacity` bytes with the terminator, and returns the number of
-// characters, or `capacity` when the text was cut.
+// Converts the arguments of an API call to text, for error reports and for captures of the event runtime's commands.
+// ZIRK_FormatArg writes one value to `buffer`, at most `capacity` bytes with the terminator. It returns the length
+// without the terminator, or `capacity` when the text was cut.
 #pragma once
 #include "zirk_common.h"
 
@@ -15,7 +15,7 @@ int ZIRK_FormatArg(char *buffer, int capacity, const void *value);
 int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_GUID &value);
 int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR &value);
 
-// Out-parameters: the address, a colon, and the value at this address.
+// For out-parameters: writes the address, a colon, and the value at this address.
 int ZIRK_FormatArg(char *buffer, int capacity, const int32_t *value);
 int ZIRK_FormatArg(char *buffer, int capacity, const uint32_t *value);
 int ZIRK_FormatArg(char *buffer, int capacity, const float *value);
@@ -25,7 +25,7 @@ int ZIRK_FormatArg(char *buffer, int capacity, const bool *value);
 int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_GUID *value);
 int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR *value);
 
-// Arrays: "{1,22,3}".
+// For arrays: writes "{1,22,3}".
 int ZIRK_FormatArg(char *buffer, int capacity, const int32_t *values, int count);
 int ZIRK_FormatArg(char *buffer, int capacity, const float *values, int count);
 
@@ -36,7 +36,7 @@ struct IDText
     char text[39];
 };
 
-// The arguments of one call, with ", " between them, in a buffer of the caller.
+// Writes the arguments of one call to the caller's buffer, with ", " between them.
 class ArgumentWriter
 {
 public:
@@ -64,9 +64,10 @@ private:
 
     char *const mText;
     const int mCapacity;
-    int mUsed = 0; // mCapacity once the text was cut: nothing more fits
+    int mUsed = 0; // length of the text; mCapacity when the text was cut
 };
 
+// The arguments of one call as text, in a buffer of its own.
 class ArgumentText : public ArgumentWriter
 {
 public:

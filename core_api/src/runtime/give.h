@@ -1,4 +1,4 @@
-// Writes a result to an out-parameter that the host may leave out: a null address is ignored.
+// Writes a result to an out-parameter. Does nothing if the host has passed a null pointer.
 //
 //     give(minDistance, mMinDistance);
 //     give(maxDistance, mMaxDistance);

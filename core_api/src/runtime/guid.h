@@ -1,4 +1,4 @@
-// Compares two GUIDs byte by byte.
+// Comparison of GUIDs.
 #pragma once
 #include "zirk_common.h"
 

@@ -1,12 +1,12 @@
-// Passes objects from host threads to the mixer, which must not allocate them itself. When the mixer is ready, it takes
-// the newest object and gives back the object that it used before. The next call of offer() frees the returned objects.
-// Neither side waits.
+// Passes new objects from host threads to the mixer, which must not allocate or free memory itself. The mixer takes the
+// newest object and gives back the one that it used before. The next call of offer() frees the objects that were given
+// back. Neither side waits.
 #pragma once
 #include "runtime/memory.h"
 
 #include <atomic>
 
-// T must have a member `T *mNext`. Handover uses it while the mixer does not have the object.
+// T must have a member `T *mNext`, which links the objects that were given back.
 template <class T> class Handover
 {
 public:
@@ -16,7 +16,7 @@ public:
         freeReturned();
     }
 
-    // For host threads. Returns the previous offer if the mixer has not taken it.
+    // For host threads. Replaces the offered object, and returns the previous one if the mixer has not taken it.
     Owned<T> offer(Owned<T> made)
     {
         freeReturned();

@@ -1,5 +1,5 @@
-// Jenkins' lookup3 hash, which identifies parameters and sounds in bank files. It gives two 32-bit results, in `c` and
-// `b`. The values of `c` and `b` before the call are the seed, so that a call can continue the hash of an earlier one.
+// Jenkins' hash function lookup3. Bank files identify parameters and sounds by this hash. `c` and `b` get two 32-bit
+// hashes. Their values before the call are the seed, so a call can continue the hash of the previous call.
 #pragma once
 #include <cstdint>
 #include <cstring>

@@ -1,7 +1,7 @@
 #include "runtime/hostcallbacks.h"
 #include "runtime/os.h"
 
-static constinit thread_local int gDepth = 0; // number of callbacks that the calling thread is inside of
+static constinit thread_local int gDepth = 0; // nesting depth of system callbacks on this thread
 
 ZIRK_SYSTEM_CALLBACK HostCallbacks::set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask)
 {
@@ -46,7 +46,8 @@ ZIRK_RESULT HostCallbacks::call(uint32_t system, ZIRK_SYSTEM *handle, ZIRK_SYSTE
     if (!isWanted(system, type))
         return ZIRK_OK;
     Entry &entry = mEntry[system];
-    ++entry.calls; // raised before the callback is read: remove() changes the callback before it checks the count
+    // Must be raised before the callback is read: remove() first changes the callback, then checks the count.
+    ++entry.calls;
     ++gDepth;
     const ZIRK_SYSTEM_CALLBACK callback = entry.callback;
     const ZIRK_RESULT answer = callback ? callback(handle, type, data1, data2, entry.userData) : ZIRK_OK;

@@ -1,6 +1,6 @@
-// The host's system callbacks. Each system has its own callback with its own user data, until the system is released.
-// Some events belong to no system or to all of them: failed calls, failed allocations, threads that all systems share.
-// Of all callbacks that want such events, only the one that was set last gets them.
+// The host's system callbacks. Each system has its own callback with its own user data. Some events belong to no single
+// system: failed calls, failed allocations, threads that all systems share. They are reported to one callback only: the
+// one that was set last among those that want this type of event.
 #pragma once
 #include "zirk_common.h"
 
@@ -11,12 +11,12 @@ constexpr int ZIRK_SYSTEMI_MAX = 8;
 class HostCallbacks
 {
 public:
-    // Returns the previous callback.
+    // Sets the callback of a system for all types in `mask`. Returns the previous callback.
     ZIRK_SYSTEM_CALLBACK set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask);
     void setUserData(uint32_t system, void *userData) { mEntry[system].userData = userData; }
     void *userData(uint32_t system) const { return mEntry[system].userData; }
     // Waits until no other thread is inside the system's callback. Returns at once when the calling thread itself is
-    // inside a callback: the thread would wait for itself.
+    // inside a callback, because it would wait for itself.
     void waitForCalls(uint32_t system) const;
     void remove(uint32_t system);
 
@@ -31,11 +31,12 @@ private:
     {
         std::atomic<ZIRK_SYSTEM_CALLBACK> callback = nullptr;
         std::atomic<ZIRK_SYSTEM_CALLBACK_TYPE> mask = 0;
-        std::atomic<uint32_t> order = 0; // the highest was set last
+        std::atomic<uint32_t> order = 0; // numbers the calls of set(): the newest callback has the highest number
         std::atomic<void *> userData = nullptr;
-        std::atomic<int> calls = 0; // calls that are under way
+        std::atomic<int> calls = 0; // number of threads inside the callback
     };
-    int find(ZIRK_SYSTEM_CALLBACK_TYPE type) const; // -1 when no callback wants this type
+    // The system whose callback gets this type of event; -1 for none.
+    int find(ZIRK_SYSTEM_CALLBACK_TYPE type) const;
 
     Entry mEntry[ZIRK_SYSTEMI_MAX];
     std::atomic<uint32_t> mOrder = 0;

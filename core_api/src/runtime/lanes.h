@@ -1,10 +1,12 @@
-// Vectors of floats or integers (SIMD), as the compiler's own vector type: one source for x86-64 and 64-bit Arm. Every
-// processor has four lanes; eight lanes are for functions marked ZIRK_WIDE.
+// SIMD vectors of floats or integers. They use the compiler's vector types, so the same source works for x86-64 and
+// 64-bit Arm. Vectors of four floats work on every processor. Use vectors of eight floats only in functions marked
+// ZIRK_WIDE.
 #pragma once
 #include <cstdint>
 #include <cstring>
 
-#pragma GCC diagnostic ignored "-Wpsabi" // nothing passes eight lanes to a function that is not inlined
+// This warning concerns eight-lane arguments of functions that are not inlined; there are none.
+#pragma GCC diagnostic ignored "-Wpsabi"
 
 template <class T, int N> struct LanesOf
 {
@@ -18,7 +20,7 @@ using Int4 = Lanes<int32_t, 4>;
 using Long2 = Lanes<int64_t, 2>;
 using Short8 = Lanes<int16_t, 8>;
 
-// The address may have any alignment.
+// Loads and stores a vector. The address may have any alignment.
 template <class Vector> Vector loadLanes(const float *from)
 {
     Vector lanes;
@@ -30,7 +32,7 @@ template <class Vector> void storeLanes(float *to, const Vector &lanes)
     std::memcpy(to, &lanes, sizeof lanes);
 }
 
-// Eight lanes are loaded from two addresses, four from each. Four lanes only use the first address.
+// Loads the lower four lanes from `first` and the upper four from `second`. A vector of four lanes ignores `second`.
 template <class Vector> Vector loadHalves(const float *first, const float *second)
 {
     if constexpr (sizeof(Vector) == sizeof(Float4))
@@ -48,7 +50,7 @@ inline void storeHalves(float *first, float *second, const Float8 &lanes)
     storeLanes<Float4>(second, __builtin_shufflevector(lanes, lanes, 4, 5, 6, 7));
 }
 
-// Lane j of vector i becomes lane i of vector j.
+// Transposes a matrix whose rows are the four vectors.
 inline void transposeLanes(Float4 *four)
 {
     const Float4 a = __builtin_shufflevector(four[0], four[1], 0, 4, 1, 5);
@@ -60,7 +62,7 @@ inline void transposeLanes(Float4 *four)
     four[2] = __builtin_shufflevector(c, d, 0, 1, 4, 5);
     four[3] = __builtin_shufflevector(c, d, 2, 3, 6, 7);
 }
-// Transposes the lower four lanes of the vectors and the upper four separately.
+// Transposes two matrices: one in the lower four lanes of the vectors, one in the upper four.
 inline void transposeLanes(Float8 *four)
 {
     const Float8 a = __builtin_shufflevector(four[0], four[1], 0, 8, 1, 9, 4, 12, 5, 13);

@@ -1,5 +1,5 @@
-// Frees large blocks at the end of a scope, after a lock is released: returning their pages to the system takes a
-// while, and no lock should be held during that.
+// Frees large blocks at the end of a scope, after a lock was released. To free a large block takes long, because its
+// memory pages return to the operating system. No other thread should have to wait for the lock during that.
 //
 //     LateFree memory;
 //     const CritScope lock(mCrit);
@@ -19,7 +19,7 @@ public:
     LateFree(const LateFree &) = delete;
     LateFree &operator=(const LateFree &) = delete;
 
-    // Small blocks are freed at once.
+    // Takes ownership of the block. Small blocks are freed at once.
     void add(AlignedArray<uint8_t> block, uint64_t bytes)
     {
         constexpr uint64_t kLarge = 0x10000;

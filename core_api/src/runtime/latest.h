@@ -1,6 +1,6 @@
-// A record that host threads write and the mixer reads, without waiting on either side. While a new record is being
-// written, read() fails, and the mixer continues with the record that it read last. Only one thread may write at a
-// time: writers must hold a lock of the record's owner.
+// A record that host threads write and the mixer reads, without waiting on either side (a sequence lock). While a host
+// thread is writing, read() returns false, and the mixer continues to use the record that it read last. Only one thread
+// may write at a time: writers must use a lock.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -24,8 +24,8 @@ public:
         mVersion.store(version + 2, std::memory_order_release);
     }
 
-    // Returns false when there is no complete record that is newer than `version`. Then `value` and `version` stay
-    // unchanged.
+    // Reads the record if it is complete and newer than `version`, and updates `version`. Otherwise returns false and
+    // changes neither.
     bool read(T &value, uint32_t &version) const
     {
         const uint32_t before = mVersion.load(std::memory_order_acquire);

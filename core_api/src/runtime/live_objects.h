@@ -1,7 +1,7 @@
-// The set of all objects that a host may still use, with one bit for each 8 bytes of address space. A handle from the
-// host is looked up here first, so that a stale one is refused without touching freed memory. No lock is needed. The
-// tables come from the C heap when they are first needed, and stay until the process ends: a handle may be looked up
-// even after the last system was released.
+// A set of the addresses of all objects that have not been freed, with one bit for each 8 bytes of address space. When
+// the host passes a handle, the engine first looks it up here, and so refuses the handle of a freed object without
+// reading freed memory. No lock is needed. The tables are allocated from the C heap when they are first needed, and
+// never freed: the host may pass a handle even after the last system was released.
 #pragma once
 #include "zirk_common.h"
 
@@ -34,11 +34,11 @@ private:
     struct Leaf
     {
         std::atomic<uint64_t> words[128];
-    }; // covers 64 KB of addresses
+    }; // 64 KB of addresses
     struct Node
     {
         std::atomic<void *> next[1024];
-    }; // an entry covers 64 KB of addresses in a lower node, 64 MB in a middle one
+    }; // each entry covers 64 KB of addresses in a low node, 64 MB in a middle node
 
     static uint64_t bit(const void *object) { return uint64_t(1) << (uintptr_t(object) >> 3 & 63); }
 
@@ -79,32 +79,31 @@ private:
         return leaf ? &leaf->words[address >> 9 & 127] : nullptr;
     }
 
-    std::atomic<void *> mRoot[4096] = {}; // an entry covers 64 GB; most are never used
+    std::atomic<void *> mRoot[4096] = {}; // each entry covers 64 GB of addresses; most are never used
 };
 
-// The process has one set for each class, because the memory of a freed object may be used again for an object of
-// another class.
+// One set for each class, because the memory of a freed object may be used again for an object of another class.
 template <class Object> constinit inline LiveObjects gLiveObjects;
 
-// Serial number of the newest object that a host can release inside a callback. Each such object keeps its own in
-// mSerial.
+// The last serial number that was given to an object. Only classes whose objects the host may release inside a callback
+// have such numbers, in a member mSerial.
 inline std::atomic<uint64_t> gLastSerial;
 
-// Remembers an object during a callback, in which the host may release the object. Detects the release even when a new
-// object has the same address.
+// Refers to an object during a callback in which the host may release it. Detects the release, even if a new object has
+// the same address.
 template <class Object> class WeakRef
 {
 public:
     explicit WeakRef(const Object *object = nullptr) : mObject(object), mSerial(object ? object->mSerial : 0) {}
 
-    // Null when the object was released.
+    // Null if the object has been released.
     Object *get() const
     {
         Object *found = nullptr;
         return mObject && Object::validate(mObject, &found, nullptr) == ZIRK_OK && found->mSerial == mSerial ? found
                                                                                                              : nullptr;
     }
-    // Always false when a null object was remembered.
+    // Whether the object has been released. False if it was null from the start.
     bool isGone() const { return mObject && !get(); }
 
 private:

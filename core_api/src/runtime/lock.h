@@ -1,4 +1,4 @@
-// Locks that follow C++ scopes: OwnedCrit frees a lock with its owner, CritScope holds one until the end of a scope.
+// OwnedCrit is a lock that is freed with its owner. CritScope holds a lock until the end of a scope.
 #pragma once
 #include "zirk_os.h"
 
@@ -21,7 +21,7 @@ private:
     ZIRK_OS_CRITICALSECTION *mCrit = nullptr;
 };
 
-// Ignores a null lock: some objects have no lock yet, or need none.
+// Does nothing for a null lock, as some objects have no lock.
 class CritScope
 {
 public:

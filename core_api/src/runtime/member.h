@@ -1,5 +1,5 @@
-// Getters and setters for members that an object only stores. The exported methods of both layers name the member, so
-// that the class needs no methods of its own:
+// Makes getters and setters from members, for API functions that only read or write a member. So the implementing class
+// needs no methods for them:
 //
 //     call<getMember<&SoundGroupI::mVolume>>(this, volume)
 #pragma once

@@ -15,18 +15,18 @@
 // Stored in front of every block that comes from the C heap or the host.
 struct BlockHeader
 {
-    uint32_t size; // with this header
+    uint32_t size; // in bytes, with this header
     uint32_t type;
 };
 
-// Stored at the start of every block that a sub-pool took from the global pool.
+// Stored at the start of every large block that a sub-pool has taken from the global pool.
 struct MemPool::Block
 {
     Block *next;
 };
 
-// The text "file(line)", which tells the host's callbacks where a block was requested. It is built for every block, and
-// printf would take too long.
+// The text "file(line)", which tells the host's callbacks which code allocates or frees a block. It is built for every
+// block, so it must be faster than printf.
 struct SourceText
 {
     SourceText(const char *file, int line)
@@ -52,14 +52,14 @@ uint32_t MemPool::accountedSize(const void *block) const
     return mSpace ? uint32_t(mspace_chunksize(block)) : (static_cast<const BlockHeader *>(block) - 1)->size;
 }
 
-// The size of a block with its header, if it needs one. The sum can't overflow; allocateRaw() refuses sizes beyond 32
-// bits.
+// Returns the size of a block with its BlockHeader; blocks in mSpace have none. The sum is limited, so that it can't
+// overflow. allocateRaw() refuses sizes beyond 32 bits.
 uint64_t MemPool::wantedSize(uint64_t size) const
 {
     return mSpace ? size : size + std::min<uint64_t>(sizeof(BlockHeader), UINT64_MAX - size);
 }
 
-// --- Where the memory comes from. The caller holds the lock, if the pool has one.
+// --- Functions that get memory from one of the sources. The caller holds the lock, if the pool has one.
 
 void *MemPool::allocateRaw(uint64_t wanted, uint32_t type, const char *file, int line)
 {
@@ -117,9 +117,10 @@ void *MemPool::resize(void *block, uint64_t wanted, const char *file, int line)
     return memory ? writeHeader(memory, wanted, type) : nullptr;
 }
 
-// --- What callers see. Almost every call is served by the C heap without memory tracking: that path takes no lock.
+// --- The implementation of the public functions. Nearly all calls use the C heap without memory tracking, and so need
+// no lock.
 
-// True while memory tracking or the log records each block.
+// Whether memory tracking or the log must record each block.
 bool MemPool::isWatched() const
 {
     return mFlags & ZIRK_MEMPOOL_TRACKED &&
@@ -160,7 +161,7 @@ void *MemPool::allocateLocked(uint64_t size, const char *file, int line, uint32_
                  line, int(call));
     }
     lock.leave();
-    if (clear) // outside the lock, because it takes long for a large sample
+    if (clear) // after the lock was released, because it takes long for a large block
         std::memset(block, 0, size);
     return block;
 }
@@ -222,7 +223,7 @@ void *MemPool::realloc(void *block, uint64_t size, uint32_t type, const char *fi
     return resized;
 }
 
-// Releases `lock` before it calls the host.
+// Logs a failed allocation, and reports it to the host. Releases `lock` before it calls the host.
 void MemPool::reportFailure(const char *function, uint64_t wanted, const char *file, int line, CritScope &lock)
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_MEMORY, "MemPool", function,
@@ -236,7 +237,8 @@ void MemPool::reportFailure(const char *function, uint64_t wanted, const char *f
     gGlobal.mHostCallbacks.call(ZIRK_SYSTEM_CALLBACK_MEMORYFAILED, place, reinterpret_cast<void *>(wanted));
 }
 
-// --- Aligned blocks. Each begins somewhere inside a larger block, whose address is stored right in front of it.
+// --- Aligned blocks. Each lies inside a larger block. The address of the larger block is stored directly before the
+// aligned block.
 
 static uint64_t sizeAround(uint64_t size, int alignment)
 {
@@ -281,7 +283,7 @@ void MemPool::freeAligned(void *block, const char *file, int line)
         release(static_cast<void **>(block)[-1], file, line, true);
 }
 
-// --- Where the pool takes its memory.
+// --- Choosing the source of memory.
 
 ZIRK_RESULT MemPool::init(void *block, uint32_t length, uint32_t flags, uint32_t type)
 {

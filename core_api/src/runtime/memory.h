@@ -1,5 +1,6 @@
-// Every byte that the library allocates comes from a MemPool. The global pool serves ordinary memory from the C heap,
-// the host's callbacks or one fixed block; sub-pools take large blocks from it and hand out small ones.
+// The library allocates all memory from MemPools. The global pool gets its memory from the C heap, from the host's
+// callbacks or from one fixed block. A sub-pool takes large blocks from the global pool and splits them into small
+// ones.
 //
 //     Owned<Worker> worker = make<Worker>(system);
 //     if (!worker)
@@ -18,8 +19,8 @@ class CritScope;
 enum ZIRK_MEMPOOL_FLAGS : uint32_t
 {
     ZIRK_MEMPOOL_CUSTOM = 1,
-    ZIRK_MEMPOOL_SUBPOOL = 2, // has a lock of its own; other pools share one static lock
-    ZIRK_MEMPOOL_TRACKED = 4  // reported to memory tracking and to the log
+    ZIRK_MEMPOOL_SUBPOOL = 2, // has its own lock; all other pools share one static lock
+    ZIRK_MEMPOOL_TRACKED = 4  // memory tracking and the log record the allocations
 };
 
 class MemPool
@@ -30,10 +31,11 @@ public:
     MemPool(const MemPool &) = delete;
     MemPool &operator=(const MemPool &) = delete;
 
-    // The pool that all others take their memory from.
+    // The pool from which all others take their memory.
     static inline MemPool &global();
 
-    // Null when there is no room; the caller reports ZIRK_ERR_NO_MEMORY. Blocks are aligned to 8 bytes only.
+    // Returns null when there is no memory; the caller reports ZIRK_ERR_NO_MEMORY. The block is only aligned to 8
+    // bytes. `type` is a MemoryUse.
     void *alloc(uint64_t size, uint32_t type = 0, const char *file = __builtin_FILE(), int line = __builtin_LINE())
     {
         return allocate(size, file, line, type, false, true);
@@ -42,16 +44,16 @@ public:
     {
         return allocate(size, file, line, type, true, true);
     }
-    // Resizes `block`, or allocates when it is null. On failure the old block stays valid.
+    // Resizes `block`, or allocates a new one if it is null. On failure, returns null and the old block stays valid.
     void *realloc(void *block, uint64_t size, uint32_t type = 0, const char *file = __builtin_FILE(),
                   int line = __builtin_LINE());
-    // A null block is ignored.
+    // Does nothing if `block` is null.
     void free(void *block, const char *file = __builtin_FILE(), int line = __builtin_LINE())
     {
         release(block, file, line, true);
     }
 
-    // For bookkeeping that memory tracking must not see.
+    // For the internal data of memory tracking, which must not track itself.
     void *allocUntracked(uint64_t size, uint32_t type = 0, const char *file = __builtin_FILE(),
                          int line = __builtin_LINE())
     {
@@ -62,7 +64,7 @@ public:
         release(block, file, line, false);
     }
 
-    // `alignment` is a power of two; 0 or less means 8. Free with freeAligned.
+    // `alignment` is a power of two; 0 or less means 8. The block must be freed with freeAligned().
     void *allocAligned(uint64_t size, int alignment, uint32_t type = 0, const char *file = __builtin_FILE(),
                        int line = __builtin_LINE())
     {
@@ -78,12 +80,12 @@ public:
                          const char *file = __builtin_FILE(), int line = __builtin_LINE());
     void freeAligned(void *block, const char *file = __builtin_FILE(), int line = __builtin_LINE());
 
-    // Makes `block` the pool's only memory, with `length` bytes. When `block` is null, the pool takes large blocks from
-    // the global pool; the first has `length` bytes.
+    // Makes `block`, with `length` bytes, the pool's only memory. If `block` is null, the pool takes large blocks from
+    // the global pool whenever it needs memory; the first has `length` bytes.
     ZIRK_RESULT init(void *block, uint32_t length, uint32_t flags, uint32_t type);
     ZIRK_RESULT close();
-    // Makes the pool use the host's own heap. When `realloc` is null, the pool resizes a block by allocating a new one
-    // and copying the data. Call this only while nothing is allocated.
+    // Makes the pool allocate through the host's callbacks. `realloc` may be null: then the pool resizes a block by
+    // allocating a new one and copying the data. Must not be called while any memory is allocated.
     void setCallbacks(ZIRK_MEMORY_ALLOC_CALLBACK alloc, ZIRK_MEMORY_REALLOC_CALLBACK realloc,
                       ZIRK_MEMORY_FREE_CALLBACK free);
 
@@ -114,17 +116,18 @@ private:
     uint32_t mFlags = 0;
     uint32_t mMemoryType = 0;
     ByteCount mBytes;
-    std::atomic<uint32_t> mCallCount = 0; // numbers the allocations in the log
+    std::atomic<uint32_t> mCallCount = 0; // counts the allocations; the log shows this number
     void *mNewestBlockEnd = nullptr;
-    // The host's callbacks; null while the memory comes from the C heap or from mSpace.
+    // The host's callbacks; null if the memory comes from the C heap or from mSpace.
     ZIRK_MEMORY_ALLOC_CALLBACK mAlloc = nullptr;
     ZIRK_MEMORY_REALLOC_CALLBACK mRealloc = nullptr;
     ZIRK_MEMORY_FREE_CALLBACK mFree = nullptr;
     mspace mSpace = nullptr;
-    ZIRK_OS_CRITICALSECTION *mCrit = nullptr; // null while the memory comes from the C heap, which has its own locks
+    ZIRK_OS_CRITICALSECTION *mCrit = nullptr; // null if the memory comes from the C heap, which has its own locks
 };
 
-// A union, so that the pool is never destroyed: static objects that are destroyed late can still free their memory.
+// Contains the global pool in a union, so that its destructor never runs. So static objects can still free their memory
+// when the process ends.
 union GlobalPool
 {
     constexpr GlobalPool() : pool(true) {}
@@ -138,7 +141,7 @@ inline MemPool &MemPool::global()
     return gGlobalPool.pool;
 }
 
-// What a block is for. The host's allocator gets this as the memory type, and may keep such blocks in a separate heap.
+// The purpose of a block. The host's allocator gets it as the memory type, and can use a separate heap for each.
 enum MemoryUse : uint32_t
 {
     MEMORY_ANY = 0,
@@ -167,7 +170,7 @@ struct PoolFreeAligned
 };
 
 template <class T> using Owned = std::unique_ptr<T, PoolDelete>;
-// Plain data: nothing is constructed or destroyed.
+// An array of plain data: no constructors or destructors are called.
 template <class T> using OwnedArray = std::unique_ptr<T[], PoolFree>;
 // Like OwnedArray, but aligned to 16 bytes for vector instructions. For samples and decoders.
 template <class T> using AlignedArray = std::unique_ptr<T[], PoolFreeAligned>;
@@ -179,7 +182,7 @@ template <class T, class... Args> Owned<T> make(Args &&...args)
     return Owned<T>(memory ? new (memory) T(std::forward<Args>(args)...) : nullptr);
 }
 
-// `count` zeroed elements.
+// Creates an array of `count` zeros. Returns null when there is no memory.
 template <class T>
 OwnedArray<T> makeArray(uint64_t count, MemoryUse use = MEMORY_ANY, const char *file = __builtin_FILE(),
                         int line = __builtin_LINE())

@@ -1,6 +1,6 @@
-// Counts how much memory each object owns. While tracking is on, each allocation of a tracked pool is charged to an
-// owner: the object or the engine system that the allocating thread has named before. When an object is freed, what it
-// still owns passes to the owner that the freeing thread works for.
+// Counts how much memory each object uses. While tracking is on, each allocation from a tracked memory pool is charged
+// to an owner: an object or an engine system, which the thread has set before. When an owner is freed, its remaining
+// allocations are charged to the current owner of the thread that frees it.
 //
 // The code is in container/memory_tracking.cpp, because it needs containers.
 #pragma once
@@ -12,19 +12,20 @@ struct ThreadOwner;
 
 namespace MemoryTracking
 {
-// The address of an object or a system; kNobody for neither.
+// The address of an object or an engine system, or kNobody.
 using Owner = uint64_t;
 constexpr Owner kNobody = ~Owner(0);
 
-// The owner to whom a thread's allocations are charged.
+// Where a thread's allocations are charged.
 struct ThreadState
 {
-    Owner owner = 0; // 0: the system is charged
+    Owner owner = 0; // an object; 0: charge `system`
     Owner system = kNobody;
-    bool inherit = false; // charge the owner of the object `owner`, not the object itself
+    bool inherit = false; // charge the owner of the allocation at `owner`, not that object itself
 };
 
-// createLock() is called for the first system of the process, release() after the last. init() turns tracking on.
+// createLock() is called when the first system of the process is created, release() when the last one is released.
+// init() turns tracking on.
 ZIRK_RESULT createLock();
 ZIRK_RESULT init();
 void release();
@@ -40,12 +41,14 @@ void logFree(const void *address, uint32_t bytes);
 void setAllocationOwner(const void *address, Owner owner);
 uint32_t getOwnerBytes(Owner owner);
 
-// Returns the previous state, which must be restored afterwards: ThreadOwnerScope does that.
+// Sets the owner for the calling thread. Returns the previous state, which must be restored afterwards:
+// ThreadOwnerScope does both.
 ThreadState swapThreadOwner(Owner owner, bool inherit);
 Owner setThreadSystem(const ThreadOwner *system);
 Owner getCurrentOwner();
 
-// Holds the lock of memory tracking. Must begin before the lock of any pool is taken.
+// Holds the lock of memory tracking until the end of a scope. A thread must not enter it while it holds the lock of a
+// memory pool.
 class LockScope
 {
 public:
@@ -65,7 +68,7 @@ private:
     const bool mLocked;
 };
 
-// Until the end of a scope, charges the calling thread's allocations to `owner`.
+// Charges the calling thread's allocations to `owner` until the end of a scope.
 class ThreadOwnerScope
 {
 public:
@@ -81,7 +84,8 @@ private:
     const ThreadState mBefore;
 };
 
-// Until the end of a scope, states for which engine system the calling thread works.
+// Sets the engine system to which the calling thread's allocations are charged, if no object is set, until the end of a
+// scope.
 class ThreadSystemScope
 {
 public:
@@ -97,8 +101,8 @@ private:
     const Owner mBefore;
 };
 
-// Until the end of a scope, charges the calling thread's allocations to nobody. For memory that the whole process
-// shares, whichever system needs it first.
+// Charges the calling thread's allocations to nobody until the end of a scope. For memory that all systems of the
+// process share.
 class SharedScope
 {
 public:

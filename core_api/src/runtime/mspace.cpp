@@ -1,10 +1,11 @@
-// The space consists of segments, the blocks of memory that it was given. A segment is a row of chunks without gaps.
-// Each chunk begins with one word: its size, and two flags that tell whether this chunk and the previous one are in
-// use. A free chunk repeats its size in its last word: when the next chunk is freed too, it finds the start of the free
-// one there, and the two are joined. Free chunks are kept in lists by size. The last part of the newest segment, `top`,
-// is in no list; it serves the requests for which no free chunk is large enough.
+// A memory allocator with free lists by size. The space consists of segments, the blocks of memory that it was given.
+// Each segment is divided into chunks without gaps. Each chunk begins with one word (8 bytes): its size, and two flags
+// that tell whether this chunk and the previous one are in use. A free chunk repeats its size in its last word. When
+// the next chunk is freed too, free() finds the start of the previous one through this word, and joins the two. Free
+// chunks are in lists by size, the bins. The free memory at the end of the newest segment, `top`, is in no bin. It is
+// used when no free chunk is large enough.
 //
-//     | word, memory ... | word, memory ... | word, next, previous ... size | word of top ...  | fence, Segment |
+//     | word, memory ... | word, memory ... | word, next, previous ... size | word of top ... | end mark, Segment |
 #include "runtime/mspace.h"
 
 #include <algorithm>
@@ -18,7 +19,7 @@ constexpr size_t kAlign = 16;
 constexpr size_t kSmallestChunk = 32;
 constexpr size_t kWord = 8;
 constexpr size_t kStateChunk = 976;
-constexpr size_t kFoot = 80; // kept at the end of each segment
+constexpr size_t kFoot = 80; // bytes at the end of each segment for the end mark and the Segment
 constexpr size_t kGranularity = 4096;
 constexpr size_t kLargestRequest = size_t(-128);
 
@@ -26,7 +27,7 @@ constexpr size_t kPreviousInUse = 1;
 constexpr size_t kInUse = 2;
 constexpr size_t kFlags = kAlign - 1;
 
-// Each chunk size below 256 has its own list (bin). From there on, there are four lists between two powers of two.
+// Each chunk size below 256 has its own bin. For larger sizes, there are four bins between two powers of two.
 constexpr size_t kSmallSizes = 256;
 constexpr int kSmallBins = (kSmallSizes - kSmallestChunk) / kAlign;
 constexpr int kBins = kSmallBins + (32 - 8) * 4;
@@ -42,7 +43,7 @@ int binOf(size_t size)
 struct Chunk
 {
     size_t head; // size and flags
-    Chunk *next; // `next` and `previous` exist only in free chunks; in a used one, the caller's memory begins here
+    Chunk *next; // only in free chunks, like `previous`; in used chunks, the caller's memory begins here
     Chunk *previous;
 
     size_t size() const { return head & ~kFlags; }
@@ -60,14 +61,14 @@ struct Chunk
     }
 };
 
-// The record of a segment. It lies at the segment's end, after the fence, which is a word that looks like a chunk in
-// use.
+// The description of a segment, stored at the segment's end. Before it is the end mark: a word that looks like the
+// header of a used chunk, so that the last real chunk is never joined with what follows.
 struct Segment
 {
     char *start;
     char *end;
     Segment *next;
-    bool external; // the block in which the space was created; never joined with other blocks
+    bool external; // the block in which the space was created; never merged with other segments
 
     static char *fenceOf(char *end) { return end - kFoot + kWord; }
     static Segment *make(char *start, char *end, Segment *next, bool external)
@@ -250,8 +251,8 @@ private:
             mFilled[bin / 64] &= ~(uint64_t(1) << bin % 64);
     }
 
-    // Finds a free chunk of at least `size` bytes: the best of the first `tries` chunks in its bin, or else any from
-    // the next bin that has one.
+    // Finds a free chunk of at least `size` bytes: the smallest suitable one of the first `maxTries` chunks in the bin
+    // for this size, or else the first chunk of the next bin that isn't empty.
     Chunk *findFree(size_t size, size_t tries)
     {
         const int bin = binOf(size);
@@ -285,7 +286,7 @@ private:
         return chunk->memory();
     }
 
-    // Frees the part of a chunk beyond `size`, if it is large enough for a chunk of its own.
+    // Shortens a chunk to `size` bytes, and frees the remainder, if that is large enough for a chunk.
     void split(Chunk *chunk, size_t size)
     {
         const size_t rest = chunk->size() - size;
@@ -349,7 +350,7 @@ private:
         if (mTop->size() >= kSmallestChunk)
             list(mTop, mTop->size());
         else
-            mTop->head |= kInUse; // too small for a free chunk: lost until the space ends
+            mTop->head |= kInUse; // too small for a free chunk: not used again
         mSegments = Segment::make(start, end, mSegments, false);
         setTop(mSegments->first(), end);
         return mTop->size() > size ? takeTop(size) : nullptr;
@@ -370,11 +371,11 @@ private:
 
     char *mLowest;
     Chunk *mTop;
-    Segment *mSegments; // the newest first
+    Segment *mSegments; // newest first
     size_t mPage;
     MoreCore mMoreCore;
     void *mArgument;
-    uint64_t mFilled[(kBins + 63) / 64]; // a bit for each bin that has chunks
+    uint64_t mFilled[(kBins + 63) / 64]; // one bit for each bin: set if the bin has chunks
     Chunk *mBins[kBins];
 };
 static_assert(sizeof(Space) + kWord <= kStateChunk);

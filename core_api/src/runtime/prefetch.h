@@ -1,4 +1,5 @@
-// Loads an object into the cache before it is needed. That speeds up loops over objects that are scattered in memory.
+// Starts to load an object into the CPU cache before it is needed. This speeds up loops over objects that are scattered
+// in memory.
 #pragma once
 #include <cstddef>
 

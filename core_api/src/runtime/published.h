@@ -1,5 +1,6 @@
-// A triple buffer for records that the mixer writes and host threads read. Each record arrives whole, and neither side
-// waits: the mixer fills one copy, the last complete record waits in another, and a host reads the third.
+// A triple buffer for records that the mixer writes and host threads read. Neither side waits, and readers only see
+// complete records: the mixer fills one copy, the last complete record is in another, and a host thread reads the
+// third.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -7,12 +8,12 @@
 template <class T> class Published
 {
 public:
-    // For the mixer: next() returns the copy to fill, which still has old contents; publish() marks this copy as
-    // complete.
+    // For the mixer: next() returns the copy to fill, which still has old contents; publish() makes this copy the
+    // newest record.
     T &next() { return mCopies[mNext]; }
     void publish() { mNext = mWaiting.exchange(mNext | kIsNew, std::memory_order_acq_rel) & kCopy; }
 
-    // For host threads, one at a time: the newest record. It stays the same until the next call.
+    // Returns the newest record, which doesn't change until the next call. Only one host thread may use this at a time.
     T &newest()
     {
         if (mWaiting.load(std::memory_order_relaxed) & kIsNew)
@@ -20,7 +21,7 @@ public:
         return mCopies[mShown];
     }
 
-    // All three copies, to set them up before other threads use the object.
+    // All three copies, to initialise them before other threads use the object.
     T (&copies())[3] { return mCopies; }
 
 private:

@@ -1,4 +1,4 @@
-// Pseudo-random numbers (xorshift128): fast, and always the same for the same seed.
+// A fast generator of pseudo-random numbers (xorshift128). The same seed always gives the same numbers.
 #pragma once
 #include <cstdint>
 

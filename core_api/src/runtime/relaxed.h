@@ -1,5 +1,5 @@
-// An atomic value that one thread writes while others read it. Its writes are not ordered with those of other
-// variables, so it costs no more than a plain variable.
+// An atomic value that other threads may read while it is written. It uses relaxed memory order: it is as fast as a
+// plain variable, but other threads may see its changes earlier or later than those of other variables.
 #pragma once
 #include <atomic>
 
@@ -14,7 +14,7 @@ public:
         mValue.store(value, std::memory_order_relaxed);
         return *this;
     }
-    // Writes `value` only if the present value is still `seen`.
+    // Writes `value` only if the current value is `expected`.
     void replace(T seen, T value) { mValue.compare_exchange_strong(seen, value, std::memory_order_relaxed); }
     operator T() const { return mValue.load(std::memory_order_relaxed); }
     T operator->() const { return *this; } // only for pointers

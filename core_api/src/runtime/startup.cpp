@@ -1,5 +1,5 @@
-// The state that the whole process shares. Here is also the code that runs when the library is loaded or unloaded, when
-// the first engine system is created, and when the last one is released.
+// The code that runs when the library is loaded or unloaded, when the first engine system is created, and when the last
+// one is released.
 #include "runtime/startup.h"
 #include "runtime/debug.h"
 #include "runtime/global.h"
@@ -21,7 +21,8 @@ ZIRK_RESULT ZIRK::getGlobals(Global **global)
 
 namespace
 {
-// Constructed before all other static objects, so that these may already use the library.
+// Constructed before all other static objects of the library, so that their constructors can already use the memory
+// pool and the log.
 struct Startup
 {
     Startup()
@@ -63,8 +64,8 @@ static ZIRK_RESULT startUp(Global &global)
     return ZIRK_OS_Init();
 }
 
-// Guards the start and the end of what all systems share: several threads may create and release systems at the same
-// time.
+// Guards incRef() and decRef(), as several threads may create and release systems at the same time. A normal lock can't
+// be used: the first incRef() creates the locks.
 class StartStopLock
 {
 public:

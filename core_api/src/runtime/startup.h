@@ -1,12 +1,12 @@
-// Functions of other folders that run when the library is loaded or when its last system is released. They are declared
-// here, so that this folder includes no headers of those that build on it.
+// Functions of other folders that run when the library is loaded or when the last system is released. They are declared
+// here, because this folder must not include headers of the folders that depend on it.
 #pragma once
 #include "zirk_common.h"
 
-// Choose the scalar or vector code that suits the processor.
+// These two choose the fastest code that the processor supports.
 void selectMixKernels();
 void selectResampleKernels();
 
-// Ends the threads that open sounds in the background, and those that read files.
+// These two end the threads that open sounds in the background and the threads that read files.
 ZIRK_RESULT shutDownAsyncThreads();
 ZIRK_RESULT shutDownFileThreads();

@@ -122,8 +122,8 @@ static int8_t folded(char character)
     return int8_t(ZIRK_tolower(character));
 }
 
-// Compares at most `n` characters, as signed numbers. Returns the difference of the first two that differ; 0 when all
-// are equal.
+// Compares at most `n` characters. Returns the difference between the first two characters that differ, as signed
+// numbers; 0 when all are equal.
 template <auto Value> static int compare(const char *a, const char *b, int64_t n)
 {
     for (; n > 0; --n, ++a, ++b)
@@ -254,7 +254,7 @@ char *ZIRK_hideCredentials(char *destination, const char *name, int size)
 {
     const char *colon = strchr(name, ':');
     const bool isUrl = colon && (!strncmp(colon, "://", 3) || !strncmp(colon, ":\\\\", 3));
-    const char *at = isUrl ? strrchr(colon, '@') : nullptr; // a password may hold an '@' or a '/' of its own
+    const char *at = isUrl ? strrchr(colon, '@') : nullptr; // the last one, because the password may contain '@' or '/'
     if (!at)
         return ZIRK_strcpy_safe(destination, name, size);
     ZIRK_snprintf(destination, size, "%.*s***%s", int(colon + 3 - name), name, at);

@@ -1,5 +1,5 @@
-// Text is UTF-8. Copies with a size limit never cut a character in half, and formatted text always ends in a
-// terminator. Sizes count the terminator.
+// String functions. Text is UTF-8. `size` is the size of the destination in bytes, with the terminator. Text that is
+// too long is cut, but never inside a character, except by the printf functions. The result always has a terminator.
 #pragma once
 #include "zirk_common.h"
 
@@ -8,13 +8,15 @@
 char *ZIRK_strcpy_safe(char *destination, const char *source, int size);
 char *ZIRK_strcat_safe(char *destination, const char *source, int size);
 bool ZIRK_validate_utf8(const char *string);
-// For a text that was cut after `length` bytes: how many of these bytes are whole characters.
+// For text that was cut after `length` bytes, perhaps inside a character: returns the length without the incomplete
+// character.
 int ZIRK_wholeCharacters(const char *text, int length);
-// A URL for logs and reports: "http://user:password@host/song" becomes "http://***@host/song". Other names stay.
+// Copies a file name or URL for logs and reports, without passwords: "http://user:password@host/song" becomes
+// "http://***@host/song".
 char *ZIRK_hideCredentials(char *destination, const char *name, int size);
 char *ZIRK_strfromlatin1(char *destination, int size, const char *source);
 
-// The number of characters written, or `size` when the text was cut.
+// Both return the number of bytes written without the terminator, or `size` when the text was cut.
 int ZIRK_snprintf(char *buffer, int size, const char *format, ...) __attribute__((format(printf, 3, 4)));
 int ZIRK_vsnprintf(char *buffer, int size, const char *format, va_list arguments);
 
@@ -30,11 +32,13 @@ char *ZIRK_strupr(char *string);
 char ZIRK_tolower(char character);
 uint32_t ZIRK_hextoi(const char *string);
 const char *ZIRK_skipWhitespace(const char *string);
-char *ZIRK_strdup(const char *string); // from the memory pool; null when there is no room
+char *ZIRK_strdup(const char *string); // from the global memory pool; null when there is no memory
 
+// For UTF-16 text.
 uint16_t *ZIRK_strdupW(const uint16_t *string);
 void ZIRK_strncpyW(uint16_t *destination, const uint16_t *source, int n);
+// Converts UTF-16 text to 8-bit characters in the same buffer. Only correct for ASCII.
 void ZIRK_narrowInPlace(void *buffer);
 
-// Makes an identifier from a name, always the same for the same name: a 128-bit FNV-1a hash of its 16-bit units.
+// Computes a GUID from a UTF-16 name, always the same for the same name: a 128-bit FNV-1a hash.
 void ZIRK_GUID_FROM_NAME(const void *name, ZIRK_GUID *guid);

@@ -16,26 +16,26 @@ struct Attributes
 };
 } // namespace
 
-// Default affinities, one for each group of threads: mixer, event runtime and others. A platform that reserves
-// processors for certain uses may map these groups to its processors.
+// Default affinities: a group number for the mixer, the event runtime's update, and all other threads. Platforms can
+// map each group to certain processor cores.
 constexpr ZIRK_THREAD_AFFINITY kMixerGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 1;
 constexpr ZIRK_THREAD_AFFINITY kUpdateGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 2;
 constexpr ZIRK_THREAD_AFFINITY kOtherGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 3;
 
 constexpr Attributes kDefaults[ZIRK_THREAD_TYPE_MAX] = {
     {kMixerGroup, ZIRK_THREAD_PRIORITY_EXTREME, 0x14000},    // mixer
-    {kOtherGroup, ZIRK_THREAD_PRIORITY_CRITICAL, 0x4000},    // feeder
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_CRITICAL, 0x4000},    // feeder: passes mixed blocks to the device
     {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x18000},  // stream
     {kOtherGroup, ZIRK_THREAD_PRIORITY_HIGH, 0x10000},       // file
     {kOtherGroup, ZIRK_THREAD_PRIORITY_HIGH, 0x1C000},       // non-blocking open
     {kOtherGroup, ZIRK_THREAD_PRIORITY_HIGH, 0x4000},        // record
     {kOtherGroup, ZIRK_THREAD_PRIORITY_LOW, 0xC000},         // geometry
     {kOtherGroup, ZIRK_THREAD_PRIORITY_MEDIUM, 0x20000},     // profiler
-    {kUpdateGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x18000}, // event runtime: update, which plans what is heard next
+    {kUpdateGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x18000}, // event runtime: update
     {kOtherGroup, ZIRK_THREAD_PRIORITY_MEDIUM, 0x18000},     // event runtime: bank load
     {kOtherGroup, ZIRK_THREAD_PRIORITY_MEDIUM, 0x18000},     // event runtime: sample load
     {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x4000},   // convolution
-    {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x4000},
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x4000},   // convolution, second thread
 };
 constexpr Attributes kUntyped = {0, ZIRK_THREAD_PRIORITY_MEDIUM, 0x20000};
 
@@ -106,8 +106,8 @@ void Thread::run()
     ZIRK_OS_Thread_GetCurrentID(&id);
     mId = id;
     MemoryTracking::setThreadSystem(mOwner);
-    // The update thread of the event runtime counts as a host thread: like a host, it calls the engine's API, and it
-    // must not wait for files.
+    // For isInternalThread(), the update thread of the event runtime counts as a host thread: like the host, it calls
+    // the engine's API, and it must not wait for files.
     const bool countsAsHost = mType < 0 || mType == ZIRK_THREAD_TYPE_QUORIN_UPDATE;
     gCurrentOwner = countsAsHost ? nullptr : mOwner;
     mRunning = true;
@@ -157,7 +157,8 @@ ZIRK_RESULT Thread::wakeupThread()
     return mWake ? ZIRK_OS_Semaphore_Signal(mWake) : ZIRK_OK;
 }
 
-// Calls the callback of the owner's system. For a thread that all systems share, calls the callback that was set last.
+// Calls the system callback of the owner. If all systems share this thread, mOwner is null, and the system callback
+// that was set last is called.
 void Thread::notifyHost(ZIRK_SYSTEM_CALLBACK_TYPE type)
 {
     if (mOwner)

@@ -1,10 +1,10 @@
-// A named thread with the attributes of its type: started and stopped by its owner, woken by a semaphore or by time.
+// A named thread. It calls its function once or repeatedly: after each wakeupThread(), at fixed intervals, or both.
 #pragma once
 #include "runtime/os.h"
 
 #include <atomic>
 
-// The part of an engine system that its threads use; SystemI is derived from it.
+// The part of an engine system that its threads need. SystemCore derives from it.
 struct ThreadOwner
 {
     ZIRK_SYSTEM *mHandle = nullptr; // passed to the host's callback
@@ -21,14 +21,15 @@ public:
     Thread(const Thread &) = delete;
     Thread &operator=(const Thread &) = delete;
 
-    // Starts the thread, and returns when the thread is running. The thread calls `entry`, or threadFunction() when
-    // `entry` is null. With `type` -1 the thread gets fixed attributes, which the host can't change.
+    // Starts the thread, and returns when it is running. The thread calls `entry`, or threadFunction() when `entry` is
+    // null: once, or repeatedly if `looping`. With `semaphore` each call waits for wakeupThread(); after each call, the
+    // thread sleeps for `sleepMs`. The host can set priority, affinity and stack size for each `type`; type -1 has
+    // fixed ones.
     ZIRK_RESULT initThread(const char *name, Entry entry, void *argument, ZIRK_THREAD_TYPE type, bool semaphore,
                            uint32_t sleepMs, ThreadOwner *owner, bool looping);
-    // Waits until the thread has ended. A looping thread stops after its present call; a thread that isn't looping
-    // finishes its only call.
+    // Waits until the thread has ended. A looping thread ends after its current call.
     ZIRK_RESULT closeThread();
-    // Makes a thread with a semaphore call its function once more.
+    // Makes a thread that was started with `semaphore` call its function once more.
     ZIRK_RESULT wakeupThread();
 
     uint64_t id() const { return mId.load(std::memory_order_relaxed); }
@@ -55,5 +56,5 @@ private:
     Entry mEntry = nullptr;
 };
 
-// True when the calling thread is one of the engine's own.
+// Whether the calling thread is one of the engine's own threads, and not a thread of the host.
 bool isInternalThread(const ThreadOwner &owner);

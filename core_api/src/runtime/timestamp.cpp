@@ -32,8 +32,8 @@ ZIRK_RESULT TimeStamp::setPaused(bool paused, uint32_t now)
     return ZIRK_OK;
 }
 
-// mBusy and mPassed are running sums of the busy time and of all time. Each call keeps `percent` of the old sums and
-// adds the last interval. The first call only starts an interval.
+// mBusySum and mTotalSum are decaying sums of the task's running time and of the total time. Each call multiplies the
+// old sums by `percent` and adds the time since the previous call. The first call only sets the start.
 ZIRK_RESULT TimeStamp::stampOut(int percent, uint32_t now)
 {
     if (std::exchange(mHasPrevious, true))

@@ -1,21 +1,23 @@
-// Measures how much of the time a repeated task takes, such as mixing a block, as a smoothed percentage.
+// Measures the CPU usage of a repeated task, such as mixing a block: the share of time that the task runs, as a
+// smoothed percentage.
 #pragma once
 #include "zirk_common.h"
 
 #include <atomic>
 
-constexpr int kMeterSmoothing = 95; // percent, for values that a host sees
+constexpr int kMeterSmoothing = 95; // `percent` of stampOut(), for values that the host reads
 
 class TimeStamp
 {
 public:
-    // All times are in microseconds and may wrap.
+    // The current time in microseconds; may wrap, like all times in this class.
     static uint32_t clock();
 
     ZIRK_RESULT stampIn(uint32_t now = clock());
-    // `percent` is the weight of the earlier measurements.
+    // Must be called when the task ends, and stampIn() when it begins. `percent` is the weight of earlier measurements:
+    // higher values smooth more.
     ZIRK_RESULT stampOut(int percent, uint32_t now = clock());
-    // Leaves out the time between a call with true and the matching call with false. Calls nest.
+    // The time between a call with true and the matching call with false doesn't count as busy. Calls may be nested.
     ZIRK_RESULT setPaused(bool paused, uint32_t now = clock());
     ZIRK_RESULT getCPUUsage(float *usage) const;
 
@@ -27,7 +29,7 @@ private:
     uint32_t mPauseDepth = 0;
     float mBusy = 0;
     float mPassed = 0;
-    std::atomic<float> mUsage = 0; // other threads read it
+    std::atomic<float> mUsage = 0; // percent; read by other threads
     bool mActive = false;
     bool mHasPrevious = false;
 };
