@@ -1,7 +1,8 @@
-// The interface to the system's sound devices: lists them, and opens streams of float frames to play and record.
+// The interface to the operating system's audio devices. It lists the devices, and opens streams to play or record
+// float samples.
 //
-// Between the engine and a device lies a ring buffer. A thread of the back end moves frames between the ring and the
-// device, so a device that stalls or dies never blocks the engine.
+// Each stream has a ring buffer, from which the engine reads or to which it writes. A separate device thread copies
+// frames between the ring buffer and the device, so a device that hangs never blocks the engine.
 #pragma once
 #include "runtime/memory.h"
 #include "runtime/os.h"
@@ -10,22 +11,23 @@
 #include <atomic>
 #include <bit>
 
-// Channels stand in the order of WAV files: the front pair, centre, low frequencies, the back pair, the side pair, and
-// the four height channels.
+// The sample format is always float. The channel order is that of WAV files: front left and right, centre, low
+// frequency, back left and right, side left and right, then the four height channels.
 struct AudioFormat
 {
     int rate = 0; // Hz
     int channels = 0;
 };
 
+// An audio device in the list of devices.
 struct AudioEndpoint
 {
-    char id[128]; // the same as long as the device exists
+    char id[128]; // doesn't change while the device exists
     char name[256];
     AudioFormat format;
 };
 
-// Wakes one waiting thread. Several signals before the next wait count as one.
+// One thread waits for a signal of another. Several signals before the next wait() count as one.
 class AudioEvent
 {
 public:
@@ -45,7 +47,9 @@ public:
     void wait(uint32_t ms)
     {
         ZIRK_OS_Semaphore_WaitFor(mSemaphore, ms);
-        mSignalled.exchange(false); // not a store: so this thread sees what the other one did before signal()
+        // Uses exchange() instead of a store, so that this thread sees everything that the other thread wrote before
+        // signal().
+        mSignalled.exchange(false);
     }
 
 private:
@@ -53,14 +57,15 @@ private:
     std::atomic<bool> mSignalled = false;
 };
 
-// A lock-free ring buffer of interleaved frames, for one writing and one reading thread.
+// A lock-free ring buffer of interleaved frames. One thread may write while another one reads.
 class AudioRing
 {
 public:
-    // Makes room for at least `frames` frames.
+    // Allocates a buffer for at least `frames` frames.
     ZIRK_RESULT init(uint32_t frames, int channels)
     {
-        mLength = std::bit_ceil(frames + 1); // one frame stays free: a full ring must not look empty
+        // + 1, because one frame always stays free: otherwise a full buffer would look like an empty one.
+        mLength = std::bit_ceil(frames + 1);
         mChannels = uint32_t(channels);
         mFrames = makeArray<float>(uint64_t(mLength) * mChannels);
         return mFrames ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
@@ -70,7 +75,7 @@ public:
     uint32_t filled() const { return mWritten.load(std::memory_order_acquire) - mRead.load(std::memory_order_acquire); }
     uint32_t room() const { return mLength - 1 - filled(); }
 
-    // These three move as many frames as they can, and return their number.
+    // write(), writeSilence() and read() process as many of the `count` frames as possible, and return their number.
     uint32_t write(const float *frames, uint32_t count)
     {
         const uint32_t from = mWritten.load(std::memory_order_relaxed);
@@ -102,7 +107,7 @@ public:
         return count;
     }
 
-    // For a reader that uses the frames in place, and then skips them.
+    // For readers that don't copy the frames: they read them from memory(), and then call skip().
     float *memory() const { return mFrames.get(); }
     uint32_t writePosition() const { return mWritten.load(std::memory_order_acquire) % mLength; }
     void skip(uint32_t frames) { mRead.fetch_add(frames, std::memory_order_release); }
@@ -117,60 +122,63 @@ private:
     }
 
     OwnedArray<float> mFrames;
-    uint32_t mLength = 0; // a power of two, so that positions may wrap
+    uint32_t mLength = 0; // frames; a power of two, so that the positions below may wrap
     uint32_t mChannels = 0;
     std::atomic<uint32_t> mWritten = 0;
     std::atomic<uint32_t> mRead = 0;
 };
 
+// An open device that plays or records.
 class AudioStream
 {
 public:
     virtual ~AudioStream() = default;
-    // Ends and frees the stream. Returns soon, even if the device doesn't answer.
+    // Ends the stream and deletes this object. Returns soon, even if the device hangs.
     virtual void close() = 0;
-    // Tells a player that there are new frames in the ring.
+    // For streams that play: must be called after new frames were written to `ring`.
     virtual void written() {}
 
-    // Frames that the engine has written and nobody has heard yet.
+    // Number of frames that the engine has written, but that have not been played yet.
     uint32_t queued() const { return ring.filled() + inDevice; }
 
-    AudioFormat format; // the device's own
+    AudioFormat format; // format of the device, and of `ring`
     AudioRing ring;
-    AudioEvent moved;                          // the device has taken or brought frames, or failed
-    std::atomic<uint32_t> inDevice = 0;        // frames that a player has taken out of the ring, but not played yet
-    std::atomic<ZIRK_RESULT> result = ZIRK_OK; // ZIRK_ERR_NO_DEVICE when the device has gone
-    std::atomic<bool> starved = false;         // a player had nothing to play; whoever reads it clears it
+    // Signalled when the device thread has copied frames, or when the device has failed.
+    AudioEvent moved;
+    // Frames that were copied from `ring` to the device, but have not been played yet.
+    std::atomic<uint32_t> inDevice = 0;
+    std::atomic<ZIRK_RESULT> result = ZIRK_OK; // ZIRK_ERR_NO_DEVICE when the device was disconnected
+    std::atomic<bool> starved = false;         // there was an underrun; the reader resets this
 };
 
-// The format and buffers that the engine asks for. A device with a format of its own keeps that.
+// The format and buffer size that the engine requests. The device may choose another format.
 struct AudioRequest
 {
     AudioFormat format;
-    bool convertRate;     // the rate must be exactly this one, even if the system has to convert
-    uint32_t blockFrames; // at the rate of `format`
-    int blocks;           // blocks that the ring and the device hold together
+    bool convertRate;     // the stream must have the requested rate, even if the system has to resample
+    uint32_t blockFrames; // frames in a block, at the rate of `format`
+    int blocks;           // number of blocks that `ring` and the device's buffer hold together
 
     uint32_t blockFramesAt(int rate) const { return uint32_t(uint64_t(blockFrames) * uint32_t(rate) / format.rate); }
 };
 
-// A source of devices. Every call returns within two seconds.
+// The list of devices of an audio system. Every call returns within two seconds.
 class AudioDevices
 {
 public:
     virtual ~AudioDevices() = default;
-    // The default device comes first. Returns how many there are, at most `capacity`, or -1 when the sound server
-    // doesn't answer.
+    // Lists the devices for recording (`inputs`) or playing, the default device first. Returns their number, at most
+    // `capacity`, or -1 when the sound server doesn't answer.
     virtual int list(bool inputs, AudioEndpoint *endpoints, int capacity) = 0;
-    // ZIRK_ERR_NO_DEVICE when the device has gone.
+    // Returns ZIRK_ERR_NO_DEVICE when the device was disconnected.
     virtual ZIRK_RESULT open(const AudioEndpoint &endpoint, bool input, const AudioRequest &request,
                              AudioStream **stream) = 0;
 
     static AudioDevices &current();
-    static inline AudioDevices *sReplacement = nullptr; // for tests
+    static inline AudioDevices *sReplacement = nullptr; // tests can set this to use simulated devices
 };
 
-// The operating system's own devices.
+// The real devices of the operating system.
 AudioDevices &ZIRK_OS_AudioDevices();
 
 inline AudioDevices &AudioDevices::current()

@@ -1,8 +1,8 @@
-// Marks inner loops that are compiled a second time, for processors with vectors of eight floats. Call such a function
-// only if the processor has kCpuFeatureWideVector (runtime/os.h).
+// ZIRK_WIDE marks functions that use vectors of eight floats. They must only be called on processors that have
+// kCpuFeatureWideVector (runtime/os.h).
 #pragma once
 
-// Everything that the function calls is inlined, so that it is compiled for these processors, too.
+// `flatten` inlines all functions that the marked one calls, so that they are also compiled for these processors.
 #if defined(__x86_64__)
 #define ZIRK_WIDE __attribute__((target("avx2"), flatten))
 #else

@@ -1,7 +1,8 @@
-// What the device list and the streams share: the thread that calls ALSA, what wakes it, and how it opens a device.
+// Helpers for calls to ALSA, the sound system of Linux: a thread that calls ALSA, an event that wakes this thread, and
+// functions to open a device.
 //
-// A sound server that hangs never answers. So all calls to ALSA are made on a thread of their own: whoever needs the
-// answer waits only for a limited time, and then abandons the thread.
+// If a sound server hangs, calls to ALSA never return. So they are all made on separate threads. Other threads wait for
+// these only for a limited time, and then abandon them.
 #pragma once
 #include "audiodevice.h"
 #include "runtime/debug.h"
@@ -11,13 +12,13 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
-extern "C" // missing in the header for one function
+extern "C" // ALSA's header lacks this for one function
 {
 #include <alsa/asoundlib.h>
 }
 
-constexpr uint32_t kPatienceMs = 1000;  // the longest wait for a thread, once to open and once to close
-constexpr char kHardware[] = "plughw:"; // with the system's conversion of sample formats
+constexpr uint32_t kPatienceMs = 1000;  // the longest wait for a thread that opens or closes a device
+constexpr char kHardware[] = "plughw:"; // names of hardware devices begin with this: ALSA converts their sample formats
 
 inline void logAlsaError(const char *, int, const char *, int, const char *format, va_list arguments)
 {
@@ -26,9 +27,9 @@ inline void logAlsaError(const char *, int, const char *, int, const char *forma
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "ALSA", "", "%s\n", text);
 }
 
-// A job that runs on a thread of its own. If the thread doesn't end in time, the owner abandons it. The job is freed by
-// the last user, which is either the owner or the thread. For this, Worker must be the first base of the class that is
-// allocated.
+// A task that runs on its own thread. If the thread doesn't end in time, the owner abandons it. The last user, either
+// the owner or the thread, deletes this object. To make that possible, Worker must be the first base class of the
+// allocated object.
 class Worker
 {
 public:
@@ -50,7 +51,7 @@ public:
         mIsAbandoned = !mEnded;
         return !mIsAbandoned;
     }
-    // The owner's last call: the job may be gone afterwards.
+    // Must be the owner's last call: this object may be deleted afterwards.
     void joinOrAbandon()
     {
         if (waitForEnd())
@@ -81,13 +82,13 @@ private:
     }
 
     ZIRK_OS_THREAD *mThread = nullptr;
-    bool mIsAbandoned = false; // used by the owner only
+    bool mIsAbandoned = false; // only used by the owner
     std::atomic<int> mUsers = 1;
     std::atomic<bool> mEnded = false;
     AudioEvent mEnd;
 };
 
-// Wakes a thread that may be waiting for a device at the same time.
+// An event for a thread that waits for this event and for a device at the same time.
 class WakeEvent
 {
 public:
@@ -103,7 +104,7 @@ public:
     }
     void signal() const { eventfd_write(mFile, 1); }
     int file() const { return mFile; }
-    // Waits for signal(), at most `ms` milliseconds. With a device, also returns when that is ready.
+    // Waits for signal(), at most `ms` milliseconds. If `pcm` isn't null, also returns when this device is ready.
     void wait(snd_pcm_t *pcm, int ms) const
     {
         pollfd files[1 + kMaxDeviceFiles] = {{mFile, POLLIN, 0}};
@@ -120,7 +121,8 @@ private:
     int mFile = -1;
 };
 
-// ALSA's configuration as it is now: what "default" means changes when a sound server starts or ends.
+// The current configuration of ALSA. It is read again each time, because the default device changes when a sound server
+// starts or ends.
 class Configuration
 {
 public:
@@ -141,7 +143,7 @@ public:
         return mRoot ? snd_pcm_open_lconf(pcm, id, direction, SND_PCM_NONBLOCK, mRoot) : -ENOENT;
     }
 
-    // Is this the default device of the default PulseAudio server, without anything in between? PipeWire counts, too.
+    // Whether ALSA would pass the sound of this device unchanged to the default device of PulseAudio or PipeWire.
     bool leadsToPulse(const char *id) const
     {
         snd_config_t *definition = nullptr;
@@ -166,7 +168,7 @@ private:
     snd_config_update_t *mUpdate = nullptr;
 };
 
-// Changes `format` to the nearest one that the device supports.
+// Changes `format` to the most similar format that the device supports.
 inline int chooseFormat(snd_pcm_t *pcm, snd_pcm_hw_params_t *params, bool convertRate, AudioFormat *format)
 {
     auto channels = unsigned(format->channels);
@@ -182,9 +184,10 @@ inline int chooseFormat(snd_pcm_t *pcm, snd_pcm_hw_params_t *params, bool conver
     return error;
 }
 
-// Opens a device, and corrects the channel count of `format`. A sound server takes any number of channels, and maps
-// each to its speaker. ALSA's converters take any number, too, but drop what the hardware lacks: then the hardware's
-// count is used, or 2 if it isn't known.
+// Opens a device, and corrects the number of channels in `format`. A sound server accepts any number of channels, and
+// mixes them to the existing speakers. ALSA's own converter (the "plug" type) also accepts any number, but drops the
+// channels that the hardware doesn't have. So in that case the number becomes that of the hardware, or 2 if it is
+// unknown.
 inline int openDevice(const Configuration &configuration, const char *id, bool input, AudioFormat *format,
                       snd_pcm_t **pcm)
 {
@@ -194,7 +197,7 @@ inline int openDevice(const Configuration &configuration, const char *id, bool i
     if (ZIRK_strncmp(id, kHardware, sizeof kHardware - 1) == 0)
     {
         AudioFormat found = *format;
-        const int error = configuration.open(pcm, id + 4, input);
+        const int error = configuration.open(pcm, id + 4, input); // without "plug": the hardware itself
         if (error < 0)
             return error;
         if (chooseFormat(*pcm, params, false, &found) >= 0)

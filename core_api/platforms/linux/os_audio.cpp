@@ -1,21 +1,25 @@
-// Sound devices through ALSA, which also leads to the sound servers. Where it would lead to PulseAudio or PipeWire,
-// players and recorders connect to the server themselves: see os_pulse.h.
+// Plays and records through ALSA. If ALSA would only pass the sound to PulseAudio or PipeWire, the streams connect
+// directly to that sound server instead: see os_pulse.h.
 #include "linux/os_alsa.h"
 #include "linux/os_pulse.h"
 
 #include <optional>
 
 constexpr int kMaxEndpoints = 32;
-constexpr int kMaxListings = 8;           // most device lists that may wait for an answer at the same time
-constexpr uint32_t kCaptureFrames = 512;  // most frames in one read
-constexpr uint32_t kEdgeFadeFrames = 128; // length of the fades from silence and to silence
-constexpr uint32_t kCloseExtraMs = 50;    // how much longer than the length of its buffers a player may take to end
-constexpr char kSpeakers[] = "pulse:@DEFAULT_MONITOR@"; // the input that records the default speakers
+// The most DeviceListings that may exist at the same time, including abandoned ones.
+constexpr int kMaxListings = 8;
+constexpr uint32_t kCaptureFrames = 512; // the most frames in one read
+constexpr uint32_t kEdgeFadeFrames =
+    128;                               // length of the fade-in at the start and of the fade-out at the end of a stream
+constexpr uint32_t kCloseExtraMs = 50; // a player that ends may take this much longer than its buffers last
+// Id of the input that records what the default speakers play.
+constexpr char kSpeakers[] = "pulse:@DEFAULT_MONITOR@";
 
-// ---- which devices there are ----
+// ---- list of devices ----
 
 namespace
 {
+// Lists all devices, on its own thread.
 class Listing final : public Worker
 {
 public:
@@ -55,7 +59,7 @@ private:
             snd_pcm_info_set_device(device, unsigned(number));
             snd_pcm_info_set_stream(device, mInputs ? SND_PCM_STREAM_CAPTURE : SND_PCM_STREAM_PLAYBACK);
             if (snd_ctl_pcm_info(control, device) < 0)
-                continue; // the device has only the other direction
+                continue; // this device can't play, or can't record
             AudioEndpoint endpoint;
             ZIRK_snprintf(endpoint.id, sizeof endpoint.id, "%sCARD=%s,DEV=%d", kHardware,
                           snd_ctl_card_info_get_id(info), number);
@@ -66,7 +70,7 @@ private:
         snd_ctl_close(control);
     }
 
-    // Adds a device to the list, unless it can't be opened. A device that another program is using is added, too.
+    // Adds a device to the list if it can be opened, or if another program is using it.
     void add(const char *id, const char *name)
     {
         if (mCount == kMaxEndpoints)
@@ -90,13 +94,13 @@ private:
     }
 
     const bool mInputs;
-    std::optional<Configuration> mConfiguration; // read by the thread, since this may already call the sound server
+    std::optional<Configuration> mConfiguration; // read in work(), because this may already call the sound server
 };
 
 // ---- streams ----
 
-// How the requested frames are divided between the ring and the device, at the device's rate. One block waits in the
-// ring, unless no more than two blocks are requested.
+// The sizes of the buffers, in frames at the device's rate: of one block, of ring buffer and device together, and of
+// the device alone. One block stays in the ring buffer, unless the engine has requested only two blocks or less.
 struct Shares
 {
     Shares(const AudioRequest &request, int rate)
@@ -105,13 +109,13 @@ struct Shares
           device(std::max(total - std::min(block, total), std::min(2 * block, total)))
     {
     }
-    // How many frames a device with this much room gets in one write.
+    // The number of frames for one write to a device whose buffer has room for `freeFrames`.
     uint32_t chunkOf(uint32_t room) const { return std::clamp(block, 1u, std::max(room / 2, 1u)); }
 
     uint32_t block, total, device;
 };
 
-// Tells a stream to end, and until when it may still play its remaining frames.
+// Asks a stream's thread to end, and limits the time in which it may still play the remaining frames.
 struct CloseRequest
 {
     uint32_t leftMs() const { return uint32_t(std::max(int32_t(latestMs - nowMs()), 0)); }
@@ -121,7 +125,7 @@ struct CloseRequest
     std::atomic<uint32_t> latestMs = 0;
 };
 
-// A thread that moves frames between the ring and a device.
+// A stream, and the thread that copies frames between its ring buffer and a device.
 class Stream : public Worker, public AudioStream
 {
 public:
@@ -132,7 +136,7 @@ public:
         ZIRK_TRY(moved.init());
         ZIRK_TRY(mWakeEvent.init());
         ZIRK_TRY(mOpened.init());
-        result = ZIRK_ERR_NO_DEVICE; // until it is open
+        result = ZIRK_ERR_NO_DEVICE; // until the device is open
         ZIRK_TRY(begin("ZIRK device thread", ZIRK_THREAD_PRIORITY_CRITICAL));
         mOpened.wait(kPatienceMs);
         return result;
@@ -147,11 +151,12 @@ public:
     }
 
 protected:
-    // Opens the device and allocates the buffers. Like move(), it returns a negative error code when it fails.
+    // Opens the device and allocates the buffers. Like moveFrames(), it returns a negative error code of ALSA when it
+    // fails.
     virtual int prepare() = 0;
     virtual int move() = 0;
     virtual void wait() = 0;
-    virtual void end() = 0; // closes the device, opened or not
+    virtual void end() = 0; // closes the device, if it was opened
 
     int makeRoom(uint32_t ringFrames, uint32_t chunkFrames)
     {
@@ -162,7 +167,7 @@ protected:
 
     char mId[128];
     const AudioRequest mRequest;
-    OwnedArray<float> mChunk; // frames on their way between the ring and the device
+    OwnedArray<float> mChunk; // frames that are being copied between the ring buffer and the device
     CloseRequest mCloseRequest;
     WakeEvent mWakeEvent;
 
@@ -210,8 +215,8 @@ private:
     AudioEvent mOpened;
 };
 
-// Opens a device whose buffer should hold `frames` frames, one of the numbers in Shares. `deviceFrames` gets the size
-// that the buffer really has.
+// Opens an ALSA device. `frames` selects the member of BufferSizes with the size of the device's buffer. `deviceFrames`
+// gets the size that the device has accepted.
 int openPcm(const Configuration &configuration, const char *id, bool input, const AudioRequest &request,
             uint32_t Shares::*frames, AudioFormat *format, snd_pcm_t **pcm, snd_pcm_uframes_t *deviceFrames)
 {
@@ -235,7 +240,7 @@ int openPcm(const Configuration &configuration, const char *id, bool input, cons
     return error < 0 ? error : snd_pcm_hw_params(*pcm, params);
 }
 
-// Converts the order of channels: ALSA has the back pair before the centre.
+// Converts between the channel orders of ALSA and AudioFormat: ALSA has the back pair before the centre.
 void reorder(float *frame, uint32_t frames, int channels, bool fromDevice)
 {
     const int centres = channels == 5 ? 1 : 2;
@@ -245,6 +250,7 @@ void reorder(float *frame, uint32_t frames, int channels, bool fromDevice)
         std::rotate(frame, frame + (fromDevice ? 2 : centres), frame + centres + 2);
 }
 
+// Records from a device.
 class Recorder final : public Stream
 {
 public:
@@ -254,7 +260,7 @@ private:
     int prepare() override
     {
         const int error = openSource();
-        // The ring holds half a second, in case the mixer is late.
+        // The ring buffer holds half a second, in case the engine reads late.
         return error < 0 ? error : makeRoom(uint32_t(format.rate) / 2, kCaptureFrames);
     }
 
@@ -278,7 +284,8 @@ private:
         return openPcm(configuration, mId, true, mRequest, &Shares::total, &format, &mPcm, &deviceFrames);
     }
 
-    // Frames that don't fit into the ring wait in the device. Some devices always have more: a full ring ends the loop.
+    // Frames that don't fit into the ring buffer stay in the device. The loop must end when the ring buffer is full,
+    // since some devices always have more frames.
     int move() override
     {
         while (const uint32_t room = std::min(ring.room(), kCaptureFrames))
@@ -311,29 +318,34 @@ private:
             snd_pcm_close(mPcm);
     }
 
-    // One of these is in use.
+    // Only one of these is used.
     Owned<PulseRecorder> mServer;
     snd_pcm_t *mPcm = nullptr;
 };
 
-// The device or server to which a player writes. A call that returns a negative value has lost the device.
+// The destination of a player: a sound server or an ALSA device. Functions return a negative value when the device was
+// disconnected.
 class Sink
 {
 public:
     virtual ~Sink() = default;
-    // Updates `room`, unless it is at least `wanted` frames already.
+    // Updates `freeFrames`, unless it is already at least `wanted`.
     virtual int updateRoom(uint32_t wanted) = 0;
-    // Writes all frames. There should be room for them: otherwise this may wait.
+    // Writes all frames. Waits if there is not enough room.
     virtual int write(const float *frames, uint32_t count) = 0;
-    // Called when nothing more is to be written for now.
+    // Called after the last write, before the thread waits.
     virtual int settle() = 0;
-    // Waits until `mWakeEvent` is signalled or the time has run out; without `hasRoom` also until there is more room.
+    // Waits until the stream's mWakeEvent is signalled, or until `ms` milliseconds have passed. If `hasRoom` is false,
+    // also returns when there is room for more frames.
     virtual void wait(bool hasRoom, int ms) = 0;
+    // Waits until all frames have been played, or until the time limit of the CloseRequest.
     virtual void playOut() = 0;
 
-    uint32_t share = 0; // the most frames that the sink should hold
+    uint32_t share = 0; // the number of frames with which the sink should be filled
     uint32_t chunk = 0; // frames in one write
-    uint32_t room = 0;  // frames until the share is full, as of the last updateRoom() and the writes since
+    // Frames that are missing until the sink has targetFrames; known since the last updateFreeFrames(), and corrected
+    // by each write.
+    uint32_t room = 0;
     bool hasStarved = false;
 };
 
@@ -345,7 +357,7 @@ public:
     {
     }
 
-    // The server accepts any format.
+    // Keeps the requested format, because the server accepts any.
     bool open(const AudioRequest &request)
     {
         const Shares shares(request, request.format.rate);
@@ -354,12 +366,11 @@ public:
         return mServer.open(request.format, share, chunk, mWakeEvent.file(), mCloseRequest.isWanted);
     }
 
-    // False if the server can't be used: then ALSA must try.
+    // False if the server can't be used: then the device must be opened through ALSA.
     bool isConnected() const { return mServer.isConnected(); }
 
 private:
-    // For some devices, such as wireless ones, the server has room for more frames than the share. Then the whole share
-    // counts as room.
+    // For some devices, such as wireless ones, the server asks for more than targetFrames. These are limited.
     int updateRoom(uint32_t) override
     {
         const int frames = mServer.available();
@@ -397,7 +408,7 @@ public:
         int error = openPcm(configuration, id, false, request, &Shares::device, format, &mPcm, &mDeviceFrames);
         if (error < 0)
             return error;
-        // The device starts when its share is full, and wakes the player when a chunk of the share has been played.
+        // The device starts to play when it has targetFrames, and wakes the player each time a chunk has been played.
         const Shares shares(request, format->rate);
         const auto deviceFrames = uint32_t(mDeviceFrames);
         share = std::min(shares.device, deviceFrames);
@@ -415,8 +426,8 @@ public:
     }
 
 private:
-    // Calls to a sound server through ALSA are expensive. So the device is asked for its room only if the room known
-    // from the last time is not enough: that makes one such call and one write for each block.
+    // Calls to a sound server through ALSA are slow. So this only asks the device if the last known freeFrames is not
+    // enough. That makes one such call and one write for each block.
     int updateRoom(uint32_t wanted) override
     {
         if (room >= wanted)
@@ -431,8 +442,9 @@ private:
         return 0;
     }
 
-    // Devices that play nothing, or write a file, take frames as fast as they get them: a game would rush through its
-    // music. So a device may be at most a second ahead of the clock, which runs a little fast here, as some devices do.
+    // Devices that discard the sound or write it to a file accept frames as fast as they get them, so the game's music
+    // would run far too fast. So a device may be at most one second ahead of real time. Real time is counted 5 % too
+    // fast, because the clocks of some real devices are a little fast.
     bool isTooFast()
     {
         const uint32_t now = nowMs();
@@ -441,7 +453,7 @@ private:
         return mAhead > share + uint32_t(mFormat.rate);
     }
 
-    // After an underrun the device gets the remaining frames.
+    // After an underrun, continues with the remaining frames.
     int write(const float *frames, uint32_t count) override
     {
         for (uint32_t done = 0; done < count && !mCloseRequest.isOver();)
@@ -463,8 +475,8 @@ private:
         return 0;
     }
 
-    // The device starts by itself when its share is full. If less than a chunk is missing, that would never happen, so
-    // the device is started here.
+    // A device starts automatically when it has targetFrames. If less than a chunk is missing, the player would never
+    // write that. So the device is started here.
     int settle() override { return mRuns || room >= chunk ? 0 : run(); }
 
     int run()
@@ -474,7 +486,8 @@ private:
         return error < 0 ? recover(error) : 0;
     }
 
-    // After an underrun, or when the machine was suspended, the device is empty and waits to be started.
+    // Called after an underrun, or after the machine was suspended. The device is empty then, and must be started
+    // again.
     int recover(int error)
     {
         hasStarved = true;
@@ -498,13 +511,14 @@ private:
     const CloseRequest &mCloseRequest;
     AudioFormat mFormat;
     snd_pcm_t *mPcm = nullptr;
-    snd_pcm_uframes_t mDeviceFrames = 0; // size of the device's buffer
-    bool mRuns = false;                  // run() was called since the last underrun
+    snd_pcm_uframes_t mDeviceFrames = 0; // size of the device's buffer in frames
+    bool mRuns = false;                  // startDevice() was called after the last underrun
     bool mIsTooFast = false;
     uint32_t mLookedMs = nowMs();
-    uint64_t mAhead = 0; // frames that the device has taken ahead of the clock
+    uint64_t mAhead = 0; // frames that the device has accepted, minus those that it should have played by now
 };
 
+// Plays on a device.
 class Player final : public Stream
 {
 public:
@@ -568,7 +582,7 @@ private:
         return error;
     }
 
-    // Copies the state of the sink to where the engine reads it.
+    // Copies the state of the sink to members that the engine's thread reads.
     void publishState()
     {
         inDevice = mSink->share - mSink->room;
@@ -576,10 +590,12 @@ private:
             starved = true;
     }
 
-    // Moves frames from the ring to the sink.
+    // Copies frames from the ring buffer to the sink.
     int writeNext(uint32_t frames)
     {
-        inDevice += frames; // before the ring is read, or the engine would see a gap and fill it
+        // Must be raised before ring.read(): otherwise the engine would see too few queued frames for a moment, and
+        // write too many.
+        inDevice += frames;
         mSink->room -= std::min(frames, mSink->room);
         ring.read(mChunk.get(), frames);
         reorder(mChunk.get(), frames, format.channels, false);
@@ -589,8 +605,9 @@ private:
         return mSink->write(mChunk.get(), frames);
     }
 
-    // The engine is woken only when a block has gone to the device. It then writes the next block, which waits in the
-    // ring until the device has room. So both threads wake once for each block.
+    // Wakes the engine's thread only when a whole block has been copied to the device. That thread then writes the next
+    // block, which stays in the ring buffer until the device has room. So both threads wake up only once for each
+    // block.
     void wait() override
     {
         const bool hasRoom = mSink->room >= mSink->chunk;
@@ -598,12 +615,14 @@ private:
         const Shares shares(mRequest, format.rate);
         if (queued() + shares.block <= shares.total)
             moved.signal();
-        if (hasRoom && ring.filled() > 0) // written before mWantsFrames was set
+        // The engine wrote them before mWantsFrames was set, and so didn't wake this thread.
+        if (hasRoom && ring.filled() > 0)
             return;
         mSink->wait(hasRoom, 2 * blockMs());
     }
 
-    // Plays all frames that the engine has mixed so far: when the engine continues, it does so after these.
+    // Plays all frames that the engine has already mixed. If the engine opens a device again later, the sound continues
+    // after these frames.
     void end() override
     {
         if (result == ZIRK_OK)
@@ -623,8 +642,9 @@ private:
             mSink->playOut();
     }
 
-    // Sound that begins or ends abruptly, as when the mixer pauses for a while, must not click. So the first frame is
-    // reached from silence, and the last one returns to it, in a straight line.
+    // These avoid clicks when a stream starts or ends in the middle of a sound. fadeIn() subtracts the value of the
+    // first frame, and reduces this offset to 0. fadeOut() continues the last frame's value with a linear ramp to
+    // silence.
     void fadeIn(uint32_t frames)
     {
         const auto channels = uint32_t(format.channels);
@@ -648,8 +668,8 @@ private:
     }
 
     Owned<Sink> mSink;
-    uint32_t mWritten = 0;                  // frames of the last write, which are still in mChunk
-    std::atomic<bool> mWantsFrames = false; // the player waits for frames in the ring
+    uint32_t mWritten = 0;                  // number of frames in the last write, which are still in mChunk
+    std::atomic<bool> mWantsFrames = false; // the player is waiting for new frames in the ring buffer
 };
 
 class Alsa final : public AudioDevices

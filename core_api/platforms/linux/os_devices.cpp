@@ -1,5 +1,5 @@
-// Watches for changes of the sound devices, which the kernel reports. There are several changes while a device starts
-// or ends, so they are reported together, after a second without news.
+// Detects changes of the audio devices, through the kernel's file notifications (inotify). When a device is added or
+// removed, there are several changes, so they are reported as one, after a second without changes.
 #include "runtime/debug.h"
 #include "runtime/os.h"
 #include "runtime/strings.h"
@@ -11,15 +11,16 @@
 
 constexpr uint32_t kDeviceQuietMs = 1000;
 
-// Where sound devices and the socket of the sound server appear. A folder may exist only while there is one.
+// A folder in which the files of audio devices, or the socket of the sound server, are created and deleted. The folder
+// itself may not exist yet.
 struct DeviceFolder
 {
     char path[256];
-    std::atomic<int> watch; // -1: not watched. Atomic, since several systems may check at the same time
+    std::atomic<int> watch; // id from inotify; -1: not watched. Several engine systems may access it at the same time
 };
 static DeviceFolder gDeviceFolders[2] = {{"/dev/snd", -1}, {"", -1}};
-static int gDeviceNews = -1;                      // inotify's descriptor, for both folders
-static std::atomic<uint32_t> gDeviceChangeMs = 0; // time of the last change that was not reported yet; 0 for none
+static int gDeviceNews = -1;                      // file descriptor
+static std::atomic<uint32_t> gDeviceChangeMs = 0; // time of the last unreported change; 0: none
 
 static void findSoundServer(char *folder, int size)
 {
@@ -77,7 +78,7 @@ ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed)
         {
             const auto *event = reinterpret_cast<inotify_event *>(next);
             for (DeviceFolder &folder : gDeviceFolders)
-                if (event->mask & IN_IGNORED && event->wd == folder.watch) // the folder has gone
+                if (event->mask & IN_IGNORED && event->wd == folder.watch) // the folder was deleted
                     folder.watch = -1;
             next += sizeof *event + event->len;
         }

@@ -1,4 +1,4 @@
-// Files and shared libraries by UTF-8 name.
+// Opens, reads and writes files, and loads shared libraries. Names are UTF-8.
 #include "runtime/debug.h"
 #include "runtime/os.h"
 #include "runtime/strings.h"
@@ -12,7 +12,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// Strict: no overlong forms, no surrogates, nothing above U+10FFFF.
+// A strict check: also refuses overlong forms, surrogates, and characters above U+10FFFF.
 static bool isUtf8(const char *text)
 {
     for (const auto *p = reinterpret_cast<const uint8_t *>(text); *p;)
@@ -44,7 +44,7 @@ static ZIRK_RESULT checkName(const char *name)
     return ZIRK_ERR_INTERNAL_FAULT;
 }
 
-// A handle is the descriptor plus 1, so that a null handle means no file.
+// A handle is the file descriptor plus 1, so that a null handle means no file.
 static int descriptor(const ZIRK_OS_FILE *handle)
 {
     return int(reinterpret_cast<intptr_t>(handle)) - 1;
@@ -65,7 +65,7 @@ ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZI
 {
     ZIRK_TRY(checkName(name));
     const bool reading = mode == ZIRK_OS_FILE_READ;
-    // Doesn't block: opening a pipe would wait until somebody opens its other end.
+    // O_NONBLOCK, because otherwise opening a named pipe would wait until a program writes to it.
     const int file = open(name, (reading ? O_RDONLY | O_NONBLOCK : O_WRONLY | O_CREAT | O_TRUNC) | O_CLOEXEC, 0666);
     if (file < 0)
     {
@@ -83,7 +83,7 @@ ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZI
         close(file);
         return ZIRK_ERR_FILE_LOAD;
     }
-    constexpr off_t kLargest = 0xFFFFFFFE; // the next number stands for an unknown length
+    constexpr off_t kLargest = 0xFFFFFFFE; // 0xFFFFFFFF stands for an unknown length
     if (status.st_size > kLargest)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, __func__, "Only the first 4 GB of %s can be read.\n", name);
     *size = uint32_t(std::min(status.st_size, kLargest));
@@ -133,8 +133,8 @@ ZIRK_RESULT ZIRK_OS_File_Write(ZIRK_OS_FILE *handle, const void *buffer, unsigne
     return ZIRK_OK;
 }
 
-// A name without a folder means a file in the current folder, as for every other file. Only if there is no such file,
-// the system's libraries are searched.
+// A name without a folder means a file in the current folder, as for all other files. Only if there is no such file
+// does dlopen search the system's libraries.
 static void *openLibrary(const char *name)
 {
     char path[PATH_MAX];
@@ -156,7 +156,7 @@ ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library)
     if (!opened && length > 4 && length < sizeof path && ZIRK_stricmp(name + length - 4, ".dll") == 0 &&
         access(name, F_OK) != 0)
     {
-        // Hosts may name their plugins as on other systems: "name.dll" means "name.so".
+        // Hosts may use the same plugin names on all systems: for "name.dll", tries "name.so".
         ZIRK_snprintf(path, sizeof path, "%.*s.so", int(length) - 4, name);
         opened = openLibrary(path);
         tried = path;
@@ -167,8 +167,8 @@ ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library)
         return ZIRK_OK;
     }
 
-    // The loader reports errors only as a text in the user's language. These parts can be found in any language: the
-    // name of the file in question, before a colon; the system's own error text; and the name of the file format.
+    // dlerror() only returns a text in the user's language, not an error code. But in any language, this text begins
+    // with the name of the file that failed, and contains the system's text for the error.
     const char *reason = dlerror();
     const int error = reason && strstr(reason, strerror(ENOENT)) ? ENOENT : ELIBBAD;
     if (error == ENOENT && access(tried, F_OK) != 0 && strncmp(reason, tried, strlen(tried)) == 0)

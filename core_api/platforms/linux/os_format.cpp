@@ -1,4 +1,4 @@
-// Formats text with numbers, in the same way for every locale.
+// vsnprintf with the same number format in every locale.
 #include "runtime/os.h"
 
 #include <clocale>
@@ -7,7 +7,7 @@
 
 int ZIRK_OS_Format(char *buffer, size_t size, const char *format, va_list arguments)
 {
-    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr); // the C library's own: nothing to free
+    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr); // belongs to the C library and needs no free
     const locale_t hosts = uselocale(plain);
     const int length = vsnprintf(buffer, size, format, arguments);
     uselocale(hosts);

@@ -1,13 +1,13 @@
 // Locks and semaphores.
 //
-// A lock is one word with the owner's thread id: taking a free one is a single exchange, and knowing the owner costs
-// nothing more. A thread that finds it taken tries again for a moment, since most owners are quick.
+// A lock is a 32-bit word that contains the owner's thread id, or 0. So a free lock is taken with a single atomic
+// operation. If the lock is taken, the thread first tries again for a moment, because most locks are only held briefly.
 //
-// After that, the mixer waits in the kernel's queue, and so does a thread that holds another lock which the mixer may
-// want. While they wait, the lock's owner runs with their priority: otherwise the mixer would wait until the machine
-// has time for the host's thread. The lock has the layout that the kernel needs for this. But the queue hands the lock
-// from one sleeping thread to the next, and each takes as long to wake as a hundred calls. So all other threads sleep
-// briefly between their tries, and join the queue only when that has not helped.
+// After that, the mixer waits in the kernel's queue for this lock (a futex with priority inheritance). While the mixer
+// waits there, the owner of the lock runs with the mixer's priority; otherwise a busy machine might not let the owner
+// run, and the mixer would be late. Threads that hold another lock also use the queue, as the mixer may be waiting for
+// them. The queue is slow, since each waiting thread must be woken up before the next can have the lock. So all other
+// threads sleep briefly and try again, and only use the queue when this has failed many times.
 #include "linux/os_threadid.h"
 #include "runtime/debug.h"
 #include "runtime/memory.h"
@@ -21,18 +21,19 @@
 
 constexpr uint32_t kMemoryTypeLock = 0x200000;
 constexpr int kSemaphoreMaximum = 65535;
-constexpr uint32_t kSleepers = 0x80000000; // flag beside the owner's id: threads may be waiting in the queue
+// A flag in `owner`, set by the kernel: threads may be waiting in its queue.
+constexpr uint32_t kSleepers = 0x80000000;
 constexpr int kTries = 3;
-constexpr int kNaps = 50; // with 10, threads that join the queue after one long hold never get out of it
+constexpr int kNaps = 50; // in tests, 10 was too few: once the threads used the queue, they never stopped using it
 constexpr int kNapUs = 20;
 
 struct ZIRK_OS_CRITICALSECTION
 {
-    std::atomic<uint32_t> owner = 0; // 0 is free
-    uint32_t depth = 0;              // how often the owner has entered
+    std::atomic<uint32_t> owner = 0; // the owner's thread id, perhaps with kHasWaiters; 0 if the lock is free
+    uint32_t depth = 0;              // how many times the owner has entered the lock
 };
 
-// The memory pool's lock: it must work before anything can be allocated.
+// The lock of the memory pool. It is static, because a lock can't be allocated before the pool works.
 static constinit ZIRK_OS_CRITICALSECTION gStaticCrit;
 
 static bool heldByMe(const ZIRK_OS_CRITICALSECTION *crit)
@@ -46,8 +47,8 @@ static bool take(ZIRK_OS_CRITICALSECTION *crit, uint32_t owner)
     return crit->owner.compare_exchange_strong(free, owner, std::memory_order_acquire, std::memory_order_relaxed);
 }
 
-// Waits for half a microsecond between two looks at the lock. Each look takes the lock's memory away from the owner's
-// processor, which then has to fetch it back.
+// Waits about half a microsecond before the next look at the lock. Each look moves the lock's cache line from the
+// owner's processor to this one, which slows down the owner.
 static void relax()
 {
     for (int i = 0; i < 10; ++i)
@@ -81,11 +82,11 @@ static bool takeSoon(ZIRK_OS_CRITICALSECTION *crit)
     }
     while (syscall(SYS_futex, &crit->owner, FUTEX_LOCK_PI_PRIVATE, 0, nullptr) != 0)
     {
-        usleep(kNapUs); // the owner is about to end, or has ended with the lock, or this kernel has no such queue
+        usleep(kNapUs); // an error: the owner's thread has ended or is about to end, or this kernel has no such queue
         if (takeSoon(crit))
             return;
     }
-    crit->owner.load(std::memory_order_acquire); // what the last owner did is seen from here on
+    crit->owner.load(std::memory_order_acquire); // makes everything visible that the last owner wrote
 }
 
 static void addHold(ZIRK_OS_CRITICALSECTION *crit)
@@ -135,7 +136,7 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_Leave(ZIRK_OS_CRITICALSECTION *crit)
     uint32_t owner = currentThreadId();
     if (crit->owner.compare_exchange_strong(owner, 0, std::memory_order_release, std::memory_order_relaxed))
         return ZIRK_OK;
-    // The flag is set already. This only makes sure that the next owner sees what this thread has written.
+    // The flag is already set. This only makes the writes of this thread visible to the next owner.
     crit->owner.fetch_or(kSleepers, std::memory_order_release);
     syscall(SYS_futex, &crit->owner, FUTEX_UNLOCK_PI_PRIVATE);
     return ZIRK_OK;

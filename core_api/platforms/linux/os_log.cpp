@@ -1,4 +1,5 @@
-// Debug text and the log file. Any thread may write, even while another thread opens or closes the file.
+// Writes log lines to standard error and to the log file. Any thread may write, even while another thread opens or
+// closes the file.
 #include "runtime/debug.h"
 #include "runtime/os.h"
 #include "runtime/strings.h"
@@ -11,10 +12,10 @@ static std::atomic<int> gLogFile = -1;
 
 static void writeText(int file, const char *text)
 {
-    // One call for the whole line, so that lines of several threads do not mix.
+    // Writes the whole line with one call, so that the lines of several threads don't mix.
     if (write(file, text, ZIRK_strlen(text)) < 0)
     {
-        // Nobody could be told.
+        // A failure can't be reported: this is the log itself.
     }
 }
 
@@ -41,7 +42,7 @@ bool ZIRK_OS_LogFile_Open(const char *name)
     int none = -1;
     if (gLogFile.compare_exchange_strong(none, file))
         return true;
-    // Other threads may be writing to the old file. So the new file takes over its descriptor number, which stays valid
+    // Other threads may be writing to the old file. So the new file gets the old descriptor number, which stays valid
     // for them.
     dup3(file, none, O_CLOEXEC);
     close(file);

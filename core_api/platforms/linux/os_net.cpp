@@ -1,4 +1,4 @@
-// TCP sockets. Connecting waits in short steps, so that it can be cancelled.
+// TCP sockets. While it connects, the code waits in short steps, so that the call can be cancelled.
 #include "runtime/debug.h"
 #include "runtime/os.h"
 #include "runtime/strings.h"
@@ -15,12 +15,13 @@
 #include <unistd.h>
 
 constexpr int kStepMs = 10;
-constexpr int kKeepAliveSeconds = 1; // until the first probe of a silent peer, and between two probes
+// After this time without data, and then at this interval, the system checks whether the other side still exists.
+constexpr int kKeepAliveSeconds = 1;
 constexpr int kBacklog = 3;
 
 #define NET_LOG(level, ...) ZIRK_LOG(level, nullptr, __func__, __VA_ARGS__)
 
-// Nothing to do: only the kernel has any state.
+// Linux needs no initialisation for sockets.
 ZIRK_RESULT ZIRK_OS_Net_Init()
 {
     return ZIRK_OK;
@@ -71,8 +72,8 @@ static ZIRK_RESULT setOptions(int socket, bool blocking)
 
 namespace
 {
-// A host name that the resolver looks up on a thread of its own. The resolver can't be cancelled, but its caller may
-// stop waiting. So caller and thread share the lookup, and the last of them frees it.
+// A lookup of a host name on a separate thread. The system's resolver can't be cancelled, but the caller can stop
+// waiting for it. So caller and thread share this object, and the last of them deletes it.
 struct Lookup
 {
     char host[256];
@@ -111,7 +112,8 @@ static void *lookUpInThread(void *argument)
     return nullptr;
 }
 
-// The thread may outlive every system of this library: then the library has to stay in memory.
+// The lookup's thread may still run after the last engine system was released. So the host must not be able to unload
+// this library.
 static void keepLibraryLoaded()
 {
     Dl_info library;
@@ -119,7 +121,7 @@ static void keepLibraryLoaded()
         dlopen(library.dli_fname, RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
 }
 
-// Waits for the addresses in `lookup`. Numeric addresses need no resolver.
+// Gets the addresses of the host in `lookup`. A numeric address needs no thread.
 static ZIRK_RESULT resolve(Lookup &lookup, uint32_t timeoutMs, const std::atomic<bool> *cancelled)
 {
     lookup.error = lookUp(lookup, AI_NUMERICHOST);
@@ -206,7 +208,7 @@ ZIRK_RESULT ZIRK_OS_Net_Connect(const char *host, unsigned short port, bool nonB
     ZIRK_ASSERT(handle, ZIRK_ERR_BAD_ARGUMENT);
     *handle = ZIRK_OS_NO_SOCKET;
     ZIRK_REQUIRE(ZIRK_strlen(host) < sizeof(Lookup::host), ZIRK_ERR_NET_UNRESOLVED);
-    // Allocated outside the memory pool, since the resolver's thread may live longer than the pool.
+    // Not allocated from the memory pool, since the lookup's thread may run longer than the pool exists.
     Lookup *const lookup = new (std::nothrow) Lookup;
     ZIRK_REQUIRE(lookup, ZIRK_ERR_NO_MEMORY);
     ZIRK_strcpy_safe(lookup->host, host, sizeof lookup->host);
@@ -242,7 +244,7 @@ ZIRK_RESULT ZIRK_OS_Net_Connect(const char *host, unsigned short port, bool nonB
 static ZIRK_RESULT startListening(int socket, uint16_t port, bool nonBlocking, bool allAddresses)
 {
     ZIRK_TRY(setOptions(socket, !nonBlocking));
-    const int yes = 1; // so that the port is free at once when an earlier listener has closed
+    const int yes = 1; // so that the port can be used again at once after it was closed
     setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
     sockaddr_in address = {};
     address.sin_family = AF_INET;
@@ -292,7 +294,7 @@ ZIRK_RESULT ZIRK_OS_Net_Accept(ZIRK_OS_SOCKET listening, bool nonBlocking, ZIRK_
     while (client < 0 && errno == EINTR);
     if (client < 0)
     {
-        // A client that has already disconnected counts as no client.
+        // There is no client, or it has already disconnected.
         ZIRK_REQUIRE(errno != EAGAIN && errno != ECONNABORTED, ZIRK_ERR_NET_PENDING);
         NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "accept failed %d\n", errno);
         return ZIRK_ERR_NET_SOCKET_FAULT;

@@ -1,20 +1,20 @@
-// Tells what the processor can do, and sets its mode for the mixer: denormals count as 0, since they would slow down
-// every decaying sound.
+// Checks the features of the processor, and sets its floating-point mode for the mixer: denormal numbers become 0,
+// because they are slow and occur in every decaying sound.
 #include "linux/os_threadid.h"
 #include "runtime/os.h"
 
 bool ZIRK_OS_CpuHasFeature(int feature)
 {
 #if defined(__x86_64__)
-    __builtin_cpu_init(); // needed, since the engine may ask while its library is still being loaded
+    __builtin_cpu_init(); // needed because this may be called while the library is still being loaded
     if (feature == kCpuFeatureWideVector)
         return __builtin_cpu_supports("avx2");
 #endif
-    return feature == kCpuFeatureVector; // every processor that this system is built for has four lanes
+    return feature == kCpuFeatureVector; // all supported processors have vectors of four floats
 }
 
 #if defined(__x86_64__)
-constexpr unsigned int kFlushToZero = 0x8040; // for results and for operands
+constexpr unsigned int kFlushToZero = 0x8040; // sets two flags: denormal results and denormal operands become 0
 static unsigned int floatControl()
 {
     return __builtin_ia32_stmxcsr();

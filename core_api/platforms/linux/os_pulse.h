@@ -1,6 +1,6 @@
-// Plays on a PulseAudio server, and records from it, without ALSA in between: ALSA would use another thread, and wake
-// it twice for each block. Here the device thread talks to the server itself. It never blocks until an answer comes, so
-// it can always be stopped.
+// Plays and records directly through a PulseAudio server. Through ALSA, this would need another thread, which would
+// wake up twice for each block. Here, the stream's own thread talks to the server. Each of its waits can be
+// interrupted, so the thread can always be stopped.
 #pragma once
 #include "audiodevice.h"
 #include "runtime/strings.h"
@@ -26,8 +26,8 @@ struct pa_mainloop_api
     // more members follow
 };
 
-// The part of the server's client library that is used here, as its headers declare it. The library is loaded at run
-// time, if there is one, so the engine needs neither the library to start nor its headers to be built.
+// The functions and constants of PulseAudio's client library that are used here. The library is loaded at run time, if
+// it exists. So the engine can be built without its headers, and can run without the library.
 class PulseLibrary
 {
     struct Symbol
@@ -42,7 +42,7 @@ class PulseLibrary
         return {address};
     }
 
-    void *const mFile = dlopen("libpulse.so.0", RTLD_NOW | RTLD_LOCAL); // never unloaded, as the library demands
+    void *const mFile = dlopen("libpulse.so.0", RTLD_NOW | RTLD_LOCAL); // the library doesn't support being unloaded
 
 public:
     static const PulseLibrary &get()
@@ -51,7 +51,8 @@ public:
         return library;
     }
 
-    static constexpr int kContextReady = 4; // smaller states lead to this one, greater ones end the connection
+    // Smaller values: still connecting; greater ones: the connection has failed or ended.
+    static constexpr int kContextReady = 4;
     static constexpr int kContextNoAutospawn = 1;
     static constexpr int kIoEventInput = 1;
     static constexpr int kStreamCreating = 1;
@@ -60,11 +61,11 @@ public:
     static constexpr int kSampleFloat32 = 5; // little-endian
     static constexpr int kChannelMapAlsa = 1;
     static constexpr int kSeekRelative = 0;
-    static constexpr int kSubscribeInputs = 2; // each output has an input, too, which records it
+    static constexpr int kSubscribeInputs = 2; // events of inputs; each output also has an input that records it
     static constexpr int kSubscribeDefaults = 0x80;
-    static constexpr int kEventTypeMask = 0x30;  // mask for the kind of event
-    static constexpr int kEventChange = 0x10;    // otherwise something came or went
-    static constexpr int kEventSourceMask = 0xF; // mask for what the event is about
+    static constexpr int kEventTypeMask = 0x30;  // these bits contain the type of the event
+    static constexpr int kEventChange = 0x10;    // the other types mean that something was added or removed
+    static constexpr int kEventSourceMask = 0xF; // these bits tell what kind of object has changed
     static constexpr int kEventFromInput = 1;
 
     struct SampleSpec
@@ -82,7 +83,7 @@ public:
     {
         uint32_t maxlength, tlength, prebuf, minreq, fragsize;
     };
-    struct ServerInfo // and more
+    struct ServerInfo // the beginning of the library's struct
     {
         const char *user, *host, *version, *name;
         SampleSpec sample;
@@ -132,8 +133,8 @@ public:
     // clang-format on
 };
 
-// A connection to the server with one stream. `wakeFile` is an eventfd that ends each wait. To end a wait for the
-// server's answer, set `stop` first.
+// A connection to the server with one stream. Another thread can end each wait() by writing to `wakeFile`, an eventfd.
+// To cancel the opening of a stream, it must set `stop` before that.
 class PulseStream
 {
 public:
@@ -153,13 +154,13 @@ public:
     PulseStream(const PulseStream &) = delete;
     PulseStream &operator=(const PulseStream &) = delete;
 
-    // False if the server can't be used: then ALSA must try.
+    // False if the server can't be used: then the device must be opened through ALSA.
     bool isConnected() const { return mStream; }
-    // Frames that can be moved; -ENODEV when the server or the device has gone.
+    // The number of frames that can be written or read now; -ENODEV when the server or the device is lost.
     virtual int available() const = 0;
 
-    // Sends what was written, and sleeps until more frames can be moved, the server has gone, `wakeFile` is signalled,
-    // or the time has run out. Other events are only for the library, and don't end the wait.
+    // Sends the written frames to the server. Then waits until available() changes, the connection ends, `wakeFile` is
+    // signalled, or `ms` milliseconds have passed. Other messages of the server don't end the wait.
     void wait(int ms)
     {
         const int stateBefore = state();
@@ -177,8 +178,8 @@ protected:
         mFrameBytes = uint32_t(format.channels) * uint32_t(sizeof(float));
         return pa.isComplete && connect(wakeFile, stop);
     }
-    // Makes a stream, and calls `connectTo` for each of these devices until one accepts it. Null means the device that
-    // the environment names, which may have gone, or else the default device.
+    // Creates a stream, and tries to connect it to each of these devices until one accepts it. Null stands for the
+    // device in the user's environment variables, which may not exist any more, or else for the default device.
     template <class Connect>
     bool openStream(const char *name, const AudioFormat &format, std::initializer_list<const char *> devices,
                     const std::atomic<bool> &stop, Connect connectTo)
@@ -207,9 +208,9 @@ protected:
 
     const PulseLibrary &pa = PulseLibrary::get();
     pa_context *mContext = nullptr;
-    pa_stream *mStream = nullptr; // made once the context is ready
+    pa_stream *mStream = nullptr; // null until the server has accepted the connection
     uint32_t mFrameBytes = 0;
-    bool mHasEvent = false; // the wake event was signalled, or an answer has come
+    bool mHasEvent = false; // `wakeFile` was signalled, or a reply has arrived
 
 private:
     bool connect(int wakeFile, const std::atomic<bool> &stop)
@@ -243,13 +244,13 @@ private:
 class PulsePlayer final : public PulseStream
 {
 public:
-    // Opens the default device, which should hold `frames` frames, and ask for `blockFrames` at once.
+    // Opens the default device. `frames` is the size of its buffer. It requests at least `blockFrames` at a time.
     bool open(const AudioFormat &format, uint32_t frames, uint32_t blockFrames, int wakeFile,
               const std::atomic<bool> &stop)
     {
         if (!begin(format, wakeFile, stop))
             return false;
-        // The device starts when there is no room for another block.
+        // `prebuf`: the device starts to play when there is no room for another block.
         const PulseLibrary::BufferAttributes buffer = {.maxlength = uint32_t(-1),
                                                        .tlength = frames * mFrameBytes,
                                                        .prebuf = (frames - blockFrames + 1) * mFrameBytes,
@@ -273,10 +274,10 @@ public:
         return pa.stream_write(mStream, frames, bytes, nullptr, 0, pa.kSeekRelative) < 0 ? -ENODEV : 0;
     }
 
-    // Was there an underrun since the last call?
+    // Returns whether there was an underrun since the last call.
     bool takeStarved() { return std::exchange(mStarved, false); }
 
-    // Waits until all frames have been heard, at most `ms` milliseconds.
+    // Waits until all frames have been played, at most `ms` milliseconds.
     void playOut(uint32_t ms)
     {
         const uint32_t end = nowMs() + ms;
@@ -287,7 +288,7 @@ public:
     }
 
 private:
-    // Only the server knows some devices, such as wireless ones: the kernel doesn't report them.
+    // Some devices, such as wireless ones, are only known to the server. So os_devices.cpp can't detect their changes.
     void subscribeToDeviceChanges()
     {
         pa.context_set_subscribe_callback(mContext, onDeviceEvent, nullptr);
@@ -298,7 +299,7 @@ private:
     static void onDeviceEvent(pa_context *, int event, uint32_t, void *)
     {
         const bool isChange = (event & PulseLibrary::kEventTypeMask) == PulseLibrary::kEventChange;
-        // Ignores changes of an input, such as a new volume.
+        // Changes of an input's settings, such as its volume, are ignored.
         if (!isChange || (event & PulseLibrary::kEventSourceMask) != PulseLibrary::kEventFromInput)
             ZIRK_OS_DeviceListChanged();
     }
@@ -314,13 +315,13 @@ private:
     bool mPlayedOut = false;
 };
 
-// If there is no microphone, or it has gone, the server records the speakers in its place, and the machine would hear
-// itself. So this counts as a missing device, unless the caller has asked for the speakers.
+// If there is no microphone, or it was disconnected, the server records the sound of the speakers instead, which would
+// cause feedback. So this class then reports a missing device, unless the caller has asked for the speakers.
 class PulseRecorder final : public PulseStream
 {
 public:
-    // Opens the default microphone, or the input that records the default speakers. It brings `blockFrames` frames at
-    // once.
+    // Opens the default microphone, or the input that records the default speakers. It delivers `blockFrames` frames at
+    // a time.
     bool open(bool fromSpeakers, const AudioFormat &format, uint32_t blockFrames, int wakeFile,
               const std::atomic<bool> &stop)
     {
@@ -347,12 +348,12 @@ public:
         const bool hearsSpeakers = device().ends_with(kMonitor) && device() != mMicrophone;
         return hearsSpeakers == mFromSpeakers ? int(pa.stream_readable_size(mStream) / mFrameBytes) : -ENODEV;
     }
-    // Reads at most `count` frames. Returns their number or -ENODEV.
+    // Reads at most `count` frames. Returns their number, or -ENODEV.
     int read(float *frames, uint32_t count)
     {
         if (const int error = available(); error <= 0)
             return error;
-        const void *block = nullptr; // stays null for a gap
+        const void *block = nullptr; // null if frames are missing: then silence is returned
         size_t bytes = 0;
         if (pa.stream_peek(mStream, &block, &bytes) < 0)
             return -ENODEV;
@@ -371,17 +372,17 @@ public:
     }
 
 private:
-    static constexpr std::string_view kMonitor = ".monitor"; // ends the names of inputs that record speakers
+    static constexpr std::string_view kMonitor = ".monitor"; // names of inputs that record speakers end with this
 
-    // The name of the recorded device. The server may move the stream to another one.
+    // The name of the device that is being recorded now. The server may switch the stream to another device.
     std::string_view device() const
     {
         const char *const name = pa.stream_get_device_name(mStream);
         return name ? name : "";
     }
 
-    // Finds the input that records the default speakers by its name: some servers take "@DEFAULT_MONITOR@" for the
-    // microphone.
+    // Gets the name of the input that records the default speakers. The name "@DEFAULT_MONITOR@" can't be used, because
+    // some servers select the microphone for it.
     bool findSpeakers(const std::atomic<bool> &stop)
     {
         if (pa_operation *question = pa.context_get_server_info(mContext, onServerInfo, this))
@@ -399,7 +400,8 @@ private:
     }
 
     bool mFromSpeakers = false;
-    char mSpeakers[256] = "";   // name of the input that records the default speakers
-    char mMicrophone[256] = ""; // name of the microphone; may be a monitor, too: voice changers offer theirs
-    size_t mBytesRead = 0;      // read so far from the current block
+    char mSpeakers[256] = ""; // the input that records the default speakers
+    // The microphone; its name may also end with kMonitor, for example that of a voice changer.
+    char mMicrophone[256] = "";
+    size_t mBytesRead = 0; // bytes already read from the current block
 };

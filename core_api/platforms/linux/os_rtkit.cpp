@@ -1,12 +1,13 @@
-// Speaks just enough of the message bus's protocol for one call, so that the engine needs no library for it:
+// The service is called through D-Bus. This file implements the small part of the D-Bus protocol that one call needs,
+// so that the engine needs no library for it:
 //
 //     "\0AUTH EXTERNAL <user id in hex>", "OK ...", "BEGIN", then messages. Each is a head, its fields padded to 8
 //     bytes, and a body:
 //     'l', type 8, flags 8, version 8, body length 32, serial 32, length of the fields 32,
 //     fields: code 8, signature of the value, value; each begins at a multiple of 8
 //
-// The service also offers real-time scheduling, but only to processes that let the kernel kill them when a thread runs
-// for 200 ms without a pause. A mixer may be that busy for a moment, and the game must not die of it.
+// The service also offers real-time scheduling, but only if the kernel may kill the process when a thread runs for 200
+// ms without a pause. That may happen to a busy mixer, and must not end the game.
 #include "linux/os_rtkit.h"
 
 #include "runtime/strings.h"
@@ -21,7 +22,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
-constexpr int kAnswerMs = 250; // the longest wait for the bus in each step
+constexpr int kAnswerMs = 250; // time limit for each send and receive
 constexpr uint32_t kHeadSize = 16;
 
 namespace
@@ -36,13 +37,13 @@ enum Type : uint8_t
 class Message
 {
 public:
-    // A call of `member`, whose arguments have these types.
+    // A call of the method `member`. `types` are the D-Bus type codes of its arguments.
     Message(uint32_t serial, std::string_view service, std::string_view path, std::string_view member,
             std::string_view types)
     {
         for (const char byte : {'l', char(CALL), '\0', '\1'})
             add(byte);
-        add(uint32_t(0)); // both lengths are known later
+        add(uint32_t(0)); // length of the body, set later
         add(serial);
         add(uint32_t(0));
         addField(1, 'o', path);
@@ -60,7 +61,7 @@ public:
         align(8);
         mBody = mSize;
     }
-    // Numbers stand at multiples of their size.
+    // Adds a number. Its position is a multiple of its size.
     template <class T> void add(T value)
     {
         align(sizeof value);
@@ -95,7 +96,7 @@ private:
 
     char mBytes[512];
     uint32_t mSize = 0;
-    uint32_t mBody = 0; // where the body begins; 0 while the head is written
+    uint32_t mBody = 0; // where the body begins; 0 until the head is complete
 };
 
 class Bus
@@ -130,7 +131,7 @@ public:
     {
         return ::send(mSocket, bytes.data(), bytes.size(), MSG_NOSIGNAL) == ssize_t(bytes.size());
     }
-    // Skips signals until the next answer. False if that is a failure.
+    // Waits for the reply to the last call, and ignores other messages. Returns false if the call has failed.
     bool isAnswered() const
     {
         for (;;)

@@ -1,7 +1,7 @@
-// Priority for accounts that may not raise it themselves: desktops have a service, rtkit, that does it for them.
+// Raises thread priorities through the system service rtkit, for users who have no right to do it directly.
 #pragma once
 #include <sys/types.h>
 
-// Asks for a nice value for a thread of this process. False without the service, when it refuses, or when it has not
-// answered within a moment.
+// Asks the service to set the nice value of a thread of this process. Returns false when the service doesn't exist,
+// refuses, or doesn't answer in time.
 bool askForNice(pid_t thread, int nice);

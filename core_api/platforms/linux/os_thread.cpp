@@ -1,4 +1,4 @@
-// Threads of the operating system: a new one gives itself its name, priority and processors before its entry runs.
+// Creates threads. A new thread sets its own name, priority and processor affinity before it calls its entry function.
 #include "linux/os_rtkit.h"
 #include "linux/os_threadid.h"
 #include "runtime/debug.h"
@@ -15,12 +15,13 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-constexpr size_t kMinimumStack = 1 << 20; // smaller sizes are meant for systems whose stacks grow
-constexpr int kNameSize = 16;             // longest thread name that the kernel keeps, with the final 0
+constexpr size_t kMinimumStack = 1 << 20; // callers also pass smaller sizes, which are too small for this system
+constexpr int kNameSize = 16;             // limit of the kernel for thread names, with the terminator
 
 namespace
 {
-// Lives on the creator's stack until the new thread has taken what it needs from it.
+// Passes data to a new thread. It is on the stack of the thread that calls ZIRK_OS_Thread_Create, which waits until the
+// new thread has read it.
 struct StartRecord
 {
     ZIRK_OS_THREAD_ENTRY entry;
@@ -28,17 +29,18 @@ struct StartRecord
     const char *name;
     ZIRK_THREAD_AFFINITY affinity;
     ZIRK_THREAD_PRIORITY priority;
-    std::atomic<int> state = 0; // 0: not started; 1: runs; -1: the system refused the priority
+    std::atomic<int> state = 0; // 0: not started; 1: running; -1: setting the priority failed
 };
 } // namespace
 
-// The processors of the process when the library was loaded. A host may bind its main thread to one of them later, and
-// threads inherit that.
+// The processors that the process may use, as of when the library was loaded. New threads get these, because they would
+// inherit the affinity of the host's thread, which may be bound to a single processor.
 static const cpu_set_t gProcessors = []
 {
     cpu_set_t processors;
     sched_getaffinity(0, sizeof processors, &processors);
-    pthread_atfork(nullptr, nullptr, [] { gThreadId = 0; }); // the thread of the child process has another id
+    // After a fork, the thread of the child process has another id.
+    pthread_atfork(nullptr, nullptr, [] { gThreadId = 0; });
     return processors;
 }();
 
@@ -71,9 +73,9 @@ static bool setNice(int nice)
     return setpriority(PRIO_PROCESS, id_t(gettid()), nice) == 0;
 }
 
-// Threads that must never be late get real-time scheduling, the others a nice value, as far as the account may use
-// them. A thread inherits the scheduling policy of its creator. If that is a real-time policy, the thread must leave it
-// first: under such a policy a nice value has no effect.
+// The highest priorities use real-time scheduling, the others a nice value. If the user has no right to use these, the
+// thread gets the best priority that is allowed. A new thread inherits the scheduling policy of the thread that creates
+// it. If that is a real-time policy, it must be reset first, because nice values have no effect on it.
 static bool setPriority(ZIRK_THREAD_PRIORITY priority)
 {
     int nice = priority;
@@ -121,7 +123,7 @@ static ZIRK_THREAD_AFFINITY namedProcessors(ZIRK_THREAD_AFFINITY affinity)
     return isGroup ? 0 : affinity;
 }
 
-// The game doesn't know the player's processors: if the chosen ones don't exist, the thread may run on any.
+// `affinity` is a bit mask of processors. If none of them exists on this machine, the thread may run on any processor.
 static void setAffinity(ZIRK_THREAD_AFFINITY affinity)
 {
     cpu_set_t processors;
@@ -173,8 +175,8 @@ ZIRK_RESULT ZIRK_OS_Thread_Create(const char *name, ZIRK_OS_THREAD_ENTRY entry, 
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
     pthread_attr_setstacksize(&attributes, std::max<size_t>(stacksize, kMinimumStack));
-    // The thread blocks the host's signals, which are for the host's threads, but not those that report a fault of its
-    // own.
+    // The new thread blocks all signals, so that the host's threads handle them. The exceptions are signals that report
+    // a fault of the thread itself.
     sigset_t hostSignals, own;
     sigfillset(&own);
     for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS, SIGABRT})

@@ -1,12 +1,12 @@
-// The calling thread: its id in the kernel, which is asked for only once, and whether other threads may be waiting for
-// it.
+// The calling thread's id, and whether other threads may be waiting for this thread.
 #pragma once
 #include <cstdint>
 
-// How many things this thread is doing for which other threads may be waiting: it counts the mixer blocks that the
-// thread renders, and the locks that it holds.
+// Greater than 0 while other threads may be waiting for this one: the number of locks that it holds, plus 1 while it
+// renders a block.
 extern constinit thread_local int gBlockingWork [[gnu::tls_model("initial-exec")]];
 
+// The thread's id in the kernel, stored here after the first query; 0 before.
 extern constinit thread_local uint32_t gThreadId [[gnu::tls_model("initial-exec")]];
 uint32_t askThreadId();
 
