@@ -36,17 +36,17 @@ ZIRK_RESULT CodecDLS::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     return ZIRK_OK;
 }
 
-// --- Chunks. The file states how many instruments, regions and waves it has. These numbers are ignored: the lists
-// themselves are counted.
+// --- Chunks. The file also contains the numbers of instruments, regions and waves. They may be wrong, so the code
+// counts the elements of the lists.
 
 template <class T> static ZIRK_RESULT readRecord(File *file, uint32_t size, T *record)
 {
-    *record = {}; // records of old files may be shorter
+    *record = {}; // old files may have shorter records
     return file->read(record, 1, std::min<uint32_t>(size, sizeof(T)), nullptr);
 }
 
-// Reads a table: a header with its own size and the number of elements, then the elements. Later tables of the same
-// kind are ignored.
+// Reads a table: a header with its size and the number of elements, then the elements. Does nothing if `table` already
+// contains elements.
 template <class T> static ZIRK_RESULT readTable(File *file, uint32_t size, DynamicArray<T> *table)
 {
     struct
@@ -65,7 +65,7 @@ template <class T> static ZIRK_RESULT readTable(File *file, uint32_t size, Dynam
     return file->read(table->data(), sizeof(T), count, nullptr);
 }
 
-// Reads the chunks between two positions of the file.
+// Reads the chunks between two positions in the file, and all lists inside them.
 ZIRK_RESULT CodecDLS::parseList(const Owner &owner, uint64_t position, uint64_t end, int depth)
 {
     while (position + kChunkHeaderBytes <= end)
@@ -91,8 +91,8 @@ ZIRK_RESULT CodecDLS::parseList(const Owner &owner, uint64_t position, uint64_t 
     return ZIRK_OK;
 }
 
-// Adds an instrument, a region or a wave for each list of that kind. A list inside another list of the same kind adds
-// nothing.
+// Called at the start of each list. If the list describes an instrument, a region or a wave, adds it, and stores it in
+// `context`.
 ZIRK_RESULT CodecDLS::enterList(const char *type, uint64_t position, Owner *owner)
 {
     if (hasId(type, "ins ") && !owner->instrument)
@@ -162,9 +162,9 @@ ZIRK_RESULT CodecDLS::readName(uint32_t size, OwnedArray<char> *name)
     return mFile->read(name->get(), 1, size, nullptr);
 }
 
-// A region names its wave by the number of a link, and the link says where the wave lies in the pool. If any link leads
-// nowhere, all links are ignored, and the numbers are used as indices of waves. That usually works, because most banks
-// link their waves in order.
+// A region contains the number of a link, and the link contains the offset of a wave. Replaces these numbers by indices
+// of waves. If there is no wave at one of the offsets, doesn't change the numbers: in most banks, the links have the
+// same order as the waves.
 void CodecDLS::resolveLinks()
 {
     for (uint32_t &link : mLinks)
@@ -223,7 +223,7 @@ ZIRK_RESULT CodecDLS::getWaveFormatInternal(int subsound, ZIRK_CODEC_WAVEFORMAT 
     return ZIRK_OK;
 }
 
-// Reads plain samples with mDecoder. The last seek has moved mDecoder to the wave's data.
+// Reads with mDecoder, which the last seek has set to the data of the wave.
 ZIRK_RESULT CodecDLS::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
 {
     ZIRK_ASSERT(mDecoder && mSubSoundIndex >= 0, ZIRK_ERR_INTERNAL_FAULT);

@@ -1,5 +1,5 @@
-// DLS banks: waves, and instruments, which say which wave each key plays. A bank opens as a sound whose subsounds are
-// its waves. MIDI songs take their instruments from it.
+// Reads DLS banks, which contain waves, and instruments that assign the waves to keys. MIDI songs play with these
+// instruments. A host can also open a bank as a sound: each wave is a subsound.
 //
 //     "RIFF" size "DLS ", then chunks: id (4 characters), size (32 bits), data, a pad byte when the size is odd
 //     "colh"   instruments
@@ -15,34 +15,35 @@
 #include "codec/codec.h"
 #include "codec/riff_wave.h"
 
-// A connection changes one property of a note, the destination, by `scale` times the source. Laid out as in the file.
+// A modulation of a note: adds `source` * `control` * `scale` to the property `destination`. Has the same layout as in
+// the file.
 struct DLSConnection
 {
     uint16_t source;
-    uint16_t control; // scales the source
+    uint16_t control; // second source, for example a MIDI controller
     uint16_t destination;
     uint16_t transform;
-    int32_t scale; // 16 bits of fraction
+    int32_t scale; // 16.16 fixed point
 };
 static_assert(sizeof(DLSConnection) == 12);
 
-// Pitch, volume and loop of a wave: "wsmp", laid out as in the file.
+// The chunk "wsmp": pitch, volume and loop of a wave. Has the same layout as in the file.
 struct DLSSampleInfo
 {
-    uint32_t size; // 0: the chunk is missing
+    uint32_t size; // 0: the file doesn't contain this chunk
     uint16_t unityNote;
     int16_t fineTune;    // cents
     int32_t attenuation; // 1/655360 dB; positive is louder
     uint32_t options;
     uint32_t numLoops;
-    uint32_t loopSize; // size of the loop's record in the file
+    uint32_t loopSize; // bytes of the following fields, with this one
     uint32_t loopType;
     uint32_t loopStart; // samples
     uint32_t loopLength;
 };
 static_assert(sizeof(DLSSampleInfo) == 36);
 
-// The keys that one wave plays: "rgnh", laid out as in the file.
+// The chunk "rgnh": the range of keys and velocities for which a wave is played. Has the same layout as in the file.
 struct DLSRegionHeader
 {
     uint16_t keyLow;
@@ -54,12 +55,13 @@ struct DLSRegionHeader
 };
 static_assert(sizeof(DLSRegionHeader) == 12);
 
+// A range of keys of an instrument, and the wave that they play.
 struct DLSRegion
 {
     static constexpr uint32_t kNoWave = 0xFFFFFFFF;
 
     DLSRegionHeader header = {};
-    DLSSampleInfo sampleInfo = {}; // replaces the wave's, if the file has it
+    DLSSampleInfo sampleInfo = {}; // if `size` isn't 0, used instead of DLSWave::sampleInfo
     uint32_t wave = kNoWave;
     DynamicArray<DLSConnection> articulation;
 };
@@ -72,24 +74,24 @@ struct DLSInstrument
     const char *getName() const { return name ? name.get() : ""; }
 
     OwnedArray<char> name;
-    uint32_t bank = 0; // kDrums, or the values of the two bank controllers: high << 8 | low
+    uint32_t bank = 0; // kDrums, or the values of the two MIDI bank controllers: high << 8 | low
     uint32_t program = 0;
     DynamicArray<DLSRegion> regions;
-    DynamicArray<DLSConnection> articulation; // replaces the regions' own articulation, unless it is empty
+    DynamicArray<DLSConnection> articulation; // used instead of the articulation of the regions, unless it is empty
 };
 template <> inline constexpr bool isBitwiseMovable<DLSInstrument> = true;
 
 struct DLSWave
 {
-    // A wave that can't be played gets the format of a single silent frame, so that the other waves of its bank can
-    // still be used.
+    // If the wave can't be played, returns the format of a sound with one silent frame, so that the bank can still be
+    // opened.
     ZIRK_CODEC_WAVEFORMAT getFormat() const;
     bool isPlayable() const;
 
     OwnedArray<char> name;
-    uint32_t poolOffset = 0; // from the first wave's chunk to this wave's chunk, in bytes
+    uint32_t poolOffset = 0; // offset of this wave's chunk from that of the first wave, in bytes
     WaveFormat format = {};
-    uint32_t dataOffset = 0; // in the file
+    uint32_t dataOffset = 0; // position of the samples in the file
     uint32_t dataBytes = 0;
     DLSSampleInfo sampleInfo = {};
 };
@@ -110,7 +112,7 @@ public:
     DynamicArray<DLSWave> mWaves;
 
 private:
-    // The records to which the current chunks belong; null if there is none of that kind.
+    // The objects to which the chunks in the current list belong; null if the list is not inside such an object.
     struct Owner
     {
         DLSInstrument *instrument = nullptr;
@@ -124,6 +126,6 @@ private:
     ZIRK_RESULT readName(uint32_t size, OwnedArray<char> *name);
     void resolveLinks();
 
-    uint64_t mPool = 0;            // offset of the first wave in the file
-    DynamicArray<uint32_t> mLinks; // the links of "ptbl"; resolveLinks turns them into indices of waves
+    uint64_t mPool = 0;            // position of the first wave's chunk in the file
+    DynamicArray<uint32_t> mLinks; // the table "ptbl": offsets of waves; resolveLinks() converts them to indices
 };

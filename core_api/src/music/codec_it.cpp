@@ -8,15 +8,17 @@
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecIT", __func__, __VA_ARGS__)
 
-constexpr int kMaxRecords = 256; // the most instruments, samples or patterns: their numbers have one byte
+// The most instruments, samples or patterns, because cells and orders have one byte for their numbers.
+constexpr int kMaxRecords = 256;
 constexpr int kVoices = 64;
 constexpr int kMostVoices = 4096;
 
 constexpr uint8_t kMiddle = 32;    // pan
-constexpr uint8_t kSurround = 100; // a pan that stands for surround; it plays in the middle
+constexpr uint8_t kSurround = 100; // this pan value means surround; it is played in the middle
 constexpr uint32_t kMidiBytes = 4896;
-constexpr uint16_t kTwiceVersion = 0x215;  // the first version that may compress differences of differences
-constexpr uint32_t kMostFramesForByte = 8; // in a compressed sample
+// From this version on, compressed samples may be double delta: differences of differences.
+constexpr uint16_t kTwiceVersion = 0x215;
+constexpr uint32_t kMostFramesForByte = 8; // for compressed samples
 
 enum SongFlag : uint16_t
 {
@@ -49,8 +51,8 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecIT::getDescription()
     return &description;
 }
 
-// --- The file: a header, the orders, tables with the offsets of instruments, samples and patterns, and then data that
-// editors have added.
+// --- The file contains: a header, the orders, tables with the file offsets of instruments, samples and patterns,
+// optional data of editors, and then the instruments, samples and patterns.
 
 struct CodecIT::Header
 {
@@ -74,14 +76,14 @@ struct CodecIT::Header
     uint16_t messageLength;
     uint32_t messageOffset;
     uint32_t reserved;
-    uint8_t pan[kMaxMusicChannels]; // 0 to 64; bit 7: the channel is off
+    uint8_t pan[kMaxMusicChannels]; // 0 to 64; if bit 7 is set, the channel is off
     uint8_t volume[kMaxMusicChannels];
 };
 
-// File offsets of all instruments, of all samples, or of all patterns.
+// A table with the file offsets of all instruments, all samples, or all patterns.
 struct CodecIT::Offsets
 {
-    uint32_t at[kMaxRecords] = {}; // 0: the file does not have this one
+    uint32_t at[kMaxRecords] = {}; // 0: this element doesn't exist in the file
     int count = 0;
 
     void read(ModuleReader &file, uint16_t stated)
@@ -189,7 +191,7 @@ void CodecIT::readSettings(const Header &header)
         mInitialVolume[i] = std::min<uint8_t>(header.volume[i], 64);
 }
 
-// Returns the number of patterns that the orders need.
+// Reads the list of orders. Returns the highest pattern number in it plus 1.
 int CodecIT::readOrders(ModuleReader &file, uint16_t count)
 {
     mNumOrders = std::min<int>(count, kMaxMusicOrders);
@@ -208,8 +210,8 @@ int CodecIT::readOrders(ModuleReader &file, uint16_t count)
     return patterns;
 }
 
-// Reads the optional parts after the tables of offsets: an edit history, MIDI settings, and chunks. The song's own data
-// begins at `end`. If a part would reach beyond `end`, the file does not have that part.
+// Reads the optional parts after the offset tables: an edit history, MIDI settings, and chunks. They must end before
+// `end`, where the other data begins. If a part would be longer, it doesn't exist in this file.
 ZIRK_RESULT CodecIT::readExtensions(ModuleReader &file, bool hasMidi, uint32_t end)
 {
     const auto fits = [&](uint64_t bytes) { return file.position() + bytes <= end; };
@@ -301,16 +303,16 @@ ZIRK_RESULT CodecIT::readInstrument(ModuleReader &file, ITInstrument *instrument
         uint8_t panSeparation;
         uint8_t panCentre;
         uint8_t globalVolume;
-        uint8_t pan; // bit 7: the instrument has none
+        uint8_t pan; // if bit 7 is set, the instrument has no pan
         uint8_t randomVolume;
         uint8_t randomPan;
         uint16_t trackerVersion;
         uint8_t samples;
         uint8_t reserved;
         char name[26];
-        uint8_t cutoff; // only valid with bit 7
+        uint8_t cutoff; // only valid if bit 7 is set
         uint8_t resonance;
-        uint8_t midiChannel; // with bit 7 the number of an effect slot, from 1 on
+        uint8_t midiChannel; // if bit 7 is set: number of an effect slot, counted from 1
         uint8_t midiProgram;
         uint16_t midiBank;
         ITInstrument::Key keys[kITNotes];
@@ -323,13 +325,14 @@ ZIRK_RESULT CodecIT::readInstrument(ModuleReader &file, ITInstrument *instrument
     if (record.duplicate <= uint8_t(ITDuplicate::INSTRUMENT))
         instrument->duplicate = ITDuplicate(record.duplicate);
     if (record.duplicateAction == 1 || record.duplicateAction == 2)
-        instrument->duplicateAction = ITNoteEnd(record.duplicateAction + 1); // the file has no number for CONTINUE here
+        // + 1, because this field has no value for CONTINUE.
+        instrument->duplicateAction = ITNoteEnd(record.duplicateAction + 1);
     instrument->fadeout = record.fadeout;
     instrument->panSeparation = record.panSeparation;
     instrument->panCentre = record.panCentre;
     instrument->globalVolume = std::min<int>(record.globalVolume, 128);
     instrument->pan = record.pan & 0x80 ? -1 : record.pan;
-    if (record.cutoff & 0x80) // else the filter is open, and an envelope may close it
+    if (record.cutoff & 0x80) // otherwise the filter is fully open, unless an envelope closes it
         instrument->cutoff = record.cutoff & 127;
     instrument->resonance = record.resonance & 127;
     instrument->effectSlot = record.midiChannel & 0x80 ? (record.midiChannel & 127) - 1 : -1;
@@ -353,8 +356,8 @@ ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool isNew, ITSam
         uint8_t volume;
         char name[26];
         uint8_t convert;
-        uint8_t pan;     // bit 7: the sample has its own
-        uint32_t length; // in frames, like the loops
+        uint8_t pan;     // only valid if bit 7 is set
+        uint32_t length; // in frames, like the loop points
         uint32_t loopBegin;
         uint32_t loopEnd;
         uint32_t rate; // Hz at note 60
@@ -394,8 +397,7 @@ ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool isNew, ITSam
     return ZIRK_OK;
 }
 
-// Reads the samples of one channel after the other, as the file has them. If the file is truncated, the rest stays
-// silent.
+// Reads first the left and then the right channel, as they are stored. If the file is truncated, the rest is silent.
 template <class Sample>
 static ZIRK_RESULT fill(std::span<const uint8_t> data, uint64_t length, int flags, int convert, bool isNew,
                         ITSample &sample)
@@ -420,7 +422,7 @@ static ZIRK_RESULT fill(std::span<const uint8_t> data, uint64_t length, int flag
     return ZIRK_OK;
 }
 
-// Reads no more frames than the rest of the file can hold.
+// Limits the number of frames to what the rest of the file can contain.
 ZIRK_RESULT CodecIT::readSampleData(ModuleReader &file, uint32_t length, int flags, int convert, bool isNew,
                                     ITSample *sample)
 {
@@ -438,7 +440,8 @@ ZIRK_RESULT CodecIT::readSampleData(ModuleReader &file, uint32_t length, int fla
                    : fill<int8_t>(data, length, flags, convert, isNew, *sample);
 }
 
-// --- Patterns: size of the packed rows, number of rows, 4 unused bytes, packed rows. unpackRow reads them later.
+// --- Patterns. Layout: size of the packed rows (2 bytes), number of rows (2), unused (4), packed rows. The rows stay
+// packed in memory until unpackRow() reads them.
 
 ZIRK_RESULT CodecIT::readPattern(ModuleReader &file, uint32_t offset, MusicPattern *pattern)
 {
@@ -451,8 +454,8 @@ ZIRK_RESULT CodecIT::readPattern(ModuleReader &file, uint32_t offset, MusicPatte
         pattern->rows = std::clamp<int>(file.get<uint16_t>(), 1, kMaxMusicRows);
         file.skip(4);
     }
-    // A 0 ends a row. The data is followed by enough zeros, so that unpackRow never reads past the array, even if the
-    // data ends in the middle of a cell.
+    // A 0 ends a row. The array ends with additional zeros, so that unpackRow() never reads after its end, even if the
+    // data ends inside a cell.
     constexpr uint32_t kLongestCell = 7;
     const std::span<const uint8_t> packed = file.take(length);
     pattern->cells = makeArray<uint8_t>(packed.size() + kLongestCell + uint32_t(pattern->rows));

@@ -1,9 +1,9 @@
-// IT modules have what other modules lack: instruments with envelopes and filters, notes that play on in the background
-// when their channel starts a new one, and plug-in effects.
+// Plays IT modules: up to 64 channels, instruments with envelopes and filters, and plug-in effects. When a channel
+// starts a new note, its previous note may continue as a background voice.
 //
 //     codec_it.cpp    reads the file
-//     it_player.cpp   rows, ticks, and what the commands in them do to a channel
-//     it_voices.cpp   notes, their voices, envelopes and filters
+//     it_player.cpp   plays rows and ticks, with the commands in their cells
+//     it_voices.cpp   plays notes: voices, envelopes and filters
 #pragma once
 #include "effect/lowpass_it.h"
 #include "music/it_effect_slots.h"
@@ -16,7 +16,7 @@ public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
-    ZIRK_RESULT resetInternal(); // also clears the module's effects
+    ZIRK_RESULT resetInternal(); // also clears the state of the plug-in effects
 
 private:
     // --- The file
@@ -70,14 +70,15 @@ private:
     void panbrello(ITChannel &channel, ITVoice &voice);
     void retrigger(ITChannel &channel, ITVoice &voice);
 
-    // --- Notes and their voices. `instrument` is null in modules without instruments, whose cells name samples.
+    // --- Notes and their voices. `instrument` is null in modules without instruments, where cells contain sample
+    // numbers.
     const ITInstrument *instrumentOf(const ITVoice &voice) const;
     void beginNote(ITChannel &channel);
     void playNote(ITChannel &channel);
     void endDuplicates(ITChannel &channel, const ITInstrument &instrument);
     ITVoice &takeVoice(ITChannel &channel);
-    // Steals the quietest background voice. If several are equally quiet, steals the oldest, as most samples fade with
-    // time.
+    // Steals the quietest background voice. If several are equally quiet, steals the oldest, because most samples
+    // become quieter with time.
     void freeBackgroundVoice();
     void end(ITVoice &voice, ITNoteEnd how);
     void releaseNote(ITVoice &voice);
@@ -91,39 +92,39 @@ private:
     void setFrequency(ITVoice &voice, const ITInstrument *instrument);
     void setFilter(ITVoice &voice, const ITInstrument &instrument);
 
-    struct Output // where the sound of a source goes, and its filter
+    struct Output // the filter and the destination of a source
     {
-        float *slot = nullptr; // input buffer of an effect slot; null: the sound goes to the mix
+        float *slot = nullptr; // input buffer of an effect slot; null: the song's mix
         float cutoff = 0;      // Hz; 0: no filter
         ITLowpass filter;
         ITLowpassHistory history[MusicSource::kMaxChannels];
     };
     Output &outputOf(const ITVoice &voice);
 
-    // Data and settings from the file.
+    // Data from the file.
     DynamicArray<ITInstrument> mInstruments;
     DynamicArray<Owned<ITSample>> mSamples;
     ITPitch mPitch;
-    bool mHasInstruments = false; // if false, cells name samples
+    bool mHasInstruments = false; // if false, cells contain sample numbers instead of instrument numbers
     bool mHasOldEffects = false;
-    bool mHasOwnTonePortamento = false; // command G does not share its last parameter with E and F
-    bool mHasWideFilter = false;        // filter cutoffs reach higher frequencies
+    bool mHasOwnTonePortamento = false; // command G stores its parameter separately from E and F
+    bool mHasWideFilter = false;        // filter cutoffs cover a wider range of frequencies
     int mMixingVolume = 128;
-    int mFirstOrder = -1;                     // the first order that names a pattern; -1: none does
-    int mChannelSlot[kMaxMusicChannels] = {}; // effect slot of each channel, from 1 on; 0: none
+    int mFirstOrder = -1;                     // index of the first order that is a pattern number; -1: none
+    int mChannelSlot[kMaxMusicChannels] = {}; // effect slot of each channel, counted from 1; 0: none
     ITEffectSlots mSlots;
 
     // Playback state.
-    struct Packed // last values of a channel, which packed rows can repeat
+    struct Packed // the last cell of a channel: packed cells can repeat its values
     {
         uint8_t mask = 0;
         ITCell cell;
     };
     Packed mPacked[kMaxMusicChannels];
-    const uint8_t *mNextCells = nullptr; // packed cells of the next row
+    const uint8_t *mNextCells = nullptr; // points to the next row in the packed data of the pattern
     int mFineDelayTicks = 0;
     uint8_t mGlobalVolumeSlide = 0;
-    bool mSlidesTempo = false;     // a cell of this row slides the tempo
+    bool mSlidesTempo = false;     // a cell in this row has a tempo slide
     DynamicArray<Output> mOutputs; // one for each of mSources
-    ITSample mSilence;             // for notes whose sample is missing
+    ITSample mSilence;             // a silent sample, for notes whose sample doesn't exist
 };

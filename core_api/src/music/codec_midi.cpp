@@ -12,7 +12,7 @@
 constexpr uint32_t kHeaderBytes = 14;
 constexpr uint32_t kDefaultTempo = 500000; // microseconds per quarter note
 constexpr int kDefaultVoices = 64;
-constexpr int kMostVoices = 2048; // one for each key of each channel
+constexpr int kMostVoices = 2048; // one for each key of each channel: 16 * 128
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecMIDI", __func__, __VA_ARGS__)
 
@@ -70,7 +70,7 @@ ZIRK_RESULT CodecMIDI::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
     return ZIRK_OK;
 }
 
-// Opens the bank that the host names, or the one that comes with Windows.
+// Opens the bank that the host has set (dlsname), or the standard bank of Windows.
 ZIRK_RESULT CodecMIDI::acquireBank(const ZIRK_CREATESOUNDEXINFO *exinfo)
 {
     const bool ignoreFileSystem = exinfo && exinfo->ignoresetfilesystem;
@@ -89,7 +89,7 @@ ZIRK_RESULT CodecMIDI::acquireBank(const ZIRK_CREATESOUNDEXINFO *exinfo)
     return result;
 }
 
-// A track that is cut off plays as far as it goes.
+// Finds the tracks in the file. A truncated track plays as far as possible.
 ZIRK_RESULT CodecMIDI::readTracks()
 {
     mData.seek(kHeaderBytes);
@@ -149,7 +149,7 @@ ZIRK_RESULT CodecMIDI::scan()
     mWaveFormat.lengthpcm = uint32_t(std::clamp(samples, 1.0, double(kUnknownLength - 1)));
     mBank->loadWaves(mNeededWaves.get());
     mNeededWaves.reset();
-    int index = 0; // log all instruments of the bank: notes for any other instrument are silent
+    int index = 0; // log all instruments of the bank, because notes of other instruments are silent
     for (const DLSInstrument &each : mBank->instruments())
         CODEC_LOG(ZIRK_DEBUG_LEVEL_LOG, "%3d: %-20s: Bank %08x Program %4d\n", index++, each.getName(), each.bank,
                   int(each.program));
@@ -188,7 +188,8 @@ ZIRK_RESULT CodecMIDI::closeInternal()
 
 // --- Time
 
-// The last step was calculated at the old tempo. The part of the step after `tick` is converted to the new tempo.
+// The end of the last step was calculated with the old tempo. Converts the part of this step after `tick` to the new
+// tempo.
 void CodecMIDI::setTempo(uint32_t tempo, double tick)
 {
     if (!tempo)
@@ -280,8 +281,8 @@ void CodecMIDI::update(MIDIPass pass)
 {
     if (mAppliedSpeed != mSpeed)
         calculateTiming();
-    // An event may come up to half a sample early, as steps end on whole samples. Each event may change the tempo, and
-    // with it the time of the events after it.
+    // Steps end on whole samples, so events may be processed up to half a sample too early. nearestTick() is calculated
+    // again after each event, because the event may have changed the tempo.
     const auto nearestTick = [this] { return tick() + 0.5 / mSamplesPerTick; };
     while (nextTick() <= nearestTick())
         processNextTrack(pass);
@@ -299,7 +300,7 @@ void CodecMIDI::update(MIDIPass pass)
         });
     mSamplesSinceTiming += mSamplesOfStep;
     mSamplesLeft = mSamplesOfStep;
-    if (!has(LENGTH_EXACT) && tick() > mEndTick) // the last step ends with the song
+    if (!has(LENGTH_EXACT) && tick() > mEndTick) // the last step must not be longer than the song
         mSamplesLeft = std::min(samplesTo(mEndTick), mSamplesOfStep);
 }
 
@@ -309,7 +310,7 @@ template <class Visit> void CodecMIDI::forEachNote(Visit visit)
         for (auto at = channel.mVoices.begin(); at != channel.mVoices.end();)
         {
             CodecMIDIVoice *const voice = *at;
-            ++at; // `visit` may take the voice out of the list
+            ++at; // first, because `visit` may remove the voice from the list
             visit(voice);
         }
 }
@@ -318,7 +319,7 @@ void CodecMIDI::render(float *mix, uint32_t frames)
 {
     std::fill_n(mix, 2 * frames, 0.0f);
     forEachNote([&](CodecMIDIVoice *voice) { voice->mix(mix, mScratch, frames); });
-    // Notes that ended with the last step may still fade out.
+    // Free voices may still be fading out the note that ended in the last step.
     if (mSamplesOfStep - mSamplesLeft < MusicSource::kRampFrames)
         for (CodecMIDIVoice *voice : mFreeVoices)
             voice->mix(mix, mScratch, frames);
@@ -332,7 +333,8 @@ void CodecMIDI::renderTail()
         voice->mix(tail, mScratch, MusicTail::kFrames);
 }
 
-// If the length of the song is exact, the caller stops reading there. Otherwise this function reports the end.
+// If the exact length is known, the caller stops reading at the end of the song. Otherwise this function returns
+// ZIRK_ERR_FILE_EOF there.
 ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass, uint32_t *done)
 {
     for (*done = 0; samples;)
@@ -388,7 +390,7 @@ ZIRK_RESULT CodecMIDI::setPositionInternal(int, unsigned int position, ZIRK_TIME
     const ZIRK_RESULT result = advance(nullptr, position - mPosition, MIDIPass::SEEK, &skipped);
     for (const Owned<CodecMIDIVoice> &voice : mVoices)
         voice->stopFadingSources();
-    if (goesBack && isLoop) // notes that sound at the target fade in while the tail fades out
+    if (goesBack && isLoop) // notes that are playing at the target fade in while the old ones fade out
         forEachNote([](CodecMIDIVoice *voice) { voice->fadeIn(); });
     return result;
 }
@@ -401,7 +403,7 @@ ZIRK_RESULT CodecMIDI::getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT
     return ZIRK_OK;
 }
 
-// --- Calls of the host
+// --- Functions that the host calls
 
 ZIRK_RESULT CodecMIDI::getMusicNumChannels(int *count)
 {

@@ -10,8 +10,8 @@ constexpr int kNumSamples = 31;
 constexpr int kRows = 64;
 constexpr int kMaxOrders = 128;
 constexpr int kMaxChannels = 32;
-constexpr int kNotes = 108;        // that a cell can name
-constexpr int kFirstFileNote = 24; // the notes in a file begin two octaves above those of kMusicPeriods
+constexpr int kNotes = 108;        // number of notes that a cell can contain
+constexpr int kFirstFileNote = 24; // index in kMusicPeriods of the lowest note in a file
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecMOD::getDescription()
 {
@@ -70,7 +70,7 @@ ZIRK_RESULT CodecMOD::load(ModuleReader &file, int channels)
     file.skip(1);
     file.copy(mOrders, kMaxOrders);
     file.skip(4);
-    // The file also contains the patterns of the unused entries in the list of orders.
+    // The file also contains the patterns of the orders after mNumOrders, which are never played.
     ZIRK_TRY(createPatterns(1 + *std::max_element(mOrders, mOrders + kMaxOrders)));
     const int lastPlayed = *std::max_element(mOrders, mOrders + mNumOrders);
     for (int i = 0; i < mPatterns.count(); ++i)
@@ -90,7 +90,7 @@ ZIRK_RESULT CodecMOD::readSampleHeader(ModuleReader &file, MusicSample &sample)
     const uint8_t volume = file.get<uint8_t>();
     uint32_t loopStart = file.getBig<uint16_t>();
     const uint32_t loopLength = 2 * file.getBig<uint16_t>();
-    if (2 * loopStart < length) // else the loop start is in bytes: some trackers write it so
+    if (2 * loopStart < length) // otherwise the loop start is in bytes, as some trackers write it
         loopStart *= 2;
 
     if (length)
@@ -101,7 +101,7 @@ ZIRK_RESULT CodecMOD::readSampleHeader(ModuleReader &file, MusicSample &sample)
     return ZIRK_OK;
 }
 
-// In the file, cells have a period instead of a note. Returns the first note with this period or a shorter one, counted
+// In the file, cells contain a period instead of a note. Returns the lowest note whose period is not longer, counted
 // from 1; 0 if there is none.
 static uint8_t noteOfPeriod(int period)
 {
@@ -127,8 +127,8 @@ ZIRK_RESULT CodecMOD::readPattern(ModuleReader &file, MusicPattern &pattern)
     return ZIRK_OK;
 }
 
-// The samples follow the patterns. If the rest of the file is too short for the samples, the file has fewer patterns
-// than the orders suggest. The samples are then the last bytes of the file.
+// The samples are stored after the patterns. If the rest of the file is too short for them, the file contains fewer
+// patterns than the list of orders requires. Then the samples are at the end of the file.
 void CodecMOD::readSamples(ModuleReader &file)
 {
     uint32_t total = 0;
@@ -170,7 +170,8 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
 {
     if (cell.instrument)
         channel.instrument = cell.instrument - 1;
-    const bool slides = slidesToNote(cell) && (hasNote(channel) || !cell.note); // else the note starts at its own pitch
+    // Without a previous note, the new one starts at its own pitch.
+    const bool slides = slidesToNote(cell) && (hasNote(channel) || !cell.note);
     MusicSample &sample = sampleOf(channel);
     MusicVoice &voice = cell.note ? voiceForNote(channel) : voiceOf(channel);
     const int period = voice.period, volume = voice.volume;

@@ -1,4 +1,4 @@
-// MOD modules: up to 32 channels, 31 samples and patterns of 64 rows. Numbers are big-endian.
+// Plays MOD modules: up to 32 channels, 31 samples and patterns of 64 rows. Numbers in the file are big-endian.
 //
 //     0     title, 20 characters
 //     20    31 samples of 30 bytes: name (22), length, finetune (8 bits), volume (8 bits), loop start, loop length.

@@ -5,10 +5,10 @@
 #include <algorithm>
 
 constexpr int kRows = 64;
-constexpr int kMaxSamples = 255; // that a cell can name
+constexpr int kMaxSamples = 255; // a cell has one byte for the instrument
 constexpr uint8_t kFirstMark = 254;
 constexpr uint8_t kNoteOff = 255;
-constexpr int kSurround = 0xA4; // a pan that stands for surround; it plays in the middle
+constexpr int kSurround = 0xA4; // this pan value means surround; it is played in the middle
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecS3M::getDescription()
 {
@@ -79,7 +79,7 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     for (int i = 0; i <= lastPlayed; ++i)
     {
         ZIRK_TRY(createCells(mPatterns[i], kRows));
-        if (i < patterns && goTo(instruments + i)) // else the pattern is empty
+        if (i < patterns && goTo(instruments + i)) // otherwise the pattern is empty
             ZIRK_TRY(readPattern(file, mPatterns[i]));
     }
     return ZIRK_OK;
@@ -117,11 +117,12 @@ ZIRK_RESULT CodecS3M::readOrders(ModuleReader &file, int count)
     return mNumOrders ? ZIRK_OK : ZIRK_ERR_FORMAT;
 }
 
-// type (8 bits), file name (12), pointer to the data (its upper 8 bits, then 16), length, loop begin, loop end (32
-// each), volume (8), 2 bytes, flags (8), rate (16), 14 bytes, name (28)
+// The layout of an instrument: type (1 byte), file name (12), pointer to the data (3 bytes: the highest comes first,
+// then the lower two), length, loop start and loop end (4 each), volume (1), unused (2), flags (1), rate (2), unused
+// (14), name (28).
 ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
 {
-    constexpr int kSampled = 1; // other types are for synthesizer chips
+    constexpr int kSampled = 1; // other types are sounds of synthesizer chips, and stay silent
     enum
     {
         LOOP = 1,
@@ -154,7 +155,8 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     const bool loops = flags & LOOP && loopEnd > loopBegin && loopEnd - loopBegin > 2;
     sample.setLoop(loops ? ZIRK_LOOP_NORMAL : 0, loopBegin, loopEnd - loopBegin);
 
-    // The file has one channel after the other, and unsigned samples: the top bit is inverted.
+    // The file contains first all samples of the left channel, then those of the right one. Samples are unsigned:
+    // inverting the highest bit converts them to signed.
     for (uint32_t channel = 0; channel < channels; ++channel)
     {
         uint8_t *to = sample.data() + channel * bytes;
@@ -169,8 +171,8 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     return ZIRK_OK;
 }
 
-// A length (16 bits), then the cells that are not empty. Each begins with a byte: the lower five bits are its channel,
-// the upper three say which values follow. A byte of 0 ends the row.
+// A pattern contains its length (2 bytes) and the cells that are not empty. The first byte of a cell contains the
+// channel in its lower 5 bits; the upper 3 bits are flags for the values that follow. A byte of 0 ends the row.
 ZIRK_RESULT CodecS3M::readPattern(ModuleReader &file, MusicPattern &pattern)
 {
     file.skip(2);
@@ -252,8 +254,8 @@ static bool isNote(const MusicCell &cell)
     return cell.note && cell.note != kNoteOff;
 }
 
-// Change of volume by a slide, on the first tick of a row and on the later ticks. The parameters x0 (up) and 0y (down)
-// act on each later tick. xF (up) and Fy (down) act only on the first tick.
+// These return the change of volume by a slide effect, on the first tick of a row and on the later ticks. The
+// hexadecimal parameters x0 (up) and 0y (down) act on each later tick, xF (up) and Fy (down) only on the first tick.
 static int firstTickSlide(int parameter)
 {
     const int up = parameter >> 4, down = parameter & 15;
@@ -278,7 +280,8 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
         channel.instrument = cell.instrument - 1;
     if (isNote(cell))
         channel.note = cell.note - 1;
-    // A slide starts from a note that still sounds. Without such a note, the new note begins at its own pitch.
+    // The effect "slide to note" starts from the note that is playing. Without such a note, the new note starts at its
+    // own pitch.
     const bool isSounding = hasNote(channel) && channel.voice->source && channel.voice->source->isPlaying();
     const bool slides = slidesToNote(cell) && (isSounding || !isNote(cell));
     MusicSample &sample = sampleOf(channel);
@@ -478,7 +481,7 @@ void CodecS3M::startDelayed(TrackerChannel &channel, const MusicCell &cell)
 
 void CodecS3M::portamento(TrackerChannel &channel, MusicVoice &voice, int direction)
 {
-    if (channel.portamento >= 0xE0) // a fine slide: it only acts on the first tick
+    if (channel.portamento >= 0xE0) // a fine slide, which only acts on the first tick
         return;
     voice.period += direction * kSlideStep * channel.portamento;
     voice.update |= voice.period > 0 ? MUSIC_FREQUENCY : MUSIC_STOP;

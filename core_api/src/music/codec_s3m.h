@@ -1,5 +1,5 @@
-// S3M modules: up to 32 channels, patterns of 64 rows, and samples of any rate. Numbers are little-endian; pointers
-// count in units of 16 bytes.
+// Plays S3M modules: up to 32 channels, patterns of 64 rows, and samples of any rate. Numbers in the file are
+// little-endian. Pointers are file offsets divided by 16.
 //
 //     0     title (28), a byte
 //     32    numbers of orders, instruments and patterns, flags, version; 16 bits if no size is given
@@ -32,8 +32,10 @@ private:
     void updateVoice(TrackerChannel &channel);
 
     static constexpr int kSettings = 32;
-    int mChannelOfSetting[kSettings] = {};          // the channel for each of the 32 bytes in the file; -1: off
-    uint8_t mOrderOfPosition[kMaxMusicOrders] = {}; // index in mOrders for each entry of the file's list with marks
-    int mNumPositions = 0;                          // length of that list
-    bool mFastSlides = false;                       // volume slides act on the first tick, too
+    // For each of the 32 channel bytes in the file: index of the channel; -1: off.
+    int mChannelOfSetting[kSettings] = {};
+    // The file's list of orders contains markers, mOrders doesn't: index in mOrders for each entry of the file.
+    uint8_t mOrderOfPosition[kMaxMusicOrders] = {};
+    int mNumPositions = 0;    // number of entries in the file's list
+    bool mFastSlides = false; // volume slides also act on the first tick of a row
 };

@@ -11,13 +11,13 @@ constexpr int kEmptyRows = 64;
 constexpr uint8_t kFirstMark = 254;
 constexpr uint8_t kFileKeyOff = 97;
 
-// Bits of a sample's type.
+// Flags in the type of a sample.
 enum
 {
     FORWARD_LOOP = 0x1,
     PING_PONG_LOOP = 0x2,
     BITS_16 = 0x10,
-    STEREO = 0x20 // the left channel comes first, and only this channel is played
+    STEREO = 0x20 // the file contains first the left channel, then the right; only the left one is played
 };
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecXM::getDescription()
@@ -88,9 +88,9 @@ ZIRK_RESULT CodecXM::load(ModuleReader &file)
     return ZIRK_OK;
 }
 
-// A header of 9 bytes: its size (32 bits), a byte, rows and packed size (16 bits each). Then the packed cells. If the
-// top bit of a cell's first byte is set, its lower bits say which of the five values follow; otherwise all five values
-// are there, and the first byte is already one of them.
+// A pattern begins with a header of 9 bytes: its size (4), an unused byte, number of rows (2), size of the cells (2).
+// Then follow the cells. If the highest bit of a cell's first byte is set, the lower 5 bits are flags for the values
+// that follow. Otherwise all five values follow, and the first byte is the first of them.
 ZIRK_RESULT CodecXM::readPattern(ModuleReader &file, int index, bool isPlayed)
 {
     file.skip(5);
@@ -140,9 +140,9 @@ static void readEnvelope(XMEnvelope &envelope, int count, const uint8_t *marks, 
     envelope.loopEnd = envelope.loopStart < 0 ? -1 : point(marks[2], LOOP);
 }
 
-// An instrument: its size without the samples (32 bits), name (22), type (8 bits), number of samples (16 bits). With
-// samples: size of their headers (32 bits), the sample of each key (96 bytes), two envelopes of 12 points (tick and
-// value, 16 bits each), then the values that are read below.
+// The layout of an instrument: its size without the samples (4 bytes), name (22), type (1), number of samples (2). If
+// there are samples: size of their headers (4), the sample for each key (96), two envelopes of 12 points (tick and
+// value, 2 bytes each), and then the values that are read below.
 ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
 {
     constexpr uint32_t kSampleHeader = 40;
@@ -161,7 +161,7 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
     file.copy(instrument.volumeEnvelope.points, sizeof(instrument.volumeEnvelope.points));
     file.copy(instrument.panEnvelope.points, sizeof(instrument.panEnvelope.points));
     const int volumePoints = file.get<uint8_t>(), panPoints = file.get<uint8_t>();
-    uint8_t marks[6]; // for each envelope: sustain point, loop start, loop end
+    uint8_t marks[6]; // for each envelope: the points of sustain, loop start and loop end
     file.copy(marks, sizeof(marks));
     readEnvelope(instrument.volumeEnvelope, volumePoints, marks, file.get<uint8_t>());
     readEnvelope(instrument.panEnvelope, panPoints, marks + 3, file.get<uint8_t>());
@@ -205,7 +205,7 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
     return ZIRK_OK;
 }
 
-// Decodes values that are stored as differences from the previous value.
+// Decodes samples that are stored as the difference from the previous sample.
 template <class Value> static void sumUp(uint8_t *to, std::span<const uint8_t> data)
 {
     Value sum = 0;
@@ -231,7 +231,7 @@ ZIRK_RESULT CodecXM::readSampleData(XMSample &sample, std::span<const uint8_t> d
     return ZIRK_OK;
 }
 
-// A sample that can't be decoded stays silent.
+// Some trackers compress samples as Ogg Vorbis. If a sample can't be decoded, it is silent.
 ZIRK_RESULT CodecXM::decodeOgg(XMSample &sample, std::span<const uint8_t> data)
 {
     constexpr uint32_t kMostFrames = 1 << 27;

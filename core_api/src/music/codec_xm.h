@@ -1,25 +1,26 @@
-// XM modules: up to 64 channels, patterns of any length, and instruments with several samples, envelopes and a vibrato
-// of their own. Numbers are little-endian.
+// Plays XM modules: up to 64 channels, patterns of up to 256 rows, and instruments with several samples, envelopes and
+// an automatic vibrato. Numbers in the file are little-endian.
 //
 //     0     "Extended Module: ", title (20), 0x1A, tracker (20), version
 //     60    size of this header from here on (32 bits); number of orders, restart order, numbers of channels, of
 //           patterns and of instruments, flags, speed, tempo (16 bits each); 256 orders
 //
-// Then the patterns, and the instruments with their samples. xm_player.cpp plays them.
+// Then follow the patterns and the instruments with their samples. codec_xm.cpp reads the file, xm_player.cpp plays it.
 #pragma once
 #include "music/tracker.h"
 
-constexpr uint8_t kKeyOff = 255; // in place of a cell's note: releases the note that sounds
+constexpr uint8_t kKeyOff = 255; // a value of MusicCell::note: releases the note that is playing
 
 struct XMSample : MusicSample
 {
     uint8_t mPan = 128;
     int mRelativeNote = 0; // semitones
-    int mFinetune = 0;     // 1/128 semitones; effects change it
-    int mFileFinetune = 0; // mFinetune at the start of the song
+    int mFinetune = 0;     // in 1/128 semitones; effects may change it
+    int mFileFinetune = 0; // initial value of mFinetune
 };
 template <> inline constexpr bool isBitwiseMovable<XMSample> = true;
 
+// An envelope: its value changes linearly between the points.
 struct XMEnvelope
 {
     static constexpr int kMaxPoints = 12;
@@ -29,20 +30,20 @@ struct XMEnvelope
         uint16_t value;
     };
 
-    // Moves the envelope on by one tick. The envelope stops at the sustain point until the key is released.
+    // Advances `state` by one tick. The envelope waits at the sustain point until the key is released (`keyOff`).
     void step(MusicEnvelope &state, bool keyOff) const;
     void goTo(MusicEnvelope &state, int tick) const;
 
     bool isOn = false;
     Point points[kMaxPoints] = {};
     int count = 0;
-    // Indices of points; -1: none.
+    // The indices of three special points; -1: none.
     int sustain = -1;
     int loopStart = -1;
     int loopEnd = -1;
 
 private:
-    int delta(int point) const; // change per tick between this point and the next
+    int delta(int point) const; // change of the value per tick, from this point to the next
     int value(int point) const { return std::min<int>(points[point].value, 64) << 16; }
 };
 
@@ -50,21 +51,21 @@ struct XMInstrument
 {
     static constexpr int kMaxSamples = 16;
 
-    int firstSample = 0; // in mXMSamples
+    int firstSample = 0; // index in mXMSamples
     int numSamples = 0;
     uint8_t sampleOfKey[96] = {};
     XMEnvelope volumeEnvelope;
     XMEnvelope panEnvelope;
     uint8_t vibratoType = 0;
-    uint8_t vibratoSweep = 0; // ticks until the vibrato has its full depth
+    uint8_t vibratoSweep = 0; // ticks from the start of a note until the vibrato reaches its full depth
     uint8_t vibratoDepth = 0;
     uint8_t vibratoRate = 0;
-    int fadeout = 0; // loss of volume per tick after key-off; full volume is kFullFadeout
+    int fadeout = 0; // decrease of the volume per tick after key-off; kFullFadeout is full volume
 };
 
 struct XMChannel : TrackerChannel
 {
-    int key = 0; // counted from 0
+    int key = 0; // 0 to 95; selects the sample of the instrument
     uint8_t portamentoUp = 0;
     uint8_t finePortamentoUp = 0;
     uint8_t finePortamentoDown = 0;
@@ -78,8 +79,8 @@ struct XMChannel : TrackerChannel
 struct XMVoice : MusicVoice
 {
     bool keyOff = false;
-    uint8_t vibratoPosition = 0; // of the instrument's vibrato
-    uint8_t vibratoTicks = 0;    // since the note began, but no more than the sweep
+    uint8_t vibratoPosition = 0; // phase of the instrument's automatic vibrato, 0 to 255
+    uint8_t vibratoTicks = 0;    // ticks since the start of the note, up to vibratoSweep
 };
 
 class CodecXM final : public TrackerSong
@@ -104,7 +105,7 @@ private:
     void reset(bool newSeed) override;
     void startCell(TrackerChannel &channel, const MusicCell &cell, bool heard) override;
     void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
-    // A cell, and everything that its effects may change.
+    // A cell, with all objects that its effects may read or change.
     struct Note
     {
         XMChannel &channel;
@@ -128,11 +129,14 @@ private:
     void instrumentVibrato(const Note &note);
     void updateVoice(const Note &note);
 
+    // The period of a note, in the kind of periods that the module uses: see mIsLinear.
     int periodOf(int note, int finetune) const;
+    // The change of the note's period when it rises by `semitones`.
     int arpeggio(const Note &note, int semitones) const;
+    // Converts such a period to a playback rate in Hz.
     float frequency(int period) const;
 
-    bool mIsLinear = false; // periods are linear, 64 to a semitone; else as in MOD files
+    bool mIsLinear = false; // true: a semitone is always 64 periods; false: periods as in MOD files
     DynamicArray<XMInstrument> mInstruments;
     DynamicArray<XMSample> mXMSamples;
     XMInstrument mNoInstrument;

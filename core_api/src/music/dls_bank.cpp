@@ -34,7 +34,8 @@ ZIRK_RESULT DLSBank::findOrCreate(SystemCore *system, const char *name, DLSBank 
 
 ZIRK_RESULT DLSBank::acquire(SystemCore *system, const char *name, bool ignoreFileSystem, DLSBank **bank)
 {
-    const MemoryTracking::ThreadOwnerScope shared(nullptr); // the songs share this memory: count it for none of them
+    // The songs share this memory, so memory tracking must not count it for one of them.
+    const MemoryTracking::ThreadOwnerScope shared(nullptr);
     DLSBank *found = nullptr;
     ZIRK_TRY(findOrCreate(system, name, &found));
     const ZIRK_RESULT result = found->openOnce(ignoreFileSystem);
@@ -80,7 +81,7 @@ ZIRK_RESULT DLSBank::openOnce(bool ignoreFileSystem)
     return mResult;
 }
 
-// The file stays open: the next song may need other waves.
+// The file stays open, because the next song may need other waves.
 ZIRK_RESULT DLSBank::open(bool ignoreFileSystem)
 {
     ZIRK_CREATESOUNDEXINFO info = {};
@@ -122,10 +123,11 @@ Owned<MusicSample> DLSBank::loadWave(int index)
     sample->mDefaultFrequency = float(format.frequency);
     if (format.mode & ZIRK_LOOP_NORMAL)
         sample->setLoop(ZIRK_LOOP_NORMAL, format.loopstart, format.loopend - format.loopstart + 1);
-    uint32_t got = 0; // a file that is cut off has less
+    uint32_t got = 0; // may be less than the length, if the file is truncated
     if (mCodec->setPosition(index, 0, ZIRK_TIMEUNIT_PCM) == ZIRK_OK)
         mCodec->read(sample->data(), format.lengthpcm, &got);
-    if (format.format == ZIRK_SOUND_FORMAT_PCMFLOAT) // a NaN or an infinity would silence the mix for good
+    // One NaN or infinite sample could silence the whole mix until the system is closed.
+    if (format.format == ZIRK_SOUND_FORMAT_PCMFLOAT)
         std::replace_if(
             reinterpret_cast<float *>(sample->data()),
             reinterpret_cast<float *>(sample->data()) + size_t(got) * size_t(format.channels),

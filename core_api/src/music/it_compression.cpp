@@ -7,7 +7,7 @@
 
 namespace
 {
-// Reads the bits of a block, the lowest of each byte first. Bits beyond its end are 0.
+// Reads single bits of a block, from the lowest bit of each byte to the highest. Bits after the end of the block are 0.
 class Bits
 {
 public:
@@ -31,7 +31,7 @@ public:
 private:
     std::span<const uint8_t> mBytes;
     size_t mNext = 0;
-    uint32_t mBits = 0; // read from the block, but not returned yet
+    uint32_t mBits = 0; // bits that were read from the block, but not returned yet
     int mCount = 0;
 };
 
@@ -48,7 +48,7 @@ template <> struct Coding<int16_t>
 };
 } // namespace
 
-// A block begins with the size of its data in bytes (16 bits). Then comes the data.
+// Returns the data of the next block. A block begins with the size of this data (2 bytes).
 static std::span<const uint8_t> readCompressedBlock(std::span<const uint8_t> *packed)
 {
     if (packed->size() < sizeof(uint16_t))
@@ -60,14 +60,15 @@ static std::span<const uint8_t> readCompressedBlock(std::span<const uint8_t> *pa
     return block;
 }
 
-// A code is either a difference, or it sets the width of the codes after it. Which codes set the width depends on the
-// present width: up to 6 bits a single value, up to the width of a sample a range of values, and beyond that all values
-// whose top bit is set.
+// Decodes a block. Each code is either a difference, or sets the width in bits of the following codes. Which codes set
+// the width depends on the current width. With up to 6 bits, it is a single value, followed by the new width. With more
+// bits, up to those of a sample, it is a range of values. With one bit more than a sample, it is all values whose
+// highest bit is set.
 template <class Sample>
 static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint32_t frames, bool twice, int stride)
 {
     constexpr int kSampleBits = 8 * sizeof(Sample), kFullWidth = kSampleBits + 1, kWideCodes = 7;
-    constexpr uint32_t kWidths = kSampleBits; // the number of values in that range
+    constexpr uint32_t kWidths = kSampleBits; // number of values in that range
     Bits bits(block);
     int width = kFullWidth;
     Sample first = 0, second = 0;
@@ -77,7 +78,7 @@ static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint
         if (bits.isPastEnd())
             return ZIRK_OK;
 
-        int newWidth = 0; // none
+        int newWidth = 0; // 0: the code is a difference
         if (width == kFullWidth)
         {
             if (code >> kSampleBits)
@@ -97,7 +98,7 @@ static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint
             newWidth = int(bits.get(Coding<Sample>::kEscapeBits)) + 1;
         if (newWidth)
         {
-            width = newWidth < width ? newWidth : newWidth + 1; // the numbers of the widths skip the present one
+            width = newWidth < width ? newWidth : newWidth + 1; // the current width has no number
             continue;
         }
 

@@ -1,5 +1,6 @@
-// Decompresses the samples of IT modules: differences between neighbouring frames, in codes whose width in bits adapts
-// to the signal. Each channel of a sample has its own blocks, and the channels follow one another.
+// Decompresses the samples of IT modules. They are stored as differences between neighbouring frames, and the number of
+// bits per difference changes with the signal. The file contains first all blocks of the left channel, then those of
+// the right.
 #pragma once
 #include "zirk_common.h"
 
@@ -8,10 +9,9 @@
 
 struct ITCompression
 {
-    // Reads `frames` frames of one channel, and moves the start of `packed` past the last block that was read. Frame i
-    // goes to out[i * stride]. `twice` is set for the later of the two encodings, which stores differences of
-    // differences. If the data ends early, the remaining frames are left unchanged. ZIRK_ERR_FORMAT for codes of an
-    // impossible width.
+    // Decompresses `frames` frames of one channel, and moves the start of `packed` to the first unread block. Writes
+    // frame i to out[i * stride]. `isDoubleDelta` means that the data contains differences of differences. If the data
+    // ends early, doesn't change the remaining frames. Returns ZIRK_ERR_FORMAT if the data is invalid.
     static ZIRK_RESULT decompress(std::span<const uint8_t> *packed, int8_t *out, uint32_t frames, bool twice,
                                   int stride);
     static ZIRK_RESULT decompress(std::span<const uint8_t> *packed, int16_t *out, uint32_t frames, bool twice,

@@ -6,15 +6,15 @@
 
 #include <algorithm>
 
-// Offsets in a plug-in chunk, in bytes. The chunk begins with two ids of 32 bits; its data are the parameters, as
-// floats.
+// Offsets in the chunk of an effect, in bytes. The data at kData are the parameters as floats.
 constexpr size_t kInputRouting = 8; // bit 0: master effect, bit 1: bypass
 constexpr size_t kOutputRouting = 12;
 constexpr size_t kLibraryName = 64;
 constexpr size_t kDataSize = 128;
 constexpr size_t kData = 132;
 
-// An effect of the engine that replaces a plug-in with this name and this number of parameters.
+// A plug-in, identified by its name and its number of parameters, and the effect of the engine that replaces it. `set`
+// converts the parameters.
 struct KnownEffect
 {
     const char *name;
@@ -83,8 +83,8 @@ ZIRK_RESULT ITEffectSlots::create(SystemCore *system, int number, std::span<cons
     return ZIRK_OK;
 }
 
-// Returns how many slots the sound passes through on its way to the mix. More than kCount means that the slots feed
-// each other in a circle.
+// Returns the number of slots between `slot` and the mix, including `slot`. If it is greater than kCount, the slots
+// form a loop.
 int ITEffectSlots::stepsToMix(int slot) const
 {
     int steps = 0;
@@ -117,7 +117,7 @@ ZIRK_RESULT ITEffectSlots::connect(uint32_t frames)
     return ZIRK_OK;
 }
 
-// Runs an effect on `samples`, in place.
+// Processes `samples` in place.
 void ITEffectSlots::process(Slot &slot, float *samples, uint32_t frames)
 {
     if (slot.isBypassed)

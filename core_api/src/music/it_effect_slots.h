@@ -1,5 +1,6 @@
-// The plug-in effects of an IT module. Each has a numbered slot. Channels and instruments play into a slot, and its
-// output goes to the mix or to another slot. Master effects process the whole mix, one after another.
+// The plug-in effects of an IT module. Each effect is in a numbered slot. Channels and instruments can send their sound
+// to a slot. The output of the effect goes to the mix or to another slot. Master effects process the whole mix, one
+// after the other.
 #pragma once
 #include "dsp/dspi.h"
 #include "runtime/memory.h"
@@ -13,21 +14,21 @@ public:
 
     ~ITEffectSlots();
 
-    // Creates the effect that a plug-in chunk describes. An unknown effect leaves its slot empty.
+    // Creates the effect that is described in a chunk of the file. If the effect is unknown, the slot stays empty.
     ZIRK_RESULT create(SystemCore *system, int slot, std::span<const uint8_t> chunk);
-    // Connects the slots and allocates their buffers, for blocks of up to `frames`. Called once, after all effects were
-    // created.
+    // Connects the slots and allocates their buffers. `frames` is the largest block. Must be called once, after all
+    // effects were created.
     ZIRK_RESULT connect(uint32_t frames);
 
-    // The stereo buffer to which voices add what they send to this slot; run() clears it. Null if the slot is empty or
+    // The stereo input buffer of a slot, to which voices add their sound. run() clears it. Null if the slot is empty or
     // has a master effect.
     float *input(int slot)
     {
         return slot >= 0 && slot < kCount && !mSlots[slot].isMaster ? mSlots[slot].input.get() : nullptr;
     }
-    // Runs the effects and adds them to the stereo mix.
+    // Runs all effects, and adds their output to the stereo buffer `mix`.
     void run(float *mix, uint32_t frames);
-    // Clears the state of all effects, so that no echo is left.
+    // Clears the state of all effects, such as the echoes of earlier notes.
     void reset();
 
 private:
@@ -36,7 +37,7 @@ private:
         DSPI *unit = nullptr;
         bool isMaster = false;
         bool isBypassed = false;
-        int output = -1; // another slot; -1: the mix
+        int output = -1; // number of another slot; -1: the mix
         OwnedArray<float> input;
     };
 
@@ -44,7 +45,8 @@ private:
     int stepsToMix(int slot) const;
 
     Slot mSlots[kCount];
-    int8_t mOrder[kCount] = {}; // used slots in processing order: each after its inputs, master effects last
+    // The used slots in processing order: each after the slots that send to it, master effects last.
+    int8_t mOrder[kCount] = {};
     int mNumUsed = 0;
     OwnedArray<float> mOutput;
 };

@@ -1,10 +1,10 @@
-// Moves the envelopes of IT instruments, tick by tick.
+// Calculates the envelopes of IT instruments.
 #pragma once
 #include "music/it_records.h"
 
-// Moves an envelope on by one tick. `valueOf` converts the value of a node; the result may have 15 bits and a sign.
-// Returns false while the envelope stands still: at its end, or in a loop of a single node. A sustain loop only counts
-// until the note is released.
+// Advances an envelope by one tick. `valueOf` converts the value of a node to the unit of the output, -32768 to 32767.
+// Returns false if the value stays constant: at the end of the envelope, or in a loop of a single node. The sustain
+// loop is only active until the note is released.
 template <class ValueOf>
 bool stepEnvelope(const ITEnvelope &envelope, MusicEnvelope *state, bool isReleased, ValueOf valueOf)
 {
@@ -21,7 +21,8 @@ bool stepEnvelope(const ITEnvelope &envelope, MusicEnvelope *state, bool isRelea
         return isOneNode;
     };
 
-    state->point = std::min(state->point, envelope.nodeCount - 1); // a carried state may come from a longer envelope
+    // The state may come from the previous note, whose envelope may be longer.
+    state->point = std::min(state->point, envelope.nodeCount - 1);
     if (state->tick >= envelope.nodes[state->point].tick)
     {
         do
@@ -48,7 +49,7 @@ bool stepEnvelope(const ITEnvelope &envelope, MusicEnvelope *state, bool isRelea
             const int ticks = next.tick - node.tick;
             state->delta = ticks ? (valueOf(next.value) - value) * 65536 / ticks : 0;
             state->value = value * 65536;
-        } while (state->tick >= envelope.nodes[state->point].tick); // nodes may share a tick
+        } while (state->tick >= envelope.nodes[state->point].tick); // several nodes may have the same tick
     }
     else
         state->value += state->delta;

@@ -5,7 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-// The period of a note. IT modules have one octave more, below the lowest in kMusicPeriods.
+// The period of a note, in the units of the first trackers. IT modules have one more octave, below the lowest one in
+// kMusicPeriods.
 static uint32_t clockPeriod(int note)
 {
     constexpr int kOctave = 12;

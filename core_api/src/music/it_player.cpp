@@ -1,14 +1,14 @@
-// The order in which IT modules play their rows, and what the commands in them do to a channel.
+// Plays the rows of IT modules, and the commands in their cells.
 #include "music/codec_it.h"
 
 #include <algorithm>
 #include <string_view>
 
-constexpr int kFullVolume = 64; // of notes and channels
+constexpr int kFullVolume = 64; // highest volume of notes and channels
 constexpr int kFullGlobalVolume = 128;
 constexpr int kFullPan = 64;
 constexpr int kFastestTempo = 255;
-constexpr int kLongestPeriod = 1 << 20; // beyond any audible note
+constexpr int kLongestPeriod = 1 << 20; // far below the audible range
 
 // --- The song
 
@@ -53,8 +53,8 @@ void CodecIT::skipMarks()
         wrap();
 }
 
-// Unlike in MusicSong::update, the song does not stop when a row repeats. The first tick of the repeated row is
-// skipped, and the voices play on.
+// Unlike in MusicSong::update, the song doesn't stop when a row is played again. Only the first tick of that row is
+// skipped, and the voices continue.
 void CodecIT::update(bool heard)
 {
     if (!mPlaying)
@@ -79,7 +79,7 @@ void CodecIT::update(bool heard)
         mFineDelayTicks = 0;
 }
 
-// Goes to the next row. False when the song has ended.
+// Goes to the next row. Returns false when the song has ended.
 bool CodecIT::beginRow()
 {
     const bool isElsewhere = mNextOrder >= 0 || mNextRow != mRow + 1;
@@ -91,7 +91,7 @@ bool CodecIT::beginRow()
             return false;
     }
     mRow = std::exchange(mNextRow, -1);
-    if (mRow >= rowsOfPattern(mOrder)) // the jump was meant for a longer pattern
+    if (mRow >= rowsOfPattern(mOrder)) // a command has jumped to a row that this pattern doesn't have
         mRow = 0;
     if (isElsewhere)
     {
@@ -103,9 +103,9 @@ bool CodecIT::beginRow()
     return true;
 }
 
-// A packed cell begins with its channel, from 1 on; 0 ends the row. If bit 7 is set, a mask follows, otherwise the
-// channel's last mask applies. The lower half of the mask says which values follow, the upper half which ones repeat
-// the channel's last values.
+// Reads the next row of the packed pattern. A packed cell begins with its channel, counted from 1; 0 ends the row. If
+// bit 7 of the channel is set, a byte with flags follows (`mask`), otherwise the channel's last flags are used. The
+// lower 4 flags tell which values follow, the upper 4 which values are repeated from the channel's last cell.
 void CodecIT::unpackRow()
 {
     for (int i = 0; i < mChannels.count(); ++i)
@@ -161,6 +161,7 @@ void CodecIT::updateRow(bool heard)
         updateEffects();
 }
 
+// Stores the parameter of a command in `memory` and returns it. If the parameter is 0, returns the stored one instead.
 static uint8_t recall(uint8_t *memory, uint8_t parameter)
 {
     if (parameter)
@@ -168,7 +169,7 @@ static uint8_t recall(uint8_t *memory, uint8_t parameter)
     return *memory;
 }
 
-// Carries out the commands that set speed and tempo, or choose the next row.
+// Processes the commands that set speed and tempo, or jump to another row.
 void CodecIT::processFlowCommands(ITChannel &channel, bool *jumped)
 {
     const ITCell &cell = channel.cell;
@@ -209,8 +210,8 @@ void CodecIT::processFlowCommands(ITChannel &channel, bool *jumped)
     }
 }
 
-// Pattern break: playback continues at `row` of the next order. The list of orders may contain several songs, each
-// followed by an end mark. After the last order of a song, playback returns to the first order of the same song.
+// The command "pattern break": continues at `row` of the next order. The list of orders may contain several songs, each
+// followed by an end marker. After the last order of a song, continues at the first order of the same song.
 void CodecIT::breakPattern(int row, bool jumped)
 {
     mNextRow = row < rowsOfPattern(mOrder) ? row : 0;
@@ -261,7 +262,7 @@ void CodecIT::processChannel(ITChannel &channel)
     ITVoice &voice = voiceOf(channel);
     if (cell.volume)
         processVolumeColumn(channel, voice, mTick == firstTick);
-    if (mTick == firstTick) // on later ticks `voice` may be a background voice
+    if (mTick == firstTick) // on later ticks, `voice` may already be a background voice
     {
         if (cell.note == kITNoteCut)
             voice.update |= MUSIC_STOP;
@@ -274,14 +275,17 @@ void CodecIT::processChannel(ITChannel &channel)
         processCommand(channel, voice);
 }
 
-// Returns the change that a slide makes in this tick: up by the high digit of `parameter`, or down by the low digit.
-// Slides act on all ticks but the first. If the other digit is 15, the slide acts only on the first tick.
+// Returns the change by a slide in this tick: up by the upper 4 bits of `parameter`, or down by the lower 4 bits. The
+// other 4 bits are 0 for slides that act on all ticks except the first, and 15 for those that act only on the first
+// tick.
 static int slide(uint8_t parameter, bool isFirst)
 {
     const int up = parameter >> 4, down = parameter & 15, other = isFirst ? 15 : 0;
     return down == other ? up : up == other ? -down : 0;
 }
 
+// Returns the change of the period by a pitch slide in this tick. Parameters from 0xE0 on are fine slides, which act
+// only on the first tick; the others act on all later ticks.
 static int portamento(uint8_t parameter, bool isFirst)
 {
     const int fine = parameter & 15;
@@ -298,8 +302,8 @@ static void moveVolume(int *volume, int change, int full = kFullVolume)
 void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFirst)
 {
     const int value = channel.cell.volume - 1;
-    // Values 0 to 64 set the volume, and 128 to 192 the pan. After each of these two groups come effects, with ten
-    // values each.
+    // Values 0 to 64 set the volume, 128 to 192 the pan. The values after these two groups are effects, ten values for
+    // each.
     const int range = (value - 65) / 10, amount = (value - 65) % 10;
     const int upperRange = (value - 193) / 10, upperAmount = (value - 193) % 10;
     if (value <= 64)
@@ -352,8 +356,8 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
     }
 }
 
-// Stores the parameter of a command, as later commands may repeat it. Called even if the command has no voice to act
-// on.
+// Stores the parameter of a command, because later commands may use it again. Must also be called if the command has no
+// effect because there is no voice.
 void CodecIT::remember(ITChannel &channel)
 {
     const ITCell &cell = channel.cell;
@@ -476,7 +480,7 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
             setOffset(channel, voice);
         break;
     case 'P':
-        // The high digit moves the pan to the left on later ticks, but to the right on the first.
+        // The upper 4 bits move the pan to the left on later ticks, but to the right on the first tick.
         if (const int change = slide(channel.panSlide, isFirst))
             setPan(channel, voice, std::clamp(channel.pan + (isFirst ? change : -change), 0, kFullPan));
         break;
@@ -551,8 +555,8 @@ void CodecIT::setPan(ITChannel &channel, ITVoice &voice, int pan)
         voice.pan = pan;
 }
 
-// Sample offset: a note that starts in this row begins at this frame of its sample. Notes that already play are not
-// changed.
+// The command "sample offset": a note that starts in this row begins at this frame of its sample. Notes that are
+// already playing don't change.
 void CodecIT::setOffset(ITChannel &channel, ITVoice &voice)
 {
     if (!voice.sample)
@@ -599,7 +603,7 @@ void CodecIT::arpeggio(ITChannel &channel, ITVoice &voice)
         voice.periodDelta -= mPitch.bend(channel.note, 2 * up, voice.sample->mMiddleCRate);
 }
 
-// --- Oscillators. Positions go from -32 to 31, those of the panbrello from 0 to 255.
+// --- Oscillators. Their positions are -32 to 31, but 0 to 255 for the panbrello (a vibrato of the pan).
 
 static void advance(ITChannel::Oscillator *lfo)
 {
@@ -608,7 +612,7 @@ static void advance(ITChannel::Oscillator *lfo)
         lfo->position -= 64;
 }
 
-// Magnitude of the wave, 0 to 255. In the second half, where the position is negative, the caller negates it.
+// Returns the absolute value of the wave, 0 to 255. If the position is negative, the caller must negate the result.
 static int halfWave(const ITChannel::Oscillator &lfo)
 {
     const int at = lfo.position & 31;
@@ -663,8 +667,8 @@ void CodecIT::panbrello(ITChannel &channel, ITVoice &voice)
     lfo.position = (at + lfo.speed) & 255;
 }
 
-// Command S7x: 0 to 2 end the background voices of the channel, 3 to 6 set what happens to this voice at the next note,
-// 7 and 8 switch its volume envelope off and on.
+// The command S7x. `kind` 0 to 2: ends the background voices of the channel. 3 to 6: sets what happens to this voice at
+// the next note. 7 and 8: switch its volume envelope off and on.
 void CodecIT::processNoteAction(ITChannel &channel, ITVoice &voice, int kind)
 {
     constexpr ITNoteEnd kPast[] = {ITNoteEnd::CUT, ITNoteEnd::NOTE_OFF, ITNoteEnd::FADE};

@@ -1,16 +1,16 @@
-// The records of IT modules: instruments, samples and cells as the file describes them, and what the player keeps for
-// each channel and voice.
+// The data structures of IT modules: instruments, samples and cells from the file, and the state of each channel and
+// voice.
 #pragma once
 #include "music/music.h"
 
 constexpr int kITNotes = 120;
-constexpr uint8_t kITOrderSkip = 254; // marks in the list of orders
+constexpr uint8_t kITOrderSkip = 254; // values from here on are markers in the list of orders
 constexpr uint8_t kITOrderEnd = 255;
 constexpr int kMaxITNodes = 25;
 
-// --- The file
+// --- Data from the file
 
-// What happens to a channel's voice when the channel starts another note.
+// What happens to the previous note of a channel when the channel starts a new one.
 enum class ITNoteEnd : uint8_t
 {
     CUT,
@@ -19,7 +19,7 @@ enum class ITNoteEnd : uint8_t
     FADE
 };
 
-enum class ITDuplicate : uint8_t // when a new note counts as a duplicate of one that still plays
+enum class ITDuplicate : uint8_t // when an older note counts as a duplicate of the new one: duplicates are ended
 {
     OFF,
     NOTE,
@@ -29,7 +29,7 @@ enum class ITDuplicate : uint8_t // when a new note counts as a duplicate of one
 
 struct ITEnvelope
 {
-    // A loop, between two of the nodes.
+    // A loop between two nodes.
     struct Loop
     {
         bool isOn = false;
@@ -38,15 +38,15 @@ struct ITEnvelope
     };
     struct Node
     {
-        uint16_t tick = 0; // not less than the previous node's tick
+        uint16_t tick = 0; // equal to or greater than the tick of the previous node
         int8_t value = 0;
     };
 
     bool isOn = false;
-    bool isCarried = false; // a new note continues the envelope of the note before
-    bool isFilter = false;  // only in pitch envelopes: it changes the filter's cutoff, not the pitch
+    bool isCarried = false; // a new note continues the envelope of the previous note
+    bool isFilter = false;  // only for pitch envelopes: changes the cutoff of the filter instead of the pitch
     Loop loop;
-    Loop sustain; // only until the note is released
+    Loop sustain; // a loop that ends when the note is released
     int nodeCount = 0;
     Node nodes[kMaxITNodes];
 };
@@ -56,17 +56,17 @@ struct ITInstrument
     struct Key
     {
         uint8_t note = 0;
-        uint8_t sample = 0; // from 1 on; 0: none
+        uint8_t sample = 0; // counted from 1; 0: none
     };
 
     ITNoteEnd newNoteAction = ITNoteEnd::CUT;
     ITDuplicate duplicate = ITDuplicate::OFF;
     ITNoteEnd duplicateAction = ITNoteEnd::CUT;
-    int fadeout = 0;       // loss of volume per tick while a note fades; full volume is 1024
-    int panSeparation = 0; // change of pan from one note to the next, in eighths
-    int panCentre = 0;     // the note whose pan stays as it is
+    int fadeout = 0;       // decrease of the volume per tick while a note fades out; 1024 is full volume
+    int panSeparation = 0; // change of the pan per semitone, in eighths
+    int panCentre = 0;     // the note at which panSeparation has no effect
     int globalVolume = 128;
-    int pan = -1; // 0 to 64; -1: none of its own
+    int pan = -1; // 0 to 64; -1: the channel's pan is used
     int cutoff = 127;
     int resonance = 0;
     int effectSlot = -1;
@@ -81,7 +81,7 @@ struct ITInstrument
 struct ITSample : MusicSample
 {
     int globalVolume = 64;
-    int pan = -1; // 0 to 127; -1: none of its own
+    int pan = -1; // 0 to 127; -1: the instrument's or channel's pan is used
     int vibratoSpeed = 0;
     int vibratoDepth = 0;
     int vibratoRate = 0;
@@ -94,9 +94,9 @@ constexpr uint8_t kITNoteOff = 255;
 
 struct ITCell
 {
-    uint8_t note = 0;       // from 1 on; 0: none; or kITNoteFade, kITNoteCut, kITNoteOff
-    uint8_t instrument = 0; // from 1 on; 0: none
-    uint8_t volume = 0;     // the byte in the volume column plus 1; 0: none
+    uint8_t note = 0;       // counted from 1; 0: none; or kITNoteFade, kITNoteCut, kITNoteOff
+    uint8_t instrument = 0; // counted from 1; 0: none
+    uint8_t volume = 0;     // value of the volume column plus 1; 0: none
     char command = 0;       // A to Z; 0: none
     uint8_t parameter = 0;
 
@@ -104,25 +104,25 @@ struct ITCell
     int low() const { return parameter & 15; }
 };
 
-// --- The player
+// --- State of the player
 
 struct ITVoice : MusicVoice
 {
-    int instrument = -1; // from 0 on
+    int instrument = -1; // counted from 0
     int note = 0;
     int sampleIndex = -1;
-    bool isBackground = false; // the channel has started a newer note; most effects no longer change this voice
+    bool isBackground = false; // the channel has started a newer note; most effects don't change this voice any more
     ITNoteEnd newNoteAction = ITNoteEnd::CUT;
     bool hasVolumeEnvelope = false;
     int panDelta = 0;
     bool isBackwards = false;
-    int globalVolume = 64; // of sample and instrument together
+    int globalVolume = 64; // product of the global volumes of sample and instrument
     bool isReleased = false;
     bool isFading = false;
-    int vibratoPosition = 0; // of the sample's own vibrato
-    int vibratoSweep = 0;    // how far that vibrato's depth has grown; full depth is 65536
+    int vibratoPosition = 0; // phase of the sample's automatic vibrato, 0 to 255
+    int vibratoSweep = 0;    // current depth of that vibrato, which increases with time; 65536 is full depth
     float level = 0;         // volume in the last tick, without the host's channel volume
-    int ticks = 0;           // since the note began
+    int ticks = 0;           // number of ticks since the start of the note
 };
 
 struct ITChannel : MusicChannel
@@ -137,23 +137,23 @@ struct ITChannel : MusicChannel
     };
 
     ITCell cell;
-    int instrument = 0; // from 0 on, like the next two
+    int instrument = 0; // counted from 0, like the next two
     int note = 0;
     int sampleIndex = 0;
-    int notePeriod = 0;            // target of a tone portamento
-    bool hasReachedTarget = false; // the tone portamento has come to its target
+    int notePeriod = 0;            // period of the last note; a tone portamento slides to it
+    bool hasReachedTarget = false; // the tone portamento has reached notePeriod
     char lastCommand = 0;
 
     int volume = 0;      // 0 to 64
-    int volumeDelta = 0; // what tremolo or tremor add to the volume, until the next row
+    int volumeDelta = 0; // added to `volume` by tremolo or tremor, until the next row
     int pan = 0;         // 0 to 64
     int channelVolume = 0;
 
-    // The last nonzero parameter of each command. A command with parameter 0 uses that parameter again.
+    // The last parameter of each command that was not 0. A command with parameter 0 uses it again.
     uint8_t portamento = 0;
     uint8_t tonePortamento = 0;
     uint8_t volumeSlide = 0;
-    uint8_t columnSlide = 0; // of slides in the volume column
+    uint8_t columnSlide = 0; // for slides in the volume column
     uint8_t panSlide = 0;
     uint8_t channelVolumeSlide = 0;
     uint8_t offset = 0;
@@ -161,13 +161,13 @@ struct ITChannel : MusicChannel
     uint8_t arpeggio = 0;
     uint8_t special = 0;
 
-    uint8_t retrigger = 0; // high half: how the volume changes; low half: interval in ticks
+    uint8_t retrigger = 0; // upper 4 bits: change of the volume; lower 4 bits: interval in ticks
     int retriggerCount = 0;
     Oscillator vibrato;
     bool vibratoIsFine = false;
     Oscillator tremolo;
     Oscillator panbrello;
     int tremorCount = 0;
-    int tremorOn = 1; // ticks, like tremorOff
+    int tremorOn = 1; // duration in ticks, like tremorOff
     int tremorOff = 1;
 };

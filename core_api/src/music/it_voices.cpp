@@ -1,5 +1,5 @@
-// Notes of IT modules: which instrument and sample they play, what happens to the note before, and how envelopes, fades
-// and filters change each voice from tick to tick.
+// Plays the notes of IT modules: selects instrument and sample, ends or continues the previous note, and updates
+// envelopes, fades and filters of each voice at every tick.
 #include "music/codec_it.h"
 #include "music/it_envelope.h"
 
@@ -54,7 +54,7 @@ void CodecIT::playNote(ITChannel &channel)
     if (instrument && channel.voice)
         endDuplicates(channel, *instrument);
 
-    // A tone portamento keeps the voice that already plays.
+    // A tone portamento slides the playing voice to the new note, instead of starting a new voice.
     const ITCell &cell = channel.cell;
     const bool slides = cell.command == 'G' || cell.command == 'L' || (cell.volume > 193 && cell.volume <= 203);
     const bool hadVoice = channel.voice, keepsVoice = slides && hadVoice;
@@ -102,7 +102,7 @@ void CodecIT::endDuplicates(ITChannel &channel, const ITInstrument &instrument)
             end(voice, instrument.duplicateAction);
 }
 
-// Returns the voice for a new note. The old voice plays on in the background if its instrument says so.
+// Returns the voice for a new note. The old voice continues in the background if its newNoteAction isn't CUT.
 ITVoice &CodecIT::takeVoice(ITChannel &channel)
 {
     if (channel.voice)
@@ -164,7 +164,7 @@ void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument 
     channel.vibrato.position = channel.tremolo.position = channel.panbrello.position = 0;
     channel.tremorCount = channel.retriggerCount = 0;
     voice.period = channel.notePeriod;
-    voice.periodDelta = voice.panDelta = 0; // a reused voice still has the values of its last note
+    voice.periodDelta = voice.panDelta = 0; // a reused voice still has the values of its previous note
     voice.isBackwards = false;
     voice.ticks = 0;
     voice.update = MUSIC_START;
@@ -183,8 +183,8 @@ void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument 
     }
 }
 
-// Starts the envelopes. If the instrument carries an envelope over, it continues where the envelope of the previous
-// note is.
+// Starts the envelopes of a note. An envelope with the flag isCarried continues at the position of the previous note's
+// envelope.
 void CodecIT::startEnvelopes(ITVoice &voice, const ITVoice *before, const ITInstrument *instrument)
 {
     voice.isReleased = voice.isFading = false;
@@ -203,7 +203,7 @@ void CodecIT::startEnvelopes(ITVoice &voice, const ITVoice *before, const ITInst
     start(&MusicVoice::pitchEnvelope, instrument->pitchEnvelope, 0);
 }
 
-// --- Each tick of a voice
+// --- Updates of a voice at each tick
 
 void CodecIT::processVoice(ITChannel &channel, ITVoice &voice)
 {
@@ -248,7 +248,7 @@ void CodecIT::processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstr
         stepEnvelope(instrument.panEnvelope, &voice.panEnvelope, voice.isReleased, unchanged);
     if (instrument.pitchEnvelope.isOn && !voice.pitchEnvelope.finished)
     {
-        constexpr int kMostPeriods = 16383; // leaves 16 bits of an int for the fraction
+        constexpr int kMostPeriods = 16383; // the envelope's value has 16 bits of fraction, and must fit into an int
         const uint32_t rate = voice.sample->mMiddleCRate;
         const auto periods = [&](int value)
         {
@@ -266,7 +266,7 @@ void CodecIT::processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstr
     }
 }
 
-// The vibrato that belongs to the sample. Its depth grows after the note has begun.
+// The automatic vibrato of the sample. Its depth increases from the start of the note.
 void CodecIT::processAutoVibrato(ITVoice &voice)
 {
     const auto &sample = static_cast<const ITSample &>(*voice.sample);

@@ -6,10 +6,10 @@
 #include <optional>
 
 constexpr float kSilentDb = -96;
-constexpr float kShortestReleaseMs = 50; // a shorter release clicks
-constexpr double kUnit = 65536;          // scales have 16 bits of fraction
+constexpr float kShortestReleaseMs = 50; // a shorter release would click
+constexpr double kUnit = 65536;          // 1.0 in DLSConnection::scale
 
-enum Source : uint16_t // the source of a connection, or the control that scales it
+enum Source : uint16_t // values of DLSConnection::source and DLSConnection::control
 {
     SOURCE_NONE = 0,
     SOURCE_LFO = 1,
@@ -38,11 +38,12 @@ enum Destination : uint16_t
     TO_PITCH_SUSTAIN = 0x30E
 };
 
-constexpr uint16_t kConcave = 1; // a transform; a connection with it counts as present, but adds nothing
+// A value of DLSConnection::transform that is not supported: such connections exist, but add 0.
+constexpr uint16_t kConcave = 1;
 
 // --- The envelope
 
-// The level of a note after its attack.
+// The level in decibels after the attack.
 float MIDIEnvelope::decibels() const
 {
     if (mReleased)
@@ -51,7 +52,7 @@ float MIDIEnvelope::decibels() const
     return time < double(decayMs) ? std::max(sustainDb, float(kSilentDb * time / double(decayMs))) : sustainDb;
 }
 
-// Levels after the attack come in steps of half a decibel.
+// Returns the current gain. After the attack, it is rounded to steps of half a decibel.
 float MIDIEnvelope::gain() const
 {
     if (!mReleased && mTime < double(attackMs))
@@ -90,8 +91,8 @@ static float factorOf(uint16_t source, const MIDIControls &controls)
     }
 }
 
-// Adds up the contributions of the connections to a destination. Only connections whose source `takes` accepts are
-// counted. The result is empty if there are none.
+// Returns the sum of all connections to a destination, or nothing if there are none. Ignores connections for whose
+// source `accepts` returns false.
 template <class Takes>
 static std::optional<int32_t> sum(std::span<const DLSConnection> connections, Destination destination,
                                   const MIDIControls &controls, Takes takes)
@@ -113,6 +114,7 @@ static std::optional<int32_t> sum(std::span<const DLSConnection> connections, De
     return int32_t(std::clamp<int64_t>(total, INT32_MIN, INT32_MAX));
 }
 
+// Whether the value of the source is already known when the note starts.
 static bool isFixed(uint16_t source)
 {
     return source != SOURCE_LFO && source != SOURCE_VOLUME_ENVELOPE && source != SOURCE_PITCH_ENVELOPE;
@@ -122,7 +124,7 @@ template <Source wanted> static bool isSource(uint16_t source)
     return source == wanted;
 }
 
-// Times are logarithmic: 128 steps between 1 ms and 42 s.
+// Converts a time of a connection to milliseconds. Rounds it to one of 128 logarithmic steps between 1 ms and 42 s.
 static float milliseconds(int32_t timecents)
 {
     if (timecents == INT32_MIN)
@@ -136,8 +138,8 @@ void MIDIArticulation::set(std::span<const DLSConnection> blocks, const MIDICont
     *this = {};
     connections = blocks;
     const auto value = [&](Destination destination) { return sum(blocks, destination, controls, isFixed); };
-    // A time is only set if there is a connection without a source. Connections with a source can only change this
-    // time.
+    // A time is only set if there is a connection without a source. Other connections, for example from the velocity,
+    // can only change this time.
     const auto setTime = [&](Destination destination, float *ms, auto takes)
     {
         if (sum(blocks, destination, controls, isSource<SOURCE_NONE>))
@@ -147,7 +149,7 @@ void MIDIArticulation::set(std::span<const DLSConnection> blocks, const MIDICont
     setTime(TO_VOLUME_DECAY, &volume.decayMs, isFixed);
     setTime(TO_VOLUME_RELEASE, &volume.releaseMs, isFixed);
     volume.releaseMs = std::max(volume.releaseMs, kShortestReleaseMs);
-    if (const auto sustain = value(TO_VOLUME_SUSTAIN)) // in thousandths: 1000 is full volume
+    if (const auto sustain = value(TO_VOLUME_SUSTAIN)) // 1000 is full volume
         volume.sustainDb = float(std::clamp(kSilentDb * (1 - *sustain / (1000 * kUnit)), double(kSilentDb), 0.0));
 
     if (const auto depth = sum(blocks, TO_PITCH, controls, isSource<SOURCE_PITCH_ENVELOPE>))
@@ -159,7 +161,7 @@ void MIDIArticulation::set(std::span<const DLSConnection> blocks, const MIDICont
             pitchSustain = float(std::clamp(*sustain / (1000 * kUnit), 0.0, 1.0));
     }
 
-    if (const auto frequency = value(TO_LFO_FREQUENCY)) // cents above the frequency of key 0
+    if (const auto frequency = value(TO_LFO_FREQUENCY)) // in cents, relative to the frequency of MIDI key 0 (8.18 Hz)
         lfoFrequency = float(440 * std::exp2(*frequency / kUnit / 1200 - 5.75));
     if (const auto delay = value(TO_LFO_DELAY))
         lfoDelayMs = milliseconds(*delay);

@@ -1,11 +1,11 @@
-// The envelopes and the vibrato and tremolo of a MIDI note, as the connections of its instrument in the DLS bank
-// describe them. All of this is arithmetic on milliseconds, cents and decibels.
+// Calculates the envelopes, the vibrato and the tremolo of a MIDI note. They are defined by the connections of its
+// instrument in the DLS bank.
 #pragma once
 #include "music/codec_dls.h"
 
 #include <span>
 
-// The MIDI values, 0 to 127, that can scale a connection.
+// MIDI values, 0 to 127, that can influence the sound of a note.
 struct MIDIControls
 {
     uint8_t velocity = 0;
@@ -16,9 +16,8 @@ struct MIDIControls
     uint8_t expression = 127;
 };
 
-// The volume envelope of a note. The attack is a straight line. In the decay the level falls by a constant number of
-// decibels per second, down to the sustain level. After the note is released, the level falls to silence in the same
-// way.
+// The volume envelope of a note. The attack is linear. In the decay, the level falls by a constant number of decibels
+// per second, down to the sustain level. After the release of the note, it falls to silence in the same way.
 class MIDIEnvelope
 {
 public:
@@ -26,13 +25,13 @@ public:
     void release();
     bool isReleased() const { return mReleased; }
     bool hasEnded() const { return mReleased && mTime >= releaseMs; }
-    // Has the attack not begun yet, so that the note was not heard so far?
+    // Whether the note has just started, and was not audible yet.
     bool isStillSilent() const { return !mReleased && attackMs > 0 && mTime <= 0; }
-    // Is the note in its attack?
+    // Whether the envelope is in its attack.
     bool isRising() const { return !mReleased && mTime < double(attackMs); }
     float gain() const;
 
-    // decayMs and releaseMs say how long a fall by 96 dB takes.
+    // decayMs and releaseMs are the durations of a fall by 96 dB.
     float attackMs = 0;
     float decayMs = 0;
     float releaseMs = 50;
@@ -41,21 +40,24 @@ public:
 private:
     float decibels() const;
 
-    double mTime = 0; // in ms since the start; after the release since a fall from full volume would have begun
+    // In ms since the start of the note. After the release: position in a fall from 0 dB to -96 dB that takes
+    // releaseMs.
+    double mTime = 0;
     bool mReleased = false;
 };
 
+// All settings of a note that come from its instrument.
 struct MIDIArticulation
 {
-    // `controls` are the values at the moment at which the note starts.
+    // Reads the settings from `connections`. `controls` are the values at the start of the note.
     void set(std::span<const DLSConnection> connections, const MIDIControls &controls);
 
-    // The change of pitch in cents, `ms` after the start of a note that is still held.
+    // The change of pitch in cents, `ms` milliseconds after the start of the note.
     float pitchEnvelope(double ms) const;
-    // The low-frequency oscillator of vibrato and tremolo: -1 to 1, `ms` after the start of the note.
+    // The value of the low-frequency oscillator for vibrato and tremolo, -1 to 1, `ms` milliseconds after the start of
+    // the note.
     float lfo(double ms) const;
-    // The depth of tremolo and vibrato with the present controls: of tremolo as a fraction of the volume, of vibrato in
-    // cents.
+    // The current depth of the tremolo as a fraction of the volume, and of the vibrato in cents.
     float tremoloDepth(const MIDIControls &controls) const;
     float vibratoDepth(const MIDIControls &controls) const;
 
@@ -64,7 +66,7 @@ struct MIDIArticulation
     MIDIEnvelope volume;
     float pitchAttackMs = 0;
     float pitchDecayMs = 0;
-    float pitchSustain = 0; // 0 to 1
+    float pitchSustain = 0; // fraction of pitchDepth, 0 to 1
     float pitchDepth = 0;   // cents
     float lfoDelayMs = 0;
     float lfoFrequency = 0; // Hz

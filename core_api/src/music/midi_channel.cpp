@@ -14,7 +14,7 @@ enum Controller : uint8_t
     BANK_LOW = 32,
     DATA_LOW = 38,
     PEDAL = 64,
-    OTHER_PARAMETER_LOW = 98, // parameters that are not registered have no effect
+    OTHER_PARAMETER_LOW = 98, // selects non-registered parameters (NRPN), which are not supported
     OTHER_PARAMETER_HIGH = 99,
     PARAMETER_LOW = 100,
     PARAMETER_HIGH = 101
@@ -64,7 +64,7 @@ void CodecMIDIChannel::processEvent(uint8_t message, uint8_t data1, uint8_t data
     case MIDI_PITCH_BEND:
         mBend = data1 + (data2 - 64) * 128;
         return;
-    default: // key and channel pressure
+    default: // key pressure and channel pressure are not supported
         return;
     }
 }
@@ -135,7 +135,8 @@ void CodecMIDIChannel::noteOff(uint8_t key)
             return voice->release();
 }
 
-// If the bank lacks a variation of an instrument, the instrument itself, in bank 0, plays instead.
+// MIDI banks other than 0 contain variations of the instruments. If the DLS bank doesn't have a variation, the
+// instrument in bank 0 is used.
 const DLSInstrument *CodecMIDIChannel::findInstrument() const
 {
     if (isDrums())
@@ -144,7 +145,7 @@ const DLSInstrument *CodecMIDIChannel::findInstrument() const
     return found ? found : mSong->findInstrument(0, mProgram);
 }
 
-// Called for each note without a sample, but only while the song is scanned.
+// Logs that there is no sample for a note. Only called when the song is opened, not while it plays.
 static void logMissing(const char *sample, const DLSInstrument &instrument, int channel, uint8_t key)
 {
     static constexpr const char *kPitches[] = {"C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"};

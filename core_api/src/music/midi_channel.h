@@ -1,4 +1,4 @@
-// One of the 16 channels of a MIDI song: the instrument that it plays, its controllers, and the notes that sound.
+// One of the 16 channels of a MIDI song: its instrument, its controllers, and the notes that are playing.
 #pragma once
 #include "container/intrusivelist.h"
 #include "music/midi_articulation.h"
@@ -7,7 +7,7 @@
 
 class CodecMIDIVoice;
 
-// The upper half of a status byte. The lower half is the channel.
+// The upper 4 bits of a status byte. The lower 4 bits are the channel.
 enum MIDIMessage : uint8_t
 {
     MIDI_NOTE_OFF = 0x8,
@@ -21,36 +21,36 @@ class CodecMIDIChannel
 {
 public:
     void init(CodecMIDI *song, int number);
-    // Sets all controllers to their initial values. The channel's voices were freed before.
+    // Sets all controllers to their initial values. The caller must free the channel's voices first.
     void reset();
-    // Carries out a message. Its data bytes are below 128.
+    // Processes a message. The data bytes are 0 to 127.
     void processEvent(uint8_t message, uint8_t data1, uint8_t data2, MIDIPass pass);
 
     bool isDrums() const { return mNumber == 10; }
     bool isInUse() const { return mInUse; }
-    // In cents.
+    // The pitch bend in cents.
     float pitchBend() const;
 
-    MIDIControls mControls; // velocity and key are not used: each note has its own
+    MIDIControls mControls; // `velocity` and `key` are not used here, only in the copy of each voice
     bool mPedal = false;
-    IntrusiveList<CodecMIDIVoice> mVoices; // the newest first
-    Relaxed<float> mVolume = 1;            // as the host has set it
+    IntrusiveList<CodecMIDIVoice> mVoices; // the notes that are playing, the newest first
+    Relaxed<float> mVolume = 1;            // set by the host
 
 private:
     void control(uint8_t controller, uint8_t value);
     void noteOn(uint8_t key, uint8_t velocity, MIDIPass pass);
-    // Releases the newest note of this key.
+    // Releases the newest held note of this key.
     void noteOff(uint8_t key);
     const DLSInstrument *findInstrument() const;
-    // The first region for this key, whatever the velocity; null if there is none.
+    // Returns the first region that contains this key; null if there is none. Ignores the region's velocity range.
     static const DLSRegion *getSound(const DLSInstrument &instrument, uint8_t key);
 
     CodecMIDI *mSong = nullptr;
     int mNumber = 0; // 1 to 16
     bool mInUse = false;
-    uint16_t mBank = 0; // from two controllers: high << 8 | low
+    uint16_t mBank = 0; // values of the two bank controllers: high << 8 | low
     uint8_t mProgram = 0;
-    uint16_t mParameter = 0; // the registered parameter that data entry changes
-    uint16_t mBendRange = 0; // semitones, 8 bits of fraction
+    uint16_t mParameter = 0; // number of the registered parameter (RPN) that the data controllers change
+    uint16_t mBendRange = 0; // highest pitch bend in semitones, with 8 bits of fraction
     int mBend = 0;           // -8192 to 8191
 };

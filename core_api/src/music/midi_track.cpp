@@ -40,7 +40,8 @@ ZIRK_RESULT CodecMIDITrack::readByte(uint8_t *value)
     return ZIRK_OK;
 }
 
-// A number has seven bits in each byte, the highest bits first. The top bit is set in all bytes but the last.
+// Reads a number with a variable length: 7 bits in each byte, the highest first. Bit 7 is set in all bytes except the
+// last.
 ZIRK_RESULT CodecMIDITrack::readNumber(uint32_t *value)
 {
     *value = 0;

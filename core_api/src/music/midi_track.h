@@ -1,5 +1,5 @@
-// Reads the events of one track of a MIDI file, and carries each out when its tick has come: messages go to the
-// channels of the song, tempo and texts to the song itself.
+// Reads the events of one track of a MIDI file, and processes them at their time. It passes messages to the channels of
+// the song, tempo changes and texts to the song itself.
 #pragma once
 #include "runtime/memory.h"
 #include "zirk_common.h"
@@ -9,27 +9,27 @@
 
 class CodecMIDI;
 
-// Why the events are read.
+// The purpose for which events are read.
 enum class MIDIPass
 {
-    SCAN, // to learn the length, the tags and which waves are needed
-    SEEK, // to reach another position: notes start as in PLAY, but drums are left out
+    SCAN, // when the song is opened: finds its length, its tags and the waves that it needs
+    SEEK, // plays silently up to another position; ignores drums, which would have ended there
     PLAY
 };
 
 class CodecMIDITrack
 {
 public:
-    // The song owns `data`.
+    // `data` are the events. They must exist as long as this object.
     void init(CodecMIDI *song, int index, std::span<const uint8_t> data);
     void reset();
-    // Carries out all events at nextTick().
+    // Processes all events at nextTick().
     void process(MIDIPass pass);
     // The tick of the next event; infinite at the end of the track.
     double nextTick() const { return mFinished ? INFINITY : mNextTick; }
 
 private:
-    // If one of these fails, the track ends.
+    // If one of these functions fails, the track ends.
     ZIRK_RESULT readDelta();
     ZIRK_RESULT readByte(uint8_t *value);
     ZIRK_RESULT readNumber(uint32_t *value);
@@ -44,5 +44,5 @@ private:
     uint32_t mPosition = 0;
     double mNextTick = 0;
     bool mFinished = true;
-    uint8_t mStatus = 0; // running status: the last status byte, used for messages that have none
+    uint8_t mStatus = 0; // the last status byte; valid for messages without one (MIDI's "running status")
 };

@@ -6,7 +6,7 @@
 
 constexpr float kInaudible = 1.0f / 1024;
 constexpr double kHighestHz = 1e9;
-constexpr float kAttenuationPerDecade = 200 * 65536; // the attenuation that changes a wave's level by a factor of 10
+constexpr float kAttenuationPerDecade = 200 * 65536; // this attenuation changes the level by a factor of 10
 
 void CodecMIDIVoice::start(const CodecMIDIChannel &channel, const MIDINote &note)
 {
@@ -24,7 +24,7 @@ void CodecMIDIVoice::start(const CodecMIDIChannel &channel, const MIDINote &note
     source().setFrequency(note.wave->mDefaultFrequency);
     mPitch = 0;
     const DLSSampleInfo &info = note.sampleInfo;
-    if (!info.numLoops) // the wave may have a loop that this region doesn't use
+    if (!info.numLoops) // without a loop, even if the wave has one
         source().mMode = 0;
     else if (info.loopLength > 1 && uint64_t(info.loopStart) + info.loopLength <= note.wave->mLength)
     {
@@ -57,7 +57,8 @@ bool CodecMIDIVoice::update(double ms)
 {
     updateControls();
     MIDIEnvelope &envelope = mArticulation.volume;
-    // A note that was released before its attack has begun lasts one more step, or it would never be heard.
+    // If a key is pressed and released within the same step, the note continues for one more step, because otherwise it
+    // would be silent.
     if (mReleased && !mChannel->mPedal && !envelope.isReleased() && !envelope.isStillSilent())
         envelope.release();
     const float gain = level(envelope.gain());
@@ -82,7 +83,7 @@ void CodecMIDIVoice::mix(float *sum, float *scratch, uint32_t frames)
             each.mix(sum, scratch, frames);
 }
 
-// The level is proportional to the square of the product of the MIDI values.
+// The level is the square of the product of velocity, volume and expression, each from 0 to 1.
 float CodecMIDIVoice::level(float envelope) const
 {
     const float controls = mControls.velocity / 127.0f * (mControls.volume / 127.0f) * (mControls.expression / 127.0f);

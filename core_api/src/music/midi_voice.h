@@ -1,11 +1,12 @@
-// Plays a note of a MIDI song: a wave of the bank whose volume, pitch and pan follow its articulation and the
-// controllers of its channel. All three are updated once in each step of the song.
+// Plays a note of a MIDI song: a wave of the DLS bank. The envelopes and LFO of the instrument and the controllers of
+// the channel set its volume, pitch and pan, which are updated at each step of the song.
 #pragma once
 #include "music/midi_channel.h"
 #include "music/music_source.h"
 
 struct MusicSample;
 
+// What is needed to start a note.
 struct MIDINote
 {
     uint8_t key = 0;
@@ -22,26 +23,27 @@ public:
     explicit CodecMIDIVoice(const SystemCore *system) : mSources{MusicSource(system), MusicSource(system)} {}
 
     void start(const CodecMIDIChannel &channel, const MIDINote &note);
-    // Fades the note out. The voice can start its next note at once, on the other source.
+    // Fades the note out. The voice can start a new note at once, because it has two sources.
     void stop() { source().fadeOut(); }
     void fadeIn() { source().fadeIn(); }
     void stopFadingSources();
-    void silence(); // stops both sources at once
-    // Called when the key is released. The note lasts until the pedal is up, and then fades out.
+    void silence(); // stops both sources without a fade
+    // Must be called when the key is released. If the sustain pedal is down, the note continues until the pedal is
+    // released.
     void release() { mReleased = true; }
-    // Updates level and pitch for a step of `ms` milliseconds. False when the note has ended.
+    // Updates level and pitch for a step of `ms` milliseconds. Returns false when the note has ended.
     bool update(double ms);
-    // Adds the next frames to a stereo mix. `scratch` has room for `frames` stereo frames.
+    // Adds the next frames to the stereo buffer `sum`. `scratch` must have room for `frames` stereo frames.
     void mix(float *sum, float *scratch, uint32_t frames);
-    // Advances without a sound.
+    // Advances the voice without output.
     void skip(uint32_t frames) { source().play(nullptr, frames); }
 
-    // Is this key still held?
+    // Whether this voice plays `key`, and the key is still held.
     bool holdsKey(uint8_t key) const { return !mReleased && mNote.key == key; }
     uint16_t keyGroup() const { return mNote.keyGroup; }
     bool isFading() const { return mArticulation.volume.isReleased(); }
-    // The level that decides which voice is stolen: the quietest one goes first. A note in its attack counts as if it
-    // had already reached its full level.
+    // The level by which voices are compared when one must be stolen. During the attack of a note, returns the level
+    // that the note will reach at its end.
     float importance() const
     {
         const MIDIEnvelope &envelope = mArticulation.volume;
@@ -50,19 +52,20 @@ public:
 
 private:
     MusicSource &source() { return mSources[mCurrent]; }
-    // The volume, without the channel volume that the host has set.
+    // The level of the note. `envelope` is the gain of the volume envelope. Doesn't include the channel volume that the
+    // host has set.
     float level(float envelope) const;
     void updateControls();
     float pitch() const;
 
     const CodecMIDIChannel *mChannel = nullptr;
     MIDINote mNote;
-    MIDIControls mControls; // of the channel and of this note
+    MIDIControls mControls; // controllers of the channel, with the velocity and key of this note
     MIDIArticulation mArticulation;
-    float mGain = 1;  // from the attenuation of the wave
-    float mPitch = 0; // cents above the wave's own pitch
+    float mGain = 1;  // from DLSSampleInfo::attenuation
+    float mPitch = 0; // in cents, relative to the original pitch of the wave
     bool mReleased = false;
-    double mAge = 0; // ms
+    double mAge = 0; // time since the start of the note in ms
     MusicSource mSources[2];
-    int mCurrent = 0; // index of the source that plays; the other one may still fade out
+    int mCurrent = 0; // index of the source that plays the note; the other one may still fade out the previous note
 };

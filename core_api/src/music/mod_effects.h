@@ -1,5 +1,5 @@
-// Effect numbers and helpers that MOD and XM modules have in common. Include this only in the files that carry out
-// these effects.
+// Effect numbers and helper functions for MOD and XM modules. Only for the .cpp files of these players, because other
+// formats use the same names for other numbers.
 #pragma once
 #include "music/tracker.h"
 
@@ -23,16 +23,17 @@ enum
     SPEED = 0xF
 };
 
-// Step of a slide: up by the high half of the parameter, or down by the low half if the high one is 0.
+// Returns the change per tick of a slide effect: the upper 4 bits of the parameter are a step up. If these are 0, the
+// lower 4 bits are a step down.
 constexpr int slideStep(int parameter)
 {
     return parameter >> 4 ? parameter >> 4 : -(parameter & 15);
 }
 
-// Pitch slides up end at this period.
+// The limit for pitch slides up. A short period is a high pitch.
 constexpr int kShortestPeriod = 56;
 
-// Tremolo has no random waveform: a sine replaces it.
+// Returns the waveform of the tremolo. It has no random waveform: a sine is used instead.
 inline MusicOscillator::Waveform tremoloWaveform(const TrackerChannel &channel)
 {
     const MusicOscillator::Waveform waveform = channel.tremolo.waveform();

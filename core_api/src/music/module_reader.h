@@ -1,5 +1,5 @@
-// Reads a module from memory. Bytes beyond the end of the file read as 0, so that a truncated module plays as far as it
-// goes.
+// Reads a module or MIDI file from memory. Bytes after the end of the file are 0, so that a truncated file plays as far
+// as possible.
 #pragma once
 #include "codec/bytes.h"
 #include "runtime/memory.h"
@@ -12,18 +12,18 @@ class File;
 class ModuleReader
 {
 public:
-    // Loads the whole file. ZIRK_ERR_FORMAT if it can't seek or has no known length.
+    // Loads the whole file. Returns ZIRK_ERR_FORMAT if the file can't seek or its length is unknown.
     ZIRK_RESULT load(File &file);
 
     uint32_t size() const { return mSize; }
     uint32_t position() const { return mPosition; }
     uint32_t left() const { return mSize - mPosition; }
     bool isAtEnd() const { return mPosition == mSize; }
-    // A position beyond the end becomes the end.
+    // Positions after the end of the file become the end.
     void seek(uint64_t position) { mPosition = uint32_t(std::min<uint64_t>(position, mSize)); }
     void skip(uint32_t count) { seek(uint64_t(mPosition) + count); }
 
-    // The next `count` bytes, without a copy. At the end of the file there are fewer.
+    // Returns the next `count` bytes without copying them. Returns fewer at the end of the file.
     std::span<const uint8_t> take(uint32_t count)
     {
         const uint8_t *const first = mBytes.get() + mPosition;
@@ -31,7 +31,7 @@ public:
         mPosition += count;
         return {first, count};
     }
-    // Copies the next `count` bytes. Those beyond the end are 0.
+    // Copies the next `count` bytes. Bytes after the end of the file are 0.
     void copy(void *to, uint32_t count)
     {
         const std::span<const uint8_t> bytes = take(count);
@@ -39,18 +39,20 @@ public:
         std::fill_n(static_cast<uint8_t *>(to) + bytes.size(), count - bytes.size(), uint8_t(0));
     }
 
-    // Returns how many of the `wanted` frames a sample may have. This limits what a damaged file can allocate: as
-    // samples may share bytes of the file, their total size may be kMostForByte times the file's.
+    // Must be called before the frames of a sample are allocated. Returns how many of the `wanted` frames are allowed.
+    // So a damaged file can't allocate too much memory: all samples together may have at most kMaxFactor times the size
+    // of the file.
     uint32_t claimFrames(uint64_t wanted, uint32_t frameBytes)
     {
-        constexpr uint32_t kMostForByte = 16; // 8 compressed frames of 16 bits, or 16 samples that share the byte
+        // One byte can contain 8 compressed 16-bit frames, and several samples may share the same bytes.
+        constexpr uint32_t kMostForByte = 16;
         const uint64_t room = std::min<uint64_t>(uint64_t(mSize) * kMostForByte - mClaimed, INT32_MAX);
         const uint64_t frames = std::min(wanted, room / frameBytes);
         mClaimed += frames * frameBytes;
         return uint32_t(frames);
     }
 
-    // Numbers, little-endian and big-endian.
+    // Read the next number: get() little-endian, getBig() big-endian.
     template <class T> T get()
     {
         T value;
@@ -63,13 +65,13 @@ public:
         copy(bytes, sizeof(T));
         return T(bigEndian<sizeof(T)>(bytes));
     }
-    // Reads a text of `count` bytes and converts it to UTF-8, with spaces for control characters. `name` must have room
-    // for 2 * count + 1 bytes.
+    // Reads a text of `count` bytes in Latin-1 and converts it to UTF-8. Control characters become spaces. `name` must
+    // have room for 2 * count + 1 bytes.
     void getName(char *name, uint32_t count);
 
 private:
     OwnedArray<uint8_t> mBytes;
     uint32_t mSize = 0;
     uint32_t mPosition = 0;
-    uint64_t mClaimed = 0; // bytes that claimFrames has granted
+    uint64_t mClaimed = 0; // bytes that limitFrames() has allowed so far
 };

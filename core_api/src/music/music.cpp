@@ -5,12 +5,12 @@
 
 #include <algorithm>
 
-constexpr uint32_t kBlockFrames = 256;               // frames; a stream asks for this many at a time
-constexpr uint64_t kLongestSong = uint64_t(1) << 28; // frames: a sample of floats can't be longer
+constexpr uint32_t kBlockFrames = 256;               // streams read this many frames at a time
+constexpr uint64_t kLongestSong = uint64_t(1) << 28; // a float sample can't be longer
 constexpr int kVoiceFadeout = 1024;
 
-// One line for each octave. Its periods are half those of the octave below. The first trackers rounded some of them up,
-// and modules rely on these values.
+// Each line is an octave, with half the periods of the octave below. Some values are rounded up, as in the first
+// trackers. Modules rely on exactly these values.
 constexpr int kMusicPeriods[kMusicNotes] = {
     27392, 25856, 24384, 23040, 21696, 20480, 19328, 18240, 17216, 16256, 15360, 14496, //
     13696, 12928, 12192, 11520, 10848, 10240, 9664,  9120,  8608,  8128,  7680,  7248,  //
@@ -27,7 +27,7 @@ constexpr int kMusicPeriods[kMusicNotes] = {
 constexpr uint8_t kMusicSine[32] = {0,   24,  49,  74,  97,  120, 141, 161, 180, 197, 212, 224, 235, 244, 250, 253,
                                     255, 253, 250, 244, 235, 224, 212, 197, 180, 161, 141, 120, 97,  74,  49,  24};
 
-// 64 sin(2 pi position / 256)
+// Returns 64 * sin(2 * pi * position / 256).
 int musicWave(int position)
 {
     static constexpr int8_t kQuarter[] = {0,  2,  3,  5,  6,  8,  9,  11, 12, 14, 16, 17, 19, 20, 22, 23, 24,
@@ -96,8 +96,8 @@ ZIRK_RESULT MusicSong::createSources(int count)
     return ZIRK_OK;
 }
 
-// Samples need the length before they are decoded. Streams only need it if the host asks for it with
-// ZIRK_ACCURATE_LENGTH.
+// Whether the length of the song must be measured. A sample needs it, as the whole song is decoded to memory. A stream
+// only needs it if the host requests it with ZIRK_ACCURATE_LENGTH.
 static bool needsLength(ZIRK_MODE mode)
 {
     constexpr ZIRK_MODE kSamples = ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_NONBLOCKING;
@@ -287,7 +287,7 @@ void MusicSong::loopPattern(MusicChannel &channel, int count)
         return;
     }
     mNextRow = channel.loopRow;
-    if (mVisited)
+    if (mVisited) // these rows play again, but that doesn't mean that the song repeats
         for (int row = channel.loopRow; row <= mRow; ++row)
             mVisited[mOrder * kMaxMusicRows + row] = 0;
 }
@@ -327,7 +327,7 @@ void MusicSong::update(bool heard)
         }
         if (mNextRow >= 0)
             mRow = std::exchange(mNextRow, -1);
-        if (mRow >= rowsOfPattern(mOrder)) // the jump was meant for a longer pattern
+        if (mRow >= rowsOfPattern(mOrder)) // an effect has jumped to a row that this pattern doesn't have
             mRow = 0;
         if (enterRow())
             updateRow(heard);
@@ -362,9 +362,9 @@ void MusicSong::applySpeed()
     mSamplesLeft = std::min<uint32_t>(mSamplesLeft, mPosition);
 }
 
-// Each change of speed rounds the loop points of the sound again. From the second change on, ticks therefore begin a
-// little late: a loop from one row to another then still contains its first notes, and no note of the row after the
-// loop.
+// Converts a time at normal speed to a position at the current speed. Each change of speed also rounds the loop points
+// of the sound. From the second change on, ticks begin kTickDelay frames late, so that a loop between two rows still
+// contains its first notes, and no notes of the row after the loop.
 uint32_t MusicSong::positionAt(uint64_t time) const
 {
     return time ? uint32_t(uint64_t(double(time) / double(mAppliedSpeed) + 0.5)) + mTickDelay : 0;
@@ -435,7 +435,7 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
             *samplesRead = wanted - samples;
             return ZIRK_ERR_FILE_EOF;
         }
-        if (!mPlaying) // the song has ended by itself: fill the rest with silence
+        if (!mPlaying) // the song has ended: fill the rest with silence
         {
             if (out)
                 std::fill_n(out, uint64_t(samples) * frameBytes, uint8_t(0));
@@ -496,8 +496,8 @@ void MusicSong::renderTail()
     render(mTail.begin(), MusicTail::kFrames);
 }
 
-// Loops a song that the host has started at a later order. A file may contain several songs, so playback does not
-// return to the start of the file. It continues at the row to which the song itself has looped.
+// Loops a song that the host has started at a later order. A file may contain several songs, so playback must not go to
+// the start of the file. It continues at the row to which the song itself has jumped.
 void MusicSong::loopFromOrder()
 {
     std::fill_n(mVisited.get(), kMaxMusicOrders * kMaxMusicRows, uint8_t(0));
@@ -516,7 +516,7 @@ ZIRK_RESULT MusicSong::resetInternal()
 }
 
 // A seek forwards plays the song silently up to the target. A seek backwards does the same from the start of the song,
-// but it also ends the notes that still play at the target.
+// and then silences the notes that began before the target.
 ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
     const bool isLoop = mTail.endAtSeek();
@@ -552,7 +552,7 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
     return ZIRK_OK;
 }
 
-// --- Calls of the host. Another thread may be decoding at the same time.
+// --- Functions that the host calls. Another thread may be decoding at the same time.
 
 ZIRK_RESULT MusicSong::getLengthInternal(unsigned int *length, ZIRK_TIMEUNIT unit)
 {

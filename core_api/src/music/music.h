@@ -1,13 +1,14 @@
-// The player that all tracker modules share. A module has patterns (grids of rows by channels, each cell a note with
-// its effect), a list of orders, which says which pattern plays when, and the samples that play the notes. Time is
-// counted in ticks; a row lasts several of them.
+// The base of the players for all tracker modules (MOD, S3M, XM, IT). A module contains patterns, a list of orders and
+// samples. A pattern is a table: its rows play one after the other, and each column belongs to a channel. A cell of the
+// table contains a note and an effect. Each order is the number of a pattern; the list of orders is the sequence in
+// which the patterns play. Time is counted in ticks, and each row lasts several ticks.
 //
-// MusicSong has what the formats have in common: voices, time, length, seeks and the mix. Each format's codec derives
-// from MusicSong, reads its file, and implements what happens at each row and tick:
+// MusicSong does what all formats have in common: voices, time, length, seeking and mixing. The codec of each format
+// derives from MusicSong and implements:
 //
-//     openInternal    recognises the file, reads it, calls createChannels, createVoices and openSong
-//     updateRow       the first tick of a row
-//     updateEffects   the later ticks
+//     openInternal    checks and reads the file; calls createChannels, createVoices and openSong
+//     updateRow       plays the first tick of a row
+//     updateEffects   plays each later tick of the row
 #pragma once
 #include "codec/codec.h"
 #include "container/array.h"
@@ -21,31 +22,32 @@ constexpr int kMaxMusicRows = 256;         // per pattern
 constexpr int kMusicNotes = 132;           // 11 octaves
 constexpr uint32_t kMusicClock = 14317056; // Hz; the playback rate of a note is kMusicClock / period
 
-// The period of each note, the lowest note first. One unit is a quarter of the unit in MOD files.
+// The period of each note, from the lowest note to the highest. A period is the inverse of a frequency: see
+// kMusicClock. These periods are four times as long as those in MOD files, for a finer pitch.
 extern const int kMusicPeriods[kMusicNotes];
-// The first half of a sine wave in 32 steps: 0 to 255.
+// The positive half of a sine wave, in 32 steps; values 0 to 255.
 extern const uint8_t kMusicSine[32];
-// A whole sine wave in 256 steps: -64 to 64.
+// A whole sine wave: `position` is 0 to 255, the result -64 to 64.
 int musicWave(int position);
 
-// A sample that notes play. The record owns the frames; a sample without frames is silent.
+// A sample of the module, with its frames. A sample without frames is silent.
 struct MusicSample : SoundData
 {
-    // Allocates zeroed frames, which the reader of the file fills, and switches the loop off.
+    // Allocates frames of silence, which the codec then fills from the file. Removes the loop.
     ZIRK_RESULT allocate(ZIRK_SOUND_FORMAT format, int channels, uint32_t frames);
-    // `kind` is ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL, or 0 for no loop. A loop that reaches beyond the sample is
-    // shortened; one that starts beyond it is ignored.
+    // `kind` is ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL, or 0 for no loop. A loop that ends after the sample's end is
+    // shortened; a loop that starts after it is ignored.
     void setLoop(uint32_t kind, uint32_t start, uint32_t length);
     uint8_t *data() { return mMemory.get(); }
-    // One past the last frame that plays: the end of the loop, or of the sample.
+    // The number of frames up to the end of the loop, or of the sample if it has no loop.
     uint32_t end() const
     {
         return mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) ? uint32_t(LoopPoints(mLoopPoints).end()) : mLength;
     }
 
     uint32_t mMiddleCRate = 8363; // playback rate of middle C, in Hz
-    uint32_t mFileRate = 8363;    // mMiddleCRate at the start of the song, as effects may change it
-    uint8_t mVolume = 255;        // of notes whose cell sets no volume
+    uint32_t mFileRate = 8363;    // initial value of mMiddleCRate, which effects may change
+    uint8_t mVolume = 255;        // default volume of notes, for cells that don't set one
 
 private:
     AlignedArray<uint8_t> mMemory;
@@ -54,23 +56,24 @@ private:
 struct MusicPattern
 {
     int rows = 64;
-    OwnedArray<uint8_t> cells; // in the format's own layout
+    OwnedArray<uint8_t> cells; // the layout depends on the format
 };
 template <> inline constexpr bool isBitwiseMovable<MusicPattern> = true;
 template <> inline constexpr bool isBitwiseMovable<MusicSample> = true; // only while no voice plays the sample
 
-// The position of a voice in one of its instrument's envelopes.
+// The current state of one envelope of a voice.
 struct MusicEnvelope
 {
     int tick = 0;
     int point = 0;
-    int value = 0; // 16 bits of fraction
-    int delta = 0; // change of `value` per tick
-    int output = 0;
+    int value = 0;  // the current value as 16.16 fixed point
+    int delta = 0;  // change of `value` per tick
+    int output = 0; // the current value as an integer
     bool finished = false;
 };
 
-// Flags for what a tick has changed in a voice. At the end of the tick the changes are passed to the voice's source.
+// Flags for the properties of a voice that the current tick has changed. At the end of the tick, they are passed to the
+// voice's source.
 enum MusicUpdate : uint8_t
 {
     MUSIC_FREQUENCY = 0x1,
@@ -80,11 +83,11 @@ enum MusicUpdate : uint8_t
     MUSIC_STOP = 0x20
 };
 
-// Plays one note of a channel. In most formats a voice stays with its channel after the sample has ended, because an
-// effect may start the note again. Formats may derive from this record to add fields.
+// A voice plays one note of a channel. In most formats, a channel keeps its voice after the sample has ended, because
+// an effect may start the note again. Formats may derive from this struct to add fields.
 struct MusicVoice
 {
-    int index = 0;                 // in MusicSong::mVoices
+    int index = 0;                 // index in MusicSong::mVoices
     bool isUsed = false;           // belongs to a channel
     MusicVoice *next = nullptr;    // the next older voice of the same channel
     MusicSource *source = nullptr; // plays the sample; null before the first start
@@ -100,21 +103,22 @@ struct MusicVoice
     MusicEnvelope panEnvelope;
     MusicEnvelope pitchEnvelope;
     int fadeout = 0;
-    bool isSilenced = false; // a seek backwards has silenced the voice; false again at its next start
+    bool isSilenced = false; // a seek backwards has silenced the voice; reset when the voice starts again
 };
 
-// One column of the patterns. Formats derive from this record to store the last parameters of their effects, too.
+// A channel of the module: a column of its patterns. Formats derive from this struct to store the parameters of their
+// effects.
 struct MusicChannel
 {
     int index = 0;
     MusicVoice *voice = nullptr; // the newest voice; null while there is none
     int initialPan = 0;
     int initialVolume = 0;
-    int loopRow = 0;   // first row of the channel's pattern loop
-    int loopsLeft = 0; // repetitions left of that loop; 0 while no loop runs
+    int loopRow = 0;   // first row of this channel's pattern loop
+    int loopsLeft = 0; // remaining repetitions of that loop; 0 while no loop is active
 };
 
-// An array of records: all are of type T, or all are of one type that a format derives from T.
+// An array whose elements all have the same type, which is T or derived from T. Each format chooses the type.
 template <class T> class MusicRecords
 {
 public:
@@ -129,7 +133,7 @@ public:
         clear();
         return ZIRK_OK;
     }
-    // Resets all records to their initial state; only the index is kept.
+    // Resets all elements to their initial state, and sets their index.
     void clear()
     {
         for (int i = 0; i < mCount; ++i)
@@ -154,7 +158,7 @@ public:
     MusicSong();
     virtual ~MusicSong() = default;
 
-    // The codec's callbacks. Each format adds openInternal.
+    // The callbacks of the codec interface. Each format adds openInternal.
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT resetInternal();
@@ -166,20 +170,21 @@ public:
     ZIRK_RESULT setMusicSpeed(float speed);
     ZIRK_RESULT getMusicSpeed(float *speed);
 
-    // The description with which a format registers its codec.
+    // Creates the description with which a format registers its codec.
     template <class T> static ZIRK_CODEC_DESCRIPTION_EX describe(const char *name, ZIRK_SOUND_TYPE type);
 
-    // The rate of middle C, in Hz, for a finetune of 0 to 15; 8363 Hz for any other value.
+    // Converts the finetune of a sample, 0 to 15, to the playback rate of middle C in Hz. For other values, the rate is
+    // 8363 Hz.
     static ZIRK_RESULT finetuneToRate(uint8_t finetune, uint32_t *rate);
-    // Returns the new volume of a note that a retrigger effect starts again. `action`, 0 to 15, says how the volume
-    // changes.
+    // A retrigger effect starts a note again and changes its volume. Returns the new volume. `action`, 0 to 15, is the
+    // kind of change.
     static int retriggeredVolume(int volume, int action);
 
 protected:
-    // --- For the reader of a file.
+    // --- For the code that reads a file.
     template <class Channel> ZIRK_RESULT createChannels(int count) { return mChannels.create<Channel>(count); }
-    // Creates `count` voices and the idle voice. Channels without a voice use the idle voice, so that effects always
-    // have a voice to change. The idle voice is never heard.
+    // Creates `count` voices, and one more: the idle voice, which is never heard. Effects of channels without a voice
+    // change the idle voice, so that they needn't check for that case.
     template <class Voice> ZIRK_RESULT createVoices(int count)
     {
         ZIRK_TRY(mVoices.create<Voice>(count + 1));
@@ -187,70 +192,72 @@ protected:
     }
     ZIRK_RESULT tagChannels(int count);
     ZIRK_RESULT createPatterns(int count) { return mPatterns.resize(count); }
-    // The last step of openInternal: measures the song's length if it is needed, and rewinds.
+    // Must be the last step of openInternal. Measures the length of the song if it is needed, and goes to the start.
     ZIRK_RESULT openSong(ZIRK_MODE mode, const ZIRK_CREATESOUNDEXINFO *exinfo);
 
-    // --- What a format implements. `heard` is false while only the song's length is measured: no voice plays then.
-    // Carries out the first tick of a row. Effects may set mNextRow and mNextOrder to jump to another row.
+    // --- Functions that the formats implement. `isAudible` is false while the length of the song is measured.
+    // Plays the first tick of a row. Effects may set mNextRow and mNextOrder to jump to another row.
     virtual void updateRow(bool heard) = 0;
-    // Carries out a later tick of the row.
+    // Plays a later tick of the row.
     virtual void updateEffects() = 0;
-    // For formats whose list of orders also contains marks: if mOrder is at a mark, moves it to the next entry that
-    // names a pattern.
+    // For formats whose list of orders may contain markers ("skip" and "end") between the pattern numbers: if mOrder is
+    // at a marker, moves it to the next pattern number.
     virtual void skipMarks() {}
-    // Carries out one tick.
+    // Plays one tick.
     virtual void update(bool heard);
-    // Rewinds to the start of the song. `newSeed` is true when the song is opened: random effects get a new seed, and
-    // the host's channel volumes go back to 1. Seeks and loops keep both.
+    // Goes to the start of the song and resets all voices. `newSeed` is only true when the song is opened. Then random
+    // effects get a new seed, and the channel volumes that the host can set become 1.
     virtual void reset(bool newSeed);
-    // Seeks to an order. If the song was measured and reaches the order by itself, the song plays silently up to that
-    // order, so that tempo, volumes and sounding notes are right. Otherwise playback starts at the order with the
+    // Seeks to an order. If the length of the song was measured, and the song reaches this order, plays silently from
+    // the start up to the order. Then tempo, volumes and held notes are correct. Otherwise starts at the order with the
     // initial tempo and without notes.
     virtual ZIRK_RESULT seekOrder(int order);
-    // Adds the next frames of all voices to the stereo `mix`, which the caller has cleared. With a null `mix` the
-    // voices only advance.
+    // Adds the next frames of all voices to the stereo buffer `mix`. If `mix` is null, only advances the voices.
     virtual void render(float *mix, uint32_t frames);
-    // Silences all voices after a seek backwards, so that no note from before the target is heard. Their pitch and
-    // volume stay as they are.
+    // Silences all voices after a seek backwards, so that the notes that began before the target are not heard. The
+    // voices keep their pitch and volume.
     virtual void silenceAfterSeek();
 
     // --- Helpers for the formats.
-    // Marks the current row as played. Returns false, and finishes the song, if the row was played before. Only a song
-    // that detectsRepeats() has these marks; for others the result is always true.
+    // Marks the current row as visited. If it was visited before, finishes the song and returns false. If
+    // tracksVisitedRows() is false, does nothing and returns true.
     bool enterRow();
-    // Pattern loop: repeats the rows from the channel's loop mark to the current row `count` times. If `count` is 0,
-    // sets the mark at the current row instead.
+    // The pattern loop effect. If `count` is 0, sets the start of the channel's loop to the current row. Otherwise
+    // repeats the rows from the start of the loop to the current row `count` times.
     void loopPattern(MusicChannel &channel, int count);
-    // Chooses the next row, unless an effect in the current row has already chosen it.
+    // Sets mNextRow and mNextOrder to the following row, unless an effect of the current row has set them.
     void advanceRow();
-    // Called when playback jumps back from the end of the list of orders. A song that the host has started at a later
-    // order ends then.
+    // Called when playback jumps from the end of the list of orders to an earlier order. If the host has started the
+    // song at a later order, this is the end of the song.
     void wrap() { mHasWrapped = mStartedAtOrder; }
-    // Ends the tick: calculates its length in frames, and increments mTick. A new row begins after `ticksOfRow` ticks.
+    // Must be called at the end of each tick. Calculates the length of the tick in frames, and increments mTick.
+    // `ticksOfRow` is the number of ticks in the current row.
     void endTick(int ticksOfRow);
-    // Plays one tick silently.
+    // Plays one tick without output.
     void skipTick();
-    // Does the song remember the rows that were played, and so notice when it repeats itself?
+    // Whether the song records which rows were played, and so detects when it repeats.
     bool detectsRepeats() const { return mVisited != nullptr; }
     void setTempo(int bpm) { mTempo = std::max(bpm, 1); }
     int rowsOfPattern(int order) const;
-    // The pattern of the current order; null if the file has no such pattern, or one without cells.
+    // The pattern of the current order; null if it doesn't exist or has no cells.
     MusicPattern *pattern();
     // The newest voice of a channel, or the idle voice.
     MusicVoice &voiceOf(const MusicChannel &channel) { return channel.voice ? *channel.voice : idleVoice(); }
     MusicVoice &idleVoice() { return mVoices[mVoices.count() - 1]; }
-    // Takes a free voice and puts it first in the channel's list. ZIRK_ERR_INTERNAL_FAULT when all are in use.
+    // Takes a free voice and adds it to the channel as its newest voice. Returns ZIRK_ERR_INTERNAL_FAULT when no voice
+    // is free.
     ZIRK_RESULT allocVoice(MusicChannel &channel, MusicVoice **voice);
     // Fades the voice out and removes it from its channel.
     void releaseVoice(MusicChannel &channel, MusicVoice &voice);
     void releaseVoiceIfStopped(MusicChannel &channel, MusicVoice &voice);
-    // Starts a sample at the voice's start offset. The sample that the voice played before fades out.
+    // Starts a sample at voice.startOffset. The previous sample of the voice fades out.
     void playSample(MusicVoice &voice, MusicSample &sample);
-    // Silences everything at once and ends the song.
+    // Stops all voices without a fade, and ends the song.
     void stopAll();
+    // The volume that the host has set with setMusicChannelVolume.
     float channelVolume(const MusicChannel &channel) const { return mChannelVolume[channel.index]; }
 
-    // --- The song, as the reader of the file fills it in.
+    // --- Data of the song, set by the code that reads the file.
     char mTitle[129] = "";
     DynamicArray<MusicPattern> mPatterns;
     uint8_t mOrders[kMaxMusicOrders] = {};
@@ -259,51 +266,55 @@ protected:
     int mInitialSpeed = 6;
     int mInitialTempo = 125;
     int mInitialGlobalVolume = 64;
-    uint8_t mInitialPan[kMaxMusicChannels] = {};    // 0 (left) to 255 (right); for IT modules the byte in the file
-    uint8_t mInitialVolume[kMaxMusicChannels] = {}; // only for formats that store it
-    bool mLoopsAtEnd = false;                       // the song plays on when mFinished is set; else it stops
-    bool mMovesLoopMarks = false;                   // when a pattern loop ends, its mark moves to the next row
-    bool mResetsLoopMarks = false;                  // loop marks return to row 0 when a new order begins
+    uint8_t mInitialPan[kMaxMusicChannels] = {};    // 0 (left) to 255 (right); for IT modules: the byte from the file
+    uint8_t mInitialVolume[kMaxMusicChannels] = {}; // 0 for formats that don't store it
+    bool mLoopsAtEnd = false;                       // the song continues when mFinished is set; otherwise it stops
+    // When a pattern loop has ended, the next one starts at the following row.
+    bool mMovesLoopMarks = false;
+    bool mResetsLoopMarks = false; // at each new order, pattern loops start at row 0 again
     MusicRecords<MusicChannel> mChannels;
-    MusicRecords<MusicVoice> mVoices; // the last one is the idle voice
+    MusicRecords<MusicVoice> mVoices; // the last one is the idle voice: see createVoices()
 
     // --- Playback state.
     bool mPlaying = false;
-    bool mFinished = false; // a row was played again, or the song has ended by itself
-    int mTick = 0;          // within the row
+    bool mFinished = false; // the song has ended, or a row was played a second time
+    int mTick = 0;          // number of the current tick in the row
     int mSpeed = 6;         // ticks per row
-    int mDelayRows = 0;     // pattern delay: by how many rows the current row is longer
+    int mDelayRows = 0;     // the pattern delay effect: the current row lasts as long as 1 + mDelayRows rows
     int mTempo = 125;       // beats per minute; the song has 0.4 * mTempo ticks per second
-    int mNextRow = -1;      // -1 until an effect or advanceRow() chooses the next row
-    int mNextOrder = -1;    // -1: the next row belongs to the same order
+    int mNextRow = -1;      // -1 until an effect or advanceRow() sets it
+    int mNextOrder = -1;    // -1: the next row is in the same order
     int mGlobalVolume = 0;
-    // Relaxed, as the host may ask for the position while another thread decodes.
+    // Relaxed, because the host may read the position while another thread decodes.
     Relaxed<int> mOrder;
     Relaxed<int> mRow;
     Random mRandom{1};
 
-    DynamicArray<Owned<MusicSource>> mSources; // two for each voice: one may fade out while the other plays
-    OwnedArray<float> mScratch;                // a block of stereo frames, for render
-    uint32_t mBlockLength = 0;                 // frames that are rendered at a time
+    // Two for each voice: the previous note fades out while the new one plays.
+    DynamicArray<Owned<MusicSource>> mSources;
+    OwnedArray<float> mScratch; // buffer for render(): mBlockLength stereo frames
+    uint32_t mBlockLength = 0;  // the most frames that are rendered at a time
 
 private:
     ZIRK_RESULT createSources(int count);
     void measure();
     void beginTick();
-    // Applies a new speed that the host has set. Converts mPosition, as if the song had always played at this speed.
+    // Applies the speed factor of the host if it has changed. Converts mPosition as if the song had always played at
+    // this speed.
     void applySpeed();
     uint32_t positionAt(uint64_t time) const;
-    // Has a song without an exact length ended? The length is no longer exact once the host has changed the speed or
-    // started the song at a later order. While it is exact, the caller stops reading at that length.
+    // Whether readInternal() must report the end of the song. Normally, the caller knows the exact length and stops
+    // reading there. But the length is no longer exact after the host has changed the speed or started the song at a
+    // later order.
     bool isAtEnd() const { return detectsRepeats() && !has(LENGTH_EXACT) && (mRepeats || !mPlaying); }
     void loopFromOrder();
     void renderTail();
 
-    // A history of the rows that were played. The host asks for the row that is heard, but a stream has already decoded
-    // later rows.
+    // A history of the last rows. The host wants to know the row that is audible now, but a stream decodes later rows
+    // in advance.
     struct PlayedRow
     {
-        uint64_t frame : 48 = 0; // mFramesRead when the row began
+        uint64_t frame : 48 = 0; // value of mFramesRead at the start of the row
         uint64_t order : 8 = 0;
         uint64_t row : 8 = 0;
     };
@@ -314,21 +325,23 @@ private:
     Relaxed<uint32_t> mNumPlayedRows;
     Relaxed<uint64_t> mFramesRead;
 
-    OwnedArray<uint8_t> mVisited; // which rows were played: kMaxMusicRows flags per order; null: not recorded
-    // The tick at which each order begins, counted from 1. 0 if the song never reaches the order, or was not measured.
+    // kMaxMusicRows flags for each order: whether the row was played; null if rows are not tracked.
+    OwnedArray<uint8_t> mVisited;
+    // The tick at which each order begins, counted from 1. 0 if the song never reaches the order, or its length was not
+    // measured.
     uint32_t mFirstTick[kMaxMusicOrders] = {};
-    bool mRepeats = false;  // the current row was played before
-    OwnedArray<float> mMix; // a block of stereo frames
+    bool mRepeats = false;  // the current row has been played before
+    OwnedArray<float> mMix; // buffer for readInternal(): mBlockLength stereo frames
     uint32_t mSamplesPerTick = 1;
-    uint32_t mSamplesLeft = 0;    // frames left of this tick
-    Relaxed<uint32_t> mPosition;  // frames from the start of the song to the end of this tick
-    uint64_t mTime = 0;           // like mPosition, but at the file's own speed
-    bool mStartedAtOrder = false; // the song was started at a later order, from which mPosition counts
-    bool mHasWrapped = false;     // a song started at a later order has passed the end of the list
+    uint32_t mSamplesLeft = 0;    // remaining frames of the current tick
+    Relaxed<uint32_t> mPosition;  // frames from the start of the song to the end of the current tick
+    uint64_t mTime = 0;           // like mPosition, but without the speed factor of the host
+    bool mStartedAtOrder = false; // the host has started the song at a later order; mPosition is 0 there
+    bool mHasWrapped = false;     // such a song has reached the end of the list of orders
     MusicTail mTail;
-    Relaxed<float> mSpeedFactor = 1.0f; // as the host has set it; 1: the speed of the file
-    float mAppliedSpeed = 1;            // the speed factor with which mPosition is calculated
-    uint32_t mTickDelay = 0;            // frames by which ticks begin late; see positionAt
+    Relaxed<float> mSpeedFactor = 1.0f; // set by the host; 1: normal speed
+    float mAppliedSpeed = 1;            // the speed factor used for mPosition
+    uint32_t mTickDelay = 0;            // delay of all ticks in frames: see positionAt()
     Relaxed<float> mChannelVolume[kMaxMusicChannels];
 };
 

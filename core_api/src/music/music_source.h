@@ -1,8 +1,8 @@
-// Plays one sample at any pitch into a song's own stereo mix. A source is not part of the DSP graph. It takes no lock
-// and allocates no memory once it has been created.
+// Plays a sample at any pitch and adds it to the stereo mix of a song. A MusicSource is not part of the DSP graph. It
+// never locks, and only allocates memory when it is created.
 //
 //     source.start(sound, 0);
-//     source.setFrequency(8363);       // Hz of the sound's frames; negative plays backwards
+//     source.setFrequency(8363);       // playback rate in Hz; a negative rate plays backwards
 //     source.setLevel(0.5f, 0);
 //     source.mix(sum, scratch, frames);
 #pragma once
@@ -15,18 +15,18 @@ class MusicSource final : public DSPWaveTable
 {
 public:
     static constexpr uint32_t kRampFrames = 64; // length of the ramp to a new level
-    static constexpr int kMaxChannels = 2;      // of the sounds that a source can play
+    static constexpr int kMaxChannels = 2;      // highest number of channels in a sound
 
-    // The output rate is that of the system; without one, 48000 Hz.
+    // The output rate is the mixer's sample rate, or 48000 Hz if `system` is null.
     explicit MusicSource(const SystemCore *system);
 
-    // Starts the sound at frame `offset`. The first setLevel after that takes effect without a ramp. The caller keeps
-    // the sound alive.
+    // Starts a sound at frame `offset`. The first call of setLevel() after that has no ramp. The sound must exist as
+    // long as the source plays it.
     void start(SoundData &sound, uint32_t offset);
     void stop() { freeNowLocked(); }
-    // Ramps down to silence, then stops.
+    // Fades to silence, then stops.
     void fadeOut();
-    // Ramps up from silence to the current level, as if the sound began here.
+    // Fades from silence to the current level.
     void fadeIn()
     {
         mGains = {};
@@ -35,15 +35,15 @@ public:
     bool isPlaying() const { return !isAvailable(); }
     bool isFadingOut() const { return mFadesOut; }
 
-    // Pan goes from -1, left, to 1, right, at equal power: a mono sound in the middle has 0.71 of the volume on each
-    // side. For a stereo sound, pan only changes the levels of the two sides.
+    // `pan` is from -1 (left) to 1 (right), with equal power: at 0, each side has 0.71 times `volume`. For a stereo
+    // sound, `pan` only changes the levels of its two channels.
     void setLevel(float volume, float pan);
 
-    // Adds the next frames to a stereo mix. `scratch` has room for `frames` stereo frames.
+    // Adds the next frames to the stereo buffer `sum`. `scratch` must have room for `frames` stereo frames.
     void mix(float *sum, float *scratch, uint32_t frames);
-    // The two halves of mix(), for callers that filter the sound in between. play() writes the next frames with the
-    // sound's own channels and without the level; with a null `out` the source only advances. add() applies the level
-    // to these frames and adds them to the mix.
+    // The two steps of mix(), for callers that filter the sound in between. play() writes the next frames with the
+    // sound's own number of channels and without the level. If `out` is null, it only advances the source. add()
+    // applies the level to these frames and adds them to the stereo buffer `sum`.
     void play(float *out, uint32_t frames);
     void add(const float *played, float *sum, uint32_t frames);
 
@@ -59,18 +59,18 @@ private:
 
     Gains mGains;
     Gains mTarget;
-    uint32_t mRampLeft = 0; // frames until mGains reaches mTarget
-    bool mIsNew = false;    // started, but setLevel was not called yet
+    uint32_t mRampLeft = 0; // remaining frames of the ramp from mGains to mTarget
+    bool mIsNew = false;    // setLevel() was not called since start()
     bool mFadesOut = false;
 };
 
-// The fade-out of all notes that still sound when a song loops. The fade-out is mixed into the beginning of the next
-// repetition.
+// When a song loops, the notes that still sound must fade out. MusicTail stores this fade-out, and mixes it into the
+// start of the next repetition.
 class MusicTail
 {
 public:
-    // Begins a new tail. Returns its buffer, a cleared stereo mix of kFrames frames, for the caller to fill with the
-    // fade-out.
+    // Starts a new fade-out. Returns its buffer, with kFrames stereo frames of silence, to which the caller adds the
+    // notes.
     static constexpr uint32_t kFrames = MusicSource::kRampFrames;
     float *begin()
     {
@@ -78,9 +78,9 @@ public:
         mLeft = kFrames;
         return mFrames;
     }
-    // Called before a seek that is not a loop: no tail may be heard after it.
+    // Called before a seek of the host. Seeks without this call are loops.
     void announceJump() { mIsJump = true; }
-    // Called at each seek: discards the last tail. True if the seek is a loop, as announceJump() was not called before.
+    // Called at each seek. Discards the last fade-out. Returns whether the seek is a loop.
     bool endAtSeek()
     {
         mLeft = 0;

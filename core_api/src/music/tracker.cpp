@@ -65,7 +65,7 @@ void TrackerSong::reset(bool newSeed)
 {
     MusicSong::reset(newSeed);
     for (MusicSample &sample : mSamples)
-        sample.mMiddleCRate = sample.mFileRate; // finetune effects may have changed it
+        sample.mMiddleCRate = sample.mFileRate; // effects may have changed it
 }
 
 MusicSample &TrackerSong::sampleOf(const TrackerChannel &channel)
@@ -129,7 +129,7 @@ void TrackerSong::leaveLastCell(TrackerChannel &channel, MusicVoice &voice, cons
     const bool hadTremolo = std::exchange(channel.lastEffect, cell.effect) == tremolo;
     if (hadTremolo && cell.effect != tremolo)
         voice.volume += voice.volumeDelta;
-    if (!hadTremolo || cell.effect != tremolo || cell.instrument || cell.volume) // else the tremolo continues
+    if (!hadTremolo || cell.effect != tremolo || cell.instrument || cell.volume) // otherwise the tremolo continues
         voice.volumeDelta = 0;
     voice.periodDelta = 0;
 }
@@ -193,9 +193,8 @@ void TrackerSong::jumpToOrder(int order)
     mHasJumped = true;
 }
 
-// Pattern break: playback continues at the given row of the next order. If an effect in the same row has already jumped
-// to another order, playback continues in that order. The two halves of the parameter are the decimal digits of the
-// row.
+// The effect "pattern break": continues at the given row of the next order, or of another order if an effect in the
+// same row has jumped there. The parameter contains the row as two decimal digits, with 4 bits each.
 void TrackerSong::breakToRow(const MusicCell &cell)
 {
     const int row = 10 * cell.high() + cell.low();

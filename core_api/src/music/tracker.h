@@ -1,9 +1,10 @@
-// The player that MOD, S3M and XM modules share. In all three a channel plays one note at a time, cells have five
-// bytes, and most effects are the same, though their numbers differ. The codec of each format carries out its cells in
-// startCell and continueCell, with the help of the effects here.
+// The base of the players for MOD, S3M and XM modules. In all three formats, a channel plays one note at a time, and
+// most effects are the same, but have different numbers. The codec of each format implements startCell and
+// continueCell, and calls the effects that are implemented here.
 #pragma once
 #include "music/music.h"
 
+// A cell of a pattern: what a channel does in one row.
 struct MusicCell
 {
     uint8_t note;
@@ -12,6 +13,7 @@ struct MusicCell
     uint8_t effect;
     uint8_t parameter;
 
+    // The upper and lower 4 bits of the parameter.
     int high() const { return parameter >> 4; }
     int low() const { return parameter & 15; }
 };
@@ -28,27 +30,28 @@ struct MusicOscillator
         RANDOM
     };
 
-    // Takes speed and depth from the two halves of the cell's parameter. A half of 0 keeps the last value.
+    // Sets the speed to the upper 4 bits of the cell's parameter, and the depth to the lower 4 bits. Where these are 0,
+    // keeps the previous value.
     void set(const MusicCell &cell)
     {
         speed = cell.high() ? uint8_t(cell.high()) : speed;
         depth = cell.low() ? uint8_t(cell.low()) : depth;
     }
-    // Called at each new note. The wave restarts, unless the module has set it to run on.
+    // Must be called at each new note. Restarts the wave, unless the module has switched that off.
     void restart() { position = control < 4 ? 0 : position; }
     void advance()
     {
         const int next = position + speed;
         position = int8_t(next > 31 ? next - 64 : next);
     }
-    // Magnitude of the wave, 0 to 255. In the second half, where `position` is negative, the caller negates it.
+    // The absolute value of the wave, 0 to 255. If `position` is negative, the caller must negate the result.
     int level(Waveform waveform, Random &random) const;
     Waveform waveform() const { return Waveform(control & 3); }
 
     int8_t position = 0; // -32 to 31
     uint8_t speed = 0;
     uint8_t depth = 0;
-    uint8_t control = 0; // the waveform, plus 4 if new notes do not restart it
+    uint8_t control = 0; // the waveform; plus 4 if new notes don't restart it
 };
 
 // The tremor effect switches a note on and off alternately.
@@ -63,14 +66,14 @@ struct MusicTremor
     }
 
     uint8_t count = 0;
-    uint8_t on = 0; // ticks, like `off`
+    uint8_t on = 0; // duration in ticks, like `off`
     uint8_t off = 0;
 };
 
 struct TrackerChannel : MusicChannel
 {
-    // Stores the parameter of an effect and returns it. If `value` is 0, returns the stored parameter instead: a cell
-    // with parameter 0 repeats the last one.
+    // Stores the parameter of an effect in `memory` and returns it. If the parameter is 0, returns the stored one
+    // instead, because 0 means "as before".
     static uint8_t remember(uint8_t *memory, int value) { return *memory = value ? uint8_t(value) : *memory; }
 
     void setRetrigger(const MusicCell &cell)
@@ -81,14 +84,14 @@ struct TrackerChannel : MusicChannel
         retriggerInterval = uint8_t(cell.low());
     }
 
-    int instrument = 0; // counted from 0
+    int instrument = 0; // index of the instrument
     int note = 0;
     int notePeriod = 0;
-    int slideTarget = 0; // period at which a slide to a note ends
+    int slideTarget = 0; // period at which the effect "slide to note" ends
     uint8_t slideSpeed = 0;
     uint8_t lastEffect = 0;
     uint8_t volumeSlide = 0;
-    uint8_t portamento = 0; // speed of slides down; in some formats of slides up, too
+    uint8_t portamento = 0; // speed of pitch slides down; in S3M modules also of slides up
     uint8_t arpeggio = 0;
     uint8_t offset = 0;
     uint8_t retriggerAction = 0;
@@ -101,9 +104,9 @@ struct TrackerChannel : MusicChannel
 class TrackerSong : public MusicSong
 {
 protected:
-    static constexpr int kSlideStep = 4; // periods are four times as fine as those in MOD files
+    static constexpr int kSlideStep = 4; // slides in MOD units are multiplied by this: see kMusicPeriods
 
-    // Carry out a cell on the first tick of its row, and on each later tick.
+    // startCell() plays a cell on the first tick of its row, continueCell() on each later tick.
     virtual void startCell(TrackerChannel &channel, const MusicCell &cell, bool heard) = 0;
     virtual void continueCell(TrackerChannel &channel, const MusicCell &cell) = 0;
 
@@ -111,34 +114,35 @@ protected:
     void updateRow(bool heard) override;
     void updateEffects() override;
 
-    // The cells of the current row, one for each channel; null if the pattern has no such row.
+    // The cells of the current row, one for each channel; null if the pattern has no cells for it.
     const MusicCell *cells();
     ZIRK_RESULT createCells(MusicPattern &pattern, int rows);
     MusicCell &cellAt(MusicPattern &pattern, int row, int channel)
     {
         return reinterpret_cast<MusicCell *>(pattern.cells.get())[row * mChannels.count() + channel];
     }
-    // Reads the bytes that identify the format. ZIRK_ERR_FORMAT if the file has none at `offset`.
+    // Reads the bytes that identify the format. Returns ZIRK_ERR_FORMAT if the file is too short.
     ZIRK_RESULT readId(uint32_t offset, std::span<uint8_t> id);
-    // ZIRK_ERR_FORMAT, with a note in the log, unless the file has `id` at `offset`.
+    // Returns ZIRK_ERR_FORMAT, and logs the reason, if the file does not contain `id` at `offset`.
     ZIRK_RESULT requireId(const char *codec, uint32_t offset, const char *id);
     ZIRK_RESULT tagSample(int index, std::span<const uint8_t> name);
 
-    // The sample of the channel's instrument, for formats in which an instrument is just one sample.
+    // The sample of the channel's instrument. Only for MOD and S3M, where each instrument has one sample.
     MusicSample &sampleOf(const TrackerChannel &channel);
-    // The voice for a new note: the channel's own, or a free one if the channel has none yet.
+    // Returns the voice for a new note: the channel's voice, or a new one if it has none.
     MusicVoice &voiceForNote(TrackerChannel &channel);
-    // Does the channel have a note from which a slide to another pitch can start?
+    // Whether the channel has a note that an effect can slide to another pitch.
     static bool hasNote(const TrackerChannel &channel) { return channel.voice && !channel.voice->isSilenced; }
-    // Tells the voice's source about the changes that are flagged in MusicVoice::update. `volume` includes all volumes
-    // except the channel volume that the host has set.
+    // Applies the changes that are flagged in MusicVoice::update to the voice's source. `volume` is the product of all
+    // volumes, except the channel volume that the host has set. `hz` is the sample's playback rate.
     void updateSource(TrackerChannel &channel, MusicSample &sample, float volume, float hz);
 
-    // The frequency of a period in Hz, rounded down as in the first trackers; 0 for a period of 0.
+    // Converts a period to a playback rate in Hz, rounded down as in the first trackers. Returns 0 for a period of 0.
     static float frequencyOf(int period) { return period ? float(kMusicClock / uint32_t(std::max(period, 1))) : 0.0f; }
 
     // --- Effects
-    // The high half of an extended effect's parameter. S3M modules use other numbers for some of these effects.
+    // Extended effects: the upper 4 bits of the parameter select the effect, the lower 4 bits are its value. S3M
+    // modules use other numbers for some of them.
     struct Extended
     {
         enum
@@ -158,31 +162,31 @@ protected:
             DELAY_PATTERN = 0xE
         };
     };
-    // Carries out an extended effect on the first tick of its row. Only for effects that work alike in all formats.
+    // Plays the first tick of an extended effect, if it works the same way in all formats.
     void startExtended(int kind, int value, TrackerChannel &channel, MusicVoice &voice);
-    // Note cut, called on each later tick: silences the voice when `tick` is reached.
+    // The effect "note cut": silences the voice if mTick is `tick`. Must be called on each later tick.
     void cutAt(int tick, MusicVoice &voice) const;
-    // Called at each new cell: ends the vibrato and tremolo of the previous cell. If another effect follows a tremolo,
-    // the note keeps the volume that the tremolo has reached.
+    // Must be called at each new cell. Ends the vibrato and tremolo of the previous cell. If the new cell has no
+    // tremolo, the note keeps the last volume of the old one. `tremolo` is the format's number of that effect.
     static void leaveLastCell(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo);
-    // A parameter below 32 sets the ticks per row, any other one the tempo in beats per minute.
+    // A parameter below 32 sets the ticks per row. From 32 on, it sets the tempo in beats per minute.
     void setSpeedOrTempo(int parameter);
-    // Lets the note that starts in this row begin at frame `offset` of its sample, or stops the voice if the sample is
-    // shorter. Without a new note nothing happens.
+    // The effect "sample offset": the note that starts in this row begins at frame `offset` of its sample. If the
+    // sample is shorter, the voice stops. Does nothing if no note starts.
     static void setStartOffset(uint32_t offset, MusicVoice &voice, const MusicSample &sample);
     void jumpToOrder(int order);
     void breakToRow(const MusicCell &cell);
     static void changeVolume(MusicVoice &voice, int change);
     static void slideToNote(const TrackerChannel &channel, MusicVoice &voice);
-    // Returns what the wave adds to a period. Unless `fine` is set, this is a multiple of kSlideStep: whole units of
-    // the periods in MOD files.
+    // Returns the change of a period by the vibrato. Without `fine`, the result is a multiple of kSlideStep, as in MOD
+    // files.
     int vibratoDelta(const MusicOscillator &wave, bool fine);
     void vibrato(TrackerChannel &channel, MusicVoice &voice, bool fine = false);
     void tremolo(TrackerChannel &channel, MusicVoice &voice, MusicOscillator::Waveform waveform);
     static void tremor(TrackerChannel &channel, MusicVoice &voice);
 
     DynamicArray<MusicSample> mSamples;
-    MusicSample mNoSample;        // silent; for instruments that the file does not have
-    float mPanScale = 0.8f / 128; // converts the pan of voices, 0 to 255, to that of sources
-    bool mHasJumped = false;      // a cell of this row has jumped to an order
+    MusicSample mNoSample;        // a silent sample, for instruments that the file doesn't contain
+    float mPanScale = 0.8f / 128; // converts MusicVoice::pan, 0 to 255, to the pan of MusicSource
+    bool mHasJumped = false;      // an effect in this row has jumped to another order
 };

@@ -1,4 +1,4 @@
-// What the cells of XM modules do: notes, the volume column, effects, and what instruments add to each of their notes.
+// Plays the cells of XM modules: notes, the volume column, effects, and the envelopes and vibrato of instruments.
 #include "music/codec_xm.h"
 #include "music/mod_effects.h"
 
@@ -8,7 +8,7 @@
 constexpr uint8_t kSkippedOrder = 254;
 constexpr uint8_t kLastOrder = 255;
 
-// Effects that MOD modules do not have: letters from G on.
+// Effects that MOD modules don't have. Trackers show them as the letters from G on.
 enum
 {
     GLOBAL_VOLUME = 16,
@@ -21,7 +21,7 @@ enum
     EXTRA_FINE_SLIDE = 33
 };
 
-// The high half of a byte in the volume column; 1 to 5 set the volume.
+// Effects in the volume column: the upper 4 bits of MusicCell::volume. The values 1 to 5 set the volume.
 enum
 {
     COLUMN_SLIDE_DOWN = 0x6,
@@ -72,7 +72,7 @@ void XMEnvelope::step(MusicEnvelope &state, bool keyOff) const
             state.delta = delta(state.point);
             state.value = value(state.point);
             ++state.point;
-        } while (isReached() && ++rounds < kMaxPoints); // points may share a tick
+        } while (isReached() && ++rounds < kMaxPoints); // several points may have the same tick
     }
     else
         state.value = std::clamp(state.value + state.delta, 0, 64 << 16);
@@ -105,7 +105,7 @@ int CodecXM::periodOf(int note, int finetune) const
 {
     if (mIsLinear)
         return (120 - note) * 64 - finetune / 2;
-    // Finetune moves the period towards that of a neighbouring note, in 128 steps.
+    // Finetune interpolates between the periods of two neighbouring notes, in 128 steps.
     note = std::clamp(note, 0, kMusicNotes - 1);
     const bool isBelow = (finetune < 0 && note) || note == kMusicNotes - 1;
     const int *const next = &kMusicPeriods[isBelow ? note : note + 1];
@@ -136,7 +136,7 @@ void CodecXM::reset(bool newSeed)
 
 void CodecXM::skipMarks()
 {
-    int left = mNumOrders; // without a limit a list of nothing but marks would never end
+    int left = mNumOrders; // a limit, because the list of orders may contain only markers
     while (mOrders[mOrder] >= kSkippedOrder && left--)
     {
         const bool isEnd = mOrders[mOrder] == kLastOrder;
@@ -167,7 +167,7 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
     XMChannel &channel = static_cast<XMChannel &>(trackerChannel);
     const bool slides = cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME ||
                         cell.volume >> 4 == COLUMN_SLIDE_TO_NOTE;
-    const bool keepsNote = slides && hasNote(channel); // the note that sounds slides to the new pitch
+    const bool keepsNote = slides && hasNote(channel); // the playing note slides to the new pitch
     if (cell.instrument && !keepsNote)
         channel.instrument = cell.instrument - 1;
     if (isNote(cell) && !keepsNote)
@@ -259,7 +259,8 @@ void CodecXM::continueCell(TrackerChannel &channel, const MusicCell &cell)
     stepEnvelopes(note);
     continueVolumeColumn(note);
     continueEffect(note);
-    const Note sounding = noteOf(static_cast<XMChannel &>(channel), cell); // a delayed note may have got a new voice
+    // A delayed note may have started with a new voice.
+    const Note sounding = noteOf(static_cast<XMChannel &>(channel), cell);
     instrumentVibrato(sounding);
     updateVoice(sounding);
 }
@@ -568,7 +569,7 @@ void CodecXM::multiRetrigger(const Note &note)
     note.voice.update |= MUSIC_START;
 }
 
-// Inverts the vibrato of the older formats: the pitch rises first.
+// The vibrato of MOD and S3M modules with inverted sign: the pitch rises first.
 void CodecXM::vibrato(const Note &note)
 {
     note.voice.periodDelta = -vibratoDelta(note.channel.vibrato, false);
