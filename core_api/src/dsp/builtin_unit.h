@@ -1,5 +1,5 @@
-// What built-in unit types share: the record that the plugin factory registers, how a unit's object is made, and how
-// its tail ends.
+// What all built-in unit types share: the record that the plugin factory registers, the construction of a unit's
+// object, and the end of its tail.
 #pragma once
 #include "dsp/dspi.h"
 
@@ -13,8 +13,8 @@ template <class Unit> DSPI *constructUnit(void *memory)
     return new (memory) Unit;
 }
 
-// The answer to the mixer's query before each block, for a unit that has a tail: it runs for `tail` samples after its
-// input has gone silent.
+// Answers the mixer's query before each block, for a unit with a tail: the unit runs until `tail` frames after its
+// input has ended, and then reports silence.
 inline ZIRK_RESULT ringOn(DSPI &unit, bool inputsIdle, uint32_t frames, uint32_t tail)
 {
     if (!inputsIdle)

@@ -8,7 +8,7 @@
 
 constexpr uint32_t kMemoryTypeConnections = 0x200000;
 
-// The head of a block; its connections follow in memory.
+// The header of a block. Its connections follow it in memory.
 struct alignas(std::max(alignof(DSPConnectionI), size_t(16))) ConnectionPool::Block : ListNode<Block>
 {
     explicit Block(int count) : mCount(count) {}
@@ -104,7 +104,7 @@ ZIRK_RESULT ConnectionPool::free(DSPConnectionI *connection, bool lock)
     --mUsed;
     if (--block->mUsed > 0)
         return ZIRK_OK;
-    // One empty block stays, for what is connected next.
+    // Keep one empty block for the next connections.
     for (Block *other : mBlocks)
         if (other != block && other->mUsed == 0)
         {

@@ -1,5 +1,5 @@
-// All connections of one system's graph. Connections are made and cut all the time, so the pool allocates memory for
-// many at once, as a block. Blocks without a connection in use are freed, except one.
+// The memory of all connections of one system. Connections are created and freed all the time, so the pool allocates
+// memory for many at once, as a block. It frees blocks that have no connection in use, except for one.
 #pragma once
 #include "container/intrusivelist.h"
 
@@ -16,7 +16,8 @@ public:
     ZIRK_RESULT init(SystemCore *system, int firstBlockSize, int growSize);
     ZIRK_RESULT close();
 
-    // The call takes CRIT_DSP_QUEUE if `lock` is set. A caller that has the graph for itself passes false.
+    // The call takes CRIT_DSP_QUEUE if `lock` is set. Pass false if the caller holds this lock, or no other thread can
+    // use the graph.
     ZIRK_RESULT alloc(DSPConnectionI **connection, bool lock);
     // ZIRK_ERR_BAD_HANDLE for a connection that is not in use, or not from this pool.
     ZIRK_RESULT free(DSPConnectionI *connection, bool lock);
@@ -37,7 +38,8 @@ private:
     int mGrowSize = 0;
 
     IntrusiveList<Block> mBlocks;
-    // An unused connection is in no list of a unit, so this list can use the same links.
+    // List of free connections. It can use the links of a unit's input list, since a free connection belongs to no
+    // unit.
     IntrusiveList<DSPConnectionI, InputConnections> mFree;
     int mTotal = 0;
     int mUsed = 0;

@@ -8,7 +8,8 @@
 #include <algorithm>
 #include <type_traits>
 
-// Cuts the fraction off. The lowest 32-bit value is never written, so that -1.0 becomes the exact negative of 1.0.
+// Cuts off the fraction and clips. The lowest 32-bit value is never used, so that -1.0 becomes exactly the negative of
+// 1.0.
 template <class Format> static int32_t toSample(float value)
 {
     if constexpr (std::is_same_v<Format, PCM32>)
@@ -23,7 +24,7 @@ ZIRK_RESULT convertPCM(void *__restrict destination, const void *__restrict sour
 {
     const auto convertAll = [&]<class Destination, class Source>(auto convert)
     {
-        if (destinationStride == 1 && sourceStride == 1) // a loop that compilers vectorise
+        if (destinationStride == 1 && sourceStride == 1) // compilers can vectorise this loop
             for (uint32_t i = 0; i < count; ++i)
                 Destination::write(destination, i, convert(Source::read(source, i)));
         else
@@ -67,7 +68,7 @@ ZIRK_RESULT convertPCM(void *__restrict destination, const void *__restrict sour
         for (float *frame = buffer; frame < buffer + ptrdiff_t(frames) * channels; frame += channels)
             remap(frame);
     };
-    const bool is7Point1 = channels == 8 || channels == 12; // 12 channels are 7.1 followed by heights
+    const bool is7Point1 = channels == 8 || channels == 12; // 12 channels are 7.1 and four height channels
     if (order == ZIRK_CHANNELORDER_WAV && is7Point1)
         forEachFrame([](float *frame) { std::swap_ranges(frame + 4, frame + 6, frame + 6); });
     else if (order == ZIRK_CHANNELORDER_CENTER_LAST && (channels == 6 || is7Point1))
@@ -83,7 +84,8 @@ ZIRK_RESULT convertPCM(void *__restrict destination, const void *__restrict sour
         forEachFrame(
             [](float *frame)
             {
-                // Seven speakers have two at the back and none for low frequencies.
+                // In the engine's order, 7 channels have two back speakers and no low-frequency channel. So the back
+                // centre is played by both back speakers, and the low-frequency channel is dropped.
                 const float back = 0.7071f * frame[4];
                 frame[3] = frame[5];
                 frame[4] = frame[6];

@@ -1,4 +1,4 @@
-// Converts levels from dB to factors and back. -80 dB counts as silence, and so does NaN.
+// Converts gains from dB to linear factors and back. -80 dB and less count as silence, and so does NaN.
 #pragma once
 #include <cmath>
 

@@ -1,4 +1,5 @@
-// The default mix matrices: from the channel counts alone, or from the eight speaker levels that a host has set.
+// Calculates the default mix matrices: either only from the channel counts, or from the levels of eight speakers that a
+// host has set. Kernel matrices are explained in mixmatrix.h.
 #include "core/speakers.h"
 #include "dsp/dspi.h"
 #include "dsp/mixmatrix.h"
@@ -30,8 +31,8 @@ struct Gain
 };
 using Gains = std::span<const Gain>;
 
-// The speakers that each channel count stands for, as one bit per speaker. The n-th channel belongs to the n-th set
-// bit.
+// For each channel count: the speakers of its channels, as one bit per speaker. The n-th channel belongs to the n-th
+// bit that is set.
 constexpr uint8_t kSpeakerMasks[] = {0, 0x01, 0x03, 0x07, 0x33, 0x37, 0x3F, 0xF7, 0xFF};
 
 constexpr Gain kMono[] = {{FL, FL, 0.7071f}, {FR, FL, 0.7071f}};
@@ -64,7 +65,7 @@ constexpr Gain k4To7[] = {{FL, FL, 0.9391f}, {FR, FR, 0.9391f}, {SL, FL, 0.3437f
 constexpr Gain k5To7[] = {{FL, FL, 1},       {FR, FR, 1},       {C, C, 1},         {LFE, LFE, 1},
                           {SL, SL, 0.8828f}, {SR, SR, 0.8828f}, {BL, SL, 0.4697f}, {BR, SR, 0.4697f}};
 
-// [outputs - 2][inputs - 1]. Entries for speakers that a channel count does not have are skipped.
+// [outputs - 2][inputs - 1]. A list may contain speakers that a channel count does not have: these entries are ignored.
 constexpr Gains kDefaultGains[7][8] = {
     {kMono, kSame, k3To2, k4To2, k5To2, k5To2, k7To2, k7To2}, // 2
     {kMono, kSame, kSame, k4To2, k5To3, k5To3, k7To3, k7To3}, // 3
@@ -82,14 +83,15 @@ constexpr struct
     int below;
 } kHeights[] = {{8, 0}, {9, 1}, {10, 6}, {11, 7}};
 
-// The channel that feeds a speaker, or -1.
+// Returns the channel of a speaker, or -1 if there is none.
 int channelOf(Speaker speaker, int channels)
 {
     const unsigned present = kSpeakerMasks[channels];
     return present >> speaker & 1 ? std::popcount(present & ((1u << speaker) - 1)) : -1;
 }
 
-// Sums all channels but the low-frequency one, scaled so that the loudness does not depend on their number.
+// Mixes all channels except the low-frequency one to mono. The gain depends on their number, so that the loudness does
+// not.
 void sumToMono(float *matrix, int inChannels, float gain)
 {
     constexpr float kShare[] = {1.0f, 1.0f, 0.70710677f, 0.57735026f, 0.5f, 0.4472136f, 0.4082483f, 0.37796447f};
@@ -104,8 +106,8 @@ void sumToMono(float *matrix, int inChannels, float gain)
             matrix[height] = matrix[below];
 }
 
-// One gain of the matrix that is made from a host's eight speaker levels. Each entry also sets its mirror image: FL <-
-// SL implies FR <- SR.
+// One gain of the matrix that is calculated from the host's speaker levels. Each entry also sets the gain for the
+// opposite side: an entry from SL to FL also stands for SR to FR.
 struct Route
 {
     Speaker out;
@@ -115,8 +117,8 @@ struct Route
 };
 using Routes = std::span<const Route>;
 
-constexpr int kFolded = 8;       // front, centre and surround of one side in a single speaker
-constexpr int kFrontCentre = 10; // front and centre
+constexpr int kFolded = 8;       // index in `levels`: front, centre and surround of one side, combined to one level
+constexpr int kFrontCentre = 10; // index in `levels`: the sum of front and centre
 
 constexpr Route kSideToFront[] = {{FL, FL, kFolded, 1}};
 constexpr Route k4ToFront[] = {{FL, FL, FL, 1}, {FL, SL, SL, 0.5f}};
@@ -179,8 +181,8 @@ OutputRoutes routesTo(int speakerMode)
     }
 }
 
-// The index of a channel count in the tables above. 3, 5 and 7 channels use the next larger layout that has all their
-// speakers.
+// Returns the index of a channel count in the tables above. 3 and 5 channels use the entry for 6, 7 channels that for
+// 8.
 int routeIndex(int inChannels)
 {
     return inChannels <= 2 ? inChannels - 1 : inChannels == 4 ? 2 : inChannels <= 6 ? 3 : 4;
@@ -209,7 +211,7 @@ ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels
     }
 
     // Twelve channels are 7.1 with heights. The height channels are mixed like the channels of the speakers below them.
-    // With other counts above eight, left and right channels alternate.
+    // All other counts above eight are treated as pairs of a left and a right channel.
     const bool pairs = inChannels > 8 && inChannels != 12;
     const int out = std::min(outChannels, 8);
     const int in = pairs ? 2 : std::min(inChannels, 8);
@@ -235,7 +237,7 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
                                             int *count, float frontLeft, float frontRight, float center, float lfe,
                                             float surroundLeft, float surroundRight, float backLeft, float backRight)
 {
-    // The speakers' own levels, then kFolded and kFrontCentre of each side.
+    // The levels of the speakers, followed by the kFolded and the kFrontCentre level of each side.
     float levels[12] = {frontLeft, frontRight, center, lfe, surroundLeft, surroundRight, backLeft, backRight};
     *count = 0;
     const OutputRoutes output = routesTo(outmode);
@@ -274,7 +276,8 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
         levels[kFolded + side] = std::sqrt(front * front + 0.5f * centre * centre + 0.25f * surround * surround);
         levels[kFrontCentre + side] = front + centre;
     }
-    if (output.rows == 1 && inchannels == 1) // a sound that is panned to one side is as loud as in the middle
+    // Mono to mono: a sound that is panned to one side must be as loud as in the middle.
+    if (output.rows == 1 && inchannels == 1)
     {
         const float left = levels[kFolded], right = levels[kFolded + 1];
         levels[kFolded] = levels[kFolded + 1] = std::sqrt(0.5f * (left * left + right * right));
@@ -283,7 +286,7 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
     std::fill_n(matrix, cells, 0.0f);
     const auto set = [&](int out, int in, int level, float factor)
     {
-        // A single channel is every speaker at once.
+        // If there is only one channel, all speakers use channel 0.
         const int row = output.rows == 1 ? 0 : channelOf(Speaker(out), std::min(output.rows, 8));
         const int column = inchannels == 1 ? 0 : channelOf(Speaker(in), std::min(inchannels, 8));
         if (row < 0 || column < 0)

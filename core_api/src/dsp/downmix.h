@@ -1,4 +1,4 @@
-// Converts each mixed block from the system's speaker mode to the channel count of the output device, when they differ.
+// Converts each mixed block from the system's speaker mode to the channel count of the output device, if they differ.
 #pragma once
 #include "dsp/dsp_connectioni.h"
 

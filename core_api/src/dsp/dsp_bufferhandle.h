@@ -1,6 +1,6 @@
 // A reference to one of the mixer's sample buffers. A unit's output travels through the graph as such a reference. When
-// the last reference to a buffer is released, the buffer goes back to its pool. Only a thread that holds the graph may
-// use these handles.
+// the last reference to a buffer is released, the buffer goes back to its pool. A thread that uses these handles must
+// hold the lock of the graph.
 #pragma once
 #include "core/dspbufferpool.h"
 

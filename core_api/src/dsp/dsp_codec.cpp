@@ -22,19 +22,19 @@ void DSPCodec::prepareRelease()
     if (!mCodec)
         return;
     mCodec->unbind();
-    mCodec->mFile = nullptr; // the codec would free the file, which is part of this unit
+    mCodec->mFile = nullptr; // otherwise the codec would free mFile, which is a member of this unit
     mCodec->release();
     mCodec = nullptr;
 }
 
-// Allocates memory for the decoder and for decoded frames: as much as the sound of `codec` needs. If `codec` is null,
-// as much as any sound with `channels` channels can need.
+// Allocates memory for the decoder and for decoded frames, as much as the sound of `codec` needs. If `codec` is null,
+// allocates enough for any sound with `channels` channels.
 ZIRK_RESULT DSPCodec::makeRoom(Codec *codec, int channels)
 {
     CodecContextInfo info;
     ZIRK_TRY((codec ? codec : mCodec)->mDescription.getcontextinfo(codec, channels, &info));
-    // The sound's own codec only reads a container and can't tell how much memory the decoder needs, so this unit's
-    // decoder was asked. But its block length is still that of its last sound. The new one is in the wave format.
+    // mCodec itself is passed if the sound's own codec can't tell how much memory is needed, because it only reads a
+    // container. But mCodec reports the block length of its last sound. That of the new sound is in the wave format.
     if (codec == mCodec)
         info.blockLength = mCodec->mWaveFormat.pcmblocksize;
     if (info.size > mContextSize)
@@ -46,7 +46,7 @@ ZIRK_RESULT DSPCodec::makeRoom(Codec *codec, int channels)
     const ZIRK_SOUND_FORMAT format = codec ? mCodec->mWaveFormat.format : info.format;
     const bool inBlocks = info.blockLength >= 2;
     mCodec->mWaveFormat.pcmblocksize = inBlocks ? info.blockLength : 0;
-    if (inBlocks) // holds the rest of a decoded block, if a read ends within the block at a loop point
+    if (inBlocks) // stores the rest of a decoded block if a read ends inside the block, at a loop point
         ZIRK_TRY(mCodec->allocateStaging(info.blockLength, channels, format));
     return allocateBuffer(inBlocks ? info.blockLength : mSystem->mDSPBlockSize, channels, format);
 }
@@ -76,7 +76,7 @@ ZIRK_RESULT DSPCodec::setSound(SoundData *sound)
 ZIRK_RESULT DSPCodec::setPositionInternal(uint64_t position)
 {
     ZIRK_TRY(DSPResampler::setPositionInternal(position));
-    mLoop = {}; // makes followLoop() check the new position, which may lie after the loop
+    mLoop = {}; // a changed loop makes followLoop() check the new position, which may lie after the loop
     return decodeFrom(frameOf(position));
 }
 
@@ -88,7 +88,7 @@ ZIRK_RESULT DSPCodec::decodeFrom(uint32_t position)
     return mCodec->setPosition(0, position, ZIRK_TIMEUNIT_PCM);
 }
 
-// UINT32_MAX for formats that can only estimate their length.
+// Returns the length of the sound in frames, or UINT32_MAX if its format can only estimate the length.
 uint32_t DSPCodec::exactLength() const
 {
     return mCodec->has(Codec::LENGTH_EXACT) ? uint32_t(mLength) : UINT32_MAX;
@@ -101,8 +101,8 @@ DSPCodec::Loop DSPCodec::loopNow() const
     return mMode & ZIRK_LOOP_NORMAL && points.start < end ? Loop{points.start, uint32_t(end)} : Loop{};
 }
 
-// Called before each block: adopts changes of the loop. Only if frames that were decoded ahead are wrong now does the
-// unit drop them and decode again from the play position.
+// Called before each block: applies changes of the loop. If this makes frames wrong that were decoded ahead, drops them
+// and decodes again from the play position.
 ZIRK_RESULT DSPCodec::followLoop()
 {
     const int loopsLeft = mLoopCount;
@@ -118,7 +118,7 @@ ZIRK_RESULT DSPCodec::followLoop()
 
     uint64_t position = mPosition;
     const uint64_t start = positionOf(loop.start), end = positionOf(loop.end);
-    if (loops && position >= end) // a position after the loop moves into it
+    if (loops && position >= end) // the play position is after the new loop: moves it into the loop
     {
         position = start + (position - start) % (end - start);
         mLoopCount = mLoopCount - (mLoopCount > 0);
@@ -147,7 +147,8 @@ ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames
 {
     DSPCodec &unit = *static_cast<DSPCodec *>(DSPI::from(state));
     *channels = unit.mChannels;
-    if (unit.mJob.is(DSP_DISCONNECT_QUEUED)) // the host may be releasing the sound
+    // The host may be releasing the sound, so its data must not be read any more.
+    if (unit.mJob.is(DSP_DISCONNECT_QUEUED))
     {
         std::memset(buffer, 0, size_t(*frames) * unit.frameBytes());
         return ZIRK_OK;
@@ -155,8 +156,9 @@ ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames
     return unit.decode(buffer, frames);
 }
 
-// The last `round` frames before `done` are one whole pass of the loop. Further passes are copied from them: seeking
-// and decoding again for each pass of a short loop would take the mixer longer than the pass lasts.
+// The last `round` frames before frame `done` of the buffer are one whole round of the loop. Copies them for the next
+// rounds: for a short loop, seeking and decoding in each round would take the mixer longer than the round lasts.
+// Returns the new number of frames in the buffer.
 uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t done, uint32_t frames, uint32_t round)
 {
     const size_t bytes = size_t(round) * frameBytes();
@@ -170,12 +172,12 @@ uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t done, uint32_t frames, u
     return done;
 }
 
-// Decodes all frames that are asked for, and loops as often as that takes. Returns fewer only at the end of the sound.
+// Decodes `*frames` frames, with all loops on the way. Returns fewer only at the end of the sound.
 ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
 {
     mFile.moveTo(mSound->mData); // see SoundI::copyHostData
     uint32_t done = 0;
-    uint32_t passStart = 0; // frame in the buffer with which the current pass of the loop begins
+    uint32_t passStart = 0; // frame in the buffer at which the current round of the loop starts
     int fruitless = 0;
     while (done < *frames && fruitless < 2)
     {
@@ -221,7 +223,7 @@ const DSPRegistration *DSPCodec::getDescription()
         .create = [](ZIRK_DSP_STATE *state) { return static_cast<DSPCodec *>(DSPI::from(state))->createInternal(); },
         .process = process,
     };
-    static constexpr DSPResamplerSetup setup = {}; // without a buffer: createCodec() makes it
+    static constexpr DSPResamplerSetup setup = {}; // allocates no buffer, since createCodec() does so
     static constexpr DSPRegistration registration = {
         .mDescription = &description,
         .mInstanceSize = sizeof(DSPCodec),

@@ -1,6 +1,6 @@
-// Plays a compressed sample: a resampler whose frames come from a codec that decodes them from memory, block by block.
-// The unit decodes ahead of the play position. If the loop changes meanwhile, it drops those frames and decodes again
-// from the play position.
+// Plays a compressed sample: a resampler whose source is a codec, which decodes the sample from memory, block by block.
+// The codec decodes ahead of the play position. If the host changes the loop, frames that were decoded ahead may be
+// wrong: then the unit drops them and decodes again from the play position.
 #pragma once
 #include "dsp/dsp_resampler.h"
 #include "file/file_memory.h"
@@ -10,12 +10,12 @@ class DSPCodec final : public DSPResampler
 public:
     static const DSPRegistration *getDescription();
 
-    // Creates the unit's decoder, with memory for any sound of up to `maxChannels` channels.
+    // Creates the unit's codec, with memory for any sound of up to `maxChannels` channels.
     ZIRK_RESULT createCodec(const ZIRK_CODEC_DESCRIPTION_EX &description, int maxChannels);
 
     ZIRK_RESULT setPositionInternal(uint64_t position) override;
     void prepareRelease() override;
-    // Allocates only if the sound needs more memory than any before it.
+    // Allocates memory only if the sound needs more than all earlier sounds of this unit.
     ZIRK_RESULT setSound(SoundData *sound) override;
 
 private:
@@ -36,7 +36,7 @@ private:
     struct Loop
     {
         uint32_t start = 0;
-        uint32_t end = 0; // 0: no loop
+        uint32_t end = 0; // 0 while no loop is set
         bool operator==(const Loop &) const = default;
     };
     uint32_t exactLength() const;
@@ -45,7 +45,7 @@ private:
     Codec *mCodec = nullptr;
     MemoryFile mFile; // the sound's compressed bytes, for the codec
     uint32_t mContextSize = 0;
-    uint32_t mChannelOrder = 0;   // of the sound's data
+    uint32_t mChannelOrder = 0;   // channel order of the sound's data
     uint32_t mDecodePosition = 0; // the next frame to be decoded
-    Loop mLoop;                   // in force for the current block
+    Loop mLoop;                   // the loop in the current block
 };

@@ -4,8 +4,8 @@
 #include "dsp/dsp_wavetable.h"
 #include "runtime/give.h"
 
-// The size of the reserve, which is how many voices can be stolen between two updates. It is smaller for units with
-// decoders, since these take much memory.
+// Returns the size of the reserve: the number of voices that can be stolen between two updates. It is smaller for units
+// with decoders, since these need much memory.
 static int reserveFor(int type, int count)
 {
     constexpr int kWaveTables = 128;
@@ -31,7 +31,7 @@ ZIRK_RESULT DSPCodecPool::init(int type, const ZIRK_CODEC_DESCRIPTION_EX *descri
     ZIRK_REQUIRE(mSlots, ZIRK_ERR_NO_MEMORY);
     for (int i = 0; i < count; ++i)
     {
-        mNumUnits++; // before the unit is complete, so that close() frees it if this fails
+        mNumUnits++; // counts the unit before it is complete, so that close() frees it if createUnit() fails
         if (const ZIRK_RESULT result = createUnit(type, description, maxChannels, &mSlots[i]); result != ZIRK_OK)
         {
             trace(result, __FILE__, __LINE__);

@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <cmath>
 
-// Memory for gains from the system's pool. The destructor frees it, unless exchange() has passed it on.
+// Memory for gains from the system's pool. The destructor frees it, unless exchange() has taken it out.
 class GainBlock
 {
 public:
@@ -36,8 +36,8 @@ ZIRK_RESULT DSPConnectionI::validate(const void *handle, DSPConnectionI **connec
     return findObjectOf(handle, connection, scope);
 }
 
-// Runs `use` under the lock that the mixer needs to execute commands. So no queued disconnect frees the connection
-// while a host thread uses it.
+// Calls `use` while it holds the lock that the mixer needs to execute commands. So no queued command can free the
+// connection while a host thread uses it.
 template <class Use> ZIRK_RESULT DSPConnectionI::hold(Use use)
 {
     const SystemCrit queue(mSystem, CRIT_DSP_QUEUE);
@@ -55,8 +55,8 @@ ZIRK_RESULT DSPConnectionI::getOutput(DSPI *&output)
     return getEnd(&DSPConnectionI::mOutputUnit, output);
 }
 
-// Executes all queued commands first, so that the caller sees his own earlier changes. One of them may have freed this
-// connection.
+// Executes all queued commands first, so that the caller sees his own earlier changes. One of these commands may free
+// this connection.
 ZIRK_RESULT DSPConnectionI::getEnd(DSPI *DSPConnectionI::*end, DSPI *&unit)
 {
     unit = nullptr;
@@ -141,7 +141,7 @@ ZIRK_RESULT DSPConnectionI::setMix(float volume, const MixChange &how)
 void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volume)
 {
     const bool hasBegun = !mInputUnit || (mInputUnit->hasJustRun() && !mInputUnit->mJob.is(DSP_IDLE));
-    if (fromSilence && hasBegun) // a sound that has yet to begin keeps its attack
+    if (fromSilence && hasBegun) // a sound that has not started yet keeps its attack
     {
         mFromSilence = true;
         mHasNewMatrix = false;
@@ -151,9 +151,9 @@ void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volum
     else if (volume == mVolume)
         return;
     else
-        mRampCount = 0; // the next ramp continues from the level that this one has reached
+        mRampCount = 0; // the next ramp starts at the level that the running ramp has reached
     mVolume = volume;
-    mPendingRamp = ramp; // also when `volume` equals mVolumePrevious: a new matrix may need the ramp
+    mPendingRamp = ramp; // even if `volume` equals mVolumePrevious: a new matrix may need the ramp
     if (ramp == 0)
         snapToTarget();
 }
@@ -171,7 +171,8 @@ void DSPConnectionI::snapToTarget()
     const bool wasHeard = ((mMixTick + 1 == tick || goesOn(unit)) && !isAfterSilence) || mFromSilence;
     if (!wasHeard)
     {
-        // A sound that was paused at level 0 resumes in its middle: it has to rise from silence, or it would click.
+        // If a sound was paused while its level was 0, it resumes in its middle. It has to ramp up from silence, or it
+        // would click.
         const bool rises = mMixTick != kNever && mVolumePrevious == 0 && !mRampCount && !isAfterSilence;
         if (!rises)
             snapToTarget();
@@ -188,8 +189,8 @@ void DSPConnectionI::setEnvelope(float volume, float target, uint32_t ramp)
     mEnvelopeRampCount = ramp;
 }
 
-// --- Matrix. It has one row for each output channel, and one column for each input channel. There is room for at least
-// as many columns as rows, so that an input with more channels fits later.
+// --- Matrix. It has one row for each output channel, and one column for each input channel. It gets at least as many
+// columns as rows, so that the input may have more channels later.
 
 ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp,
                                          bool queued)
@@ -229,7 +230,7 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
     return ZIRK_OK;
 }
 
-// Whether `kept` holds these gains already, so that setting the matrix would change nothing.
+// Whether `kept` equals the given matrix, so that setting it would change nothing.
 static bool isKept(const MixMatrix &kept, const float *matrix, int outchannels, int inchannels, int hop)
 {
     if (!kept.mData || kept.numout() != outchannels || kept.numin() != std::max(inchannels, outchannels))
@@ -242,7 +243,7 @@ static bool isKept(const MixMatrix &kept, const float *matrix, int outchannels, 
     return true;
 }
 
-// Allocates memory before it takes the lock, since the mixer may be waiting for the lock.
+// Allocates memory only while the lock is free, since the mixer may be waiting for the lock.
 ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp)
 {
     MixMatrix &user = mMixMatrixUser;
@@ -277,8 +278,8 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
         });
 }
 
-// Called before new gains are set: makes the current matrix the start of the next ramp. With mHasNewMatrix set,
-// mMixMatrixBefore holds that start already.
+// Call this before new gains are set: stores the current matrix as the start of the next ramp. If a ramp between
+// matrices is already running, its start stays.
 void DSPConnectionI::leaveMatrix()
 {
     mRampCount = 0;
@@ -305,7 +306,7 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
     mPendingRamp = ramp;
     if (!ramp)
         snapToTarget();
-    else if (isOther) // a matrix of another size rises from silence
+    else if (isOther) // there is no ramp between matrices of different sizes: the new one ramps up from silence
     {
         mHasNewMatrix = false;
         mVolumePrevious = 0;
@@ -327,7 +328,7 @@ void DSPConnectionI::removeMatrixInternal(float volume, uint32_t ramp)
 {
     if (ramp && !mMixMatrix.mData)
     {
-        setMixInternal(ramp, false, volume); // the default gains are set already: only the level may change
+        setMixInternal(ramp, false, volume); // there is no matrix to remove: only the level may change
         return;
     }
     leaveMatrix();
@@ -448,7 +449,8 @@ void DSPConnectionI::unlink()
         return;
     }
     const int columns = std::min(inchannels, matrix.numin());
-    // The connection inside a fader or panner, while it moves between matrices of different sizes.
+    // Only for the connection inside a fader or panner, during a ramp between matrices with different numbers of rows:
+    // the output of the matrix is converted with the default gains.
     if (!mOutputUnit && matrix.numout() != outchannels)
         return addOnward(gains, raw, outchannels, matrix.numout(), columns, level,
                          [&](int out, int in) { return matrix.at(out, in); });
@@ -457,9 +459,9 @@ void DSPConnectionI::unlink()
             gains[out * kKernelStride + in] = matrix.at(out, in) * level;
 }
 
-// The input had `before` channels and now has `inchannels`. Changes the gains so that they act as if the new input were
-// first folded into `before` channels. A signal that was mono is now the same on both front channels, so it is folded
-// through that pair: any other fold would lose part of it.
+// Called when the input had `before` channels and now has `inchannels`. Changes the gains so that they first convert
+// the new input to `before` channels. A signal that was mono is now the same on both front channels, so only that pair
+// is converted to mono: any other conversion would lose a part of the signal.
 static void foldInputs(float *gains, bool raw, int outchannels, int inchannels, int before)
 {
     const bool wasOne = before == 1 && !raw;
@@ -477,7 +479,8 @@ static void foldInputs(float *gains, bool raw, int outchannels, int inchannels, 
     }
 }
 
-// The gains at the current point of the ramp, with the level but without the envelope.
+// Fills the kernel matrix with the gains at the current point of the ramp. They include the level, but not the
+// envelope.
 void DSPConnectionI::fillGainsInForce(float *gains, bool raw, int outchannels, int inchannels) const
 {
     const MixMatrix &matrix = mHasNewMatrix ? mMixMatrixBefore : mMixMatrix;
@@ -493,7 +496,7 @@ void DSPConnectionI::fillGainsInForce(float *gains, bool raw, int outchannels, i
     LastFrame frame;
     frame.mNumChannels = channels ? channels : own;
     const bool isSteady = frame.mNumChannels == own && !mHasNewMatrix && !mRampCount;
-    if (isSteady && !mMixMatrix.mData) // the usual case, for each voice in each block
+    if (isSteady && !mMixMatrix.mData) // the most frequent case
     {
         frame = given;
         frame.scale(mVolumePrevious * mEnvelopeVolume);
@@ -560,9 +563,9 @@ static bool isDiagonal(const float *kernelMatrix, int channels)
     }
 }
 
-// Mixes with gains that change from frame to frame: after each frame, `steps` is added to them. Returns the envelope
-// after the last frame. The envelope is a double: in a long fade, the steps of a float would all round the same way,
-// and each block would start with a jump back to the exact line.
+// Mixes with gains that ramp: after each frame, `steps` is added to `gains`, and `envelopeStep` to `envelope`. Returns
+// the envelope after the last frame. The envelope is a double: in a long fade, the rounding errors of a float would add
+// up, and be heard as a jump at the start of the next block.
 using RampFunction = double (*)(const float *in, float *out, uint32_t frames, int outs, int ins, float *gains,
                                 const float *steps, double envelope, double envelopeStep, bool overwrite);
 
@@ -583,7 +586,7 @@ static double rampAny(const float *in, float *out, uint32_t frames, int outs, in
     return envelope;
 }
 
-// The usual sizes, with the gains of each input channel in registers.
+// For the usual numbers of channels, with all gains in registers.
 template <int Outs, int Ins>
 static double rampFixed(const float *in, float *out, uint32_t frames, int, int, float *gains, const float *steps,
                         double envelope, double envelopeStep, bool overwrite)
@@ -637,7 +640,7 @@ static RampFunction chooseRamp(int outchannels, int inchannels)
 void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels,
                                 uint32_t length, bool overwrite)
 {
-    // Gains of the first frame, and what each frame adds to them.
+    // The gains of the first frame, and their change from frame to frame.
     float gains[kKernelSize], steps[kKernelSize] = {};
     fillGainsInForce(gains, raw, outchannels, inchannels);
     if (mRampCount)
@@ -652,7 +655,7 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool ra
     const bool envelopeRamp = mEnvelopeRampCount;
     double envelope = mEnvelopeVolume;
     const double envelopeStep = envelopeRamp ? (mEnvelopeTarget - envelope) / mEnvelopeRampCount : 0.0;
-    while (length) // either ramp may end first, and the other goes on alone
+    while (length) // the ramp of the gains and that of the envelope may end at different times
     {
         uint32_t frames = std::min(length, mRampCount ? mRampCount : length);
         frames = std::min(frames, mEnvelopeRampCount ? mEnvelopeRampCount : frames);
@@ -678,8 +681,8 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool ra
         mVolumePrevious = mVolume + (mVolumePrevious - mVolume) * float(mRampCount) / float(levelRamp);
 }
 
-// Called when a ramp between matrices outlasts the block: saves `gains`, the gains that it has reached. The rest of the
-// ramp starts there in the next block, and so does a new ramp if other gains are set before.
+// Called when a ramp between matrices is not finished at the end of the block. Stores `gains`, the gains that the ramp
+// has reached. In the next block, this ramp continues from there, or a new ramp starts there if new gains were set.
 void DSPConnectionI::startRampAt(const float *gains, int outchannels, int inchannels)
 {
     MixMatrix &start = mMixMatrixBefore;

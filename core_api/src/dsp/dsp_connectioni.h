@@ -1,8 +1,9 @@
 // An edge of the graph: carries the output of one unit into another, at a level and through an optional matrix of
 // gains. Units that mix channels themselves, such as faders and panners, each own a connection for that.
 //
-// Changes never click: the mixer moves level and matrix in a straight line to their new values. The volume envelope of
-// a fader is applied as well, with a ramp of its own.
+// Changes never click: level and matrix ramp linearly to their new values. The connection inside a fader also applies
+// the fader's volume envelope, with a ramp of its own. The words chain, tree, branch, above and below are explained in
+// dspi.h.
 #pragma once
 #include "container/intrusivelist.h"
 #include "dsp/dspi.h"
@@ -11,22 +12,23 @@
 // Bits of DSPConnectionI::mFlags.
 enum DSPConnectionFlag : uint32_t
 {
-    CONNECTION_SIDECHAIN = 0x1,    // into the sidechain buffer
-    CONNECTION_SEND = 0x4,         // a send: does not make its source run
-    CONNECTION_PREALLOCATED = 0x8, // created by the host in advance; in no graph yet
-    CONNECTION_TREE = 0x10,        // of the tree of channels and groups: see DSPI::addBranch
+    CONNECTION_SIDECHAIN = 0x1,    // feeds the sidechain of its output unit
+    CONNECTION_SEND = 0x4,         // a send: the mixer does not run its source because of it
+    CONNECTION_PREALLOCATED = 0x8, // created by the host before use; in no graph yet
+    CONNECTION_TREE = 0x10,        // a branch of the tree: see DSPI::addBranch
     CONNECTION_REVERB = 0x20       // the send of a channel or group to one of the system's reverbs
 };
 
-constexpr uint32_t kRampSamples = 64;  // length of the ramp when the host changes a level
-constexpr uint32_t kFadeOutBlocks = 2; // mixer blocks until a posted ramp to silence has surely ended
+constexpr uint32_t kRampSamples = 64; // length of the ramp when the host changes a level
+// A ramp to silence that a host thread has posted is finished after this number of mixer blocks.
+constexpr uint32_t kFadeOutBlocks = 2;
 
-// How a new level is applied.
+// How setMix() applies a new level.
 struct MixChange
 {
-    uint32_t ramp = kRampSamples; // samples; 0 jumps to the level
-    // True posts the change to the mixer, which applies it before its next block. False applies it at once: for the
-    // mixer itself, or for a connection outside the graph.
+    uint32_t ramp = kRampSamples; // length in samples; 0: jumps to the level
+    // true: posts the change to the mixer, which applies it before its next block. false: applies it at once; only for
+    // the mixer itself, and for connections outside the graph.
     bool isQueued = true;
     bool isFromSilence = false; // the ramp starts at 0, not at the current level
 };
@@ -41,13 +43,13 @@ public:
     static ZIRK_RESULT validate(const void *handle, DSPConnectionI **connection, SystemLockScope *scope);
 
     // --- Host threads, under the API lock.
-    // ZIRK_ERR_NOT_YET_READY while the connection is in no graph.
+    // getInput() and getOutput() return ZIRK_ERR_NOT_YET_READY while the connection is in no graph.
     ZIRK_RESULT getInput(DSPI *&input);
     ZIRK_RESULT getOutput(DSPI *&output);
     ZIRK_RESULT setMix(float volume, const MixChange &how);
     ZIRK_RESULT setMix(float volume);
     ZIRK_RESULT getMix(float &volume);
-    // A null matrix restores the default gains for the channel counts.
+    // `hop` is the distance between two rows of the matrix; 0: inchannels. A null matrix restores the default gains.
     ZIRK_RESULT setMixMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp, bool queued);
     ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int hop)
     {
@@ -59,8 +61,8 @@ public:
     ZIRK_RESULT getUserData(void *&userdata);
 
     // --- The mixer, or the owner while the connection is in no graph.
-    // Clears flags, ramp and envelope. `levelAndMatrices` also restores level 1 and the default gains; together with
-    // it, `user` clears the values that getters return.
+    // Clears flags, ramp and envelope. With `levelAndMatrices`, also restores level 1 and the default gains. With both
+    // arguments set, also clears the values that getters return.
     void reset(bool levelAndMatrices, bool user);
     // Disconnects both units and frees the matrices.
     ZIRK_RESULT release();
@@ -70,16 +72,16 @@ public:
     ZIRK_DSPCONNECTION_TYPE type() const;
     bool isStandard() const { return !(mFlags & (CONNECTION_SIDECHAIN | CONNECTION_SEND)); }
     bool isBranch() const { return mFlags & CONNECTION_TREE; }
-    // Whether it connects two neighbours of the same chain of effects.
+    // Whether the connection lies inside a chain, not between two chains.
     bool isInChain() const { return isBranch() && isStandard() && !mOutputUnit->mJob.is(DSP_BUS); }
 
     void setMixInternal(uint32_t ramp, bool fromSilence, float volume);
     void setMatrixInternal(const SetMatrixCmd &command);
-    // Goes back to the default gains and sets the level to `volume`: over `ramp` samples, or at once when that is 0.
+    // Restores the default gains and sets the level to `volume`, with a ramp of `ramp` samples; 0: at once.
     void removeMatrixInternal(float volume, uint32_t ramp);
     // Ends the ramp at its target.
     void snapToTarget();
-    // Ends the ramp if no sound has passed since forgetSound(): the next sound then starts at the target level.
+    // If no sound has passed since forgetSound(), ends the ramp: the next sound starts at the target level.
     void settleUnheard()
     {
         if (mMixTick == kNever && !mFromSilence)
@@ -90,12 +92,13 @@ public:
         settleUnheard();
         return mVolumePrevious == 0 && !mRampCount;
     }
-    // Called before the graph mixes a block through this connection. `unit` is the clock of the unit whose output is
-    // carried, or of the fader that owns the connection. A sound that was not heard in the previous block (after a
-    // pause: in the last block before the pause) needs no ramp and starts at the target level. The same holds with
-    // `isAfterSilence`: there is silence right before the sound of this block.
+    // Call this before a block is mixed through the connection. `unit` belongs to the unit whose output the connection
+    // carries, or to the fader that owns the connection. Ends the ramp if it would not be heard, since the sound of
+    // this block starts after silence. That is so if the connection carried no sound in the unit's previous block, or
+    // if `isAfterSilence` is set.
     void beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence = false);
-    // Whether the unit resumes in this block after a pause, and was heard through this connection right before it.
+    // Whether this is the unit's first block after its clock was stopped, and the connection carried its sound in the
+    // last block before the stop.
     bool goesOn(const DSPClock &unit) const { return unit.goesOn() && mMixTick == unit.mTickBefore; }
     bool wasHeardIn(uint32_t tick) const { return mMixTick == tick; }
     void forgetSound() { mMixTick = kNever; }
@@ -108,24 +111,25 @@ public:
     float steadyGain() const { return mVolume * mEnvelopeVolume; }
     // Does the signal pass unchanged?
     bool isUnity() const { return isSteady() && mVolume == 1.0f && mEnvelopeVolume == 1.0f; }
-    // The number of output channels, unless the caller of mix() wants another: the rows of the matrix, or `channels` if
-    // there is no matrix.
+    // The natural number of output channels for an input with `channels` channels: the number of rows of the matrix, or
+    // `channels` if there is no matrix. A caller of mix() may want another number.
     int outChannels(int channels) const
     {
         const MixMatrix &matrix = mMixMatrix.mData || !mHasNewMatrix ? mMixMatrix : mMixMatrixBefore;
         return matrix.mData ? matrix.numout() : channels;
     }
-    // Is a ramp due or running from one matrix to another, or between a matrix and the default gains?
+    // Is a ramp between two matrices, or between a matrix and the default gains, running or about to start?
     bool isBetweenMatrices() const { return mHasNewMatrix; }
     bool hasMatrix() const { return mMixMatrix.mData; }
-    // The source's last frames with this connection's gains applied, as the output unit hears them. `channels` is the
-    // channel count of that unit's input; 0 stands for outChannels().
+    // Returns `given`, the last frames of the source, with the connection's gains applied. The result has `channels`
+    // channels; 0: outChannels().
     LastFrame heard(const LastFrame &given, int channels = 0) const;
     bool isSilent() const { return mVolume == 0.0f && mVolumePrevious == 0.0f && !mPendingRamp && !mRampCount; }
     void setEnvelope(float volume, float target, uint32_t ramp);
     void resetEnvelope() { setEnvelope(1.0f, 1.0f, 0); }
 
-    // Mixes interleaved frames; `overwrite` sets the output instead of adding to it. `raw` maps channel n to channel n.
+    // Mixes interleaved frames; `overwrite` sets the output instead of adding to it. With `raw` and without a matrix,
+    // channel n goes to channel n.
     ZIRK_RESULT mix(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels, uint32_t length,
                     bool overwrite);
     ZIRK_RESULT mix(float *outbuffer, const float *inbuffer, int outchannels, int inchannels, uint32_t length,
@@ -135,28 +139,29 @@ public:
     }
 
     SystemCore *mSystem;
-    DSPI *mInputUnit = nullptr;       // the unit whose output is carried
-    DSPI *mOutputUnit = nullptr;      // the unit that receives the signal
-    std::atomic<uint32_t> mFlags = 0; // DSPConnectionFlag; read by host threads while the mixer resets a fader
+    DSPI *mInputUnit = nullptr;  // the unit whose output the connection carries
+    DSPI *mOutputUnit = nullptr; // the unit that receives the signal
+    // DSPConnectionFlag; atomic, since host threads read it while the mixer may reset a fader.
+    std::atomic<uint32_t> mFlags = 0;
 
-    float mVolume = 1.0f;         // target
-    float mVolumePrevious = 1.0f; // current level: where the ramp, or the rest of it, starts
-    uint32_t mPendingRamp = 0;    // samples of a ramp that has not started yet; 0 for none
-    uint32_t mRampCount = 0;      // samples left of the running ramp; 0 for none
+    float mVolume = 1.0f;         // target level
+    float mVolumePrevious = 1.0f; // current level, at which the ramp starts or continues
+    uint32_t mPendingRamp = 0;    // length in samples of a ramp that has not started yet; 0: none
+    uint32_t mRampCount = 0;      // remaining samples of the running ramp; 0: none
     static constexpr uint32_t kNever = UINT32_MAX - 1;
-    uint32_t mMixTick = kNever; // the last block in which the graph mixed through here
-    uint32_t mUnheard = 0;      // samples that are still left out of the mix after a pause
+    uint32_t mMixTick = kNever; // the last block in which the connection carried a sound
+    uint32_t mUnheard = 0;      // number of frames that the next mix() calls leave out, after the clock was stopped
     bool mFromSilence = false;  // the next ramp starts at 0
-    bool mHasNewMatrix = false; // the ramp leads from mMixMatrixBefore to mMixMatrix
+    bool mHasNewMatrix = false; // a ramp leads from mMixMatrixBefore to mMixMatrix
     int16_t mMixedInputs = 0;   // channel counts of the last mix; 0 when unknown
     int16_t mMixedOutputs = 0;
     float mEnvelopeVolume = 1.0f;
     float mEnvelopeTarget = 1.0f;
     uint32_t mEnvelopeRampCount = 0;
-    MixMatrix mMixMatrix;       // target, without the level; empty for the default gains
-    MixMatrix mMixMatrixBefore; // start of the ramp, or of its rest, while mHasNewMatrix is set
+    MixMatrix mMixMatrix;       // target gains, without the level; empty: the default gains
+    MixMatrix mMixMatrixBefore; // while mHasNewMatrix is set: the gains at which the ramp starts or continues
 
-    // The values that the host has set last. Guarded by the API lock.
+    // The values that the host has set last, for the getters. Guarded by the API lock.
     float mVolumeUser = 1.0f;
     uint32_t mRampUser = 0;
     MixMatrix mMixMatrixUser;
@@ -171,36 +176,37 @@ private:
     void startRampAt(const float *gains, int outchannels, int inchannels);
     void mixAndRamp(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels, uint32_t length,
                     bool overwrite);
-    // Fills a kernel matrix with `matrix` times `level`, or with the default gains when `matrix` is empty.
+    // Fills the kernel matrix `gains` with `matrix` times `level`. If `matrix` is empty, uses the default gains.
     void fillGains(float *gains, const MixMatrix &matrix, float level, bool raw, int outchannels, int inchannels) const;
     void fillGainsInForce(float *gains, bool raw, int outchannels, int inchannels) const;
     int chooseKernel(const float *kernelMatrix, int outchannels, int inchannels) const;
 };
 
-// The unit that `unit` feeds in the tree of channels and groups; null at the top.
+// Returns the unit that `unit` feeds in the tree; null at the top.
 const DSPI *nextInTree(const DSPI *unit);
-// The connection between `unit` and nextInTree(unit); null at the top.
+// Returns the connection between `unit` and nextInTree(unit); null at the top.
 const DSPConnectionI *outputInTree(const DSPI *unit);
 
-// Walks from a unit to the top of its tree. Hosts may connect units in a circle: the walk notices that and ends.
+// Walks from a unit up to the top of its tree. Hosts may connect units in a circle: the walk detects this and ends.
 class WayUp
 {
 public:
     explicit WayUp(const DSPI *unit) : mUnit(unit), mPassed(unit) {}
     const DSPI *operator->() const { return mUnit; }
     const DSPI &operator*() const { return *mUnit; }
-    bool goOn(); // moves one unit up; false when there is none
+    bool goOn(); // moves one unit up; false at the top
 
 private:
     const DSPI *mUnit;
-    // To find circles: a unit passed earlier. Meeting it again ends the walk. It is replaced after 1, 2, 4 ... steps.
+    // To detect circles: a unit that the walk has visited before. If the walk meets this unit again, it ends. The unit
+    // is replaced by the current one after 1, 2, 4 ... steps.
     const DSPI *mPassed;
     uint32_t mSteps = 0; // steps since mPassed was set
     uint32_t mNextLook = 1;
 };
 
-// The next unit of a chain, towards its sources; null at its end.
+// Returns the unit below in the tree; null if there is none. At the lower end of a group's chain, this is a unit of a
+// channel or group that feeds the group.
 DSPI *nextInChain(const DSPI *unit);
-// Like nextInChain(), but null at the end of a group's chain. There, nextInChain() returns a unit of a channel or group
-// that feeds the group.
+// Like nextInChain(), but returns null at the lower end of a group's chain.
 DSPI *nextInOwnChain(const DSPI *unit);

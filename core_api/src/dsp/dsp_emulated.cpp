@@ -11,10 +11,10 @@ void DSPEmulated::moveOn(uint32_t frames, uint32_t clockIncrement)
     const uint64_t next = mPosition + step(clockIncrement) * frames;
     const LoopPoints loop = mLoopPoints;
     const uint64_t border = positionOf(uint32_t(std::min<uint64_t>(uint64_t(loop.start) + loop.length, mLength)));
-    // A voice without a sound stands in for a unit that a host plays. Such a unit has no end.
+    // Without a sound, the voice plays a unit of the host, which has no end.
     if (!mSound || (next < border && !mDirection)) [[likely]]
     {
-        // Relaxed, since no frames were read: there are none that a refill could overwrite too early.
+        // Relaxed is enough: this unit reads no frames, so it does not matter when a stream overwrites them.
         mPosition.store(next, std::memory_order_relaxed);
         return;
     }
@@ -22,7 +22,7 @@ void DSPEmulated::moveOn(uint32_t frames, uint32_t clockIncrement)
     perform(nullptr, frames);
 }
 
-// All work is done in the query, so that the mixer takes no buffer for a unit that is always silent.
+// Does all work in the query, and answers that the unit is silent: so the mixer allocates no buffer for it.
 ZIRK_RESULT DSPEmulated::process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *,
                                  ZIRK_DSP_BUFFER_ARRAY *, bool, ZIRK_DSP_PROCESS_OPERATION operation)
 {
@@ -53,7 +53,7 @@ const DSPRegistration *DSPEmulated::getDescription()
     return &registration;
 }
 
-// --- Resting voices.
+// --- Sleeping voices.
 
 ZIRK_RESULT RestingVoices::init(int capacity)
 {
@@ -61,14 +61,14 @@ ZIRK_RESULT RestingVoices::init(int capacity)
     return mVoices ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
-// The unit at the end of `unit`'s first output; null when there is none.
+// Returns the unit that the first output of `unit` feeds; null if there is none.
 static DSPI *above(const DSPI *unit)
 {
     const DSPConnectionI *output = unit->mOutputs.first();
     return output ? output->mOutputUnit : nullptr;
 }
 
-// Whether the unit is silent and will be until something is changed.
+// Whether the unit is silent, and stays so until something is changed. `clock` is the time on the parent's clock.
 static bool isStill(const DSPI &unit, uint64_t clock)
 {
     const DSPClock &job = unit.mJob;
@@ -137,21 +137,21 @@ void RestingVoices::wake(DSPEmulated &source)
 
 void RestingVoices::moveOn(uint32_t tick)
 {
-    constexpr int kAhead = 24; // how many voices ahead to prefetch, since they lie scattered in memory
+    constexpr int kAhead = 24; // voices are not side by side in memory, so each is prefetched this many voices ahead
     for (int i = mCount - 1; i >= 0; --i)
     {
         if (i >= kAhead)
             prefetch(&mVoices[i - kAhead]->mLoopPoints, 128);
         DSPEmulated &voice = *mVoices[i];
         const DSPClock &parent = *voice.mRestParent;
-        if (parent.mTick != tick) // a group that is paused
+        if (parent.mTick != tick) // the group does not run
             continue;
         const uint32_t increment = parent.incrementBelow(voice.mRestRate);
         voice.mRestClock = voice.mRestClock + uint64_t(parent.mBlockLength) * increment;
         voice.moveOn(parent.mBlockLength, increment);
         voice.mJob.mEnded = parent.mEnded;
         voice.stopIfDue(parent.mBlockLength);
-        if (voice.hasEnded()) // the next update tells the host about the end
+        if (voice.hasEnded()) // the next update reports the end to the host
             remove(voice);
     }
 }

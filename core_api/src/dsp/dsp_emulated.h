@@ -1,9 +1,9 @@
-// The source of a virtual voice. It makes no sound, but moves the play position as a real source would, with pitch,
-// loops and end, so that the voice can become real again at the right place.
+// The source of a virtual voice. It makes no sound, but advances the play position as a real source would, with pitch,
+// loops and the end of the sound. So the voice can become real again at the right position.
 //
-// Thousands of voices may be virtual. Once all units of such a voice's branch, from this source to the head of the
-// channel's chain, are silent, the branch rests: the mixer takes it out of the graph and only advances its clock and
-// play position. Any change of the branch wakes it.
+// Thousands of voices may be virtual. When all units of the channel, from this source up to the head of the chain, are
+// silent, the voice is put to sleep: the mixer does not run its units any more, and only advances its clock and play
+// position. Any change of these units wakes the voice.
 #pragma once
 #include "dsp/dsp_wavetable.h"
 
@@ -15,7 +15,8 @@ public:
     static const DSPRegistration *getDescription();
 
     bool isResting() const { return mJob.mRestsWith != nullptr; }
-    // The clock of the branch's head, whose own clock stands still while the branch rests. Any thread.
+    // While the voice sleeps: the clock of the head of its chain, which the head itself doesn't update. Any thread may
+    // read it.
     const Relaxed<uint64_t> &restClock() const { return mRestClock; }
 
 private:
@@ -26,29 +27,30 @@ private:
     void moveOn(uint32_t frames, uint32_t clockIncrement);
 
     Relaxed<uint64_t> mRestClock;
-    const DSPClock *mRestParent = nullptr; // the unit that the branch feeds, whose clock it follows
+    const DSPClock *mRestParent = nullptr; // clock of the unit that the head feeds
     DSPI *mRestHead = nullptr;
-    uint32_t mRestRate = 0; // the head's pitch
-    int mRestIndex = -1;    // index in RestingVoices::mVoices; -1 when the voice is awake or its sound has ended
+    uint32_t mRestRate = 0; // pitch of the head, as fixed point
+    int mRestIndex = -1;    // index in RestingVoices::mVoices; -1 while the voice is awake, or if its sound has ended
 
-    std::atomic<bool> mAwake = false; // listed in RestingVoices::mAwake, for takeAwake()
+    std::atomic<bool> mAwake = false; // the voice is in the list RestingVoices::mAwake
     DSPEmulated *mNextAwake = nullptr;
 };
 
-// All branches that rest. For the mixer alone, except takeAwake().
+// All sleeping voices. Only the mixer uses this, except for takeAwake().
 class RestingVoices
 {
 public:
     ZIRK_RESULT init(int capacity);
 
-    // Lets the branch from `source` up to `head`, which feeds a group, rest. Does nothing if a unit in it still has
-    // work to do, such as a tail, a fade or a second output.
+    // Puts a virtual voice to sleep. `head` is the head of its chain. Does nothing if a unit of the chain must still
+    // run, because of a tail, a fade or a second output.
     void rest(DSPEmulated &source, DSPFader &head);
     void wake(DSPEmulated &source);
-    // Advances all resting voices by one block, after the clocks of the graph have moved.
+    // Advances all sleeping voices by one block, after the clocks of the graph have moved.
     void moveOn(uint32_t tick);
 
-    // For the update: calls `action` for each voice that has woken, or whose sound has ended, since the last call.
+    // Called by each update: calls `action` for each voice that has woken, or whose sound has ended, since the last
+    // call.
     template <class Action> void takeAwake(Action action)
     {
         for (DSPEmulated *voice = mAwake.exchange(nullptr); voice;)

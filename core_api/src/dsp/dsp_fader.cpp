@@ -23,12 +23,12 @@ void DSPFader::resetInternal(FaderReset what)
 {
     mConnection->reset(what != FaderReset::Sound, what == FaderReset::All);
     mFadeGain = 1.0f;
-    mFadePointData.mSettled = false; // there may be fade points
+    mFadePointData.mSettled = false; // the host may have added fade points already
     if (what != FaderReset::Sound)
     {
         mFadePointData.mHasNewOwner = false;
         mClockSource = nullptr;
-        mHasRun = false; // nothing has been heard of the new owner's sound
+        mHasRun = false; // the sound of the new owner has not started yet
         forgetSound();
         mJob.set(DSP_IDLE);
         mJob.mClock = mJob.mClockNext = 0;
@@ -49,8 +49,8 @@ ZIRK_RESULT DSPFader::init()
 {
     ZIRK_TRY(forgetHostSettings(*this));
     mLastOutputChannels = 0;
-    // The envelope goes back to 1 only after the mixer has reset the fader: otherwise the old owner's sound, which has
-    // faded out, would be heard again.
+    // The envelope is set back to 1 only after the mixer has reset the fader. Otherwise the sound of the old owner,
+    // which has faded out, would be heard again.
     mFadePointData.mHasNewOwner = true;
     ZIRK_TRY(removeFadePoints(0, kLastWholeSample));
     if (mJob.is(DSP_OUTSIDE_GRAPH))
@@ -63,7 +63,7 @@ ZIRK_RESULT DSPFader::init()
     mConnection->mMixMatrixUser.release(mSystem->mDSPLevelsPool);
     mJob.mDelayStartUser = mJob.mDelayEndUser = 0;
     mJob.mStopAtEndUser = false;
-    mJob.mClock = mJob.mClockNext = 0; // the host may ask for the time before the next block
+    mJob.mClock = mJob.mClockNext = 0; // the host may read the clock before the next block
     ZIRK_TRY(mSystem->post(ResetFaderCmd{this}));
     return ZIRK_OK;
 }
@@ -95,9 +95,10 @@ ZIRK_RESULT DSPFader::refreshMix()
     return setMix(mConnection->mVolumeUser, {.isQueued = !mJob.is(DSP_OUTSIDE_GRAPH), .isFromSilence = true});
 }
 
-// --- Fade points, as host threads see them.
+// --- Fade points: host threads.
 
-// The last point at or before `clock`. The search starts at the end of the list, where hosts usually add points.
+// Returns the last point at or before `clock`. The search starts at the end of the list, where hosts usually add
+// points.
 FadePoint *DSPFader::lastUntil(uint64_t clock) const
 {
     const IntrusiveList<FadePoint> &list = mFadePointData.mList;
@@ -107,7 +108,7 @@ FadePoint *DSPFader::lastUntil(uint64_t clock) const
     return point;
 }
 
-// Adds a point; it replaces one at the same clock.
+// Adds a point, and removes an existing point at the same clock.
 void DSPFader::insert(uint64_t clock, float volume)
 {
     removeRange(clock, clock);
@@ -133,7 +134,7 @@ void DSPFader::removeRange(uint64_t start, uint64_t end)
     mFadePointData.mKnowsLoudest = false;
 }
 
-// The volume at a clock between two neighbouring points.
+// Returns the volume at `clock`, which lies between the two neighbouring points.
 static float between(const FadePoint &from, const FadePoint &to, uint64_t clock)
 {
     return from.mVolume +
@@ -158,9 +159,10 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end, uint64_t no
         mFadePointData.mResetFadePending = true;
         reached = 0;
     }
-    reached = std::min(reached, now & kLastWholeSample); // the channel may come from a group whose clock was ahead
+    // The channel may have moved here from a group with a later clock.
+    reached = std::min(reached, now & kLastWholeSample);
 
-    // A fade that loses the point it leads to stays at the volume it has reached.
+    // If a running fade loses its end point, a new point keeps the volume that the fade has reached.
     const FadePoint *before = nullptr, *after = mFadePointData.mList.first();
     for (; after && after->mClock < reached; after = mFadePointData.mList.next(after))
         before = after;
@@ -241,7 +243,8 @@ float DSPFader::loudestFrom(uint64_t clock)
         return now;
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
     const IntrusiveList<FadePoint> &list = mFadePointData.mList;
-    // mLoudest is not updated with each new point, since a fade-in may consist of thousands, added one by one.
+    // Updates mLoudest for all points at once. Updating it with each new point would be slow, since a fade may consist
+    // of thousands of points.
     if (!std::exchange(mFadePointData.mKnowsLoudest, true))
     {
         float loudest = 0;
@@ -265,7 +268,8 @@ DSPFader::Window DSPFader::window() const
     return {std::max<uint64_t>(source.mDelayStart, parent->mClock), std::max<uint32_t>(parent->mClockIncrement, 1)};
 }
 
-// Samples from the start of this block's window to a clock; negative when it has passed.
+// Returns the number of samples from the start of the fader's window in this block to `clock`; negative if `clock` has
+// passed.
 int64_t DSPFader::distance(uint64_t clock) const
 {
     const auto [now, increment] = window();
@@ -280,8 +284,8 @@ float DSPFader::envelopeAt(uint32_t sample) const
     return volumeAt(now + uint64_t(sample) * increment);
 }
 
-// Called once for each block: drops the points that have passed. The last of them stays while another follows, as the
-// volume is moving between these two.
+// Called once for each block: deletes the points that have passed. Keeps the last of them if another point follows,
+// since the volume moves between these two.
 void DSPFader::updateFadeState()
 {
     if (mFadePointData.mSettled)
@@ -290,7 +294,8 @@ void DSPFader::updateFadeState()
     const bool wasHeard = mHeardTick + 1 == mJob.mTick && !mJob.mBlockOffset;
     if (!mFadePointData.mHasNewOwner && std::exchange(mFadePointData.mResetFadePending, false))
     {
-        mBeginsAnew |= wasHeard && mConnection->mEnvelopeVolume != 1.0f; // the jump to 1 would click
+        // A jump of the envelope to 1 would click.
+        mBeginsAnew |= wasHeard && mConnection->mEnvelopeVolume != 1.0f;
         mConnection->resetEnvelope();
         mFadeGain = 1.0f;
     }
@@ -305,8 +310,8 @@ void DSPFader::updateFadeState()
         mSystem->mFadePointPool.free(point);
     }
 
-    // The volume is constant until the next point. If a point was added only after its clock had been mixed, the volume
-    // moves to it in a short ramp now.
+    // The volume is constant until the next point. If a point was added too late, after the sound at its clock was
+    // mixed, a short ramp leads to its volume now.
     if (list.isEmpty() || distance(list.first()->mClock) > 0)
     {
         const float now = wasHeard ? mConnection->mEnvelopeVolume : mFadeGain.load();
@@ -316,12 +321,13 @@ void DSPFader::updateFadeState()
     mFadePointData.mSettled = !mIsFading && !mFadePointData.mResetFadePending;
 }
 
-// Sets the connection's envelope for the frames from `at` on, and returns for how many of them it holds: at most up to
-// the next point.
+// Sets the connection's envelope for the frames from `at` on. Returns for how many frames it is valid: up to the next
+// point, and at most `length`.
 uint32_t DSPFader::followEnvelope(uint32_t at, uint32_t length)
 {
     const auto [now, increment] = window();
-    mFadePointData.mReached = (now + (at + length) * increment) & kLastWholeSample; // hosts know whole samples only
+    // Hosts can only set points at whole samples.
+    mFadePointData.mReached = (now + (at + length) * increment) & kLastWholeSample;
     const FadePoint *before = nullptr, *after = nullptr;
     for (const FadePoint *point : mFadePointData.mList)
     {
@@ -333,7 +339,7 @@ uint32_t DSPFader::followEnvelope(uint32_t at, uint32_t length)
         before = point;
     }
     const uint32_t frames = after ? uint32_t(std::min<int64_t>(distance(after->mClock) - at, length)) : length;
-    if (!before) // the volume stays what it was
+    if (!before) // no point has been reached: the volume doesn't change
         return frames;
     if (!after)
     {
@@ -349,26 +355,28 @@ uint32_t DSPFader::followEnvelope(uint32_t at, uint32_t length)
     return frames;
 }
 
-// The number of channels that the fader outputs with this matrix, for `inputs` input channels. When that number
-// changes, effects after the fader lose the state of the channels that vanish. So it stays the same while a pan moves,
-// and also when the matrix has fewer outputs than the signal has channels. kThoseOfBus stands for the format of the bus
-// that the chain feeds.
+// Returns the number of channels that the fader outputs with this matrix, for `inputs` input channels; kThoseOfBus
+// stands for the format of the bus above. When the number changes, the effects above the fader lose the state of some
+// channels. So the number must stay the same while the host moves the sound by changing the matrix, even if a matrix
+// has fewer outputs than the signal has channels.
 constexpr int kThoseOfBus = 0;
 int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
 {
     if (!matrix.mData)
         return inputs;
     const bool hasRoom = matrix.numout() >= inputs;
-    if (feedsBus()) // no effects between the fader and the bus
+    if (feedsBus()) // there are no effects between the fader and the bus
         return hasRoom ? matrix.numout() : kThoseOfBus;
     const int bus = busChannels();
     if (hasRoom && bus > 1)
         return matrix.numout();
-    return bus == 2 && matrix.numout() <= 2 ? inputs : kThoseOfBus; // a stereo bus takes the front pair unchanged
+    return bus == 2 && matrix.numout() <= 2 ? inputs
+                                            : kThoseOfBus; // a stereo bus plays the first two channels unchanged
 }
 
-// Whether the last block ended with silence at the fader's input: effects that feed it may keep running without sound.
-// Judged by the fader's output, so this doesn't work with a matrix, which may itself mute the sound.
+// Whether the fader's input was silent at the end of the last block, although effects below may have been running. This
+// is concluded from the silent output of the fader. With a matrix this is not possible, since the matrix may have muted
+// the sound.
 [[gnu::hot]] bool DSPFader::hasHeardSilence() const
 {
     constexpr float kClearlyHeard = 0.1f;
@@ -385,15 +393,16 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
         mConnection->forgetSound(); // the next sound starts without a ramp
     else if (length)
     {
-        // The fader has to fade to silence, but a fader above it was at 0 until now. If the upper fader rises in the
-        // same block, the fade-out would become audible. So this fader jumps to 0.
+        // This fader has to fade to silence, but nothing was heard of it, since a fader above was at 0. If the upper
+        // fader ramps up in this same block, the fade-out would become audible. So this fader jumps to 0.
         const bool isUnheard = mConnection->mPendingRamp && mConnection->mVolume == 0 && wasShutOff();
         mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || isUnheard || hasHeardSilence());
     }
 
     const int inputs = out->buffernumchannels[0];
     const int inputsBefore = mConnection->mMixedInputs ? mConnection->mMixedInputs : inputs;
-    // From now on the signal has fewer channels, to which the old matrix can't be applied: no ramp can start from it.
+    // The input has fewer channels than before. The old matrix can't be applied to it, so there can't be a ramp from
+    // that matrix.
     if (length && !inputsIdle && mConnection->isBetweenMatrices() && inputs < inputsBefore)
     {
         mConnection->snapToTarget();
@@ -406,7 +415,7 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
         if (const int before = channelsBehind(mConnection->mMixMatrixBefore, inputsBefore); before != channels)
             channels = std::min(before, channels) == 1 && busChannels() > 1 ? std::max(before, channels) : kThoseOfBus;
     }
-    else if (length && !inputsIdle) // set here, since mix() is not called for a signal that passes unchanged
+    else if (length && !inputsIdle) // usually mix() sets this, but it is not called if the signal passes unchanged
         mConnection->mMixedInputs = int16_t(inputs);
     if (channels == kThoseOfBus)
         askForBusFormat(out);
@@ -417,7 +426,8 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
     }
     if (inputsIdle || mConnection->isSilent())
     {
-        // Nothing is heard: the envelope moves on without a ramp, and the next sound starts at the volume it has then.
+        // Nothing is heard. The envelope advances without a ramp, and the next sound starts at the volume that it has
+        // then.
         const SystemCrit points(mSystem, CRIT_FADEPOINTS, length && mIsFading);
         for (uint32_t at = 0; mIsFading && at < length;)
             at += followEnvelope(at, length - at);
@@ -455,7 +465,7 @@ ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, 
     return ZIRK_OK;
 }
 
-// --- The unit as plugins and hosts see it.
+// --- The callbacks and parameters of the unit's description.
 
 struct DSPFader::Callbacks
 {

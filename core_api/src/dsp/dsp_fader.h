@@ -1,5 +1,6 @@
-// The gain of a channel or group: a level, an optional matrix, and a volume envelope of fade points at clock positions.
-// Its own connection applies them all, so that each change is a ramp and no click.
+// The unit that applies the volume of a channel or group: a level, an optional matrix, and a volume envelope. The
+// envelope consists of fade points: volumes at times of the parent's clock. A connection that belongs to the fader
+// applies all of them, with ramps, so that no change clicks.
 #pragma once
 #include "dsp/builtin_unit.h"
 #include "dsp/dsp_connectioni.h"
@@ -9,10 +10,10 @@
 
 constexpr uint64_t kLastWholeSample = 0xFFFFFFFFFFF00000; // the largest clock without a fraction
 
-// What a reset of the fader clears. Each value includes those above it.
+// What a reset of the fader clears. Each value also clears what the values before it clear.
 enum class FaderReset
 {
-    Sound, // ramps and the envelope's volume
+    Sound, // ramps, and the current volume of the envelope
     Play,  // level, matrix, clocks and delays in the mixer
     All    // also the copies of these values that getters return
 };
@@ -23,27 +24,27 @@ public:
     static const DSPRegistration *getDescription();
     struct Callbacks; // the callbacks in the unit's description
 
-    // Host threads, under the API lock. The envelope's volume moves in a straight line from point to point.
+    // --- Host threads, under the API lock. Between two points, the envelope's volume changes linearly.
     ZIRK_RESULT addFadePoint(uint64_t clock, float volume);
-    // Removes all points from `start` to `end`, both included. A fade that loses the point it leads to stays at the
-    // volume it has reached. Removing everything, from 0 to kLastWholeSample, sets the volume back to 1. `now` is the
-    // clock at which the next block starts.
+    // Removes all points from `start` to `end`, both included. If a running fade loses its end point, the volume stays
+    // at the value that it has reached. Removing everything, from 0 to kLastWholeSample, sets the volume back to 1.
+    // `now` is the clock at the start of the next block.
     ZIRK_RESULT removeFadePoints(uint64_t start, uint64_t end, uint64_t now = kLastWholeSample);
     // Adds a ramp of 64 samples that reaches `volume` at `clock`, and removes every point after the start of the ramp.
-    // `mixed` is the clock up to which sound has been mixed already: the ramp doesn't start before it, and is shorter
-    // if need be.
+    // The sound up to the clock `mixed` has been mixed already. The ramp doesn't start before `mixed`, and is shorter
+    // if necessary.
     ZIRK_RESULT setFadePointRamp(uint64_t clock, float volume, uint64_t mixed);
-    // Null arrays ask for the count alone.
+    // With null for both arrays, only returns the count.
     ZIRK_RESULT getFadePoints(uint32_t *count, uint64_t *clocks, float *volumes);
-    // Past points count until the mixer runs the fader and drops them.
+    // Points in the past count until the mixer runs the fader and deletes them.
     bool hasFadePoints() const;
-    float volumeAt(uint64_t clock) const; // of the envelope
-    // The highest volume that the envelope has at `clock` or later.
+    float volumeAt(uint64_t clock) const; // the envelope's volume at `clock`
+    // Returns the highest volume that the envelope has at `clock` or later.
     float loudestFrom(uint64_t clock);
 
     // Prepares the fader for a new owner.
     ZIRK_RESULT init();
-    // Fade points are timed by the clock of the unit that `clockSource` feeds. `clockSource` is the head of the
+    // Sets the clock of the fade points: that of the unit that `clockSource` feeds. `clockSource` is the head of the
     // channel's chain.
     ZIRK_RESULT setQueuedValue(DSPClock *clockSource);
     ZIRK_RESULT setMix(float level, const MixChange &how = {});
@@ -51,22 +52,22 @@ public:
     // Starts a ramp from silence to the level that was set last.
     ZIRK_RESULT refreshMix();
 
-    // Called by the mixer.
+    // --- The mixer.
     void resetInternal(FaderReset what);
-    // The envelope's volume at a sample of the current block. The fader need not have run in this block yet.
+    // The envelope's volume at a sample of the current block. Works even if the fader has not run in this block yet.
     float envelopeAt(uint32_t sample) const;
 
     DSPConnectionI *mConnection = nullptr;
-    DSPClock *mClockSource = nullptr;    // see setQueuedValue; null for the fader itself
+    DSPClock *mClockSource = nullptr;    // see setQueuedValue; null: the fader itself
     std::atomic<float> mFadeGain = 1.0f; // the envelope's volume at the end of the last block
 
     // Guarded by CRIT_FADEPOINTS.
     struct
     {
-        IntrusiveList<FadePoint> mList; // in order of clocks
-        uint64_t mReached = 0;          // clock at the end of the last block
-        bool mResetFadePending = false; // the next block starts at volume 1
-        bool mKnowsLoudest = true;      // FadePoint::mLoudest is up to date in all points
+        IntrusiveList<FadePoint> mList; // sorted by clock
+        uint64_t mReached = 0;          // clock up to which the fader has applied the envelope
+        bool mResetFadePending = false; // the volume is set back to 1 at the start of the next block
+        bool mKnowsLoudest = true;      // FadePoint::mLoudest is up to date for all points
         // Another channel has taken the fader, but the mixer has not executed ResetFaderCmd yet: the fader may still be
         // fading out the sound of its old channel.
         std::atomic<bool> mHasNewOwner = false;
@@ -83,14 +84,15 @@ private:
     void removeRange(uint64_t start, uint64_t end);
     void insert(uint64_t clock, float volume);
     FadePoint *lastUntil(uint64_t clock) const;
-    // The envelope's volume until the first point.
+    // The envelope's volume before the first point.
     float volumeBefore() const { return mFadePointData.mResetFadePending ? 1.0f : mFadeGain.load(); }
 
     struct Window
     {
-        uint64_t now = 0, increment = 0; // clock at the block's start, and its step per sample; 0 without a clock
+        // Clock at the start of the block, and its increment per sample. Both are 0 if there is no clock.
+        uint64_t now = 0, increment = 0;
     };
-    Window window() const; // of the current block, in the clock that times the fade points
+    Window window() const; // of the current block, on the clock of the fade points
 
     void updateFadeState();
     int64_t distance(uint64_t clock) const;
@@ -98,8 +100,10 @@ private:
     bool hasHeardSilence() const;
 
     // Only the mixer uses these two.
-    bool mIsFading = false;               // follows fade points in this block; points added meanwhile wait for the next
-    uint32_t mHeardTick = UINT32_MAX - 1; // the last block that was heard up to its end
+    // Applies fade points in this block; points that are added during the block count from the next one on.
+    bool mIsFading = false;
+    // The last block in which the fader's output was heard up to the end of the block.
+    uint32_t mHeardTick = UINT32_MAX - 1;
 
     Relaxed<float> mGainDB;
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};

@@ -1,4 +1,5 @@
-// Finding out, before each block, which units run, in which order, and in which part of the block each is heard.
+// Decides before each block which units run, in which order, and in which part of the block each unit is heard. The
+// words head, tree, above and below are explained in dspi.h.
 #include "dsp/dsp_joblist.h"
 
 #include "dsp/dsp_connectioni.h"
@@ -22,7 +23,7 @@ ZIRK_RESULT DSPJobList::init(SystemCore *system, int capacity, int growBy)
 void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
 {
     mHead = head;
-    // Only the system's own list is told of changes of the graph.
+    // Changes of the graph are only reported to the mixer's own list.
     mRebuilt = mChanged.exchange(false, std::memory_order_acquire) || this != mSystem->mDSPJobList;
     if (mRebuilt)
         DSPI::runJobList(*this, head, length, tick);
@@ -59,9 +60,9 @@ ZIRK_RESULT DSPJobList::addJob(DSPClock *job)
     return ZIRK_OK;
 }
 
-// Advances a unit's clock and finds its window, the part of the block in which the unit is heard: the window of its
-// parent, the unit that it feeds, cut by its own delay. The head feeds no unit and is its own parent. The head's clock
-// also runs outside its window, or its delay would never end.
+// Advances a unit's clock and calculates its window, the part of the block in which the unit is heard. The parent is
+// the unit that it feeds. The window is that of the parent, shortened by the unit's own delay. The head of the graph
+// feeds no unit and is its own parent. Its clock also advances outside its window: otherwise its delay would never end.
 void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
 {
     const bool isHead = &unit == &parent;
@@ -81,14 +82,14 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
     {
         unit.mClockIncrement = parent.incrementBelow(unit.mRate);
         if (!unit.mClockIncrement && unit.mRate)
-            // The pitch is so low that the clock increment is rounded to 0, and the units below stand still. The list
-            // must be built again for the next block: with a higher pitch in a unit above, they run again.
+            // The pitch is so low that the clock increment is rounded to 0, which stops the clocks of the units below.
+            // If a unit above gets a higher pitch, they must run again. So the list is built again for each block.
             jobs.markChanged();
         const uint64_t end = clock + uint64_t(length) * increment;
         uint32_t skipped = 0;
         if (unit.mDelayStart > clock)
         {
-            jobs.markChanged(); // the next block's list may differ
+            jobs.markChanged(); // this unit may start in the next block
             skipped = uint32_t(std::min<uint64_t>((unit.mDelayStart - clock - 1) / increment + 1, length));
         }
         if (unit.mDelayEnd)
@@ -113,8 +114,9 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         else
         {
             const uint64_t passed = clock + uint64_t(skipped) * increment - unit.mDelayStart;
-            // The start was planned on a whole sample of the parent's clock. In a slow parent that moment may lie
-            // several mixer samples back: then the unit starts that far into its sound.
+            // The start was planned on a whole sample of the parent's clock. This moment may lie between two mixer
+            // samples; if the parent is slow, even several mixer samples back. Then the unit skips the start of its
+            // sound for as long.
             const bool beginsLate =
                 unit.is(DSP_KEEPS_TIME) && !wasHeard && passed < std::max(increment, DSPClock::kUnity);
             if (const uint64_t late = beginsLate ? passed : parent.mLate; late && length)
@@ -142,7 +144,7 @@ void DSPI::runClockEvent()
 
 void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
 {
-    if (std::exchange(mLoggedFailure, result) != result) // once, not for each block in which it fails
+    if (std::exchange(mLoggedFailure, result) != result) // log it once, not in each block
     {
         checkFailed("result == ZIRK_OK", __FILE__, __LINE__, function);
         trace(result, __FILE__, __LINE__);
@@ -151,7 +153,7 @@ void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
         invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_DSP, this, "DSPI::RunJob", "");
 }
 
-// Whether the unit feeds the head through the tree of channels and groups. Then its clock follows that path.
+// Whether the unit feeds the head through the tree. Then the branches of the tree decide about its clock.
 static bool isBelow(const DSPI *head, const DSPI *unit)
 {
     WayUp above(unit);
@@ -164,10 +166,10 @@ static bool isBelow(const DSPI *head, const DSPI *unit)
 // Walks the graph depth first from the head, so that every unit is listed after its inputs. The path back is kept in
 // the units, since a long chain could overflow the mixer's stack.
 //
-// A send does not make its source run. The walk still lists the source and its inputs, so that the receiver of the send
-// comes after them, and removes them at the end if no other path has reached them. The same holds where a host connects
-// a channel or group to a second unit, such as a compressor's sidechain: speed, window and end of the source come from
-// its place in the tree alone.
+// A send does not make its source run. The walk still lists the source and its inputs, so that they come before the
+// unit that receives the send. At the end, those that were reached only through sends are removed. The same holds if a
+// host connects a channel or group to a second unit, such as a compressor's sidechain: speed, window and end of the
+// source are only decided by its place in the tree.
 void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick)
 {
     static std::atomic<uint32_t> builds = 0;
@@ -181,7 +183,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
 
     const auto enter = [&](DSPClock &unit, DSPClock &from, bool bySend)
     {
-        // The input of a resampler may lead back to that resampler.
+        // A resampler that runs the units below it may itself be one of them.
         if (unit.mTick == tick || unit.is(DSP_READS_INPUT) ||
             (bySend && (unit.mSentBy == jobs.mBuild || !unit.is(DSP_ACTIVE))))
             return false;
@@ -191,7 +193,8 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         {
             runClock(unit, from, jobs);
             unit.mUnit->runClockEvent();
-            if (unit.mIsHeld || !from.mClockIncrement) // held for a whole block, not only between two blocks
+            // The clock is stopped for this whole block, not only between two blocks.
+            if (unit.mIsHeld || !from.mClockIncrement)
                 unit.standStill();
             if (!unit.mBlockLength && !unit.mEnded)
                 return false;
@@ -224,7 +227,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
             continue;
         }
         if (at->mListedBy != jobs.mBuild)
-            jobs.addJob(at); // if the list is full, the unit is silent until the list is rebuilt
+            jobs.addJob(at); // if the list is full and can't grow, the unit is silent until the list is built again
         at = at == &root ? nullptr : at->mWalkedFrom;
     }
 

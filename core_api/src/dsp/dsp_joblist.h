@@ -1,8 +1,8 @@
-// All units that are needed for the output of one head unit, ordered so that each comes after its inputs. The list is
-// kept from block to block and built again only after a change of the graph.
+// All units that are needed for the output of one head unit, ordered so that each comes after its inputs. The mixer's
+// list is kept from block to block, and built again only after a change of the graph.
 //
-//     jobs.prepare(head, blockLength, tick);                                   clocks and windows of this block
-//     ZIRK_TRY(DSPI::read(jobs, blockLength, mode, channels, tick, &output));  the sound itself
+//     jobs.prepare(head, blockLength, tick);                                   updates clocks and windows
+//     ZIRK_TRY(DSPI::read(jobs, blockLength, mode, channels, tick, &output));  runs the units
 #pragma once
 #include "container/intrusivelist.h"
 #include "dsp/lastframe.h"
@@ -17,19 +17,19 @@ struct LeftBySound;
 
 struct DSPJobList
 {
-    // Room for `capacity` units; with `growBy` 0 that is all there will ever be.
+    // Makes room for `capacity` units. A full list grows by `growBy` units; 0: never.
     ZIRK_RESULT init(SystemCore *system, int capacity, int growBy);
 
-    // Builds the list again when the graph has changed, else moves the clocks of the same units on. Only the system's
-    // own list is kept between blocks: lists with another head are built each time.
+    // If the graph has changed, builds the list again. Otherwise only advances the clocks of its units. Only the
+    // mixer's own list is kept between blocks: other lists are built each time.
     void prepare(DSPI *head, uint32_t length, uint32_t tick);
-    // Any thread.
+    // Makes prepare() build the list again. Any thread may call this.
     void markChanged() { mChanged.store(true, std::memory_order_release); }
 
     ZIRK_RESULT addJob(DSPClock *job);
-    // Makes another unit the head. The step between the last frames of both fades out in the next block.
+    // Makes another unit the head of the graph, with a crossfade in the next block.
     ZIRK_RESULT setHead(const DSPI *head);
-    // Prefetches the first bytes of a unit into the cache.
+    // Prefetches the first `bytes` bytes of a unit into the cache. `job` is its index in the list.
     void prefetch(int job, size_t bytes) const
     {
         if (uint32_t(job) < uint32_t(mNumJobs))
@@ -42,10 +42,10 @@ struct DSPJobList
     int mGrowBy = 0;
     int mNumJobs = 0;
     const DSPI *mHead = nullptr;
-    LastFrame mSeam;                             // the step when the head changes; fades out in the list's output
-    IntrusiveList<DSPI, LeftBySound> mLeftUnits; // CRIT_DSP_GRAPH
-    uint32_t mBuild = 0;                         // number of the last rebuild, unique among all lists
-    bool mRebuilt = false;                       // in this block
-    bool mIsInStep = false;                      // runs once for each mixer block, at the mixer's rate
+    LastFrame mSeam;                             // fade out in the output of read() after a change of the head
+    IntrusiveList<DSPI, LeftBySound> mLeftUnits; // see DSPI::passSeamOn; guarded by CRIT_DSP_GRAPH
+    uint32_t mBuild = 0;    // identifies the last time that the list was built; unique among all lists
+    bool mRebuilt = false;  // the list was built again in this block
+    bool mIsInStep = false; // the list runs once for each mixer block, at the mixer's rate
     std::atomic<bool> mChanged = true;
 };

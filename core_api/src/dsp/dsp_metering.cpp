@@ -12,9 +12,9 @@
 #include <cmath>
 #include <utility>
 
-// --- One block. Vectors walk the interleaved samples. Each lane always meets the same channel, as `kPeriod` vectors
-// hold a whole number of frames. Several vectors have sums of their own, so that no addition waits for the one before.
-// Returns the number of samples measured; the caller does the rest.
+// --- One block. Measures most of the interleaved samples with vectors. `kPeriod` vectors contain a whole number of
+// frames, so each lane always gets samples of the same channel. There are several vectors of sums, so that no addition
+// waits for the one before. Returns the number of samples measured; the caller measures the rest.
 
 template <class Vector, int kPeriod>
 static uint32_t measureLanes(const float *samples, int channels, uint32_t count, SquaredLevel *levels)
@@ -128,8 +128,8 @@ void DSPI::meterInput(uint32_t frames, int meters, BlockLevels *input)
         measure(frames, input);
 }
 
-// `isSame` says that the output equals the input, apart from levels that are applied later, when push() mixes the
-// output (mDeferredLevels). A unit that stays silent is skipped after a few blocks, since most units are silent.
+// `isSame`: the output equals the input, apart from the gains that push() applies later (mDeferredLevels). After a few
+// silent blocks in a row, this function does nothing for the unit. That saves much time, since most units are silent.
 void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isSame)
 {
     if (!mOutputBuffer.isEmpty())
@@ -147,7 +147,8 @@ void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bo
     DSPMeteringContext *context = mMetering;
     if (!context)
         return;
-    const uint32_t tick = uint32_t(mSystem->mMixerClock - 1); // units outside the mixer's graph have other ticks
+    // Not the unit's own tick, since units in other graphs have different ticks.
+    const uint32_t tick = uint32_t(mSystem->mMixerClock - 1);
     if (meters & METERS_INPUT && context->mInput.mEnabled)
         add(context->mInput, input, 1.0f, frames, tick);
     if (meters & METERS_OUTPUT && context->mOutput.mEnabled)
@@ -162,13 +163,14 @@ void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)
     if (!meter.mSamples)
         return;
     ZIRK_DSP_METERING_INFO &info = meter.mInfo;
-    const int channels = std::max(info.numchannels, meter.mChannels); // channels that no longer exist get level 0
+    // Channels that the signal does not have any more get level 0.
+    const int channels = std::max(info.numchannels, meter.mChannels);
     info.numsamples = saturate<int32_t>(double(meter.mSamples));
     info.numchannels = meter.mChannels;
     for (int channel = 0; channel < channels; ++channel)
     {
         const auto [sum, peak] = meter.mLevels[channel];
-        // A NaN sample shows in the sum, but not in the peak: std::max drops it.
+        // If a sample was NaN, so is the sum. The peak is not, since std::max ignores NaN.
         info.peaklevel[channel] = std::isnan(sum) ? sum : std::sqrt(peak);
         info.rmslevel[channel] = sum > 0.0f ? std::sqrt(sum / float(meter.mSamples)) : 0.0f;
     }

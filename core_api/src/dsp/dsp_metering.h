@@ -1,28 +1,29 @@
-// How loud a unit's input and output are. The mixer adds up each block; the update pass turns the sums into levels that
-// the host reads. CRIT_METERING guards all of it.
+// Measures how loud a unit's input and output are. The mixer adds the values of each block; each update converts the
+// sums to the levels that the host reads. CRIT_METERING guards all members.
 #pragma once
 #include "container/intrusivelist.h"
 #include "zirk_dsp.h"
 
-// Sum and peak of the squared samples of one channel. The update pass takes the roots, which would cost the mixer time.
+// Sum and peak of the squared samples of one channel. The update calculates the square roots, to save time in the
+// mixer.
 struct SquaredLevel
 {
     float sum;
     float peak;
 };
 
-// What the mixer changes in each block lies together at the front.
+// One meter. The members that the mixer changes in each block come first, to share cache lines.
 struct DSPMeter
 {
     bool mEnabled = false;
     int16_t mChannels = 0;
     uint32_t mTick = 0;   // the last block that was metered
-    int64_t mSamples = 0; // frames since the last update
+    int64_t mSamples = 0; // number of frames since the last update
     SquaredLevel mLevels[ZIRK_MAX_CHANNEL_WIDTH] = {};
-    ZIRK_DSP_METERING_INFO mInfo = {}; // what the host reads, as of the last update
+    ZIRK_DSP_METERING_INFO mInfo = {}; // the levels that the host reads; set by each update
 };
 
-// What one block adds to a meter.
+// The levels of one block.
 struct BlockLevels
 {
     int channels; // number of valid entries in `levels`

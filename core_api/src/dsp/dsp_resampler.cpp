@@ -9,8 +9,8 @@
 #include <cmath>
 #include <cstring>
 
-constexpr int kHistory = 8;   // frames before the buffer's data, for interpolation
-constexpr int kLookAhead = 4; // frames that interpolation needs after the one that is played
+constexpr int kHistory = 8;   // number of old frames at the start of the buffer, for interpolation
+constexpr int kLookAhead = 4; // number of frames that interpolation reads after the play position
 
 // --- Creation and buffer.
 
@@ -20,7 +20,7 @@ ZIRK_RESULT DSPResampler::createInternal()
     constexpr DSPResamplerSetup kPlain = {.mAllocate = true};
     const DSPResamplerSetup setup =
         mDescription.mSetup ? *static_cast<const DSPResamplerSetup *>(mDescription.mSetup) : kPlain;
-    mDescription.mSetup = nullptr; // the options belong to the caller, and may not outlive this call
+    mDescription.mSetup = nullptr; // the options belong to the caller, and may be deleted after this call
     const uint32_t length = setup.mBlockLength ? setup.mBlockLength : mSystem->mDSPBlockSize;
     const int channels = setup.mChannels ? int(setup.mChannels) : mSystem->mSpeakerModeChannels;
     ZIRK_REQUIRE(setup.mFormat <= ZIRK_SOUND_FORMAT_PCMFLOAT, ZIRK_ERR_FORMAT);
@@ -57,7 +57,7 @@ void DSPResampler::emptyBuffer()
 void DSPResampler::forgetAhead()
 {
     const int64_t next = std::min<int64_t>(frameOf(mResamplePosition), mResampleFilled);
-    // The number of history frames that are lost, if the next frame lies in the history.
+    // If the next frame lies in the history, the history loses this number of frames.
     const int missing = int(std::max<int64_t>(-next, 0));
     const size_t frameBytes = mResampleChannels * bytesPerSample(mFormat);
     uint8_t *const history = mResampleBuffer.get();
@@ -72,8 +72,8 @@ void DSPResampler::forgetAhead()
 ZIRK_RESULT DSPResampler::setInput(DSPI *unit)
 {
     mInput = unit;
-    // A unit skips a block whose tick it has already run in, so the ticks of two graphs must not meet. Multiples of
-    // this number spread the first ticks as far apart as possible.
+    // A unit does not run again in a block with the same tick, so two graphs must never have equal ticks. Multiples of
+    // this constant spread the first ticks of all graphs evenly over the 32-bit range.
     static std::atomic<uint32_t> inputs = 0;
     mReadTick = ++inputs * 0x9E3779B9u;
     ZIRK_TRY(mInputJobs.init(mSystem, 64, 64));
@@ -133,8 +133,8 @@ ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels,
     return ended ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
 }
 
-// At the mixer's rate, the input is passed on block by block without reading ahead. So it stays in step with other
-// parts of the mix in which the same units are heard.
+// Used when the input runs at the mixer's rate: copies its output block by block, without reading ahead. So the input
+// stays synchronous with the mixer's graph, where the same units may be heard, too.
 ZIRK_RESULT DSPResampler::passInput(float *out, uint32_t frames, int channels)
 {
     const ZIRK_RESULT result = readInput(out, frames, channels, true);
@@ -151,7 +151,7 @@ ZIRK_RESULT DSPResampler::passInput(float *out, uint32_t frames, int channels)
     return ZIRK_OK;
 }
 
-// Reads new frames until the next one to be played has all the neighbours that interpolation needs.
+// Reads new frames from the source until the buffer has all frames that interpolation needs for the next output frame.
 ZIRK_RESULT DSPResampler::refill(int channels, uint64_t step)
 {
     const size_t frameBytes = channels * bytesPerSample(mFormat);
@@ -167,7 +167,7 @@ ZIRK_RESULT DSPResampler::refill(int channels, uint64_t step)
         mResampleFilled = 0;
 
         uint32_t frames = mResampleBufferLength;
-        if (mEndFrame != kNoEnd) // as in a wavetable, the last frame is repeated after the end
+        if (mEndFrame != kNoEnd) // as in DSPWaveTable, the last frame is repeated after the end
             for (uint32_t i = 0; i < frames; ++i)
                 std::memcpy(data + i * frameBytes, data - frameBytes, frameBytes);
         else
@@ -180,7 +180,7 @@ ZIRK_RESULT DSPResampler::refill(int channels, uint64_t step)
             fruitless = frames ? 0 : fruitless + 1;
             if (result == ZIRK_ERR_FILE_EOF || fruitless == 2)
                 mEndFrame = frames;
-            // As in a wavetable, copies of the first frame stand before the start.
+            // As in DSPWaveTable, copies of the first frame serve as the frames before the start.
             if (frames && !std::exchange(mHasHistory, true))
                 for (int i = 1; i <= kHistory; ++i)
                     std::memcpy(data - i * frameBytes, data, frameBytes);
@@ -231,7 +231,8 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
     return ZIRK_OK;
 }
 
-// Advances the play position that hosts see, along the loops that the source has taken while it was read ahead.
+// Advances mPosition, the play position that hosts see, by `distance`. Follows the loops that the source has made while
+// it was read ahead.
 void DSPResampler::advance(uint64_t distance)
 {
     uint64_t position = mPosition;
@@ -251,7 +252,7 @@ void DSPResampler::advance(uint64_t distance)
 
 ZIRK_RESULT DSPResampler::query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out)
 {
-    if (isAvailable()) // has ended
+    if (isAvailable()) // the sound has ended
         return ZIRK_ERR_DSP_SILENCE;
     if (stopIfDue(length))
         return ZIRK_ERR_DSP_DONTPROCESS;
@@ -260,11 +261,11 @@ ZIRK_RESULT DSPResampler::query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in
     {
         if (!mInput->mProcess && !mInput->mNumInputs)
             return ZIRK_ERR_DSP_DONTPROCESS;
-        if (mInput->mProcess) // else the input only sums its own inputs
+        if (mInput->mProcess) // otherwise the input only mixes its own inputs
         {
             const ZIRK_RESULT result =
                 mInput->mProcess(&mInput->mState, length, in, out, false, ZIRK_DSP_PROCESS_QUERY);
-            mInput->mJob.set(DSP_IDLE, result == ZIRK_ERR_DSP_SILENCE); // a silent input is not run
+            mInput->mJob.set(DSP_IDLE, result == ZIRK_ERR_DSP_SILENCE); // the resampler does not run a silent input
             return out->buffernumchannels[0] == channels ? result : ZIRK_ERR_DSP_DONTPROCESS;
         }
     }

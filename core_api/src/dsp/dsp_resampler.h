@@ -1,25 +1,26 @@
-// Resamples a source of any rate to the mixer's rate. The unit reads frames into a small buffer, keeps the last ones as
-// history for the interpolation, and runs the resampling kernels over them. The source is a callback, or another unit
-// with its inputs, which runs at its own rate.
+// Resamples a source of any rate to the mixer's rate. The source is a callback, or another unit with all units below
+// it, which run at their own rate. The resampler reads frames from the source into a small buffer, and the resampling
+// kernels interpolate between them. The last frames of the old data stay in the buffer as history, since interpolation
+// also reads frames before the play position.
 #pragma once
 #include "codec/codec.h"
 #include "dsp/dsp_joblist.h"
 #include "dsp/dsp_source.h"
 
-// Options for making a resampler; DSPRegistration::mSetup may point to them. 0 stands for the system's own value.
+// Options for making a resampler; DSPRegistration::mSetup may point to them. 0: the system's own value.
 struct DSPResamplerSetup
 {
     uint32_t mBlockLength = 0;
     uint32_t mChannels = 0;
-    uint32_t mFormat = 0;   // ZIRK_SOUND_FORMAT; 0 is float
-    bool mAllocate = false; // allocates the buffer when the unit is made
+    uint32_t mFormat = 0;   // ZIRK_SOUND_FORMAT; 0: float
+    bool mAllocate = false; // allocates the buffer when the unit is created
 };
 
 class DSPResampler : public DSPSource
 {
 public:
-    // Writes up to `*frames` frames in the unit's format, and sets `*frames` to their number. Returns ZIRK_ERR_FILE_EOF
-    // with the last frames.
+    // Writes up to `*frames` frames in the unit's format, and sets `*frames` to the number written. Returns
+    // ZIRK_ERR_FILE_EOF together with the last frames.
     using ReadCallback = ZIRK_RESULT (*)(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
     static const DSPRegistration *getDescription();
@@ -28,12 +29,12 @@ public:
 
     ZIRK_RESULT setPositionInternal(uint64_t position) override;
     void setFrequency(float hz) override;
-    // Sets the unit whose output is played when there is no callback. Nothing else may run that unit.
+    // Sets the unit whose output is played if there is no callback. No other graph may run this unit.
     ZIRK_RESULT setInput(DSPI *unit);
 
-    // The next frames at the mixer's rate, as floats.
+    // Writes the next frames to `out`, at the mixer's rate and as floats.
     ZIRK_RESULT readInternal(float *out, int *channels, uint32_t frames);
-    // Takes over the read position of `other`, so that both stay in step.
+    // Takes over the read position of `other`, so that both resamplers stay synchronous.
     void synchronize(const DSPResampler &other);
     // Whether the next frame to be played is among the first `frames` of the last read from the source.
     bool hasJustRead(int frames) const { return mResampleFilled && frameOf(mResamplePosition) < frames; }
@@ -44,24 +45,24 @@ protected:
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation);
 
-    // Keeps the old buffer if it is large enough.
+    // Allocates only if the old buffer is too small.
     ZIRK_RESULT allocateBuffer(uint32_t frames, int channels, ZIRK_SOUND_FORMAT format);
     void emptyBuffer();
-    // Drops all frames that were read but not played: the source has to deliver them again. Played frames stay as
-    // history.
+    // Drops all frames that were read but not played yet: the source must deliver them again. Frames that were played
+    // stay as history.
     void forgetAhead();
     bool hasReadEnd() const { return mEndFrame != kNoEnd; }
 
-    // While reading ahead, the source has looped from frame `from` back to frame `to`. The play position that hosts see
-    // does the same once it gets there.
+    // The source is read ahead of the play position, and has looped there from frame `from` back to frame `to`. When
+    // the play position (mPosition) reaches `from`, it also goes back to `to`.
     struct Wrap
     {
         uint32_t from;
         uint32_t to;
-        uint32_t ahead; // how many loops were read and not played yet
+        uint32_t ahead; // number of loops that were read and not played yet
     } mWrap = {};
 
-    int64_t mResamplePosition = 0; // 32.32; frame 0 is the first after the history
+    int64_t mResamplePosition = 0; // position in the buffer, as 32.32; frame 0 is the first after the history
 
 private:
     ZIRK_RESULT query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out);
@@ -72,13 +73,13 @@ private:
     ZIRK_RESULT passInput(float *out, uint32_t frames, int channels);
     void advance(uint64_t distance);
 
-    AlignedArray<uint8_t> mResampleBuffer; // history, then mResampleBufferLength frames
+    AlignedArray<uint8_t> mResampleBuffer; // the history, followed by room for mResampleBufferLength frames
     uint64_t mResampleBufferBytes = 0;
-    uint32_t mResampleBufferLength = 0; // frames per read from the source
-    int mResampleChannels = 0;          // the number for which the buffer has room
-    uint32_t mResampleFilled = 0;       // frames in the buffer, without the history
-    bool mHasHistory = false;           // false: copies of the first frame will serve as history
-    int64_t mEndFrame = kNoEnd;         // buffer frame after the source's last one; kNoEnd until the source has ended
+    uint32_t mResampleBufferLength = 0; // number of frames that one read from the source requests
+    int mResampleChannels = 0;          // number of channels for which the buffer has room
+    uint32_t mResampleFilled = 0;       // number of frames in the buffer, without the history
+    bool mHasHistory = false;   // false: nothing was played yet, and copies of the first frame will serve as history
+    int64_t mEndFrame = kNoEnd; // buffer frame after the last frame of the source; kNoEnd until the source has ended
     ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_PCMFLOAT;
 
     DSPI *mInput = nullptr;

@@ -71,7 +71,7 @@ void DSPSource::setFrequency(float hz)
 {
     if (hz < 0)
         mDirection = 1;
-    else if (!(mMode & ZIRK_LOOP_BIDIRECTIONAL)) // a bidirectional loop sets the direction itself
+    else if (!(mMode & ZIRK_LOOP_BIDIRECTIONAL)) // in a bidirectional loop, the unit itself changes the direction
         mDirection = 0;
     mFrequency = std::fabs(hz);
 }
@@ -137,8 +137,8 @@ bool DSPSource::stopIfDue(uint32_t length)
     return true;
 }
 
-// Whether a unit that the host has made lies between the source and the fader. When the source is removed or comes
-// back, that unit would get a hard edge. All other units get the sound after the fader, which smooths the edge.
+// Whether there is a unit of the host between the source and the fader. Such a unit would get an abrupt start or end
+// when the source is replaced. All other units are above the fader, which fades the sound.
 static bool isHeardBeforeFader(const DSPI *unit)
 {
     WayUp above(unit);
@@ -155,9 +155,10 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
     DSPI *const output = connection->mOutputUnit;
     uint64_t position = 0;
     ZIRK_TRY(getPosition(&position));
-    const bool isSoft = isHeardBeforeFader(output) && (position || mTurns); // an echo would repeat a hard edge
+    // Without a fade, an echo would repeat the abrupt change.
+    const bool isSoft = isHeardBeforeFader(output) && (position || mTurns);
     if (!isSoft)
-        connection->forgetSound(); // the next source continues the sound without a gap: nothing to fade
+        connection->forgetSound(); // the next source continues the sound without a gap, so no fade is needed
     ZIRK_TRY(output->disconnectFromInternal(this, connection, false));
     if (isSoft)
         connection->setMixInternal(kRampSamples, true, connection->mVolume);
@@ -165,11 +166,12 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
 
     next->mLoopCount = getLoopCount();
     next->mTurns = mTurns.load();
-    if (mMode & next->mMode & ZIRK_LOOP_BIDIRECTIONAL) // else `next` already has the direction that the host has set
+    // Without a bidirectional loop, `next` already has the direction that the host has set.
+    if (mMode & next->mMode & ZIRK_LOOP_BIDIRECTIONAL)
         next->mDirection = mDirection;
     next->setPositionInternal(position);
     next->mIsOver = mIsOver;
-    if (const int64_t freeFrom = mFreeFromTick; freeFrom >= 0) // its sound has just ended
+    if (const int64_t freeFrom = mFreeFromTick; freeFrom >= 0) // the sound of this unit has just ended
         next->mFreeFromTick = freeFrom;
 
     ZIRK_TRY(next->setActiveInternal(active));

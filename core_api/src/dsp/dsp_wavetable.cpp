@@ -9,7 +9,7 @@
 #include <cstring>
 #include <optional>
 
-constexpr uint32_t kEdgeFrames = 64; // length of the fades where a stream's data runs out and comes again
+constexpr uint32_t kEdgeFrames = 64; // length of the fades before and after an underrun of a stream
 
 void DSPWaveTable::forgetTheWay()
 {
@@ -27,47 +27,49 @@ ZIRK_RESULT DSPWaveTable::setSound(SoundData *sound)
 {
     {
         std::optional<SystemCrit> queue;
-        if (mSystem) // the mixer may still be executing a seek that was meant for the unit's last sound
+        if (mSystem) // the mixer may still be executing a seek for the unit's last sound
             queue.emplace(mSystem, CRIT_DSP_QUEUE);
         forgetTheWay();
     }
     return DSPSource::setSound(sound);
 }
 
-// How the sound continues from a position: where it ends or loops, and which frames interpolation reads there. In
-// frames.
+// Where the sound ends or loops after a given play position, and which frames interpolation reads there. All values are
+// in frames.
 struct DSPWaveTable::Track
 {
-    int64_t length = 0;    // of the sound
+    int64_t length = 0;    // length of the sound
     int64_t start = 0;     // where it ends or loops when it plays backwards
     int64_t end = 0;       // where it ends or loops when it plays forwards
-    int64_t loopStart = 0; // of the loop that the position is in or comes to
+    int64_t loopStart = 0; // of the loop that contains the position, or that it will reach
     int64_t loopEnd = 0;
     bool loops = false;
     bool bidirectional = false;
     bool backwards = false;
-    bool ringBefore = false; // before the loop's first frame, interpolation reads the other end of the loop
-    bool ringBehind = false; // after the loop's last frame, interpolation reads the other end, too
-    // Limits for interpolation in the ring of a stream that has ended: the sound and the silence after it are kept
-    // apart, since splines would ring into the silence.
+    bool ringBefore = false; // before the first frame of the loop, interpolation reads frames from the loop's end
+    bool ringBehind = false; // after the last frame of the loop, interpolation reads frames from the loop's start
+    // Only for the ring of a stream that has ended: interpolation reads no frames outside these limits. It must not mix
+    // the end of the sound with the silence after it, since splines would overshoot there.
     int64_t ringStart = INT64_MIN;
     int64_t ringEnd = INT64_MAX; // the frame after the stream's last one
-    int64_t hold = 0;            // how much longer the last frame is held, as 32.32; see DSPSource::hold
+    int64_t hold = 0;            // for how long the last frame is repeated, as 32.32; see DSPSource::hold
 
-    // The first frame after the sound. The last frame is held up to there, so that the next sound joins without a gap
-    // at every playback rate.
+    // The first frame after the sound. The last frame is repeated up to there, so that the next sound follows without a
+    // gap at every playback rate.
     int64_t silence() const { return std::min(ringBehind ? INT64_MAX : length, ringEnd); }
-    // The lowest position that is played, as 32.32. A sound that plays backwards and ends here holds its first frame in
-    // the same way.
+    // The lowest position that is played, as 32.32. A sound that plays backwards ends here. It repeats its first frame
+    // in the same way.
     int64_t lowest() const { return loops || start ? start * kOneFrame : 1 - kOneFrame - hold; }
-    // The position at which the sound ends or loops forwards, as 32.32; INT64_MAX while the length is unknown.
+    // When playing forwards: the position at which the sound ends or loops, as 32.32; INT64_MAX while the length is
+    // unknown.
     int64_t highest() const
     {
         const int64_t last = silence() >= INT32_MAX ? INT64_MAX : silence() * kOneFrame + hold;
         return loops ? std::min(end * kOneFrame, last) : last;
     }
-    // The frame that interpolation reads in place of `frame`. Before the start that is the first frame, after the end
-    // the last one. If silence were read there, splines would ring where two sounds join.
+    // Returns the frame that interpolation reads for `frame`, which may lie outside the sound or loop. Before the start
+    // of the sound that is the first frame, after the end the last one. If interpolation read silence there, splines
+    // would overshoot where one sound follows another.
     int64_t heard(int64_t frame) const
     {
         frame = std::max(std::min(frame, silence() - 1), ringStart);
@@ -85,7 +87,8 @@ struct DSPWaveTable::Track
 [[gnu::hot]] DSPWaveTable::Track DSPWaveTable::track(int64_t position, int64_t hold) const
 {
     const bool backwards = mDirection;
-    const int64_t length = std::min<uint32_t>(mSound->mLength, INT32_MAX); // the length of a stream may be unknown
+    // For a stream of unknown length, this is INT32_MAX.
+    const int64_t length = std::min<uint32_t>(mSound->mLength, INT32_MAX);
     const LoopPoints loop = mLoopPoints;
     Track track = {.length = length, .end = length, .loopStart = loop.start, .backwards = backwards, .hold = hold};
     if (const uint32_t end = mSound->mRingEnd; end != SoundData::kNoEnd)
@@ -100,13 +103,13 @@ struct DSPWaveTable::Track
     const bool before = position < track.loopStart * kOneFrame;
     const bool behind = position > track.loopEnd * kOneFrame;
     track.bidirectional = mMode & ZIRK_LOOP_BIDIRECTIONAL;
-    // `past` is the side of the loop from which the position comes, `future` the one to which it moves.
+    // `past` is for the side of the loop from which the position comes, `future` for the side to which it moves.
     bool &past = backwards ? track.ringBehind : track.ringBefore;
     bool &future = backwards ? track.ringBefore : track.ringBehind;
     past = mCameRound && !before && !behind;
     if (!hasLoop(ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) || (backwards && before))
         return track;
-    if (backwards && behind) // plays down to the loop's end first
+    if (backwards && behind) // first plays down to the end of the loop
     {
         track.start = track.loopEnd;
         return track;
@@ -118,7 +121,8 @@ struct DSPWaveTable::Track
     return track;
 }
 
-// Plays up to the end of the track, or of the part that can be read at once. Returns the number of output frames.
+// Renders up to the end or loop point of `track`, or up to the next place where interpolation needs copied frames.
+// Returns the number of output frames.
 [[gnu::hot]] uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint64_t step,
                                          const Track &track) const
 {
@@ -137,16 +141,16 @@ struct DSPWaveTable::Track
         return count;
     }
     const Resampling resampling = chooseResampling(mResamplerMethod, uint64_t(*position), signedStep);
-    const int64_t at = *position >> 32; // rounded down
+    const int64_t at = *position >> 32; // the frame of the position, rounded down
 
-    // The range of frames whose neighbours interpolation can read straight from the sample.
+    // For positions in this range, all frames that interpolation reads lie side by side in the sample.
     int64_t first = std::max(track.ringBefore ? track.loopStart : 0, track.ringStart) + resampling.before;
     int64_t end = std::min(track.ringBehind ? track.loopEnd : track.length, track.silence()) - resampling.after;
     const void *source = mSound->mData;
-    int64_t base = 0; // the frame at `source`
+    int64_t base = 0; // the frame to which `source` points
 
-    // Near loop points and ends, the neighbours do not lie side by side in memory. They are copied to a small buffer
-    // first.
+    // Near loop points and ends, the frames that interpolation reads do not lie side by side. They are first copied to
+    // a small buffer.
     constexpr int kGathered = 8;
     alignas(16) uint8_t gathered[kGathered * ZIRK_MAX_CHANNEL_WIDTH * sizeof(float)];
     if (at < first || at >= end)
@@ -171,6 +175,8 @@ struct DSPWaveTable::Track
     return count;
 }
 
+// Called when the position has reached the end of the loop. Returns the position in the loop at which playback
+// continues. In a bidirectional loop, also reverses the direction.
 int64_t DSPWaveTable::turnRound(const Track &track, int64_t position)
 {
     const int64_t start = track.start * kOneFrame, end = track.end * kOneFrame;
@@ -187,8 +193,8 @@ int64_t DSPWaveTable::turnRound(const Track &track, int64_t position)
     return offset < 0 ? end + offset : start + offset;
 }
 
-// For how many output frames the data in a stream's ring is enough. When the ring is less than half full, the stream
-// thread must be late: another thread is woken to fill it.
+// Returns the number of output frames for which a stream's ring has data. If the ring is less than half full, the
+// stream thread is late, so another thread is woken to fill it.
 [[gnu::hot]] uint64_t DSPWaveTable::framesInRing(uint64_t step) const
 {
     const uint64_t filledTo = mSound->mFilledTo.load(std::memory_order_acquire);
@@ -203,13 +209,14 @@ int64_t DSPWaveTable::turnRound(const Track &track, int64_t position)
     return framesToCover((ahead - neighbours) * kOneFrame - int64_t(uint32_t(position)), step);
 }
 
-// Called when a stream has delivered only the first `heard` frames of this block, or continues after such a gap. Mutes
-// the missing frames and fades the edges.
+// Called in a block with an underrun, when the stream had data for the first `available` frames only, and in the first
+// block after it. Mutes the missing frames, fades out before them and fades in after them.
 void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
 {
     const uint32_t channels = uint32_t(mSound->mChannels), edge = std::min(frames, kEdgeFrames);
     const bool wasDry = std::exchange(mRanDry, heard < frames);
-    const bool isBroken = heard < edge; // too few for a fade-out: the end of the last block fades out instead
+    // Too few frames for a fade-out: the last block's waveform is continued and fades out instead.
+    const bool isBroken = heard < edge;
     if (isBroken)
         heard = 0;
     std::fill(out + heard * channels, out + frames * channels, 0.0f);
@@ -228,12 +235,13 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
 [[gnu::hot]] ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
 {
     ZIRK_REQUIRE(mSound, ZIRK_ERR_BAD_ARGUMENT);
-    mSound->mRefills.load(std::memory_order_acquire); // a stream's samples are written on another thread
+    mSound->mRefills.load(std::memory_order_acquire); // synchronises with the thread that writes a stream's samples
     adoptLoopCount();
     const uint64_t step = this->step(mJob.mClockIncrement);
     uint32_t heard = uint32_t(std::min<uint64_t>(frames, out ? framesInRing(step) : UINT64_MAX));
     const bool waits = heard < frames && mSound->mWaitsForData;
-    if (waits && heard < kEdgeFrames) // too few for a fade: they are played once more data has come
+    // Too few frames for a fade: they are played later, when there is more data.
+    if (waits && heard < kEdgeFrames)
         heard = 0;
     int64_t position = int64_t(uint64_t(mPosition)) + mBeforeStart;
     uint32_t left = play(out, heard, &position, step);
@@ -241,7 +249,8 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
         left = play(nullptr, frames - heard, &position, step);
 
     const uint64_t end = positionOf(mSound->mLength);
-    if (left > 0 || position <= -kOneFrame - hold(step)) // backwards, a sound may end exactly with the block
+    // A sound that plays backwards may end exactly at the end of the block.
+    if (left > 0 || position <= -kOneFrame - hold(step))
     {
         if (out)
             std::fill_n(out + (frames - left) * uint32_t(mSound->mChannels), left * uint32_t(mSound->mChannels), 0.0f);
@@ -250,7 +259,7 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
     }
     if (!out)
         return ZIRK_OK;
-    if (mSystem) // the voices of music modules have no system, and at most two channels
+    if (mSystem) // the voices of music modules have no system; they have at most two channels
         ZIRK_TRY(remapChannelOrder(out, int(frames), mSound->mChannels,
                                    mSystem->channelOrder(uint32_t(mSound->mChannelOrder))));
     if (heard < frames || mRanDry)
@@ -258,8 +267,8 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
     return ZIRK_OK;
 }
 
-// Plays `frames` frames through all loops, and returns how many are missing because the sound has ended. A null `out`
-// only moves the position.
+// Plays `frames` frames, with all loops on the way. If the sound ends, returns how many frames are missing. If `out` is
+// null, only advances the position.
 [[gnu::hot]] uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *place, uint64_t step)
 {
     int64_t position = *place;
@@ -267,13 +276,14 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
     while (frames > 0 && (mSound->mData || !out))
     {
         const Track now = track(position, hold(step));
-        mCameRound = mDirection ? now.ringBehind : now.ringBefore; // false again once the position has left the loop
+        mCameRound = mDirection ? now.ringBehind : now.ringBefore; // becomes false when the position has left the loop
         const auto isInside = [&] {
             return mDirection ? position >= now.lowest() : position < (now.loops ? now.end * kOneFrame : now.highest());
         };
         if (!out && now.loops && !now.bidirectional && mLoopCount < 0 && isInside())
         {
-            position += (mDirection ? -1 : 1) * int64_t(frames * step); // nothing to render: all passes at once
+            // Nothing to render in an endless loop: skips all rounds at once.
+            position += (mDirection ? -1 : 1) * int64_t(frames * step);
             frames = 0;
         }
         else if (isInside())
@@ -289,7 +299,7 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
             position = turnRound(now, position);
             ++turns;
         }
-        else if (!now.start) // else it plays backwards and has just reached its loop
+        else if (!now.start) // otherwise the sound plays backwards and has just reached its loop
             break;
     }
     *place = position;

@@ -1,5 +1,5 @@
 // Plays a sample or a stream's ring buffer straight from memory, without a copy. The voices of uncompressed sounds use
-// these units, from the pool of type 0.
+// these units.
 #pragma once
 #include "dsp/dsp_source.h"
 
@@ -12,7 +12,7 @@ public:
     ZIRK_RESULT setSound(SoundData *sound) override;
 
 protected:
-    // A null `out` only moves the play position.
+    // If `out` is null, only advances the play position.
     ZIRK_RESULT perform(float *out, uint32_t frames);
 
 private:
@@ -29,10 +29,11 @@ private:
     uint64_t framesInRing(uint64_t step) const;
     void muteRest(float *out, uint32_t frames, uint32_t heard);
 
-    // A seek resets all three.
-    bool mCameRound = false; // has looped: interpolation at the loop's start continues from its end
-    bool mRanDry = false;    // the stream's ring ran out of data in the last block
-    // A sound that plays backwards ends only when the play position is one frame before the sound's first frame. As
-    // mPosition can't be negative, this holds how far the position is below 0, as 32.32 frames.
+    // --- A seek resets the following three.
+    // Playback has looped: interpolation at the start of the loop then reads frames from its end.
+    bool mCameRound = false;
+    bool mRanDry = false; // underrun: the stream's ring did not have enough data for the last block
+    // A sound that plays backwards ends only when the play position is one frame before the sound's first frame.
+    // mPosition can't be negative, so this stores how far the position is below 0 (0 or negative, as 32.32 frames).
     int64_t mBeforeStart = 0;
 };

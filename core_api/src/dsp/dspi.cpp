@@ -86,7 +86,7 @@ ZIRK_RESULT DSPI::release()
     // A pool may release its units on a thread that opens sounds, which must not touch the channels. No channel plays
     // these units, so nothing must be stopped.
     if (!mJob.is(DSP_IN_CHAIN) && !mJob.is(DSP_OWNER_FREES))
-        ZIRK_TRY(mSystem->stopDSP(this)); // a callback may release the unit, or put it into a chain
+        ZIRK_TRY(mSystem->stopDSP(this)); // a callback of the host may now release the unit, or insert it into a chain
     ZIRK_REQUIRE(!self.isGone(), ZIRK_ERR_BAD_HANDLE);
     if (mJob.is(DSP_IN_CHAIN))
     {
@@ -96,7 +96,7 @@ ZIRK_RESULT DSPI::release()
     }
     if (inGraph() && !mJob.is(DSP_OWNER_FREES))
     {
-        // First the mixer lets go of the unit, then the next update frees it.
+        // First the mixer disconnects the unit, then the next update frees it.
         mJob.set(DSP_RELEASING);
         const ZIRK_RESULT result = mSystem->post(DisconnectAllCmd{this, true, true, true, true});
         mJob.set(DSP_RELEASING, result == ZIRK_OK);
@@ -107,7 +107,7 @@ ZIRK_RESULT DSPI::release()
     else
         ZIRK_TRY(disconnectFromInternal(nullptr, nullptr, true));
     ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
-    mSystem->lockDSPGraph(); // whose lock guards all buffers
+    mSystem->lockDSPGraph(); // the lock of the graph guards all buffers
     releaseBuffers();
     mSystem->unlockDSPGraph();
     return releaseInternal();
@@ -169,9 +169,9 @@ ZIRK_RESULT DSPI::resetByHost()
     return inGraph() ? mSystem->post(ResetCmd{this, true}) : resetInternal(true);
 }
 
-// Does the unit's output reach the head of a graph, either the mixer's or one that a host plays? That also counts while
-// the unit stands still. The way is first followed through the tree, which is up to date even if a chain has just
-// changed. Above the tree, it is followed through the parents of the clocks, as they were in the last block.
+// Does the unit's output reach the head of a graph, either of the mixer's graph or of one that a host plays? A unit
+// whose clock is stopped also counts. The search first goes up the tree, which is up to date even if a chain has just
+// changed. Above the tree, it follows the parents of the clocks, as they were in the last block.
 static bool isMixed(const DSPI &unit)
 {
     WayUp above(&unit);
@@ -195,14 +195,14 @@ ZIRK_RESULT DSPI::resetInternal(bool byHost)
         if (!mStartsMidSound && !passesOn())
             ZIRK_TRY(resetMidSound());
     }
-    else if (!mStartsMidSound) // else it has had no output yet, and a sound is about to fade into it
+    else if (!mStartsMidSound) // otherwise a playing sound is about to fade into the unit
         forgetChain();
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     return description && description->reset ? description->reset(&mState) : ZIRK_OK;
 }
 
-// The host resets the unit while a sound plays. The last output fades out, and the sound fades into the unit as into a
-// new one: an echo would repeat a hard start. A sound that starts now keeps its attack.
+// Called when the host resets the unit while a sound is playing. The last output fades out, and the input fades in: if
+// it started abruptly, an echo would repeat the click. A sound that only starts in the next block keeps its attack.
 ZIRK_RESULT DSPI::resetMidSound()
 {
     if (std::exchange(mBeginsAnew, true))
@@ -215,7 +215,8 @@ ZIRK_RESULT DSPI::resetMidSound()
     return ZIRK_OK;
 }
 
-// Forgets the last output of this unit and of the units after it in its chain, so that nothing fades out any more.
+// Calls forgetSound() for this unit and the units above it in its chain, so that none of them fades out an old
+// sound.
 void DSPI::forgetChain()
 {
     DSPI *end = this;
@@ -229,8 +230,8 @@ void DSPI::forgetChain()
                 next = output->mOutputUnit;
         unit = next;
     }
-    // If the chain was disconnected, its sound has already faded out in the units that the chain fed, and must not fade
-    // out again inside the chain.
+    // If the chain was disconnected, the units that it fed have already faded out its sound. Then the sound must not
+    // fade out again inside the chain.
     const bool isParted = !nextInTree(end) && !isMixed(*end);
     for (DSPI *unit = isParted ? end : nullptr; unit; unit = nextInOwnChain(unit))
     {
@@ -278,7 +279,7 @@ void DSPI::holdInternal(bool held)
 
 ZIRK_RESULT DSPI::setBypass(bool bypass)
 {
-    mJob.set(DSP_BYPASS, bypass); // the mixer follows in its next block
+    mJob.set(DSP_BYPASS, bypass); // the mixer reads the flag in its next block
     return ZIRK_OK;
 }
 
@@ -307,7 +308,7 @@ void DSPI::setWetDryMixInternal(float prewet, float postwet, float dry)
     const bool rests = mIsBypassed && !mWetDryRamp;
     mWetDry = {prewet, postwet, dry};
     mWetDryRamp = kRampSamples;
-    if (rests || !isHeard) // no ramp: the next sound starts with the new levels
+    if (rests || !isHeard) // nothing is heard of the old levels, so no ramp is needed
         settleLevels();
 }
 
@@ -349,7 +350,7 @@ ZIRK_RESULT DSPI::setPosition(uint64_t position)
         return ZIRK_OK;
     }
     mPendingPosition = position;
-    mJob.set(DSP_POSITION_QUEUED); // before the mixer can clear it
+    mJob.set(DSP_POSITION_QUEUED); // set before the command is posted, since the mixer clears it afterwards
     const ZIRK_RESULT result = mSystem->post(SetPositionCmd{this, position});
     if (result != ZIRK_OK)
         mJob.set(DSP_POSITION_QUEUED, false);
@@ -393,8 +394,8 @@ ZIRK_RESULT DSPI::setChannelFormat(uint32_t channelmask, int numchannels, ZIRK_S
             numchannels = speakerModeChannels(speakermode);
     }
     mChannels = numchannels;
-    if (isOwnersFader() && ownFormat() != before &&
-        mSystem->mDSPJobList) // the groups in this one work in that format, too
+    // The groups inside this one take over its format.
+    if (isOwnersFader() && ownFormat() != before && mSystem->mDSPJobList)
         mSystem->mDSPJobList->markChanged();
     return ZIRK_OK;
 }

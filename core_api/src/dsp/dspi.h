@@ -1,11 +1,18 @@
-// A unit: one node of the graph that makes the sound, such as a source, a fader or an effect. Its inputs are mixed into
-// its buffer, the unit turns them into its output, and the graph mixes that into the buffers of the units that it
-// feeds. What a unit does is defined by a description, for built-in units and plugins alike; a built-in unit derives
-// from DSPI to keep its state.
+// A unit: one node of the graph that makes the sound, such as a source, a fader or an effect. The outputs of the units
+// that feed it are mixed into its buffer. The unit processes this buffer, and the graph mixes the result into the
+// buffers of the units that it feeds. A description defines what a unit does, for built-in units and plugins alike.
+// Built-in units derive from DSPI to keep their state.
 //
-// While a unit is in the running graph, a host thread changes only the copies that getters answer from (mWetDryUser and
-// the like) and posts a command, which the mixer applies before its next block. Outside the graph, changes apply at
-// once.
+// While a unit is in the running graph, a host thread changes only the copies that getters read (mWetDryUser and the
+// like) and posts a command, which the mixer executes before its next block. Outside the graph, changes apply at once.
+//
+// Words used in this folder:
+//     tick         the number of a mixer block
+//     chain        the units of one channel or group, connected one after the other
+//     head         the unit of a chain that feeds the next group; of a graph: the unit whose output is the mix
+//     bus          the unit in a group's chain that all channels and groups of that group feed
+//     tree         all chains, as the channels and groups connect them; its connections are called branches
+//     above/below  towards the head of the graph / towards the sources
 #pragma once
 #include "container/intrusivelist.h"
 #include "core/dspqueue.h"
@@ -29,22 +36,22 @@ class SystemLockScope;
 struct BlockLevels;
 struct DSPMeter;
 
-struct LeftBySound;       // units that have lost an input in mid-sound since the last block
-struct InputConnections;  // a unit's inputs
-struct OutputConnections; // a unit's outputs
+struct LeftBySound;       // list of units that have lost an input while it was playing, since the last block
+struct InputConnections;  // list of a unit's inputs
+struct OutputConnections; // list of a unit's outputs
 
 // Bits of DSPClock::mFlags.
 enum DSPFlag : uint32_t
 {
-    DSP_BYPASS = 0x1,               // passes its input on
+    DSP_BYPASS = 0x1,               // the host has bypassed the unit
     DSP_OWNS_DESCRIPTION = 0x2,     // the description is a copy, which is freed with the unit
-    DSP_FROM_PLUGIN = 0x4,          // made by a plugin, which can't be unloaded before its last unit is freed
-    DSP_READS_SIDECHAIN = 0x8,      // has a sidechain parameter
+    DSP_FROM_PLUGIN = 0x4,          // created from a plugin, which can't be unloaded before its last unit is freed
+    DSP_READS_SIDECHAIN = 0x8,      // has a parameter for a sidechain
     DSP_SYSTEM_OWNED = 0x20,        // the host may not release it
     DSP_IN_CHAIN = 0x40,            // in the chain of a channel or group: must be removed there before its release
     DSP_ACTIVE_USER = 0x80,         // DSP_ACTIVE as the host last set it
-    DSP_OUTSIDE_GRAPH = 0x100,      // in no running graph: changes apply at once
-    DSP_OWNER_FREES = 0x200,        // its memory belongs to a pool or port
+    DSP_OUTSIDE_GRAPH = 0x100,      // not in a running graph: changes apply at once, without a command
+    DSP_OWNER_FREES = 0x200,        // a pool or port owns the unit's memory
     DSP_RELEASING = 0x400,          // released by the host: its handle is invalid, but the mixer may still use the unit
     DSP_POSITION_QUEUED = 0x800,    // a seek is queued: getPosition answers with its target
     DSP_DISCONNECT_QUEUED = 0x1000, // a command to disconnect the unit is queued
@@ -52,11 +59,12 @@ enum DSPFlag : uint32_t
     DSP_ACTIVE = 0x4000,            // the mixer runs only active units
     DSP_IDLE = 0x8000,              // had no output in the last block
     DSP_FROM_HOST = 0x10000,        // the host made it, and may release it
-    DSP_READS_INPUT = 0x20000,      // set while a resampler runs the units that feed it: it may itself be one of them
-    DSP_BUS = 0x40000,              // last unit of a group's chain: mixes the sounds of the group in a fixed format
-    DSP_IN_TREE = 0x80000,          // feeds another unit in the tree of channels and groups
-    DSP_FOLLOWED = 0x100000,        // its level or spectrum is being read, so its input counts as heard
-    DSP_KEEPS_TIME = 0x200000       // its clock counts from the planned start, even if that lies between two samples
+    // A resampler that is running the units below it; if it is one of them itself, the walk ends there.
+    DSP_READS_INPUT = 0x20000,
+    DSP_BUS = 0x40000,        // the bus of a group; its input has a fixed format
+    DSP_IN_TREE = 0x80000,    // feeds another unit of the tree
+    DSP_FOLLOWED = 0x100000,  // its level or spectrum is being read, so the channels below need real voices
+    DSP_KEEPS_TIME = 0x200000 // starts exactly at its planned clock, even between two samples
 };
 
 // Types of internal units, which a host cannot create, in addition to ZIRK_DSP_TYPE.
@@ -71,34 +79,34 @@ enum InternalDSPType : int32_t
 // Events of a unit's event callback. The unit gets those in its mEventMask.
 enum DSPEvent : uint32_t
 {
-    DSP_EVENT_CLOCK = 1,           // before each block, once the unit's window is known
-    DSP_EVENT_COMMAND = 2,         // the unit's own command has reached the mixer: data1 points to it
-    DSP_EVENT_DIALOG = 8,          // data1 is the window, data2 whether to show it
-    DSP_EVENT_DISCONNECTED = 16,   // all inputs or all outputs of the unit were disconnected
-    DSP_EVENT_CONFIG_SIZE = 32,    // data1 and data2 point to the dialog's width and height, two ints
-    DSP_EVENT_PARAMETERS = 64,     // in each update while the unit is on the list of pending parameters
-    DSP_EVENT_MIXER_RELEASE = 128, // the mixer has let go of the released unit, and the next update frees it
-    DSP_EVENT_LEVEL = 256 // data1 points to a float: the product of all fader levels between the unit and the mix
+    DSP_EVENT_CLOCK = 1,   // before each block, after the unit's clock and mBlockLength were updated
+    DSP_EVENT_COMMAND = 2, // the mixer executes a command that the unit has posted (UnitEventCmd); data1 points to it
+    DSP_EVENT_DIALOG = 8,  // shows or hides the settings dialog; data1: parent window, data2: 1 shows it
+    DSP_EVENT_DISCONNECTED = 16, // all inputs or all outputs of the unit were disconnected
+    DSP_EVENT_CONFIG_SIZE = 32, // asks for the size of that dialog; data1 and data2 point to its width and height (int)
+    DSP_EVENT_PARAMETERS = 64,  // called by each update while the unit is in the system's list PendingParameters
+    DSP_EVENT_MIXER_RELEASE = 128, // the mixer no longer uses the released unit, and the next update frees it
+    DSP_EVENT_LEVEL = 256          // data1 points to a float: the product of all fader levels from the unit to the mix
 };
 using DSPEventCallback = ZIRK_RESULT (*)(ZIRK_DSP_STATE *state, uint32_t event, void *data1, void *data2);
 
-// What a unit is created from. Each built-in type has a registration, and a plugin may bring its own. Every unit keeps
-// a copy.
+// What a unit is created from. Each built-in type has a registration, and a plugin library may contain its own. Every
+// unit keeps a copy.
 struct DSPRegistration
 {
     const ZIRK_DSP_DESCRIPTION *mDescription;
-    const char *mName;     // null for the name in the description
-    int32_t mInstanceSize; // bytes of the unit's object
-    uint32_t mHandle;      // of the plugin
-    int32_t mType;         // ZIRK_DSP_TYPE, 0 for plugins
-    const void *mSetup;    // DSPResamplerSetup of a resampler
+    const char *mName;     // null: the name in the description
+    int32_t mInstanceSize; // size of the unit's object in bytes
+    uint32_t mHandle;      // handle of the plugin
+    int32_t mType;         // ZIRK_DSP_TYPE or InternalDSPType; 0 for plugins
+    const void *mSetup;    // for a resampler: its DSPResamplerSetup, or null
     void *mLibrary;
-    uint16_t mChannels;  // initial number of channels; 0 follows the input
+    uint16_t mChannels;  // initial number of channels; 0: as many as the input has
     uint16_t mEventMask; // DSPEvent
     DSPEventCallback mEvent;
 
-    // Constructs the unit's object in mInstanceSize bytes; null for a plain DSPI. The registrations that plugin
-    // libraries bring end before this field.
+    // Constructs the unit's object in mInstanceSize bytes; null for a plain DSPI. Registrations in plugin libraries
+    // don't have this field.
     DSPI *(*mConstruct)(void *memory);
 };
 // Plugins with this `sdkversion` or a later one get 3D attributes in left-handed axes. Older plugins get them in the
@@ -107,8 +115,9 @@ constexpr uint32_t kFirstLeftHandedVersion = 109;
 static_assert(offsetof(DSPRegistration, mSetup) == 32 && offsetof(DSPRegistration, mChannels) == 48 &&
               offsetof(DSPRegistration, mEvent) == 56 && offsetof(DSPRegistration, mConstruct) == 64);
 
-// When a unit is heard: its clock, its window in the current block, and its place in the mixer's job list. Clocks count
-// samples of the unit's own time, as fixed point with 20 fractional bits.
+// What the mixer's job list holds of each unit (DSPI::mJob): its clock, and its window, which is the part of the
+// current block in which the unit is heard. Clocks count samples of the unit's own time, as fixed point with 20
+// fractional bits.
 //
 // Unless a comment says otherwise, fields belong to the mixer, or to the caller while the unit is outside the graph.
 struct DSPClock
@@ -117,8 +126,8 @@ struct DSPClock
     static constexpr uint32_t kUnity = 1u << kFraction; // one sample
 
     bool is(uint32_t flags) const { return mFlags.load(std::memory_order_relaxed) & flags; }
-    // The mixer and host threads each change their own flags. Writes only on a change. A thread that reads the change
-    // with acquire also sees everything that was written before it.
+    // The mixer and the host threads each change their own flags. A flag that has the wanted value already is not
+    // written. A thread that reads a changed flag with acquire also sees everything that was written before the change.
     void set(uint32_t flags, bool on = true)
     {
         const uint32_t now = mFlags.load(std::memory_order_relaxed);
@@ -128,54 +137,56 @@ struct DSPClock
             mFlags.fetch_and(~flags, std::memory_order_release);
     }
 
-    Relaxed<uint64_t> mClock;     // at the start of the current block; any thread may read it
-    Relaxed<uint64_t> mClockNext; // at the end of the current block; any thread may read it
-    Relaxed<DSPClock *> mParent;  // of the unit that this one feeds; any thread may read it
-    uint64_t mDelayStart = 0;     // parent's clock at which the unit starts to be heard; 0 for no start
-    uint64_t mDelayEnd = 0;       // parent's clock at which it ends; 0 for no end
-    uint32_t mRate = kUnity;      // pitch of this unit alone, as fixed point
-    // Advance of the clock per output sample. It includes the pitches of all units above, those that this one feeds.
-    // Any thread may read it.
+    Relaxed<uint64_t> mClock;     // clock at the start of the current block; any thread may read it
+    Relaxed<uint64_t> mClockNext; // clock at the end of the current block; any thread may read it
+    Relaxed<DSPClock *> mParent;  // clock of the unit that this one feeds; any thread may read it
+    uint64_t mDelayStart = 0;     // parent's clock at which the unit starts to be heard; 0: no delay
+    uint64_t mDelayEnd = 0;       // parent's clock at which the unit stops being heard; 0: never
+    uint32_t mRate = kUnity;      // pitch of this unit alone, as fixed point with 20 fractional bits
+    // Advance of the clock per output sample. It includes the pitches of all units above. Any thread may read it.
     Relaxed<uint32_t> mClockIncrement = kUnity;
-    // Set if a delay ends the sound in this block, or less than one sample after it: the clock increment of the unit
-    // whose clock measures that delay. Otherwise 0.
+    // Set if mDelayEnd of this unit, or of a unit above, lies in this block or less than one sample after it: the
+    // increment of the clock that measures this delay. Otherwise 0.
     uint32_t mLastIncrement = 0;
     uint32_t mBlockOffset = 0; // first frame of the current block in which the unit is heard
-    uint32_t mBlockLength = 0; // frames from there; 0 for none
+    uint32_t mBlockLength = 0; // number of frames from there; 0 while the unit is not heard
     Relaxed<uint32_t> mTick;   // the last mixer block in which the unit ran
-    // The last block before mTick in which the unit ran, usually mTick - 1. While a group is held, or a unit has pitch
-    // 0, everything that feeds it stands still, effects included, and later resumes as if no time had passed. Then the
-    // gap may be longer. While the unit stands still, this equals mTick.
+    // The last block before mTick in which the unit ran, usually mTick - 1. While the clock of a group is stopped, or a
+    // unit has pitch 0, none of the units below run, not even effects. Later they resume as if no time had passed, and
+    // in that block the difference to mTick may be larger. While the clock of this unit is stopped, the value equals
+    // mTick.
     uint32_t mTickBefore = UINT32_MAX;
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
-    // Set in the block in which the unit starts, if the planned start lies between two samples: the time from there to
-    // the first sample, by the unit's own clock. Otherwise 0.
+    // Set in the block in which the unit starts, if the planned start lies between two samples: the time from the
+    // planned start to the first sample, on the unit's own clock. Otherwise 0.
     uint32_t mLate = 0;
-    bool mStopAtEnd = false; // stop the channel at mDelayEnd
-    bool mEnded = false;     // mDelayEnd of this unit, or of one above, has been reached and stops the channel
+    bool mStopAtEnd = false; // the channel is to stop at mDelayEnd
+    bool mEnded = false;     // mDelayEnd of this unit, or of a unit above, has been reached, and the channel is to stop
 
-    bool mIsHeld = false; // head of a group that is held: see DSPI::hold
-    // Set if an input that was heard in the last block, or joins now, perhaps doesn't run in this block.
+    bool mIsHeld = false; // set by DSPI::hold, for the head of a group
+    // Set if a connected input may not run in this block, although its sound has not ended. DSPI::fadeOutMissingInputs
+    // then handles that input.
     bool mMayMissInput = false;
     bool mLeads = false; // the unit was the head of its chain when the job list was last built
 
-    // Scratch space of DSPI::runJobList, which walks the graph depth first.
-    uint32_t mListedBy = 0;               // DSPJobList::mBuild of the list that contains the unit
-    uint32_t mSentBy = 0;                 // DSPJobList::mBuild of the list that has reached the unit through a send
+    // Temporary data of DSPI::runJobList, which walks the graph depth first.
+    uint32_t mListedBy = 0;               // DSPJobList::mBuild when the unit was last added to a list
+    uint32_t mSentBy = 0;                 // DSPJobList::mBuild when the walk last reached the unit through a send
     bool mBySend = false;                 // the current walk has reached the unit only through a send
-    DSPClock *mWalkedFrom = nullptr;      // where the walk returns to
-    DSPConnectionI *mNextInput = nullptr; // where the walk continues
+    DSPClock *mWalkedFrom = nullptr;      // the unit to which the walk returns
+    DSPConnectionI *mNextInput = nullptr; // the input that the walk visits next
 
     void standStill() { mTickBefore = mTick; }
     bool standsStill() const { return mTickBefore == mTick; }
-    // Does the unit run again in this block, after it stood still?
+    // Is this the first block of the unit after its clock was stopped?
     bool goesOn() const { return mTickBefore + 1 != mTick; }
+    // Called when the unit runs in the block `tick`. `resumes`: its clock was stopped before.
     void reach(uint32_t tick, bool resumes)
     {
         mTickBefore = resumes ? uint32_t(mTick) : tick - 1;
         mTick = tick;
     }
-    // The clock increment of a unit that feeds this one and has the pitch `rate`.
+    // Returns the clock increment of a unit that feeds this one and has the pitch `rate` (see mRate).
     uint32_t incrementBelow(uint32_t rate) const
     {
         return uint32_t(std::min<uint64_t>(uint64_t(rate) * mClockIncrement >> 20, UINT32_MAX));
@@ -183,9 +194,10 @@ struct DSPClock
 
     DSPI *mUnit = nullptr;
     IntrusiveList<DSPConnectionI, InputConnections> mInputs;
-    // Inputs from virtual voices at rest, which the mixer need not visit.
+    // Inputs from sleeping virtual voices, which the mixer skips: see dsp_emulated.h.
     IntrusiveList<DSPConnectionI, InputConnections> mRestingInputs;
-    // The source of the virtual voice that the unit belongs to, while that voice rests. Any thread may read it.
+    // While the unit belongs to a sleeping virtual voice: the source of that voice. Otherwise null. Any thread may read
+    // it.
     std::atomic<DSPEmulated *> mRestsWith = nullptr;
 
     // The delay as the host last set it. Guarded by the API lock.
@@ -203,7 +215,7 @@ public:
     DSPI() = default;
     virtual ~DSPI();
 
-    // The unit that belongs to the state of a plugin callback.
+    // Returns the unit to which the state in a plugin callback belongs.
     static DSPI *from(const ZIRK_DSP_STATE *state) { return static_cast<DSPI *>(state->instance); }
     static ZIRK_RESULT validate(const void *handle, DSPI **unit, SystemLockScope *scope);
 
@@ -211,26 +223,26 @@ public:
     ZIRK_RESULT init(const DSPRegistration *registration);
     virtual ZIRK_RESULT release();
     void giveToHost();
-    // Refuses the engine's own units, which a host can reach through the graph.
+    // Fails for the engine's own units, to which a host can get a pointer through getInput() and getOutput().
     ZIRK_RESULT releaseByHost();
-    // Frees the unit, once nothing refers to it any more.
+    // Frees the unit. Nothing may refer to it any more.
     ZIRK_RESULT releaseInternal();
 
-    // Seeking, in frames as 32.32 fixed point. A plugin's callback gets whole frames.
+    // The play position in frames, as 32.32 fixed point. A plugin's callback gets whole frames.
     virtual ZIRK_RESULT setPositionInternal(uint64_t position);
     virtual ZIRK_RESULT getPositionInternal(uint64_t *position);
     ZIRK_RESULT setPosition(uint64_t position);
     ZIRK_RESULT getPosition(uint64_t *position);
 
-    // Clears all state between two sounds, so that no tail of the first is heard in the second.
+    // Clears all state between two sounds, so that the tail of the first sound is not heard in the second.
     ZIRK_RESULT reset();
-    // Clears the state while a sound may be playing: the sound crossfades to what the unit makes of it after the reset.
+    // Clears the state while a sound may be playing. The old output crossfades to the output after the reset.
     ZIRK_RESULT resetByHost();
     ZIRK_RESULT resetInternal(bool byHost = false);
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT setActiveInternal(bool active);
-    // Stops or resumes time for the head of a group and all that feeds it, with a short fade. setActive() does so
-    // without a fade.
+    // Stops the clock of the unit, the head of a group, and of all units below, with a short fade; or lets them resume.
+    // setActive() does the same without a fade.
     ZIRK_RESULT hold(bool held);
     void holdInternal(bool held);
     ZIRK_RESULT setBypass(bool bypass);
@@ -239,26 +251,26 @@ public:
         isSet = mJob.is(flag);
         return ZIRK_OK;
     }
-    // Is the unit's output used by anything but the next unit of its chain?
+    // Is the unit's output also used by something else than the next unit above?
     bool hasListeners() const { return mIsHeardBeside || mJob.is(DSP_FOLLOWED); }
     void setFollowed(bool followed);
-    // Gains of the unit's input, of its output, and of the unprocessed signal that is added to it.
+    // Sets the gains of the unit's input, of its output, and of the unprocessed signal that is added to the output.
     ZIRK_RESULT setWetDryMix(float prewet, float postwet, float dry);
     void setWetDryMixInternal(float prewet, float postwet, float dry);
     ZIRK_RESULT getWetDryMix(float *prewet, float *postwet, float *dry);
-    // The speed of the unit's clock, and so of everything that feeds the unit. 1 is normal, 0 stops it.
+    // Sets the speed of the unit's clock, and so of all units below. 1 is normal, 0 stops them.
     ZIRK_RESULT setPitch(float pitch, bool queued = true);
 
-    // With 0 channels, the unit follows its input. The mask is ignored.
+    // 0 channels: the unit works in the format of its input. The mask is ignored.
     ZIRK_RESULT setChannelFormat(uint32_t channelmask, int numchannels, ZIRK_SPEAKERMODE speakermode);
     ZIRK_RESULT getChannelFormat(uint32_t *channelmask, int *numchannels, ZIRK_SPEAKERMODE *speakermode);
-    // The output format that the unit would have for such an input.
+    // Returns the output format that the unit would have for an input in the given format.
     ZIRK_RESULT getOutputChannelFormat(uint32_t inmask, int inchannels, ZIRK_SPEAKERMODE inspeakermode,
                                        uint32_t *outmask, int *outchannels, ZIRK_SPEAKERMODE *outspeakermode);
 
     ZIRK_RESULT getInfo(char *name, uint32_t *version, int *channels, int *configwidth, int *configheight);
     ZIRK_RESULT getType(ZIRK_DSP_TYPE &type);
-    ZIRK_RESULT getCPUUsage(uint32_t *exclusive, uint32_t *inclusive); // microseconds of the last block
+    ZIRK_RESULT getCPUUsage(uint32_t *exclusive, uint32_t *inclusive); // microseconds, for the last block
     ZIRK_RESULT showConfigDialog(void *window, bool show);
     // Never null.
     const char *name() const;
@@ -266,13 +278,14 @@ public:
     // --- Parameters. Any thread, without a lock.
     ZIRK_RESULT getNumParameters(int &count);
     ZIRK_RESULT getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC *&description);
-    // Finds the first data parameter of that kind; -1 and ZIRK_ERR_BAD_ARGUMENT when there is none.
+    // Finds the first data parameter of the type `datatype`. If there is none, returns ZIRK_ERR_BAD_ARGUMENT and sets
+    // the index to -1.
     ZIRK_RESULT getDataParameterIndex(int datatype, int *index);
     ZIRK_RESULT setParameterFloat(int index, float value);
     ZIRK_RESULT setParameterInt(int index, int value);
     ZIRK_RESULT setParameterBool(int index, bool value);
-    // The index may have the bit kDataByReference set. The callback that returns the data to its owner gets the same
-    // index, with this bit.
+    // The index may have the bit kDataByReference set. When the host gets its data back in a callback, the index there
+    // has this bit, too.
     static constexpr int kDataByReference = INT32_MIN; // the top bit
     ZIRK_RESULT setParameterData(int index, void *data, uint32_t length);
     ZIRK_RESULT getParameterFloat(int index, float *value, char *valuestr = nullptr, int valuestrlen = 0);
@@ -287,50 +300,51 @@ public:
     ZIRK_RESULT addInputInternal(DSPI *input, DSPConnectionI **connection = nullptr,
                                  ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD,
                                  DSPConnectionI *reuse = nullptr);
-    // Connects units in the tree of channels and groups. Such a branch moves along when its chain gets another head or
-    // bottom unit; a host's connection stays between the two units that the host named. A unit runs on the clock of the
-    // unit that its branch feeds, unless the branch is a send.
+    // Connects two units of the tree. When a chain gets a new first or last unit, its branches move to that unit. A
+    // connection that the host has made stays between its two units. A unit runs on the clock of the unit that its
+    // branch feeds, unless the branch is a send.
     ZIRK_RESULT addBranch(DSPI *input, DSPConnectionI **connection = nullptr,
                           ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
     // Connects a unit to one of the system's reverbs.
     ZIRK_RESULT addReverbSend(DSPI *input, DSPConnectionI **connection);
-    // A null input disconnects the unit from everything. A null connection means the first one between the two units.
+    // If `input` is null, disconnects the unit from all its inputs and outputs. If `connection` is null, cuts the first
+    // connection between the two units.
     ZIRK_RESULT disconnectFrom(DSPI *input, DSPConnectionI *connection = nullptr,
                                ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
     ZIRK_RESULT disconnectFromInternal(DSPI *input, DSPConnectionI *connection, bool free,
                                        ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
     ZIRK_RESULT disconnectAll(bool inputs, bool outputs) { return detach(inputs, outputs, true); }
-    // Disconnects like disconnectAll(), but without a fade-out, for a sound that must stop on an exact sample.
+    // Like disconnectAll(), but without a fade-out, for a sound that must stop on an exact sample.
     ZIRK_RESULT cutOff(bool inputs, bool outputs) { return detach(inputs, outputs, false); }
     ZIRK_RESULT disconnectAllInternal(bool inputs, bool outputs, bool fades);
 
-    // Inserts `count` units, starting with `unit`, into the chain whose head is `this`, or moves them within it. The
-    // head has index 0, and each next unit is the one at the first input branch. `oldIndex` is -1 for units that are
-    // not in the chain yet.
+    // Inserts `count` units, from `unit` downwards, into the chain whose head is `this`, or moves them within this
+    // chain. The head has index 0; the indices grow towards the sources. `oldIndex` is -1 for units that are not in the
+    // chain yet.
     ZIRK_RESULT addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int count = 1);
     ZIRK_RESULT addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex, int count);
-    // Removes the units from `this` down to `bottom` from their chain, and connects their neighbours to close the gap.
+    // Removes the units from `this` down to `bottom` from their chain, and connects the units above and below them.
     ZIRK_RESULT removeToInclusive(DSPI *bottom);
     ZIRK_RESULT removeToInclusiveInternal(DSPI *bottom);
 
     // Adds (`change` is 1) or removes (-1) the connection at one of its ends.
     void attachInput(DSPConnectionI *connection, int change);
     void attachOutput(DSPConnectionI *connection, int change);
-    // Fades out what this unit last heard through the connection. Called when the connection is cut, or its source does
-    // not run in this block.
+    // Fades out the sound that this unit got through the connection in block `last`, by default the unit's last block.
+    // Called when the connection is cut, or when its source does not run in this block.
     void fadeOutInput(DSPConnectionI &connection) { fadeOutInput(connection, mJob.mTick); }
     void fadeOutInput(DSPConnectionI &connection, uint32_t last);
-    // Like fadeOutInput(), for a connection that is cut while its source may continue in another place of the graph.
+    // Like fadeOutInput(), for a connection that is cut while its source may continue to play elsewhere in the graph.
     void fadeOutMovingInput(DSPConnectionI &connection);
     bool wasShutOff() const;
 
-    // These wait until all queued changes of the graph have been applied.
+    // The following four functions first wait until all queued changes of the graph have been applied.
     ZIRK_RESULT getNumInputs(int &count);
     ZIRK_RESULT getNumOutputs(int &count);
     ZIRK_RESULT getInput(int index, DSPI **input, DSPConnectionI **connection = nullptr, bool treeOnly = false);
     ZIRK_RESULT getOutput(int index, DSPI **output, DSPConnectionI **connection = nullptr, bool treeOnly = false);
 
-    // The unit is heard from `start` to `end`, in clocks of the unit that it feeds; 0 for no limit.
+    // The unit is heard from `start` to `end`, two times on the clock of the unit that it feeds. 0: no limit.
     ZIRK_RESULT setDelay(uint64_t start, uint64_t end, bool stopAtEnd);
     ZIRK_RESULT setDelayInternal(uint64_t start, uint64_t end, bool stopAtEnd);
     ZIRK_RESULT getDelay(uint64_t *start, uint64_t *end, bool *stopAtEnd);
@@ -345,15 +359,15 @@ public:
     static void cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick);
 
     // --- Running the graph, on the thread that mixes.
-    // Lists the units that the head needs for this block, inputs first, and moves their clocks on.
+    // Lists the units that the head needs for this block, inputs first, and advances their clocks.
     static void runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick);
-    // Moves the clocks of the listed units on by one block.
+    // Advances the clocks of the listed units by one block.
     static void runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick);
-    // Call once the job list is ready, for each unit that has lost an input. If that unit does not run in this block,
-    // it can't fade the input out: the first running unit above it does so instead.
+    // Call this when the job list is ready, for each unit that has lost an input. A unit that does not run in this
+    // block can't fade the input out. Then the first running unit above does so instead.
     ZIRK_RESULT passSeamOn(uint32_t tick);
-    // Runs the prepared jobs. `output` gets the head's output, converted to `channels` channels. `ended` is set when a
-    // unit has reached the end of what it plays.
+    // Runs all units of the job list. `output` gets the head's output, converted to `channels` channels. `ended` is set
+    // when a source has reached the end of its sound.
     static ZIRK_RESULT read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels,
                             uint32_t tick, DSPBufferHandle *output, bool *ended = nullptr);
     // Runs one unit for a block and mixes its output into the units that it feeds. For the head of the graph, `head`
@@ -363,9 +377,10 @@ public:
                        DSPBufferHandle *head, ZIRK_RESULT *processed);
     // Did the unit have an output in the last block in which it ran?
     bool hasSounded() const { return mLastOutput.mNumChannels && mLastOutput.mTick == mJob.mTick; }
-    // Did the unit have such an output, and was its end audible? A host's unit may output silence all the time.
+    // Did the unit have an output in that block, and was it audible at the block's end? A host's unit may output
+    // silence all the time.
     bool isInSound() const { return hasSounded() && !mLastOutput.isSilent(); }
-    // Does the unit run again in this block, after it stood still?
+    // Is this the first block of the unit after its clock was stopped?
     bool resumes() const { return mJob.goesOn(); }
     // Did the unit run in the mixer's last block?
     bool hasJustRun() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
@@ -373,12 +388,13 @@ public:
     void releaseBuffers();
 
     static ZIRK_RESULT interleave(const float *const *inbuffers, float *outbuffer, int channels, uint32_t length);
-    // Different channel counts are mixed by the default matrix.
+    // If the channel counts differ, converts with the default gains.
     static ZIRK_RESULT deinterleave(const float *inbuffer, float *const *outbuffers, int inchannels, int outchannels,
                                     uint32_t length);
 
-    // Turns the levels of eight speakers into a matrix from `inchannels` to the speakers of a mode. `count` gets its
-    // number of output channels, or 0 when the mode has no speakers.
+    // Builds the matrix that plays `inchannels` channels on the speakers of `outmode` with the given level for each
+    // speaker. `columns` gets the number of columns of the matrix, which is `inchannels`, or 0 when the mode has no
+    // speakers.
     static ZIRK_RESULT calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchannels, int channelorder,
                                                  float *matrix, int *count, float frontLeft, float frontRight,
                                                  float center, float lfe, float surroundLeft, float surroundRight,
@@ -387,51 +403,50 @@ public:
     // --- For descriptions.
     // Calls the unit's event callback, if its mask has this event.
     ZIRK_RESULT callEvent(DSPEvent event, void *data1 = nullptr, void *data2 = nullptr);
-    // Is this the fader of a channel or group, which never leaves its chain?
+    // Is this the built-in fader of a channel or group? It never leaves its chain.
     bool isOwnersFader() const { return mDescription.mType == ZIRK_DSP_TYPE_FADER && mJob.is(DSP_SYSTEM_OWNED); }
-    // Does the unit have no input, and create its signal itself?
+    // Does the unit create its signal without an input?
     bool isGenerator() const { return mDescription.mDescription && mDescription.mDescription->numinputbuffers == 0; }
-    // The `processquery` of most effects: they are silent one block after their input.
+    // The `processquery` callback of most effects: they run for one more block after their input has ended.
     static ZIRK_RESULT defaultProcessQuery(ZIRK_DSP_STATE *state, bool inputsidle, uint32_t length, uint32_t inmask,
                                            int inchannels, ZIRK_SPEAKERMODE speakermode);
 
-    // Call before any change that decides which units the mixer runs, or when they run: it has the job list built
-    // again.
+    // Makes the mixer build the job list again. Call this before any change that affects which units run, or when.
     void markGraphChanged();
 
     DSPClock mJob;
     SystemCore *mSystem = nullptr;
     ZIRK_DSP_STATE mState = {};
     DSPRegistration mDescription = {};
-    Relaxed<int> mChannels;                       // of input and output, as set by the host; 0 follows the input
-    ZIRK_DSP_PROCESS_CALLBACK mProcess = nullptr; // null passes the input on
-    void *mMemory = nullptr;                      // the block that holds the unit
+    Relaxed<int> mChannels; // of input and output, as set by the host; 0: as many as the input has
+    ZIRK_DSP_PROCESS_CALLBACK mProcess = nullptr; // null: the output is the input
+    void *mMemory = nullptr; // the allocated memory that contains the unit; null: it starts at the unit
     const uint64_t mSerial = ++gLastSerial;
 
-    // During a block: the mixed inputs, then the output.
+    // At the start of a block, this contains the mixed inputs; after the unit has run, its output.
     DSPBufferHandle mOutputBuffer;
     DSPBufferHandle mSidechainBuffer;
 
-    // A unit may feed several graphs: the mixer's, and those that resamplers run for units that a host plays. The first
-    // graph that needs it in a mixer block runs the unit, the others get this copy of its output.
+    // A unit may feed several graphs: the mixer's graph, and those that resamplers run for units that a host plays. In
+    // each mixer block, the first graph that needs the unit runs it, and the other graphs get this copy of its output.
     struct
     {
         DSPBufferHandle mOutput;
         uint64_t mBlock = 0;                // mixer block in which the unit ran
-        const DSPJobList *mTaker = nullptr; // the graph that last got the output
+        const DSPJobList *mTaker = nullptr; // the last graph that got the output
     } mForOtherGraphs;
 
     IntrusiveList<DSPConnectionI, OutputConnections> mOutputs;
-    int mNumInputs = 0; // of any type
+    int mNumInputs = 0; // includes sends and sidechains
     int mNumOutputs = 0;
     int mNumSidechainInputs = 0;
     int mNumSidechainOutputs = 0;
     int mNumReverbOutputs = 0;
-    Relaxed<bool> mIsHeardBeside; // it feeds a sidechain, or more than one unit; reverbs do not count
+    Relaxed<bool> mIsHeardBeside; // the unit feeds a sidechain, or more than one unit; sends to reverbs do not count
 
-    uint32_t mIdleTail = 0; // frames that the unit still processes after its input went idle
+    uint32_t mIdleTail = 0; // number of frames that the unit still processes after its input has ended
     Relaxed<uint64_t> mPendingPosition;
-    Relaxed<int> mLastOutputChannels; // 0 before the first output
+    Relaxed<int> mLastOutputChannels; // number of channels; 0 before the first output
 
     struct WetDry
     {
@@ -440,30 +455,33 @@ public:
         float mDry = 0.0f;
         bool operator==(const WetDry &) const = default;
     };
-    WetDry mWetDry;           // as set by the host
-    WetDry mWetDryCurrent;    // at the start of the next block: on a ramp to mWetDry, or to the levels of a bypass
-    uint32_t mWetDryRamp = 0; // frames left of that ramp
-    bool mIsBypassed = false; // the mixer's copy of DSP_BYPASS; the fade to or from it may still run
-    // The unit was inserted, or its bypass has ended, while a sound plays, and it has not processed a block since.
+    WetDry mWetDry; // as set by the host
+    // The levels at the start of the next block, while they ramp to mWetDry or to those of a bypass.
+    WetDry mWetDryCurrent;
+    uint32_t mWetDryRamp = 0; // number of frames until the ramp ends; 0: no ramp
+    bool mIsBypassed = false; // the mixer's copy of DSP_BYPASS; the crossfade may still be running
+    // The unit was inserted, or its bypass has ended, while a sound was playing, and the unit has not processed a block
+    // since.
     bool mStartsMidSound = false;
-    bool mHasRun = false;                      // since it was reset
-    bool mHasSeam = false;                     // mSeam is to fade out in the next block
-    bool mInputEndedSilent = false;            // a host's unit: its last input ended in silence
-    uint32_t mSilence = 0;                     // frames of silence that the unit has output without an input
+    bool mHasRun = false;           // the unit has run since it was reset
+    bool mHasSeam = false;          // mSeam must be added to the input of the next block
+    bool mInputEndedSilent = false; // for a host's unit: its input was silent at the end of the last block
+    uint32_t mSilence = 0;          // number of silent frames that the unit has output in a row, without an input
     uint32_t mInputTick = LastFrame::kLongAgo; // last block with an input
     WetDry mWetDryUser;                        // as the host last set it; guarded by the API lock
 
-    Relaxed<uint32_t> mCPUExclusive; // microseconds of the unit's last block; only while profiling
-    Relaxed<uint32_t> mCPUInclusive; // the same, for the unit and everything that feeds it
-    uint32_t mCPUTick = 0;           // the block in which they were measured
+    Relaxed<uint32_t> mCPUExclusive; // microseconds that the unit took for its last block; only while profiling
+    Relaxed<uint32_t> mCPUInclusive; // the same, for the unit and all units below
+    uint32_t mCPUTick = 0;           // the block in which both were measured
     Relaxed<void *> mUserData;
     Relaxed<ZIRK_DSP_CALLBACK> mCallback;
 
     Relaxed<ChannelControlI *> mOwner; // the channel or group whose chain the unit is in; set under the API lock
     uint32_t mShownIn = 0;             // number of the last profiler snapshot that contains the unit; mixer only
-    int mGainParameter = -1;           // index of the overall gain parameter, which counts for audibility; -1 for none
+    // Index of the parameter with the overall gain of the unit, which decides whether the channel is audible; -1: none.
+    int mGainParameter = -1;
 
-    // While the result lives, and memory tracking is on, this thread's allocations count as the unit's.
+    // While the returned object exists, this thread's allocations are counted as the unit's, if memory tracking is on.
     std::optional<MemoryTracking::ThreadOwnerScope> chargeMemory() const
     {
         if (!MemoryTracking::isEnabled())
@@ -471,31 +489,31 @@ public:
         return std::optional<MemoryTracking::ThreadOwnerScope>(std::in_place, mMemory ? mMemory : this);
     }
 
-    // The number of frames at the start of this block in which a unit that resumes finishes its fade-outs and ramps,
-    // unheard. Meters and analysers ignore them.
+    // After the unit's clock was stopped, old fade-outs and ramps finish unheard at the start of the first block.
+    // Returns the number of these frames, which meters and analysers must ignore; 0 in all other blocks.
     uint32_t settlingFrames(uint32_t length) const;
 
 protected:
-    bool mBeginsAnew = false; // the next output does not continue the last one, so the two are crossfaded
+    bool mBeginsAnew = false; // the next output does not continue the last one: the two must be crossfaded
 
-    // Forgets the last output, so that the next sound starts without a crossfade from it.
+    // Call this between two sounds: the next one then starts without a crossfade from the last output.
     void forgetSound()
     {
         mLastOutput.mTick = LastFrame::kLongAgo;
         mHasSeam = mBeginsAnew = false;
     }
 
-    // Sets the format of `out` to that of the bus that the unit's chain feeds.
+    // Sets the format of `out` to that of the bus above.
     void askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
     int busChannels() const { return busFormat().channels; }
-    // The speaker mode of a signal that has passed through a mix matrix. It is RAW if both the mixer and the bus that
-    // the unit's chain feeds are raw, else DEFAULT: then the number of rows tells the mode.
+    // The speaker mode of a signal after a mix matrix. It is RAW if both the mixer and the bus above are raw. Otherwise
+    // it is DEFAULT: the speaker mode then follows from the number of channels.
     ZIRK_SPEAKERMODE modeBehindMatrix() const;
     bool feedsBus() const;
 
-    // For units that only scale their input, and so answer a query with ZIRK_ERR_DSP_DONTPROCESS: the graph applies
-    // these gains as it mixes the input into the next unit, which saves a buffer. Returns false if that is impossible,
-    // so that the unit must process. One reason: meters of the output can only follow a steady gain.
+    // For units that only apply gains to their input. The unit calls this when the mixer asks whether it will process.
+    // If the result is true, the unit answers ZIRK_ERR_DSP_DONTPROCESS, and the graph applies the gains of `levels`
+    // while it mixes the input into the next unit, which saves a buffer. If the result is false, the unit must process.
     bool deferLevels(DSPConnectionI *levels, bool isSteady)
     {
         const bool possible = mNumOutputs == 1 && (isSteady || !mMeters.load(std::memory_order_relaxed)) &&
@@ -508,20 +526,20 @@ private:
     struct ParameterData;
     struct Format
     {
-        int channels = 0; // 0 for any
+        int channels = 0; // 0: not fixed
         ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
         bool operator==(const Format &) const = default;
     };
 
     bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
-    // The last block before `tick` in which the unit ran: after a hold, that is the last one before the hold. If the
-    // unit was reset, or does not run in `tick`, just the block before.
+    // The last block before `tick` in which the unit ran. If the unit has not run since a reset, or does not run in
+    // `tick`, returns `tick` - 1.
     uint32_t blockBefore(uint32_t tick) const { return mHasRun && mJob.mTick == tick ? mJob.mTickBefore : tick - 1; }
-    // Wakes the resting voices among the inputs, so that the list holds all inputs, and returns it. For code that
+    // Wakes all sleeping voices that feed the unit, so that mInputs is complete, and returns mInputs. For code that
     // changes the inputs.
     IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
 
-    // The host may set the mode while the mixer reads it.
+    // Atomic, since the host may set the mode while the mixer reads it.
     std::atomic_ref<ZIRK_SPEAKERMODE> speakerMode() const
     {
         return std::atomic_ref(const_cast<ZIRK_SPEAKERMODE &>(mState.speakermode));
@@ -562,23 +580,23 @@ private:
     static ZIRK_RESULT processByRead(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                      ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation);
 
-    // Smooth changes of the graph: see dspi_seams.cpp.
-    // How the unit's sound enters a connection at the start of a block.
+    // --- Prevents clicks when the graph changes: see dspi_seams.cpp.
+    // How the unit's sound starts in a connection at the start of a block.
     struct Entry
     {
         enum Kind : uint8_t
         {
-            DIRECT,             // as it is: the connection carried it in the last block too, or it starts now
-            CROSSFADE,          // it was heard elsewhere in the last block, and fades out there
-            CROSSFADE_AND_RISE, // like CROSSFADE, but it was softer there: its level ramps up
-            FADE_IN             // from silence, since it does not fade out anywhere else
+            DIRECT, // unchanged: the connection carried the sound in the last block, too, or the sound only starts now
+            CROSSFADE,          // the sound was heard through another connection in the last block, and fades out there
+            CROSSFADE_AND_RISE, // like CROSSFADE, but the sound was softer there: its level also ramps up
+            FADE_IN             // ramps up from silence, since the sound does not fade out anywhere else
         };
         bool isCrossfade() const { return kind == CROSSFADE || kind == CROSSFADE_AND_RISE; }
         void startRamp(DSPConnectionI &connection, uint32_t tick) const;
 
         Kind kind = DIRECT;
-        float share = 1;    // CROSSFADE_AND_RISE: the level at which it was heard, relative to the level here
-        uint32_t delay = 0; // FADE_IN: frames of silence before it
+        float share = 1;    // CROSSFADE_AND_RISE: the level in the last block, relative to the level here
+        uint32_t delay = 0; // FADE_IN: frames of silence before the ramp
     };
     Entry entryInto(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const;
     bool joins(const DSPConnectionI &connection, uint32_t tick) const;
@@ -605,7 +623,7 @@ private:
     void forgetChain();
     ZIRK_RESULT inheritLastOutput(uint32_t last);
 
-    // Smooth changes where a sound continues with another number of channels.
+    // --- Prevents clicks when a sound continues with another number of channels.
     bool changesLayout(int channels, uint32_t tick) const;
     bool continuesInOtherChannels(uint32_t tick) const;
     ZIRK_RESULT blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32_t length) const;
@@ -617,7 +635,8 @@ private:
     static void runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs);
     void runClockEvent();
     void reportFailure(ZIRK_RESULT result, const char *function);
-    // The frames of a block in which the unit has an output: a source has none outside its delay.
+    // The part of a block in which the unit has an output. For effects that is the whole block; a source has none
+    // before its delay starts and after it ends.
     struct Window
     {
         uint32_t offset, frames;
@@ -641,12 +660,13 @@ private:
     // Bypass, wet and dry.
     void followBypass();
     void startMidSound();
-    // Does the unit start in mid-sound, with another number of channels than the last output that it has inherited?
+    // Does the unit start while a sound is playing, with another number of channels than that sound had at this place
+    // of the chain?
     bool startsInOtherChannels(int channels) const
     {
         return mStartsMidSound && mLastOutput.mNumChannels && channels && mLastOutput.mNumChannels != channels;
     }
-    // Does the unit pass its input on unchanged?
+    // Is the unit's output equal to its input?
     bool passesOn() const
     {
         return (!mProcess || mIsBypassed) && !mWetDryRamp && (mIsBypassed || mWetDryCurrent == WetDry{});
@@ -690,27 +710,27 @@ private:
     void meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isSame);
     void resetMetering();
 
-    std::atomic<ParameterData *> mParameterDataList = nullptr; // data of the host, returned at the release
+    // Data of the host, which gets it back when the unit is released.
+    std::atomic<ParameterData *> mParameterDataList = nullptr;
     enum : uint8_t
     {
         METERS_INPUT = 1,
         METERS_OUTPUT = 2
     };
     static constexpr uint8_t kMostSilentBlocks = 4;
-    // For a bus: the format of the nearest 3D group that contains it, as of the last change of the graph. 0 channels if
-    // there is none.
+    // For a bus: the result of formatAround() when the job list was last built.
     Format mFormatAround;
-    uint8_t mSilentBlocks = 0;                 // in a row, while the unit is metered; mixer only
-    std::atomic<uint8_t> mMeters = 0;          // METERS_* bits of the meters that are on; written under CRIT_METERING
-    DSPMeteringContext *mMetering = nullptr;   // guarded by CRIT_METERING
-    DSPConnectionI *mDeferredLevels = nullptr; // the gains that deferLevels() has left to push(); null for none
-    ZIRK_RESULT mLoggedFailure = ZIRK_OK;      // the last one of a callback, so that it is logged once; mixer only
-    float mLevelBeforeMove = 0;   // how loud the unit was at the top of the tree when a connection from it was cut
-    uint32_t mTickBeforeMove = 0; // the last block in which it was heard through that connection
+    uint8_t mSilentBlocks = 0;               // number of silent blocks in a row, while the unit is metered; mixer only
+    std::atomic<uint8_t> mMeters = 0;        // METERS_* bits of the meters that are on; written under CRIT_METERING
+    DSPMeteringContext *mMetering = nullptr; // guarded by CRIT_METERING
+    DSPConnectionI *mDeferredLevels = nullptr; // the gains that push() has to apply: see deferLevels(); null: none
+    ZIRK_RESULT mLoggedFailure = ZIRK_OK;      // last failure of a callback, so that it is logged only once; mixer only
+    float mLevelBeforeMove = 0;   // how loud the unit was in the mix when its connection to a group was cut
+    uint32_t mTickBeforeMove = 0; // the last block in which the unit was heard through that connection
 
 public:
-    // These stand last in the object, since most blocks read little of them.
-    LastFrame mLastOutput; // at the end of the unit's last block with an output
-    // The step that the unit's next input would start with: see dspi_seams.cpp.
+    // These are the last members, so that the others share fewer cache lines: most blocks read little of these.
+    LastFrame mLastOutput; // the last frames of the unit's last block with an output
+    // Added to the start of the unit's next input, where they fade out: see dspi_seams.cpp.
     LastFrame mSeam;
 };

@@ -1,5 +1,7 @@
-// How units are connected. Each public function that changes connections posts a command, with which the mixer calls
-// the `Internal` function of the same name. Outside the running graph, the public function calls that itself.
+// How units are connected. Each public function that changes connections posts a command. When the mixer executes it,
+// it calls the function of the same name with the ending `Internal`. For a unit outside the running graph, the public
+// function calls the `Internal` function itself. The words chain, head, bus, tree, above and below are explained in
+// dspi.h.
 #include "core/systemobjects.h"
 #include "dsp/dspi.h"
 
@@ -76,7 +78,7 @@ IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
     return mJob.mInputs;
 }
 
-// Did the unit stand still in the last block, since it or anything above it was held?
+// Was the unit's clock stopped in the last block, at the unit itself or at a unit above?
 static bool hasStoodStill(const DSPI *unit)
 {
     WayUp above(unit);
@@ -92,8 +94,9 @@ void DSPI::attachInput(DSPConnectionI *connection, int change)
     if (DSPI *input = connection->mInputUnit)
     {
         input->markGraphChanged();
-        input->mJob.mParent = nullptr;                                   // set by the next clock pass
-        if (change < 0 && connection->isBranch() && hasStoodStill(this)) // the input will resume from there
+        input->mJob.mParent = nullptr; // set again when the job list is prepared
+        // The clock of this unit is stopped. When the input runs again, it must resume from its last block, too.
+        if (change < 0 && connection->isBranch() && hasStoodStill(this))
             input->mJob.standStill();
     }
     mNumInputs += change;
@@ -112,14 +115,15 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
     mNumOutputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
         mNumSidechainOutputs += change;
-    // What the reverbs get depends on the groups above: see ChannelI::feedsReverb.
+    // Sends to reverbs don't count here: whether one is audible depends on the groups above (see
+    // ChannelI::feedsReverb).
     if (connection->mFlags & CONNECTION_REVERB)
         mNumReverbOutputs += change;
     const bool sends = mNumOutputs - mNumReverbOutputs > 1;
     if (const bool isHeard = sends || mNumSidechainOutputs; isHeard != mIsHeardBeside)
     {
         mIsHeardBeside = isHeard;
-        if (mOwner) // virtual channels below may now need a real voice
+        if (mOwner) // virtual channels that feed the unit may now need a real voice
             mSystem->mPlaying.queueAll();
     }
     connection->mInputUnit = change > 0 ? this : nullptr;
@@ -129,10 +133,10 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
         mOutputs.pushBack(connection);
     else
         mOutputs.unlink(connection);
-    mJob.mParent = nullptr; // set by the next clock pass
+    mJob.mParent = nullptr; // set again when the job list is prepared
 }
 
-// These move one end of a connection to another unit. The connection keeps its levels.
+// changeInput() and changeOutput() move one end of a connection to another unit. The connection keeps its levels.
 static void changeInput(DSPConnectionI *connection, DSPI *input)
 {
     connection->mOutputUnit->fadeOutInput(*connection);
@@ -149,7 +153,7 @@ static ZIRK_RESULT changeOutput(DSPConnectionI *connection, DSPI *output)
     return ZIRK_OK;
 }
 
-// Makes another unit the bus of a group: the unit in the group's chain that all sounds of the group feed.
+// Makes `to` the bus of a group instead of `from`. Does nothing if `from` is no bus.
 static void passBusOn(DSPI *from, DSPI *to)
 {
     if (!from->mJob.is(DSP_BUS))
@@ -158,7 +162,8 @@ static void passBusOn(DSPI *from, DSPI *to)
     to->mJob.set(DSP_BUS);
 }
 
-// Called when another unit becomes the head of a chain: if the old head is held, the new one is held instead.
+// Called when another unit becomes the head of a chain: if the clock is stopped at the old head, it is now stopped at
+// the new one.
 static void passStandstillOn(DSPClock &from, DSPClock &to)
 {
     to.mIsHeld |= std::exchange(from.mIsHeld, false);
@@ -237,7 +242,7 @@ ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONN
 
     used->mFlags &= ~CONNECTION_PREALLOCATED;
     used->mFlags |= flags;
-    used->setType(type); // the host may ask for it at once
+    used->setType(type); // the host may call getType() before the mixer has executed the command
     const ZIRK_RESULT result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, used, type})
                                                              : addInputInternal(input, nullptr, type, used);
     if (result != ZIRK_OK)
@@ -269,14 +274,15 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 
 // --- Disconnecting.
 
-// The connection to cut. Only the code for the tree of channels and groups passes a type, and it means the connection
-// of the tree. The host may have added other connections between the two units, which must stay. If the host has
-// replaced the connection of the tree, the replacement is cut.
+// Finds the connection to cut between two units. A call from the host means any type. Only the code for the tree passes
+// a type, and means the branch: other connections, which the host has added between the two units, must stay. If the
+// host has replaced the branch by a connection of its own, that one is cut.
 static DSPConnectionI *connectionMeant(const DSPI *unit, const DSPI *input, ZIRK_DSPCONNECTION_TYPE wanted)
 {
     const bool isAny = wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
     DSPConnectionI *inItsPlace = nullptr;
-    for (DSPConnectionI *each : input->mOutputs) // not the inputs of `unit`: a bus may have thousands
+    for (DSPConnectionI *each :
+         input->mOutputs) // searches the outputs of `input`, since `unit` may be a bus with thousands of inputs
     {
         if (each->mOutputUnit != unit || !(isAny || each->type() == wanted))
             continue;
@@ -296,7 +302,7 @@ ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_D
         return ZIRK_OK;
     }
     DSPClock &loser = input ? input->mJob : mJob;
-    loser.set(DSP_DISCONNECT_QUEUED); // before the mixer can clear it
+    loser.set(DSP_DISCONNECT_QUEUED); // set before the command is posted, since the mixer clears it afterwards
     const ZIRK_RESULT result = mSystem->post(DisconnectCmd{this, input, connection, type});
     if (result != ZIRK_OK)
         loser.set(DSP_DISCONNECT_QUEUED, false);
@@ -376,7 +382,7 @@ ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool fades)
 ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int count)
 {
     ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
-    if (oldIndex < 0) // the master group's fader, which feeds no other unit, may move in its chain
+    if (oldIndex < 0) // a unit that is already in the chain may always move
         ZIRK_TRY(checkConnectable(unit, "addInputChainAt"));
     if (!inGraph())
     {
@@ -387,17 +393,19 @@ ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int co
     return ZIRK_OK;
 }
 
-// Sets the unit's last output as if it had passed its inputs on in the last block.
+// Sets the unit's last output to the sum of its inputs in the last block, as if the unit had been there and had not
+// changed them.
 ZIRK_RESULT DSPI::inheritLastOutput(uint32_t last)
 {
     forgetSound();
-    mJob.mLeads = false; // the chain that it led had another output
+    mJob.mLeads = false; // as the head of a chain, the unit had another output
     for (DSPConnectionI *input : mJob.mInputs)
         if (input->isBranch() && input->mInputUnit->mLastOutput.mTick == last)
             ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mLastOutput, input->mMixedOutputs), last));
     if (mHasSeam)
         mLastOutput = mSeam;
-    for (const DSPConnectionI *input : mJob.mInputs) // the host's connections lead through this unit, too
+    for (const DSPConnectionI *input :
+         mJob.mInputs) // from now on, the sounds from the host's connections pass through this unit, too
         if (!input->isBranch() && !(input->mFlags & CONNECTION_SIDECHAIN) && input->wasHeardIn(last) &&
             input->mInputUnit->mLastOutput.mTick == last)
             ZIRK_TRY(
@@ -405,7 +413,8 @@ ZIRK_RESULT DSPI::inheritLastOutput(uint32_t last)
     return ZIRK_OK;
 }
 
-// The last unit of the part of a chain that starts at `unit` and has at most `count` units.
+// Returns the lowest of `count` units of a chain, counted from `unit` downwards, or the last one if the chain is
+// shorter.
 static DSPI *bottomOfPart(DSPI *unit, int count)
 {
     for (int i = 1; i < count; ++i)
@@ -427,7 +436,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
                  "ERROR! Function was called on DSP (%s) with incorrect old index.\n", unit->name());
         return ZIRK_ERR_INTERNAL_FAULT;
     }
-    // The head of the remaining chain, from which the new index counts.
+    // The head of the chain without the moved units. `newIndex` counts from there.
     DSPI *const head = oldIndex == 0 ? nextInChain(bottom) : this;
     ZIRK_REQUIRE(head && head != unit, ZIRK_ERR_DSP_UNIT_MISSING);
     DSPConnectionI *joint = nullptr;
@@ -439,7 +448,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     }
 
     joint->mFlags |= CONNECTION_TREE;
-    DSPI *neighbour = head; // whose clock the part takes over
+    DSPI *neighbour = head; // the moved units take over the clock of this one
     if (newIndex <= 0)
         ZIRK_TRY(head->insertAbove(unit, bottom, joint));
     else
@@ -457,8 +466,8 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     return ZIRK_OK;
 }
 
-// Inserts the part from `unit` to `bottom` between this unit, which is the head of a chain, and the units that it
-// feeds.
+// Inserts the units from `unit` down to `bottom` between this unit, the head of a chain, and the units that it feeds.
+// `joint` becomes the connection to this unit.
 ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *joint)
 {
     while (DSPConnectionI *output = firstBranch(mOutputs))
@@ -467,7 +476,8 @@ ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *joint)
     return bottom->addInputInternal(this, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint);
 }
 
-// Inserts the part from `unit` to `bottom` between this unit and the units that feed it.
+// Inserts the units from `unit` down to `bottom` between this unit and the units that feed it. `joint` becomes the
+// connection to this unit.
 ZIRK_RESULT DSPI::insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *joint)
 {
     while (DSPConnectionI *input = firstBranch(wakeInputs()))
@@ -477,24 +487,26 @@ ZIRK_RESULT DSPI::insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *joint)
     return ZIRK_OK;
 }
 
-// Prepares the part from this unit to `bottom` for its first block in the chain of `head`, perhaps in mid-sound.
+// Prepares the units from this one down to `bottom` for their first block in the chain of `head`, where a sound may
+// already be playing.
 ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
 {
-    bool hasSound = false; // which continues in the next block
+    bool hasSound = false; // a sound is playing and continues in the next block
     for (const DSPConnectionI *input : bottom.mJob.mInputs)
     {
         const DSPI *const source = input->mInputUnit;
         hasSound |= !(input->mFlags & CONNECTION_SIDECHAIN) && source->isInSound() &&
                     (source->hasJustRun() || hasStoodStill(source));
     }
-    if (this == &bottom && (isNew || mStartsMidSound || passesOn())) // so far, its output would have been its input
+    // Until now, a sound passed this place of the chain unchanged: the unit takes this over as its last output.
+    if (this == &bottom && (isNew || mStartsMidSound || passesOn()))
         ZIRK_TRY(inheritLastOutput(head.mHasRun ? uint32_t(head.mJob.mTick) : 0));
     if (isNew && head.mHasRun)
     {
         mIsBypassed = mJob.is(DSP_BYPASS);
         settleLevels();
         if (hasSound && !mIsBypassed)
-            startMidSound(); // as after a bypass
+            startMidSound(); // the same as at the end of a bypass
         // The unit counts as having run, since another unit may be inserted into the chain before the next block.
         mHasRun = true;
         mJob.mTick = head.mJob.mTick;
@@ -504,7 +516,8 @@ ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
     return ZIRK_OK;
 }
 
-// Gives the clock of a neighbour to all units from this one to `bottom`, which are new in a chain or at its head now.
+// Copies `clock`, that of a neighbour, to all units from this one down to `bottom`. Needed for units that are new in
+// the chain, or now at its head.
 void DSPI::takeOverClock(const DSPClock &clock, const DSPI &bottom)
 {
     for (DSPI *each = this;; each = nextInChain(each))
@@ -546,13 +559,13 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     {
         DSPClock &below = input->mInputUnit->mJob;
         passStandstillOn(mJob, below);
-        if (this == bottom && passesOn()) // the unit below had the same output
+        if (this == bottom && passesOn()) // then the unit below had the same output as this one
             below.mLeads |= std::exchange(mJob.mLeads, false);
     }
     if (mSystem->mDSPJobList->mHead == this)
         ZIRK_TRY(mSystem->mDSPJobList->setHead(nextInChain(bottom)));
-    // The code that has connected a channel or group still uses that connection. So a connection that leads into a
-    // group, or out of a chain, must survive. Connections between the units of a chain may be replaced.
+    // Channels and groups keep a pointer to the connection between them. So a connection between two chains must
+    // survive: it gets another unit at one end. Connections inside a chain may be replaced.
     const bool leadsIn = bottom->mJob.is(DSP_BUS) || inputs > 1 || outputs == 0;
     if (const DSPConnectionI *output = firstBranch(mOutputs))
         passBusOn(bottom, output->mOutputUnit);
@@ -568,7 +581,8 @@ void DSPI::cut(DSPConnectionI *connection)
     remove(connection, true);
 }
 
-// Removes the units from this one to `bottom` from their chain: their inputs now feed the unit above.
+// Removes the units from this one down to `bottom` from their chain. The connections that feed `bottom` survive, and
+// now feed the unit above.
 ZIRK_RESULT DSPI::passInputsOn(DSPI *bottom)
 {
     DSPConnectionI *const output = firstBranch(mOutputs);
@@ -583,8 +597,8 @@ ZIRK_RESULT DSPI::passInputsOn(DSPI *bottom)
     return ZIRK_OK;
 }
 
-// Removes the units from this one to `bottom` from their chain: the units that they fed now get the unit below as
-// input.
+// Removes the units from this one down to `bottom` from their chain. The connections from this unit survive, and now
+// start at the unit below.
 void DSPI::passOutputsOn(DSPI *bottom)
 {
     DSPConnectionI *const input = firstBranch(bottom->wakeInputs());
@@ -598,7 +612,7 @@ void DSPI::passOutputsOn(DSPI *bottom)
             remove(each, true);
 }
 
-// --- Queries. They see all changes that the caller has made before.
+// --- Queries. They first execute all queued commands, so that the caller sees his own changes.
 
 template <class Read> ZIRK_RESULT DSPI::query(Read read)
 {

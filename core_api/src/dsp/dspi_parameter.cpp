@@ -1,5 +1,6 @@
-// The parameters of a unit, and the adapter for units that have a `read` callback instead of `process`. Parameters take
-// no lock and pass through no queue: the unit's callbacks get them at once, on the thread of the caller.
+// The parameters of a unit, and the adapter for units that have a `read` callback instead of `process`. Setting or
+// getting a parameter takes no lock and posts no command: it calls the unit's callback at once, on the thread of the
+// caller.
 #include "dsp/dspi.h"
 
 #include "dsp/builtin_unit.h"
@@ -52,7 +53,8 @@ ZIRK_RESULT DSPI::getDataParameterIndex(int datatype, int *index)
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
-// The description of a parameter that must have this type; `*parameter` stays null for a unit that describes none.
+// Finds the description of a parameter, which must have the type `type`. If the unit has no parameter descriptions,
+// `*parameter` stays null.
 ZIRK_RESULT DSPI::findParameter(int index, ZIRK_DSP_PARAMETER_TYPE type,
                                 const ZIRK_DSP_PARAMETER_DESC **parameter) const
 {
@@ -127,7 +129,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
     const int type = parameter->datadesc.datatype;
     if (type == ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN || type == ZIRK_DSP_PARAMETER_DATA_TYPE_FFT ||
         type == ZIRK_DSP_PARAMETER_DATA_TYPE_FINITE_LENGTH)
-        return ZIRK_OK; // read only
+        return ZIRK_OK; // the host can only read such parameters
     ZIRK_ASSERT_TEXT(description.setparameterdata, "mDescription.mDescription->setparameterdata",
                      ZIRK_ERR_NOT_SUPPORTED);
     const bool builtIn = mDescription.mType != 0;
@@ -168,7 +170,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
 
     const ZIRK_DSP_DATA_PARAMETER_INFO info = {data, length, givenIndex};
     if (mDescription.mType == ZIRK_DSP_TYPE_LOUDNESS_METER || mDescription.mType == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
-        return returnToHost(info); // these units have copied the data
+        return returnToHost(info); // these units have copied the data, so the host gets it back at once
     Owned<ParameterData> node = make<ParameterData>(ParameterData{nullptr, info});
     ZIRK_ASSERT_TEXT(node, "_memory", ZIRK_ERR_NO_MEMORY);
     node->mNext = mParameterDataList.load(std::memory_order_relaxed);
@@ -192,7 +194,7 @@ ZIRK_RESULT DSPI::returnToHost(ZIRK_DSP_DATA_PARAMETER_INFO info)
     return ZIRK_OK;
 }
 
-// Returns all data to the host, even if its callback fails for some.
+// Gives all data back to the host, even if the host's callback fails for a part of it.
 ZIRK_RESULT DSPI::returnParameterData()
 {
     FirstFailure first;
@@ -205,7 +207,8 @@ ZIRK_RESULT DSPI::returnParameterData()
     return first;
 }
 
-// The common part of the getters. `get` calls the unit, with room for the value as text if that is wanted.
+// The common part of the getters. `get` calls the unit's callback. Its argument is a buffer for the value as text, or
+// null if no text is needed.
 template <class Get>
 ZIRK_RESULT DSPI::readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool supported, char *valuestr,
                                 int valuestrlen, Get get)
@@ -215,7 +218,9 @@ ZIRK_RESULT DSPI::readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool su
     const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
     ZIRK_REQUIRE(findParameter(index, type, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
     char text[ZIRK_DSP_VALUESTR_LENGTH] = {};
-    ZIRK_TRY(get(valuestr || mDescription.mType == 0 ? text : nullptr)); // plugins expect a buffer for the text
+    ZIRK_TRY(get(valuestr || mDescription.mType == 0
+                     ? text
+                     : nullptr)); // plugins always get a buffer, since some write to it without a check
     text[sizeof text - 1] = 0;
     if (valuestr)
         ZIRK_strcpy_safe(valuestr, text, valuestrlen);

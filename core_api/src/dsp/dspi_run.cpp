@@ -1,10 +1,10 @@
 // One block of the graph. DSPI::read runs all units in order, inputs first. Each unit (runJob) finds its mixed inputs
 // in its buffer, turns them into its output (runUnit), and mixes that into the buffers of the units that it feeds
-// (push). Where a signal passes unchanged, both units share one buffer. Changes between two blocks do not click: see
-// dspi_seams.cpp.
+// (push). Where a signal passes unchanged, both units share one buffer. When the graph changes between two blocks, no
+// click is heard: see dspi_seams.cpp. The words head, bus, chain, above and below are explained in dspi.h.
 //
-// Functions that run for each voice are marked as hot, here and in what they call. The linker puts them side by side,
-// so that they fit into the instruction cache together.
+// Functions that run for each voice in each block are marked with [[gnu::hot]]. The linker puts all of them side by
+// side, so that they fit into the instruction cache together.
 #include "dsp/dspi.h"
 
 #include "dsp/dsp_connectioni.h"
@@ -32,7 +32,7 @@ struct ProcessBuffers : ZIRK_DSP_BUFFER_ARRAY
     float *mSamples;
 };
 
-// ZIRK_SPEAKERMODE_DEFAULT stands for the mode that belongs to the number of channels.
+// ZIRK_SPEAKERMODE_DEFAULT stands for the usual speaker mode with this number of channels.
 static bool sameLayout(int channels, ZIRK_SPEAKERMODE mode, int otherChannels, ZIRK_SPEAKERMODE otherMode)
 {
     const auto complete = [channels](ZIRK_SPEAKERMODE given)
@@ -40,18 +40,18 @@ static bool sameLayout(int channels, ZIRK_SPEAKERMODE mode, int otherChannels, Z
     return channels == otherChannels && (mode == otherMode || complete(mode) == complete(otherMode));
 }
 
-// How an output gets into the input buffer of the next unit.
+// How the output of a unit is written to the input buffer of the next unit.
 enum class DSPI::MixMode : uint8_t
 {
-    SHARE,     // both refer to one buffer, and nothing is mixed
-    OVERWRITE, // the buffer is new and not cleared
+    SHARE,     // both units share one buffer, and nothing is mixed
+    OVERWRITE, // the buffer is new and undefined, so the output replaces its content
     ADD
 };
 
 struct DSPI::LevelRamp
 {
     bool hasDry() const { return from.mDry != 0.0f || to.mDry != 0.0f; }
-    // Does that level stay at 1?
+    // Does this level stay at 1?
     bool isUnity(float WetDry::*level) const { return from.*level == 1.0f && to.*level == 1.0f; }
     void apply(float WetDry::*level, float *samples, int channels, uint32_t length) const
     {
@@ -59,18 +59,18 @@ struct DSPI::LevelRamp
     }
 
     WetDry from, to;
-    uint32_t frames; // until `to` is reached, which may be in a later block
+    uint32_t frames; // number of frames until `to` is reached, perhaps in a later block
 };
 
-// Does the unit process each channel by itself? Reverbs mix the channels, and a host's unit may do so.
+// Does the unit process each channel independently? Reverbs don't, and a host's unit may not.
 static bool worksByChannel(const DSPRegistration &unit)
 {
     return unit.mConstruct && unit.mType != ZIRK_DSP_TYPE_SFXREVERB && unit.mType != ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
 }
 
-// Drops an input that is two or more blocks old: its unit did not run in time. An input from the last block is still
-// valid: a send may lead to a unit that runs before the source of the send. Inputs from another graph, whose block
-// numbers may be higher, are dropped as well.
+// Releases a unit's input if it is two or more blocks old, because the unit has not run since. An input from the last
+// block is still valid: it may come from a send whose source runs after the unit. An input from another graph, whose
+// block numbers may be higher, is released as well.
 static void dropStale(DSPBufferHandle &buffer, uint32_t tick)
 {
     if (!buffer.isEmpty() && tick - buffer.mTick >= 2)
@@ -93,7 +93,7 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
     ZIRK_ASSERT_TEXT(output, "outbuffer_handle", ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CHECK(jobs.mSystem->isInMixerThread());
     const bool isProfiled = jobs.mSystem->isProfiled();
-    unsigned int start = 0, end = 0; // in microseconds; each unit starts when the one before it has ended
+    unsigned int start = 0, end = 0; // in microseconds; the end time of one unit is the start time of the next
     if (isProfiled)
         ZIRK_OS_Time_GetUs(&start);
     output->release();
@@ -121,14 +121,14 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
     return ZIRK_OK;
 }
 
-// In the output that read() returns, the old head's last output fades out while the new head's output takes its place.
+// In the next output of read(), the last output of the old head fades out, and that of the new head fades in.
 ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
 {
     const DSPI *const before = std::exchange(mHead, head);
     if (!head)
         return ZIRK_OK;
     const uint32_t last = before->mJob.mTick;
-    if (before->mLastOutput.mTick == last) // else its sound had already ended
+    if (before->mLastOutput.mTick == last) // otherwise its sound had already ended
         ZIRK_TRY(mSeam.add(*mSystem, before->mLastOutput, last));
     return head->mLastOutput.mTick == last ? mSeam.add(*mSystem, head->mLastOutput, last, -1) : ZIRK_OK;
 }
@@ -137,14 +137,15 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
                                       DSPBufferHandle *head, ZIRK_RESULT *processed)
 {
     const auto charge = chargeMemory();
-    // Must the unit's last output fade out instead of continuing in this block? That is so if the unit was reset during
-    // a hold, in the first block after a hold if a return is in its chain (see followsReturn), and if a delay has ended
-    // while only the tail of an effect was left.
+    // Does the sound of the unit's last output end here, and need a fade-out? There are three such cases: the unit was
+    // reset while its clock was stopped; its clock was stopped and there is a return in its chain (see
+    // followsReturn); or its delay has ended when only the tail of an effect was left.
     const bool lastOutputEnds =
         (resumes() && (!mHasRun || followsReturn())) || (!mJob.mBlockLength && isOnlyTail(blockBefore(tick)));
     ZIRK_RESULT result = ZIRK_OK;
+    // Another graph has already run the unit in this block.
     if (!mForOtherGraphs.mOutput.isEmpty() && mForOtherGraphs.mTaker != &jobs &&
-        mForOtherGraphs.mBlock == mSystem->mMixerClock) // another graph has run the unit for this block
+        mForOtherGraphs.mBlock == mSystem->mMixerClock)
         mOutputBuffer.share(mForOtherGraphs.mOutput);
     else
     {
@@ -152,7 +153,7 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
             mForOtherGraphs.mOutput.release();
         result = runUnit(length, tick, processed);
     }
-    if (lastOutputEnds) [[unlikely]] // it fades out in the units that the chain feeds
+    if (lastOutputEnds) [[unlikely]] // the units that the chain feeds fade it out
     {
         for (DSPConnectionI *output : mOutputs)
             if (DSPI *const unit = output->mOutputUnit; unit->mJob.mTick == tick && !output->isInChain())
@@ -176,7 +177,8 @@ void DSPI::releaseBuffers()
     mForOtherGraphs.mOutput.release();
 }
 
-// Smooths the unit's input where the graph has changed since its last block, and follows a change of its bypass.
+// Smooths the unit's input if the graph has changed since the unit's last block, and starts the crossfade if its bypass
+// has changed.
 ZIRK_RESULT DSPI::followChanges(uint32_t length, uint32_t tick)
 {
     if (mJob.mMayMissInput)
@@ -203,11 +205,12 @@ ZIRK_RESULT DSPI::followChanges(uint32_t length, uint32_t tick)
     const ZIRK_RESULT query = queryOutput({mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode}, mJob.mBlockLength,
                                           inputsIdle, rests, &format);
 
-    const int meters = mMeters.load(std::memory_order_relaxed); // a host may switch them within the block
+    // A copy, since the host may switch meters on or off during the block.
+    const int meters = mMeters.load(std::memory_order_relaxed);
     BlockLevels input;
     if (meters) [[unlikely]]
         meterInput(length, meters, &input);
-    bool isSame = rests; // does the output equal the input? Then one measurement serves both meters
+    bool isSame = rests; // the output equals the input, so one measurement is enough for both meters
     if (query == ZIRK_OK)
     {
         ZIRK_TRY(process(length, tick, format, processed));
@@ -228,17 +231,18 @@ ZIRK_RESULT DSPI::followChanges(uint32_t length, uint32_t tick)
 
 // --- Bypass, wet and dry.
 
-// Follows a change of the bypass. A unit that gets bypassed crossfades to its input, and then rests. When the bypass
-// ends, the unit crossfades back. Its state is reset before, since it belongs to an older sound. For a sound that
-// starts in this block, the change is immediate.
+// Called when the host has changed the bypass. A unit that gets bypassed crossfades to its input, and then does not
+// process any more. When the bypass ends, the unit crossfades back. It is reset before, since its state comes from an
+// older sound. If a sound only starts in this block, there is no crossfade.
 void DSPI::followBypass()
 {
-    const bool rested = mIsBypassed && mWetDryCurrent.mPostWet == 0; // new levels may be set while it rests
+    // The host may have set new levels during the bypass.
+    const bool rested = mIsBypassed && mWetDryCurrent.mPostWet == 0;
     const uint32_t last = blockBefore(mJob.mTick);
     const bool begins =
         !mOutputBuffer.isEmpty() && mInputTick != last && (mLastOutput.mTick != last || mLastOutput.isSilent());
     mIsBypassed = mJob.is(DSP_BYPASS);
-    if (!std::exchange(mHasRun, true)) // nothing was heard with other levels
+    if (!std::exchange(mHasRun, true)) // no sound was heard with other levels, so no ramp is needed
         return settleLevels();
     if (begins)
         settleLevels();
@@ -251,8 +255,8 @@ void DSPI::followBypass()
         description->reset(&mState);
 }
 
-// The unit starts while a sound plays: the dry signal fades out, and the unit's input fades in. Without that fade, an
-// echo would repeat the hard start.
+// Called when the unit starts while a sound is playing. The dry signal fades out, and the unit's input fades in. If the
+// input started abruptly, an echo would repeat the click.
 void DSPI::startMidSound()
 {
     mWetDryCurrent = {0.0f, mWetDry.mPostWet, 1.0f};
@@ -260,7 +264,7 @@ void DSPI::startMidSound()
     mStartsMidSound = true;
 }
 
-// The levels at the end of the ramp.
+// Returns the levels at the end of the ramp.
 DSPI::WetDry DSPI::levelsToReach() const
 {
     return mIsBypassed ? WetDry{mWetDry.mPreWet, 0.0f, 1.0f} : mWetDry;
@@ -292,13 +296,14 @@ void DSPI::settleLevels()
 
 // --- The end of a sound.
 
-// A unit need not report that it is silent, and many never do. After ten silent seconds without an input, the unit
-// counts as having no output. It keeps running, but code that waits for the end of all sound, as events do, no longer
+// Units may report silence to the mixer, but many never do. After ten seconds of silence without an input, the unit
+// counts as having no output. It keeps running, but code that waits until all sound has ended, as events do, no longer
 // waits for this unit.
 [[gnu::hot]] void DSPI::dropLongSilence(uint32_t length, bool inputsIdle)
 {
     constexpr uint32_t kSeconds = 10;
-    if (!inputsIdle || (isGenerator() && mDescription.mConstruct)) // the engine's own sources report their end
+    // The engine's own sources report the end of their sound.
+    if (!inputsIdle || (isGenerator() && mDescription.mConstruct))
     {
         mSilence = 0;
         return;
@@ -313,8 +318,8 @@ void DSPI::settleLevels()
         mOutputBuffer.release();
 }
 
-// Silences the output outside the unit's delay, where an effect may still produce one. The sound itself stops on the
-// exact sample, but the tail of an effect fades out: in this block, or in the next one if the ramp does not fit.
+// Silences the output before the unit's delay starts and after it ends. The output of a source stops on the exact
+// sample. That of an effect fades out after the end: in this block, or in the next one if this block is too short.
 ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
 {
     if (!mJob.mBlockLength)
@@ -334,9 +339,9 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
 
 // --- Formats.
 
-// The format of the nearest 3D group that contains the unit, if there is one. Such a group pans a single signal, so its
-// effects, and the groups inside it, must work in that format. Called for each bus while the job list is built, from
-// the top of the tree down.
+// Returns the format of the nearest 3D group that contains the unit, or 0 channels if there is none. A 3D group pans
+// its mix in a fixed format, so its effects and the groups inside it must work in that format. Called for each bus
+// while the job list is built, from the head of the graph downwards.
 DSPI::Format DSPI::formatAround() const
 {
     for (WayUp unit(this); unit.goOn();)
@@ -349,21 +354,24 @@ DSPI::Format DSPI::formatAround() const
     return {};
 }
 
-// The format in which the unit works, whatever its input is. Most units have no such format: then 0 channels.
+// Returns the format in which the unit works, whatever its input is. Most units have none: then the result has 0
+// channels.
 DSPI::Format DSPI::fixedFormat() const
 {
     const Format own = ownFormat();
     return own.channels || !mJob.is(DSP_BUS) ? own : mFormatAround;
 }
 
-// The format of the unit's input, into which `inputs` units are mixed. `incoming` is the format of one of them.
+// Returns the format of the unit's input buffer. `inputs` units are mixed into it, and `incoming` is the format of one
+// of them.
 [[gnu::hot]] DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
     if (const Format given = fixedFormat(); given.channels)
         return given;
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
-    if (inputs > 1 || mJob.is(DSP_BUS)) // a fixed format: if it changed, effects would lose their state
+    // Always the mixer's format: if it changed with the sounds, effects would lose their state.
+    if (inputs > 1 || mJob.is(DSP_BUS))
     {
         const ZIRK_SPEAKERMODE mode = speakermode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : speakermode;
         const int channels = speakerModeChannels(mode);
@@ -373,7 +381,8 @@ DSPI::Format DSPI::fixedFormat() const
         return incoming;
     if (mLastOutputChannels)
         return {mLastOutputChannels, ZIRK_SPEAKERMODE_DEFAULT};
-    // There was no sound yet. A unit with a sidechain runs already, in the format that its group's sounds will have.
+    // There was no sound yet, but a unit with a sidechain runs already. It uses the format of its group's bus, which
+    // its sounds will have, too.
     if (mJob.is(DSP_READS_SIDECHAIN))
         for (const DSPI *unit = nextInChain(this); unit && unit->mJob.is(DSP_IN_CHAIN); unit = nextInChain(unit))
             if (unit->mJob.is(DSP_BUS))
@@ -381,7 +390,7 @@ DSPI::Format DSPI::fixedFormat() const
     return {1, ZIRK_SPEAKERMODE_MONO};
 }
 
-// The format of the bus that the unit's chain feeds. In that format, a ramp between any two mix matrices is possible.
+// Returns the format of the bus above. In that format, a ramp between any two mix matrices is possible.
 DSPI::Format DSPI::busFormat() const
 {
     for (WayUp unit(this); unit.goOn();)
@@ -409,8 +418,8 @@ void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     out->speakermode = format.mode;
 }
 
-// Asks the unit whether it will process the block, pass its input on, or be silent. `output` gets the format of the
-// unit's output.
+// Asks the unit what it will do in this block: process, leave its input unchanged (ZIRK_ERR_DSP_DONTPROCESS), or be
+// silent (ZIRK_ERR_DSP_SILENCE). `output` gets the format of the unit's output.
 [[gnu::hot]] ZIRK_RESULT DSPI::queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed,
                                            Format *output)
 {
@@ -426,7 +435,7 @@ void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     const ZIRK_RESULT result = mProcess(&mState, length, &in, &out, inputsIdle, ZIRK_DSP_PROCESS_QUERY);
     if (out.mChannels > 0)
         *output = {std::min(out.mChannels, ZIRK_MAX_CHANNEL_WIDTH), out.speakermode};
-    else // a generator need not tell its format
+    else // a unit without inputs need not set a format
         *output = inputFormat(0, ZIRK_SPEAKERMODE_DEFAULT, {});
     if (ZIRK_CHECK(result == ZIRK_OK || result == ZIRK_ERR_DSP_DONTPROCESS || result == ZIRK_ERR_DSP_SILENCE))
         return result;
@@ -450,20 +459,21 @@ void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     return ZIRK_OK;
 }
 
-// Has the unit process `frames` frames. A silent output is dropped, unless `isNeeded`.
+// Calls the unit to process `frames` frames. If the unit reports silence, `output` stays empty, unless `isNeeded` is
+// set.
 [[gnu::hot]] ZIRK_RESULT DSPI::perform(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
                                        DSPBufferHandle *output, ZIRK_RESULT *processed)
 {
-    // A read callback writes as many channels as it gets, which may be those from before the host changed the format.
-    // The read callback of a host's unit may write any number of channels, and reports the number only afterwards. So
-    // it gets the widest buffer.
+    // A read callback may write as many channels as its input has, even if the host has just set another format. The
+    // read callback of a host's unit may write any number of channels, and reports the number only afterwards. So it
+    // gets a buffer for the largest number of channels.
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     const bool reads = description && description->read;
     float *const widest = reads && !mDescription.mConstruct ? mSystem->mDSPBufferPool.widest() : nullptr;
     const int room = std::max({format.channels, reads ? inputChannels : 0, mSystem->mDSPBufferChannels});
     if (!widest)
         ZIRK_TRY(output->alloc(mSystem, tick, room, format.mode, false));
-    if (!mDescription.mConstruct) // a host's unit may write into its input, which other units share
+    if (!mDescription.mConstruct) // a host's unit may write to its input buffer, which other units may share
     {
         ZIRK_TRY(mOutputBuffer.unshare());
         ZIRK_TRY(mSidechainBuffer.unshare());
@@ -495,7 +505,7 @@ void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     return ZIRK_OK;
 }
 
-// Adds the unprocessed input at the dry level.
+// Adds the unprocessed input to `output`, at the dry level.
 ZIRK_RESULT DSPI::mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames,
                          DSPBufferHandle *output)
 {
@@ -512,7 +522,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     return std::all_of(end - buffer.mNumChannels, end, [](float sample) { return std::fabs(sample) < kSilentGain; });
 }
 
-// Has the unit process its input, and applies the wet and dry levels.
+// Lets the unit process its input, and applies the wet and dry levels.
 [[gnu::hot]] ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed)
 {
     const Window window = soundWindow(length);
@@ -555,13 +565,14 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     return ZIRK_OK;
 }
 
-// Smooths the change when the input continues with another number of channels than in the last block. A unit whose
-// output has as many channels as its input keeps a state for each channel. So its input ramps from the old channel
-// layout to the new one, and `channelsBefore` gets the old number of channels. Any other unit crossfades its output.
+// Smooths the change when a sound continues with another number of channels than in the last block. A unit whose output
+// has as many channels as its input keeps a state for each channel. For such a unit, the input ramps from the old
+// channel layout to the new one, and `channelsBefore` gets the old number of channels. For any other unit, the output
+// is crossfaded.
 [[gnu::hot]] ZIRK_RESULT DSPI::followInputLayout(int channels, Format format, uint32_t length, uint32_t tick,
                                                  int *channelsBefore)
 {
-    // A host's read callback tells its number of channels only afterwards.
+    // The read callback of a host's unit reports its number of output channels only after processing.
     const bool isKnown = mDescription.mConstruct || mProcess != processByRead;
     const bool keepsLayout = isKnown && channels == format.channels && mDescription.mType != ZIRK_DSP_TYPE_CHANNELMIX;
     const bool begins = !isGenerator() && !mDescription.mConstruct &&
@@ -576,17 +587,18 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     return ZIRK_OK;
 }
 
-// The unit has more channels than before, and no state for the new ones: these ramp in.
+// Called when the unit has more channels than before. It has no state for the new channels, so their output ramps up.
 ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBufferHandle *output)
 {
     ZIRK_TRY(blendLayouts(*output, channelsBefore, output->mNumChannels, length));
     ZIRK_TRY(mLastOutput.convert(output->mNumChannels, output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
-    for (DSPConnectionI *connection : mOutputs) // the output is smooth already, so they must not crossfade
+    for (DSPConnectionI *connection :
+         mOutputs) // unknown: the output is smooth already, and the connections must not crossfade it again
         connection->mMixedOutputs = 0;
     return ZIRK_OK;
 }
 
-// Moves the unit's output to its place in the block, and applies the wet level.
+// Moves the output to the frame of the block at which the unit's window starts, and applies the wet level.
 void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandle &output)
 {
     const int channels = output.mNumChannels;
@@ -595,7 +607,8 @@ void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandl
         std::memmove(samples, output.get(), uint64_t(window.frames) * channels * sizeof(float));
     if (!levels.isUnity(&WetDry::mPostWet))
         levels.apply(&WetDry::mPostWet, samples, channels, window.frames);
-    // The sound starts from silence, even if the unit has a sound of its own, as a return has.
+    // The unit's input has faded in, but a unit such as a return also adds a sound of its own. A declick removes the
+    // step at the start of that sound.
     if (std::exchange(mStartsMidSound, false))
     {
         LastFrame own;
@@ -605,11 +618,11 @@ void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandl
     }
 }
 
-// The block of a unit that does not process: only its levels apply.
+// Called instead of process() when the unit does not process this block: only the wet and dry levels are applied.
 [[gnu::hot]] ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isSame)
 {
     mBeginsAnew |= startsInOtherChannels(mOutputBuffer.mNumChannels);
-    mStartsMidSound = false; // that was its first block
+    mStartsMidSound = false; // this is its first block since the start
     const auto [from, to, rampFrames] = moveLevels(mOutputBuffer.isEmpty() ? kRampSamples : length);
     const bool unity = from == WetDry{} && to == WetDry{};
     if (unity || mOutputBuffer.isEmpty())
@@ -628,8 +641,8 @@ void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandl
 
 // --- Mixing the output into the units that it feeds.
 
-// Does the unit at the other end run in this block? A send may also lead into the mixer's graph, from another graph
-// that runs in step with it.
+// Does the unit that the connection feeds run in this block? A send may also feed the mixer's graph from another graph
+// that runs once for each mixer block.
 static bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, uint32_t tick)
 {
     const uint32_t other = connection.mOutputUnit->mJob.mTick;
@@ -653,7 +666,7 @@ static bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, ui
     if (mOutputBuffer.isEmpty())
         return endOnSample(tick);
 
-    DSPBufferHandle output; // leaves mOutputBuffer free: a unit may feed itself, one block later
+    DSPBufferHandle output; // frees mOutputBuffer: the unit may feed itself, in the next block
     output.take(mOutputBuffer);
     for (DSPConnectionI *connection : mOutputs)
         if (reaches(*connection, jobs, tick))
@@ -667,7 +680,7 @@ static bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, ui
     return ZIRK_OK;
 }
 
-// Applies the gains that deferLevels() has deferred, and writes the result to a new buffer.
+// Applies the gains that the unit has passed to deferLevels(), and writes the result to a new buffer.
 [[gnu::hot]] ZIRK_RESULT DSPI::applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick)
 {
     const int channels = mOutputBuffer.mNumChannels;
@@ -680,8 +693,9 @@ static bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, ui
     return ZIRK_OK;
 }
 
-// Can the deferred gains be applied while the signal is added to the input of the next unit? That saves the new buffer.
-// The next unit must have other input already, and the connection to it must not change the signal.
+// Can the gains from deferLevels() be applied while the signal is added to the input of the next unit? This saves the
+// new buffer that applyDeferredLevels() needs. The next unit must already have an input, and the connection to it must
+// not change the signal.
 [[gnu::hot]] bool DSPI::addsToMix(const DSPConnectionI &levels, uint32_t tick) const
 {
     const DSPConnectionI &connection = *mOutputs.first();
@@ -709,8 +723,8 @@ static bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, ui
     return ZIRK_OK;
 }
 
-// Keeps the output for `unit`, which this unit feeds: it does not run in this graph now, but perhaps in another graph
-// before the mixer's next block.
+// Called when `unit`, which this unit feeds, does not run in this graph. Keeps the output, since another graph may run
+// `unit` before the mixer's next block.
 void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
 {
     if (!unit.mJob.is(DSP_ACTIVE) || !mForOtherGraphs.mOutput.isEmpty())
@@ -719,8 +733,8 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     mForOtherGraphs.mBlock = mSystem->mMixerClock;
 }
 
-// Mixes the output through one connection. Where the connection did not carry the sound in the last block, or did so in
-// other channels, a fade or crossfade hides the step.
+// Mixes the output through one connection. If the connection did not carry the sound in the last block, or the number
+// of channels has changed, a fade or crossfade prevents a click.
 [[gnu::hot]] ZIRK_RESULT DSPI::mixThrough(DSPConnectionI &connection, const DSPBufferHandle &output, uint32_t length,
                                           ZIRK_SPEAKERMODE speakermode)
 {
@@ -755,8 +769,9 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
                           output.mNumChannels, window.frames, mode == MixMode::OVERWRITE);
 }
 
-// Prepares the input buffer of the unit at the other end. The first output that arrives decides the buffer's format. If
-// the connection changes nothing, that output's buffer is shared instead.
+// Prepares `input`, the input buffer of the unit that the connection feeds. The first output that is mixed into the
+// buffer decides its format. If the connection does not change this output, no mixing is needed: both units share one
+// buffer.
 [[gnu::hot]] ZIRK_RESULT DSPI::prepareInput(const DSPConnectionI &connection, const DSPBufferHandle &output,
                                             ZIRK_SPEAKERMODE speakermode, bool isWholeBlock, DSPBufferHandle *input,
                                             MixMode *mode)
@@ -771,7 +786,7 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
         *mode = MixMode::SHARE;
         input->share(output);
         input->mTick = tick;
-        if (input->mSpeakerMode == ZIRK_SPEAKERMODE_DEFAULT) // further inputs are mixed to this layout
+        if (input->mSpeakerMode == ZIRK_SPEAKERMODE_DEFAULT) // further inputs are converted to this layout
             input->mSpeakerMode = format.mode;
         return ZIRK_OK;
     }
@@ -780,7 +795,8 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     return input->alloc(mSystem, tick, format.channels, format.mode, *mode == MixMode::ADD);
 }
 
-// The format of the buffer into which the connection mixes, when this output is the first one there.
+// Returns the format of the buffer into which the connection mixes `output`, if no other output was mixed into it
+// before.
 [[gnu::hot]] DSPI::Format DSPI::formatBehind(const DSPConnectionI &connection, const DSPBufferHandle &output,
                                              ZIRK_SPEAKERMODE speakermode) const
 {
@@ -788,7 +804,8 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     const bool sidechain = connection.mFlags & CONNECTION_SIDECHAIN;
     const Format own = {connection.outChannels(output.mNumChannels),
                         connection.hasMatrix() ? modeBehindMatrix() : output.mSpeakerMode};
-    // A sidechain keeps all rows of its matrix, whether or not the unit has had its other input yet.
+    // The matrix of a sidechain alone decides its number of channels. Otherwise that would depend on whether the unit's
+    // normal input was mixed before.
     if (sidechain && connection.hasMatrix() && !unit.fixedFormat().channels)
         return own;
     const int inputs = sidechain ? unit.mNumSidechainInputs : unit.mNumInputs - unit.mNumSidechainInputs;

@@ -1,24 +1,26 @@
-// Why a sound does not click when the graph changes.
+// Prevents clicks when the graph changes.
 //
-// A sound that continues through the same connections is smooth by itself, and a change of a level is a ramp. A step
-// can only arise between two blocks, where a unit hears other inputs than before: a connection was made or cut, a unit
-// was put into a chain or taken out, a group was held. So each unit remembers the last frames that it has output, and
-// each connection remembers in which block and with which gains these frames were heard. The step with which a unit's
-// next input would begin is its seam:
+// Between two blocks, the inputs of a unit may change: a connection is made or cut, a unit is inserted into a chain or
+// removed, the clock of a group is stopped. The unit's mixed input would then jump, which is heard as a click. So each
+// unit stores the last frames of its output (mLastOutput), and each connection stores in which block and with which
+// gains it carried them. From these, the graph calculates the jump, the declick frames (mSeam) of the unit
+// that receives the input:
 //
-//     seam = last frames of the inputs that were cut - last frames of the inputs that join in mid-sound
+//     declick frames = last frames of the inputs that were cut - last frames of the new inputs that are already playing
 //
-// Before the unit runs, the seam is added to its input and fades out there over 64 samples. That crossfades from the
-// old inputs to the new ones. Where both frames are the same, as when a sound moves between two groups of equal level,
-// they cancel, and no sample changes. A sound that only starts now does not count as joining, and keeps its attack.
+// Before the unit runs, the continued waveform of these frames is added to its input, and fades out over 64 samples.
+// This works like a crossfade from the old inputs to the new ones. If both are the same, as when a sound moves between
+// two groups of equal level, the declick frames are 0, and no sample changes. A new input whose sound only starts now
+// is not subtracted, and keeps its attack.
 //
-// A sound that is stopped, or reaches its end, stops on the exact sample, without a fade-out. Only the tail that an
-// effect still makes of that sound is faded out when the effect is cut off. The same happens to the last output of a
-// unit that the host resets, and of a reverb whose number of channels changes. Their new output then joins like another
-// input.
+// A sound that is stopped, or reaches its end, stops on the exact sample, without a fade-out. But if an effect is cut
+// off while it still outputs the tail of such a sound, the tail fades out. A unit's last output also fades out when the
+// host resets the unit, and a reverb's when its number of channels changes. The new output of that unit then counts as
+// a new input.
 //
-// A unit that was held resumes as if no time had passed: its last block is the one before the hold. The commands that
-// change the graph need not know any of this: they only call fadeOutInput for each connection that they cut.
+// A unit whose clock was stopped resumes as if no time had passed: as its last block counts the one before the stop.
+// Code that cuts a connection only has to call fadeOutInput for it; all else happens here. The words chain, head, tree,
+// above and below are explained in dspi.h.
 #include "dsp/dspi.h"
 
 #include "dsp/dsp_connectioni.h"
@@ -27,7 +29,7 @@
 #include <algorithm>
 #include <cmath>
 
-// --- The seam. `last` is the block before the one in which it fades out.
+// --- Declick frames. `last` is the last block before the one in which they fade out.
 
 ZIRK_RESULT DSPI::addToSeam(const LastFrame &frame, uint32_t last, float sign)
 {
@@ -42,12 +44,13 @@ void DSPI::fadeOutInput(DSPConnectionI &connection, uint32_t last)
         return;
     connection.forgetSound();
     const LastFrame &given = connection.mInputUnit->mLastOutput;
-    // If both units were reset, the sound has already faded out in the units that they fed.
+    // If both units were reset, the units above them have already faded out the sound.
     if (mHasRun || given.mTick != LastFrame::kLongAgo)
         addToSeam(connection.heard(given, connection.mMixedOutputs), last);
 }
 
-// The input joins in mid-sound. `source` is the unit whose last frames were heard elsewhere.
+// Called for a new input that is already playing. `source` is the unit whose last frames were heard through another
+// connection.
 ZIRK_RESULT DSPI::fadeInInput(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels)
 {
     return addToSeam(connection.heard(source.mLastOutput, channels), blockBefore(tick), -1);
@@ -55,14 +58,14 @@ ZIRK_RESULT DSPI::fadeInInput(const DSPConnectionI &connection, const DSPI &sour
 
 ZIRK_RESULT DSPI::fadeOutSeam(uint32_t length, uint32_t tick)
 {
-    if (mSeam.mTick != blockBefore(tick) || mSeam.isSilent()) // too old, or nothing to smooth
+    if (mSeam.mTick != blockBefore(tick) || mSeam.isSilent()) // the frames are too old, or silent
         return ZIRK_OK;
     ZIRK_TRY(widenForSeam(mSeam.mNumChannels, length, tick));
     return mSeam.fadeInto(mOutputBuffer, length);
 }
 
-// Makes sure that the input can take a seam of `channels` channels. A silent input gets a buffer. An input with fewer
-// channels is converted to the format of the bus, as would happen further up anyway.
+// Makes room in the unit's input for declick frames with `channels` channels. If the input is silent, allocates its
+// buffer. If the input has fewer channels, converts it to the format of the bus above, which would happen there anyway.
 ZIRK_RESULT DSPI::widenForSeam(int channels, uint32_t length, uint32_t tick)
 {
     if (mOutputBuffer.isEmpty())
@@ -78,50 +81,51 @@ ZIRK_RESULT DSPI::widenForSeam(int channels, uint32_t length, uint32_t tick)
 
 // --- How a sound enters a connection.
 
-// Did the unit's last block end with an audible output?
+// Was the unit's output audible at the end of its last block before `tick`?
 [[gnu::hot]] bool DSPI::soundedBefore(uint32_t tick) const
 {
     return mLastOutput.mNumChannels && mLastOutput.mTick == blockBefore(tick) && !mLastOutput.isSilent();
 }
 
-// Does the unit's sound continue from its last block, but through a connection that did not carry it in that block?
+// Is the unit's sound already playing, but new in this connection?
 [[gnu::hot]] bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
 {
     return !connection.wasHeardIn(connection.mOutputUnit->blockBefore(tick)) &&
            !(connection.mFlags & CONNECTION_SIDECHAIN) && soundedBefore(tick);
 }
 
-// Was this unit held, and did its sound fade out when the hold began? If `unit` was held too, and the sound has moved
-// to it meanwhile, that fade-out is still to come in `unit`.
+// Did this unit's sound fade out when the unit's clock was stopped? There is one exception: the sound has moved to
+// `unit` meanwhile, whose clock was stopped, too. Then `unit` fades the sound out only now.
 bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
 {
     return resumes() && !(unit.resumes() && unit.hasSeam(unit.blockBefore(tick)));
 }
 
-// Decides how the unit's sound enters the connection in this block. The first case that applies counts.
+// Decides how the unit's sound starts in the connection in this block. The first case that applies counts.
 [[gnu::hot]] DSPI::Entry DSPI::entryInto(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const
 {
-    const bool resumes = this->resumes();             // after a hold
-    const bool joins = this->joins(connection, tick); // from elsewhere
+    const bool resumes = this->resumes();
+    const bool joins = this->joins(connection, tick);
     if (!resumes && !joins)
         return {.kind = Entry::DIRECT};
     const DSPI &unit = *connection.mOutputUnit;
     const bool somethingFadesOut = unit.hasSeam(unit.blockBefore(tick));
     const float share = joins ? unit.shareBeforeMove(connection, *this, tick) : 1;
 
-    // After a hold, the fade-in waits until ramps and fade-outs that were left over have finished.
-    if (resumes && !connection.isInChain() && followsReturn()) // a return's first block is only for its own chain
+    // In the first block after the clock was stopped, the ramps and fade-outs of the time before it finish first,
+    // unheard. So a fade-in starts after them.
+    if (resumes && !connection.isInChain() && followsReturn()) // only the return's own chain gets its first block
         return {.kind = Entry::FADE_IN, .delay = length + kRampSamples};
-    if (resumes && connection.mFlags & CONNECTION_SIDECHAIN) // a sidechain has no seam
+    if (resumes && connection.mFlags & CONNECTION_SIDECHAIN) // sidechains are not declicked
         return {.kind = Entry::FADE_IN, .delay = kRampSamples};
-    if (!joins) // it resumes where it was
+    if (!joins) // the sound continues in the same connection
         return {.kind = Entry::DIRECT};
     if (resumes && (share < 1 || hasFadedOutBefore(unit, tick)))
         return {.kind = Entry::FADE_IN, .delay = kRampSamples};
 
-    // The host has added a connection, and cut none. A seam cancels only what can be predicted from the last frames,
-    // which is mostly the bass. Usually an old input fades out at the same time. Without that, the treble would start
-    // abruptly.
+    // The host has added a connection, and cut none. Declick frames only cancel what can be predicted from a few
+    // frames, which is mostly the bass. This is enough while an old input fades out at the same time. Here none does,
+    // and the treble would start abruptly.
     if (!connection.isBranch() && !somethingFadesOut)
         return {.kind = Entry::FADE_IN};
     if (share < 1)
@@ -129,7 +133,7 @@ bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
     return {.kind = Entry::CROSSFADE};
 }
 
-// Prepares the connection's level for the block, before DSPConnectionI::beginBlock.
+// Prepares the level of the connection. Called before DSPConnectionI::beginBlock.
 void DSPI::Entry::startRamp(DSPConnectionI &connection, uint32_t tick) const
 {
     switch (kind)
@@ -137,7 +141,8 @@ void DSPI::Entry::startRamp(DSPConnectionI &connection, uint32_t tick) const
     case DIRECT:
         break;
     case CROSSFADE:
-        connection.mMixTick = tick - 1; // as if it had carried the sound: a ramp of its level continues
+        // As if the connection had carried the sound in the last block: a running ramp of its level continues.
+        connection.mMixTick = tick - 1;
         break;
     case CROSSFADE_AND_RISE:
         connection.setMixInternal(kRampSamples, true, connection.mVolume);
@@ -154,17 +159,17 @@ void DSPI::Entry::startRamp(DSPConnectionI &connection, uint32_t tick) const
 // --- Sounds that move to another group. Their level in the old group matters: a sound that was softer there must not
 // become loud at once.
 
-// The frame as it leaves the unit, when `frame` enters it. In the tree, only faders change a frame.
+// Returns what the unit outputs if its input is `frame`. Effects are ignored: only faders apply their gains.
 static LastFrame through(const DSPI &unit, const LastFrame &frame)
 {
-    if (unit.mDescription.mType != ZIRK_DSP_TYPE_FADER || unit.mIsBypassed) // a bypassed fader's owner may be gone
+    if (unit.mDescription.mType != ZIRK_DSP_TYPE_FADER || unit.mIsBypassed) // a bypassed fader changes nothing
         return frame;
     DSPConnectionI &levels = *static_cast<const DSPFader &>(unit).mConnection;
     levels.settleUnheard();
     return levels.heard(frame);
 }
 
-// The frame as it arrives at the other end of the unit's output connection, when `frame` enters the unit.
+// Returns what the unit above receives through `output` if the input of this unit is `frame`.
 static LastFrame behind(const DSPI &unit, const DSPConnectionI &output, const LastFrame &frame)
 {
     return output.heard(through(unit, frame), output.mMixedOutputs);
@@ -172,16 +177,15 @@ static LastFrame behind(const DSPI &unit, const DSPConnectionI &output, const La
 
 static float loudness(const LastFrame &frame)
 {
-    // The sum over all channels, not their mean: a unit may have spread one channel over several, and a mean would then
-    // be too low.
+    // The sum of all channels, not their mean: if a unit has spread one channel to several, the mean would be too low.
     float energy = 0;
     for (int channel = 0; channel < frame.mNumChannels; ++channel)
         energy += frame.at(channel) * frame.at(channel);
     return std::sqrt(energy);
 }
 
-// How loud a frame that enters this unit is when it arrives at the top of the tree. If a group on the way has just
-// moved, the level that it had at its old place counts.
+// Returns how loud the mix plays a frame that this unit gets as input. If a group on the path has just moved, its level
+// at the old place counts.
 float DSPI::levelAtTop(LastFrame frame) const
 {
     WayUp unit(this);
@@ -197,8 +201,8 @@ float DSPI::levelAtTop(LastFrame frame) const
     return loudness(frame);
 }
 
-// If the source has just moved here from a place where it was softer: its level there, relative to the level here.
-// Otherwise 1.
+// If `source` has just moved to this unit from a place where it was softer, returns its old level divided by the new
+// one. Otherwise returns 1.
 float DSPI::shareBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
 {
     if (source.mTickBeforeMove != source.blockBefore(tick))
@@ -207,8 +211,9 @@ float DSPI::shareBeforeMove(const DSPConnectionI &connection, const DSPI &source
     return now > 1.01f * source.mLevelBeforeMove ? source.mLevelBeforeMove / now : 1;
 }
 
-// Was the unit inaudible at the end of its last block, because a fader above it was at 0? That fader may also be one at
-// the place from which the unit has moved since. Effects and sends may still have received the sound.
+// Was the unit inaudible at the end of its last block, because a fader above it was at 0? If the unit has moved since,
+// the faders at its old place count. Returns false if an effect or a send may have received the sound before that
+// fader.
 bool DSPI::wasShutOff() const
 {
     for (const DSPI *unit = this; unit && unit->isOwnersFader(); unit = nextInTree(unit))
@@ -227,8 +232,8 @@ bool DSPI::wasShutOff() const
 void DSPI::fadeOutMovingInput(DSPConnectionI &connection)
 {
     DSPI &source = *connection.mInputUnit;
-    // If the source has a place in the tree, its level is measured there, not at an extra connection that the host has
-    // made.
+    // If the source feeds another unit of the tree, only that connection counts for its level, not the connections that
+    // the host has added.
     const bool wasItsPlace = connection.isBranch() || !source.mJob.is(DSP_IN_TREE);
     if (wasItsPlace && connection.wasHeardIn(mJob.mTick))
     {
@@ -242,9 +247,10 @@ void DSPI::fadeOutMovingInput(DSPConnectionI &connection)
     mSystem->mDSPJobList->mLeftUnits.pushBack(this);
 }
 
-// A sound has left this unit's group, which does not run in this block. Its fade-out would be lost, while the sound
-// already fades in where it has moved to. So the first running unit above takes over the seam. If a group on the way is
-// held, its whole last output fades out there anyway.
+// Called when a sound was disconnected from this unit. If the unit does not run in this block, it can't fade the sound
+// out, although the sound already fades in at its new place. So the first running unit above takes over the declick
+// frames. If the clock of a group on the path is stopped, nothing is moved: then the group's whole last output fades
+// out anyway.
 ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
 {
     if (mJob.mTick == tick || !hasSeam(tick - 1))
@@ -254,12 +260,12 @@ ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
     for (WayUp above(this); unit->mJob.mTick != tick;)
     {
         const DSPConnectionI *const output = outputInTree(unit);
-        if (!above.goOn() || unit->mJob.mIsHeld) // at the top of another graph, which has yet to run
+        if (!above.goOn() || unit->mJob.mIsHeld) // no unit above, or a stopped clock
             return ZIRK_OK;
         DSPI *const next = output->mOutputUnit;
-        // If a group on the way has moved, too, its whole last output fades out at the old place, and the seam is not
-        // needed. There is one exception: if the group stops at its new place, that fade-out is cancelled (see
-        // cancelFadeOut).
+        // If a group on the path has moved, too, its whole last output fades out at its old place, and the declick
+        // frames are not needed. There is one exception: if the group does not run at its new place, that fade-out is
+        // cancelled (see cancelFadeOut).
         const bool hasMoved = !output->wasHeardIn(next->blockBefore(tick));
         if (hasMoved && (next->mJob.mTick != tick || !unit->joins(*output, tick) ||
                          next->wasSofterBeforeMove(*output, *unit, tick)))
@@ -275,7 +281,7 @@ ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
 
 // --- Sounds that end.
 
-// Was the unit's output in that block only the tail of an effect, after the sound that feeds its chain had ended?
+// Was the unit's output in block `last` only the tail of an effect, after the sound below had ended?
 bool DSPI::isOnlyTail(uint32_t last) const
 {
     const auto isHeard = [last](const DSPI *unit)
@@ -286,9 +292,9 @@ bool DSPI::isOnlyTail(uint32_t last) const
     return unit && unit != this;
 }
 
-// Called when the unit has no output: its sound has ended with the last block. If the unit has moved since, its last
-// output is about to fade out at the old place. But a sound must end on its exact sample. So the same fade-out is
-// subtracted here, and the two cancel where both paths meet.
+// Called when the unit has no output, so its sound has ended with the last block. A sound must end on its exact sample.
+// But if the unit has moved since, its last output is about to fade out at the old place. So the same fade-out is
+// subtracted at the new place, and the two cancel where both paths meet in the mix.
 ZIRK_RESULT DSPI::endOnSample(uint32_t tick)
 {
     for (DSPConnectionI *connection : mOutputs)
@@ -299,9 +305,9 @@ ZIRK_RESULT DSPI::endOnSample(uint32_t tick)
     return ZIRK_OK;
 }
 
-// Like endOnSample(), for an input that has moved here and does not run any more. At the old place, the output of the
-// unit that was the head of its chain at that time fades out. If the sound was softer there, the fade-out is not
-// cancelled.
+// Like endOnSample(), for an input that has moved to this unit and does not run any more. What fades out at the
+// old place is the output of the unit that was the head of the input's chain at that time. If the sound was softer
+// there, the fade-out is not cancelled.
 ZIRK_RESULT DSPI::cancelFadeOut(const DSPConnectionI &connection, uint32_t tick)
 {
     const DSPI *lead = connection.mInputUnit;
@@ -311,8 +317,9 @@ ZIRK_RESULT DSPI::cancelFadeOut(const DSPConnectionI &connection, uint32_t tick)
     return wasSofterBeforeMove(connection, source, tick) ? ZIRK_OK : fadeInInput(connection, source, tick);
 }
 
-// Handles the inputs that do not run in this block although they are still connected. Inputs that are held, or that
-// come from a send, fade out. Inputs that are paused, or whose delay has ended, stop on the exact sample.
+// Handles the inputs that are still connected but do not run in this block. If the clock of an input was stopped, or
+// the input comes from a send, it fades out. If an input was paused, or its delay has ended, it stops on the exact
+// sample.
 ZIRK_RESULT DSPI::fadeOutMissingInputs(uint32_t tick)
 {
     mJob.mMayMissInput = false;
@@ -330,11 +337,11 @@ ZIRK_RESULT DSPI::fadeOutMissingInputs(uint32_t tick)
     return ZIRK_OK;
 }
 
-// --- After a hold.
+// --- The first block after the clock was stopped.
 
-// Does the unit's signal come from a return in its chain, or is the unit itself a return? In the first block after a
-// hold, a return outputs what was sent to it before, perhaps by sounds that have ended. Only the effects in its chain
-// get this output, and continue with it. All other units that the chain feeds skip this block.
+// Is the unit itself a return, or is there a return below it in its chain? In the first block after its clock was
+// stopped, a return outputs what was sent to it before the stop, perhaps by sounds that have ended since. The effects
+// in its chain need this output to continue, but the other units that the chain feeds must not play it.
 bool DSPI::followsReturn() const
 {
     const DSPI *unit = this;
@@ -350,7 +357,7 @@ uint32_t DSPI::settlingFrames(uint32_t length) const
 
 // --- Sounds that continue in other channels.
 
-// Faders and delays smooth such a change themselves, and sends pass on what they get.
+// Faders and delays smooth the change themselves, and sends do not change their input.
 static bool smoothsLayoutChanges(int type)
 {
     constexpr int kTypes[] = {ZIRK_DSP_TYPE_FADER,  ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_DELAY,      ZIRK_DSP_TYPE_CHORUS,
@@ -358,7 +365,7 @@ static bool smoothsLayoutChanges(int type)
     return std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
 }
 
-// Does the unit process a sound with another number of channels than in its last block?
+// Does the unit's sound continue from its last block, but with `channels` channels instead of the number that it had?
 [[gnu::hot]] bool DSPI::changesLayout(int channels, uint32_t tick) const
 {
     return mLastOutput.mNumChannels && mLastOutput.mNumChannels != channels && mLastOutput.mTick == blockBefore(tick) &&
@@ -377,9 +384,9 @@ static bool isBehindFader(const DSPI *unit)
     return unit;
 }
 
-// Mixes the buffer's first `from` channels to `to` channels, and ramps from that mix to the unchanged signal, at the
-// start of the buffer. Mono corresponds to the front pair; or to all channels equally, if a fader is below and the bus
-// is mono.
+// At the start of the buffer, ramps from a mix to the unchanged signal. The mix converts the first `from` channels to
+// `to` channels. A mono signal is converted to or from the front pair. But if the unit is above the fader of its chain,
+// and the bus is mono, all channels count equally.
 ZIRK_RESULT DSPI::blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32_t length) const
 {
     float gains[kKernelSize] = {};
@@ -413,9 +420,9 @@ ZIRK_RESULT DSPI::blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32
     return ZIRK_OK;
 }
 
-// Called when the connection still carries the sound, but the number of channels at one of its ends has changed:
-// crossfades from the old downmix to the new one. Faders do that themselves for their own chain, but not for their
-// sends to reverbs.
+// Called when the connection still carries the sound, but the number of channels at one of its ends has changed.
+// Crossfades from the old conversion of the channels to the new one. Faders smooth such changes for their own chain,
+// but not for their sends to reverbs.
 ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBufferHandle &output, int channelsBefore,
                                    uint32_t length)
 {
@@ -434,7 +441,7 @@ ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBu
 }
 
 // Crossfades from the unit's last output to its output in this block, in all units that it feeds. If the unit is the
-// head, `listSeam` gets the same crossfade for the output that read() returns.
+// head of the graph, `listSeam` does the same for the output of read(); otherwise it is null.
 ZIRK_RESULT DSPI::crossfadeOutput(uint32_t length, uint32_t tick, LastFrame *listSeam)
 {
     mBeginsAnew = false;

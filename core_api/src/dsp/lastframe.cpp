@@ -10,7 +10,7 @@
 void LastFrame::gather(const float *samples, uint32_t length)
 {
     const float *last = samples + uint64_t(length - 1) * uint32_t(mNumChannels);
-    if (mNumChannels == 2 && length >= kMostFrames) // the most common format besides mono
+    if (mNumChannels == 2 && length >= kMostFrames) // stereo is the most common format besides mono
     {
         const Float4 first = loadLanes<Float4>(last - 6), second = loadLanes<Float4>(last - 2);
         storeLanes<Float4>(mSamples, __builtin_shufflevector(first, second, 0, 2, 4, 6));
@@ -22,7 +22,8 @@ void LastFrame::gather(const float *samples, uint32_t length)
         std::copy_n(last, mNumChannels, mSamples);
         return;
     }
-    const int64_t step = length < kMostFrames ? 0 : mNumChannels; // a shorter block repeats its last frame
+    // If the block is shorter, its last frame is stored several times.
+    const int64_t step = length < kMostFrames ? 0 : mNumChannels;
     for (int channel = 0; channel < mNumChannels; ++channel, ++last)
         storeLanes(&mSamples[channel * kMostFrames], Float4{last[-3 * step], last[-2 * step], last[-step], *last});
 }
@@ -45,7 +46,7 @@ ZIRK_RESULT LastFrame::add(const SystemCore &system, LastFrame other, uint32_t t
     if (std::exchange(mTick, tick) != tick)
         mNumChannels = 0;
     if (mNumChannels && other.mNumChannels && mNumChannels != other.mNumChannels)
-        for (LastFrame *each : {this, &other}) // both take the system's format
+        for (LastFrame *each : {this, &other}) // converts both to the mixer's format
             ZIRK_TRY(each->convert(system.mSpeakerModeChannels, system.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
     std::fill(mSamples + size(), std::end(mSamples), 0.0f);
     mNumChannels = std::max(mNumChannels, other.mNumChannels);
@@ -94,9 +95,8 @@ ZIRK_RESULT LastFrame::convert(int channels, bool raw)
     return ZIRK_OK;
 }
 
-// Continues the waveform of one channel by linear prediction: each sample follows from the two before it. This
-// continues a tone exactly. Four samples say too little about other sounds, so the coefficients that fit best are
-// pulled towards repeating the last sample: otherwise noise might grow, and a low sound ring.
+// Continues the waveform of one channel by linear prediction: next = ofLast * last + ofBefore * before. The two
+// coefficients are calculated from the last four samples, a, b, c and d. A sine tone continues exactly.
 struct Predictor
 {
     Predictor(const LastFrame &sound, int channel) : last(sound.at(channel)), before(sound.at(channel, 1))
@@ -106,8 +106,10 @@ struct Predictor
         if (inner == 0)
             return;
 
-        // In a tone, the two neighbours of each sample add up to the same multiple of it. A straight line does so too,
-        // and would continue as a tone that is far louder than these samples.
+        // In a sine tone, the sum of a sample's two neighbours is always the sample times the same factor, 2 cos(w),
+        // where w is the phase step per sample. If that holds for b and c, the samples continue as a sine tone. But a
+        // nearly straight line also fits, as a part of a very loud tone. So the amplitude of the tone must not be much
+        // higher than that of the four samples.
         const double atB = a + c, atC = b + d, sides = atB * b + atC * c;
         const double multiple = sides / inner, steepness = 1 - multiple * multiple / 4;
         const double error = square(atB - multiple * b) + square(atC - multiple * c);
@@ -118,13 +120,19 @@ struct Predictor
             return;
         }
 
-        // Other sounds: the least squares, forwards and backwards in time.
+        // Other sounds: the coefficients with the smallest squared error, when they predict c and d, and also b and a
+        // backwards in time. They solve these two equations:
+        //     byLast * ofLast + sides * ofBefore = wanted
+        //     sides * ofLast + byBefore * ofBefore = ends
+        // For instance, wanted is the sum of the products last * next in these four predictions.
+        // `bias` moves the result towards ofLast = 1 and ofBefore = 0, which repeats the last sample. Four samples are
+        // too few for good coefficients: without the bias, the prediction might become louder, or ring.
         const double pull = 0.1 * (2 * inner + all);
         const double byLast = 2 * inner + pull, byBefore = all + pull, wanted = sides + pull,
                      ends = 2 * (a * c + b * d);
         const double scale = 1 / (byLast * byBefore - sides * sides);
         ofBefore = float(std::clamp((ends * byLast - wanted * sides) * scale, -1.0, 1.0));
-        const float most = 1 - ofBefore; // or the sound would grow
+        const float most = 1 - ofBefore; // a larger coefficient would make the sound louder and louder
         ofLast = std::clamp(float((wanted * byBefore - ends * sides) * scale), -most, most);
     }
     static double square(double value) { return value * value; }
@@ -136,7 +144,7 @@ struct Predictor
     }
 
     float last, before;             // the last two samples
-    float ofLast = 1, ofBefore = 0; // their coefficients
+    float ofLast = 1, ofBefore = 0; // how much each of the two counts for the next sample
 };
 
 void LastFrame::extrapolateBackwards(const float *samples, int channels, uint32_t length)
@@ -144,7 +152,8 @@ void LastFrame::extrapolateBackwards(const float *samples, int channels, uint32_
     mNumChannels = channels;
     for (int channel = 0; channel < channels; ++channel)
     {
-        for (int ahead = 0; ahead < frames(); ++ahead) // time runs backwards
+        // Stores the first frames in reverse order, so that the predictor continues them backwards in time.
+        for (int ahead = 0; ahead < frames(); ++ahead)
             at(channel, ahead) =
                 samples[std::min(uint32_t(ahead), length - 1) * uint32_t(channels) + uint32_t(channel)];
         Predictor swing(*this, channel);

@@ -1,7 +1,7 @@
-// Every kernel is the same sum: an output channel gets each input channel times its gain. What differs is how much the
-// compiler knows. With fixed channel counts, the compiler keeps the gains in registers and vectorises the loop by
-// itself. Explicit vector code stands only where measurements have shown it to be faster. All kernels add the inputs in
-// the same order, so that all tables give the same bits.
+// All kernels calculate the same sum: each output channel gets all input channels, times their gains. With fixed
+// channel counts, the compiler keeps the gains in registers and vectorises the loop by itself. There is explicit vector
+// code only where benchmarks have shown that it is faster. All kernels add the inputs in the same order, so that they
+// give exactly the same results.
 #include "dsp/mix_kernels.h"
 
 #include "dsp/mixmatrix.h"
@@ -15,7 +15,7 @@
 
 namespace
 {
-// Sets the output or adds to it.
+// Writes a value to the output, or adds it.
 template <bool kOverwrite> void put(float &out, float value)
 {
     out = kOverwrite ? value : out + value;
@@ -28,7 +28,7 @@ template <bool kOverwrite, class Vector> void putLanes(float *out, const Vector 
         storeLanes<Vector>(out, loadLanes<Vector>(out) + values);
 }
 
-// --- Fixed channel counts. The first `Rows` output channels get their sums, the others nothing.
+// --- Fixed channel counts. Only the first `Rows` output channels get a signal.
 
 template <int In, int Out, int Rows, bool kOverwrite>
 void mixRows(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix)
@@ -57,7 +57,8 @@ void mixFixed(const float *in, float *out, uint32_t frames, const float *matrix,
               : mixRows<In, Out, Rows, false>(in, out, frames, matrix);
 }
 
-// Stereo often goes to the front pair alone: then the rest of the frame costs nothing.
+// Often, stereo is only mixed to the two front channels. This case is faster, since the other channels need no
+// calculation.
 template <int Out>
 void mixStereoToMany(const float *in, float *out, uint32_t frames, const float *matrix, int, int, bool overwrite)
 {
@@ -72,7 +73,7 @@ void mixStereoToMany(const float *in, float *out, uint32_t frames, const float *
     mixFixed<2, Out, 2>(in, out, frames, front, 2, Out, overwrite);
 }
 
-// --- Mono to many, with lanes that hold output samples in a row.
+// --- Mono to several channels. The lanes of a vector hold output samples that follow each other in memory.
 
 template <int N, bool kOverwrite>
 void spreadToStereo(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix)
@@ -108,7 +109,7 @@ template <int Out, bool kOverwrite>
 void spreadToMany(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix)
 {
     static_assert(Out == 6 || Out == 8);
-    constexpr int kFrames = Out == 6 ? 2 : 1; // number of frames whose output fills whole vectors
+    constexpr int kFrames = Out == 6 ? 2 : 1; // the output of this number of frames fills whole vectors
     constexpr int kVectors = kFrames * Out / 4;
     Float4 gains[kVectors];
     for (int i = 0; i < kVectors * 4; ++i)
@@ -116,7 +117,7 @@ void spreadToMany(const float *__restrict in, float *__restrict out, uint32_t fr
     for (; frames >= kFrames; frames -= kFrames, in += kFrames, out += kFrames * Out)
         for (int v = 0; v < kVectors; ++v)
         {
-            const int first = v * 4; // output sample in the first lane
+            const int first = v * 4; // index of the output sample in the first lane
             const Float4 x = {in[first / Out], in[(first + 1) / Out], in[(first + 2) / Out], in[(first + 3) / Out]};
             putLanes<kOverwrite, Float4>(out + first, gains[v] * x);
         }
@@ -129,7 +130,7 @@ void mixMonoToMany(const float *in, float *out, uint32_t frames, const float *ma
     overwrite ? spreadToMany<Out, true>(in, out, frames, matrix) : spreadToMany<Out, false>(in, out, frames, matrix);
 }
 
-// --- Each channel to itself. `Channels` 0: as many as the argument says.
+// --- Channel n to channel n. If `Channels` is 0, the argument `channels` has the number.
 
 template <int Channels, bool kOverwrite>
 void scaleChannels(const float *__restrict in, float *__restrict out, uint32_t frames, const float *gains, int channels)
@@ -205,7 +206,7 @@ void mixAnyPlain(const float *in, float *out, uint32_t frames, const float *matr
               : mixAnyRows<false>(in, out, frames, matrix, inChannels, outChannels);
 }
 
-// Four output channels in the lanes of each vector.
+// For any counts. Each vector holds four output channels.
 template <int Vectors, bool kOverwrite>
 void mixColumns(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix, int inChannels,
                 int outChannels)
@@ -254,7 +255,7 @@ void mixAny(const float *in, float *out, uint32_t frames, const float *matrix, i
     kernel(in, out, frames, matrix, inChannels, outChannels, overwrite);
 }
 
-// Compiles a kernel for wider vectors.
+// Compiles a kernel for vectors with eight lanes.
 template <MixKernel kKernel>
 [[gnu::hot]] ZIRK_WIDE void wide(const float *in, float *out, uint32_t frames, const float *matrix, int inChannels,
                                  int outChannels, bool overwrite)

@@ -1,28 +1,29 @@
-// How much of each input channel goes into each output channel. MixMatrix is what connections keep; a kernel matrix is
-// what the mix kernels read for one block.
+// Matrices with the gain from each input channel to each output channel. Connections store a MixMatrix. The mix kernels
+// read a kernel matrix, which is calculated from it for each block.
 #pragma once
 #include "zirk_common.h"
 
 class MemPool;
 
-constexpr float kSilentGain = 0.00002f; // -94 dB: not worth mixing
+constexpr float kSilentGain = 0.00002f; // -94 dB: a signal with a smaller gain is not mixed
 
-// Rows of a kernel matrix lie this far apart: the gain of input c into output r is at r * kKernelStride + c.
+// The distance between two rows of a kernel matrix: the gain from input c to output r is at r * kKernelStride + c.
 constexpr int kKernelStride = ZIRK_MAX_CHANNEL_WIDTH;
 constexpr int kKernelSize = ZIRK_MAX_CHANNEL_WIDTH * kKernelStride;
 
-// Without storage the matrix reads as the identity. The owner passes the pool for the storage with each call; for
-// connections that is the system's mDSPLevelsPool. Copying a MixMatrix copies only the pointer to its storage.
+// Without memory for its gains (mData), the matrix is the identity matrix. The owner passes the pool for this memory to
+// each call; for connections that is the system's mDSPLevelsPool. Copying a MixMatrix copies only the pointer to the
+// gains.
 struct MixMatrix
 {
-    // Frees the old storage and takes new one for outChannels rows of inChannels gains, which are not cleared.
+    // Frees the old gains and allocates outChannels rows of inChannels gains, which are not cleared.
     ZIRK_RESULT alloc(MemPool &pool, int outChannels, int inChannels);
     ZIRK_RESULT release(MemPool &pool);
 
-    // Rows of the caller's matrix lie `hop` gains apart, 0 meaning its number of inputs. `set` keeps the dimensions: it
-    // pads with zeros or cuts.
+    // Copies the caller's matrix. `hop` is the distance between its rows; 0: inChannels. The dimensions of this
+    // MixMatrix don't change: missing gains become 0, and additional ones are ignored.
     ZIRK_RESULT set(const float *source, int outChannels, int inChannels, int hop);
-    // A null destination asks for the dimensions; counts of 0 mean all that is there.
+    // With a null `destination`, only returns the dimensions. Counts of 0 are replaced by the dimensions.
     ZIRK_RESULT get(float *destination, int *outChannels, int *inChannels, int hop) const;
     ZIRK_RESULT copy(MemPool &pool, const MixMatrix &source);
 
@@ -40,15 +41,15 @@ struct MixMatrix
     float *mData = nullptr; // mNumOut rows of mNumIn gains
 };
 
-// Checks a caller's matrix before it is used; rows lie `hop` gains apart, as in MixMatrix::set.
+// Whether all gains of a caller's matrix are finite. `hop` is as in MixMatrix::set.
 bool hasFiniteGains(const float *matrix, int outChannels, int inChannels, int hop);
 
-// The gains between two channel counts that are used when no matrix is set. Writes only what is not zero: clear the
-// kernel matrix first. `raw` maps channel n to channel n, whatever speakers they are.
+// Calculates the gains that convert between two channel counts if no matrix is set. Writes only gains that are not 0,
+// so clear the kernel matrix first. With `raw`, channel n goes to channel n, whatever speakers these are.
 ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels, int inChannels, float gain);
 
-// Combines two steps of mixing. The first is a matrix with `rows` outputs, whose gains are gainOf(row, in). The second
-// mixes these outputs to `outChannels` channels, with the default gains. Adds the combined gains to the kernel matrix.
+// Combines a matrix with the default gains. The matrix has `rows` outputs and the gains gainOf(row, in). The default
+// gains then mix these outputs to `outChannels` channels. Adds the combined gains to the kernel matrix.
 template <class GainOf>
 void addOnward(float *kernelMatrix, bool raw, int outChannels, int rows, int inChannels, float gain, GainOf gainOf)
 {

@@ -1,41 +1,43 @@
-// A mono voice that an output may place in space by itself. The unit that makes the voice fills one slot in each mixer
-// block; the output reads the slots later, when the device needs that block. An output that cannot place voices, or has
-// placed as many as it can, mixes the voice onto the speakers through its matrix.
+// A mono signal that the output may position in 3D space by itself. The unit that makes this voice fills one slot in
+// each mixer block. The output reads the slot later, when the device needs that block. If the output can't position
+// voices, or only fewer than there are, it mixes the voice to the speakers with the matrix in the slot.
 #pragma once
 #include "dsp/dsp_connectioni.h"
 
-// Where the voice is and how loud, as its unit sets it. Values stay in force until the unit changes them.
+// Position and level of the voice. The unit sets them; they stay the same in later blocks until the unit changes them.
 struct Object3DPlace
 {
     float mGain = 0;                      // 0 to 1
     float mSpread = 0;                    // degrees, 0 to 360
     float mPriority = 0;                  // 0, the most important, to 1
     float mMatrix[ZIRK_SPEAKER_MAX] = {}; // the gain of each mixer channel
-    ZIRK_VECTOR mPosition = {};           // seen from the listener
+    ZIRK_VECTOR mPosition = {};           // relative to the listener
 };
 
 // One mixer block of the voice.
 struct Object3DSlot : Object3DPlace
 {
-    std::atomic<bool> mValid = false; // committed, and not read to its end yet
-    bool mIsEnd = false; // the slot is a fade-out that the output has made, since the unit stopped without one
+    std::atomic<bool> mValid = false; // the unit has committed the slot, and the output has not finished reading it
+    bool mIsEnd = false; // the slot has a fade-out that the output has added, since the voice ended without one
     float *mBuffer = nullptr;
 };
 
 class Object3DVoice : public ListNode<Object3DVoice>
 {
 public:
-    // Makes a voice with one slot for each block that the mixer may be ahead, and adds it to the system's list.
+    // Creates a voice and adds it to the system's list. The voice has one slot for each block that the mixer may render
+    // ahead of the output.
     static ZIRK_RESULT create(SystemCore *system, Object3DVoice **voice);
-    // Replaces all slots by `count` new ones. Only while nothing is mixed.
+    // Replaces all slots by `count` new ones. Call this only while the mixer is not running.
     ZIRK_RESULT makeSlots(uint32_t count);
     explicit Object3DVoice(SystemCore *system) : mConnection(system) {}
 
     // --- The mixer.
-    // The slot of the block that is being mixed; commit it in the same block.
+    // Returns the slot of the current mixer block. Call commit() for it in the same block.
     Object3DSlot *prepare();
     void commit(Object3DSlot *slot);
-    // The unit needs the voice no more. The output frees it when it has read all committed slots.
+    // Called when the unit doesn't need the voice any more. The output deletes the voice after it has read all
+    // committed slots.
     void finish() { mFinished = true; }
 
     // --- The output: CRIT_OBJECT3D.
@@ -43,16 +45,16 @@ public:
 
     OwnedArray<Object3DSlot> mSlots;
     uint32_t mNumSlots = 0;
-    void *mContext = nullptr; // the output's object
-    bool mIsPlaced = false;   // the device placed the voice in the last read; else it was mixed onto the speakers
+    void *mContext = nullptr; // data of the output
+    bool mIsPlaced = false;   // in the last read, the device positioned the voice; false: it was mixed to the speakers
     std::atomic<bool> mFinished = false;
-    float mRank = 0;            // sort key, while the output chooses which voices to place
-    bool mWasHeard = false;     // in the output's last read; else there is no earlier place to ramp from
-    LastFrame mLastFrame;       // the end of the last slot that the output has reached
-    Object3DPlace mLastPlace;   // of the same slot
-    DSPConnectionI mConnection; // mixes the voice onto the speakers
+    float mRank = 0;            // sort key with which the output chooses the voices to position
+    bool mWasHeard = false;     // the voice was heard in the last read, so its gains ramp from mLastPlace
+    LastFrame mLastFrame;       // the last frames of the last slot that the output has read
+    Object3DPlace mLastPlace;   // position and level in the same slot
+    DSPConnectionI mConnection; // mixes the voice to the speakers
 
 private:
     AlignedArray<float> mSamples; // the buffers of all slots
-    Object3DPlace mPlace;         // as last committed
+    Object3DPlace mPlace;         // the values that the unit has committed last
 };

@@ -8,7 +8,7 @@
 
 constexpr float kHalfPower = 0.70710677f;
 
-// Brings an angle into the range from -180 up to 180 degrees.
+// Converts an angle to the range from -180 up to 180 degrees.
 static float normalise(float angle)
 {
     if (!std::isfinite(angle))
@@ -50,7 +50,8 @@ static bool isInArc(float angle, float from, float to)
 
 namespace
 {
-// The parts that two arcs share, in degrees from the start of the first. There may be two, as arcs can be wide.
+// The parts of the first arc that a second arc also covers, in degrees from the start of the first. If the arcs are
+// wide, there may be two such parts.
 struct Overlap
 {
     struct
@@ -64,7 +65,8 @@ struct Overlap
     {
         const float turn = clockwiseWidth(start, otherStart);
         add(turn, std::min(width, turn + otherWidth));
-        add(0, std::min(width, turn - 360 + otherWidth)); // where the other arc wraps around the circle
+        add(0,
+            std::min(width, turn - 360 + otherWidth)); // the part of the other arc that continues after a full circle
     }
     void add(float from, float to)
     {
@@ -169,7 +171,7 @@ ZIRK_RESULT Pan::createRing(List<Speaker> &speakers)
         return sortSpeakersAndCreateSpeakerPairs(speakers);
     if (!hasStereo())
         return ZIRK_OK;
-    // Stereo channels alone: a speaker on each side.
+    // There are only stereo channels: a speaker on each side.
     mPairs.count = 1;
     return makeSpeakerPair(mPairs[0], speakerAt(mStereoLeft[0], -90), speakerAt(mStereoRight[0], 90));
 }
@@ -183,7 +185,7 @@ ZIRK_RESULT Pan::sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers)
     {
         if (mRing[i - 1].angle != mRing[i].angle)
             continue;
-        *this = Pan(); // two speakers in one place
+        *this = Pan(); // two speakers have the same angle
         return ZIRK_ERR_BAD_ARGUMENT;
     }
     if (count < 2)
@@ -195,7 +197,8 @@ ZIRK_RESULT Pan::sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers)
     const auto keepCloser = [](const Speaker *&best, const Speaker &speaker, float angle)
     {
         const float distance = angularDistance(speaker.angle, angle);
-        if (!best || distance <= angularDistance(best->angle, angle)) // on a tie, the larger angle wins
+        // If both are equally close, the one with the larger angle is used.
+        if (!best || distance <= angularDistance(best->angle, angle))
             best = &speaker;
     };
     for (int i = 0; i < count; ++i)
@@ -204,7 +207,8 @@ ZIRK_RESULT Pan::sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers)
         const Speaker &next = mRing[(i + 1) % count];
         if (clockwiseWidth(current.angle, next.angle) > 180)
         {
-            // Two virtual speakers, opposite each other, bridge the gap.
+            // The gap is too wide to pan between its speakers. Two virtual speakers, opposite each other, are placed
+            // inside it.
             const float centre = middle(current.angle, next.angle);
             const Speaker start = speakerAt(current.channel, centre - 90);
             const Speaker end = speakerAt(next.channel, centre + 90);
@@ -226,7 +230,7 @@ ZIRK_RESULT Pan::sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers)
     return ZIRK_OK;
 }
 
-// Opposite speakers: constant power over the half circle between them.
+// Pans between opposite speakers, with constant power over the half circle between them.
 static void panOpposite(float cosine, float &first, float &second, float level)
 {
     const float root = std::sqrt(2 - cosine * cosine);
@@ -234,7 +238,8 @@ static void panOpposite(float cosine, float &first, float &second, float level)
     second += (root - cosine) / 2 * level;
 }
 
-// Adds the gains with which two speakers together make a direction. `normalised` scales them to the power of `level`.
+// Adds the gains with which two speakers together play a sound from a direction. With `normalised`, the total power is
+// that of `level`.
 void Pan::panPair(bool normalised, const Pair &pair, float &first, float &second, float direction, float level)
 {
     const Speaker &a = pair.first;
@@ -261,7 +266,7 @@ void Pan::panToDirection(bool normalised, int hop, float *column, float directio
                 column[channel * hop] += level;
             return;
         }
-        // The wider the source, the closer to the middle.
+        // A wider source is panned closer to the middle.
         const float half = extent * kRadiansPerDegree / 2;
         const float narrowing = std::fabs(extent) < 0.00001f ? 1 : std::sin(half) / half;
         float left = 0;
@@ -302,7 +307,7 @@ void Pan::panToDirection(bool normalised, int hop, float *column, float directio
             column[half.first.channel * hop] += level;
 }
 
-// Each pair of speakers takes the part of the source that lies between them.
+// Pans a source that covers an arc. Each pair of speakers plays the part of the arc that lies between them.
 void Pan::panArc(bool normalised, int hop, float *column, float direction, float extent, float level) const
 {
     float gains[kMaxChannels] = {};
@@ -372,7 +377,8 @@ void Pan::sumStereo(int offset, float *gains, float position, float lfeGain, flo
 {
     float *const left = gains;
     float *const right = gains + offset;
-    // Constant power: the two levels are the sine and cosine of a quarter circle from left to right.
+    // Constant power: while the position moves from left to right, the levels are the cosine and sine of an angle from
+    // 0 to 90 degrees.
     const float leftLevel = std::cos((position + 100) * 0.007853982f) * level;
     const float rightLevel = std::cos((100 - position) * 0.007853982f) * level;
     if (mLfeChannel >= 0)
@@ -403,7 +409,7 @@ void Pan::sumStereo(int offset, float *gains, float position, float lfeGain, flo
     }
     if (mRing.count == 0)
         return;
-    // Each of the two channels covers its half of the circle.
+    // Each of the two source channels is spread over its half of the circle.
     float both[kMaxChannels * 2] = {};
     panToDirection(true, 2, both, -90, 180, leftLevel * 1.4142135f);
     panToDirection(true, 2, both + 1, 90, 180, rightLevel * 1.4142135f);
@@ -414,7 +420,7 @@ void Pan::sumStereo(int offset, float *gains, float position, float lfeGain, flo
     }
 }
 
-// Adds gains, scaled so that together they have the power of `level`.
+// Scales the gains so that their total power is that of `level`, and adds them to the column.
 static void addNormalizedGains(int count, const float *gains, int hop, float *column, float level)
 {
     float power = 0;
@@ -442,9 +448,10 @@ void Pan::sumStereoToSurround(int hop, float *matrix, float direction, float ext
     }
     else
     {
-        // Seen from the source's direction, the left channel owns the half circle that ends at `border` and the right
-        // one the half that starts there; the extent narrows both. The half that crosses the back comes in two parts,
-        // which land at the two ends of the narrowed image.
+        // All angles are relative to the source's direction. The left channel covers the half circle that ends at
+        // `border`, the right channel the half that starts there. `scale` then narrows the whole circle to the extent
+        // of the source. The half circle that contains the back is split there, since after the narrowing its two parts
+        // lie at opposite ends of the source.
         const float border = normalise(rotation - direction);
         const float scale = extent / 360;
         const auto whole = [&](float *column, float centre)
@@ -489,7 +496,7 @@ void Pan::sumRing(const Pan &target, int hop, float *matrix, int flags, float di
 
     for (int i = 0; i < count; ++i)
     {
-        // The angle from the source's direction, before the extent narrows it.
+        // The speaker's angle relative to the source's direction, before the circle is narrowed to the extent.
         float angle = 0;
         if (count == 1)
             angle = normalise(mRing[0].angle - direction + rotation);
@@ -497,7 +504,7 @@ void Pan::sumRing(const Pan &target, int hop, float *matrix, int flags, float di
             angle = normalise(mPairs[i].first.angle - direction + rotation);
         else
         {
-            // Rotated by a number of whole speakers, and then by a part of the arc to the next one.
+            // Rotated by a whole number of speakers, and then by a part of the arc to the next speaker.
             const int at = ((i + wholeSteps) % count + count) % count;
             float width = mPairs[at].width;
             if (width >= 180)
@@ -511,7 +518,8 @@ void Pan::sumRing(const Pan &target, int hop, float *matrix, int flags, float di
             target.panToDirection(true, hop, column, direction + scale * angle, 0, level);
             continue;
         }
-        // Close to the back, a speaker is shared between both ends of the narrowed image, so that it does not jump.
+        // The back corresponds to both ends of the narrowed source. A speaker that is close to the back is played at
+        // both ends, so that it doesn't jump from one to the other.
         const float weight = (210 - std::fabs(angle)) / 60;
         const float otherEnd = angle < 0 ? angle + 360 : angle - 360;
         float gains[kMaxChannels] = {};
@@ -526,7 +534,7 @@ void Pan::sumSurround(const Pan &source, const Pan &target, int hop, float *matr
 {
     const int sourceLfe = source.mLfeChannel;
     const int targetLfe = target.mLfeChannel;
-    // The gain of all channels into the low-frequency speaker, when the source has no channel for that.
+    // If the source has no low-frequency channel: the gain from its other channels to the low-frequency speaker.
     const float upmixGain = sourceLfe < 0 && targetLfe >= 0 ? lfeGain : 0;
 
     if (target.mRing.count == 0 && !target.hasStereo())

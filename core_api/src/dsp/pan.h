@@ -1,8 +1,10 @@
-// A speaker layout and every panning law. A layout knows which channels stand around the listener at which angle, and
-// works out the gains with which a source reaches them: from a direction, over an arc, or as one layout into another.
+// A speaker layout, and the panning of sounds to it. A layout knows which channels belong to speakers around the
+// listener, and the angle of each speaker. It calculates the gains with which these channels play a source: from one
+// direction, spread over an arc, or converted from another layout.
 //
-// Directions are in degrees, 0 in front, positive to the right. An extent is the arc that a source covers. All gains
-// are added to what the matrix holds; `hop` is the distance between two output channels in it.
+// Directions are in degrees: 0 is in front, positive is to the right. An extent is the width of the arc that a source
+// covers, also in degrees. All functions add their gains to the matrix instead of replacing its content. `hop` is the
+// distance between the gains of two output channels in the matrix.
 #pragma once
 #include "core/speakers.h"
 
@@ -11,13 +13,14 @@ class Pan
 public:
     static constexpr int kMaxChannels = ZIRK_SPEAKER_MAX;
 
-    // Makes the layout from a kind and an angle for each channel.
+    // Sets the layout: a kind and an angle for each channel.
     ZIRK_RESULT init(std::span<const ChannelKind> kinds, std::span<const float> angles);
-    // Keeps only the channels of `source` that the mask selects, from its ring or from the height ring above it.
+    // Sets the layout to a part of `source`: the channels whose bits are set in the mask. The speakers come from the
+    // ring around the listener or, with `heightRing`, from the higher ring above it.
     ZIRK_RESULT initFromLayout(const Pan &source, uint32_t channelMask, bool heightRing);
 
-    // Like initFromLayout(), for a sound with a position: each selected stereo channel plays the whole sound, as a mono
-    // speaker does.
+    // Like initFromLayout(), for a sound with a 3D position: each selected stereo channel becomes a mono speaker, which
+    // plays the whole sound.
     ZIRK_RESULT initFromActive(const Pan &source, uint32_t channelMask);
 
     int channels() const { return mChannels; }
@@ -27,32 +30,34 @@ public:
     bool hasStereo() const { return mStereoLeft.count != 0; }
     bool hasMono() const { return mMono.count != 0; }
 
-    // One source channel. `column` has one gain for each channel of the layout, `hop` apart.
+    // --- For one source channel. `column` gets one gain for each channel of the layout, at the distance `hop`.
     void panToDirection(bool normalised, int hop, float *column, float direction, float extent, float level) const;
     void sumMono(float *gains, float lfeGain, float level) const;
     void sumMonoToSurround(int hop, float *matrix, float direction, float extent, float lfeGain, float level) const;
 
-    // Two source channels. `position` goes from -100, left, to 100; the right channel's gains start at `offset`.
+    // For two source channels. `position` is from -100 (left) to 100 (right). The gains of the right channel start at
+    // `offset`.
     void sumStereo(int offset, float *gains, float position, float lfeGain, float level) const;
-    // The left and the right source channel, in columns 0 and 1 of the matrix.
+    // For two source channels: the left one has column 0 of the matrix, the right one column 1.
     void sumStereoToSurround(int hop, float *matrix, float direction, float extent, float rotation, float lfeGain,
                              float level) const;
 
-    // Pans the channels of `source`, one column each, onto `target`.
-    static constexpr int kKeepSpeakerAngles = 1; // rotate by the angle alone, not from speaker to speaker
+    // Pans the channels of `source` to `target`, one column each.
+    // Rotate all speakers by the same angle; otherwise they move from speaker to speaker.
+    static constexpr int kKeepSpeakerAngles = 1;
     static void sumSurround(const Pan &source, const Pan &target, int hop, float *matrix, int flags, float direction,
                             float extent, float rotation, float lfeGain, float level);
-    // The gains that convert one layout into another when no panning is set.
+    // Calculates the gains that convert one layout to another without panning.
     static void getDefaultMatrix(const Pan &source, const Pan &target, int hop, float *matrix, float gain);
 
-    // How loud a source is at a distance.
+    // Curves for the gain of a source at a distance.
     enum Rolloff
     {
         LinearSquared,
         Linear,
         Inverse,
         InverseTapered,
-        Custom // the host's own curve
+        Custom // the host applies its own curve, so the gain is 1
     };
     static ZIRK_RESULT calculateRolloff(int mode, float *gain, float distance, float minDistance, float maxDistance,
                                         float rolloffScale);
@@ -77,7 +82,7 @@ private:
         float z;
     };
 
-    // Two neighbours, the second clockwise from the first.
+    // The arc between two speakers, clockwise from `first` to `second`.
     struct Arc
     {
         Speaker first;
@@ -86,7 +91,7 @@ private:
     };
     struct Pair : Arc
     {
-        float inverseDeterminant; // 0 when the two stand opposite each other
+        float inverseDeterminant; // 0 if the two speakers are opposite each other
         float sign;
     };
 
@@ -95,18 +100,19 @@ private:
     ZIRK_RESULT sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers);
     ZIRK_RESULT createRing(List<Speaker> &speakers);
     static void panPair(bool normalised, const Pair &pair, float &first, float &second, float direction, float level);
-    // Pans each ring speaker of this layout, one column each, onto `target`.
+    // Pans each ring speaker of this layout to `target`, one column each.
     void sumRing(const Pan &target, int hop, float *matrix, int flags, float direction, float extent, float rotation,
                  float level) const;
     void panArc(bool normalised, int hop, float *column, float direction, float extent, float level) const;
 
     int mChannels = 0;
     int mLfeChannel = -1;
-    int mFrontLeft = -1; // the channels closest to 45 degrees on either side
+    int mFrontLeft = -1; // the channels closest to -45 and 45 degrees; -1 if there is none on that side
     int mFrontRight = -1;
-    List<Speaker> mRing; // by angle
+    List<Speaker> mRing; // the speakers around the listener, sorted by angle
     List<Speaker> mHeight;
-    List<Pair> mPairs; // pair i starts at ring speaker i; a gap of more than a half circle has virtual speakers
+    List<Pair>
+        mPairs; // pair i starts at ring speaker i; virtual speakers if the next one is more than 180 degrees away
     Arc mGapHalves[2] = {};
     bool mHasGap = false;
     List<int> mMono;

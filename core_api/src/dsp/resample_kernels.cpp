@@ -1,7 +1,7 @@
-// The interpolation methods are formulas over the frames around a position, and one loop walks the positions. Nearly
-// everything that plays is mono or stereo in 16 bits or floats, and modules have mono samples of 8 bits. For these,
-// other loops make four or eight output samples at once: they read the neighbours of each position with one load and
-// transpose them into lanes. The results of all loops are the same to the bit.
+// Each interpolation method is a formula that uses the frames around a position. A general loop applies it to all
+// positions. Most sounds are mono or stereo, with 16-bit or float samples, and music modules have mono 8-bit samples.
+// For these, other loops calculate four or eight output samples at once, with vectors. All loops give exactly the same
+// results.
 #include "dsp/resample_kernels.h"
 
 #include "dsp/mix_kernels.h"
@@ -17,8 +17,8 @@ int gResampleLanes = 1;
 
 namespace
 {
-// y(k) is the sample of the same channel k frames further on, from -kBefore to kAfter; f is the position between frame
-// 0 and frame 1, from 0 to 1. All are single values, or four values in lanes.
+// The interpolation methods. y(k) is the sample that is k frames after the position's frame, for k from -kBefore to
+// kAfter. f is the fraction of the position, from 0 to 1. Values are floats, or vectors of floats.
 struct None
 {
     static constexpr int kBefore = 0, kAfter = 0;
@@ -56,7 +56,7 @@ struct Spline // 6 points, 5th order
     }
 };
 
-// The frame of a position, wide enough to be multiplied by channels and bytes.
+// Returns the frame of a position as 64 bits, so that the product with channels and bytes can't overflow.
 int64_t indexOf(uint64_t position)
 {
     return frameOf(position);
@@ -68,7 +68,7 @@ float fraction(uint64_t position)
     return float(int32_t(uint32_t(position) >> 1)) * 0x1p-31f;
 }
 
-// `Channels` 0: as many as the argument says.
+// The general loop. If `Channels` is 0, the argument `channels` has the number.
 template <class Format, class Method, int Channels>
 void walk(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int channels)
 {
@@ -88,7 +88,7 @@ void walk(float *__restrict out, uint32_t frames, const void *source, uint64_t *
     *position = at;
 }
 
-// --- Several at once.
+// --- Loops that calculate several output samples at once.
 
 template <class Bits> Bits readBits(const void *source, int64_t index)
 {
@@ -97,7 +97,7 @@ template <class Bits> Bits readBits(const void *source, int64_t index)
     return bits;
 }
 
-// Four samples in a row.
+// Reads four samples that follow each other.
 template <class Format> Float4 readFour(const void *source, int64_t index)
 {
     if constexpr (std::is_same_v<Format, PCMFloat>)
@@ -110,7 +110,7 @@ template <class Format> Float4 readFour(const void *source, int64_t index)
     }
 }
 
-// A sample of 8 or 16 bits and its neighbour, side by side.
+// Reads a sample of 8 or 16 bits and the next one, together in one integer.
 template <class Format> int32_t readPair(const void *source, int64_t index)
 {
     std::conditional_t<Format::kBytes == 1, int16_t, int32_t> pair;
@@ -118,7 +118,7 @@ template <class Format> int32_t readPair(const void *source, int64_t index)
     return pair;
 }
 
-// The fractions of N positions, as the low halves of the positions.
+// Returns the lower 32 bits of N positions, which are their fractions.
 template <int N> Lanes<uint32_t, N> lowHalves(uint64_t position, uint64_t step)
 {
     Lanes<uint32_t, N> low;
@@ -176,9 +176,9 @@ void walkMonoLinear(float *__restrict out, uint32_t frames, const void *source, 
     walk<Format, Linear, 1>(out, frames, source, position, step, 1);
 }
 
-// At a step of one sample or less, eight positions lie within nine samples in a row: each lane picks its two of them.
-// Returns the number of frames made. The last frames are left to the caller, since the loads here would read past the
-// end of the source.
+// If `step` is at most one sample, eight positions need only nine samples that follow each other. These are loaded
+// once, and each lane picks its two samples. Returns the number of output frames. The caller calculates the last
+// frames, since the loads here would read past the end of the source.
 template <class Format>
 ZIRK_WIDE uint32_t walkMonoInARow(float *__restrict out, uint32_t frames, const void *source, uint64_t *position,
                                   uint64_t step)
@@ -187,10 +187,11 @@ ZIRK_WIDE uint32_t walkMonoInARow(float *__restrict out, uint32_t frames, const 
     using Samples = Lanes<std::conditional_t<std::is_same_v<Format, PCMFloat>, float, int32_t>, 8>;
     constexpr float kScale = 1 / Format::kFullScale;
     uint64_t at = *position;
-    const int64_t last = indexOf(at + (frames - 1) * step) + 1 - 8; // the last index to read nine samples from
+    // The last index from which nine samples can be read.
+    const int64_t last = indexOf(at + (frames - 1) * step) + 1 - 8;
     Lanes<uint32_t, 8> low = lowHalves<8>(at, step);
-    // Whole samples from `at` to each position, if the sum of the fractions carries over. Where it does not, `index` is
-    // one less.
+    // For each position, the number of samples after the first position, if adding the fractions gives a carry. Without
+    // a carry, `index` is one less.
     Lanes<int32_t, 8> carried;
     for (int i = 0; i < 8; ++i)
         carried[i] = int32_t(i * step >> 32) + 1;
@@ -230,7 +231,7 @@ void walkMono(float *__restrict out, uint32_t frames, const void *source, uint64
     Lanes<uint32_t, 4> low = lowHalves<4>(at, step);
     for (; frames >= 4; frames -= 4, at += 4 * step, low += uint32_t(4 * step), out += 4)
     {
-        Float4 columns[6]; // the neighbours of all four, from frame -kBefore on
+        Float4 columns[6]; // columns[k] has the samples k - kBefore frames after each of the four positions
         for (int k = 0; k <= Method::kBefore; k += 2)
         {
             for (int i = 0; i < 4; ++i)
@@ -266,7 +267,7 @@ void walkStereo(float *__restrict out, uint32_t frames, const void *source, uint
     walk<Format, Method, 2>(out, frames, source, position, step, 2);
 }
 
-// --- Which loop for which samples.
+// --- Choosing the loop.
 
 using Walk = void (*)(float *, uint32_t, const void *, uint64_t *, uint64_t, int);
 

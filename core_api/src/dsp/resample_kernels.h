@@ -1,5 +1,6 @@
-// Reading samples of any format at another rate. A position is 32.32 fixed point: the frame and its fraction; each
-// output frame moves it by `step`, and a negative step, in two's complement, plays backwards.
+// Reads samples of any format at another rate, with interpolation. A position is 32.32 fixed point: the frame and its
+// fraction. Each output frame advances the position by `step`. To play backwards, `step` is a negative number in two's
+// complement.
 #pragma once
 #include "core/position.h"
 #include "zirk_common.h"
@@ -7,17 +8,17 @@
 enum ResamplerMethod
 {
     kResampleNone = 1,
-    kResampleLinear = 2, // also for every other value
+    kResampleLinear = 2, // also used for unknown values
     kResampleCubic = 3,
     kResampleSpline = 4
 };
 
-// Writes `frames` interleaved float frames and advances the position. The caller ensures that the source has all frames
-// that are read.
+// Writes `frames` interleaved float frames and advances the position. The source must contain all frames that the
+// kernel reads, also before and after the positions: see Resampling.
 using ResampleKernel = void (*)(float *out, uint32_t frames, const void *source, ZIRK_SOUND_FORMAT format,
                                 uint64_t *position, uint64_t step, int channels);
 
-// A kernel, and how many frames it reads before and after the one at each position.
+// A kernel, and how many frames it reads before and after the frame of each position.
 struct Resampling
 {
     ResampleKernel run;
@@ -25,14 +26,15 @@ struct Resampling
     int after;
 };
 
-// If neither position nor step has a fraction, no method interpolates.
+// Returns the kernel for a ResamplerMethod. If neither `position` nor `step` has a fraction, the kernel does not
+// interpolate.
 Resampling chooseResampling(int method, uint64_t position, uint64_t step);
 
-// How many samples the kernels make at a time: 1, 4 or 8, with results that are the same to the bit. Chosen for this
+// How many samples the kernels calculate at once: 1, 4 or 8. The results are exactly the same. Chosen for this
 // processor when the library loads.
 extern int gResampleLanes;
 
-// The number of output frames until the position has moved by `distance`; UINT64_MAX when the step is 0.
+// Returns the number of output frames after which the position has advanced by `distance`; UINT64_MAX if the step is 0.
 inline uint64_t framesToCover(int64_t distance, uint64_t step)
 {
     if (distance <= 0)

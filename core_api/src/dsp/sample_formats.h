@@ -1,4 +1,4 @@
-// The sample formats as types, for loops that are written once and compiled for each of them.
+// The sample formats as types, so that a loop is written once and compiled for each format.
 //
 //     withSampleFormat(format, [&]<class Format>() { resampleAll<Format>(...); });
 #pragma once
@@ -6,7 +6,7 @@
 
 #include <cstring>
 
-// A sample of `Value` in memory; kFullScale is what 1.0 stands for.
+// Samples of the type `Value`. kFullScale is the value that corresponds to 1.0.
 template <class Value, int64_t FullScale> struct SampleFormat
 {
     static constexpr int kBytes = sizeof(Value);
@@ -48,7 +48,7 @@ struct PCM24
     }
 };
 
-// Calls `work` with the type of the format; does nothing for a value that is no sample format.
+// Calls `work` with the type of the format; does nothing if `format` is not a PCM format.
 template <class Work> void withSampleFormat(ZIRK_SOUND_FORMAT format, Work &&work)
 {
     switch (format)
