@@ -13,7 +13,7 @@ ZIRK_RESULT startCapture(Manager &manager, const char *filename, ZIRK_QUORIN_CAP
     AsyncManager &commands = *manager.mAsyncManager;
     const AsyncManager::PassLockScope lock(commands);
     ZIRK_TRY(lock.result());
-    ZIRK_REQUIRE(!commands.mHostCapture, ZIRK_ERR_BANK_LOADED); // two captures could write to the same file
+    ZIRK_REQUIRE(!commands.mPrimaryPrinter, ZIRK_ERR_BANK_LOADED); // two captures could write to the same file
     Owned<AsyncCommandFilePrinter> printer = make<AsyncCommandFilePrinter>(manager);
     ZIRK_ASSERT_TEXT(printer, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(printer->open(filename, flags & ZIRK_QUORIN_CAPTURE_FLUSH));
@@ -22,7 +22,7 @@ ZIRK_RESULT startCapture(Manager &manager, const char *filename, ZIRK_QUORIN_CAP
         printInitialState(manager, *printer);
     CommandPrinter *primary = printer.get();
     ZIRK_TRY(commands.addPrinter(std::move(printer)));
-    commands.mHostCapture = primary;
+    commands.mPrimaryPrinter = primary;
     return ZIRK_OK;
 }
 
@@ -33,7 +33,7 @@ ZIRK_RESULT stopCapture(Manager &manager)
     {
         const AsyncManager::PassLockScope lock(commands);
         ZIRK_TRY(lock.result());
-        if (!commands.mHostCapture)
+        if (!commands.mPrimaryPrinter)
             return ZIRK_OK;
     }
     // Executes the queued commands, so that the capture contains them. Ignores the result, as it may come from commands
@@ -42,7 +42,7 @@ ZIRK_RESULT stopCapture(Manager &manager)
         objectOf<Quorin::System>(manager.handle())->flushCommands();
     const AsyncManager::PassLockScope lock(commands);
     ZIRK_TRY(lock.result());
-    const Owned<CommandPrinter> printer = commands.removePrinter(std::exchange(commands.mHostCapture, nullptr));
+    const Owned<CommandPrinter> printer = commands.removePrinter(std::exchange(commands.mPrimaryPrinter, nullptr));
     return printer ? static_cast<AsyncCommandFilePrinter &>(*printer).close() : ZIRK_OK;
 }
 } // namespace

@@ -16,10 +16,10 @@ namespace
 // --- For events that start other events
 
 // Creates the shadow of an event instance that another event has started, and tells the host.
-class HostSide final : public PlaybackObserver
+class EventStartObserver final : public PlaybackObserver
 {
 public:
-    explicit HostSide(Manager &manager) : mManager(manager) {}
+    explicit EventStartObserver(Manager &manager) : mManager(manager) {}
     ZIRK_RESULT onEventStarted(EventInstance &started, EventInstance &by) override
     {
         const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
@@ -127,7 +127,7 @@ ZIRK_RESULT initialize(Manager &manager, int maxChannels, ZIRK_QUORIN_INITFLAGS 
 {
     ZIRK_TRY(manager.init(maxChannels, flags, engineFlags, extraDriverData));
     const AsyncManager::HostLockScope lock(*manager.mAsyncManager);
-    manager.mPlayback->mObserver = make<HostSide>(manager);
+    manager.mPlayback->mObserver = make<EventStartObserver>(manager);
     return ZIRK_OK;
 }
 

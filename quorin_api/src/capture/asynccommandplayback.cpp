@@ -112,7 +112,7 @@ private:
             else if (parsed.role == ParseRole::Release)
                 creator.releaseCommand = index;
         }
-        entry.command = mReplay.mStoredCommands.add(command);
+        entry.command = mReplay.mEmbeddedCommands.add(command);
         ZIRK_REQUIRE(entry.command, ZIRK_ERR_NO_MEMORY);
         return mReplay.mCommandEntries.pushBack(entry);
     }

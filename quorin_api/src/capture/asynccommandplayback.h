@@ -131,7 +131,7 @@ private:
     ZIRK_RESULT run(const char *command, uint32_t object, const char *arguments = "");
 
     Manager &mManager;
-    CommandStore mStoredCommands;
+    CommandStore mEmbeddedCommands; // the commands of the capture
     DynamicArray<CommandEntry> mCommandEntries;
     DynamicArray<Frame> mFrames;
     uint32_t mFlags = 0; // a ZIRK_QUORIN_REPLAY_FLAGS

@@ -18,7 +18,7 @@ uint64_t AsyncCommandPrinter::readClock()
 void AsyncCommandPrinter::startFrame(bool hasCommands)
 {
     constexpr uint64_t kIdleTicks = 48000; // frames without commands are written only once in a second
-    mIsInFrame = true;
+    mInFrame = true;
     mFrameTime = mPassTime = readClock();
     // If a callback before this pass has already written a frame with the same time, that frame is continued.
     mIsFramePrinted = mIsCallbackFrame && mFrameTime == mLastFrameTime && mPhase == 0;
@@ -32,7 +32,7 @@ void AsyncCommandPrinter::startFrame(bool hasCommands)
 void AsyncCommandPrinter::startCallbackFrame()
 {
     const int phase = mManager.mPlayback->mPhase;
-    mIsInFrame = true;
+    mInFrame = true;
     mFrameTime = std::max(phase > 0 ? mPassTime : readClock(), mLastFrameTime);
     if (!mHasFrame || mFrameTime != mLastFrameTime)
         printFrame();
@@ -54,15 +54,15 @@ void AsyncCommandPrinter::printFrame()
 
 void AsyncCommandPrinter::finishFrame()
 {
-    note(onFrameFinished());
-    mIsInFrame = false;
+    note(finishFrameInternal());
+    mInFrame = false;
 }
 
 // --- Commands
 
 void AsyncCommandPrinter::print(const QueuedCommand &command)
 {
-    const bool isOutsideFrame = !mIsInFrame; // between two passes, or after the pass has executed the queued commands
+    const bool isOutsideFrame = !mInFrame; // between two passes, or after the pass has executed the queued commands
     if (isOutsideFrame && command.type->kind != Kind::None && mManager.mAsyncManager->isInHostCallback())
         startCallbackFrame();
     else if (isOutsideFrame)

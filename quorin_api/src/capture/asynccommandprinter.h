@@ -26,8 +26,8 @@ public:
     ZIRK_RESULT result() const { return mResult; }
 
 protected:
-    virtual ZIRK_RESULT write(const char *text, int length) = 0; // `text` is one or more complete lines
-    virtual ZIRK_RESULT onFrameFinished() { return ZIRK_OK; }
+    virtual ZIRK_RESULT write(const char *text, int length) = 0;  // `text` is one or more complete lines
+    virtual ZIRK_RESULT finishFrameInternal() { return ZIRK_OK; } // called when all lines of a frame are written
 
 private:
     void note(ZIRK_RESULT result) { mResult = mResult == ZIRK_OK ? result : mResult; }
@@ -42,7 +42,7 @@ private:
     uint64_t mPassTime = 0;      // time at which the pass began
     uint64_t mLastFrameTime = 0; // time of the last frame that was written
     bool mHasFrame = false;      // a frame was written
-    bool mIsInFrame = false;
+    bool mInFrame = false;
     bool mIsFramePrinted = false;  // the line with which the current frame begins is written
     bool mIsCallbackFrame = false; // the last frame that was written contains commands from host callbacks
     int mPhase = 0;                // the phase of the pass (PlaybackCore::Phase) to which the next commands belong

@@ -107,7 +107,7 @@ public:
     bool isCapturing() const { return !mPrinters.isEmpty(); }
     ZIRK_RESULT addPrinter(Owned<CommandPrinter> printer);
     Owned<CommandPrinter> removePrinter(const CommandPrinter *printer); // null if it isn't registered
-    CommandPrinter *mHostCapture = nullptr; // the capture that the host has started, or null
+    CommandPrinter *mPrimaryPrinter = nullptr; // the capture that the host has started, or null
     ZIRK_RESULT addSource(Owned<CommandSource> source);
     ZIRK_RESULT notifyPhaseEnd();
     void removeSources();

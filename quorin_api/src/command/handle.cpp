@@ -94,8 +94,8 @@ void HandleTable::move(HandleTarget &from, HandleTarget &to)
 {
     if (!from.mHandle || mPageCount == 0)
         return;
-    std::atomic<uint64_t> &place = entry(entryNumberOf(from.mHandle));
-    place = place >> 48 << 48 | uintptr_t(&to); // keeps the generation and kind, replaces the address
+    std::atomic<uint64_t> &tableEntry = entry(entryNumberOf(from.mHandle));
+    tableEntry = tableEntry >> 48 << 48 | uintptr_t(&to); // keeps the generation and kind, replaces the address
     to.mHandle = std::exchange(from.mHandle, 0);
 }
 

@@ -111,10 +111,10 @@ private:
     ZIRK_RESULT initEffects(RuntimeBankModel &bank);
     static ZIRK_RESULT checkEventParameterIDs(const EventModel &event);
     ZIRK_RESULT instantiateGlobalParameters(const RuntimeBankModel &bank);
-    void finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result);
+    void finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result); // stores the result of a load in the shadow
     ZIRK_RESULT unloadBankNow(ShadowBank &shadow);
     ZIRK_RESULT finishUnload(ShadowBank &shadow);
-    ShadowBank *findUnloadedBank() const;
+    ShadowBank *findBankWithoutReaders() const;
     ZIRK_RESULT releaseBankModels(RuntimeBankModel &bank);
     bool isBeingRead(const RuntimeBankModel &bank) const;
     bool isHostDataInUse(const ShadowBank &shadow) const;
@@ -125,13 +125,13 @@ private:
     void applySettingsDefaults();
 
     void finishLiveUpdateBank(Owned<RuntimeBankModel> bank, ZIRK_RESULT result);
-    ZIRK_RESULT checkHotswapBank(const RuntimeBankModel &bank);
+    ZIRK_RESULT checkLiveUpdateBank(const RuntimeBankModel &bank);
     ZIRK_RESULT hotswapModels(RuntimeBankModel &bank);
-    ZIRK_RESULT processModelDeleteInfo(const RuntimeBankModel &bank);
+    ZIRK_RESULT processModelDeleteInfo(const RuntimeBankModel &bank); // updates mDeletedModelIDs
     ZIRK_RESULT removeDeletedModels(const RuntimeBankModel &bank);
     ZIRK_RESULT removeDeletedModel(ModelBase &model);
-    void dropDeletedModels(RuntimeBankModel &bank) const; // call this before the bank's models are registered
-    void dropKnownWaveforms(RuntimeBankModel &bank) const;
+    void excludeDeletedModels(RuntimeBankModel &bank) const; // call this before the bank's models are registered
+    void removeUnchangedWaveforms(RuntimeBankModel &bank) const;
     void releaseHotswapBank();
 
     int mMaxChannels = 0;

@@ -97,7 +97,7 @@ ZIRK_RESULT Manager::updateBanks()
     // sounds are released at once.
     if (mBanksWaitingForReaders > 0 && mEngine->mMixesInUpdate && mEngine->mWaitingCalls > 0)
         result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
-    while (ShadowBank *shadow = findUnloadedBank())
+    while (ShadowBank *shadow = findBankWithoutReaders())
         result.note(finishUnload(*shadow));
     if (std::exchange(mMustReleaseHotswapBank, false))
         releaseHotswapBank();
@@ -140,7 +140,7 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
 {
     const AsyncManager::HostLockScope lock(*mAsyncManager); // so that the host finds all models of the bank or none
     const bool hadMasterBus = mMasterBus;
-    dropDeletedModels(bank);
+    excludeDeletedModels(bank);
     ZIRK_TRY(mModels.add(bank.mModels, bank));
     ZIRK_TRY(fixUp(bank));
     for (const EventModel *event : bank.mModels.all<EventModel>())
@@ -238,7 +238,7 @@ void Manager::finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result)
     const ZIRK_GUID id = result == ZIRK_OK ? shadow.mBank->mID : ZIRK_GUID{};
     ZIRK_CHECK(addToCaptures<BankLoadedMarker>(handle(), id, shadow.mHandle, result) == ZIRK_OK);
     if (result == ZIRK_OK)
-        shadow.requestPreloadedData();
+        shadow.retainPreloadedData();
     shadow.mLoadResult = result;
     if (shadow.mState != ZIRK_QUORIN_LOADING_STATE_UNLOADING && !shadow.mIsUnloading)
         shadow.mState = result == ZIRK_OK ? ZIRK_QUORIN_LOADING_STATE_LOADED : ZIRK_QUORIN_LOADING_STATE_ERROR;
@@ -369,7 +369,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
     return result;
 }
 
-ShadowBank *Manager::findUnloadedBank() const
+ShadowBank *Manager::findBankWithoutReaders() const
 {
     if (mBanksWaitingForReaders == 0)
         return nullptr;

@@ -24,7 +24,7 @@ ZIRK_RESULT Manager::receiveLiveUpdateBank(const char *path)
 void Manager::finishLiveUpdateBank(Owned<RuntimeBankModel> bank, ZIRK_RESULT result)
 {
     if (result == ZIRK_OK)
-        result = checkHotswapBank(*bank);
+        result = checkLiveUpdateBank(*bank);
     if (result == ZIRK_OK)
         result = initEffects(*bank);
     if (result == ZIRK_OK)
@@ -36,7 +36,7 @@ void Manager::finishLiveUpdateBank(Owned<RuntimeBankModel> bank, ZIRK_RESULT res
 // --- The models
 
 // Refuses the whole bank if one of its models can't replace the loaded model with the same ID during playback.
-ZIRK_RESULT Manager::checkHotswapBank(const RuntimeBankModel &bank)
+ZIRK_RESULT Manager::checkLiveUpdateBank(const RuntimeBankModel &bank)
 {
     for (const MasterBusModel *bus : bank.mModels.all<MasterBusModel>())
         if (mMasterBus && bus->isGlobal() && bus->mID != mMasterBus->mID)
@@ -70,7 +70,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     ZIRK_ASSERT(mHotswapBank, ZIRK_ERR_NO_MEMORY);
     mHotswapBank->mModels.mIsHotswapBank = true;
     result.note(processModelDeleteInfo(bank));
-    dropKnownWaveforms(bank);
+    removeUnchangedWaveforms(bank);
 
     HotSwapLookup lookup;
     result.note(mModels.replace(bank.mModels, mHotswapBank->mModels, *mHotswapBank, lookup));
@@ -103,7 +103,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
 }
 
 // Removes the update's waveforms in separate files whose sound is still the same as in a loaded bank.
-void Manager::dropKnownWaveforms(RuntimeBankModel &bank) const
+void Manager::removeUnchangedWaveforms(RuntimeBankModel &bank) const
 {
     DynamicArray<ModelBase *> &waveforms = bank.mModels.mLists[int(ModelType::LooseWaveformResource)];
     for (int i = waveforms.count() - 1; i >= 0; --i)
@@ -189,7 +189,7 @@ ZIRK_RESULT Manager::removeDeletedModel(ModelBase &model)
     return ZIRK_OK;
 }
 
-void Manager::dropDeletedModels(RuntimeBankModel &bank) const
+void Manager::excludeDeletedModels(RuntimeBankModel &bank) const
 {
     if (mDeletedModelIDs.isEmpty())
         return;

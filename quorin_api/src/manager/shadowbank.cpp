@@ -4,7 +4,7 @@
 
 ZIRK_RESULT ShadowBank::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
 {
-    if (!mHasRequestedSampleData)
+    if (!mRetainsSampleData)
         state = mSampleLoadCount > 0 ? ZIRK_QUORIN_LOADING_STATE_LOADING : ZIRK_QUORIN_LOADING_STATE_UNLOADED;
     else if (mSampleLoadCount <= 0)
         state = ZIRK_QUORIN_LOADING_STATE_UNLOADING;
@@ -34,24 +34,24 @@ template <class Step> static void eachEvent(const RuntimeBankModel &bank, uint32
 
 void ShadowBank::retainSampleData()
 {
-    if (!std::exchange(mHasRequestedSampleData, true))
+    if (!std::exchange(mRetainsSampleData, true))
         eachEvent(*mBank, 0, &EventModelAPIData::incrementBankLoadCount);
 }
 
 void ShadowBank::releaseSampleData()
 {
-    if (std::exchange(mHasRequestedSampleData, false))
+    if (std::exchange(mRetainsSampleData, false))
         eachEvent(*mBank, 0, &EventModelAPIData::decrementBankLoadCount);
 }
 
-void ShadowBank::requestPreloadedData()
+void ShadowBank::retainPreloadedData()
 {
-    if (!std::exchange(mHasRequestedPreloadedData, true))
+    if (!std::exchange(mRetainsPreloadedData, true))
         eachEvent(*mBank, EventModel::PreloadWithBank, &EventModelAPIData::incrementBankLoadCount);
 }
 
 void ShadowBank::releasePreloadedData()
 {
-    if (std::exchange(mHasRequestedPreloadedData, false))
+    if (std::exchange(mRetainsPreloadedData, false))
         eachEvent(*mBank, EventModel::PreloadWithBank, &EventModelAPIData::decrementBankLoadCount);
 }

@@ -26,7 +26,7 @@ public:
     // others aren't affected. Only for the update pass, which must hold the API lock.
     void retainSampleData();
     void releaseSampleData();
-    void requestPreloadedData(); // only for events with the flag PreloadWithBank
+    void retainPreloadedData(); // only for events with the flag PreloadWithBank
     void releasePreloadedData();
 
     // These are guarded by the API lock.
@@ -37,8 +37,8 @@ public:
     int mSampleLoadCount = 0; // calls of loadSampleData minus calls of unloadSampleData
 
     // Only the update pass uses these.
-    bool mHasRequestedSampleData = false;
-    bool mHasRequestedPreloadedData = false;
+    bool mRetainsSampleData = false;
+    bool mRetainsPreloadedData = false;
     bool mIsLoading = false;           // the loader is reading the bank
     bool mIsUnloading = false;         // the bank will be unloaded as soon as possible
     bool mIsWaitingForReaders = false; // only the data that other threads are still reading isn't freed yet

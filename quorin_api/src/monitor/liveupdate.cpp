@@ -212,9 +212,9 @@ void LiveUpdate::update()
     if (!mControllingClient || mConnections != mReportedConnection)
         return;
     const ZIRK_GUID masterBus = mManager.mMasterBus ? mManager.mMasterBus->mID : ZIRK_GUID{};
-    const bool wasSameProject = std::exchange(mIsSameProject, mIsOldTool || mToolMasterBus == masterBus);
-    if (mIsSameProject && !wasSameProject)
-        ZIRK_CHECK(sendModelHashes({}, 0) == ZIRK_OK);
+    const bool wasSynced = std::exchange(mSynced, mIsOldTool || mToolMasterBus == masterBus);
+    if (mSynced && !wasSynced)
+        ZIRK_CHECK(sendBankHash({}, 0) == ZIRK_OK);
     sendNewHashes();
     executeRequests();
 }
@@ -226,7 +226,7 @@ void LiveUpdate::notifyHost(uint32_t connection)
         mManager.mPlayback->mMeteredEffects.removeAll();
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED);
     }
-    mIsSameProject = false;
+    mSynced = false;
     mLastHashedBank = UINT32_MAX; // the hashes of the banks that are loaded now are sent together
     if (connection)
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED);
@@ -244,7 +244,7 @@ void LiveUpdate::executeRequests()
         else if (metered.count() < kMaxMeteredEffects)
             ZIRK_CHECK(metered.forceInsert(each->key, true) == ZIRK_OK);
     for (const String &path : mBankPaths)
-        if (mIsSameProject)
+        if (mSynced)
             ZIRK_CHECK(mManager.receiveLiveUpdateBank(path.text()) == ZIRK_OK);
     mBankPaths.clear();
     mMeterChanges.clear();
@@ -261,14 +261,14 @@ void LiveUpdate::sendNewHashes()
                 return;
             newest = std::max(newest, bank.mBank->mBankTag);
             if (bank.mBank->mBankTag > mLastHashedBank)
-                ZIRK_CHECK(sendModelHashes(bank.mBank->mID, bank.mBank->mBankTag) == ZIRK_OK);
+                ZIRK_CHECK(sendBankHash(bank.mBank->mID, bank.mBank->mBankTag) == ZIRK_OK);
         });
     if (mLastHashedBank == UINT32_MAX || newest > mLastHashedBank)
         mLastHashedBank = newest;
 }
 
 // Sends the hashes of one bank, or of all if `only` is 0.
-ZIRK_RESULT LiveUpdate::sendModelHashes(const ZIRK_GUID &id, BankTag only)
+ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag only)
 {
     if (mMaxCommandID <= BankHash)
         return ZIRK_OK;

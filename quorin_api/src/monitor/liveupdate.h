@@ -46,7 +46,7 @@ private:
     ZIRK_RESULT addBankPath(const char *path, uint32_t length);
     void executeRequests();
     void sendNewHashes();
-    ZIRK_RESULT sendModelHashes(const ZIRK_GUID &id, BankTag only);
+    ZIRK_RESULT sendBankHash(const ZIRK_GUID &id, BankTag only);
 
     Manager &mManager;
     Monitoring::Module &mMonitoring;
@@ -65,6 +65,6 @@ private:
 
     // Only the update pass uses these.
     uint32_t mReportedConnection = 0; // the connection that was last reported to the host; 0 if none
-    bool mIsSameProject = false;      // the tool has opened the project whose banks are loaded here
+    bool mSynced = false;             // the tool has opened the project whose banks are loaded here
     BankTag mLastHashedBank = 0;      // the newest bank whose hashes the tool has
 };

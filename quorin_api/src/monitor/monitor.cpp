@@ -34,7 +34,7 @@ private:
     Module mModule;
     ProfileQuorinGroups mGroups;
     LiveUpdate mLiveUpdate;
-    PlayingObjectsBuilder mPlayingObjects;
+    Builder mPlayingObjects;
     MeteringBuilder mMeters;
     CaptureDSP mCapture;
     const CommandPrinter *mPrinter = nullptr; // owned by the AsyncManager

@@ -25,7 +25,7 @@ enum InstanceFlag : uint32_t
     JustStarted = 0x400
 };
 
-void PlayingObjectsBuilder::build(Manager &manager, PacketStream &payload)
+void Builder::build(Manager &manager, PacketStream &payload)
 {
     mManager = &manager;
     PlaybackSystem &playback = *manager.mPlayback;
@@ -54,7 +54,7 @@ void PlayingObjectsBuilder::build(Manager &manager, PacketStream &payload)
     payload.put(globalParameters);
 }
 
-void PlayingObjectsBuilder::addEvent(EventContainer &event)
+void Builder::addEvent(EventContainer &event)
 {
     const EventModel &model = event.eventModel();
     const uint32_t playing = uint32_t(event.mPlaying.count());
@@ -107,7 +107,7 @@ static bool hasPosition(const ZIRK_3D_ATTRIBUTES &attributes)
     return memcmp(&attributes, &kDefaultPosition, sizeof attributes) != 0;
 }
 
-void PlayingObjectsBuilder::addInstance(EventInstance &instance)
+void Builder::addInstance(EventInstance &instance)
 {
     const BusInstance &track = *instance.masterTrack();
     const uint32_t state = instance.getPlaybackState();
@@ -176,7 +176,7 @@ void PlayingObjectsBuilder::addInstance(EventInstance &instance)
     record.putCompactSigned(properties.count);
 }
 
-void PlayingObjectsBuilder::addBus(const BusInstance &bus)
+void Builder::addBus(const BusInstance &bus)
 {
     mEffects.clear();
     uint32_t index = 0;
@@ -208,7 +208,7 @@ void PlayingObjectsBuilder::addBus(const BusInstance &bus)
 }
 
 // Adds the properties that curves, modulators or snapshots are changing.
-PlayingObjectsBuilder::PropertyRange PlayingObjectsBuilder::addProperties(const PlaybackPropertyOwner &owner)
+Builder::PropertyRange Builder::addProperties(const PlaybackPropertyOwner &owner)
 {
     const uint32_t start = mProperties.count;
     for (const Owned<PlaybackProperty> &property : owner.mProperties)

@@ -13,7 +13,7 @@ class PlaybackPropertyOwner;
 
 namespace Monitoring
 {
-class PlayingObjectsBuilder
+class Builder
 {
 public:
     // Writes the current state. Reuses the memory of the last call.

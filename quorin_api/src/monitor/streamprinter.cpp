@@ -8,10 +8,10 @@ ZIRK_RESULT AsyncCommandStreamPrinter::write(const char *text, int length)
     if (!mPacket.size())
         mPacket.put(kCommandsVersion, mManager.mPlayback->mRate.toTicks(mManager.mPlayback->mMasterClock));
     mPacket.putBytes(text, uint32_t(length));
-    return mPacket.size() < kFullPacket ? ZIRK_OK : onFrameFinished();
+    return mPacket.size() < kFullPacket ? ZIRK_OK : finishFrameInternal();
 }
 
-ZIRK_RESULT AsyncCommandStreamPrinter::onFrameFinished()
+ZIRK_RESULT AsyncCommandStreamPrinter::finishFrameInternal()
 {
     if (!mPacket.size())
         return ZIRK_OK;

@@ -14,7 +14,7 @@ public:
 
 private:
     ZIRK_RESULT write(const char *text, int length) override;
-    ZIRK_RESULT onFrameFinished() override;
+    ZIRK_RESULT finishFrameInternal() override;
 
     Manager &mManager;
     Monitoring::Module &mModule;
