@@ -35,14 +35,14 @@ public:
     float mVolume = 1;
     bool mIsPaused = false;
     bool mIsMuted = false;
-    bool mIsLocked = false; // by lockChannelGroup
-    uint64_t mPortIndex = UINT64_MAX;
-    bool mIsLockApplied = false; // the value of mIsLocked that the last pass has applied to the bus
+    bool mIsLocked = false;           // by lockChannelGroup
+    uint64_t mPortIndex = UINT64_MAX; // UINT64_MAX until the host sets it
+    bool mIsLockApplied = false;      // the value of mIsLocked that the last pass has applied to the bus
 
 private:
     Manager &mManager;
     BusModel &mBus;
-    Relaxed<bool> mInheritedMute = false, mInheritedPaused = false;
+    Relaxed<bool> mInheritedMute = false, mInheritedPaused = false; // whether a bus above this one is muted or paused
 };
 
 class ShadowVCA final : public VCAShadow, public Handled<Kind::VCA>

@@ -99,7 +99,7 @@ public:
 
     ShadowEventDescription &description() const { return mDescription; }
     // Null until a pass has created the playing instance.
-    EventInstance *playingInstance() const { return mPlaying; }
+    EventInstance *playingInstance() const { return mPlayingInstance; }
     void link(EventInstance &instance);
 
     // --- Called by the playing instance.
@@ -160,7 +160,8 @@ public:
 
 private:
     ShadowEventDescription &mDescription;
-    EventInstance *mPlaying = nullptr;
+    EventInstance *mPlayingInstance = nullptr;
+    // A ZIRK_QUORIN_PLAYBACK_STATE, written by the pass.
     Relaxed<uint32_t> mState = uint32_t(ZIRK_QUORIN_PLAYBACK_STOPPED);
 };
 

@@ -52,7 +52,7 @@ ZIRK_RESULT ShadowEventInstance::hotswapModels()
 void ShadowEventInstance::link(EventInstance &instance)
 {
     const AsyncManager::HostLockScope lock(*mDescription.manager().mAsyncManager);
-    mPlaying = &instance;
+    mPlayingInstance = &instance;
     instance.assignShadow(this);
 }
 
@@ -61,7 +61,7 @@ void ShadowEventInstance::link(EventInstance &instance)
 void ShadowEventInstance::unlink()
 {
     const AsyncManager::HostLockScope lock(*mDescription.manager().mAsyncManager);
-    mPlaying = nullptr;
+    mPlayingInstance = nullptr;
 }
 
 void ShadowEventInstance::onDestroyed()
@@ -204,10 +204,10 @@ ZIRK_RESULT ShadowEventInstance::getMinMaxDistance(float *minimum, float *maximu
     const auto overrideOr = [](float own, float authored) { return own >= 0 ? own : authored; };
     const float largest =
         overrideOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE],
-                   mPlaying ? float(mPublishedValues.maximumDistance) : mDescription.event().mMaximumDistance);
+                   mPlayingInstance ? float(mPublishedValues.maximumDistance) : mDescription.event().mMaximumDistance);
     const float smallest =
         overrideOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE],
-                   mPlaying ? float(mPublishedValues.minimumDistance) : mDescription.event().mMinimumDistance);
+                   mPlayingInstance ? float(mPublishedValues.minimumDistance) : mDescription.event().mMinimumDistance);
     return giveBoth(std::min(smallest, largest), largest, minimum, maximum);
 }
 
@@ -215,7 +215,8 @@ ZIRK_RESULT ShadowEventInstance::readParameter(int index, float *value, float *f
 {
     ZIRK_REQUIRE(index >= 0 && index < mParameters.count(), ZIRK_ERR_NOT_FOUND);
     const ShadowParameter &parameter = mParameters[index];
-    ParameterInstance *playing = mPlaying ? mPlaying->findParameterByModel(parameter.model->mID) : nullptr;
+    ParameterInstance *playing =
+        mPlayingInstance ? mPlayingInstance->findParameterByModel(parameter.model->mID) : nullptr;
     const float effective = playing ? playing->effectiveValue() : parameter.value;
     const bool isSetByHost = !parameter.model->isGlobal() && !parameter.model->isBuiltInKind();
     return giveBoth(isSetByHost || !playing ? parameter.value : playing->value(), effective, value, finalValue);
@@ -254,7 +255,7 @@ ZIRK_RESULT ShadowEventInstance::storeParameter(int index, float &value)
 
 ZIRK_RESULT ShadowEventInstance::getCPUUsage(unsigned int &exclusive, unsigned int &inclusive)
 {
-    if (!mPlaying)
+    if (!mPlayingInstance)
         return ZIRK_OK;
     if (!mDescription.manager().mPlayback->mMeasuresTime)
     {

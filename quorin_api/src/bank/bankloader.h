@@ -55,10 +55,10 @@ private:
     OwnedCrit mLock;       // guards the next five fields, and each bank's mIsLoadCancelled
     File *mFile = nullptr; // the file that is being read
     const RuntimeBankModel *mReadingBank = nullptr;
-    bool mIsCancellingAll = false;
+    bool mIsCancellingAll = false; // release() has cancelled all requests
     IntrusiveList<Entry> mRequests, mResults;
     ZIRK_OS_SEMAPHORE *mWakeSignal = nullptr; // signalled once for each request
-    Entry mQuit;
+    Entry mQuit;                              // the request that ends the thread
     std::atomic<int> mPendingCount = 0;
     std::atomic<int> mUnfinishedCount = 0;
     Thread mThread;

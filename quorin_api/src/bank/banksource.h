@@ -108,8 +108,8 @@ private:
 
     BankSource mSource;
     String mPath;
-    Callbacks *mCallbacks = nullptr; // null unless the bank owns a copy of the host's user data
-    const char *mKey = nullptr;
-    DynamicArray<SoundBankOffset> mOffsets;
+    Callbacks *mCallbacks = nullptr;                // null unless the bank owns a copy of the host's user data
+    const char *mKey = nullptr;                     // encryption key of the sample banks, or null
+    DynamicArray<SoundBankOffset> mOffsets;         // of the sample banks
     mutable DynamicArray<ZIRK_GUID> mSampleBankIDs; // for each sample bank, one copy for each opener
 };

@@ -39,9 +39,9 @@ private:
     const char *keyOf(const Node &node) const { return node.hasKey() ? mStringBlob.data() + node.keyOffset() : ""; }
     const Node *findChild(const Node &node, char prefix) const;
 
-    DynamicArray<Node> mNodes;      // the root first. All children of a node lie side by side
-    DynamicArray<ZIRK_GUID> mGuids; // sorted by the values of their fields
-    DynamicArray<char> mStringBlob;
+    DynamicArray<Node> mNodes;            // the root first. All children of a node lie side by side
+    DynamicArray<ZIRK_GUID> mGuids;       // sorted by the values of their fields
+    DynamicArray<char> mStringBlob;       // the keys of all nodes, with terminators
     DynamicArray<Index24> mLeafIndices;   // for each ID, the leaf in which its path ends
     DynamicArray<Index24> mParentIndices; // for each node, its parent
 };

@@ -69,12 +69,12 @@ private:
 
     OwnedCrit mLock; // guards the fields below. Must not be held while a file or sound is opened
     IntrusiveList<SampleInstance, InLoader> mNewRequests; // requests since the last update
-    IntrusiveList<SampleInstance, InLoader> mQueue;
-    IntrusiveList<SampleInstance, InLoader> mBatch; // of one bank, in the order of its file
-    bool mIsInBatch = false;
-    const RuntimeBankModel *mBatchBank = nullptr;
-    bool mIsBatchAwaited = false;
-    IntrusiveList<SampleInstance, InLoader> mIdle; // the one that is idle for the longest time first
+    IntrusiveList<SampleInstance, InLoader> mQueue;       // requests for the next batches
+    IntrusiveList<SampleInstance, InLoader> mBatch;       // of one bank, in the order of its file
+    bool mIsInBatch = false;                              // a batch is being loaded
+    const RuntimeBankModel *mBatchBank = nullptr;         // null if the samples are in separate files
+    bool mIsBatchAwaited = false;                         // a thread waits for the end of the batch
+    IntrusiveList<SampleInstance, InLoader> mIdle;        // the one that is idle for the longest time first
     std::atomic<uint32_t> mUsedBytes = 0;
     std::atomic<uint32_t> mIdleBytes = 0;
 };

@@ -38,7 +38,7 @@ public:
     }
 
     uint32_t mSoundBankIndex = 0; // among the sample banks of the file
-    uint32_t mModeFlags = 0;
+    uint32_t mModeFlags = 0;      // bits of Mode
 
 private:
     DynamicArray<uint64_t> mKeys;   // ascending

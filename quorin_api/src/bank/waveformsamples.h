@@ -96,7 +96,7 @@ private:
     SampleInstance *findLoadedSample(BankTag bank, const WaveformSource **source) const;
     void clearModel();
 
-    WaveformResourceModel *mModel;
+    WaveformResourceModel *mModel; // null after the waveform was unloaded
     const ZIRK_GUID mID;
     ResourceLoader &mLoader;
     IntrusiveList<SampleInstance, InWaveform> mSamples;

@@ -144,13 +144,13 @@ private:
     uint64_t mCurrentTicks = 0; // time of the current frame, in the capture
     // During a seek: index of the frame command at which the seek ends, or the number of commands.
     int mSeekTarget = kNone;
-    uint64_t mSeekTicks = 0;        // the time that the host has requested; the frame at mSeekTarget may begin later
-    bool mHasStartClock = false;    // mStartClock is set
-    ClockTime mStartClock = 0;      // mixer clock at which the capture's time is 0
-    ClockTime mClock = 0;           // mixer clock at the last update
-    ClockTime mClocksPerUpdate = 0; // mixer clocks between the last two updates
-    bool mHasWaitedForLoad = false; // the replay has waited for a load since the last frame
-    bool mIsAtPhaseEnd = false;
+    uint64_t mSeekTicks = 0;          // the time that the host has requested; the frame at mSeekTarget may begin later
+    bool mHasStartClock = false;      // mStartClock is set
+    ClockTime mStartClock = 0;        // mixer clock at which the capture's time is 0
+    ClockTime mClock = 0;             // mixer clock at the last update
+    ClockTime mClocksPerUpdate = 0;   // mixer clocks between the last two updates
+    bool mHasWaitedForLoad = false;   // the replay has waited for a load since the last frame
+    bool mIsAtPhaseEnd = false;       // onPhaseEnd() is running
     bool mMayPassPhaseMarker = false; // in onPhaseEnd: the next EventsUpdatedMarker doesn't have to wait
     Map<uint32_t, LiveObject> mHandleMap;
     DynamicArray<Setting> mSettings;

@@ -38,7 +38,7 @@ private:
 
     Manager &mManager;
     ZIRK_RESULT mResult = ZIRK_OK;
-    uint64_t mFrameTime = 0;
+    uint64_t mFrameTime = 0;     // time of the current frame
     uint64_t mPassTime = 0;      // time at which the pass began
     uint64_t mLastFrameTime = 0; // time of the last frame that was written
     bool mHasFrame = false;      // a frame was written
@@ -64,7 +64,7 @@ private:
     static constexpr int kBufferSize = 0x10000;
     ZIRK_OS_FILE *mFile = nullptr;
     OwnedArray<char> mBuffer;
-    int mUsed = 0;
+    int mUsed = 0; // bytes in mBuffer that aren't written yet
     bool mWritesAtOnce = false;
     bool mHasFailed = false;
 };

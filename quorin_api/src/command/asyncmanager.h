@@ -189,7 +189,7 @@ private:
     Runtime &mRuntime;
     OwnedCrit mLock;       // the API lock
     OwnedCrit mUpdateLock; // lets only one host thread update at a time
-    OwnedCrit mPassLock;
+    OwnedCrit mPassLock;   // held while a pass runs
     CommandQueue mQueue;
 
     bool mIsAsynchronous = false;
@@ -205,7 +205,7 @@ private:
 
     std::atomic<uint32_t> mPassCount = 0; // may overflow
     std::atomic<ZIRK_RESULT> mLastPassResult = ZIRK_OK;
-    TimeStamp mTimer;
+    TimeStamp mTimer; // measures the processor time of the passes
 
     DynamicArray<Owned<CommandPrinter>> mPrinters;
     DynamicArray<Owned<CommandSource>> mSources;

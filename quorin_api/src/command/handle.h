@@ -107,7 +107,7 @@ private:
         return page(number / kPageEntries).load()->entries[number % kPageEntries];
     }
 
-    uint32_t mRuntime = 0;
+    uint32_t mRuntime = 0; // index of the runtime
     int mPageCount = 0;
     int mLiveCount = 0;
     int mPeakCount = 0;

@@ -148,7 +148,7 @@ private:
     std::atomic<bool> mIsReleasing = false;                  // the release has begun: no bank may be loaded any more
     std::optional<AsyncManager::HostLockScope> mRemovalLock; // held from onModelUnload to afterModelUnload
     int mHostLockDepth = 0;                                  // calls of enterLock without their leaveLock yet
-    std::optional<AsyncManager::HostLockScope> mHostLock;
+    std::optional<AsyncManager::HostLockScope> mHostLock;    // exists while mHostLockDepth is above 0
 
     // Contains the models that live updates have added or changed. So they survive when their own banks are unloaded
     // and loaded again.

@@ -32,7 +32,7 @@ public:
     // These are guarded by the API lock.
     Owned<RuntimeBankModel> mBank; // null until the load begins
     ZIRK_QUORIN_LOADING_STATE mState = ZIRK_QUORIN_LOADING_STATE_LOADING;
-    ZIRK_RESULT mLoadResult = ZIRK_ERR_NOT_YET_READY;
+    ZIRK_RESULT mLoadResult = ZIRK_ERR_NOT_YET_READY; // ZIRK_ERR_NOT_YET_READY until the load has ended
     void *mUserData = nullptr;
     int mSampleLoadCount = 0; // calls of loadSampleData minus calls of unloadSampleData
 

@@ -34,8 +34,8 @@ private:
     const char *pathOf(const ZIRK_GUID &model);
 
     Manager &mManager;
-    OwnedArray<uint8_t> mPacket;
-    uint32_t mCapacity = 0; // in groups
+    OwnedArray<uint8_t> mPacket; // a header and an array of Group
+    uint32_t mCapacity = 0;      // in groups
     uint32_t mCount = 0;
     bool mShowsAudibility = false;
     Map<ZIRK_GUID, int> mPathIndices; // by the model's ID: the index of its path in mPaths
