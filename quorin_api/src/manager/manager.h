@@ -113,10 +113,10 @@ private:
     ZIRK_RESULT instantiateGlobalParameters(const RuntimeBankModel &bank);
     void finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result); // stores the result of a load in the shadow
     ZIRK_RESULT unloadBankNow(ShadowBank &shadow);
-    ZIRK_RESULT finishUnload(ShadowBank &shadow);
-    ShadowBank *findBankWithoutReaders() const;
+    ZIRK_RESULT finishUnload(ShadowBank &shadow); // called when no thread reads the host's memory any more
+    ShadowBank *findBankWithoutReaders() const;   // returns a bank whose unload can be finished now, or null
     ZIRK_RESULT releaseBankModels(RuntimeBankModel &bank);
-    bool isBeingRead(const RuntimeBankModel &bank) const;
+    bool isBeingRead(const RuntimeBankModel &bank) const; // by other threads
     bool isHostDataInUse(const ShadowBank &shadow) const;
     void releaseUnusedBanks();
     void destroyShadow(ShadowBank &shadow);
@@ -143,6 +143,7 @@ private:
     // Unloaded banks whose data is still being read by other threads. During the release of the runtime: all unloaded
     // banks.
     DynamicArray<Owned<RuntimeBankModel>> mBanksInUse;
+    // The number of banks whose unload waits until other threads have read the host's memory (ShadowBank).
     std::atomic<int> mBanksWaitingForReaders = 0;
     BankTag mLastBankTag = 0;
     std::atomic<bool> mIsReleasing = false;                  // the release has begun: no bank may be loaded any more
