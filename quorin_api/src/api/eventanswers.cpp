@@ -113,7 +113,8 @@ bool is3DEvent(const ModelRegistry &models, const EventModel &event)
     return isSpatial;
 }
 
-// True if the event never ends by itself.
+// Returns whether the event's own timeline never ends by itself: it loops, which is a transition backwards, or it stops
+// at a sustain point.
 bool isEndless(const ModelRegistry &models, const EventModel &event)
 {
     if (event.mFlags & EventModel::DoesNotEnd)
@@ -213,6 +214,8 @@ ZIRK_RESULT ShadowEventDescription::getSoundSize(float &size)
                            continue;
                        if (panner.blend >= 0 && !(floatParameterOf(effect, panner.blend) > 0))
                            continue;
+                       // In mode 0, the size of the sound follows from the minimum distance; in mode 1, it is a
+                       // parameter.
                        const int mode = intParameterOf(effect, panner.extentMode);
                        if (mode == 0)
                            size = std::fmax(size, 2 * floatParameterOf(effect, panner.minimumDistance));
