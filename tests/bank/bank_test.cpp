@@ -235,7 +235,7 @@ TEST(Banks, PathsAndSoundsAreFound)
                               array({id(1), id(2), id(3)}), uint16_t(texts.size()), texts, indices({4, 5, 3}),
                               indices({0xFFFFFF, 0, 1, 1, 2, 2}));
     bytesOfBank.sampleBanks = {"data"};
-    bytesOfBank.soundTable = bytes(1u, 0u, uint16_t(1), SoundTable::keyOf("hello"), indices({70000}), 1u);
+    bytesOfBank.soundTable = bytes(1u, 0u, uint16_t(1), SoundTable::hashKey("hello"), indices({70000}), 1u);
     const std::string file = bytesOfBank.bytes();
     OfflineEngine engine;
     RuntimeBankModel bank(2, 0);
@@ -259,13 +259,13 @@ TEST(Banks, PathsAndSoundsAreFound)
     EXPECT_EQ(length, 11);
     EXPECT_EQ(bank.mStringTable->getStringInfo(3, nullptr, text, 10, nullptr), ZIRK_ERR_BAD_ARGUMENT);
 
-    EXPECT_EQ(bank.mSoundTable->find(SoundTable::keyOf("hello")), 70000);
-    EXPECT_EQ(bank.mSoundTable->find(SoundTable::keyOf("Hello")), -1);
+    EXPECT_EQ(bank.mSoundTable->find(SoundTable::hashKey("hello")), 70000);
+    EXPECT_EQ(bank.mSoundTable->find(SoundTable::hashKey("Hello")), -1);
     SoundInfo info;
-    EXPECT_EQ(bank.getSoundInfo(SoundTable::keyOf("hello"), &info), ZIRK_OK);
+    EXPECT_EQ(bank.getSoundInfo(SoundTable::hashKey("hello"), &info), ZIRK_OK);
     EXPECT_EQ(info.mode, ZIRK_MODE(ZIRK_CREATESTREAM | ZIRK_OPENMEMORY_POINT));
     EXPECT_EQ(info.nameOrData + info.exinfo.fileoffset, std::string("data"));
-    EXPECT_EQ(bank.getSoundInfo(SoundTable::keyOf("Hello"), &info), ZIRK_ERR_NOT_FOUND);
+    EXPECT_EQ(bank.getSoundInfo(SoundTable::hashKey("Hello"), &info), ZIRK_ERR_NOT_FOUND);
 }
 
 TEST(Banks, SampleDataBeyondTheEndOfTheFileIsRefused)

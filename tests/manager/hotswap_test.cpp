@@ -47,7 +47,7 @@ template <class Bank> void push(EventRuntime &runtime, const Bank &bank)
     const std::string path = testing::TempDir() + "update.bank";
     std::ofstream(path, std::ios::binary) << bank.bytes();
     EXPECT_EQ(managerOf(runtime).receiveLiveUpdateBank(path.c_str()), ZIRK_OK);
-    while (managerOf(runtime).isReceiving())
+    while (managerOf(runtime).isReceivingLiveUpdate())
         std::this_thread::yield();
 }
 

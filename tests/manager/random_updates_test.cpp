@@ -143,7 +143,7 @@ void push(EventRuntime &runtime, const EventBank &bank)
     std::ofstream(path, std::ios::binary) << bank.bytes();
     Manager &manager = *findObject<Manager>(uint32_t(reinterpret_cast<uintptr_t>(runtime.system())));
     EXPECT_EQ(manager.receiveLiveUpdateBank(path.c_str()), ZIRK_OK);
-    while (manager.isReceiving())
+    while (manager.isReceivingLiveUpdate())
         std::this_thread::yield();
 }
 
