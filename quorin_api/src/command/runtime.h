@@ -20,7 +20,7 @@ public:
 
     // --- The steps of the update pass, in this order.
     virtual ZIRK_RESULT cacheClocks() = 0;            // reads the mixer's clocks, which the whole pass then uses
-    virtual ZIRK_RESULT applyDeferredCalls() = 0;     // starts the events that the queued commands have started
+    virtual ZIRK_RESULT applyDeferredCalls() = 0;     // executes the starts and seeks that wait for all queued commands
     virtual ZIRK_RESULT update(TimeStamp *timer) = 0; // `timer` is paused while the engine's own update runs
 
     virtual ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData = nullptr) = 0;
