@@ -210,7 +210,7 @@ void MeteringBuilder::addResponse(EffectInstance &effect, uint32_t index)
 }
 
 // --- Events. Usually all instances of an event play into the same input bus, which then shows the event's level. If
-// they don't, the levels of the instances are added up.
+// they don't, or if an effect on the event's master track measures the level, the levels of the instances are added up.
 
 void MeteringBuilder::addEvent(EventContainer &event)
 {
