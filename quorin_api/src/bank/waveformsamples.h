@@ -1,8 +1,8 @@
 // The sample data of a waveform in memory, with reference counts.
 //
-// A load fails if there is not enough memory or if the file can't be read. Then the load is repeated, and the state is
-// "loading" again, when the data is next needed: when the host requests it, when an event starts that plays the
-// waveform, or when a sound that already waits for the data calls SampleInstance::retry.
+// A load can fail, for example because there is not enough memory. It is repeated when the data is needed again: when
+// the host requests it, when an event starts that plays the waveform, or when a sound that waits for the data calls
+// SampleInstance::retry.
 #pragma once
 #include "bank/soundloader.h"
 #include "model/eventapidata.h"
@@ -65,7 +65,8 @@ private:
     int mReferences = 0;
 
     std::atomic<LoadState> mState = LoadState::Unloaded; // written under the loader's lock
-    ZIRK::Sound *mSound = nullptr; // only the loader's thread may use this and the next two until mState is Completed
+    // Until mState is Completed, only the loader's thread may use these three.
+    ZIRK::Sound *mSound = nullptr;
     ZIRK::Sound *mSubsound = nullptr;
     uint32_t mBytes = 0;
 };

@@ -37,6 +37,7 @@ void AsyncCommandPrinter::startCallbackFrame()
     if (!mHasFrame || mFrameTime != mLastFrameTime)
         printFrame();
     mIsCallbackFrame = true;
+    // Writes a marker for each phase of the update that has begun since the last command.
     for (; mPhase < phase; ++mPhase)
         printLine(Queued<EventsUpdatedMarker>(0));
 }
@@ -77,13 +78,16 @@ void AsyncCommandPrinter::print(const QueuedCommand &command)
 void AsyncCommandPrinter::printLine(const QueuedCommand &command)
 {
     char buffer[1024];
-    ArgumentWriter line(buffer + 2, sizeof(buffer) - 3);
+    ArgumentWriter line(buffer + 2,
+                        sizeof(buffer) - 3); // leaves space for "# " at the start and a line break at the end
     line.add(command.type->name);
     if (const int32_t size = command.type->listSize(command))
         line.add(size);
     command.type->formatArguments(command, line);
     int length = line.length();
     char *text = buffer + 2;
+    // Replays can't read lines that are too long. A command with a long list becomes two commands; others become a
+    // comment.
     if (length > kMaxLineLength)
     {
         alignas(QueuedCommand) char halves[2][kMaxCommandSize];

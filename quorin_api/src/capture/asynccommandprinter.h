@@ -30,6 +30,7 @@ protected:
     virtual ZIRK_RESULT finishFrameInternal() { return ZIRK_OK; } // called when all lines of a frame are written
 
 private:
+    // Stores the first failure.
     void note(ZIRK_RESULT result) { mResult = mResult == ZIRK_OK ? result : mResult; }
     void startCallbackFrame();
     void printFrame();
