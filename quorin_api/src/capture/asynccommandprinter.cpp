@@ -78,8 +78,8 @@ void AsyncCommandPrinter::print(const QueuedCommand &command)
 void AsyncCommandPrinter::printLine(const QueuedCommand &command)
 {
     char buffer[1024];
-    ArgumentWriter line(buffer + 2,
-                        sizeof(buffer) - 3); // leaves space for "# " at the start and a line break at the end
+    // Leaves space for "# " at the start and a line break at the end.
+    ArgumentWriter line(buffer + 2, sizeof(buffer) - 3);
     line.add(command.type->name);
     if (const int32_t size = command.type->listSize(command))
         line.add(size);
