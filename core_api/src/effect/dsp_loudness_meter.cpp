@@ -20,7 +20,7 @@
 #include <numeric>
 
 // ZIRK_DSP_LOUDNESS_METER_STATE is 0 (paused) or 1 (measuring). If a host sets one of the following values, the unit
-// resets results, and the state does not change.
+// resets the results that the value names, and the state does not change.
 enum
 {
     RESET_INTEGRATION = -3,
@@ -42,8 +42,9 @@ namespace
 constexpr float kSilence = -80; // in LUFS or dB
 constexpr int kBlocksPerSecond = 10;
 constexpr int kMomentaryBlocks = 4, kShortTermBlocks = 30;
-constexpr float kGate = -70;               // LUFS
-constexpr int kBins = 66, kFirstBin = -59; // LUFS at the first bin's upper edge
+constexpr float kGate = -70; // LUFS
+// The histogram that hosts read: its first bin ends at -59 LUFS.
+constexpr int kBins = 66, kFirstBin = -59;
 
 float loudness(float power)
 {

@@ -44,8 +44,8 @@ inline float extentAt(float horizontalDistance, int mode, float minDistance, flo
 struct HeardSource
 {
     float weight;
-    float azimuth;
-    float forwardAzimuth;
+    float azimuth;        // direction from the listener to the source, in degrees
+    float forwardAzimuth; // direction in which the source points, in degrees
     float distance;
     float horizontalDistance;
     bool operator==(const HeardSource &) const = default;
