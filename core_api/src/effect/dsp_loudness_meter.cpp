@@ -422,9 +422,9 @@ private:
 
     // Counts a momentary loudness in the histogram that hosts read. Each bin is 1 LU wide. The first bin also counts
     // all quieter values. Values above the last bin are ignored.
-    void countInHistogram(float momentary)
+    void countInHistogram(float power)
     {
-        const int bin = std::max(int(std::floor(loudness(momentary))) + 1 - kFirstBin, 0);
+        const int bin = std::max(int(std::floor(loudness(power))) + 1 - kFirstBin, 0);
         if (bin < kBins)
             mInfo.loudnesshistogram[bin]++;
     }

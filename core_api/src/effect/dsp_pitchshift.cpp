@@ -86,11 +86,11 @@ struct Tone
 {
     int from, peak, end;
 
-    Tone(const float *power, int from, int last) : from(from), peak(from)
+    Tone(const float *power, int from, int lastBin) : from(from), peak(from)
     {
-        while (peak < last && power[peak + 1] > power[peak])
+        while (peak < lastBin && power[peak + 1] > power[peak])
             ++peak;
-        for (end = peak + 1; end <= last && power[end] <= power[end - 1];)
+        for (end = peak + 1; end <= lastBin && power[end] <= power[end - 1];)
             ++end;
     }
 };
@@ -115,7 +115,7 @@ public:
     ZIRK_RESULT onParameterSet(int index)
     {
         if (index != ZIRK_DSP_PITCHSHIFT_FFT_SIZE)
-            return index == ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS ? makeChannels() : ZIRK_OK;
+            return index == ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS ? allocateChannels() : ZIRK_OK;
         FFT *newFFT = nullptr;
         ZIRK_TRY(mSystem->getFFT(int(value<float>(ZIRK_DSP_PITCHSHIFT_FFT_SIZE)), &newFFT));
         mNewFFT = newFFT;
@@ -132,7 +132,7 @@ public:
 
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
-        return ringOn(*this, inputsIdle, frames, tail(int(value<float>(ZIRK_DSP_PITCHSHIFT_FFT_SIZE))));
+        return ringOn(*this, inputsIdle, frames, tailFrames(int(value<float>(ZIRK_DSP_PITCHSHIFT_FFT_SIZE))));
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
@@ -155,9 +155,9 @@ public:
 private:
     // How many frames the unit runs after its input has ended. A sample waits for up to one step, and stays in the
     // input window for one window length, and in overlapSum for another.
-    static constexpr uint32_t tail(int size) { return 2 * size + size / kOverlap; }
+    static constexpr uint32_t tailFrames(int size) { return 2 * size + size / kOverlap; }
 
-    ZIRK_RESULT makeChannels()
+    ZIRK_RESULT allocateChannels()
     {
         const int maxChannels = int(value<float>(ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS));
         const int count = maxChannels ? maxChannels : mSystem->mSpeakerModeChannels;
@@ -194,7 +194,7 @@ private:
                 for (int c = 0; c < mActiveChannels; ++c)
                     std::fill_n(mChannel[c].phaseOffset, kBins, 0.0f);
             }
-            mTailFrames = tail(mSize);
+            mTailFrames = tailFrames(mSize);
         }
         else if (mTailFrames > 0)
             mTailFrames -= std::min(mTailFrames, frames);
@@ -221,31 +221,31 @@ private:
             if (mNewSamples < step)
                 continue;
             mNewSamples = 0;
-            nextWindow(step);
+            processWindow(step);
         }
     }
 
-    void nextWindow(int step)
+    void processWindow(int step)
     {
         for (int c = 0; c < mActiveChannels; ++c)
             analyse(mChannel[c]);
         for (int c = 0; c < mActiveChannels; ++c)
-            findTones(mChannel[c]);
+            alignBinsToPeaks(mChannel[c]);
         for (int c = 0; c < mActiveChannels; ++c)
             synthesize(mChannel[c], step);
     }
 
     void analyse(Channel &channel)
     {
-        const int last = mSize / 2; // bin
+        const int lastBin = mSize / 2; // bin
         float *const samples = mWork.samples, *const re = channel.re, *const im = channel.im;
         for (int i = 0; i < mSize; ++i)
             samples[i] = channel.in[i] * mWindow[i];
         mFFT->halfForward(samples, {re, im});
-        re[last] = std::exchange(im[0], 0.0f);
-        im[last] = 0; // may hold a value from the last window
+        re[lastBin] = std::exchange(im[0], 0.0f);
+        im[lastBin] = 0; // may hold a value from the last window
 
-        for (int k = 0; k <= last; k += 4)
+        for (int k = 0; k <= lastBin; k += 4)
         {
             // The phase is compared with that of a tone whose frequency is in the middle of the bin. The
             // difference tells the exact frequency.
@@ -261,12 +261,12 @@ private:
     }
 
     // For one channel: all bins of a tone get the shift and the phase of the bin at its peak.
-    void findTones(Channel &channel)
+    void alignBinsToPeaks(Channel &channel)
     {
-        const int last = mSize / 2;
-        for (int from = 0; from <= last;)
+        const int lastBin = mSize / 2;
+        for (int from = 0; from <= lastBin;)
         {
-            const Tone tone(channel.power, from, last);
+            const Tone tone(channel.power, from, lastBin);
             const float phaseOffset = advancePhase(channel, tone.peak), binShift = channel.binShift[tone.peak];
             std::fill(channel.binShift + from, channel.binShift + tone.end, binShift);
             std::fill(channel.phaseOffset + from, channel.phaseOffset + tone.end, phaseOffset);
@@ -295,14 +295,14 @@ private:
         // A tone has just started if its power has grown by this factor since the last window.
         constexpr float kOnsetRatio = 4;
         constexpr float kPhaseCorrection = 0.05f; // part of the phase difference that is removed per window
-        const int last = mSize / 2;
+        const int lastBin = mSize / 2;
         auto &[samples, newRe, newIm] = mWork;
         const float *const re = channel.re, *const im = channel.im;
-        std::fill_n(newRe, last + 1, 0.0f);
-        std::fill_n(newIm, last + 1, 0.0f);
-        for (int next = 0; next <= last;)
+        std::fill_n(newRe, lastBin + 1, 0.0f);
+        std::fill_n(newIm, lastBin + 1, 0.0f);
+        for (int next = 0; next <= lastBin;)
         {
-            const auto [from, peak, end] = Tone(channel.power, next, last);
+            const auto [from, peak, end] = Tone(channel.power, next, lastBin);
             next = end;
             const Channel &loudest = loudestAt(peak);
             float binShift = channel.binShift[peak], phaseOffset = channel.phaseOffset[peak];
@@ -318,14 +318,14 @@ private:
             // Moving a tone by one bin changes its phase in the middle of the window by half a turn.
             const float outputPhase = wrapTurns(phaseOffset + (shift % 2 ? 0.5f : 0));
             const Float4 rotation = cosine(Float4{outputPhase, outputPhase - 0.25f});
-            for (int k = std::max(from, -shift); k < std::min(end, last + 1 - shift); ++k)
+            for (int k = std::max(from, -shift); k < std::min(end, lastBin + 1 - shift); ++k)
             {
                 newRe[k + shift] += re[k] * rotation[0] + im[k] * rotation[1];
                 newIm[k + shift] += im[k] * rotation[0] - re[k] * rotation[1];
             }
         }
         newRe[0] *= 2; // because the inverse transform counts all other bins twice
-        newIm[0] = newRe[last] * 2;
+        newIm[0] = newRe[lastBin] * 2;
         mFFT->halfInverse({newRe, newIm}, samples);
 
         for (int i = 0; i < mSize; ++i)

@@ -172,7 +172,7 @@ void ZIRK_PortHead_CopyReadCursor(DSPI *unit, const OutputRingBuffer &main)
     ringOf(&unit->mState)->syncReadPosition(main);
 }
 
-bool ZIRK_PortHead_IsInStep(DSPI *unit, const OutputRingBuffer &main)
+bool ZIRK_PortHead_HasSameWritePosition(DSPI *unit, const OutputRingBuffer &main)
 {
     return ringOf(&unit->mState)->hasSameWritePosition(main);
 }

@@ -13,4 +13,4 @@ ZIRK_RESULT ZIRK_PortHead_Read(DSPI *unit, void *buffer, uint32_t frames);
 // Moves the unit's read position to that of the main ring buffer.
 void ZIRK_PortHead_CopyReadCursor(DSPI *unit, const OutputRingBuffer &main);
 // Whether the unit has written as many blocks as the main ring buffer has received.
-bool ZIRK_PortHead_IsInStep(DSPI *unit, const OutputRingBuffer &main);
+bool ZIRK_PortHead_HasSameWritePosition(DSPI *unit, const OutputRingBuffer &main);

@@ -234,7 +234,7 @@ void Output::mixAhead()
         ring.writeAdvance();
         SystemCrit ports{mSystem, CRIT_PORTS};
         for (OutputPort *port : mSystem->mPortList) // a port may miss a block, and continue later
-            port->isBehind = !ZIRK_PortHead_IsInStep(port->head, ring);
+            port->isBehind = !ZIRK_PortHead_HasSameWritePosition(port->head, ring);
     } while (!ring.isFilled());
 }
 
@@ -334,7 +334,7 @@ ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
 
     if (ring)
     {
-        stagePorts(frames, obtained);
+        storePortFrames(frames, obtained);
         ring->advanceRead(obtained);
         ZIRK_TRY(mRingThread.wakeupThread());
     }

@@ -14,31 +14,31 @@
 constexpr int kChannelCountParameter = 0;
 constexpr uint32_t kResamplerLookahead = 16; // no resampling method reads further ahead
 
-ZIRK_RESULT Output::openport(OutputPort *info)
+ZIRK_RESULT Output::openport(OutputPort *port)
 {
     ZIRK_ASSERT(mDescription.openport, ZIRK_ERR_NOT_SUPPORTED);
-    ZIRK_ASSERT(info, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(port, ZIRK_ERR_BAD_ARGUMENT);
     int id = 0;
     int rate = 0;
-    const int oldChannels = info->channels;
+    const int oldChannels = port->channels;
     const ZIRK_RESULT opened =
-        mDescription.openport(&mState, info->portType, info->portIndex, &id, &rate, &info->channels, &info->format);
+        mDescription.openport(&mState, port->portType, port->portIndex, &id, &rate, &port->channels, &port->format);
     if (opened != ZIRK_OK)
-        disconnectPort(info); // the main mix also plays without the port
+        disconnectPort(port); // the main mix also plays without the port
     ZIRK_TRY(opened);
-    info->portId = id;
+    port->portId = id;
     FirstFailure result;
-    if (!info->rate || rate != info->rate || info->channels != oldChannels)
+    if (!port->rate || rate != port->rate || port->channels != oldChannels)
     {
-        result.note(disconnectPort(info));
-        result.note(connectPort(info, rate));
+        result.note(disconnectPort(port));
+        result.note(connectPort(port, rate));
     }
     if (result == ZIRK_OK)
-        result.note(info->head->setActive(true));
+        result.note(port->head->setActive(true));
     if (result != ZIRK_OK)
     {
-        closeport(info);
-        disconnectPort(info);
+        closeport(port);
+        disconnectPort(port);
     }
     return result;
 }
@@ -46,53 +46,54 @@ ZIRK_RESULT Output::openport(OutputPort *info)
 // Creates the path from the port's head to the device. If the port has the sample rate of the main mix, both are read
 // at the same positions. At another rate, the device may ask for the next block of the port before it asks for that of
 // the main mix, so the port stays one block behind.
-ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
+ZIRK_RESULT Output::connectPort(OutputPort *port, int rate)
 {
-    ZIRK_REQUIRE(info->channels > 0 && rate > 0, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_TRY(info->head->setParameterInt(kChannelCountParameter, info->channels));
-    if (info->channels == 1 && mSystem->mSpeakerMode != ZIRK_SPEAKERMODE_RAW) // the head itself mixes down to mono
-        ZIRK_TRY(info->head->setChannelFormat(0, mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode));
+    ZIRK_REQUIRE(port->channels > 0 && rate > 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(port->head->setParameterInt(kChannelCountParameter, port->channels));
+    if (port->channels == 1 && mSystem->mSpeakerMode != ZIRK_SPEAKERMODE_RAW) // the head itself mixes down to mono
+        ZIRK_TRY(port->head->setChannelFormat(0, mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode));
     else
-        ZIRK_TRY(info->head->setChannelFormat(0, info->channels, speakerModeFromChannels(info->channels)));
+        ZIRK_TRY(port->head->setChannelFormat(0, port->channels, speakerModeFromChannels(port->channels)));
     if (rate != mSystem->mDSPSampleRate)
-        ZIRK_TRY(createResampler(mSystem, mSystem->mDSPBlockSize, info->channels, mSystem->mDSPSampleRate, rate,
-                                 copyportResampleCallback, info, &info->resampler));
+        ZIRK_TRY(createResampler(mSystem, mSystem->mDSPBlockSize, port->channels, mSystem->mDSPSampleRate, rate,
+                                 copyportResampleCallback, port, &port->resampler));
     const uint32_t blockLength = mSystem->mDSPBlockSize;
     const bool hasMainRate = rate == mSampleRate;
     if (mSystem->mOutputRingBuffer)
     {
-        const uint32_t reserveFrames = hasMainRate ? 0 : blockLength + kResamplerLookahead;
-        const uint32_t capacity = mSystem->mBlocksAhead * blockLength + reserveFrames + (hasMainRate ? 0 : blockLength);
-        info->staging = make<AudioRing>();
-        ZIRK_REQUIRE(info->staging, ZIRK_ERR_NO_MEMORY);
-        ZIRK_TRY(info->staging->init(capacity, info->channels));
-        info->staging->writeSilence(reserveFrames);
-        info->isBehind = !ZIRK_PortHead_IsInStep(info->head, *mSystem->mOutputRingBuffer);
+        const uint32_t initialSilence = hasMainRate ? 0 : blockLength + kResamplerLookahead;
+        const uint32_t capacity =
+            mSystem->mBlocksAhead * blockLength + initialSilence + (hasMainRate ? 0 : blockLength);
+        port->staging = make<AudioRing>();
+        ZIRK_REQUIRE(port->staging, ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(port->staging->init(capacity, port->channels));
+        port->staging->writeSilence(initialSilence);
+        port->isBehind = !ZIRK_PortHead_HasSameWritePosition(port->head, *mSystem->mOutputRingBuffer);
     }
-    info->rate = rate;
+    port->rate = rate;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Output::disconnectPort(OutputPort *info)
+ZIRK_RESULT Output::disconnectPort(OutputPort *port)
 {
-    info->rate = 0;
-    info->staging.reset();
-    info->isBehind = info->hasStarted = false;
-    return releaseResampler(info->resampler);
+    port->rate = 0;
+    port->staging.reset();
+    port->isBehind = port->hasStarted = false;
+    return releaseResampler(port->resampler);
 }
 
 // The head stays active until the device has closed the port, so that sounds that are just leaving the port can fade
 // out.
-ZIRK_RESULT Output::closeport(OutputPort *info)
+ZIRK_RESULT Output::closeport(OutputPort *port)
 {
-    ZIRK_ASSERT(info, ZIRK_ERR_BAD_ARGUMENT);
-    if (info->portId == -1)
+    ZIRK_ASSERT(port, ZIRK_ERR_BAD_ARGUMENT);
+    if (port->portId == -1)
         return ZIRK_OK;
     FirstFailure result;
     if (mDescription.closeport)
-        result.note(mDescription.closeport(&mState, info->portId));
-    info->portId = -1;
-    result.note(info->head->setActive(false));
+        result.note(mDescription.closeport(&mState, port->portId));
+    port->portId = -1;
+    result.note(port->head->setActive(false));
     return result;
 }
 
@@ -105,57 +106,57 @@ void Output::startPorts()
     const DSPResampler *const main = mSystem->mOutputResampler;
     const int margin = int(kResamplerLookahead) + mSystem->mDSPSampleRate / mSampleRate;
     const bool hasJustStartedBlock = main && main->hasJustRead(margin);
-    for (OutputPort *info : mSystem->mPortList)
+    for (OutputPort *port : mSystem->mPortList)
     {
-        if (info->hasStarted || !info->rate)
+        if (port->hasStarted || !port->rate)
             continue;
-        info->hasStarted = true;
-        const bool hasMainRate = info->rate == mSampleRate;
-        if (hasMainRate && info->resampler)
-            info->resampler->synchronize(*mSystem->mOutputResampler);
-        if (!info->staging)
-            ZIRK_PortHead_ResetBuffer(info->head, hasMainRate ? 0 : 1 + hasJustStartedBlock);
+        port->hasStarted = true;
+        const bool hasMainRate = port->rate == mSampleRate;
+        if (hasMainRate && port->resampler)
+            port->resampler->synchronize(*mSystem->mOutputResampler);
+        if (!port->staging)
+            ZIRK_PortHead_ResetBuffer(port->head, hasMainRate ? 0 : 1 + hasJustStartedBlock);
         else if (hasJustStartedBlock && !hasMainRate)
-            info->staging->writeSilence(mSystem->mDSPBlockSize);
+            port->staging->writeSilence(mSystem->mDSPBlockSize);
     }
 }
 
 // Called when the device has read `frames` frames of the main mix. Stores the frames that each port must play at the
 // same time, until the device asks for them. If the device does not fetch them in time, the oldest frames are dropped.
 // After an underrun of the main mix, the port is also silent, so that both stay synchronised.
-void Output::stagePorts(uint32_t frames, uint32_t obtained)
+void Output::storePortFrames(uint32_t frames, uint32_t obtained)
 {
     SystemCrit lock{mSystem, CRIT_PORTS};
-    for (OutputPort *info : mSystem->mPortList)
+    for (OutputPort *port : mSystem->mPortList)
     {
-        if (!info->staging || !info->hasStarted)
+        if (!port->staging || !port->hasStarted)
             continue;
-        AudioRing &staging = *info->staging;
+        AudioRing &staging = *port->staging;
         if (const uint32_t room = staging.room(); room < frames)
             staging.skip(std::min(frames - room, staging.filled()));
-        float *staged = mPortBuffer.get(uint64_t(frames) * uint32_t(info->channels));
-        if (info->isBehind || !staged) // the port's head is still behind the main mix
+        float *staged = mPortBuffer.get(uint64_t(frames) * uint32_t(port->channels));
+        if (port->isBehind || !staged) // the port's head is still behind the main mix
         {
             staging.writeSilence(frames);
             continue;
         }
         // Reads from the same position as the main mix. Otherwise a port that has missed a block would stay behind for
         // ever, and read frames that the mixer is overwriting.
-        ZIRK_PortHead_CopyReadCursor(info->head, *mSystem->mOutputRingBuffer);
+        ZIRK_PortHead_CopyReadCursor(port->head, *mSystem->mOutputRingBuffer);
         if (obtained > 0)
-            ZIRK_PortHead_Read(info->head, staged, obtained);
+            ZIRK_PortHead_Read(port->head, staged, obtained);
         staging.write(staged, obtained);
         staging.writeSilence(frames - obtained);
     }
 }
 
 // Reads frames of the port at the mixer's rate. Missing frames are silent.
-static ZIRK_RESULT readPort(OutputPort *info, float *buffer, uint32_t frames)
+static ZIRK_RESULT readPort(OutputPort *port, float *buffer, uint32_t frames)
 {
-    if (!info->staging)
-        return ZIRK_PortHead_Read(info->head, buffer, frames);
-    const uint32_t obtained = info->staging->read(buffer, frames);
-    std::fill_n(buffer + size_t(obtained) * uint32_t(info->channels), (frames - obtained) * uint32_t(info->channels),
+    if (!port->staging)
+        return ZIRK_PortHead_Read(port->head, buffer, frames);
+    const uint32_t obtained = port->staging->read(buffer, frames);
+    std::fill_n(buffer + size_t(obtained) * uint32_t(port->channels), (frames - obtained) * uint32_t(port->channels),
                 0.0f);
     return ZIRK_OK;
 }
@@ -169,9 +170,9 @@ ZIRK_RESULT Output::copyportResampleCallback(ZIRK_DSP_STATE *state, void *buffer
 // The caller holds CRIT_PORTS.
 OutputPort *Output::findPort(int portId) const
 {
-    for (OutputPort *info : mSystem->mPortList)
-        if (info->portId == portId)
-            return info;
+    for (OutputPort *port : mSystem->mPortList)
+        if (port->portId == portId)
+            return port;
     return nullptr;
 }
 
@@ -179,30 +180,30 @@ ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer,
 {
     Output *output = from(state);
     SystemCrit lock{output->mSystem, CRIT_PORTS};
-    OutputPort *info = output->findPort(portId);
+    OutputPort *port = output->findPort(portId);
     // The device may ask for a port that is still being opened, and is not in the list yet. Waits only until this port
     // is found, not until all ports are open: the next port may only open after this call has returned.
-    while (!info && output->mSystem->mIsOpeningPort)
+    while (!port && output->mSystem->mIsOpeningPort)
     {
         lock.leave();
         ZIRK_OS_Time_Sleep(1);
         lock.enter();
-        info = output->findPort(portId);
+        port = output->findPort(portId);
     }
-    ZIRK_REQUIRE(info, ZIRK_ERR_BAD_HANDLE);
-    const uint64_t samples = uint64_t(info->channels) * frames;
-    const bool direct = info->format == ZIRK_SOUND_FORMAT_PCMFLOAT && uintptr_t(buffer) % 16 == 0;
+    ZIRK_REQUIRE(port, ZIRK_ERR_BAD_HANDLE);
+    const uint64_t samples = uint64_t(port->channels) * frames;
+    const bool direct = port->format == ZIRK_SOUND_FORMAT_PCMFLOAT && uintptr_t(buffer) % 16 == 0;
     float *mixed = direct ? static_cast<float *>(buffer) : output->mPortBuffer.get(samples);
     ZIRK_REQUIRE(mixed, ZIRK_ERR_NO_MEMORY);
-    int channels = info->channels;
-    if (!info->hasStarted)
+    int channels = port->channels;
+    if (!port->hasStarted)
         std::fill_n(mixed, samples, 0.0f);
-    else if (info->resampler)
-        ZIRK_TRY(info->resampler->readInternal(mixed, &channels, frames));
+    else if (port->resampler)
+        ZIRK_TRY(port->resampler->readInternal(mixed, &channels, frames));
     else
-        ZIRK_TRY(readPort(info, mixed, frames));
+        ZIRK_TRY(readPort(port, mixed, frames));
     if (!direct)
         ZIRK_TRY(
-            convertPCM(buffer, mixed, info->format, ZIRK_SOUND_FORMAT_PCMFLOAT, uint32_t(samples), 1, 1, false, 1.0f));
+            convertPCM(buffer, mixed, port->format, ZIRK_SOUND_FORMAT_PCMFLOAT, uint32_t(samples), 1, 1, false, 1.0f));
     return ZIRK_OK;
 }
