@@ -420,8 +420,8 @@ private:
         mCompleteBlocks = std::min(mCompleteBlocks + 1, kShortTermBlocks);
     }
 
-    // Counts a momentary loudness in the histogram that hosts read. Each bin is 1 LU wide. The first bin also counts
-    // all quieter values. Values above the last bin are ignored.
+    // Counts the momentary power of a block in the histogram that hosts read. Each bin is 1 LU wide. The first bin also
+    // counts all quieter values. Values above the last bin are ignored.
     void countInHistogram(float power)
     {
         const int bin = std::max(int(std::floor(loudness(power))) + 1 - kFirstBin, 0);

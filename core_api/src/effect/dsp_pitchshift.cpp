@@ -188,7 +188,7 @@ private:
             amplitudeSum += std::abs(in[i]);
         if (amplitudeSum >= kSilence)
         {
-            if (mTailFrames == 0) // starts with a new window, so that each hit of a drum sounds the same
+            if (mTailFrames == 0) // the sound starts a new window, so that each hit of a drum sounds the same
             {
                 mNewSamples = 0;
                 for (int c = 0; c < mActiveChannels; ++c)
@@ -237,7 +237,7 @@ private:
 
     void analyse(Channel &channel)
     {
-        const int lastBin = mSize / 2; // bin
+        const int lastBin = mSize / 2;
         float *const samples = mWork.samples, *const re = channel.re, *const im = channel.im;
         for (int i = 0; i < mSize; ++i)
             samples[i] = channel.in[i] * mWindow[i];
@@ -247,8 +247,8 @@ private:
 
         for (int k = 0; k <= lastBin; k += 4)
         {
-            // The phase is compared with that of a tone whose frequency is in the middle of the bin. The
-            // difference tells the exact frequency.
+            // From one window to the next, the phase of a tone in the middle of bin k advances by k / 4 turns. The
+            // difference from this value tells the exact frequency.
             constexpr Float4 kExpected = {0, 0.25f, 0.5f, 0.75f};
             const Float4 real = loadLanes<Float4>(re + k), imaginary = loadLanes<Float4>(im + k);
             const Float4 phase = angle(real, -imaginary); // phases run backwards in this transform
