@@ -130,10 +130,10 @@ bool ProfileDsp::addGraph(DSPI *head)
     while (depth)
     {
         Step &step = mPath[depth - 1];
-        if (!step.next && !step.isInRestingInputs)
+        if (!step.next && !step.isFromSleepingVoice)
         {
             step.next = step.unit->mJob.mRestingInputs.first();
-            step.isInRestingInputs = true;
+            step.isFromSleepingVoice = true;
         }
         const DSPConnectionI *const connection = step.next;
         if (!connection)
@@ -142,7 +142,7 @@ bool ProfileDsp::addGraph(DSPI *head)
             continue;
         }
         step.next =
-            (step.isInRestingInputs ? step.unit->mJob.mRestingInputs : step.unit->mJob.mInputs).next(connection);
+            (step.isFromSleepingVoice ? step.unit->mJob.mRestingInputs : step.unit->mJob.mInputs).next(connection);
         DSPI *const unit = connection->mInputUnit;
         if (!addNode(unit, connection, tick))
             return false;

@@ -35,8 +35,8 @@ private:
     struct Step       // a unit on the path from the head of the graph to the present unit
     {
         DSPI *unit;
-        DSPConnectionI *next;   // the next input to visit
-        bool isInRestingInputs; // `next` is in the list of inputs from virtual voices, which the mixer skips
+        DSPConnectionI *next;     // the next input to visit
+        bool isFromSleepingVoice; // `next` comes from a virtual voice that the mixer skips at present
     };
     enum State : int
     {
