@@ -31,7 +31,7 @@ void FileThread::removeFile(File *file)
         IntrusiveList<File>::unlink(file);
     }
     if (thread->mServesOneStream)
-        end(thread);
+        stopAndDelete(thread);
 }
 
 ZIRK_RESULT FileThread::getFileThread(File *file, FileThread **thread)
@@ -64,11 +64,11 @@ ZIRK_RESULT FileThread::create(ThreadOwner *owner, FileThread **thread)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT FileThread::end(FileThread *thread)
+ZIRK_RESULT FileThread::stopAndDelete(FileThread *thread)
 {
     for (FileThread *helper : thread->mHelpers)
         if (helper)
-            ZIRK_TRY(end(helper));
+            ZIRK_TRY(stopAndDelete(helper));
     ZIRK_TRY(thread->closeThread());
     PoolDelete()(thread);
     return ZIRK_OK;
@@ -148,7 +148,7 @@ ZIRK_RESULT FileThread::threadFunction()
 ZIRK_RESULT shutDownFileThreads()
 {
     FileThread *const thread = std::exchange(gSharedFileThread, nullptr);
-    const ZIRK_RESULT result = thread ? FileThread::end(thread) : ZIRK_OK;
+    const ZIRK_RESULT result = thread ? FileThread::stopAndDelete(thread) : ZIRK_OK;
     for (auto &id : gGlobal.mFileThreadId)
         id = 0;
     return result;

@@ -25,7 +25,7 @@ private:
 
     static ZIRK_RESULT getFileThread(File *file, FileThread **thread);
     static ZIRK_RESULT create(ThreadOwner *owner, FileThread **thread);
-    static ZIRK_RESULT end(FileThread *thread);
+    static ZIRK_RESULT stopAndDelete(FileThread *thread);
     ZIRK_RESULT threadFunction() override;
     File *nextToFill(uint64_t pass, bool *mustRetry);
 

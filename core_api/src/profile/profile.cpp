@@ -33,7 +33,7 @@ ZIRK_RESULT Profile::release()
         mModules.unlink(module);
         logFailure(module->release());
     }
-    Owned<Profile>{this};
+    Owned<Profile>{this}; // deletes the object
     return ZIRK_Net_Shutdown();
 }
 
@@ -170,7 +170,7 @@ void Profile::removeClient(ProfileClient *client)
         CritScope lock(mLock);
         mClients.unlink(client);
     }
-    Owned<ProfileClient>{client};
+    Owned<ProfileClient>{client}; // deletes the connection
 }
 
 void Profile::writePackets(ProfileModule &module)

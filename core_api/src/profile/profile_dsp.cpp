@@ -72,7 +72,7 @@ ZIRK_RESULT ProfileDsp::create(Profile *profile, SystemCore *system, ProfileDsp 
 
 ZIRK_RESULT ProfileDsp::release()
 {
-    Owned<ProfileDsp>{this};
+    Owned<ProfileDsp>{this}; // deletes the object
     return ZIRK_OK;
 }
 

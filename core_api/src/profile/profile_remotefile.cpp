@@ -43,7 +43,7 @@ ZIRK_RESULT ProfileRemoteFile::release()
 void ProfileRemoteFile::releaseRef()
 {
     if (--mRefCount == 0)
-        Owned<ProfileRemoteFile>{this};
+        Owned<ProfileRemoteFile>{this}; // deletes the object
 }
 
 // --- Peers

@@ -44,7 +44,7 @@ ZIRK_RESULT ProfileStats::create(Profile *profile, SystemCore *system)
 
 ZIRK_RESULT ProfileStats::release()
 {
-    Owned<ProfileStats>{this};
+    Owned<ProfileStats>{this}; // deletes the object
     return ZIRK_OK;
 }
 
