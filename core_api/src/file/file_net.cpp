@@ -243,15 +243,15 @@ ZIRK_RESULT FileNet::readReceived(void *buffer, uint32_t size, uint32_t *read)
     ZIRK_RESULT result = ZIRK_OK;
     while (result == ZIRK_OK && uint64_t(mReceived.count()) < wanted)
     {
-        const int known = mReceived.count();
+        const int receivedBytes = mReceived.count();
         uint32_t got = 0;
-        ZIRK_TRY(mReceived.ensureCapacity(known + int(kMaxBytesPerRead)));
-        ZIRK_TRY(mReceived.resize(known + int(kMaxBytesPerRead)));
-        result = download(&mReceived[known], kMaxBytesPerRead, &got);
-        ZIRK_TRY(mReceived.resize(known + int(got)));
+        ZIRK_TRY(mReceived.ensureCapacity(receivedBytes + int(kMaxBytesPerRead)));
+        ZIRK_TRY(mReceived.resize(receivedBytes + int(kMaxBytesPerRead)));
+        result = download(&mReceived[receivedBytes], kMaxBytesPerRead, &got);
+        ZIRK_TRY(mReceived.resize(receivedBytes + int(got)));
     }
-    const uint32_t known = uint32_t(mReceived.count());
-    *read = std::min(size, known - std::min(mReadPosition, known));
+    const uint32_t receivedBytes = uint32_t(mReceived.count());
+    *read = std::min(size, receivedBytes - std::min(mReadPosition, receivedBytes));
     std::copy_n(mReceived.data() + mReadPosition, *read, static_cast<uint8_t *>(buffer));
     mReadPosition += *read;
     return *read ? ZIRK_OK : result == ZIRK_OK ? ZIRK_ERR_FILE_EOF : result;
