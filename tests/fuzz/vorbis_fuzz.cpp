@@ -36,8 +36,8 @@ void decodePackets(const VorbisSetup *setup, int channels, const uint8_t *data, 
         free(packet);
         const uint32_t count = decoder.available();
         float *const samples = static_cast<float *>(malloc(size_t(count) * channels * sizeof(float)));
-        decoder.take(samples, count / 3);
-        decoder.take(samples, count);
+        decoder.readFrames(samples, count / 3);
+        decoder.readFrames(samples, count);
         free(samples);
         data += length;
         size -= length;

@@ -231,7 +231,7 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
     int16_t *const out = static_cast<int16_t *>(buffer);
     const auto store = [=](int channel, uint32_t frame, float value)
     { out[frame * channels + channel] = toSample(value); };
-    for (*samplesRead = mConverter.take(samples, store); !*samplesRead;)
+    for (*samplesRead = mConverter.readOutput(samples, store); !*samplesRead;)
     {
         float **in = nullptr;
         uint32_t got = 0;
@@ -247,15 +247,15 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
         }
         if (mConverter.fromRate() != link.rate)
             ZIRK_TRY(mConverter.start(channels, int(link.rate), mWaveFormat.frequency));
-        mConverter.put(got,
-                       [&](int channel, float *to)
-                       {
-                           if (const float *const from = getChannelSamples(in, link.channels, channel))
-                               std::copy_n(from, got, to);
-                           else
-                               std::fill_n(to, got, 0.0f);
-                       });
-        *samplesRead = mConverter.take(samples, store);
+        mConverter.addInput(got,
+                            [&](int channel, float *to)
+                            {
+                                if (const float *const from = getChannelSamples(in, link.channels, channel))
+                                    std::copy_n(from, got, to);
+                                else
+                                    std::fill_n(to, got, 0.0f);
+                            });
+        *samplesRead = mConverter.readOutput(samples, store);
     }
     return addComments(false);
 }

@@ -186,7 +186,7 @@ ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigne
     while (true)
     {
         const uint32_t count = std::min(mVorbis.available(), frames - *framesRead);
-        mVorbis.take(to, count);
+        mVorbis.readFrames(to, count);
         *framesRead += count;
         if (to)
         {
@@ -246,11 +246,11 @@ ZIRK_RESULT CodecVorbis::setPositionInternal(int, unsigned int position, ZIRK_TI
     mVorbis.restart();
     uint32_t current = 0;
     ZIRK_TRY(seekToPacket(position, &current));
-    mVorbis.take(nullptr, mVorbis.available()); // drops the samples of the skipped packets, which are not valid
+    mVorbis.readFrames(nullptr, mVorbis.available()); // drops the samples of the skipped packets, which are not valid
     while (current < position)
     {
         const uint32_t skipped = std::min(mVorbis.available(), position - current);
-        mVorbis.take(nullptr, skipped);
+        mVorbis.readFrames(nullptr, skipped);
         current += skipped;
         if (current < position)
             ZIRK_TRY(readPacket());

@@ -10,7 +10,7 @@
 class RateConverter
 {
 public:
-    static constexpr uint32_t kMaxFrames = 1024; // the largest number of frames for one call of put()
+    static constexpr uint32_t kMaxFrames = 1024; // the largest number of frames for one call of addInput()
 
     // Starts a conversion between two sample rates in Hz. Drops all earlier frames.
     ZIRK_RESULT start(int channels, int fromRate, int toRate);
@@ -19,9 +19,9 @@ public:
     // The sample rate of the input; 0 after stop().
     int fromRate() const { return mFromRate; }
 
-    // Adds up to kMaxFrames frames of input. For each channel, put() calls `fill(channel, to)`, which has to write the
-    // samples to `to`. Call this only after take() has returned 0: put() overwrites all older input.
-    template <class Fill> void put(uint32_t frames, Fill fill)
+    // Adds up to kMaxFrames frames of input. For each channel, addInput() calls `fill(channel, to)`, which has to write
+    // the samples to `to`. Call this only after readOutput() has returned 0: addInput() overwrites all older input.
+    template <class Fill> void addInput(uint32_t frames, Fill fill)
     {
         for (int channel = 0; channel < mChannels; ++channel)
         {
@@ -32,9 +32,9 @@ public:
         mPosition -= positionOf(mNumNew);
         mNumNew = frames;
     }
-    // Calculates up to `frames` frames of output, as many as the input allows, and returns their number. take() calls
-    // `out(channel, frame, value)` for each sample, with a value from -1 to 1.
-    template <class Store> uint32_t take(uint32_t frames, Store out)
+    // Calculates up to `frames` frames of output, as many as the input allows, and returns their number. For each
+    // sample, readOutput() calls `out(channel, frame, value)`, with a value from -1 to 1.
+    template <class Store> uint32_t readOutput(uint32_t frames, Store out)
     {
         uint32_t done = 0;
         for (; mFromRate && done < frames && frameOf(mPosition) < mNumNew; ++done, mPosition += mStep)
@@ -48,7 +48,8 @@ public:
     }
 
 private:
-    static constexpr uint32_t kHistory = 3; // earlier frames that put() keeps, because each output frame needs four
+    // Earlier frames that addInput() keeps, because each output frame needs four.
+    static constexpr uint32_t kHistory = 3;
     static constexpr uint32_t kCapacity = kHistory + kMaxFrames;
 
     // Catmull-Rom interpolation: the value at `fraction` (0 to 1) of the way from y[1] to y[2]. The slope of the curve
@@ -63,7 +64,7 @@ private:
     OwnedArray<float> mFrames; // for each channel, the last kHistory samples of the input before, then the new samples
     int mChannels = 0;
     int mFromRate = 0;
-    uint32_t mNumNew = 0;   // frames that the last put() has added
+    uint32_t mNumNew = 0;   // frames that the last addInput() has added
     uint64_t mPosition = 0; // in mFrames, of the first of the four frames for the next output frame; 32.32 fixed point
     uint64_t mStep = 0;     // input frames for each output frame; 32.32 fixed point
 };

@@ -240,7 +240,7 @@ void VorbisDecoder::init(const VorbisSetup *setup, int channels, float *memory)
 void VorbisDecoder::restart()
 {
     mStarted = mPreviousLong = mCurrentLong = false;
-    mAvailable = mTaken = 0;
+    mAvailable = mFramesRead = 0;
 }
 
 // Reads the mode at the start of an audio packet. Null for other packets.
@@ -263,7 +263,7 @@ void VorbisDecoder::beginBlock(bool longBlock)
     mPreviousLong = mCurrentLong;
     mCurrentLong = longBlock;
     mAvailable = mStarted ? uint32_t(valuesIn(mPreviousLong) + valuesIn(mCurrentLong)) / 2 : 0;
-    mTaken = 0;
+    mFramesRead = 0;
     mStarted = true;
 }
 
@@ -355,7 +355,7 @@ void VorbisDecoder::overlap(int channel)
     }
 }
 
-void VorbisDecoder::take(float *frames, uint32_t count)
+void VorbisDecoder::readFrames(float *frames, uint32_t count)
 {
     count = std::min(count, available());
     const uint32_t half = uint32_t(valuesIn(mPreviousLong)) / 2;
@@ -364,11 +364,11 @@ void VorbisDecoder::take(float *frames, uint32_t count)
         const float *const before = overlapOf(channel) + half - 1;
         const float *const now = workOf(channel) + valuesIn(mCurrentLong) - 1 + half;
         float *to = frames + channel;
-        uint32_t i = mTaken;
-        for (; i < std::min(mTaken + count, half); ++i, to += mChannels)
+        uint32_t i = mFramesRead;
+        for (; i < std::min(mFramesRead + count, half); ++i, to += mChannels)
             *to = before[-int(i)];
-        for (; i < mTaken + count; ++i, to += mChannels)
+        for (; i < mFramesRead + count; ++i, to += mChannels)
             *to = now[-int(i)];
     }
-    mTaken += count;
+    mFramesRead += count;
 }

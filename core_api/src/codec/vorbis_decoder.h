@@ -4,7 +4,7 @@
 //     VorbisDecoder decoder;
 //     decoder.init(setup, channels, memory);     // VorbisDecoder::memorySize(channels) bytes
 //     decoder.decode(packet, length);            // the first packet after a restart gives no samples yet
-//     decoder.take(buffer, decoder.available());
+//     decoder.readFrames(buffer, decoder.available());
 #pragma once
 #include "codec/vorbis_setup.h"
 
@@ -30,10 +30,10 @@ public:
     // enough.
     static uint32_t blockSize(const VorbisSetup &setup, const void *packet, uint32_t length);
 
-    // The number of decoded frames that take() has not removed yet.
-    uint32_t available() const { return mAvailable - mTaken; }
-    // Copies at most `count` frames to the buffer, and removes them from the decoder. A null buffer only removes them.
-    void take(float *frames, uint32_t count);
+    // The number of decoded frames that were not read yet.
+    uint32_t available() const { return mAvailable - mFramesRead; }
+    // Reads at most `count` decoded frames. A null buffer skips them.
+    void readFrames(float *frames, uint32_t count);
 
 private:
     static constexpr int kOverlapSize = 512;
@@ -54,6 +54,6 @@ private:
     bool mStarted;      // true once a packet was decoded or skipped
     bool mPreviousLong; // true when the previous block was long; mCurrentLong is the same for the current block
     bool mCurrentLong;
-    uint32_t mAvailable; // frames that the last packet has given
-    uint32_t mTaken;     // how many of them take() has removed
+    uint32_t mAvailable;  // frames that the last packet has given
+    uint32_t mFramesRead; // how many of them were read
 };
