@@ -5,7 +5,7 @@
 
 bool ZIRK_OS_CpuHasFeature(int feature)
 {
-#if defined(__x86_64__)
+#if defined(__x86_64__) && defined(__OPTIMIZE__) // ZIRK_WIDE only works in optimised builds: see wide.h
     __builtin_cpu_init(); // needed because this may be called while the library is still being loaded
     if (feature == kCpuFeatureWideVector)
         return __builtin_cpu_supports("avx2");
