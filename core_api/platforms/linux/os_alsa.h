@@ -17,7 +17,7 @@ extern "C" // ALSA's header lacks this for one function
 #include <alsa/asoundlib.h>
 }
 
-constexpr uint32_t kPatienceMs = 1000;  // the longest wait for a thread that opens or closes a device
+constexpr uint32_t kTimeoutMs = 1000;   // the longest wait for a thread that opens or closes a device
 constexpr char kHardware[] = "plughw:"; // names of hardware devices begin with this: ALSA converts their sample formats
 
 inline void logAlsaError(const char *, int, const char *, int, const char *format, va_list arguments)
@@ -35,9 +35,9 @@ class Worker
 public:
     virtual ~Worker() = default;
 
-    ZIRK_RESULT begin(const char *name, ZIRK_THREAD_PRIORITY priority)
+    ZIRK_RESULT startThread(const char *name, ZIRK_THREAD_PRIORITY priority)
     {
-        ZIRK_TRY(mEnd.init());
+        ZIRK_TRY(mEndEvent.init());
         ++mUsers;
         const ZIRK_RESULT result = ZIRK_OS_Thread_Create(name, run, this, 0, priority, 0, &mThread);
         if (result != ZIRK_OK)
@@ -46,9 +46,9 @@ public:
     }
     bool waitForEnd()
     {
-        if (mThread && !mEnded && !mIsAbandoned)
-            mEnd.wait(kPatienceMs);
-        mIsAbandoned = !mEnded;
+        if (mThread && !mHasEnded && !mIsAbandoned)
+            mEndEvent.wait(kTimeoutMs);
+        mIsAbandoned = !mHasEnded;
         return !mIsAbandoned;
     }
     // Must be the owner's last call: this object may be deleted afterwards.
@@ -70,8 +70,8 @@ private:
         auto *self = static_cast<Worker *>(argument);
         snd_lib_error_set_local(logAlsaError);
         self->work();
-        self->mEnded = true;
-        self->mEnd.signal();
+        self->mHasEnded = true;
+        self->mEndEvent.signal();
         self->dropReference();
         return ZIRK_OK;
     }
@@ -84,8 +84,8 @@ private:
     ZIRK_OS_THREAD *mThread = nullptr;
     bool mIsAbandoned = false; // only used by the owner
     std::atomic<int> mUsers = 1;
-    std::atomic<bool> mEnded = false;
-    AudioEvent mEnd;
+    std::atomic<bool> mHasEnded = false;
+    AudioEvent mEndEvent;
 };
 
 // An event for a thread that waits for this event and for a device at the same time.
@@ -144,12 +144,12 @@ public:
     }
 
     // Whether ALSA would pass the sound of this device unchanged to the default device of PulseAudio or PipeWire.
-    bool leadsToPulse(const char *id) const
+    bool isPulseDefault(const char *id) const
     {
         snd_config_t *definition = nullptr;
         if (!mRoot || snd_config_search_definition(mRoot, "pcm", id, &definition) < 0)
             return false;
-        const auto says = [&](const char *key, const char *expected)
+        const auto hasValue = [&](const char *key, const char *expected)
         {
             snd_config_t *value = nullptr;
             const char *text = "";
@@ -157,10 +157,11 @@ public:
                 snd_config_get_string(value, &text);
             return ZIRK_strcmp(text, expected) == 0;
         };
-        const bool leads = (says("type", "pulse") && says("server", "") && says("device", "")) ||
-                           (says("type", "pipewire") && says("playback_node", "-1") && says("capture_node", "-1"));
+        const bool isDefault =
+            (hasValue("type", "pulse") && hasValue("server", "") && hasValue("device", "")) ||
+            (hasValue("type", "pipewire") && hasValue("playback_node", "-1") && hasValue("capture_node", "-1"));
         snd_config_delete(definition);
-        return leads;
+        return isDefault;
     }
 
 private:

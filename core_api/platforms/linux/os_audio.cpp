@@ -7,28 +7,27 @@
 
 constexpr int kMaxEndpoints = 32;
 // The most DeviceListings that may exist at the same time, including abandoned ones.
-constexpr int kMaxListings = 8;
+constexpr int kMaxDeviceListings = 8;
 constexpr uint32_t kCaptureFrames = 512; // the most frames in one read
-constexpr uint32_t kEdgeFadeFrames =
-    128;                               // length of the fade-in at the start and of the fade-out at the end of a stream
+constexpr uint32_t kFadeFrames = 128;  // length of the fade-in at the start and of the fade-out at the end of a stream
 constexpr uint32_t kCloseExtraMs = 50; // a player that ends may take this much longer than its buffers last
 // Id of the input that records what the default speakers play.
-constexpr char kSpeakers[] = "pulse:@DEFAULT_MONITOR@";
+constexpr char kLoopbackInput[] = "pulse:@DEFAULT_MONITOR@";
 
 // ---- list of devices ----
 
 namespace
 {
 // Lists all devices, on its own thread.
-class Listing final : public Worker
+class DeviceListing final : public Worker
 {
 public:
-    explicit Listing(bool inputs) : mInputs(inputs) { ++sCount; }
-    ~Listing() override { --sCount; }
+    explicit DeviceListing(bool inputs) : mInputs(inputs) { ++sCount; }
+    ~DeviceListing() override { --sCount; }
 
     static inline std::atomic<int> sCount = 0;
 
-    AudioEndpoint mFound[kMaxEndpoints] = {};
+    AudioEndpoint mEndpoints[kMaxEndpoints] = {};
     int mCount = 0;
 
 private:
@@ -39,7 +38,7 @@ private:
         for (int card = -1; snd_card_next(&card) >= 0 && card >= 0;)
             addCard(card);
         if (mInputs)
-            add(kSpeakers, "Default device [loopback]");
+            add(kLoopbackInput, "Default device [loopback]");
     }
 
     void addCard(int card)
@@ -87,7 +86,7 @@ private:
             chooseFormat(pcm, params, false, &format);
             snd_pcm_close(pcm);
         }
-        AudioEndpoint &endpoint = mFound[mCount++];
+        AudioEndpoint &endpoint = mEndpoints[mCount++];
         ZIRK_strcpy_safe(endpoint.id, id, sizeof endpoint.id);
         ZIRK_strcpy_safe(endpoint.name, name, sizeof endpoint.name);
         endpoint.format = format;
@@ -101,9 +100,9 @@ private:
 
 // The sizes of the buffers, in frames at the device's rate: of one block, of ring buffer and device together, and of
 // the device alone. One block stays in the ring buffer, unless the engine has requested only two blocks or less.
-struct Shares
+struct BufferSizes
 {
-    Shares(const AudioRequest &request, int rate)
+    BufferSizes(const AudioRequest &request, int rate)
         : block(request.blockFramesAt(rate)),
           total(block * uint32_t(request.blocks)),
           device(std::max(total - std::min(block, total), std::min(2 * block, total)))
@@ -118,8 +117,8 @@ struct Shares
 // Asks a stream's thread to end, and limits the time in which it may still play the remaining frames.
 struct CloseRequest
 {
-    uint32_t leftMs() const { return uint32_t(std::max(int32_t(latestMs - nowMs()), 0)); }
-    bool isOver() const { return isWanted && leftMs() == 0; }
+    uint32_t remainingMs() const { return uint32_t(std::max(int32_t(latestMs - nowMs()), 0)); }
+    bool isTimeUp() const { return isWanted && remainingMs() == 0; }
 
     std::atomic<bool> isWanted = false;
     std::atomic<uint32_t> latestMs = 0;
@@ -135,15 +134,15 @@ public:
     {
         ZIRK_TRY(moved.init());
         ZIRK_TRY(mWakeEvent.init());
-        ZIRK_TRY(mOpened.init());
+        ZIRK_TRY(mOpenedEvent.init());
         result = ZIRK_ERR_NO_DEVICE; // until the device is open
-        ZIRK_TRY(begin("ZIRK device thread", ZIRK_THREAD_PRIORITY_CRITICAL));
-        mOpened.wait(kPatienceMs);
+        ZIRK_TRY(startThread("ZIRK device thread", ZIRK_THREAD_PRIORITY_CRITICAL));
+        mOpenedEvent.wait(kTimeoutMs);
         return result;
     }
     void close() override
     {
-        const uint32_t frames = format.rate ? Shares(mRequest, format.rate).total : 0;
+        const uint32_t frames = format.rate ? BufferSizes(mRequest, format.rate).total : 0;
         mCloseRequest.latestMs = nowMs() + 1000 * frames / uint32_t(std::max(format.rate, 1)) + kCloseExtraMs;
         mCloseRequest.isWanted = true;
         mWakeEvent.signal();
@@ -154,16 +153,16 @@ protected:
     // Opens the device and allocates the buffers. Like moveFrames(), it returns a negative error code of ALSA when it
     // fails.
     virtual int prepare() = 0;
-    virtual int move() = 0;
+    virtual int moveFrames() = 0;
     virtual void wait() = 0;
-    virtual void end() = 0; // closes the device, if it was opened
+    virtual void closeDevice() = 0; // closes the device, if it was opened
 
-    int makeRoom(uint32_t ringFrames, uint32_t chunkFrames)
+    int allocateBuffers(uint32_t ringFrames, uint32_t chunkFrames)
     {
         mChunk = makeArray<float>(uint64_t(chunkFrames) * uint32_t(format.channels));
         return mChunk && ring.init(ringFrames, format.channels) == ZIRK_OK ? 0 : -ENOMEM;
     }
-    int blockMs() const { return int(1000 * Shares(mRequest, format.rate).block / uint32_t(format.rate) + 1); }
+    int blockMs() const { return int(1000 * BufferSizes(mRequest, format.rate).block / uint32_t(format.rate) + 1); }
 
     char mId[128];
     const AudioRequest mRequest;
@@ -176,10 +175,10 @@ private:
     {
         format = mRequest.format;
         result = resultOf(prepare());
-        mOpened.signal();
+        mOpenedEvent.signal();
         while (!mCloseRequest.isWanted && result == ZIRK_OK)
         {
-            if (const int error = move(); error < 0)
+            if (const int error = moveFrames(); error < 0)
             {
                 ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Stream", "work", "%s: %s. Device was unplugged.\n", mId,
                          snd_strerror(error));
@@ -189,7 +188,7 @@ private:
             wait();
         }
         moved.signal();
-        end();
+        closeDevice();
     }
 
     ZIRK_RESULT resultOf(int error) const
@@ -212,13 +211,13 @@ private:
         }
     }
 
-    AudioEvent mOpened;
+    AudioEvent mOpenedEvent;
 };
 
 // Opens an ALSA device. `frames` selects the member of BufferSizes with the size of the device's buffer. `deviceFrames`
 // gets the size that the device has accepted.
 int openPcm(const Configuration &configuration, const char *id, bool input, const AudioRequest &request,
-            uint32_t Shares::*frames, AudioFormat *format, snd_pcm_t **pcm, snd_pcm_uframes_t *deviceFrames)
+            uint32_t BufferSizes::*frames, AudioFormat *format, snd_pcm_t **pcm, snd_pcm_uframes_t *deviceFrames)
 {
     int error = openDevice(configuration, id, input, format, pcm);
     if (error < 0)
@@ -226,9 +225,9 @@ int openPcm(const Configuration &configuration, const char *id, bool input, cons
     snd_pcm_hw_params_t *params;
     snd_pcm_hw_params_alloca(&params);
     error = chooseFormat(*pcm, params, request.convertRate, format);
-    const Shares shares(request, format->rate);
-    *deviceFrames = shares.*frames;
-    snd_pcm_uframes_t period = shares.block;
+    const BufferSizes sizes(request, format->rate);
+    *deviceFrames = sizes.*frames;
+    snd_pcm_uframes_t period = sizes.block;
     if (error >= 0)
         error = snd_pcm_hw_params_set_access(*pcm, params, SND_PCM_ACCESS_RW_INTERLEAVED);
     if (error >= 0)
@@ -241,7 +240,7 @@ int openPcm(const Configuration &configuration, const char *id, bool input, cons
 }
 
 // Converts between the channel orders of ALSA and AudioFormat: ALSA has the back pair before the centre.
-void reorder(float *frame, uint32_t frames, int channels, bool fromDevice)
+void reorderChannels(float *frame, uint32_t frames, int channels, bool fromDevice)
 {
     const int centres = channels == 5 ? 1 : 2;
     if (channels != 5 && channels != 6 && channels != 8)
@@ -261,19 +260,19 @@ private:
     {
         const int error = openSource();
         // The ring buffer holds half a second, in case the engine reads late.
-        return error < 0 ? error : makeRoom(uint32_t(format.rate) / 2, kCaptureFrames);
+        return error < 0 ? error : allocateBuffers(uint32_t(format.rate) / 2, kCaptureFrames);
     }
 
     int openSource()
     {
         const Configuration configuration;
-        const bool fromSpeakers = ZIRK_strcmp(mId, kSpeakers) == 0;
-        if (fromSpeakers || configuration.leadsToPulse(mId))
+        const bool fromSpeakers = ZIRK_strcmp(mId, kLoopbackInput) == 0;
+        if (fromSpeakers || configuration.isPulseDefault(mId))
         {
             mServer = make<PulseRecorder>();
             if (!mServer)
                 return -ENOMEM;
-            if (mServer->open(fromSpeakers, format, Shares(mRequest, format.rate).block, mWakeEvent.file(),
+            if (mServer->open(fromSpeakers, format, BufferSizes(mRequest, format.rate).block, mWakeEvent.file(),
                               mCloseRequest.isWanted))
                 return 0;
             if (mServer->isConnected() || mCloseRequest.isWanted)
@@ -281,12 +280,12 @@ private:
             mServer.reset();
         }
         snd_pcm_uframes_t deviceFrames = 0;
-        return openPcm(configuration, mId, true, mRequest, &Shares::total, &format, &mPcm, &deviceFrames);
+        return openPcm(configuration, mId, true, mRequest, &BufferSizes::total, &format, &mPcm, &deviceFrames);
     }
 
     // Frames that don't fit into the ring buffer stay in the device. The loop must end when the ring buffer is full,
     // since some devices always have more frames.
-    int move() override
+    int moveFrames() override
     {
         while (const uint32_t room = std::min(ring.room(), kCaptureFrames))
         {
@@ -296,7 +295,7 @@ private:
                 return 0;
             if (frames < 0)
                 return mServer ? int(frames) : snd_pcm_recover(mPcm, int(frames), 1);
-            reorder(mChunk.get(), uint32_t(frames), format.channels, true);
+            reorderChannels(mChunk.get(), uint32_t(frames), format.channels, true);
             ring.write(mChunk.get(), uint32_t(frames));
         }
         return 0;
@@ -311,7 +310,7 @@ private:
             mWakeEvent.wait(nullptr, blockMs());
     }
 
-    void end() override
+    void closeDevice() override
     {
         mServer.reset();
         if (mPcm)
@@ -330,23 +329,23 @@ class Sink
 public:
     virtual ~Sink() = default;
     // Updates `freeFrames`, unless it is already at least `wanted`.
-    virtual int updateRoom(uint32_t wanted) = 0;
+    virtual int updateFreeFrames(uint32_t wanted) = 0;
     // Writes all frames. Waits if there is not enough room.
     virtual int write(const float *frames, uint32_t count) = 0;
     // Called after the last write, before the thread waits.
-    virtual int settle() = 0;
+    virtual int finishWriting() = 0;
     // Waits until the stream's mWakeEvent is signalled, or until `ms` milliseconds have passed. If `hasRoom` is false,
     // also returns when there is room for more frames.
     virtual void wait(bool hasRoom, int ms) = 0;
     // Waits until all frames have been played, or until the time limit of the CloseRequest.
-    virtual void playOut() = 0;
+    virtual void drain() = 0;
 
-    uint32_t share = 0; // the number of frames with which the sink should be filled
-    uint32_t chunk = 0; // frames in one write
+    uint32_t targetFrames = 0; // the number of frames with which the sink should be filled
+    uint32_t chunk = 0;        // frames in one write
     // Frames that are missing until the sink has targetFrames; known since the last updateFreeFrames(), and corrected
     // by each write.
     uint32_t room = 0;
-    bool hasStarved = false;
+    bool hasUnderrun = false;
 };
 
 class PulseSink final : public Sink
@@ -360,10 +359,10 @@ public:
     // Keeps the requested format, because the server accepts any.
     bool open(const AudioRequest &request)
     {
-        const Shares shares(request, request.format.rate);
-        share = shares.device;
-        chunk = shares.chunkOf(share);
-        return mServer.open(request.format, share, chunk, mWakeEvent.file(), mCloseRequest.isWanted);
+        const BufferSizes sizes(request, request.format.rate);
+        targetFrames = sizes.device;
+        chunk = sizes.chunkOf(targetFrames);
+        return mServer.open(request.format, targetFrames, chunk, mWakeEvent.file(), mCloseRequest.isWanted);
     }
 
     // False if the server can't be used: then the device must be opened through ALSA.
@@ -371,19 +370,19 @@ public:
 
 private:
     // For some devices, such as wireless ones, the server asks for more than targetFrames. These are limited.
-    int updateRoom(uint32_t) override
+    int updateFreeFrames(uint32_t) override
     {
         const int frames = mServer.available();
         if (frames < 0)
             return frames;
-        hasStarved |= mServer.takeStarved();
-        room = std::min(uint32_t(frames), share);
+        hasUnderrun |= mServer.takeUnderrun();
+        room = std::min(uint32_t(frames), targetFrames);
         return 0;
     }
     int write(const float *frames, uint32_t count) override { return mServer.write(frames, count); }
-    int settle() override { return updateRoom(0); }
+    int finishWriting() override { return updateFreeFrames(0); }
     void wait(bool, int ms) override { mServer.wait(ms); }
-    void playOut() override { mServer.playOut(mCloseRequest.leftMs()); }
+    void drain() override { mServer.drain(mCloseRequest.remainingMs()); }
 
     const WakeEvent &mWakeEvent;
     const CloseRequest &mCloseRequest;
@@ -405,30 +404,30 @@ public:
 
     int open(const Configuration &configuration, const char *id, const AudioRequest &request, AudioFormat *format)
     {
-        int error = openPcm(configuration, id, false, request, &Shares::device, format, &mPcm, &mDeviceFrames);
+        int error = openPcm(configuration, id, false, request, &BufferSizes::device, format, &mPcm, &mDeviceFrames);
         if (error < 0)
             return error;
         // The device starts to play when it has targetFrames, and wakes the player each time a chunk has been played.
-        const Shares shares(request, format->rate);
+        const BufferSizes sizes(request, format->rate);
         const auto deviceFrames = uint32_t(mDeviceFrames);
-        share = std::min(shares.device, deviceFrames);
-        chunk = shares.chunkOf(deviceFrames);
-        room = share;
+        targetFrames = std::min(sizes.device, deviceFrames);
+        chunk = sizes.chunkOf(deviceFrames);
+        room = targetFrames;
         mFormat = *format;
         snd_pcm_sw_params_t *software;
         snd_pcm_sw_params_alloca(&software);
         error = snd_pcm_sw_params_current(mPcm, software);
         if (error >= 0)
-            error = snd_pcm_sw_params_set_start_threshold(mPcm, software, share);
+            error = snd_pcm_sw_params_set_start_threshold(mPcm, software, targetFrames);
         if (error >= 0)
-            error = snd_pcm_sw_params_set_avail_min(mPcm, software, deviceFrames - share + chunk);
+            error = snd_pcm_sw_params_set_avail_min(mPcm, software, deviceFrames - targetFrames + chunk);
         return error < 0 ? error : snd_pcm_sw_params(mPcm, software);
     }
 
 private:
     // Calls to a sound server through ALSA are slow. So this only asks the device if the last known freeFrames is not
     // enough. That makes one such call and one write for each block.
-    int updateRoom(uint32_t wanted) override
+    int updateFreeFrames(uint32_t wanted) override
     {
         if (room >= wanted)
             return 0;
@@ -436,9 +435,9 @@ private:
         if (available < 0)
             return recover(int(available));
         const auto empty = uint32_t(std::min<snd_pcm_uframes_t>(snd_pcm_uframes_t(available), mDeviceFrames));
-        hasStarved |= empty == mDeviceFrames && room < share;
+        hasUnderrun |= empty == mDeviceFrames && room < targetFrames;
         mIsTooFast = isTooFast();
-        room = mIsTooFast ? 0 : share - std::min(uint32_t(mDeviceFrames) - empty, share);
+        room = mIsTooFast ? 0 : targetFrames - std::min(uint32_t(mDeviceFrames) - empty, targetFrames);
         return 0;
     }
 
@@ -448,15 +447,15 @@ private:
     bool isTooFast()
     {
         const uint32_t now = nowMs();
-        const uint64_t due = uint64_t(now - std::exchange(mLookedMs, now)) * uint32_t(mFormat.rate) / 950;
+        const uint64_t due = uint64_t(now - std::exchange(mLastCheckMs, now)) * uint32_t(mFormat.rate) / 950;
         mAhead -= std::min(mAhead, due);
-        return mAhead > share + uint32_t(mFormat.rate);
+        return mAhead > targetFrames + uint32_t(mFormat.rate);
     }
 
     // After an underrun, continues with the remaining frames.
     int write(const float *frames, uint32_t count) override
     {
-        for (uint32_t done = 0; done < count && !mCloseRequest.isOver();)
+        for (uint32_t done = 0; done < count && !mCloseRequest.isTimeUp();)
         {
             const snd_pcm_sframes_t written =
                 snd_pcm_writei(mPcm, frames + size_t(done) * uint32_t(mFormat.channels), count - done);
@@ -470,18 +469,18 @@ private:
             else if (const int error = recover(int(written)); error < 0)
                 return error;
             else
-                room = share - std::min(share, count - done);
+                room = targetFrames - std::min(targetFrames, count - done);
         }
         return 0;
     }
 
     // A device starts automatically when it has targetFrames. If less than a chunk is missing, the player would never
     // write that. So the device is started here.
-    int settle() override { return mRuns || room >= chunk ? 0 : run(); }
+    int finishWriting() override { return mIsStarted || room >= chunk ? 0 : startDevice(); }
 
-    int run()
+    int startDevice()
     {
-        mRuns = true;
+        mIsStarted = true;
         const int error = snd_pcm_state(mPcm) == SND_PCM_STATE_PREPARED ? snd_pcm_start(mPcm) : 0;
         return error < 0 ? recover(error) : 0;
     }
@@ -490,21 +489,21 @@ private:
     // again.
     int recover(int error)
     {
-        hasStarved = true;
-        room = share;
-        mRuns = false;
+        hasUnderrun = true;
+        room = targetFrames;
+        mIsStarted = false;
         return snd_pcm_recover(mPcm, error, 1);
     }
 
     void wait(bool hasRoom, int ms) override { mWakeEvent.wait(hasRoom || mIsTooFast ? nullptr : mPcm, ms); }
 
-    void playOut() override
+    void drain() override
     {
-        if (run() < 0)
+        if (startDevice() < 0)
             return;
         snd_pcm_sframes_t left = 0;
-        if (!mCloseRequest.isOver() && snd_pcm_delay(mPcm, &left) >= 0 && left > 0)
-            ZIRK_OS_Time_Sleep(std::min(uint32_t(1000 * left / mFormat.rate) + 1, mCloseRequest.leftMs()));
+        if (!mCloseRequest.isTimeUp() && snd_pcm_delay(mPcm, &left) >= 0 && left > 0)
+            ZIRK_OS_Time_Sleep(std::min(uint32_t(1000 * left / mFormat.rate) + 1, mCloseRequest.remainingMs()));
     }
 
     const WakeEvent &mWakeEvent;
@@ -512,9 +511,9 @@ private:
     AudioFormat mFormat;
     snd_pcm_t *mPcm = nullptr;
     snd_pcm_uframes_t mDeviceFrames = 0; // size of the device's buffer in frames
-    bool mRuns = false;                  // startDevice() was called after the last underrun
+    bool mIsStarted = false;             // startDevice() was called after the last underrun
     bool mIsTooFast = false;
-    uint32_t mLookedMs = nowMs();
+    uint32_t mLastCheckMs = nowMs();
     uint64_t mAhead = 0; // frames that the device has accepted, minus those that it should have played by now
 };
 
@@ -534,13 +533,13 @@ private:
     {
         if (const int error = openSink(); error < 0)
             return error;
-        return makeRoom(Shares(mRequest, format.rate).total, std::max(mSink->chunk, kEdgeFadeFrames));
+        return allocateBuffers(BufferSizes(mRequest, format.rate).total, std::max(mSink->chunk, kFadeFrames));
     }
 
     int openSink()
     {
         const Configuration configuration;
-        if (configuration.leadsToPulse(mId))
+        if (configuration.isPulseDefault(mId))
         {
             Owned<PulseSink> server = make<PulseSink>(mWakeEvent, mCloseRequest);
             if (!server)
@@ -563,21 +562,21 @@ private:
         return error;
     }
 
-    int move() override
+    int moveFrames() override
     {
         const auto next = [this] { return std::min(ring.filled(), mSink->chunk); };
-        int error = updateRoom(std::max(next(), 1u));
+        int error = updateFreeFrames(std::max(next(), 1u));
         for (uint32_t frames = next(); error >= 0 && frames && frames <= mSink->room; frames = next())
             error = writeNext(frames);
         if (error >= 0)
-            error = mSink->settle();
+            error = mSink->finishWriting();
         publishState();
         return error;
     }
 
-    int updateRoom(uint32_t wanted)
+    int updateFreeFrames(uint32_t wanted)
     {
-        const int error = mSink->updateRoom(wanted);
+        const int error = mSink->updateFreeFrames(wanted);
         publishState();
         return error;
     }
@@ -585,8 +584,8 @@ private:
     // Copies the state of the sink to members that the engine's thread reads.
     void publishState()
     {
-        inDevice = mSink->share - mSink->room;
-        if (std::exchange(mSink->hasStarved, false))
+        inDevice = mSink->targetFrames - mSink->room;
+        if (std::exchange(mSink->hasUnderrun, false))
             starved = true;
     }
 
@@ -598,7 +597,7 @@ private:
         inDevice += frames;
         mSink->room -= std::min(frames, mSink->room);
         ring.read(mChunk.get(), frames);
-        reorder(mChunk.get(), frames, format.channels, false);
+        reorderChannels(mChunk.get(), frames, format.channels, false);
         if (!mWritten)
             fadeIn(frames);
         mWritten = frames;
@@ -612,8 +611,8 @@ private:
     {
         const bool hasRoom = mSink->room >= mSink->chunk;
         mWantsFrames = hasRoom;
-        const Shares shares(mRequest, format.rate);
-        if (queued() + shares.block <= shares.total)
+        const BufferSizes sizes(mRequest, format.rate);
+        if (queued() + sizes.block <= sizes.total)
             moved.signal();
         // The engine wrote them before mWantsFrames was set, and so didn't wake this thread.
         if (hasRoom && ring.filled() > 0)
@@ -623,14 +622,14 @@ private:
 
     // Plays all frames that the engine has already mixed. If the engine opens a device again later, the sound continues
     // after these frames.
-    void end() override
+    void closeDevice() override
     {
         if (result == ZIRK_OK)
-            playOut();
+            drain();
         mSink.reset();
     }
 
-    void playOut()
+    void drain()
     {
         while (const uint32_t frames = std::min(ring.filled(), mSink->chunk))
             if (writeNext(frames) < 0)
@@ -638,8 +637,8 @@ private:
         if (!mWritten)
             return;
         fadeOut();
-        if (mSink->write(mChunk.get(), kEdgeFadeFrames) >= 0)
-            mSink->playOut();
+        if (mSink->write(mChunk.get(), kFadeFrames) >= 0)
+            mSink->drain();
     }
 
     // These avoid clicks when a stream starts or ends in the middle of a sound. fadeIn() subtracts the value of the
@@ -648,7 +647,7 @@ private:
     void fadeIn(uint32_t frames)
     {
         const auto channels = uint32_t(format.channels);
-        const uint32_t length = std::min(frames, kEdgeFadeFrames);
+        const uint32_t length = std::min(frames, kFadeFrames);
         for (uint32_t channel = 0; channel < channels; ++channel)
         {
             const float first = mChunk[channel];
@@ -662,8 +661,8 @@ private:
         for (uint32_t channel = 0; channel < channels; ++channel)
         {
             const float last = mChunk[size_t(mWritten - 1) * channels + channel];
-            for (uint32_t i = 0; i < kEdgeFadeFrames; ++i)
-                mChunk[size_t(i) * channels + channel] = last * float(kEdgeFadeFrames - i) / float(kEdgeFadeFrames);
+            for (uint32_t i = 0; i < kFadeFrames; ++i)
+                mChunk[size_t(i) * channels + channel] = last * float(kFadeFrames - i) / float(kFadeFrames);
         }
     }
 
@@ -676,15 +675,15 @@ class Alsa final : public AudioDevices
 {
     int list(bool inputs, AudioEndpoint *endpoints, int capacity) override
     {
-        if (Listing::sCount >= kMaxListings)
+        if (DeviceListing::sCount >= kMaxDeviceListings)
             return -1;
-        Listing *listing = make<Listing>(inputs).release();
+        DeviceListing *listing = make<DeviceListing>(inputs).release();
         if (!listing)
             return -1;
         int count = -1;
-        if (listing->begin("ZIRK device list", ZIRK_THREAD_PRIORITY_MEDIUM) == ZIRK_OK && listing->waitForEnd())
+        if (listing->startThread("ZIRK device list", ZIRK_THREAD_PRIORITY_MEDIUM) == ZIRK_OK && listing->waitForEnd())
             count = std::min(listing->mCount, capacity);
-        std::copy_n(listing->mFound, std::max(count, 0), endpoints);
+        std::copy_n(listing->mEndpoints, std::max(count, 0), endpoints);
         listing->joinOrAbandon();
         return count;
     }

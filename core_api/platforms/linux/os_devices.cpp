@@ -9,7 +9,7 @@
 #include <sys/inotify.h>
 #include <unistd.h>
 
-constexpr uint32_t kDeviceQuietMs = 1000;
+constexpr uint32_t kDeviceSettleMs = 1000;
 
 // A folder in which the files of audio devices, or the socket of the sound server, are created and deleted. The folder
 // itself may not exist yet.
@@ -19,7 +19,7 @@ struct DeviceFolder
     std::atomic<int> watch; // id from inotify; -1: not watched. Several engine systems may access it at the same time
 };
 static DeviceFolder gDeviceFolders[2] = {{"/dev/snd", -1}, {"", -1}};
-static int gDeviceNews = -1;                      // file descriptor
+static int gInotify = -1;                         // file descriptor
 static std::atomic<uint32_t> gDeviceChangeMs = 0; // time of the last unreported change; 0: none
 
 static void findSoundServer(char *folder, int size)
@@ -34,21 +34,21 @@ static void findSoundServer(char *folder, int size)
     }
 }
 
-static bool watch(DeviceFolder &folder)
+static bool startWatch(DeviceFolder &folder)
 {
-    folder.watch = inotify_add_watch(gDeviceNews, folder.path, IN_CREATE | IN_DELETE | IN_DELETE_SELF);
+    folder.watch = inotify_add_watch(gInotify, folder.path, IN_CREATE | IN_DELETE | IN_DELETE_SELF);
     return folder.watch >= 0;
 }
 
 ZIRK_RESULT ZIRK_OS_Init()
 {
-    if (gDeviceNews >= 0)
+    if (gInotify >= 0)
         return ZIRK_OK;
-    gDeviceNews = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+    gInotify = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
     findSoundServer(gDeviceFolders[1].path, sizeof gDeviceFolders[1].path);
     bool available = false;
     for (DeviceFolder &folder : gDeviceFolders)
-        available |= watch(folder);
+        available |= startWatch(folder);
     if (!available)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, __func__, "Audio services unavailable.\n");
     return ZIRK_OK;
@@ -56,9 +56,9 @@ ZIRK_RESULT ZIRK_OS_Init()
 
 ZIRK_RESULT ZIRK_OS_Release()
 {
-    if (gDeviceNews >= 0)
-        close(gDeviceNews);
-    gDeviceNews = -1;
+    if (gInotify >= 0)
+        close(gInotify);
+    gInotify = -1;
     gDeviceChangeMs = 0;
     return ZIRK_OK;
 }
@@ -70,24 +70,24 @@ void ZIRK_OS_DeviceListChanged(uint32_t msAgo)
 
 ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed)
 {
-    alignas(inotify_event) char news[4096];
-    for (ssize_t size; gDeviceNews >= 0 && (size = read(gDeviceNews, news, sizeof news)) > 0;)
+    alignas(inotify_event) char events[4096];
+    for (ssize_t size; gInotify >= 0 && (size = read(gInotify, events, sizeof events)) > 0;)
     {
         ZIRK_OS_DeviceListChanged();
-        for (char *next = news; next < news + size;)
+        for (char *at = events; at < events + size;)
         {
-            const auto *event = reinterpret_cast<inotify_event *>(next);
+            const auto *event = reinterpret_cast<inotify_event *>(at);
             for (DeviceFolder &folder : gDeviceFolders)
                 if (event->mask & IN_IGNORED && event->wd == folder.watch) // the folder was deleted
                     folder.watch = -1;
-            next += sizeof *event + event->len;
+            at += sizeof *event + event->len;
         }
     }
     for (DeviceFolder &folder : gDeviceFolders)
-        if (gDeviceNews >= 0 && folder.watch < 0 && watch(folder))
+        if (gInotify >= 0 && folder.watch < 0 && startWatch(folder))
             ZIRK_OS_DeviceListChanged();
 
     uint32_t change = gDeviceChangeMs;
-    *changed = change != 0 && nowMs() - change > kDeviceQuietMs && gDeviceChangeMs.compare_exchange_strong(change, 0);
+    *changed = change != 0 && nowMs() - change > kDeviceSettleMs && gDeviceChangeMs.compare_exchange_strong(change, 0);
     return ZIRK_OK;
 }

@@ -55,7 +55,7 @@ static ZIRK_OS_FILE *toHandle(int descriptor)
     return reinterpret_cast<ZIRK_OS_FILE *>(intptr_t(descriptor) + 1);
 }
 
-static ZIRK_RESULT failed(const char *function, const char *what, int error)
+static ZIRK_RESULT logFailure(const char *function, const char *what, int error)
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, function, "%s failed: %s.\n", what, strerror(error));
     return ZIRK_ERR_FILE_LOAD;
@@ -83,17 +83,17 @@ ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZI
         close(file);
         return ZIRK_ERR_FILE_LOAD;
     }
-    constexpr off_t kLargest = 0xFFFFFFFE; // 0xFFFFFFFF stands for an unknown length
-    if (status.st_size > kLargest)
+    constexpr off_t kMaxSize = 0xFFFFFFFE; // 0xFFFFFFFF stands for an unknown length
+    if (status.st_size > kMaxSize)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, __func__, "Only the first 4 GB of %s can be read.\n", name);
-    *size = uint32_t(std::min(status.st_size, kLargest));
+    *size = uint32_t(std::min(status.st_size, kMaxSize));
     *handle = toHandle(file);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ZIRK_OS_File_Close(ZIRK_OS_FILE *handle)
 {
-    return close(descriptor(handle)) == 0 ? ZIRK_OK : failed(__func__, "Closing a file", errno);
+    return close(descriptor(handle)) == 0 ? ZIRK_OK : logFailure(__func__, "Closing a file", errno);
 }
 
 ZIRK_RESULT ZIRK_OS_File_Read(ZIRK_OS_FILE *handle, void *buffer, unsigned int bytes, unsigned int *read)
@@ -107,7 +107,7 @@ ZIRK_RESULT ZIRK_OS_File_Read(ZIRK_OS_FILE *handle, void *buffer, unsigned int b
         if (count > 0)
             *read += uint32_t(count);
         else if (errno != EINTR)
-            return failed(__func__, "Reading a file", errno);
+            return logFailure(__func__, "Reading a file", errno);
     }
     return ZIRK_OK;
 }
@@ -115,7 +115,7 @@ ZIRK_RESULT ZIRK_OS_File_Read(ZIRK_OS_FILE *handle, void *buffer, unsigned int b
 ZIRK_RESULT ZIRK_OS_File_Seek(ZIRK_OS_FILE *handle, unsigned int position)
 {
     return lseek(descriptor(handle), off_t(position), SEEK_SET) >= 0 ? ZIRK_OK
-                                                                     : failed(__func__, "Seeking in a file", errno);
+                                                                     : logFailure(__func__, "Seeking in a file", errno);
 }
 
 ZIRK_RESULT ZIRK_OS_File_Write(ZIRK_OS_FILE *handle, const void *buffer, unsigned int bytes, bool flush)
@@ -126,10 +126,10 @@ ZIRK_RESULT ZIRK_OS_File_Write(ZIRK_OS_FILE *handle, const void *buffer, unsigne
         if (count >= 0)
             written += uint32_t(count);
         else if (errno != EINTR)
-            return failed(__func__, "Writing a file", errno);
+            return logFailure(__func__, "Writing a file", errno);
     }
     if (flush && fsync(descriptor(handle)) != 0)
-        return failed(__func__, "Writing a file to the disk", errno);
+        return logFailure(__func__, "Writing a file to the disk", errno);
     return ZIRK_OK;
 }
 
@@ -150,7 +150,7 @@ ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library)
     ZIRK_REQUIRE(*name, ZIRK_ERR_FILE_MISSING);
 
     void *opened = openLibrary(name);
-    const char *tried = name;
+    const char *triedName = name;
     const size_t length = strlen(name);
     char path[PATH_MAX];
     if (!opened && length > 4 && length < sizeof path && ZIRK_stricmp(name + length - 4, ".dll") == 0 &&
@@ -159,7 +159,7 @@ ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library)
         // Hosts may use the same plugin names on all systems: for "name.dll", tries "name.so".
         ZIRK_snprintf(path, sizeof path, "%.*s.so", int(length) - 4, name);
         opened = openLibrary(path);
-        tried = path;
+        triedName = path;
     }
     if (opened)
     {
@@ -171,7 +171,7 @@ ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library)
     // with the name of the file that failed, and contains the system's text for the error.
     const char *reason = dlerror();
     const int error = reason && strstr(reason, strerror(ENOENT)) ? ENOENT : ELIBBAD;
-    if (error == ENOENT && access(tried, F_OK) != 0 && strncmp(reason, tried, strlen(tried)) == 0)
+    if (error == ENOENT && access(triedName, F_OK) != 0 && strncmp(reason, triedName, strlen(triedName)) == 0)
         return ZIRK_ERR_FILE_MISSING;
     if (error == ENOENT)
     {

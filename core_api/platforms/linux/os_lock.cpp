@@ -22,10 +22,10 @@
 constexpr uint32_t kMemoryTypeLock = 0x200000;
 constexpr int kSemaphoreMaximum = 65535;
 // A flag in `owner`, set by the kernel: threads may be waiting in its queue.
-constexpr uint32_t kSleepers = 0x80000000;
-constexpr int kTries = 3;
-constexpr int kNaps = 50; // in tests, 10 was too few: once the threads used the queue, they never stopped using it
-constexpr int kNapUs = 20;
+constexpr uint32_t kHasWaiters = 0x80000000;
+constexpr int kSpins = 3;
+constexpr int kMaxSleeps = 50; // in tests, 10 was too few: once the threads used the queue, they never stopped using it
+constexpr int kSleepUs = 20;
 
 struct ZIRK_OS_CRITICALSECTION
 {
@@ -36,12 +36,12 @@ struct ZIRK_OS_CRITICALSECTION
 // The lock of the memory pool. It is static, because a lock can't be allocated before the pool works.
 static constinit ZIRK_OS_CRITICALSECTION gStaticCrit;
 
-static bool heldByMe(const ZIRK_OS_CRITICALSECTION *crit)
+static bool isHeldByThisThread(const ZIRK_OS_CRITICALSECTION *crit)
 {
-    return (crit->owner.load(std::memory_order_relaxed) & ~kSleepers) == currentThreadId();
+    return (crit->owner.load(std::memory_order_relaxed) & ~kHasWaiters) == currentThreadId();
 }
 
-static bool take(ZIRK_OS_CRITICALSECTION *crit, uint32_t owner)
+static bool tryLock(ZIRK_OS_CRITICALSECTION *crit, uint32_t owner)
 {
     uint32_t free = 0;
     return crit->owner.compare_exchange_strong(free, owner, std::memory_order_acquire, std::memory_order_relaxed);
@@ -49,7 +49,7 @@ static bool take(ZIRK_OS_CRITICALSECTION *crit, uint32_t owner)
 
 // Waits about half a microsecond before the next look at the lock. Each look moves the lock's cache line from the
 // owner's processor to this one, which slows down the owner.
-static void relax()
+static void pauseBriefly()
 {
     for (int i = 0; i < 10; ++i)
 #if defined(__x86_64__)
@@ -59,37 +59,37 @@ static void relax()
 #endif
 }
 
-static bool takeSoon(ZIRK_OS_CRITICALSECTION *crit)
+static bool spinForLock(ZIRK_OS_CRITICALSECTION *crit)
 {
-    for (int i = 0; i < kTries; ++i)
+    for (int i = 0; i < kSpins; ++i)
     {
-        relax();
-        if (crit->owner.load(std::memory_order_relaxed) == 0 && take(crit, currentThreadId()))
+        pauseBriefly();
+        if (crit->owner.load(std::memory_order_relaxed) == 0 && tryLock(crit, currentThreadId()))
             return true;
     }
     return false;
 }
 
-[[gnu::noinline]] static void waitFor(ZIRK_OS_CRITICALSECTION *crit)
+[[gnu::noinline]] static void waitForLock(ZIRK_OS_CRITICALSECTION *crit)
 {
-    if (takeSoon(crit))
+    if (spinForLock(crit))
         return;
-    for (int i = 0; i < kNaps && gBlockingWork == 0; ++i)
+    for (int i = 0; i < kMaxSleeps && gBlockingWork == 0; ++i)
     {
-        usleep(kNapUs);
-        if (takeSoon(crit))
+        usleep(kSleepUs);
+        if (spinForLock(crit))
             return;
     }
     while (syscall(SYS_futex, &crit->owner, FUTEX_LOCK_PI_PRIVATE, 0, nullptr) != 0)
     {
-        usleep(kNapUs); // an error: the owner's thread has ended or is about to end, or this kernel has no such queue
-        if (takeSoon(crit))
+        usleep(kSleepUs); // an error: the owner's thread has ended or is about to end, or this kernel has no such queue
+        if (spinForLock(crit))
             return;
     }
     crit->owner.load(std::memory_order_acquire); // makes everything visible that the last owner wrote
 }
 
-static void addHold(ZIRK_OS_CRITICALSECTION *crit)
+static void countEnter(ZIRK_OS_CRITICALSECTION *crit)
 {
     if (crit->depth++ == 0)
         ++gBlockingWork;
@@ -120,16 +120,16 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_Free(ZIRK_OS_CRITICALSECTION *crit, bool sta
 ZIRK_RESULT ZIRK_OS_CriticalSection_Enter(ZIRK_OS_CRITICALSECTION *crit)
 {
     ZIRK_ASSERT(crit, ZIRK_ERR_INTERNAL_FAULT);
-    if (!take(crit, currentThreadId()) && !heldByMe(crit))
-        waitFor(crit);
-    addHold(crit);
+    if (!tryLock(crit, currentThreadId()) && !isHeldByThisThread(crit))
+        waitForLock(crit);
+    countEnter(crit);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ZIRK_OS_CriticalSection_Leave(ZIRK_OS_CRITICALSECTION *crit)
 {
     ZIRK_ASSERT(crit, ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_ASSERT(heldByMe(crit), ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT(isHeldByThisThread(crit), ZIRK_ERR_INTERNAL_FAULT);
     if (--crit->depth != 0)
         return ZIRK_OK;
     --gBlockingWork;
@@ -137,22 +137,22 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_Leave(ZIRK_OS_CRITICALSECTION *crit)
     if (crit->owner.compare_exchange_strong(owner, 0, std::memory_order_release, std::memory_order_relaxed))
         return ZIRK_OK;
     // The flag is already set. This only makes the writes of this thread visible to the next owner.
-    crit->owner.fetch_or(kSleepers, std::memory_order_release);
+    crit->owner.fetch_or(kHasWaiters, std::memory_order_release);
     syscall(SYS_futex, &crit->owner, FUTEX_UNLOCK_PI_PRIVATE);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ZIRK_OS_CriticalSection_TryEnter(ZIRK_OS_CRITICALSECTION *crit, bool *entered)
 {
-    *entered = heldByMe(crit) || take(crit, currentThreadId());
+    *entered = isHeldByThisThread(crit) || tryLock(crit, currentThreadId());
     if (*entered)
-        addHold(crit);
+        countEnter(crit);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ZIRK_OS_CriticalSection_IsLocked(ZIRK_OS_CRITICALSECTION *crit, bool *locked)
 {
-    *locked = heldByMe(crit);
+    *locked = isHeldByThisThread(crit);
     return ZIRK_OK;
 }
 
@@ -199,7 +199,7 @@ ZIRK_RESULT ZIRK_OS_Semaphore_Signal(ZIRK_OS_SEMAPHORE *semaphore)
     return ZIRK_OK;
 }
 
-static ZIRK_RESULT waited(int error)
+static ZIRK_RESULT semaphoreResult(int error)
 {
     if (error == 0 || error == ETIMEDOUT)
         return ZIRK_OK;
@@ -214,7 +214,7 @@ ZIRK_RESULT ZIRK_OS_Semaphore_Wait(ZIRK_OS_SEMAPHORE *semaphore)
     do
         error = sem_wait(&semaphore->semaphore) == 0 ? 0 : errno;
     while (error == EINTR);
-    return waited(error);
+    return semaphoreResult(error);
 }
 
 ZIRK_RESULT ZIRK_OS_Semaphore_WaitFor(ZIRK_OS_SEMAPHORE *semaphore, unsigned int ms)
@@ -228,5 +228,5 @@ ZIRK_RESULT ZIRK_OS_Semaphore_WaitFor(ZIRK_OS_SEMAPHORE *semaphore, unsigned int
     do
         error = sem_clockwait(&semaphore->semaphore, CLOCK_MONOTONIC, &end) == 0 ? 0 : errno;
     while (error == EINTR);
-    return waited(error);
+    return semaphoreResult(error);
 }

@@ -14,7 +14,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-constexpr int kStepMs = 10;
+constexpr int kPollMs = 10;
 // After this time without data, and then at this interval, the system checks whether the other side still exists.
 constexpr int kKeepAliveSeconds = 1;
 constexpr int kBacklog = 3;
@@ -96,11 +96,11 @@ struct Lookup
 
 static int lookUp(Lookup &lookup, int flags)
 {
-    addrinfo wanted = {};
-    wanted.ai_family = AF_UNSPEC;
-    wanted.ai_socktype = SOCK_STREAM;
-    wanted.ai_flags = AI_NUMERICSERV | flags;
-    return getaddrinfo(lookup.host, lookup.port, &wanted, &lookup.found);
+    addrinfo hints = {};
+    hints.ai_family = AF_UNSPEC;
+    hints.ai_socktype = SOCK_STREAM;
+    hints.ai_flags = AI_NUMERICSERV | flags;
+    return getaddrinfo(lookup.host, lookup.port, &hints, &lookup.found);
 }
 
 static void *lookUpInThread(void *argument)
@@ -177,7 +177,7 @@ static ZIRK_RESULT tryAddress(int socket, const addrinfo &address, uint32_t time
         return ZIRK_ERR_NET_NO_CONNECTION;
     }
     ZIRK_RESULT result;
-    for (const uint32_t start = nowMs(); (result = waitFor(socket, POLLOUT, kStepMs)) == ZIRK_ERR_NET_PENDING;)
+    for (const uint32_t start = nowMs(); (result = waitFor(socket, POLLOUT, kPollMs)) == ZIRK_ERR_NET_PENDING;)
     {
         ZIRK_REQUIRE(!cancelled || !*cancelled, ZIRK_ERR_FILE_EOF);
         if (nowMs() - start >= timeoutMs)
@@ -222,19 +222,19 @@ ZIRK_RESULT ZIRK_OS_Net_Connect(const char *host, unsigned short port, bool nonB
              address = address->ai_next)
         {
             logAttempt(__func__, *address);
-            const int made = socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC, address->ai_protocol);
-            if (made < 0)
+            const int created = socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC, address->ai_protocol);
+            if (created < 0)
             {
                 NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "socket failed with %d\n", errno);
                 continue;
             }
-            result = tryAddress(made, *address, timeoutMs, cancelled);
+            result = tryAddress(created, *address, timeoutMs, cancelled);
             if (result == ZIRK_OK && !nonBlocking)
-                result = setBlocking(made, true);
+                result = setBlocking(created, true);
             if (result == ZIRK_OK)
-                *handle = made;
+                *handle = created;
             else
-                close(made);
+                close(created);
         }
     }
     lookup->dropReference();
@@ -270,17 +270,17 @@ ZIRK_RESULT ZIRK_OS_Net_Listen(unsigned short port, bool nonBlocking, bool allAd
     ZIRK_ASSERT(port, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(handle, ZIRK_ERR_BAD_ARGUMENT);
     *handle = ZIRK_OS_NO_SOCKET;
-    const int made = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    if (made < 0)
+    const int created = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (created < 0)
     {
         NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "socket failed %d\n", errno);
         return ZIRK_ERR_NET_SOCKET_FAULT;
     }
-    const ZIRK_RESULT result = startListening(made, port, nonBlocking, allAddresses);
+    const ZIRK_RESULT result = startListening(created, port, nonBlocking, allAddresses);
     if (result == ZIRK_OK)
-        *handle = made;
+        *handle = created;
     else
-        close(made);
+        close(created);
     return result;
 }
 

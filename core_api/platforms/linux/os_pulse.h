@@ -173,7 +173,7 @@ public:
     }
 
 protected:
-    bool begin(const AudioFormat &format, int wakeFile, const std::atomic<bool> &stop)
+    bool connectToServer(const AudioFormat &format, int wakeFile, const std::atomic<bool> &stop)
     {
         mFrameBytes = uint32_t(format.channels) * uint32_t(sizeof(float));
         return pa.isComplete && connect(wakeFile, stop);
@@ -248,7 +248,7 @@ public:
     bool open(const AudioFormat &format, uint32_t frames, uint32_t blockFrames, int wakeFile,
               const std::atomic<bool> &stop)
     {
-        if (!begin(format, wakeFile, stop))
+        if (!connectToServer(format, wakeFile, stop))
             return false;
         // `prebuf`: the device starts to play when there is no room for another block.
         const PulseLibrary::BufferAttributes buffer = {.maxlength = uint32_t(-1),
@@ -275,15 +275,15 @@ public:
     }
 
     // Returns whether there was an underrun since the last call.
-    bool takeStarved() { return std::exchange(mStarved, false); }
+    bool takeUnderrun() { return std::exchange(mHadUnderrun, false); }
 
     // Waits until all frames have been played, at most `ms` milliseconds.
-    void playOut(uint32_t ms)
+    void drain(uint32_t ms)
     {
         const uint32_t end = nowMs() + ms;
-        if (pa_operation *drain = pa.stream_drain(mStream, onDrained, this))
-            pa.operation_unref(drain);
-        for (int left = int(ms); left > 0 && !mPlayedOut && available() >= 0; left = int(end - nowMs()))
+        if (pa_operation *operation = pa.stream_drain(mStream, onDrained, this))
+            pa.operation_unref(operation);
+        for (int left = int(ms); left > 0 && !mIsDrained && available() >= 0; left = int(end - nowMs()))
             wait(left);
     }
 
@@ -292,9 +292,9 @@ private:
     void subscribeToDeviceChanges()
     {
         pa.context_set_subscribe_callback(mContext, onDeviceEvent, nullptr);
-        if (pa_operation *wish =
+        if (pa_operation *request =
                 pa.context_subscribe(mContext, pa.kSubscribeInputs | pa.kSubscribeDefaults, nullptr, nullptr))
-            pa.operation_unref(wish);
+            pa.operation_unref(request);
     }
     static void onDeviceEvent(pa_context *, int event, uint32_t, void *)
     {
@@ -304,15 +304,15 @@ private:
             ZIRK_OS_DeviceListChanged();
     }
 
-    static void onUnderflow(pa_stream *, void *self) { static_cast<PulsePlayer *>(self)->mStarved = true; }
+    static void onUnderflow(pa_stream *, void *self) { static_cast<PulsePlayer *>(self)->mHadUnderrun = true; }
     static void onDrained(pa_stream *, int, void *self)
     {
         static_cast<PulsePlayer *>(self)->mHasEvent = true;
-        static_cast<PulsePlayer *>(self)->mPlayedOut = true;
+        static_cast<PulsePlayer *>(self)->mIsDrained = true;
     }
 
-    bool mStarved = false;
-    bool mPlayedOut = false;
+    bool mHadUnderrun = false;
+    bool mIsDrained = false;
 };
 
 // If there is no microphone, or it was disconnected, the server records the sound of the speakers instead, which would
@@ -325,10 +325,11 @@ public:
     bool open(bool fromSpeakers, const AudioFormat &format, uint32_t blockFrames, int wakeFile,
               const std::atomic<bool> &stop)
     {
-        if (!begin(format, wakeFile, stop) || !findSpeakers(stop))
+        if (!connectToServer(format, wakeFile, stop) || !findSpeakers(stop))
             return false;
-        constexpr auto any = uint32_t(-1);
-        const PulseLibrary::BufferAttributes buffer = {any, any, any, any, blockFrames * mFrameBytes};
+        constexpr auto kDefault = uint32_t(-1);
+        const PulseLibrary::BufferAttributes buffer = {kDefault, kDefault, kDefault, kDefault,
+                                                       blockFrames * mFrameBytes};
         const auto connectTo = [&](const char *device)
         { return pa.stream_connect_record(mStream, device, &buffer, pa.kStreamEarlyRequests); };
         const bool isOpen = fromSpeakers
@@ -345,8 +346,8 @@ public:
     {
         if (!isReady())
             return -ENODEV;
-        const bool hearsSpeakers = device().ends_with(kMonitor) && device() != mMicrophone;
-        return hearsSpeakers == mFromSpeakers ? int(pa.stream_readable_size(mStream) / mFrameBytes) : -ENODEV;
+        const bool recordsSpeakers = device().ends_with(kMonitor) && device() != mMicrophone;
+        return recordsSpeakers == mFromSpeakers ? int(pa.stream_readable_size(mStream) / mFrameBytes) : -ENODEV;
     }
     // Reads at most `count` frames. Returns their number, or -ENODEV.
     int read(float *frames, uint32_t count)
@@ -385,8 +386,8 @@ private:
     // some servers select the microphone for it.
     bool findSpeakers(const std::atomic<bool> &stop)
     {
-        if (pa_operation *question = pa.context_get_server_info(mContext, onServerInfo, this))
-            pa.operation_unref(question);
+        if (pa_operation *request = pa.context_get_server_info(mContext, onServerInfo, this))
+            pa.operation_unref(request);
         while (!mSpeakers[0] && !stop)
             wait(-1);
         return mSpeakers[0];

@@ -22,7 +22,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
-constexpr int kAnswerMs = 250; // time limit for each send and receive
+constexpr int kTimeoutMs = 250; // time limit for each send and receive
 constexpr uint32_t kHeadSize = 16;
 
 namespace
@@ -30,7 +30,7 @@ namespace
 enum Type : uint8_t
 {
     CALL = 1,
-    ANSWER,
+    REPLY,
     FAILURE
 };
 
@@ -59,7 +59,7 @@ public:
         }
         put(kHeadSize - 4, mSize - kHeadSize);
         align(8);
-        mBody = mSize;
+        mBodyStart = mSize;
     }
     // Adds a number. Its position is a multiple of its size.
     template <class T> void add(T value)
@@ -67,8 +67,8 @@ public:
         align(sizeof value);
         std::memcpy(mBytes + mSize, &value, sizeof value);
         mSize += sizeof value;
-        if (mBody)
-            put(4, mSize - mBody);
+        if (mBodyStart)
+            put(4, mSize - mBodyStart);
     }
     std::string_view bytes() const { return {mBytes, mSize}; }
 
@@ -96,7 +96,7 @@ private:
 
     char mBytes[512];
     uint32_t mSize = 0;
-    uint32_t mBody = 0; // where the body begins; 0 until the head is complete
+    uint32_t mBodyStart = 0; // where the body begins; 0 until the head is complete
 };
 
 class Bus
@@ -110,20 +110,20 @@ public:
     bool connect()
     {
         sockaddr_un address = {.sun_family = AF_UNIX};
-        const char *const given = std::getenv("DBUS_SYSTEM_BUS_ADDRESS");
+        const char *const environment = std::getenv("DBUS_SYSTEM_BUS_ADDRESS");
         constexpr std::string_view kPath = "unix:path=";
-        const std::string_view all = given ? given : "unix:path=/run/dbus/system_bus_socket";
-        if (!all.starts_with(kPath))
+        const std::string_view busAddress = environment ? environment : "unix:path=/run/dbus/system_bus_socket";
+        if (!busAddress.starts_with(kPath))
             return false;
-        const std::string_view path = all.substr(kPath.size(), all.find_first_of(",;") - kPath.size());
+        const std::string_view path = busAddress.substr(kPath.size(), busAddress.find_first_of(",;") - kPath.size());
         if (path.size() >= sizeof address.sun_path)
             return false;
         path.copy(address.sun_path, path.size());
 
         mSocket = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        const timeval patience = {.tv_sec = 0, .tv_usec = kAnswerMs * 1000};
-        for (const int way : {SO_RCVTIMEO, SO_SNDTIMEO})
-            if (setsockopt(mSocket, SOL_SOCKET, way, &patience, sizeof patience) != 0)
+        const timeval timeout = {.tv_sec = 0, .tv_usec = kTimeoutMs * 1000};
+        for (const int option : {SO_RCVTIMEO, SO_SNDTIMEO})
+            if (setsockopt(mSocket, SOL_SOCKET, option, &timeout, sizeof timeout) != 0)
                 return false;
         return ::connect(mSocket, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0 && logIn();
     }
@@ -132,7 +132,7 @@ public:
         return ::send(mSocket, bytes.data(), bytes.size(), MSG_NOSIGNAL) == ssize_t(bytes.size());
     }
     // Waits for the reply to the last call, and ignores other messages. Returns false if the call has failed.
-    bool isAnswered() const
+    bool receiveReply() const
     {
         for (;;)
         {
@@ -144,16 +144,16 @@ public:
             static_assert(sizeof head == kHeadSize);
             if (!receive(reinterpret_cast<char *>(&head), sizeof head) || head.order != 'l')
                 return false;
-            for (uint64_t left = (uint64_t(head.fields) + 7) / 8 * 8 + head.body; left;)
+            for (uint64_t remaining = (uint64_t(head.fields) + 7) / 8 * 8 + head.body; remaining;)
             {
-                char passed[256];
-                const size_t part = std::min<uint64_t>(left, sizeof passed);
-                if (!receive(passed, part))
+                char discarded[256];
+                const size_t part = std::min<uint64_t>(remaining, sizeof discarded);
+                if (!receive(discarded, part))
                     return false;
-                left -= part;
+                remaining -= part;
             }
-            if (head.type == ANSWER || head.type == FAILURE)
-                return head.type == ANSWER;
+            if (head.type == REPLY || head.type == FAILURE)
+                return head.type == REPLY;
         }
     }
 
@@ -169,8 +169,8 @@ private:
             length += ZIRK_snprintf(line + length, int(sizeof line) - length, "%x", unsigned(user[i]));
         if (!send({line, size_t(length)}) || !send("\r\n"))
             return false;
-        char answer[2];
-        if (!receive(answer, sizeof answer) || std::string_view(answer, 2) != "OK")
+        char reply[2];
+        if (!receive(reply, sizeof reply) || std::string_view(reply, 2) != "OK")
             return false;
         for (char byte = 0; byte != '\n';)
             if (!receive(&byte, 1))
@@ -189,5 +189,6 @@ bool askForNice(pid_t thread, int nice)
     ask.add(uint64_t(thread));
     ask.add(int32_t(nice));
     Bus bus;
-    return bus.connect() && bus.send(hello.bytes()) && bus.isAnswered() && bus.send(ask.bytes()) && bus.isAnswered();
+    return bus.connect() && bus.send(hello.bytes()) && bus.receiveReply() && bus.send(ask.bytes()) &&
+           bus.receiveReply();
 }

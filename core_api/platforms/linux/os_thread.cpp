@@ -108,16 +108,16 @@ static bool setPriority(ZIRK_THREAD_PRIORITY priority)
         return true;
     rlimit limit = {};
     getrlimit(RLIMIT_NICE, &limit);
-    const int best = 20 - int(std::min<rlim_t>(limit.rlim_cur, 40));
-    const bool isRaised = best < 0 && setNice(best);
-    static std::atomic<bool> isTold = false;
-    if (!isRaised && nice == -15 && !isTold.exchange(true))
+    const int lowestNice = 20 - int(std::min<rlim_t>(limit.rlim_cur, 40));
+    const bool isSet = lowestNice < 0 && setNice(lowestNice);
+    static std::atomic<bool> isLogged = false;
+    if (!isSet && nice == -15 && !isLogged.exchange(true))
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, "ZIRK_OS_Thread_Create",
                  "This account may not raise priorities: sound can break up while the machine is busy.\n");
     return true;
 }
 
-static ZIRK_THREAD_AFFINITY namedProcessors(ZIRK_THREAD_AFFINITY affinity)
+static ZIRK_THREAD_AFFINITY processorMask(ZIRK_THREAD_AFFINITY affinity)
 {
     const bool isGroup = affinity > ZIRK_THREAD_AFFINITY_DEFAULT && affinity <= ZIRK_THREAD_AFFINITY_DEFAULT + 3;
     return isGroup ? 0 : affinity;
@@ -129,7 +129,7 @@ static void setAffinity(ZIRK_THREAD_AFFINITY affinity)
     cpu_set_t processors;
     CPU_ZERO(&processors);
     for (int i = 0; i < 64; ++i)
-        if (namedProcessors(affinity) >> i & 1)
+        if (processorMask(affinity) >> i & 1)
             CPU_SET(i, &processors);
     if (CPU_COUNT(&processors) > 0)
     {
@@ -142,7 +142,7 @@ static void setAffinity(ZIRK_THREAD_AFFINITY affinity)
     pthread_setaffinity_np(pthread_self(), sizeof gProcessors, &gProcessors);
 }
 
-static bool takeAttributes(const StartRecord &record)
+static bool applyAttributes(const StartRecord &record)
 {
     char name[kNameSize];
     pthread_setname_np(pthread_self(), ZIRK_strcpy_safe(name, record.name, sizeof name));
@@ -159,7 +159,7 @@ static void *run(void *argument)
     auto *record = static_cast<StartRecord *>(argument);
     const ZIRK_OS_THREAD_ENTRY entry = record->entry;
     void *const entryArgument = record->argument;
-    const bool ready = takeAttributes(*record);
+    const bool ready = applyAttributes(*record);
     record->state.store(ready ? 1 : -1, std::memory_order_release);
     record->state.notify_one();
     if (ready)
@@ -177,11 +177,11 @@ ZIRK_RESULT ZIRK_OS_Thread_Create(const char *name, ZIRK_OS_THREAD_ENTRY entry, 
     pthread_attr_setstacksize(&attributes, std::max<size_t>(stacksize, kMinimumStack));
     // The new thread blocks all signals, so that the host's threads handle them. The exceptions are signals that report
     // a fault of the thread itself.
-    sigset_t hostSignals, own;
-    sigfillset(&own);
+    sigset_t hostSignals, blockedSignals;
+    sigfillset(&blockedSignals);
     for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS, SIGABRT})
-        sigdelset(&own, fault);
-    pthread_sigmask(SIG_SETMASK, &own, &hostSignals);
+        sigdelset(&blockedSignals, fault);
+    pthread_sigmask(SIG_SETMASK, &blockedSignals, &hostSignals);
     pthread_t thread;
     const int error = pthread_create(&thread, &attributes, run, &record);
     pthread_sigmask(SIG_SETMASK, &hostSignals, nullptr);
@@ -200,7 +200,7 @@ ZIRK_RESULT ZIRK_OS_Thread_Create(const char *name, ZIRK_OS_THREAD_ENTRY entry, 
     return ZIRK_ERR_INTERNAL_FAULT;
 }
 
-static ZIRK_RESULT closed(int error)
+static ZIRK_RESULT closeResult(int error)
 {
     if (error == 0)
         return ZIRK_OK;
@@ -211,18 +211,18 @@ static ZIRK_RESULT closed(int error)
 
 ZIRK_RESULT ZIRK_OS_Thread_Destroy(ZIRK_OS_THREAD *handle)
 {
-    return closed(handle ? pthread_detach(reinterpret_cast<pthread_t>(handle)) : ESRCH);
+    return closeResult(handle ? pthread_detach(reinterpret_cast<pthread_t>(handle)) : ESRCH);
 }
 
 ZIRK_RESULT ZIRK_OS_Thread_Join(ZIRK_OS_THREAD *handle)
 {
-    return closed(handle ? pthread_join(reinterpret_cast<pthread_t>(handle), nullptr) : ESRCH);
+    return closeResult(handle ? pthread_join(reinterpret_cast<pthread_t>(handle), nullptr) : ESRCH);
 }
 
 constinit thread_local int gBlockingWork = 0;
 constinit thread_local uint32_t gThreadId = 0;
 
-uint32_t askThreadId()
+uint32_t queryThreadId()
 {
     return gThreadId = uint32_t(gettid());
 }

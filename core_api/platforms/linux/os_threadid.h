@@ -8,9 +8,9 @@ extern constinit thread_local int gBlockingWork [[gnu::tls_model("initial-exec")
 
 // The thread's id in the kernel, stored here after the first query; 0 before.
 extern constinit thread_local uint32_t gThreadId [[gnu::tls_model("initial-exec")]];
-uint32_t askThreadId();
+uint32_t queryThreadId();
 
 inline uint32_t currentThreadId()
 {
-    return gThreadId ? gThreadId : askThreadId();
+    return gThreadId ? gThreadId : queryThreadId();
 }

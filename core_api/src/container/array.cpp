@@ -1,13 +1,13 @@
 #include "container/array.h"
 
-ZIRK_RESULT ArrayMemory::checkedAlloc(void **buffer_out, int count, size_t elementSize, bool tracked)
+ZIRK_RESULT ArrayMemory::checkedAlloc(void **out, int count, size_t elementSize, bool tracked)
 {
     constexpr uint64_t kLargestBuffer = (1u << 30) - 1;
     const uint64_t bytes = count > 0 ? uint64_t(count) * elementSize : 0;
-    *buffer_out = nullptr;
+    *out = nullptr;
     if (bytes >= 1 && bytes <= kLargestBuffer)
-        *buffer_out = tracked ? MemPool::global().alloc(bytes) : MemPool::global().allocUntracked(bytes);
-    ZIRK_ASSERT(*buffer_out, ZIRK_ERR_NO_MEMORY);
+        *out = tracked ? MemPool::global().alloc(bytes) : MemPool::global().allocUntracked(bytes);
+    ZIRK_ASSERT(*out, ZIRK_ERR_NO_MEMORY);
     return ZIRK_OK;
 }
 
@@ -19,7 +19,7 @@ void ArrayMemory::free(void *buffer, bool tracked)
         MemPool::global().freeUntracked(buffer);
 }
 
-int ArrayMemory::grownCapacity(int capacity, int count, size_t elementSize)
+int ArrayMemory::nextCapacity(int capacity, int count, size_t elementSize)
 {
     return std::max({int(float(capacity) * 1.5f), count, int(64 / elementSize)});
 }

@@ -26,11 +26,11 @@ template <class T> inline constexpr bool isBitwiseMovable<Owned<T>> = true;
 // Memory functions that all element types share.
 struct ArrayMemory
 {
-    static ZIRK_RESULT checkedAlloc(void **buffer_out, int count, size_t elementSize, bool tracked);
+    static ZIRK_RESULT checkedAlloc(void **out, int count, size_t elementSize, bool tracked);
     static void free(void *buffer, bool tracked);
     // Returns the new capacity of a full array that must hold `count` elements: one and a half times the old capacity,
     // but at least `count`, and at least 64 bytes.
-    static int grownCapacity(int capacity, int count, size_t elementSize);
+    static int nextCapacity(int capacity, int count, size_t elementSize);
     // Logs an access outside the array, and returns an element of zeros in its place.
     static void *outOfBounds(int index, int size, const void *data);
     static void *emptyAccess(const char *function);
@@ -132,7 +132,7 @@ public:
     ZIRK_RESULT ensureCapacity(int n)
     {
         if (n > capacity())
-            ZIRK_TRY(reallocate(ArrayMemory::grownCapacity(capacity(), n, sizeof(T))));
+            ZIRK_TRY(reallocate(ArrayMemory::nextCapacity(capacity(), n, sizeof(T))));
         return ZIRK_OK;
     }
     // Makes room for exactly `n` elements.
@@ -198,10 +198,10 @@ public:
     ZIRK_RESULT insertAt(int index, const T &value)
     {
         ZIRK_ASSERT(index >= 0 && index <= mSize, ZIRK_ERR_INTERNAL_FAULT);
-        const int own = ownIndex(value);
+        const int selfIndex = ownIndex(value);
         ZIRK_TRY(ensureCapacity(mSize + 1));
         relocate(mData + index + 1, mData + index, mSize - index);
-        new (mData + index) T(own < 0 ? value : mData[own < index ? own : own + 1]);
+        new (mData + index) T(selfIndex < 0 ? value : mData[selfIndex < index ? selfIndex : selfIndex + 1]);
         ++mSize;
         return ZIRK_OK;
     }
@@ -284,9 +284,9 @@ protected:
 private:
     ZIRK_RESULT pushBackGrowing(const T &value)
     {
-        const int own = ownIndex(value);
+        const int selfIndex = ownIndex(value);
         ZIRK_TRY(ensureCapacity(mSize + 1));
-        new (mData + mSize) T(own < 0 ? value : mData[own]);
+        new (mData + mSize) T(selfIndex < 0 ? value : mData[selfIndex]);
         ++mSize;
         return ZIRK_OK;
     }
@@ -309,10 +309,10 @@ private:
         }
         else
         {
-            const bool down = uintptr_t(to) < uintptr_t(from);
+            const bool movesDown = uintptr_t(to) < uintptr_t(from);
             for (int i = 0; i < count; ++i)
             {
-                const int at = down ? i : count - 1 - i;
+                const int at = movesDown ? i : count - 1 - i;
                 new (to + at) T(std::move(from[at]));
                 from[at].~T();
             }

@@ -28,12 +28,12 @@ private:
         mPrevious->mNext = mNext;
         mNext = mPrevious = this;
     }
-    void linkBefore(ListNode *place)
+    void linkBefore(ListNode *successor)
     {
-        mNext = place;
-        mPrevious = place->mPrevious;
+        mNext = successor;
+        mPrevious = successor->mPrevious;
         mPrevious->mNext = this;
-        place->mPrevious = this;
+        successor->mPrevious = this;
     }
 
     ListNode *mNext = this; // the node itself while it is in no list
@@ -94,19 +94,19 @@ public:
         return link(element, itr.mNode);
     }
     // Inserts `element` after `predecessor`, or at the front when that is null.
-    ZIRK_RESULT insertBehind(T *place, T *element)
+    ZIRK_RESULT insertBehind(T *predecessor, T *element)
     {
-        return link(element, place ? static_cast<Node *>(place)->mNext : mHead.mNext);
+        return link(element, predecessor ? static_cast<Node *>(predecessor)->mNext : mHead.mNext);
     }
     ZIRK_RESULT insertAt(int index, T *element)
     {
         ZIRK_ASSERT(index >= 0, ZIRK_ERR_BAD_ARGUMENT);
-        Node *place = mHead.mNext;
-        int passed = 0;
-        for (; passed < index && place != head(); ++passed)
-            place = place->mNext;
-        ZIRK_ASSERT_TEXT(passed == index, "index == count()", ZIRK_ERR_BAD_ARGUMENT);
-        return link(element, place);
+        Node *successor = mHead.mNext;
+        int skipped = 0;
+        for (; skipped < index && successor != head(); ++skipped)
+            successor = successor->mNext;
+        ZIRK_ASSERT_TEXT(skipped == index, "index == count()", ZIRK_ERR_BAD_ARGUMENT);
+        return link(element, successor);
     }
     // Inserts into a list that is sorted with the operator <. Fails with ZIRK_ERR_BAD_ARGUMENT if the list contains an
     // equal element.
@@ -123,9 +123,9 @@ public:
     // Removes the element from its list. Returns false if it was in none.
     static bool unlink(T *element)
     {
-        const bool wasLinked = isLinked(element);
+        const bool wasListed = isLinked(element);
         static_cast<Node *>(element)->unlinkNode();
-        return wasLinked;
+        return wasListed;
     }
     static bool isLinked(const T *element) { return static_cast<const Node *>(element)->isLinked(); }
     void clear()
@@ -188,10 +188,10 @@ public:
     {
         if (isEmpty())
             return;
-        IntrusiveList due;
-        due.mHead.linkBefore(head()); // moves all elements to `remaining`
+        IntrusiveList remaining;
+        remaining.mHead.linkBefore(head()); // moves all elements to `remaining`
         mHead.unlinkNode();
-        while (T *element = due.first())
+        while (T *element = remaining.first())
         {
             unlink(element);
             pushBack(element);
@@ -237,10 +237,10 @@ public:
 private:
     Node *head() const { return const_cast<Head *>(&mHead); }
 
-    static ZIRK_RESULT link(T *element, Node *place)
+    static ZIRK_RESULT link(T *element, Node *successor)
     {
         ZIRK_ASSERT_TEXT(element && !isLinked(element), "node && node->count() == 0", ZIRK_ERR_INTERNAL_FAULT);
-        static_cast<Node *>(element)->linkBefore(place);
+        static_cast<Node *>(element)->linkBefore(successor);
         return ZIRK_OK;
     }
 

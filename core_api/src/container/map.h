@@ -56,10 +56,9 @@ template <class MapType> struct MapIterator
         int bucket = mBucketIndex;
         int node = mNodeIndex;
         mMap->advance(bucket, node);
-        int *listPtr =
-            mPreviousIndex != INDEX_NONE ? &mMap->mNodes[mPreviousIndex].next : &mMap->mBuckets[mBucketIndex];
-        ZIRK_ASSERT(*listPtr == mNodeIndex, ZIRK_ERR_INTERNAL_FAULT);
-        mMap->removeNode(*listPtr);
+        int *link = mPreviousIndex != INDEX_NONE ? &mMap->mNodes[mPreviousIndex].next : &mMap->mBuckets[mBucketIndex];
+        ZIRK_ASSERT(*link == mNodeIndex, ZIRK_ERR_INTERNAL_FAULT);
+        mMap->removeNode(*link);
         if (bucket != mBucketIndex)
             mPreviousIndex = INDEX_NONE;
         mBucketIndex = bucket;
@@ -168,14 +167,14 @@ public:
     {
         ZIRK_TRY(mBuckets.clear());
         ZIRK_TRY(mNodes.clear());
-        return forgetNodes();
+        return resetNodeList();
     }
     // Removes all entries, but keeps the memory.
     ZIRK_RESULT removeAll()
     {
         ZIRK_TRY(mBuckets.resize(0));
         ZIRK_TRY(mNodes.resize(0));
-        return forgetNodes();
+        return resetNodeList();
     }
     // Frees the memory if the map is empty.
     ZIRK_RESULT shrink()
@@ -311,7 +310,7 @@ private:
         --mNodeCount;
     }
 
-    ZIRK_RESULT forgetNodes()
+    ZIRK_RESULT resetNodeList()
     {
         mFreeList = INDEX_NONE;
         mNodeCount = 0;

@@ -27,7 +27,7 @@ struct AllocationRecord : ListNode<AllocationRecord>
 // All allocations of one owner. When the last record is removed, the list is freed.
 struct AllocationList
 {
-    explicit AllocationList(Owner who) : owner(who) {}
+    explicit AllocationList(Owner ownerAddress) : owner(ownerAddress) {}
 
     Owner owner;
     int32_t mSize = 0; // bytes
@@ -46,7 +46,7 @@ struct Tables
     FreeList<AllocationList> listMemory;
 } gTables;
 
-constinit ZIRK_OS_CRITICALSECTION *gCrit = nullptr;
+constinit ZIRK_OS_CRITICALSECTION *gLock = nullptr;
 constinit thread_local ThreadState gThreadState;
 
 AllocationList *getAllocationList(Owner owner, bool create)
@@ -88,14 +88,14 @@ void unlink(AllocationRecord *record)
 
 ZIRK_RESULT createLock()
 {
-    if (!gCrit)
-        ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&gCrit, false));
+    if (!gLock)
+        ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&gLock, false));
     return ZIRK_OK;
 }
 
 ZIRK_RESULT init()
 {
-    CritScope lock(gCrit);
+    CritScope lock(gLock);
     if (isEnabled())
         return ZIRK_OK;
     ZIRK_TRY(gTables.recordMemory.init(512, 64));
@@ -111,16 +111,16 @@ void release()
     gTables.owners.clear();
     gTables.recordMemory.releaseAll();
     gTables.listMemory.releaseAll();
-    if (gCrit)
-        ZIRK_OS_CriticalSection_Free(gCrit, false);
-    gCrit = nullptr;
+    if (gLock)
+        ZIRK_OS_CriticalSection_Free(gLock, false);
+    gLock = nullptr;
 }
 
 void logAllocation(const void *address, uint32_t bytes)
 {
     if (!isEnabled())
         return;
-    CritScope lock(gCrit);
+    CritScope lock(gLock);
     AllocationRecord *record = gTables.recordMemory.alloc(uint64_t(uintptr_t(address)), bytes);
     if (!record)
         return; // no memory: this allocation is not recorded
@@ -143,7 +143,7 @@ void logFree(const void *address, uint32_t bytes)
 {
     if (!isEnabled())
         return;
-    CritScope lock(gCrit);
+    CritScope lock(gLock);
     const uint64_t key = uintptr_t(address);
     if (AllocationRecord *record = gTables.allocations.get(key); record && record->bytes == bytes)
     {
@@ -153,19 +153,19 @@ void logFree(const void *address, uint32_t bytes)
     }
 
     // The freed object may have been an owner itself. Then its remaining allocations are charged to the current owner.
-    AllocationList *left = getAllocationList(key, false);
-    if (!left)
+    AllocationList *orphans = getAllocationList(key, false);
+    if (!orphans)
         return;
     const Owner current = getCurrentOwner();
-    AllocationList *heir = getAllocationList(current == key ? kNobody : current, true);
-    if (!heir)
+    AllocationList *newOwner = getAllocationList(current == key ? kNobody : current, true);
+    if (!newOwner)
         return;
     for (bool isLast = false; !isLast;) // unlink() frees the list with its last record
     {
-        AllocationRecord *record = left->records.first();
-        isLast = record == left->records.last();
+        AllocationRecord *record = orphans->records.first();
+        isLast = record == orphans->records.last();
         unlink(record);
-        link(record, heir);
+        link(record, newOwner);
     }
 }
 
@@ -173,7 +173,7 @@ void setAllocationOwner(const void *address, Owner owner)
 {
     if (!isEnabled())
         return;
-    CritScope lock(gCrit);
+    CritScope lock(gLock);
     AllocationRecord *record = gTables.allocations.get(uintptr_t(address));
     if (!record)
     {
@@ -193,12 +193,12 @@ uint32_t getOwnerBytes(Owner owner)
 {
     if (!isEnabled())
         return 0;
-    CritScope lock(gCrit);
+    CritScope lock(gLock);
     const AllocationList *list = getAllocationList(owner, false);
     return list ? uint32_t(list->mSize) : 0;
 }
 
-ThreadState swapThreadOwner(Owner owner, bool inherit)
+ThreadState exchangeThreadOwner(Owner owner, bool inherit)
 {
     const ThreadState before = gThreadState;
     gThreadState.owner = owner;
@@ -219,7 +219,7 @@ Owner getCurrentOwner()
         AllocationRecord *record = nullptr;
         if (isEnabled())
         {
-            CritScope lock(gCrit);
+            CritScope lock(gLock);
             record = gTables.allocations.get(owner);
             owner = record && record->list ? record->list->owner : 0;
         }
@@ -231,11 +231,11 @@ Owner getCurrentOwner()
 
 bool LockScope::enter()
 {
-    return isEnabled() && ZIRK_OS_CriticalSection_Enter(gCrit) == ZIRK_OK;
+    return isEnabled() && ZIRK_OS_CriticalSection_Enter(gLock) == ZIRK_OK;
 }
 
 void LockScope::leave()
 {
-    ZIRK_OS_CriticalSection_Leave(gCrit);
+    ZIRK_OS_CriticalSection_Leave(gLock);
 }
 } // namespace MemoryTracking

@@ -22,16 +22,16 @@ public:
         if (system->mRebuildThread || system->isInUserCallback() || system->isInMixerThread() || system->isMixing() ||
             OpeningScope::isInside(system) || FileCallbackScope::isInside(system))
             return;
-        mStay.emplace(system); // before the lock is released: another thread might close the system then
+        mKeepOpen.emplace(system); // before the lock is released: another thread might close the system then
         system->leaveCrit(CRIT_API);
         if (!system->holdsAPILock())
             return;
         system->enterCrit(CRIT_API);
-        mStay.reset();
+        mKeepOpen.reset();
     }
     ~APILockPause()
     {
-        if (mStay)
+        if (mKeepOpen)
             mSystem->enterCrit(CRIT_API);
     }
     APILockPause(const APILockPause &) = delete;
@@ -39,5 +39,5 @@ public:
 
 private:
     SystemCore *const mSystem;
-    std::optional<OpeningScope> mStay; // keeps the system from being closed; empty if the API lock was not released
+    std::optional<OpeningScope> mKeepOpen; // keeps the system from being closed; empty if the API lock was not released
 };

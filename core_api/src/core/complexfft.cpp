@@ -18,26 +18,26 @@ using Buffers = ComplexFFT::Buffers;
 template <class T> inline void butterfly(Complex<T> (&x)[4])
 {
     const Complex<T> even = x[0] + x[2];
-    const Complex<T> evenTurned = x[0] - x[2];
+    const Complex<T> evenDifference = x[0] - x[2];
     const Complex<T> odd = x[1] + x[3];
-    const Complex<T> oddTurned = (x[1] - x[3]).timesI();
+    const Complex<T> oddDifference = (x[1] - x[3]).timesI();
     x[0] = even + odd;
-    x[1] = evenTurned + oddTurned;
+    x[1] = evenDifference + oddDifference;
     x[2] = even - odd;
-    x[3] = evenTurned - oddTurned;
+    x[3] = evenDifference - oddDifference;
 }
 
 inline void storeTransposed(Float4 a, Float4 b, Float4 c, Float4 d, float *to)
 {
-    Float4 four[] = {a, b, c, d};
-    transposeLanes(four);
+    Float4 vectors[] = {a, b, c, d};
+    transposeLanes(vectors);
     for (int i = 0; i < 4; ++i)
-        storeLanes(to + i * 4, four[i]);
+        storeLanes(to + i * 4, vectors[i]);
 }
 
 // The first pass. Computes four neighbouring butterflies at once. Their results must be stored four places apart, so
 // they are transposed.
-void firstPass(const Buffers &from, const Buffers &to, int length, const float *twiddles)
+void runFirstPass(const Buffers &from, const Buffers &to, int length, const float *twiddles)
 {
     const int quarter = length / 4;
     for (int p = 0; p < quarter; p += 4)
@@ -58,17 +58,17 @@ void firstPass(const Buffers &from, const Buffers &to, int length, const float *
 
 // A pass over `stride` interleaved transforms of `length` values each. `stride` must be a multiple of the number of
 // lanes in T, so only T = float works for the first pass, where `stride` is 1.
-template <class T> void pass(const Buffers &from, const Buffers &to, int length, int stride, const float *twiddles)
+template <class T> void runPass(const Buffers &from, const Buffers &to, int length, int stride, const float *twiddles)
 {
     constexpr int kLanes = sizeof(T) / sizeof(float);
     const int quarter = length / 4;
     for (int p = 0; p < quarter; ++p)
     {
-        Complex<T> turn[4];
+        Complex<T> twiddle[4];
         for (int i = 1; i < 4; ++i)
         {
             const float *row = twiddles + (i - 1) * 2 * quarter + p;
-            turn[i] = {T{} + row[0], T{} + row[quarter]};
+            twiddle[i] = {T{} + row[0], T{} + row[quarter]};
         }
         for (int q = 0; q < stride; q += kLanes)
         {
@@ -77,13 +77,13 @@ template <class T> void pass(const Buffers &from, const Buffers &to, int length,
                 x[i] = loadParts<T>(from, q + stride * (p + i * quarter));
             butterfly(x);
             for (int i = 0; i < 4; ++i)
-                storeParts(to, q + stride * (p * 4 + i), i == 0 ? x[0] : x[i] * turn[i]);
+                storeParts(to, q + stride * (p * 4 + i), i == 0 ? x[0] : x[i] * twiddle[i]);
         }
     }
 }
 
 // The last pass if the size is not a power of four. It has radix 2.
-void lastPassOfTwo(const Buffers &from, const Buffers &to, int stride)
+void runLastPass(const Buffers &from, const Buffers &to, int stride)
 {
     for (int q = 0; q < stride; q += 4)
     {
@@ -95,9 +95,10 @@ void lastPassOfTwo(const Buffers &from, const Buffers &to, int stride)
 }
 
 // Runs all passes of a transform. Passes whose stride is large enough use vectors of type WidestVector.
-template <class Widest> Buffers runPasses(const Buffers &data, const Buffers &scratch, int size, const float *twiddles)
+template <class WidestVector>
+Buffers runPasses(const Buffers &data, const Buffers &scratch, int size, const float *twiddles)
 {
-    constexpr int kLanes = sizeof(Widest) / sizeof(float);
+    constexpr int kLanes = sizeof(WidestVector) / sizeof(float);
     const Buffers *from = &data;
     const Buffers *to = &scratch;
     int stride = 1;
@@ -105,19 +106,19 @@ template <class Widest> Buffers runPasses(const Buffers &data, const Buffers &sc
     for (; length >= 4; length /= 4, stride *= 4)
     {
         if (stride >= kLanes)
-            pass<Widest>(*from, *to, length, stride, twiddles);
+            runPass<WidestVector>(*from, *to, length, stride, twiddles);
         else if (stride > 1)
-            pass<Float4>(*from, *to, length, stride, twiddles);
+            runPass<Float4>(*from, *to, length, stride, twiddles);
         else if (length >= 16)
-            firstPass(*from, *to, length, twiddles);
+            runFirstPass(*from, *to, length, twiddles);
         else
-            pass<float>(*from, *to, length, stride, twiddles);
+            runPass<float>(*from, *to, length, stride, twiddles);
         twiddles += ComplexFFT::tableSizeOfPass(length);
         std::swap(from, to);
     }
     if (length == 2)
     {
-        lastPassOfTwo(*from, *to, stride);
+        runLastPass(*from, *to, stride);
         std::swap(from, to);
     }
     return *from;
@@ -130,18 +131,18 @@ ZIRK_WIDE Buffers runPassesWide(const Buffers &data, const Buffers &scratch, int
 
 void ComplexFFT::init(int size, float *table)
 {
-    constexpr double kCircle = 2 * std::numbers::pi;
+    constexpr double kTwoPi = 2 * std::numbers::pi;
     mSize = size;
     mTable = table;
     mRun = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector) ? runPassesWide : runPasses<Float4>;
     for (int length = size; length >= 4; length /= 4)
-        for (int turn = 1; turn < 4; ++turn)
+        for (int power = 1; power < 4; ++power)
         {
             const int quarter = length / 4;
             for (int p = 0; p < quarter; ++p)
             {
-                table[p] = float(std::cos(kCircle * turn * p / length));
-                table[p + quarter] = float(std::sin(kCircle * turn * p / length));
+                table[p] = float(std::cos(kTwoPi * power * p / length));
+                table[p + quarter] = float(std::sin(kTwoPi * power * p / length));
             }
             table += quarter * 2;
         }

@@ -10,7 +10,7 @@ static uint64_t roundUp(uint64_t bytes)
     return (bytes + kAlignment - 1) / kAlignment * kAlignment;
 }
 
-static DSPBuffer *place(void *memory, MemPool *owner)
+static DSPBuffer *construct(void *memory, MemPool *owner)
 {
     DSPBuffer *buffer = new (memory) DSPBuffer{};
     buffer->mBuffer = reinterpret_cast<float *>(buffer + 1);
@@ -48,7 +48,7 @@ ZIRK_RESULT DSPBufferPool::grow()
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
     mBlocks = new (memory) Block{mBlocks};
     for (int i = mBlockSize - 1; i >= 0; --i)
-        free(place(memory + kAlignment + i * stride, nullptr));
+        free(construct(memory + kAlignment + i * stride, nullptr));
     return ZIRK_OK;
 }
 
@@ -65,7 +65,7 @@ ZIRK_RESULT DSPBufferPool::allocWide(uint64_t samples, DSPBuffer **buffer)
 {
     void *memory = mMemory->allocAligned(sizeof(DSPBuffer) + samples * sizeof(float), kAlignment);
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
-    *buffer = place(memory, mMemory);
+    *buffer = construct(memory, mMemory);
     return ZIRK_OK;
 }
 
@@ -73,11 +73,11 @@ ZIRK_RESULT DSPBufferPool::reserveWidest(uint64_t samples)
 {
     if (mWidest || !mMemory)
         return ZIRK_OK;
-    auto *made = static_cast<float *>(mMemory->allocAligned(samples * sizeof(float), kAlignment));
-    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    float *before = nullptr;
-    if (!mWidest.compare_exchange_strong(before, made))
-        mMemory->freeAligned(made);
+    auto *created = static_cast<float *>(mMemory->allocAligned(samples * sizeof(float), kAlignment));
+    ZIRK_REQUIRE(created, ZIRK_ERR_NO_MEMORY);
+    float *expected = nullptr;
+    if (!mWidest.compare_exchange_strong(expected, created))
+        mMemory->freeAligned(created);
     return ZIRK_OK;
 }
 

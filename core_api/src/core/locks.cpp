@@ -16,14 +16,14 @@
 #if !defined(__OPTIMIZE__) || defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 #include <cstdlib>
 
-static thread_local uint8_t gHeld[ZIRK_SYSTEMI_MAX][CRIT_MAX];
+static thread_local uint8_t gLocksHeld[ZIRK_SYSTEMI_MAX][CRIT_MAX];
 
-static void checkOrder(uint32_t system, int crit)
+static void checkLockOrder(uint32_t system, int crit)
 {
     static constexpr int kOrder[] = {CRIT_API,       CRIT_DSP_USER,      CRIT_DSP_PREMIX,
                                      CRIT_SOUND,     CRIT_STREAM_UPDATE, CRIT_STREAM_CHANNEL,
                                      CRIT_DSP_QUEUE, CRIT_DSP_GRAPH,     CRIT_DSP_RELEASE};
-    uint8_t *held = gHeld[system];
+    uint8_t *held = gLocksHeld[system];
     if (held[crit]++)
         return;
     // A thread inside a file callback holds the lock of its stream. It may still enter the API lock, because it stops
@@ -42,13 +42,13 @@ static void checkOrder(uint32_t system, int crit)
         later |= other == crit;
     }
 }
-static void forgetHeld(uint32_t system, int crit)
+static void recordLeave(uint32_t system, int crit)
 {
-    --gHeld[system][crit];
+    --gLocksHeld[system][crit];
 }
 #else
-static void checkOrder(uint32_t, int) {}
-static void forgetHeld(uint32_t, int) {}
+static void checkLockOrder(uint32_t, int) {}
+static void recordLeave(uint32_t, int) {}
 #endif
 
 // The kind of host callback that this thread is inside of, for each system. MAY_WAIT: the callback may call the API.
@@ -100,7 +100,7 @@ ZIRK_RESULT SystemCore::enterCrit(int crit)
 {
     ZIRK_OS_CRITICALSECTION *lock = mCrit[crit];
     ZIRK_ASSERT_TEXT(lock, "mCrit[crit]", ZIRK_ERR_INTERNAL_FAULT);
-    checkOrder(mSystemIndex, crit);
+    checkLockOrder(mSystemIndex, crit);
     ZIRK_TRY(enter(lock));
     if (isMixerLock(crit) && mLockOwner[crit].mDepth++ == 0)
     {
@@ -117,32 +117,32 @@ ZIRK_RESULT SystemCore::leaveCrit(int crit)
     ZIRK_ASSERT_TEXT(lock, "mCrit[crit]", ZIRK_ERR_INTERNAL_FAULT);
     if (isMixerLock(crit) && --mLockOwner[crit].mDepth == 0)
         mLockOwner[crit].mThread.store(0, std::memory_order_relaxed);
-    forgetHeld(mSystemIndex, crit);
+    recordLeave(mSystemIndex, crit);
     return ZIRK_OS_CriticalSection_Leave(lock);
 }
 
 void StreamCrit::enter()
 {
-    if (!mCrit || mHeld)
+    if (!mCrit || mIsHeld)
         return;
-    checkOrder(mSystem->mSystemIndex, CRIT_STREAM_UPDATE);
-    mHeld = ::enter(mCrit) == ZIRK_OK;
+    checkLockOrder(mSystem->mSystemIndex, CRIT_STREAM_UPDATE);
+    mIsHeld = ::enter(mCrit) == ZIRK_OK;
 }
 
 bool StreamCrit::tryEnter()
 {
-    ZIRK_OS_CriticalSection_TryEnter(mCrit, &mHeld);
-    if (mHeld)
-        checkOrder(mSystem->mSystemIndex, CRIT_STREAM_UPDATE);
-    return mHeld;
+    ZIRK_OS_CriticalSection_TryEnter(mCrit, &mIsHeld);
+    if (mIsHeld)
+        checkLockOrder(mSystem->mSystemIndex, CRIT_STREAM_UPDATE);
+    return mIsHeld;
 }
 
 void StreamCrit::leave()
 {
-    if (!mHeld)
+    if (!mIsHeld)
         return;
-    mHeld = false;
-    forgetHeld(mSystem->mSystemIndex, CRIT_STREAM_UPDATE);
+    mIsHeld = false;
+    recordLeave(mSystem->mSystemIndex, CRIT_STREAM_UPDATE);
     ZIRK_OS_CriticalSection_Leave(mCrit);
 }
 
@@ -152,11 +152,11 @@ ZIRK_RESULT SystemCore::enterMainUpdateLock()
         return refuseLock();
     if (isMixing())
         return enterMainUpdateLockWhileMixing();
-    const bool isInFile = FileCallbackScope::isInside(this);
-    if (isInFile) [[unlikely]]
+    const bool isInFileCallback = FileCallbackScope::isInside(this);
+    if (isInFileCallback) [[unlikely]]
         ZIRK_REQUIRE_OK(enterHostLock(mCrit[CRIT_API]));
     ZIRK_TRY(enterCrit(CRIT_API));
-    if (isInFile)
+    if (isInFileCallback)
         ZIRK_OS_CriticalSection_Leave(mCrit[CRIT_API]); // entered twice: by enterHostLock() and enterCrit()
     if (!mIsClosing)
         return ZIRK_OK;
@@ -175,7 +175,7 @@ ZIRK_RESULT SystemCore::refuseLock() const
 // this callback reads. So the callback only waits for a limited time.
 ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
 {
-    constexpr uint32_t kFilePatienceMs = 200;
+    constexpr uint32_t kFileCallbackTimeoutMs = 200;
     if (!FileCallbackScope::isInside(this)) [[likely]]
         return ZIRK_OS_CriticalSection_Enter(lock);
     ZIRK_RESULT result = ZIRK_OK;
@@ -183,12 +183,12 @@ ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
     for (const uint32_t start = nowMs();; ZIRK_OS_Time_Sleep(1))
     {
         result = ZIRK_OS_CriticalSection_TryEnter(lock, &entered);
-        if (result == ZIRK_OK && !entered && nowMs() - start > kFilePatienceMs)
+        if (result == ZIRK_OK && !entered && nowMs() - start > kFileCallbackTimeoutMs)
             result = refuseLock();
         if (result != ZIRK_OK || entered)
             break;
-        uint32_t nobody = 0;
-        mFileWaitsSince.compare_exchange_strong(nobody, std::max(start, 1u));
+        uint32_t none = 0;
+        mFileWaitsSince.compare_exchange_strong(none, std::max(start, 1u));
     }
     mFileWaitsSince = 0; // if other file callbacks still wait, they set it again
     return result;
@@ -220,8 +220,8 @@ ZIRK_RESULT SystemCore::leaveMainUpdateLock()
     ZIRK_TRY(leaveCrit(CRIT_API));
     // If the host makes one call after the other, a waiting file callback might never get the lock. So this thread
     // sleeps briefly after it has released the lock.
-    constexpr uint32_t kFrameMs = 20;
-    if (const uint32_t since = mFileWaitsSince; since && nowMs() - since > kFrameMs && !isMixing()) [[unlikely]]
+    constexpr uint32_t kMinWaitMs = 20;
+    if (const uint32_t since = mFileWaitsSince; since && nowMs() - since > kMinWaitMs && !isMixing()) [[unlikely]]
         ZIRK_OS_Time_Sleep(kLetInMs);
     return ZIRK_OK;
 }
@@ -282,26 +282,26 @@ bool SystemCore::isInsideCall() const
            OpeningScope::isInside(this) || FileCallbackScope::isInside(this);
 }
 
-static constinit thread_local uint8_t gOpening[ZIRK_SYSTEMI_MAX] = {}; // nesting depth of this thread's scopes
+static constinit thread_local uint8_t gOpeningDepth[ZIRK_SYSTEMI_MAX] = {}; // nesting depth of this thread's scopes
 
 OpeningScope::OpeningScope(SystemCore *system) : mSystem(system)
 {
     // Must be raised before mIsClosing is read. close() sets mIsClosing first, then reads mOpening. So either this
     // thread sees that the system is closing, or close() sees this thread and waits.
     ++mSystem->mOpening;
-    const bool isInner = gOpening[mSystem->mSystemIndex]++;
-    mRefused = !isInner && mSystem->mIsClosing;
+    const bool isInner = gOpeningDepth[mSystem->mSystemIndex]++;
+    mIsRefused = !isInner && mSystem->mIsClosing;
 }
 
 OpeningScope::~OpeningScope()
 {
-    --gOpening[mSystem->mSystemIndex];
+    --gOpeningDepth[mSystem->mSystemIndex];
     --mSystem->mOpening;
 }
 
 bool OpeningScope::isInside(const SystemCore *system)
 {
-    return gOpening[system->mSystemIndex];
+    return gOpeningDepth[system->mSystemIndex];
 }
 
 FileCallbackScope::FileCallbackScope(const SystemCore *system) : mSystem(system)

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint64_t kMostBytes = 16 << 20;
+constexpr uint64_t kMaxBytes = 16 << 20;
 
 struct Metadata::Tag
 {
@@ -25,14 +25,14 @@ struct Metadata::Tag
     OwnedArray<char> mName;
     OwnedArray<uint8_t> mData;
     OwnedArray<uint8_t> mOldData; // the previous data, which the host may still be using
-    bool mIsGiven = false;        // the host has got the address of mData
+    bool mIsReadByHost = false;   // the host has got the address of mData
     uint32_t mLength = 0;         // in bytes, with the terminator
     bool mUpdated = true;
     bool mUnique = false;
     // These two are only valid in the first tag of each name. Names that differ only in case count as the same name
     // here.
-    int mAlike = 0;          // number of tags with that name
-    bool mHasOthers = false; // some of these names differ in case
+    int mSameNameCount = 0;     // number of tags with that name
+    bool mHasOtherCase = false; // some of these names differ in case
 };
 
 // The key of the first tag of a name, with a hash in the upper half that ignores case. Further tags of that name have
@@ -70,10 +70,10 @@ static bool isUTF8(const char *text)
 // the tag again.
 void Metadata::Tag::replaceData(OwnedArray<uint8_t> data)
 {
-    if (mIsGiven)
+    if (mIsReadByHost)
         mOldData = std::move(mData);
     mData = std::move(data);
-    mIsGiven = false;
+    mIsReadByHost = false;
 }
 
 ZIRK_RESULT Metadata::Tag::setData(const void *data, uint32_t length, ZIRK_TAGDATATYPE type)
@@ -88,8 +88,8 @@ ZIRK_RESULT Metadata::Tag::setData(const void *data, uint32_t length, ZIRK_TAGDA
             std::memcpy(copy.get(), data, length);
         replaceData(std::move(copy));
     }
-    const bool isOther = type == ZIRK_TAGDATATYPE_STRING && isUTF8(reinterpret_cast<const char *>(mData.get()));
-    mDataType = isOther ? ZIRK_TAGDATATYPE_UTF8 : type;
+    const bool isReallyUTF8 = type == ZIRK_TAGDATATYPE_STRING && isUTF8(reinterpret_cast<const char *>(mData.get()));
+    mDataType = isReallyUTF8 ? ZIRK_TAGDATATYPE_UTF8 : type;
     mLength = uint32_t(total);
     mUpdated = true;
     return ZIRK_OK;
@@ -105,8 +105,8 @@ Metadata::Tag *Metadata::find(const char *name, const ZIRK_TAGTYPE *type, int in
 {
     const uint64_t key = tagKeyOf(name);
     const Tag *first = mTagsByName.get(key);
-    const bool areAllMeant = first && !first->mHasOthers && !type && ZIRK_strcmp(first->mName.get(), name) == 0;
-    uint32_t place = areAllMeant ? uint32_t(std::exchange(index, 0)) : 0;
+    const bool allMatch = first && !first->mHasOtherCase && !type && ZIRK_strcmp(first->mName.get(), name) == 0;
+    uint32_t place = allMatch ? uint32_t(std::exchange(index, 0)) : 0;
     for (; Tag *tag = mTagsByName.get(key + place); ++place)
         if ((!type || tag->mType == *type) && tag->isCalled(name) && index-- == 0)
             return tag;
@@ -126,13 +126,13 @@ Metadata::Tag *Metadata::findUpdated(const char *name)
 ZIRK_RESULT Metadata::append(Owned<Tag> tag)
 {
     const uint64_t key = tagKeyOf(tag->mName.get());
-    tag->mAlike = 0;
-    tag->mHasOthers = false;
-    Tag *const known = mTagsByName.get(key), *const first = known ? known : tag.get();
+    tag->mSameNameCount = 0;
+    tag->mHasOtherCase = false;
+    Tag *const existing = mTagsByName.get(key), *const first = existing ? existing : tag.get();
     ZIRK_TRY(mTags.ensureCapacity(mTags.count() + 1));
-    ZIRK_TRY(mTagsByName.insert(key + uint32_t(first->mAlike), tag.get()));
-    ++first->mAlike;
-    first->mHasOthers |= ZIRK_strcmp(first->mName.get(), tag->mName.get()) != 0;
+    ZIRK_TRY(mTagsByName.insert(key + uint32_t(first->mSameNameCount), tag.get()));
+    ++first->mSameNameCount;
+    first->mHasOtherCase |= ZIRK_strcmp(first->mName.get(), tag->mName.get()) != 0;
     mBytes += tag->bytes();
     return mTags.pushBack(tag.release());
 }
@@ -140,7 +140,7 @@ ZIRK_RESULT Metadata::append(Owned<Tag> tag)
 bool Metadata::hasRoomFor(ZIRK_TAGTYPE type, uint64_t bytes, const Tag *replaced)
 {
     const bool isText = type == ZIRK_TAGTYPE_PLAYLIST || type == ZIRK_TAGTYPE_MIDI;
-    if (mBytes - (replaced ? replaced->bytes() : 0) + bytes <= kMostBytes &&
+    if (mBytes - (replaced ? replaced->bytes() : 0) + bytes <= kMaxBytes &&
         (replaced || isText || mTags.count() < kMostTags))
         return true;
     if (!std::exchange(mIsFull, true))
@@ -153,14 +153,14 @@ ZIRK_RESULT Metadata::addTag(ZIRK_TAGTYPE type, const char *name, const void *da
                              ZIRK_TAGDATATYPE dataType, bool unique)
 {
     ZIRK_REQUIRE(name && (data || !length), ZIRK_ERR_BAD_ARGUMENT);
-    Tag *const known = unique ? find(name, &type) : nullptr;
-    if (!hasRoomFor(type, Tag::bytesFor(name, length), known))
+    Tag *const existing = unique ? find(name, &type) : nullptr;
+    if (!hasRoomFor(type, Tag::bytesFor(name, length), existing))
         return ZIRK_OK;
-    if (known)
+    if (existing)
     {
-        mBytes -= known->bytes();
-        const ZIRK_RESULT result = known->setData(data, length, dataType);
-        mBytes += known->bytes();
+        mBytes -= existing->bytes();
+        const ZIRK_RESULT result = existing->setData(data, length, dataType);
+        mBytes += existing->bytes();
         mFirstUpdated = 0;
         return result;
     }
@@ -180,18 +180,18 @@ ZIRK_RESULT Metadata::add(Metadata &other)
     for (Tag *&each : other.mTags)
     {
         Owned<Tag> tag(std::exchange(each, nullptr));
-        Tag *const known = tag->mUnique ? find(tag->mName.get(), nullptr) : nullptr;
-        if (!known)
+        Tag *const existing = tag->mUnique ? find(tag->mName.get(), nullptr) : nullptr;
+        if (!existing)
         {
             result.note(append(std::move(tag)));
             continue;
         }
         mBytes += tag->mLength;
-        mBytes -= known->mLength;
-        known->replaceData(std::move(tag->mData));
-        known->mDataType = tag->mDataType;
-        known->mLength = tag->mLength;
-        known->mUpdated = true;
+        mBytes -= existing->mLength;
+        existing->replaceData(std::move(tag->mData));
+        existing->mDataType = tag->mDataType;
+        existing->mLength = tag->mLength;
+        existing->mUpdated = true;
         mFirstUpdated = 0;
     }
     other.mTags.clear();
@@ -211,11 +211,11 @@ bool Metadata::has(ZIRK_TAGTYPE type) const
 
 void Metadata::getNumTags(int *count, int *updated) const
 {
-    int fresh = 0;
+    int numUpdated = 0;
     for (const Tag *tag : mTags)
-        fresh += tag->mUpdated;
+        numUpdated += tag->mUpdated;
     give(count, mTags.count());
-    give(updated, fresh);
+    give(updated, numUpdated);
 }
 
 ZIRK_RESULT Metadata::getTag(const char *name, int index, ZIRK_TAG *tag)
@@ -228,7 +228,7 @@ ZIRK_RESULT Metadata::getTag(const char *name, int index, ZIRK_TAG *tag)
     ZIRK_REQUIRE(found, ZIRK_ERR_TAG_MISSING);
     *tag = {found->mType, found->mDataType, found->mName.get(), found->mData.get(), found->mLength, found->mUpdated};
     found->mUpdated = false;
-    found->mIsGiven = true;
+    found->mIsReadByHost = true;
     found->mOldData.reset();
     return ZIRK_OK;
 }

@@ -20,7 +20,7 @@ void PlayingChannels::add(int channel)
     if (mCount == mCapacity)
         closeGaps();
     mChannels[channel] = {.mKey = kLastKey,
-                          .mPlace = uint16_t(mCount),
+                          .mOrderIndex = uint16_t(mCount),
                           .mPool = 0,
                           .mQueued = true,
                           .mInaudible = false,
@@ -34,10 +34,10 @@ void PlayingChannels::add(int channel)
 
 void PlayingChannels::remove(int channel)
 {
-    mOrder[mChannels[channel].mPlace] = kNone;
+    mOrder[mChannels[channel].mOrderIndex] = kRemoved;
     mNumSilent -= mChannels[channel].mSilent;
     mSorted = false;
-    while (mCount && mOrder[mCount - 1] == kNone)
+    while (mCount && mOrder[mCount - 1] == kRemoved)
         --mCount;
 }
 
@@ -54,9 +54,9 @@ int PlayingChannels::leastImportant() const
 void PlayingChannels::closeGaps()
 {
     uint16_t *const order = mOrder.get();
-    mCount = int(std::remove(order, order + mCount, kNone) - order);
+    mCount = int(std::remove(order, order + mCount, kRemoved) - order);
     for (int i = 0; i < mCount; ++i)
-        mChannels[order[i]].mPlace = uint16_t(i);
+        mChannels[order[i]].mOrderIndex = uint16_t(i);
 }
 
 // A radix sort in two stable passes: first by the lower half of the key's bits, then by the upper half.
@@ -73,14 +73,14 @@ void PlayingChannels::sort()
     for (const int shift : {0, kDigitBits})
     {
         const auto digitOf = [&](uint16_t channel) { return keyOf(channel) >> shift & ((1 << kDigitBits) - 1); };
-        uint16_t places[1 << kDigitBits] = {};
+        uint16_t offsets[1 << kDigitBits] = {};
         for (int i = 0; i < mCount; ++i)
-            ++places[digitOf(from[i])];
-        std::exclusive_scan(std::begin(places), std::end(places), std::begin(places), uint16_t(0));
+            ++offsets[digitOf(from[i])];
+        std::exclusive_scan(std::begin(offsets), std::end(offsets), std::begin(offsets), uint16_t(0));
         for (int i = 0; i < mCount; ++i)
-            to[places[digitOf(from[i])]++] = from[i];
+            to[offsets[digitOf(from[i])]++] = from[i];
         std::swap(from, to);
     }
     for (int i = 0; i < mCount; ++i)
-        mChannels[mOrder[i]].mPlace = uint16_t(i);
+        mChannels[mOrder[i]].mOrderIndex = uint16_t(i);
 }

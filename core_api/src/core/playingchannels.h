@@ -8,7 +8,7 @@
 
 class PlayingChannels
 {
-    static constexpr uint16_t kNone = UINT16_MAX; // stands in mOrder for a removed channel
+    static constexpr uint16_t kRemoved = UINT16_MAX; // stands in mOrder for a removed channel
 
 public:
     // The key is the importance of a channel as a number of kKeyBits bits; 0 is the most important. Channels that have
@@ -46,15 +46,15 @@ public:
     template <class Visit> void visitRivals(int channel, Visit visit) const
     {
         const Channel &own = mChannels[channel];
-        const auto visitPlace = [&](int place)
+        const auto visitAt = [&](int place)
         {
-            if (place < 0 || place >= mCount || mOrder[place] == kNone)
+            if (place < 0 || place >= mCount || mOrder[place] == kRemoved)
                 return true;
-            const Channel &its = mChannels[mOrder[place]];
-            return its.mKey > own.mKey || its.mSilent || visit(int(its.mPool));
+            const Channel &rival = mChannels[mOrder[place]];
+            return rival.mKey > own.mKey || rival.mSilent || visit(int(rival.mPool));
         };
-        for (int away = 1; away < mCount; ++away)
-            if (!visitPlace(own.mPlace - away) || !visitPlace(own.mPlace + away))
+        for (int distance = 1; distance < mCount; ++distance)
+            if (!visitAt(own.mOrderIndex - distance) || !visitAt(own.mOrderIndex + distance))
                 return;
     }
     // Sets from which DSPCodecPool the channel gets its source unit.
@@ -62,8 +62,8 @@ public:
 
     // Whether volumes have changed since the keys were computed. Each update pass computes all keys. If a channel
     // starts before the next pass, it must be compared with the others, so their keys must be updated first.
-    void setOutdated(bool outdated) { mOutdated = outdated; }
-    bool isOutdated() const { return mOutdated; }
+    void setOutdated(bool outdated) { mKeysOutdated = outdated; }
+    bool isOutdated() const { return mKeysOutdated; }
 
     // The next update pass visits the queued channels.
     void setQueued(int channel, bool queued) { mChannels[channel].mQueued = queued; }
@@ -104,7 +104,7 @@ public:
     private:
         void skip()
         {
-            while (mAt != mEnd && *mAt == kNone)
+            while (mAt != mEnd && *mAt == kRemoved)
                 ++mAt;
         }
         const uint16_t *mAt, *mEnd;
@@ -116,7 +116,7 @@ private:
     struct Channel
     {
         uint32_t mKey;
-        uint16_t mPlace;
+        uint16_t mOrderIndex;
         uint8_t mPool : 4;
         bool mQueued : 1;
         bool mInaudible : 1;
@@ -134,6 +134,6 @@ private:
     int mCount = 0; // number of entries in mOrder, with gaps
     int mNumSilent = 0;
     bool mSorted = false; // mOrder is sorted and has no gaps
-    bool mOutdated = false;
+    bool mKeysOutdated = false;
     std::atomic<bool> mAllQueued = false;
 };

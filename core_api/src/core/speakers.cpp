@@ -24,10 +24,10 @@ constexpr ZIRK_SPEAKER kSurroundSpeakers[] = {ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEA
 
 constexpr ChannelKind kMonoKinds[] = {Mono};
 constexpr ChannelKind kStereoKinds[] = {StereoLeft, StereoRight};
-constexpr ChannelKind kRingKinds[] = {Positioned, Positioned, Positioned, Positioned, Positioned};
+constexpr ChannelKind kPositionedKinds[] = {Positioned, Positioned, Positioned, Positioned, Positioned};
 // The kinds of the channels in 7.1.4; smaller modes use the first ones.
-constexpr ChannelKind kKinds[] = {Positioned, Positioned, Positioned, LowFrequency, Positioned, Positioned,
-                                  Positioned, Positioned, Height,     Height,       Height,     Height};
+constexpr ChannelKind kAllChannelKinds[] = {Positioned, Positioned, Positioned, LowFrequency, Positioned, Positioned,
+                                            Positioned, Positioned, Height,     Height,       Height,     Height};
 
 constexpr float kMonoAngles[] = {0};
 constexpr float kStereoAngles[] = {-90, 90};
@@ -37,7 +37,7 @@ constexpr float k5Point1Angles[] = {-30, 30, 0, 0, -110, 110};
 constexpr float k7Point1Point4Angles[] = {-30, 30, 0, 0, -90, 90, -150, 150, -45, 45, -135, 135};
 
 const std::span<const ZIRK_SPEAKER> kAll = kSpeakers;
-const std::span<const ChannelKind> kAllKinds = kKinds;
+const std::span<const ChannelKind> kAllKinds = kAllChannelKinds;
 const std::span<const float> kAllAngles = k7Point1Point4Angles;
 
 const SpeakerConfiguration kConfigurations[ZIRK_SPEAKERMODE_MAX] = {
@@ -45,8 +45,8 @@ const SpeakerConfiguration kConfigurations[ZIRK_SPEAKERMODE_MAX] = {
     {}, // raw
     {kMonoAngles, kAll.first(1), kMonoKinds},
     {kStereoAngles, kAll.first(2), kStereoKinds},
-    {kQuadAngles, kQuadSpeakers, std::span(kRingKinds).first(4)},
-    {kSurroundAngles, kSurroundSpeakers, kRingKinds},
+    {kQuadAngles, kQuadSpeakers, std::span(kPositionedKinds).first(4)},
+    {kSurroundAngles, kSurroundSpeakers, kPositionedKinds},
     {k5Point1Angles, kAll.first(6), kAllKinds.first(6)},
     {kAllAngles.first(8), kAll.first(8), kAllKinds.first(8)},
     {kAllAngles, kAll, kAllKinds},
@@ -55,8 +55,8 @@ const SpeakerConfiguration kConfigurations[ZIRK_SPEAKERMODE_MAX] = {
 
 const SpeakerConfiguration &speakerConfiguration(ZIRK_SPEAKERMODE mode)
 {
-    const bool known = unsigned(mode) < std::size(kConfigurations);
-    return kConfigurations[known ? mode : ZIRK_SPEAKERMODE_RAW];
+    const bool isKnown = unsigned(mode) < std::size(kConfigurations);
+    return kConfigurations[isKnown ? mode : ZIRK_SPEAKERMODE_RAW];
 }
 
 int speakerModeChannels(ZIRK_SPEAKERMODE mode)
@@ -113,15 +113,15 @@ ZIRK_RESULT SpeakerPositions::setMode(ZIRK_SPEAKERMODE mode, int channelCount, b
     for (int channel = 0; channel < layout.channels(); ++channel)
     {
         float angle = layout.angles[channel];
-        const bool height = layout.kinds[channel] == ChannelKind::Height;
+        const bool isHeight = layout.kinds[channel] == ChannelKind::Height;
         if (mode == ZIRK_SPEAKERMODE_STEREO)
             angle = angle < 0 ? -30 : 30;
         else if (mode == ZIRK_SPEAKERMODE_5POINT1 && surroundsAtBack && std::fabs(angle) > 90)
             angle = angle < 0 ? -150 : 150;
-        else if (height)
+        else if (isHeight)
             angle = 0;
         angle *= kRadiansPerDegree;
-        place(channel, layout.speakers[channel], std::sin(angle), std::cos(angle), !height);
+        place(channel, layout.speakers[channel], std::sin(angle), std::cos(angle), !isHeight);
     }
     sort();
     return ZIRK_OK;
@@ -142,11 +142,11 @@ int SpeakerPositions::slotOf(ZIRK_SPEAKER speaker) const
 
 void SpeakerPositions::place(int slot, ZIRK_SPEAKER speaker, float x, float y, bool active)
 {
-    SpeakerPosition &record = mSpeakers[slot];
-    record.speaker = speaker;
-    record.slot = slot;
-    record.position = {x, 0, y};
-    record.active = active;
+    SpeakerPosition &position = mSpeakers[slot];
+    position.speaker = speaker;
+    position.slot = slot;
+    position.position = {x, 0, y};
+    position.active = active;
 }
 
 ZIRK_RESULT SpeakerPositions::setPosition(ZIRK_SPEAKER speaker, float x, float y, bool active)
@@ -178,14 +178,14 @@ bool SpeakerPositions::isActive(ZIRK_SPEAKER speaker) const
 void SpeakerPositions::sort()
 {
     mSortedCount = 0;
-    uint32_t off = 0;
+    uint32_t switchedOff = 0;
     const int slots = mMode == ZIRK_SPEAKERMODE_RAW ? 0 : std::min(mChannelCount, int(ZIRK_SPEAKER_MAX));
     for (SpeakerPosition &speaker : std::span(mSpeakers, size_t(slots)))
     {
         if (!speaker.active)
         {
             if (speaker.speaker < ZIRK_SPEAKER_TOP_FRONT_LEFT)
-                off |= 1u << speaker.speaker;
+                switchedOff |= 1u << speaker.speaker;
             continue;
         }
         setDirection(speaker, speaker.position.x, speaker.position.z);
@@ -196,7 +196,7 @@ void SpeakerPositions::sort()
             mSorted[at] = mSorted[at - 1];
         mSorted[at] = &speaker;
     }
-    mSwitchedOff = off;
+    mSwitchedOff = switchedOff;
     preparePairs();
 }
 
@@ -210,8 +210,8 @@ void SpeakerPositions::preparePairs()
     {
         SpeakerPosition &a = *mSorted[i];
         SpeakerPosition &b = *next(i);
-        const float turn = b.pseudoAngle - a.pseudoAngle;
-        if (!(turn > 4 || (turn < 0 && turn > -4)))
+        const float gap = b.pseudoAngle - a.pseudoAngle;
+        if (!(gap > 4 || (gap < 0 && gap > -4)))
             continue;
         const float x = a.direction.x - b.direction.x;
         const float z = a.direction.z - b.direction.z;

@@ -375,19 +375,19 @@ private:
 class RebuildScope
 {
 public:
-    explicit RebuildScope(SystemCore *system) : mSystem(system), mOuter(system->mRebuildThread)
+    explicit RebuildScope(SystemCore *system) : mSystem(system), mOuterThread(system->mRebuildThread)
     {
         uint64_t thread = 0;
         ZIRK_OS_Thread_GetCurrentID(&thread);
         mSystem->mRebuildThread = thread;
     }
-    ~RebuildScope() { mSystem->mRebuildThread = mOuter; }
+    ~RebuildScope() { mSystem->mRebuildThread = mOuterThread; }
     RebuildScope(const RebuildScope &) = delete;
     RebuildScope &operator=(const RebuildScope &) = delete;
 
 private:
     SystemCore *const mSystem;
-    const uint64_t mOuter;
+    const uint64_t mOuterThread;
 };
 
 // Must exist while close() runs. Its constructor needs the API lock. close() may release the lock after that: other
@@ -395,11 +395,11 @@ private:
 class ClosingScope
 {
 public:
-    explicit ClosingScope(SystemCore *system) : mRebuild(system), mSystem(system) { mSystem->mIsClosing = true; }
+    explicit ClosingScope(SystemCore *system) : mReconfigure(system), mSystem(system) { mSystem->mIsClosing = true; }
     ~ClosingScope() { mSystem->mIsClosing = false; }
 
 private:
-    const RebuildScope mRebuild;
+    const RebuildScope mReconfigure;
     SystemCore *const mSystem;
 };
 
@@ -413,12 +413,12 @@ public:
     OpeningScope(const OpeningScope &) = delete;
     OpeningScope &operator=(const OpeningScope &) = delete;
 
-    bool isRefused() const { return mRefused; }
+    bool isRefused() const { return mIsRefused; }
     static bool isInside(const SystemCore *system); // the calling thread
 
 private:
     SystemCore *const mSystem;
-    bool mRefused;
+    bool mIsRefused;
 };
 
 // Must exist during each call of a host's file callback. A thread that holds a lock may be waiting for the file's data.
@@ -440,27 +440,27 @@ private:
 class SystemCrit
 {
 public:
-    SystemCrit(SystemCore *system, int crit, bool now = true) : mSystem(system), mCrit(crit)
+    SystemCrit(SystemCore *system, int crit, bool enterNow = true) : mSystem(system), mCrit(crit)
     {
-        if (now)
+        if (enterNow)
             enter();
     }
     ~SystemCrit() { leave(); }
     SystemCrit(const SystemCrit &) = delete;
     SystemCrit &operator=(const SystemCrit &) = delete;
 
-    void enter() { mHeld = mHeld || mSystem->enterCrit(mCrit) == ZIRK_OK; }
+    void enter() { mIsHeld = mIsHeld || mSystem->enterCrit(mCrit) == ZIRK_OK; }
     void leave()
     {
-        if (mHeld)
+        if (mIsHeld)
             mSystem->leaveCrit(mCrit);
-        mHeld = false;
+        mIsHeld = false;
     }
 
 private:
     SystemCore *mSystem;
     int mCrit;
-    bool mHeld = false;
+    bool mIsHeld = false;
 };
 
 // Holds the lock of one stream until the end of a scope. Threads that refill streams use tryEnter(), and skip a stream
@@ -468,9 +468,10 @@ private:
 class StreamCrit
 {
 public:
-    StreamCrit(SystemCore *system, ZIRK_OS_CRITICALSECTION *stream, bool now = true) : mSystem(system), mCrit(stream)
+    StreamCrit(SystemCore *system, ZIRK_OS_CRITICALSECTION *stream, bool enterNow = true)
+        : mSystem(system), mCrit(stream)
     {
-        if (now)
+        if (enterNow)
             enter();
     }
     ~StreamCrit() { leave(); }
@@ -484,5 +485,5 @@ public:
 private:
     SystemCore *mSystem;
     ZIRK_OS_CRITICALSECTION *mCrit; // null: nothing is locked
-    bool mHeld = false;
+    bool mIsHeld = false;
 };

@@ -4,7 +4,7 @@
 #include "runtime/live_objects.h"
 
 // The host may still use an object of a system that it has released.
-static bool hasGone(const SystemCore *system)
+static bool isReleased(const SystemCore *system)
 {
     return !gLiveObjects<SystemCore>.contains(system);
 }
@@ -12,7 +12,7 @@ static bool hasGone(const SystemCore *system)
 ZIRK_RESULT SystemLockScope::lockSystem(SystemCore *system)
 {
     ZIRK_ASSERT_TEXT(!mSystem && system, "mSystem == 0 && system != 0", ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_REQUIRE(!hasGone(system), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(!isReleased(system), ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(system->enterMainUpdateLock());
     mSystem = system;
     return ZIRK_OK;
@@ -35,7 +35,7 @@ SystemLockScope::~SystemLockScope()
 ZIRK_RESULT SoundLockScope::lockSystem(SystemCore *system)
 {
     ZIRK_ASSERT_TEXT(!mSystem && system, "mSystem == 0 && system != 0", ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_REQUIRE(!hasGone(system), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(!isReleased(system), ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(system->enterCrit(CRIT_SOUND));
     mSystem = system;
     return ZIRK_OK;

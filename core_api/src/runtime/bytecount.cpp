@@ -1,7 +1,7 @@
 #include "runtime/bytecount.h"
 
-constinit ByteCount::Line ByteCount::sLines[kLines] = {};
-constinit thread_local ByteCount::Line *ByteCount::sThreadLine = nullptr;
+constinit ByteCount::ThreadCounter ByteCount::sCounters[kCounters] = {};
+constinit thread_local ByteCount::ThreadCounter *ByteCount::sThreadCounter = nullptr;
 constinit thread_local bool ByteCount::sThreadEnded = false;
 
 // Releases the counter when its thread ends. The next thread that claims the counter continues with its values.
@@ -9,28 +9,28 @@ struct ByteCount::ThreadEnd
 {
     ~ThreadEnd()
     {
-        sThreadLine->taken.store(false, std::memory_order_release);
-        sThreadLine = nullptr;
+        sThreadCounter->isClaimed.store(false, std::memory_order_release);
+        sThreadCounter = nullptr;
         sThreadEnded = true;
     }
 };
 
-ByteCount::Line *ByteCount::takeLine()
+ByteCount::ThreadCounter *ByteCount::claimCounter()
 {
     if (sThreadEnded)
         return nullptr;
-    for (Line &line : sLines)
+    for (ThreadCounter &counter : sCounters)
     {
-        if (get(line.taken) || line.taken.exchange(true, std::memory_order_acquire))
+        if (get(counter.isClaimed) || counter.isClaimed.exchange(true, std::memory_order_acquire))
             continue;
-        sThreadLine = &line;
+        sThreadCounter = &counter;
         static thread_local ThreadEnd end;
-        return &line;
+        return &counter;
     }
     return nullptr;
 }
 
-static void raise(std::atomic<uint32_t> &peak, uint32_t to)
+static void raiseTo(std::atomic<uint32_t> &peak, uint32_t to)
 {
     uint32_t before = peak.load(std::memory_order_relaxed);
     while (before < to && !peak.compare_exchange_weak(before, to, std::memory_order_relaxed))
@@ -42,40 +42,40 @@ uint32_t ByteCount::current() const
 {
     uint32_t total = get(mCurrent);
     if (mByThread)
-        for (const Line &line : sLines)
-            total += get(line.bytes);
+        for (const ThreadCounter &counter : sCounters)
+            total += get(counter.bytes);
     return total;
 }
 
 // Estimates the total of all threads at the moment when this thread had the most bytes. Assumes that the other threads
 // had as many bytes then as now.
-uint32_t ByteCount::atHighest(const Line &line, uint32_t total)
+uint32_t ByteCount::totalAtMaxGrowth(const ThreadCounter &counter, uint32_t total)
 {
-    return total - (get(line.bytes) - get(line.settled)) + uint32_t(get(line.highest));
+    return total - (get(counter.bytes) - get(counter.bytesAtPeakUpdate)) + uint32_t(get(counter.maxGrowth));
 }
 
 uint32_t ByteCount::peak() const
 {
     const uint32_t total = current();
-    raise(mPeak, total);
+    raiseTo(mPeak, total);
     if (mByThread)
-        for (const Line &line : sLines)
-            if (get(line.highest) > 0)
-                raise(mPeak, atHighest(line, total));
+        for (const ThreadCounter &counter : sCounters)
+            if (get(counter.maxGrowth) > 0)
+                raiseTo(mPeak, totalAtMaxGrowth(counter, total));
     return get(mPeak);
 }
 
-void ByteCount::addShared(uint32_t bytes)
+void ByteCount::addUnclaimed(uint32_t bytes)
 {
     mCurrent.fetch_add(bytes, std::memory_order_relaxed);
-    raise(mPeak, current());
+    raiseTo(mPeak, current());
 }
 
-void ByteCount::settle(Line &line)
+void ByteCount::updatePeak(ThreadCounter &counter)
 {
-    raise(mPeak, atHighest(line, current()));
-    set(line.settled, get(line.bytes));
-    set(line.highest, 0);
+    raiseTo(mPeak, totalAtMaxGrowth(counter, current()));
+    set(counter.bytesAtPeakUpdate, get(counter.bytes));
+    set(counter.maxGrowth, 0);
 }
 
 void ByteCount::clearCurrent()
@@ -86,10 +86,10 @@ void ByteCount::clearCurrent()
 void ByteCount::clearPeak()
 {
     if (mByThread)
-        for (Line &line : sLines)
+        for (ThreadCounter &counter : sCounters)
         {
-            set(line.settled, get(line.bytes));
-            set(line.highest, 0);
+            set(counter.bytesAtPeakUpdate, get(counter.bytes));
+            set(counter.maxGrowth, 0);
         }
     set(mPeak, 0u);
 }

@@ -14,30 +14,30 @@ public:
 
     void add(uint32_t bytes)
     {
-        Line *line = mByThread ? threadLine() : nullptr;
-        if (!line) [[unlikely]]
-            return addShared(bytes);
-        const uint32_t now = get(line->bytes) + bytes;
-        set(line->bytes, now);
-        const int32_t grown = int32_t(now - get(line->settled));
-        if (grown <= get(line->highest))
+        ThreadCounter *counter = mByThread ? threadCounter() : nullptr;
+        if (!counter) [[unlikely]]
+            return addUnclaimed(bytes);
+        const uint32_t now = get(counter->bytes) + bytes;
+        set(counter->bytes, now);
+        const int32_t growth = int32_t(now - get(counter->bytesAtPeakUpdate));
+        if (growth <= get(counter->maxGrowth))
             return;
-        set(line->highest, grown);
-        if (grown > kStep)
-            settle(*line);
+        set(counter->maxGrowth, growth);
+        if (growth > kPeakStep)
+            updatePeak(*counter);
     }
     void subtract(uint32_t bytes)
     {
-        Line *line = mByThread ? threadLine() : nullptr;
-        if (!line) [[unlikely]]
+        ThreadCounter *counter = mByThread ? threadCounter() : nullptr;
+        if (!counter) [[unlikely]]
         {
             mCurrent.fetch_sub(bytes, std::memory_order_relaxed);
             return;
         }
-        const uint32_t now = get(line->bytes) - bytes;
-        set(line->bytes, now);
-        if (int32_t(now - get(line->settled)) < -kStep)
-            settle(*line);
+        const uint32_t now = get(counter->bytes) - bytes;
+        set(counter->bytes, now);
+        if (int32_t(now - get(counter->bytesAtPeakUpdate)) < -kPeakStep)
+            updatePeak(*counter);
     }
 
     uint32_t current() const;
@@ -47,18 +47,18 @@ public:
     void clearPeak();
 
 private:
-    static constexpr int32_t kStep = 16384;
-    static constexpr int kLines = 64;
+    static constexpr int32_t kPeakStep = 16384;
+    static constexpr int kCounters = 64;
 
     // The counter of one thread. Only that thread writes to it; all threads read it.
-    struct alignas(128) Line
+    struct alignas(128) ThreadCounter
     {
         // Bytes that the thread has allocated, minus bytes that it has freed. Wraps below 0 if the thread frees the
         // blocks of other threads.
         std::atomic<uint32_t> bytes;
-        std::atomic<uint32_t> settled; // value of `bytes` when mPeak was last updated
-        std::atomic<int32_t> highest;  // largest growth of `bytes` since that update
-        std::atomic<bool> taken;
+        std::atomic<uint32_t> bytesAtPeakUpdate; // value of `bytes` when mPeak was last updated
+        std::atomic<int32_t> maxGrowth;          // largest growth of `bytes` since that update
+        std::atomic<bool> isClaimed;
     };
     struct ThreadEnd;
 
@@ -66,14 +66,14 @@ private:
     template <class T> static void set(std::atomic<T> &value, T to) { value.store(to, std::memory_order_relaxed); }
 
     // The calling thread's counter; null when other threads use all counters.
-    static Line *threadLine() { return sThreadLine ? sThreadLine : takeLine(); }
-    static Line *takeLine();
-    void addShared(uint32_t bytes);
-    void settle(Line &line);
-    static uint32_t atHighest(const Line &line, uint32_t total);
+    static ThreadCounter *threadCounter() { return sThreadCounter ? sThreadCounter : claimCounter(); }
+    static ThreadCounter *claimCounter();
+    void addUnclaimed(uint32_t bytes);
+    void updatePeak(ThreadCounter &counter);
+    static uint32_t totalAtMaxGrowth(const ThreadCounter &counter, uint32_t total);
 
-    static Line sLines[kLines];
-    [[gnu::tls_model("initial-exec")]] static constinit thread_local Line *sThreadLine;
+    static ThreadCounter sCounters[kCounters];
+    [[gnu::tls_model("initial-exec")]] static constinit thread_local ThreadCounter *sThreadCounter;
     static constinit thread_local bool sThreadEnded;
 
     std::atomic<uint32_t> mCurrent = 0; // bytes that were counted without a ThreadCounter

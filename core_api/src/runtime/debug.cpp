@@ -34,23 +34,23 @@ static void endLine(char *text, int size, int length)
 void Debug_LogV(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *className, const char *function,
                 const char *format, va_list arguments)
 {
-    const ZIRK_DEBUG_FLAGS wanted = gGlobal.mDebugFlags.load(std::memory_order_relaxed);
-    if (!(wanted & flags))
+    const ZIRK_DEBUG_FLAGS wantedFlags = gGlobal.mDebugFlags.load(std::memory_order_relaxed);
+    if (!(wantedFlags & flags))
         return;
 
     const bool isTrace = flags == ZIRK_DEBUG_TYPE_TRACE;
     char source[128] = "";
     char sourceColumn[128] = "";
     sourceName(source, file);
-    if (wanted & ZIRK_DEBUG_DISPLAY_LINENUMBERS || isTrace)
+    if (wantedFlags & ZIRK_DEBUG_DISPLAY_LINENUMBERS || isTrace)
     {
-        char place[128];
-        ZIRK_snprintf(place, sizeof place, "%s(%d)", source, line);
-        ZIRK_snprintf(sourceColumn, sizeof sourceColumn, "%-60s : ", place);
+        char location[128];
+        ZIRK_snprintf(location, sizeof location, "%s(%d)", source, line);
+        ZIRK_snprintf(sourceColumn, sizeof sourceColumn, "%-60s : ", location);
     }
 
     char threadColumn[32] = "";
-    if (wanted & ZIRK_DEBUG_DISPLAY_THREAD)
+    if (wantedFlags & ZIRK_DEBUG_DISPLAY_THREAD)
     {
         uint64_t id;
         ZIRK_OS_Thread_GetCurrentID(&id);
@@ -58,7 +58,7 @@ void Debug_LogV(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *
     }
 
     char timeColumn[32] = "";
-    if (wanted & ZIRK_DEBUG_DISPLAY_TIMESTAMPS)
+    if (wantedFlags & ZIRK_DEBUG_DISPLAY_TIMESTAMPS)
     {
         const uint32_t now = nowMs();
         const uint32_t previous = gGlobal.mDebugLastTime.exchange(now, std::memory_order_relaxed);

@@ -7,11 +7,11 @@
 // Writes a number in the same way in every locale.
 template <class T, class... Format> static int writeNumber(char *buffer, int capacity, T value, Format... format)
 {
-    constexpr int kLongest = 24; // "-9223372036854775808"
-    char text[kLongest];
-    const bool fits = capacity >= kLongest;
+    constexpr int kMaxLength = 24; // "-9223372036854775808"
+    char text[kMaxLength];
+    const bool fits = capacity >= kMaxLength;
     char *start = fits ? buffer : text;
-    char *end = std::to_chars(start, start + kLongest - 1, value, format...).ptr;
+    char *end = std::to_chars(start, start + kMaxLength - 1, value, format...).ptr;
     *end = 0;
     return fits ? int(end - start) : ZIRK_FormatArg(buffer, capacity, static_cast<const char *>(text));
 }
@@ -72,16 +72,16 @@ int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_GUID &value)
 
 int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR &value)
 {
-    const auto bit = [](float x) { return x == 0 || x == 1; };
-    if (capacity >= 8 && bit(value.x) && bit(value.y) && bit(value.z))
+    const auto isZeroOrOne = [](float x) { return x == 0 || x == 1; };
+    if (capacity >= 8 && isZeroOrOne(value.x) && isZeroOrOne(value.y) && isZeroOrOne(value.z))
     {
         const char text[] = {'{', char('0' + (value.x == 1)), ',', char('0' + (value.y == 1)),
                              ',', char('0' + (value.z == 1)), '}', 0};
         memcpy(buffer, text, sizeof text);
         return 7;
     }
-    const float parts[] = {value.x, value.y, value.z};
-    return ZIRK_FormatArg(buffer, capacity, parts, 3);
+    const float components[] = {value.x, value.y, value.z};
+    return ZIRK_FormatArg(buffer, capacity, components, 3);
 }
 
 // Appends `value` to the text in `buffer`. `used` is the length of the text, or `capacity` once the text was cut.
@@ -146,9 +146,9 @@ int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR *value)
     int used = ZIRK_FormatArg(buffer, capacity, static_cast<const void *>(value));
     if (value)
     {
-        const float parts[] = {value->x, value->y, value->z};
+        const float components[] = {value->x, value->y, value->z};
         append(buffer, capacity, used, ":");
-        used += ZIRK_FormatArg(buffer + used, capacity - used, parts, 3);
+        used += ZIRK_FormatArg(buffer + used, capacity - used, components, 3);
     }
     return used;
 }
@@ -178,6 +178,6 @@ int ZIRK_FormatArg(char *buffer, int capacity, const float *values, int count)
 
 void ArgumentWriter::add(const char *buffer, int length)
 {
-    separate();
+    addSeparator();
     mUsed += ZIRK_snprintf(mText + mUsed, mCapacity - mUsed, "%.*s", buffer && length > 0 ? length : 0, buffer);
 }

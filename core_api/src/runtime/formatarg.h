@@ -45,7 +45,7 @@ public:
 
     template <class T> void add(const T &value)
     {
-        separate();
+        addSeparator();
         mUsed += ZIRK_FormatArg(mText + mUsed, mCapacity - mUsed, value);
     }
     // Adds the text in a buffer that may lack a terminator: at most `length` bytes are read.
@@ -56,7 +56,7 @@ public:
     bool isCut() const { return mUsed == mCapacity; }
 
 private:
-    void separate()
+    void addSeparator()
     {
         if (mUsed > 0)
             mUsed += ZIRK_FormatArg(mText + mUsed, mCapacity - mUsed, ", ");

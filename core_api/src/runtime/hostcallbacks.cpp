@@ -1,19 +1,19 @@
 #include "runtime/hostcallbacks.h"
 #include "runtime/os.h"
 
-static constinit thread_local int gDepth = 0; // nesting depth of system callbacks on this thread
+static constinit thread_local int gCallbackDepth = 0; // nesting depth of system callbacks on this thread
 
 ZIRK_SYSTEM_CALLBACK HostCallbacks::set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask)
 {
     Entry &entry = mEntry[system];
-    entry.order = ++mOrder;
+    entry.setOrder = ++mLastSetOrder;
     entry.mask = callback ? mask : 0;
     return entry.callback.exchange(callback);
 }
 
 void HostCallbacks::waitForCalls(uint32_t system) const
 {
-    while (gDepth == 0 && mEntry[system].calls)
+    while (gCallbackDepth == 0 && mEntry[system].calls)
         ZIRK_OS_Time_Sleep(1);
 }
 
@@ -24,20 +24,20 @@ void HostCallbacks::remove(uint32_t system)
     setUserData(system, nullptr);
 }
 
-int HostCallbacks::find(ZIRK_SYSTEM_CALLBACK_TYPE type) const
+int HostCallbacks::findNewest(ZIRK_SYSTEM_CALLBACK_TYPE type) const
 {
-    int last = -1;
+    int newest = -1;
     for (int i = 0; i < ZIRK_SYSTEMI_MAX; ++i)
         if (mEntry[i].mask.load(std::memory_order_relaxed) & type &&
-            (last < 0 || int32_t(mEntry[i].order - mEntry[last].order) > 0))
-            last = i;
-    return last;
+            (newest < 0 || int32_t(mEntry[i].setOrder - mEntry[newest].setOrder) > 0))
+            newest = i;
+    return newest;
 }
 
 ZIRK_RESULT HostCallbacks::call(ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1, void *data2)
 {
-    const int last = find(type);
-    return last < 0 ? ZIRK_OK : call(uint32_t(last), nullptr, type, data1, data2);
+    const int newest = findNewest(type);
+    return newest < 0 ? ZIRK_OK : call(uint32_t(newest), nullptr, type, data1, data2);
 }
 
 ZIRK_RESULT HostCallbacks::call(uint32_t system, ZIRK_SYSTEM *handle, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1,
@@ -48,10 +48,10 @@ ZIRK_RESULT HostCallbacks::call(uint32_t system, ZIRK_SYSTEM *handle, ZIRK_SYSTE
     Entry &entry = mEntry[system];
     // Must be raised before the callback is read: remove() first changes the callback, then checks the count.
     ++entry.calls;
-    ++gDepth;
+    ++gCallbackDepth;
     const ZIRK_SYSTEM_CALLBACK callback = entry.callback;
-    const ZIRK_RESULT answer = callback ? callback(handle, type, data1, data2, entry.userData) : ZIRK_OK;
-    --gDepth;
+    const ZIRK_RESULT result = callback ? callback(handle, type, data1, data2, entry.userData) : ZIRK_OK;
+    --gCallbackDepth;
     --entry.calls;
-    return answer;
+    return result;
 }

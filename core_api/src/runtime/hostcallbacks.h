@@ -20,7 +20,7 @@ public:
     void waitForCalls(uint32_t system) const;
     void remove(uint32_t system);
 
-    bool isWanted(ZIRK_SYSTEM_CALLBACK_TYPE type) const { return find(type) >= 0; }
+    bool isWanted(ZIRK_SYSTEM_CALLBACK_TYPE type) const { return findNewest(type) >= 0; }
     bool isWanted(uint32_t system, ZIRK_SYSTEM_CALLBACK_TYPE type) const { return mEntry[system].mask & type; }
     // Both return the callback's result, or ZIRK_OK when no callback wants this type.
     ZIRK_RESULT call(ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1, void *data2);
@@ -31,13 +31,13 @@ private:
     {
         std::atomic<ZIRK_SYSTEM_CALLBACK> callback = nullptr;
         std::atomic<ZIRK_SYSTEM_CALLBACK_TYPE> mask = 0;
-        std::atomic<uint32_t> order = 0; // numbers the calls of set(): the newest callback has the highest number
+        std::atomic<uint32_t> setOrder = 0; // numbers the calls of set(): the newest callback has the highest number
         std::atomic<void *> userData = nullptr;
         std::atomic<int> calls = 0; // number of threads inside the callback
     };
     // The system whose callback gets this type of event; -1 for none.
-    int find(ZIRK_SYSTEM_CALLBACK_TYPE type) const;
+    int findNewest(ZIRK_SYSTEM_CALLBACK_TYPE type) const;
 
     Entry mEntry[ZIRK_SYSTEMI_MAX];
-    std::atomic<uint32_t> mOrder = 0;
+    std::atomic<uint32_t> mLastSetOrder = 0;
 };

@@ -14,7 +14,7 @@ public:
     ~LateFree()
     {
         while (mFirst)
-            AlignedArray<uint8_t>(std::exchange(mFirst, *linkIn(mFirst)));
+            AlignedArray<uint8_t>(std::exchange(mFirst, *nextOf(mFirst)));
     }
     LateFree(const LateFree &) = delete;
     LateFree &operator=(const LateFree &) = delete;
@@ -25,12 +25,12 @@ public:
         constexpr uint64_t kLarge = 0x10000;
         if (!block || bytes < kLarge)
             return;
-        *linkIn(block.get()) = mFirst;
+        *nextOf(block.get()) = mFirst;
         mFirst = block.release();
     }
 
 private:
-    static uint8_t **linkIn(uint8_t *block) { return reinterpret_cast<uint8_t **>(block); }
+    static uint8_t **nextOf(uint8_t *block) { return reinterpret_cast<uint8_t **>(block); }
 
     uint8_t *mFirst = nullptr;
 };

@@ -28,16 +28,16 @@ public:
     // changes neither.
     bool read(T &value, uint32_t &version) const
     {
-        const uint32_t before = mVersion.load(std::memory_order_acquire);
-        if (before == version || before % 2)
+        const uint32_t previous = mVersion.load(std::memory_order_acquire);
+        if (previous == version || previous % 2)
             return false;
         uint32_t words[kWords];
         for (size_t i = 0; i < kWords; ++i)
             words[i] = mWords[i].load(std::memory_order_acquire);
-        if (mVersion.load(std::memory_order_relaxed) != before)
+        if (mVersion.load(std::memory_order_relaxed) != previous)
             return false;
         std::memcpy(&value, words, sizeof(T));
-        version = before;
+        version = previous;
         return true;
     }
 

@@ -15,19 +15,19 @@ public:
     bool add(const void *object)
     {
         std::atomic<uint64_t> *word = makeWord(uintptr_t(object));
-        return word && (word->fetch_or(bit(object), std::memory_order_release), true);
+        return word && (word->fetch_or(bitOf(object), std::memory_order_release), true);
     }
 
     void remove(const void *object)
     {
         if (std::atomic<uint64_t> *word = findWord(uintptr_t(object)))
-            word->fetch_and(~bit(object), std::memory_order_release);
+            word->fetch_and(~bitOf(object), std::memory_order_release);
     }
 
     bool contains(const void *object) const
     {
         const std::atomic<uint64_t> *word = uintptr_t(object) & 7 ? nullptr : findWord(uintptr_t(object));
-        return word && word->load(std::memory_order_acquire) & bit(object);
+        return word && word->load(std::memory_order_acquire) & bitOf(object);
     }
 
 private:
@@ -40,32 +40,32 @@ private:
         std::atomic<void *> next[1024];
     }; // each entry covers 64 KB of addresses in a low node, 64 MB in a middle node
 
-    static uint64_t bit(const void *object) { return uint64_t(1) << (uintptr_t(object) >> 3 & 63); }
+    static uint64_t bitOf(const void *object) { return uint64_t(1) << (uintptr_t(object) >> 3 & 63); }
 
-    template <class T> static T *follow(const std::atomic<void *> &slot)
+    template <class T> static T *loadChild(const std::atomic<void *> &slot)
     {
         return static_cast<T *>(slot.load(std::memory_order_acquire));
     }
 
-    template <class T> static T *make(std::atomic<void *> &slot)
+    template <class T> static T *makeChild(std::atomic<void *> &slot)
     {
-        void *now = slot.load(std::memory_order_acquire);
-        if (now)
-            return static_cast<T *>(now);
-        void *fresh = calloc(1, sizeof(T));
-        if (fresh && slot.compare_exchange_strong(now, fresh))
-            return static_cast<T *>(fresh);
-        free(fresh); // another thread was first, or there is no memory
-        return static_cast<T *>(now);
+        void *existing = slot.load(std::memory_order_acquire);
+        if (existing)
+            return static_cast<T *>(existing);
+        void *created = calloc(1, sizeof(T));
+        if (created && slot.compare_exchange_strong(existing, created))
+            return static_cast<T *>(created);
+        free(created); // another thread was first, or there is no memory
+        return static_cast<T *>(existing);
     }
 
     std::atomic<uint64_t> *findWord(uintptr_t address) const
     {
         if (address >> 48)
             return nullptr;
-        Node *middle = follow<Node>(mRoot[address >> 36]);
-        Node *low = middle ? follow<Node>(middle->next[address >> 26 & 1023]) : nullptr;
-        Leaf *leaf = low ? follow<Leaf>(low->next[address >> 16 & 1023]) : nullptr;
+        Node *middle = loadChild<Node>(mRoot[address >> 36]);
+        Node *low = middle ? loadChild<Node>(middle->next[address >> 26 & 1023]) : nullptr;
+        Leaf *leaf = low ? loadChild<Leaf>(low->next[address >> 16 & 1023]) : nullptr;
         return leaf ? &leaf->words[address >> 9 & 127] : nullptr;
     }
 
@@ -73,9 +73,9 @@ private:
     {
         if (address >> 48)
             return nullptr;
-        Node *middle = make<Node>(mRoot[address >> 36]);
-        Node *low = middle ? make<Node>(middle->next[address >> 26 & 1023]) : nullptr;
-        Leaf *leaf = low ? make<Leaf>(low->next[address >> 16 & 1023]) : nullptr;
+        Node *middle = makeChild<Node>(mRoot[address >> 36]);
+        Node *low = middle ? makeChild<Node>(middle->next[address >> 26 & 1023]) : nullptr;
+        Leaf *leaf = low ? makeChild<Leaf>(low->next[address >> 16 & 1023]) : nullptr;
         return leaf ? &leaf->words[address >> 9 & 127] : nullptr;
     }
 

@@ -31,9 +31,9 @@ struct SourceText
 {
     SourceText(const char *file, int line)
     {
-        constexpr size_t kForLine = 16;
+        constexpr size_t kLineNumberSize = 16;
         file = file ? file : "";
-        char *end = std::copy_n(file, strnlen(file, sizeof(text) - kForLine), text);
+        char *end = std::copy_n(file, strnlen(file, sizeof(text) - kLineNumberSize), text);
         *end++ = '(';
         end = std::to_chars(end, std::end(text), line).ptr;
         *end++ = ')';
@@ -42,45 +42,45 @@ struct SourceText
     char text[256];
 };
 
-static uint32_t visibleType(uint32_t type)
+static uint32_t maskedType(uint32_t type)
 {
     return type & gGlobal.mMemoryTypeMask.load(std::memory_order_relaxed);
 }
 
-uint32_t MemPool::accountedSize(const void *block) const
+uint32_t MemPool::countedSize(const void *block) const
 {
     return mSpace ? uint32_t(mspace_chunksize(block)) : (static_cast<const BlockHeader *>(block) - 1)->size;
 }
 
 // Returns the size of a block with its BlockHeader; blocks in mSpace have none. The sum is limited, so that it can't
 // overflow. allocateRaw() refuses sizes beyond 32 bits.
-uint64_t MemPool::wantedSize(uint64_t size) const
+uint64_t MemPool::sizeWithHeader(uint64_t size) const
 {
     return mSpace ? size : size + std::min<uint64_t>(sizeof(BlockHeader), UINT64_MAX - size);
 }
 
 // --- Functions that get memory from one of the sources. The caller holds the lock, if the pool has one.
 
-void *MemPool::allocateRaw(uint64_t wanted, uint32_t type, const char *file, int line)
+void *MemPool::allocateRaw(uint64_t fullSize, uint32_t type, const char *file, int line)
 {
-    if (wanted > UINT32_MAX)
+    if (fullSize > UINT32_MAX)
         return nullptr;
     void *memory = nullptr;
     if (mSpace)
-        memory = mspace_malloc(mSpace, wanted);
+        memory = mspace_malloc(mSpace, fullSize);
     else if (mAlloc)
-        memory = mAlloc(uint32_t(wanted), type, SourceText(file, line).text);
+        memory = mAlloc(uint32_t(fullSize), type, SourceText(file, line).text);
     else
-        memory = std::malloc(wanted);
+        memory = std::malloc(fullSize);
     if (!memory)
         return nullptr;
-    return mSpace ? memory : writeHeader(memory, wanted, type);
+    return mSpace ? memory : writeHeader(memory, fullSize, type);
 }
 
-void *MemPool::writeHeader(void *memory, uint64_t wanted, uint32_t type)
+void *MemPool::writeHeader(void *memory, uint64_t fullSize, uint32_t type)
 {
     BlockHeader *header = static_cast<BlockHeader *>(memory);
-    *header = {uint32_t(wanted), type};
+    *header = {uint32_t(fullSize), type};
     return header + 1;
 }
 
@@ -90,38 +90,38 @@ void MemPool::freeRaw(void *block, const char *file, int line)
         return mspace_free(mSpace, block);
     BlockHeader *header = static_cast<BlockHeader *>(block) - 1;
     if (mFree)
-        mFree(header, visibleType(header->type), SourceText(file, line).text);
+        mFree(header, maskedType(header->type), SourceText(file, line).text);
     else
         std::free(header);
 }
 
-void *MemPool::resize(void *block, uint64_t wanted, const char *file, int line)
+void *MemPool::resize(void *block, uint64_t fullSize, const char *file, int line)
 {
-    if (wanted > UINT32_MAX)
+    if (fullSize > UINT32_MAX)
         return nullptr;
     if (mSpace)
-        return mspace_realloc(mSpace, block, wanted);
+        return mspace_realloc(mSpace, block, fullSize);
     BlockHeader *header = static_cast<BlockHeader *>(block) - 1;
-    const uint32_t type = visibleType(header->type);
+    const uint32_t type = maskedType(header->type);
     if (mAlloc && !mRealloc)
     {
-        void *moved = allocateRaw(wanted, type, file, line);
+        void *moved = allocateRaw(fullSize, type, file, line);
         if (!moved)
             return nullptr;
-        std::memcpy(moved, block, std::min<uint64_t>(header->size, wanted) - sizeof(BlockHeader));
+        std::memcpy(moved, block, std::min<uint64_t>(header->size, fullSize) - sizeof(BlockHeader));
         freeRaw(block, file, line);
         return moved;
     }
-    void *memory =
-        mRealloc ? mRealloc(header, uint32_t(wanted), type, SourceText(file, line).text) : std::realloc(header, wanted);
-    return memory ? writeHeader(memory, wanted, type) : nullptr;
+    void *memory = mRealloc ? mRealloc(header, uint32_t(fullSize), type, SourceText(file, line).text)
+                            : std::realloc(header, fullSize);
+    return memory ? writeHeader(memory, fullSize, type) : nullptr;
 }
 
 // --- The implementation of the public functions. Nearly all calls use the C heap without memory tracking, and so need
 // no lock.
 
 // Whether memory tracking or the log must record each block.
-bool MemPool::isWatched() const
+bool MemPool::isRecordingBlocks() const
 {
     return mFlags & ZIRK_MEMPOOL_TRACKED &&
            (MemoryTracking::isEnabled() || gGlobal.mDebugFlags & ZIRK_DEBUG_TYPE_MEMORY);
@@ -129,32 +129,32 @@ bool MemPool::isWatched() const
 
 void *MemPool::allocate(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool track)
 {
-    const bool watched = track && isWatched();
-    if (mCrit || watched || size > UINT32_MAX - sizeof(BlockHeader)) [[unlikely]]
-        return allocateLocked(size, file, line, type, clear, watched);
-    const uint32_t wanted = uint32_t(size + sizeof(BlockHeader));
-    void *memory = clear ? std::calloc(1, wanted) : std::malloc(wanted);
+    const bool recorded = track && isRecordingBlocks();
+    if (mCrit || recorded || size > UINT32_MAX - sizeof(BlockHeader)) [[unlikely]]
+        return allocateLocked(size, file, line, type, clear, recorded);
+    const uint32_t fullSize = uint32_t(size + sizeof(BlockHeader));
+    void *memory = clear ? std::calloc(1, fullSize) : std::malloc(fullSize);
     if (!memory) [[unlikely]]
-        return allocateLocked(size, file, line, type, clear, watched);
-    mBytes.add(wanted);
-    return writeHeader(memory, wanted, type);
+        return allocateLocked(size, file, line, type, clear, recorded);
+    mBytes.add(fullSize);
+    return writeHeader(memory, fullSize, type);
 }
 
-void *MemPool::allocateLocked(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool watched)
+void *MemPool::allocateLocked(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool recorded)
 {
     const uint32_t call = mCallCount.fetch_add(1, std::memory_order_relaxed) + 1;
-    const MemoryTracking::LockScope tracker(watched);
-    const uint64_t wanted = wantedSize(size);
+    const MemoryTracking::LockScope tracker(recorded);
+    const uint64_t fullSize = sizeWithHeader(size);
     CritScope lock(mCrit);
-    void *const block = allocateRaw(wanted, visibleType(type), file, line);
+    void *const block = allocateRaw(fullSize, maskedType(type), file, line);
     if (!block) [[unlikely]]
     {
-        reportFailure("alloc", wanted, file, line, lock);
+        reportFailure("alloc", fullSize, file, line, lock);
         return nullptr;
     }
-    const uint32_t bytes = accountedSize(block);
+    const uint32_t bytes = countedSize(block);
     mBytes.add(bytes);
-    if (watched)
+    if (recorded)
     {
         MemoryTracking::logAllocation(block, bytes);
         ZIRK_LOG(ZIRK_DEBUG_TYPE_MEMORY, "MemPool", "alloc", "%6d bytes (%p) %s(%d) #%d\n", int(bytes), block, file,
@@ -170,24 +170,24 @@ void MemPool::release(void *block, const char *file, int line, bool track)
 {
     if (!block)
         return;
-    const bool watched = track && isWatched();
-    if (!mCrit && !watched) [[likely]]
+    const bool recorded = track && isRecordingBlocks();
+    if (!mCrit && !recorded) [[likely]]
     {
         BlockHeader *header = static_cast<BlockHeader *>(block) - 1;
         mBytes.subtract(header->size);
         std::free(header);
         return;
     }
-    releaseLocked(block, file, line, watched);
+    releaseLocked(block, file, line, recorded);
 }
 
-void MemPool::releaseLocked(void *block, const char *file, int line, bool watched)
+void MemPool::releaseLocked(void *block, const char *file, int line, bool recorded)
 {
-    const MemoryTracking::LockScope tracker(watched);
+    const MemoryTracking::LockScope tracker(recorded);
     CritScope lock(mCrit);
-    const uint32_t bytes = accountedSize(block);
+    const uint32_t bytes = countedSize(block);
     mBytes.subtract(bytes);
-    if (watched)
+    if (recorded)
     {
         MemoryTracking::logFree(block, bytes);
         ZIRK_LOG(ZIRK_DEBUG_TYPE_MEMORY, "MemPool", "free", "%6d bytes (%p) %s(%d)\n", int(bytes), block, file, line);
@@ -199,53 +199,53 @@ void *MemPool::realloc(void *block, uint64_t size, uint32_t type, const char *fi
 {
     if (!block)
         return allocate(size, file, line, type, false, true);
-    const bool watched = isWatched();
-    const MemoryTracking::LockScope tracker(watched);
-    const uint64_t wanted = wantedSize(size);
+    const bool recorded = isRecordingBlocks();
+    const MemoryTracking::LockScope tracker(recorded);
+    const uint64_t fullSize = sizeWithHeader(size);
     CritScope lock(mCrit);
-    const uint32_t before = accountedSize(block);
-    void *const resized = resize(block, wanted, file, line);
+    const uint32_t previous = countedSize(block);
+    void *const resized = resize(block, fullSize, file, line);
     if (!resized)
     {
-        reportFailure("realloc", wanted, file, line, lock);
+        reportFailure("realloc", fullSize, file, line, lock);
         return nullptr;
     }
-    const uint32_t bytes = accountedSize(resized);
-    mBytes.subtract(before);
+    const uint32_t bytes = countedSize(resized);
+    mBytes.subtract(previous);
     mBytes.add(bytes);
-    if (watched)
+    if (recorded)
     {
-        MemoryTracking::logFree(block, before);
+        MemoryTracking::logFree(block, previous);
         MemoryTracking::logAllocation(resized, bytes);
-        ZIRK_LOG(ZIRK_DEBUG_TYPE_MEMORY, "MemPool", "realloc", "from %6d to %6d bytes %s(%d)\n", int(before), int(size),
-                 file, line);
+        ZIRK_LOG(ZIRK_DEBUG_TYPE_MEMORY, "MemPool", "realloc", "from %6d to %6d bytes %s(%d)\n", int(previous),
+                 int(size), file, line);
     }
     return resized;
 }
 
 // Logs a failed allocation, and reports it to the host. Releases `lock` before it calls the host.
-void MemPool::reportFailure(const char *function, uint64_t wanted, const char *file, int line, CritScope &lock)
+void MemPool::reportFailure(const char *function, uint64_t fullSize, const char *file, int line, CritScope &lock)
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_MEMORY, "MemPool", function,
              "Failed allocating %-45s line %5d.  Wanted %d bytes, current %d/%d\n", file, line,
-             int(std::min<uint64_t>(wanted, INT32_MAX)), int(currentBytes()), 0);
+             int(std::min<uint64_t>(fullSize, INT32_MAX)), int(currentBytes()), 0);
     lock.leave();
     if (!gGlobal.mHostCallbacks.isWanted(ZIRK_SYSTEM_CALLBACK_MEMORYFAILED))
         return;
-    char place[256];
-    ZIRK_snprintf(place, sizeof(place), "%s (%d)", file, line);
-    gGlobal.mHostCallbacks.call(ZIRK_SYSTEM_CALLBACK_MEMORYFAILED, place, reinterpret_cast<void *>(wanted));
+    char location[256];
+    ZIRK_snprintf(location, sizeof(location), "%s (%d)", file, line);
+    gGlobal.mHostCallbacks.call(ZIRK_SYSTEM_CALLBACK_MEMORYFAILED, location, reinterpret_cast<void *>(fullSize));
 }
 
 // --- Aligned blocks. Each lies inside a larger block. The address of the larger block is stored directly before the
 // aligned block.
 
-static uint64_t sizeAround(uint64_t size, int alignment)
+static uint64_t sizeWithPadding(uint64_t size, int alignment)
 {
     return size + std::min(uint64_t(std::max(alignment, 8)) + sizeof(void *), UINT64_MAX - size);
 }
 
-static void **alignedIn(void *raw, int alignment)
+static void **alignWithin(void *raw, int alignment)
 {
     const uintptr_t unit = uintptr_t(std::max(alignment, 8));
     return reinterpret_cast<void **>((uintptr_t(raw) + sizeof(void *) + unit - 1) & ~(unit - 1));
@@ -253,10 +253,10 @@ static void **alignedIn(void *raw, int alignment)
 
 void *MemPool::allocateAligned(uint64_t size, int alignment, const char *file, int line, uint32_t type, bool clear)
 {
-    void *const raw = allocate(sizeAround(size, alignment), file, line, type, clear, true);
+    void *const raw = allocate(sizeWithPadding(size, alignment), file, line, type, clear, true);
     if (!raw)
         return nullptr;
-    void **const aligned = alignedIn(raw, alignment);
+    void **const aligned = alignWithin(raw, alignment);
     aligned[-1] = raw;
     return aligned;
 }
@@ -265,12 +265,12 @@ void *MemPool::reallocAligned(void *block, uint64_t size, int alignment, uint32_
 {
     if (!block)
         return allocateAligned(size, alignment, file, line, type, false);
-    void *const before = static_cast<void **>(block)[-1];
-    const ptrdiff_t offset = static_cast<char *>(block) - static_cast<char *>(before);
-    void *const raw = realloc(before, sizeAround(size, alignment), type, file, line);
+    void *const previous = static_cast<void **>(block)[-1];
+    const ptrdiff_t offset = static_cast<char *>(block) - static_cast<char *>(previous);
+    void *const raw = realloc(previous, sizeWithPadding(size, alignment), type, file, line);
     if (!raw)
         return nullptr;
-    void **const aligned = alignedIn(raw, alignment);
+    void **const aligned = alignWithin(raw, alignment);
     if (char *const moved = static_cast<char *>(raw) + offset; moved != static_cast<void *>(aligned))
         std::memmove(aligned, moved, size);
     aligned[-1] = raw;
@@ -287,7 +287,7 @@ void MemPool::freeAligned(void *block, const char *file, int line)
 
 ZIRK_RESULT MemPool::init(void *block, uint32_t length, uint32_t flags, uint32_t type)
 {
-    constexpr uintptr_t kUnit = 256;
+    constexpr uintptr_t kSpaceAlignment = 256;
     close();
     ZIRK_ASSERT((flags & ZIRK_MEMPOOL_CUSTOM) == 0, ZIRK_ERR_BAD_ARGUMENT);
     mFlags = flags;
@@ -295,11 +295,11 @@ ZIRK_RESULT MemPool::init(void *block, uint32_t length, uint32_t flags, uint32_t
     mspace space = nullptr;
     if (block)
     {
-        const uintptr_t start = (uintptr_t(block) + kUnit - 1) & ~(kUnit - 1);
+        const uintptr_t start = (uintptr_t(block) + kSpaceAlignment - 1) & ~(kSpaceAlignment - 1);
         const uintptr_t end = uintptr_t(block) + length;
         if (start < end)
-            space = create_mspace_with_base(reinterpret_cast<void *>(start), (end - start) & ~(kUnit - 1), nullptr,
-                                            nullptr);
+            space = create_mspace_with_base(reinterpret_cast<void *>(start), (end - start) & ~(kSpaceAlignment - 1),
+                                            nullptr, nullptr);
     }
     else if (void *first = morecore(length, this); first != kNoMoreCore)
         space = create_mspace_with_base(first, length, morecore, this);

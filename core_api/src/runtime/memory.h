@@ -99,18 +99,18 @@ private:
     void *allocate(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool track);
     void *allocateAligned(uint64_t size, int alignment, const char *file, int line, uint32_t type, bool clear);
     void release(void *block, const char *file, int line, bool track);
-    void *allocateLocked(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool watched);
-    void releaseLocked(void *block, const char *file, int line, bool watched);
+    void *allocateLocked(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool recorded);
+    void releaseLocked(void *block, const char *file, int line, bool recorded);
 
-    void *allocateRaw(uint64_t wanted, uint32_t type, const char *file, int line);
-    void *resize(void *block, uint64_t wanted, const char *file, int line);
+    void *allocateRaw(uint64_t fullSize, uint32_t type, const char *file, int line);
+    void *resize(void *block, uint64_t fullSize, const char *file, int line);
     void freeRaw(void *block, const char *file, int line);
-    static void *writeHeader(void *memory, uint64_t wanted, uint32_t type);
+    static void *writeHeader(void *memory, uint64_t fullSize, uint32_t type);
     static void *morecore(intptr_t size, void *pool);
-    uint64_t wantedSize(uint64_t size) const;
-    uint32_t accountedSize(const void *block) const;
-    bool isWatched() const;
-    void reportFailure(const char *function, uint64_t wanted, const char *file, int line, CritScope &lock);
+    uint64_t sizeWithHeader(uint64_t size) const;
+    uint32_t countedSize(const void *block) const;
+    bool isRecordingBlocks() const;
+    void reportFailure(const char *function, uint64_t fullSize, const char *file, int line, CritScope &lock);
 
     Block *mBlocks = nullptr;
     uint32_t mFlags = 0;

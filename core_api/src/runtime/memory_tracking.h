@@ -43,7 +43,7 @@ uint32_t getOwnerBytes(Owner owner);
 
 // Sets the owner for the calling thread. Returns the previous state, which must be restored afterwards:
 // ThreadOwnerScope does both.
-ThreadState swapThreadOwner(Owner owner, bool inherit);
+ThreadState exchangeThreadOwner(Owner owner, bool inherit);
 Owner setThreadSystem(const ThreadOwner *system);
 Owner getCurrentOwner();
 
@@ -73,15 +73,15 @@ class ThreadOwnerScope
 {
 public:
     explicit ThreadOwnerScope(const void *owner, bool inherit = false)
-        : mBefore(swapThreadOwner(uint64_t(uintptr_t(owner)), inherit))
+        : mPrevious(exchangeThreadOwner(uint64_t(uintptr_t(owner)), inherit))
     {
     }
-    ~ThreadOwnerScope() { swapThreadOwner(mBefore.owner, mBefore.inherit); }
+    ~ThreadOwnerScope() { exchangeThreadOwner(mPrevious.owner, mPrevious.inherit); }
     ThreadOwnerScope(const ThreadOwnerScope &) = delete;
     ThreadOwnerScope &operator=(const ThreadOwnerScope &) = delete;
 
 private:
-    const ThreadState mBefore;
+    const ThreadState mPrevious;
 };
 
 // Sets the engine system to which the calling thread's allocations are charged, if no object is set, until the end of a
@@ -89,16 +89,16 @@ private:
 class ThreadSystemScope
 {
 public:
-    explicit ThreadSystemScope(const ThreadOwner *system) : mBefore(setThreadSystem(system)) {}
+    explicit ThreadSystemScope(const ThreadOwner *system) : mPrevious(setThreadSystem(system)) {}
     ~ThreadSystemScope()
     {
-        setThreadSystem(mBefore == kNobody ? nullptr : reinterpret_cast<const ThreadOwner *>(mBefore));
+        setThreadSystem(mPrevious == kNobody ? nullptr : reinterpret_cast<const ThreadOwner *>(mPrevious));
     }
     ThreadSystemScope(const ThreadSystemScope &) = delete;
     ThreadSystemScope &operator=(const ThreadSystemScope &) = delete;
 
 private:
-    const Owner mBefore;
+    const Owner mPrevious;
 };
 
 // Charges the calling thread's allocations to nobody until the end of a scope. For memory that all systems of the

@@ -18,8 +18,8 @@ namespace
 constexpr size_t kAlign = 16;
 constexpr size_t kSmallestChunk = 32;
 constexpr size_t kWord = 8;
-constexpr size_t kStateChunk = 976;
-constexpr size_t kFoot = 80; // bytes at the end of each segment for the end mark and the Segment
+constexpr size_t kSpaceChunk = 976;
+constexpr size_t kSegmentFooter = 80; // bytes at the end of each segment for the end mark and the Segment
 constexpr size_t kGranularity = 4096;
 constexpr size_t kLargestRequest = size_t(-128);
 
@@ -70,18 +70,18 @@ struct Segment
     Segment *next;
     bool external; // the block in which the space was created; never merged with other segments
 
-    static char *fenceOf(char *end) { return end - kFoot + kWord; }
+    static char *endMarkOf(char *end) { return end - kSegmentFooter + kWord; }
     static Segment *make(char *start, char *end, Segment *next, bool external)
     {
-        reinterpret_cast<Chunk *>(fenceOf(end))->head = kInUse | kPreviousInUse;
-        Segment *segment = reinterpret_cast<Segment *>(fenceOf(end) + kWord);
+        reinterpret_cast<Chunk *>(endMarkOf(end))->head = kInUse | kPreviousInUse;
+        Segment *segment = reinterpret_cast<Segment *>(endMarkOf(end) + kWord);
         *segment = {start, end, next, external};
         return segment;
     }
     Chunk *first() { return reinterpret_cast<Chunk *>(start + kWord); }
-    Chunk *fence() { return reinterpret_cast<Chunk *>(fenceOf(end)); }
+    Chunk *endMark() { return reinterpret_cast<Chunk *>(endMarkOf(end)); }
 };
-static_assert(kWord * 2 + sizeof(Segment) <= kFoot);
+static_assert(kWord * 2 + sizeof(Segment) <= kSegmentFooter);
 
 size_t chunkSizeFor(size_t bytes)
 {
@@ -100,14 +100,14 @@ public:
     {
         char *const start = alignUp(base);
         char *const end = base + (capacity - (uintptr_t(base) + capacity) % kAlign);
-        if (capacity <= kStateChunk + kFoot || size_t(end - start) <= kStateChunk + kFoot)
+        if (capacity <= kSpaceChunk + kSegmentFooter || size_t(end - start) <= kSpaceChunk + kSegmentFooter)
             return nullptr;
         Chunk *own = reinterpret_cast<Chunk *>(start + kWord);
         Space *space = static_cast<Space *>(own->memory());
         std::memset(static_cast<void *>(space), 0, sizeof(Space));
-        own->head = kStateChunk | kInUse | kPreviousInUse;
+        own->head = kSpaceChunk | kInUse | kPreviousInUse;
         space->mLowest = base;
-        space->mPage = capacity;
+        space->mGrowUnit = capacity;
         space->mMoreCore = moreCore;
         space->mArgument = argument;
         space->mSegments = Segment::make(start, end, nullptr, true);
@@ -120,12 +120,12 @@ public:
         if (bytes >= kLargestRequest)
             return nullptr;
         const size_t size = chunkSizeFor(bytes);
-        if (Chunk *chunk = findFree(size, kQuickSearch))
-            return take(chunk, size);
+        if (Chunk *chunk = findFree(size, kQuickTries))
+            return allocateFromChunk(chunk, size);
         if (mTop->size() > size)
-            return takeTop(size);
+            return allocateFromTop(size);
         if (Chunk *chunk = findFree(size, SIZE_MAX))
-            return take(chunk, size);
+            return allocateFromChunk(chunk, size);
         return grow(size);
     }
 
@@ -145,7 +145,7 @@ public:
         {
             chunk = chunk->before();
             size += chunk->size();
-            unlist(chunk);
+            removeFromBin(chunk);
         }
         Chunk *const next = reinterpret_cast<Chunk *>(chunk->at(size));
         if (next == mTop)
@@ -157,23 +157,23 @@ public:
         if (!next->inUse())
         {
             size += next->size();
-            unlist(next);
+            removeFromBin(next);
         }
-        list(chunk, size);
+        addToBin(chunk, size);
     }
 
     void *reallocate(Chunk *chunk, size_t bytes)
     {
         if (bytes >= kLargestRequest)
             return nullptr;
-        const size_t old = chunk->size();
+        const size_t oldSize = chunk->size();
         const size_t size = chunkSizeFor(bytes);
-        if (old >= size)
+        if (oldSize >= size)
         {
             split(chunk, size);
             return chunk->memory();
         }
-        if (chunk->after() == mTop && old + mTop->size() > size)
+        if (chunk->after() == mTop && oldSize + mTop->size() > size)
         {
             chunk->head += mTop->size();
             mTop = reinterpret_cast<Chunk *>(chunk->at(size));
@@ -184,7 +184,7 @@ public:
         void *const moved = allocate(bytes);
         if (!moved)
             return nullptr;
-        std::memcpy(moved, chunk->memory(), std::min(old - kWord, bytes));
+        std::memcpy(moved, chunk->memory(), std::min(oldSize - kWord, bytes));
         free(chunk);
         return moved;
     }
@@ -197,7 +197,7 @@ public:
         {
             bool previousInUse = true;
             Chunk *chunk = segment->first();
-            for (; chunk < segment->fence() && chunk != mTop; chunk = chunk->after())
+            for (; chunk < segment->endMark() && chunk != mTop; chunk = chunk->after())
             {
                 const bool inUse = chunk->inUse();
                 if (chunk->previousInUse() != previousInUse || (!previousInUse && !inUse))
@@ -216,16 +216,16 @@ public:
             }
             else if (chunk->previousInUse() != previousInUse)
                 return false;
-            if (chunk != segment->fence())
+            if (chunk != segment->endMark())
                 return false;
         }
-        return hasTop && isListed(freeChunks);
+        return hasTop && areBinsValid(freeChunks);
     }
 
 private:
-    static constexpr size_t kQuickSearch = 16;
+    static constexpr size_t kQuickTries = 16;
 
-    void list(Chunk *chunk, size_t size)
+    void addToBin(Chunk *chunk, size_t size)
     {
         chunk->head = size | kPreviousInUse;
         Chunk *const next = chunk->after();
@@ -238,26 +238,26 @@ private:
         if (chunk->next)
             chunk->next->previous = chunk;
         mBins[bin] = chunk;
-        mFilled[bin / 64] |= uint64_t(1) << bin % 64;
+        mNonEmptyBins[bin / 64] |= uint64_t(1) << bin % 64;
     }
 
-    void unlist(Chunk *chunk)
+    void removeFromBin(Chunk *chunk)
     {
         const int bin = binOf(chunk->size());
         (chunk->previous ? chunk->previous->next : mBins[bin]) = chunk->next;
         if (chunk->next)
             chunk->next->previous = chunk->previous;
         if (!mBins[bin])
-            mFilled[bin / 64] &= ~(uint64_t(1) << bin % 64);
+            mNonEmptyBins[bin / 64] &= ~(uint64_t(1) << bin % 64);
     }
 
     // Finds a free chunk of at least `size` bytes: the smallest suitable one of the first `maxTries` chunks in the bin
     // for this size, or else the first chunk of the next bin that isn't empty.
-    Chunk *findFree(size_t size, size_t tries)
+    Chunk *findFree(size_t size, size_t maxTries)
     {
         const int bin = binOf(size);
         Chunk *best = nullptr;
-        for (Chunk *chunk = mBins[bin]; chunk && tries; chunk = chunk->next, --tries)
+        for (Chunk *chunk = mBins[bin]; chunk && maxTries; chunk = chunk->next, --maxTries)
         {
             if (chunk->size() >= size && (!best || chunk->size() < best->size()))
                 best = chunk;
@@ -267,19 +267,19 @@ private:
         if (best || bin + 1 == kBins)
             return best;
         int word = (bin + 1) / 64;
-        uint64_t filled = mFilled[word] & ~uint64_t(0) << (bin + 1) % 64;
-        while (!filled)
+        uint64_t nonEmpty = mNonEmptyBins[word] & ~uint64_t(0) << (bin + 1) % 64;
+        while (!nonEmpty)
         {
-            if (++word == std::ssize(mFilled))
+            if (++word == std::ssize(mNonEmptyBins))
                 return nullptr;
-            filled = mFilled[word];
+            nonEmpty = mNonEmptyBins[word];
         }
-        return mBins[word * 64 + std::countr_zero(filled)];
+        return mBins[word * 64 + std::countr_zero(nonEmpty)];
     }
 
-    void *take(Chunk *chunk, size_t size)
+    void *allocateFromChunk(Chunk *chunk, size_t size)
     {
-        unlist(chunk);
+        removeFromBin(chunk);
         chunk->head |= kInUse;
         chunk->after()->head |= kPreviousInUse;
         split(chunk, size);
@@ -289,27 +289,27 @@ private:
     // Shortens a chunk to `size` bytes, and frees the remainder, if that is large enough for a chunk.
     void split(Chunk *chunk, size_t size)
     {
-        const size_t rest = chunk->size() - size;
-        if (rest < kSmallestChunk)
+        const size_t remainder = chunk->size() - size;
+        if (remainder < kSmallestChunk)
             return;
-        chunk->head -= rest;
-        chunk->after()->head = rest | kInUse | kPreviousInUse;
+        chunk->head -= remainder;
+        chunk->after()->head = remainder | kInUse | kPreviousInUse;
         free(chunk->after());
     }
 
     void setTop(Chunk *chunk, char *segmentEnd)
     {
         mTop = chunk;
-        mTop->head = size_t(Segment::fenceOf(segmentEnd) - chunk->at(0)) | kPreviousInUse;
+        mTop->head = size_t(Segment::endMarkOf(segmentEnd) - chunk->at(0)) | kPreviousInUse;
     }
 
-    void *takeTop(size_t size)
+    void *allocateFromTop(size_t size)
     {
         Chunk *const chunk = mTop;
-        const size_t rest = chunk->size() - size;
+        const size_t remainder = chunk->size() - size;
         chunk->head = size | kInUse | kPreviousInUse;
         mTop = chunk->after();
-        mTop->head = rest | kPreviousInUse;
+        mTop->head = remainder | kPreviousInUse;
         return chunk->memory();
     }
 
@@ -317,13 +317,14 @@ private:
     {
         if (!mMoreCore)
             return nullptr;
-        const size_t needed = size + mPage - size % mPage;
-        const size_t request = (needed + kFoot + 1 + kGranularity) & ~(kGranularity - 1);
+        const size_t needed = size + mGrowUnit - size % mGrowUnit;
+        const size_t request = (needed + kSegmentFooter + 1 + kGranularity) & ~(kGranularity - 1);
         if (needed < size || request < needed || request > size_t(INTPTR_MAX))
             return nullptr;
         char *const start = static_cast<char *>(mMoreCore(intptr_t(request), mArgument));
         char *const end = static_cast<char *>(start == kNoMoreCore ? kNoMoreCore : mMoreCore(0, mArgument));
-        if (start == kNoMoreCore || end == kNoMoreCore || start >= end || size_t(end - start) <= needed + kFoot)
+        if (start == kNoMoreCore || end == kNoMoreCore || start >= end ||
+            size_t(end - start) <= needed + kSegmentFooter)
             return nullptr;
         mLowest = std::min(mLowest, start);
 
@@ -332,11 +333,11 @@ private:
             const Segment old = **link;
             if (old.external)
                 continue;
-            if (old.end == start && (*link)->fence() == mTop->after())
+            if (old.end == start && (*link)->endMark() == mTop->after())
             {
                 *link = Segment::make(old.start, end, old.next, false);
                 setTop(mTop, end);
-                return mTop->size() > size ? takeTop(size) : nullptr;
+                return mTop->size() > size ? allocateFromTop(size) : nullptr;
             }
             if (old.start == end)
             {
@@ -348,19 +349,19 @@ private:
             }
         }
         if (mTop->size() >= kSmallestChunk)
-            list(mTop, mTop->size());
+            addToBin(mTop, mTop->size());
         else
             mTop->head |= kInUse; // too small for a free chunk: not used again
         mSegments = Segment::make(start, end, mSegments, false);
         setTop(mSegments->first(), end);
-        return mTop->size() > size ? takeTop(size) : nullptr;
+        return mTop->size() > size ? allocateFromTop(size) : nullptr;
     }
 
-    bool isListed(size_t freeChunks)
+    bool areBinsValid(size_t freeChunks)
     {
         for (int bin = 0; bin < kBins; ++bin)
         {
-            if (bool(mBins[bin]) != bool(mFilled[bin / 64] >> bin % 64 & 1))
+            if (bool(mBins[bin]) != bool(mNonEmptyBins[bin / 64] >> bin % 64 & 1))
                 return false;
             for (Chunk *chunk = mBins[bin]; chunk; chunk = chunk->next, --freeChunks)
                 if (chunk->inUse() || binOf(chunk->size()) != bin || !freeChunks)
@@ -372,13 +373,13 @@ private:
     char *mLowest;
     Chunk *mTop;
     Segment *mSegments; // newest first
-    size_t mPage;
+    size_t mGrowUnit;
     MoreCore mMoreCore;
     void *mArgument;
-    uint64_t mFilled[(kBins + 63) / 64]; // one bit for each bin: set if the bin has chunks
+    uint64_t mNonEmptyBins[(kBins + 63) / 64]; // one bit for each bin: set if the bin has chunks
     Chunk *mBins[kBins];
 };
-static_assert(sizeof(Space) + kWord <= kStateChunk);
+static_assert(sizeof(Space) + kWord <= kSpaceChunk);
 } // namespace
 
 mspace create_mspace_with_base(void *base, size_t capacity, MoreCore moreCore, void *argument)

@@ -10,25 +10,25 @@ template <class T> class Published
 public:
     // For the mixer: next() returns the copy to fill, which still has old contents; publish() makes this copy the
     // newest record.
-    T &next() { return mCopies[mNext]; }
-    void publish() { mNext = mWaiting.exchange(mNext | kIsNew, std::memory_order_acq_rel) & kCopy; }
+    T &next() { return mCopies[mWriting]; }
+    void publish() { mWriting = mWaiting.exchange(mWriting | kIsNew, std::memory_order_acq_rel) & kCopyMask; }
 
     // Returns the newest record, which doesn't change until the next call. Only one host thread may use this at a time.
     T &newest()
     {
         if (mWaiting.load(std::memory_order_relaxed) & kIsNew)
-            mShown = mWaiting.exchange(mShown, std::memory_order_acq_rel) & kCopy;
-        return mCopies[mShown];
+            mReading = mWaiting.exchange(mReading, std::memory_order_acq_rel) & kCopyMask;
+        return mCopies[mReading];
     }
 
     // All three copies, to initialise them before other threads use the object.
     T (&copies())[3] { return mCopies; }
 
 private:
-    static constexpr uint8_t kCopy = 3, kIsNew = 4;
+    static constexpr uint8_t kCopyMask = 3, kIsNew = 4;
 
     T mCopies[3] = {};
-    uint8_t mNext = 0;
+    uint8_t mWriting = 0;
     std::atomic<uint8_t> mWaiting = 1;
-    uint8_t mShown = 2;
+    uint8_t mReading = 2;
 };

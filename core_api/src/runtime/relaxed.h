@@ -15,7 +15,7 @@ public:
         return *this;
     }
     // Writes `value` only if the current value is `expected`.
-    void replace(T seen, T value) { mValue.compare_exchange_strong(seen, value, std::memory_order_relaxed); }
+    void replace(T expected, T value) { mValue.compare_exchange_strong(expected, value, std::memory_order_relaxed); }
     operator T() const { return mValue.load(std::memory_order_relaxed); }
     T operator->() const { return *this; } // only for pointers
 

@@ -112,23 +112,23 @@ char ZIRK_tolower(char character)
     return character >= 'A' && character <= 'Z' ? char(character + 32) : character;
 }
 
-static int8_t plain(char character)
+static int8_t signedValue(char character)
 {
     return int8_t(character);
 }
 
-static int8_t folded(char character)
+static int8_t lowerCaseValue(char character)
 {
     return int8_t(ZIRK_tolower(character));
 }
 
 // Compares at most `n` characters. Returns the difference between the first two characters that differ, as signed
 // numbers; 0 when all are equal.
-template <auto Value> static int compare(const char *a, const char *b, int64_t n)
+template <auto CharacterValue> static int compare(const char *a, const char *b, int64_t n)
 {
     for (; n > 0; --n, ++a, ++b)
     {
-        const int difference = Value(*a) - Value(*b);
+        const int difference = CharacterValue(*a) - CharacterValue(*b);
         if (difference != 0 || *a == 0)
             return difference;
     }
@@ -137,22 +137,22 @@ template <auto Value> static int compare(const char *a, const char *b, int64_t n
 
 int ZIRK_strcmp(const char *a, const char *b)
 {
-    return compare<plain>(a, b, INT64_MAX);
+    return compare<signedValue>(a, b, INT64_MAX);
 }
 
 int ZIRK_strncmp(const char *a, const char *b, int n)
 {
-    return compare<plain>(a, b, n);
+    return compare<signedValue>(a, b, n);
 }
 
 int ZIRK_stricmp(const char *a, const char *b)
 {
-    return compare<folded>(a, b, INT64_MAX);
+    return compare<lowerCaseValue>(a, b, INT64_MAX);
 }
 
 int ZIRK_strnicmp(const char *a, const char *b, int n)
 {
-    return compare<folded>(a, b, n);
+    return compare<lowerCaseValue>(a, b, n);
 }
 
 const char *ZIRK_strchr(const char *string, char character)

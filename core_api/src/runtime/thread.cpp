@@ -44,10 +44,10 @@ ZIRK_RESULT ZIRK_Thread_SetAttributes(ZIRK_THREAD_TYPE type, ZIRK_THREAD_AFFINIT
 {
     ZIRK_ASSERT(type < ZIRK_THREAD_TYPE_MAX, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(type >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    const Attributes &usual = kDefaults[type];
-    gGlobal.mThreadAffinity[type] = affinity == ZIRK_THREAD_AFFINITY_DEFAULT ? usual.affinity : affinity;
-    gGlobal.mThreadPriority[type] = priority == ZIRK_THREAD_PRIORITY_DEFAULT ? usual.priority : priority;
-    gGlobal.mThreadStackSize[type] = stacksize == ZIRK_THREAD_STACK_SIZE_DEFAULT ? usual.stackSize : stacksize;
+    const Attributes &defaults = kDefaults[type];
+    gGlobal.mThreadAffinity[type] = affinity == ZIRK_THREAD_AFFINITY_DEFAULT ? defaults.affinity : affinity;
+    gGlobal.mThreadPriority[type] = priority == ZIRK_THREAD_PRIORITY_DEFAULT ? defaults.priority : priority;
+    gGlobal.mThreadStackSize[type] = stacksize == ZIRK_THREAD_STACK_SIZE_DEFAULT ? defaults.stackSize : stacksize;
     return ZIRK_OK;
 }
 

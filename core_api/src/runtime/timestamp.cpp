@@ -13,7 +13,7 @@ uint32_t TimeStamp::clock()
 
 ZIRK_RESULT TimeStamp::stampIn(uint32_t now)
 {
-    mIn = now;
+    mStart = now;
     mActive = true;
     return ZIRK_OK;
 }
@@ -38,12 +38,12 @@ ZIRK_RESULT TimeStamp::stampOut(int percent, uint32_t now)
 {
     if (std::exchange(mHasPrevious, true))
     {
-        const float past = float(percent) * 0.01f;
-        mBusy = mBusy * past + (mActive ? float(now - mIn - mPausedTotal) : 0);
-        mPassed = mPassed * past + float(now - mPreviousOut);
-        mUsage.store(mPassed > 0 ? mBusy * 100 / mPassed : 0, std::memory_order_relaxed);
+        const float weight = float(percent) * 0.01f;
+        mBusySum = mBusySum * weight + (mActive ? float(now - mStart - mPausedTotal) : 0);
+        mTotalSum = mTotalSum * weight + float(now - mPreviousEnd);
+        mUsage.store(mTotalSum > 0 ? mBusySum * 100 / mTotalSum : 0, std::memory_order_relaxed);
     }
-    mPreviousOut = now;
+    mPreviousEnd = now;
     mPausedTotal = 0;
     mPauseDepth = 0;
     mActive = false;

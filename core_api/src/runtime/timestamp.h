@@ -22,13 +22,13 @@ public:
     ZIRK_RESULT getCPUUsage(float *usage) const;
 
 private:
-    uint32_t mIn = 0;
-    uint32_t mPreviousOut = 0;
+    uint32_t mStart = 0;
+    uint32_t mPreviousEnd = 0;
     uint32_t mPauseStart = 0;
     uint32_t mPausedTotal = 0;
     uint32_t mPauseDepth = 0;
-    float mBusy = 0;
-    float mPassed = 0;
+    float mBusySum = 0;
+    float mTotalSum = 0;
     std::atomic<float> mUsage = 0; // percent; read by other threads
     bool mActive = false;
     bool mHasPrevious = false;
