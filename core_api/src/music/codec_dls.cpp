@@ -66,7 +66,7 @@ template <class T> static ZIRK_RESULT readTable(File *file, uint32_t size, Dynam
 }
 
 // Reads the chunks between two positions in the file, and all lists inside them.
-ZIRK_RESULT CodecDLS::parseList(const Owner &owner, uint64_t position, uint64_t end, int depth)
+ZIRK_RESULT CodecDLS::parseList(const ParseContext &context, uint64_t position, uint64_t end, int depth)
 {
     while (position + kChunkHeaderBytes <= end)
     {
@@ -77,12 +77,12 @@ ZIRK_RESULT CodecDLS::parseList(const Owner &owner, uint64_t position, uint64_t 
         const uint64_t next = body + chunk.size + (chunk.size & 1);
         chunk.size = uint32_t(std::min<uint64_t>(chunk.size, end - body));
         if (!chunk.is("LIST"))
-            ZIRK_TRY(parseChunk(owner, chunk, body));
+            ZIRK_TRY(parseChunk(context, chunk, body));
         else if (depth < kDeepestList)
         {
             char type[4] = {};
             ZIRK_TRY(mFile->read(type, 1, std::min<uint32_t>(chunk.size, sizeof(type)), nullptr));
-            Owner inner = owner;
+            ParseContext inner = context;
             ZIRK_TRY(enterList(type, position, &inner));
             ZIRK_TRY(parseList(inner, body + sizeof(type), body + chunk.size, depth + 1));
         }
@@ -93,27 +93,27 @@ ZIRK_RESULT CodecDLS::parseList(const Owner &owner, uint64_t position, uint64_t 
 
 // Called at the start of each list. If the list describes an instrument, a region or a wave, adds it, and stores it in
 // `context`.
-ZIRK_RESULT CodecDLS::enterList(const char *type, uint64_t position, Owner *owner)
+ZIRK_RESULT CodecDLS::enterList(const char *type, uint64_t position, ParseContext *context)
 {
-    if (hasId(type, "ins ") && !owner->instrument)
-        return mInstruments.pushBack(&owner->instrument);
-    if (hasId(type, "rgn ") && owner->instrument && !owner->region)
-        return owner->instrument->regions.pushBack(&owner->region);
-    if (hasId(type, "wvpl") && !mPool)
-        mPool = position + kChunkHeaderBytes + 4;
-    if (hasId(type, "wave") && !owner->wave)
+    if (hasId(type, "ins ") && !context->instrument)
+        return mInstruments.pushBack(&context->instrument);
+    if (hasId(type, "rgn ") && context->instrument && !context->region)
+        return context->instrument->regions.pushBack(&context->region);
+    if (hasId(type, "wvpl") && !mWavePoolOffset)
+        mWavePoolOffset = position + kChunkHeaderBytes + 4;
+    if (hasId(type, "wave") && !context->wave)
     {
-        ZIRK_TRY(mWaves.pushBack(&owner->wave));
-        owner->wave->poolOffset = uint32_t(position - mPool);
+        ZIRK_TRY(mWaves.pushBack(&context->wave));
+        context->wave->poolOffset = uint32_t(position - mWavePoolOffset);
     }
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecDLS::parseChunk(const Owner &owner, const ChunkHeader &chunk, uint64_t position)
+ZIRK_RESULT CodecDLS::parseChunk(const ParseContext &context, const ChunkHeader &chunk, uint64_t position)
 {
-    DLSInstrument *const instrument = owner.instrument;
-    DLSRegion *const region = owner.region;
-    DLSWave *const wave = owner.wave;
+    DLSInstrument *const instrument = context.instrument;
+    DLSRegion *const region = context.region;
+    DLSWave *const wave = context.wave;
     if (chunk.is("ptbl"))
         return readTable(mFile, chunk.size, &mLinks);
     if (chunk.is("INAM") && (wave || (instrument && !region)))

@@ -113,19 +113,19 @@ public:
 
 private:
     // The objects to which the chunks in the current list belong; null if the list is not inside such an object.
-    struct Owner
+    struct ParseContext
     {
         DLSInstrument *instrument = nullptr;
         DLSRegion *region = nullptr;
         DLSWave *wave = nullptr;
     };
 
-    ZIRK_RESULT parseList(const Owner &owner, uint64_t position, uint64_t end, int depth);
-    ZIRK_RESULT enterList(const char *type, uint64_t position, Owner *owner);
-    ZIRK_RESULT parseChunk(const Owner &owner, const ChunkHeader &chunk, uint64_t position);
+    ZIRK_RESULT parseList(const ParseContext &context, uint64_t position, uint64_t end, int depth);
+    ZIRK_RESULT enterList(const char *type, uint64_t position, ParseContext *context);
+    ZIRK_RESULT parseChunk(const ParseContext &context, const ChunkHeader &chunk, uint64_t position);
     ZIRK_RESULT readName(uint32_t size, OwnedArray<char> *name);
     void resolveLinks();
 
-    uint64_t mPool = 0;            // position of the first wave's chunk in the file
+    uint64_t mWavePoolOffset = 0;  // position of the first wave's chunk in the file
     DynamicArray<uint32_t> mLinks; // the table "ptbl": offsets of waves; resolveLinks() converts them to indices
 };

@@ -11,14 +11,14 @@
 // The most instruments, samples or patterns, because cells and orders have one byte for their numbers.
 constexpr int kMaxRecords = 256;
 constexpr int kVoices = 64;
-constexpr int kMostVoices = 4096;
+constexpr int kMaxVoices = 4096;
 
 constexpr uint8_t kMiddle = 32;    // pan
 constexpr uint8_t kSurround = 100; // this pan value means surround; it is played in the middle
-constexpr uint32_t kMidiBytes = 4896;
+constexpr uint32_t kMidiSettingsBytes = 4896;
 // From this version on, compressed samples may be double delta: differences of differences.
-constexpr uint16_t kTwiceVersion = 0x215;
-constexpr uint32_t kMostFramesForByte = 8; // for compressed samples
+constexpr uint16_t kDoubleDeltaVersion = 0x215;
+constexpr uint32_t kMaxFramesPerByte = 8; // for compressed samples
 
 enum SongFlag : uint16_t
 {
@@ -47,7 +47,7 @@ enum ConvertFlag : uint8_t
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecIT::getDescription()
 {
-    static const ZIRK_CODEC_DESCRIPTION_EX description = describe<CodecIT>("ZIRK IT Codec", ZIRK_SOUND_TYPE_IT);
+    static const ZIRK_CODEC_DESCRIPTION_EX description = makeDescription<CodecIT>("ZIRK IT Codec", ZIRK_SOUND_TYPE_IT);
     return &description;
 }
 
@@ -117,7 +117,7 @@ ZIRK_RESULT CodecIT::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo
     ModuleReader file;
     ZIRK_TRY(file.load(*mFile));
     ZIRK_REQUIRE_OK(readSong(file));
-    const int polyphony = exinfo && exinfo->maxpolyphony > 0 ? std::min(exinfo->maxpolyphony, kMostVoices) : kVoices;
+    const int polyphony = exinfo && exinfo->maxpolyphony > 0 ? std::min(exinfo->maxpolyphony, kMaxVoices) : kVoices;
     ZIRK_TRY(createChannels<ITChannel>(kMaxMusicChannels));
     ZIRK_TRY(createVoices<ITVoice>(polyphony));
     ZIRK_TRY(mOutputs.resize(2 * polyphony));
@@ -168,14 +168,14 @@ ZIRK_RESULT CodecIT::readSong(ModuleReader &file)
         mSamples[i] = make<ITSample>();
         ZIRK_REQUIRE(mSamples[i], ZIRK_ERR_NO_MEMORY);
         file.seek(samples.at[i]);
-        ZIRK_REQUIRE_OK(readSample(file, i, header.compatibleVersion >= kTwiceVersion, mSamples[i].get()));
+        ZIRK_REQUIRE_OK(readSample(file, i, header.compatibleVersion >= kDoubleDeltaVersion, mSamples[i].get()));
     }
     return ZIRK_OK;
 }
 
 void CodecIT::readSettings(const Header &header)
 {
-    mMovesLoopMarks = true;
+    mMovesLoopStarts = true;
     mHasInstruments = header.flags & SONG_INSTRUMENTS;
     mPitch.isLinear = header.flags & SONG_LINEAR;
     mHasOldEffects = header.flags & SONG_OLD_EFFECTS;
@@ -221,8 +221,8 @@ ZIRK_RESULT CodecIT::readExtensions(ModuleReader &file, bool hasMidi, uint32_t e
         file.skip(history);
     else
         file.seek(start);
-    if (hasMidi && fits(kMidiBytes))
-        file.skip(kMidiBytes);
+    if (hasMidi && fits(kMidiSettingsBytes))
+        file.skip(kMidiSettingsBytes);
 
     while (fits(kChunkHeaderBytes))
     {
@@ -320,13 +320,13 @@ ZIRK_RESULT CodecIT::readInstrument(ModuleReader &file, ITInstrument *instrument
     static_assert(sizeof(Record) == 304);
     const Record record = file.get<Record>();
     ZIRK_REQUIRE(hasId(record.id, "IMPI"), ZIRK_ERR_FORMAT);
-    if (record.newNoteAction <= uint8_t(ITNoteEnd::FADE))
-        instrument->newNoteAction = ITNoteEnd(record.newNoteAction);
-    if (record.duplicate <= uint8_t(ITDuplicate::INSTRUMENT))
-        instrument->duplicate = ITDuplicate(record.duplicate);
+    if (record.newNoteAction <= uint8_t(ITNoteAction::FADE))
+        instrument->newNoteAction = ITNoteAction(record.newNoteAction);
+    if (record.duplicate <= uint8_t(ITDuplicateCheck::INSTRUMENT))
+        instrument->duplicate = ITDuplicateCheck(record.duplicate);
     if (record.duplicateAction == 1 || record.duplicateAction == 2)
         // + 1, because this field has no value for CONTINUE.
-        instrument->duplicateAction = ITNoteEnd(record.duplicateAction + 1);
+        instrument->duplicateAction = ITNoteAction(record.duplicateAction + 1);
     instrument->fadeout = record.fadeout;
     instrument->panSeparation = record.panSeparation;
     instrument->panCentre = record.panCentre;
@@ -345,7 +345,7 @@ ZIRK_RESULT CodecIT::readInstrument(ModuleReader &file, ITInstrument *instrument
 
 // --- Samples
 
-ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool isNew, ITSample *sample)
+ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool mayUseDoubleDelta, ITSample *sample)
 {
     struct Record
     {
@@ -389,7 +389,7 @@ ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool isNew, ITSam
         return ZIRK_OK;
 
     file.seek(record.offset);
-    ZIRK_REQUIRE_OK(readSampleData(file, record.length, record.flags, record.convert, isNew, sample));
+    ZIRK_REQUIRE_OK(readSampleData(file, record.length, record.flags, record.convert, mayUseDoubleDelta, sample));
     const uint32_t kind = !(record.flags & SAMPLE_LOOP)         ? 0
                           : record.flags & SAMPLE_BIDIRECTIONAL ? ZIRK_LOOP_BIDIRECTIONAL
                                                                 : ZIRK_LOOP_NORMAL;
@@ -399,7 +399,7 @@ ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool isNew, ITSam
 
 // Reads first the left and then the right channel, as they are stored. If the file is truncated, the rest is silent.
 template <class Sample>
-static ZIRK_RESULT fill(std::span<const uint8_t> data, uint64_t length, int flags, int convert, bool isNew,
+static ZIRK_RESULT fill(std::span<const uint8_t> data, uint64_t length, int flags, int convert, bool mayUseDoubleDelta,
                         ITSample &sample)
 {
     const int channels = sample.mChannels;
@@ -409,35 +409,36 @@ static ZIRK_RESULT fill(std::span<const uint8_t> data, uint64_t length, int flag
         Sample *out = reinterpret_cast<Sample *>(sample.data()) + channel;
         if (flags & SAMPLE_COMPRESSED)
         {
-            const bool isTwice = isNew && convert & CONVERT_DELTA;
-            ZIRK_REQUIRE(ITCompression::decompress(&data, out, frames, isTwice, channels) == ZIRK_OK, ZIRK_ERR_FORMAT);
+            const bool isDoubleDelta = mayUseDoubleDelta && convert & CONVERT_DELTA;
+            ZIRK_REQUIRE(ITCompression::decompress(&data, out, frames, isDoubleDelta, channels) == ZIRK_OK,
+                         ZIRK_ERR_FORMAT);
             continue;
         }
         const Sample middle = convert & CONVERT_SIGNED ? 0 : Sample(1 << (8 * sizeof(Sample) - 1));
         const uint64_t first = length * channel * sizeof(Sample);
-        const uint64_t held = first < data.size() ? (data.size() - first) / sizeof(Sample) : 0;
-        for (uint32_t i = 0; i < std::min<uint64_t>(frames, held); ++i, out += channels)
+        const uint64_t available = first < data.size() ? (data.size() - first) / sizeof(Sample) : 0;
+        for (uint32_t i = 0; i < std::min<uint64_t>(frames, available); ++i, out += channels)
             *out = Sample(load<Sample>(&data[first + i * sizeof(Sample)]) ^ middle);
     }
     return ZIRK_OK;
 }
 
 // Limits the number of frames to what the rest of the file can contain.
-ZIRK_RESULT CodecIT::readSampleData(ModuleReader &file, uint32_t length, int flags, int convert, bool isNew,
+ZIRK_RESULT CodecIT::readSampleData(ModuleReader &file, uint32_t length, int flags, int convert, bool mayUseDoubleDelta,
                                     ITSample *sample)
 {
     const bool is16Bit = flags & SAMPLE_16BIT;
     const int channels = flags & SAMPLE_STEREO ? 2 : 1;
     const uint32_t sampleBytes = is16Bit ? 2 : 1, frameBytes = sampleBytes * uint32_t(channels);
-    const uint64_t held =
-        flags & SAMPLE_COMPRESSED ? uint64_t(file.left()) * kMostFramesForByte : file.left() / sampleBytes;
-    const uint32_t frames = file.claimFrames(std::min<uint64_t>(length, held), frameBytes);
+    const uint64_t available =
+        flags & SAMPLE_COMPRESSED ? uint64_t(file.left()) * kMaxFramesPerByte : file.left() / sampleBytes;
+    const uint32_t frames = file.limitFrames(std::min<uint64_t>(length, available), frameBytes);
     if (!frames)
         return ZIRK_OK;
     ZIRK_TRY(sample->allocate(is16Bit ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, channels, frames));
     const std::span<const uint8_t> data = file.take(file.left());
-    return is16Bit ? fill<int16_t>(data, length, flags, convert, isNew, *sample)
-                   : fill<int8_t>(data, length, flags, convert, isNew, *sample);
+    return is16Bit ? fill<int16_t>(data, length, flags, convert, mayUseDoubleDelta, *sample)
+                   : fill<int8_t>(data, length, flags, convert, mayUseDoubleDelta, *sample);
 }
 
 // --- Patterns. Layout: size of the packed rows (2 bytes), number of rows (2), unused (4), packed rows. The rows stay
@@ -456,9 +457,9 @@ ZIRK_RESULT CodecIT::readPattern(ModuleReader &file, uint32_t offset, MusicPatte
     }
     // A 0 ends a row. The array ends with additional zeros, so that unpackRow() never reads after its end, even if the
     // data ends inside a cell.
-    constexpr uint32_t kLongestCell = 7;
+    constexpr uint32_t kMaxCellBytes = 7;
     const std::span<const uint8_t> packed = file.take(length);
-    pattern->cells = makeArray<uint8_t>(packed.size() + kLongestCell + uint32_t(pattern->rows));
+    pattern->cells = makeArray<uint8_t>(packed.size() + kMaxCellBytes + uint32_t(pattern->rows));
     ZIRK_REQUIRE(pattern->cells, ZIRK_ERR_NO_MEMORY);
     std::copy(packed.begin(), packed.end(), pattern->cells.get());
     return ZIRK_OK;

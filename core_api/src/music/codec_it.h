@@ -28,16 +28,16 @@ private:
     ZIRK_RESULT readExtensions(ModuleReader &file, bool hasMidi, uint32_t end);
     ZIRK_RESULT readMessage(ModuleReader &file, uint32_t offset, uint32_t length);
     ZIRK_RESULT readInstrument(ModuleReader &file, ITInstrument *instrument);
-    ZIRK_RESULT readSample(ModuleReader &file, int index, bool isNew, ITSample *sample);
-    ZIRK_RESULT readSampleData(ModuleReader &file, uint32_t length, int flags, int convert, bool isNew,
+    ZIRK_RESULT readSample(ModuleReader &file, int index, bool mayUseDoubleDelta, ITSample *sample);
+    ZIRK_RESULT readSampleData(ModuleReader &file, uint32_t length, int flags, int convert, bool mayUseDoubleDelta,
                                ITSample *sample);
     ZIRK_RESULT readPattern(ModuleReader &file, uint32_t offset, MusicPattern *pattern);
 
     // --- The song
     void reset(bool newSeed) override;
-    void update(bool heard) override;
-    void skipMarks() override;
-    void updateRow(bool heard) override;
+    void update(bool isAudible) override;
+    void skipMarkers() override;
+    void updateRow(bool isAudible) override;
     void updateEffects() override;
     void render(float *mix, uint32_t frames) override;
     void silenceAfterSeek() override;
@@ -53,7 +53,7 @@ private:
     void slideTempo(const ITCell &cell);
     void processChannel(ITChannel &channel);
     void processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFirst);
-    void remember(ITChannel &channel);
+    void storeParameters(ITChannel &channel);
     void processCommand(ITChannel &channel, ITVoice &voice);
     void processSpecial(ITChannel &channel, ITVoice &voice);
     void processNoteAction(ITChannel &channel, ITVoice &voice, int kind);
@@ -80,7 +80,7 @@ private:
     // Steals the quietest background voice. If several are equally quiet, steals the oldest, because most samples
     // become quieter with time.
     void freeBackgroundVoice();
-    void end(ITVoice &voice, ITNoteEnd how);
+    void endNote(ITVoice &voice, ITNoteAction action);
     void releaseNote(ITVoice &voice);
     void startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument);
     void startEnvelopes(ITVoice &voice, const ITVoice *before, const ITInstrument *instrument);
@@ -115,16 +115,16 @@ private:
     ITEffectSlots mSlots;
 
     // Playback state.
-    struct Packed // the last cell of a channel: packed cells can repeat its values
+    struct LastCell // the last cell of a channel: packed cells can repeat its values
     {
         uint8_t mask = 0;
         ITCell cell;
     };
-    Packed mPacked[kMaxMusicChannels];
-    const uint8_t *mNextCells = nullptr; // points to the next row in the packed data of the pattern
+    LastCell mLastCells[kMaxMusicChannels];
+    const uint8_t *mNextPackedRow = nullptr; // points to the next row in the packed data of the pattern
     int mFineDelayTicks = 0;
     uint8_t mGlobalVolumeSlide = 0;
-    bool mSlidesTempo = false;     // a cell in this row has a tempo slide
+    bool mHasTempoSlide = false;   // a cell in this row has a tempo slide
     DynamicArray<Output> mOutputs; // one for each of mSources
     ITSample mSilence;             // a silent sample, for notes whose sample doesn't exist
 };

@@ -78,12 +78,12 @@ ZIRK_RESULT CodecMIDI::acquireBank(const ZIRK_CREATESOUNDEXINFO *exinfo)
         return DLSBank::acquire(mSystem, exinfo->dlsname, ignoreFileSystem, &mBank);
     const char *const folder = std::getenv("windir");
     ZIRK_RESULT result = ZIRK_ERR_PLUGIN_NEEDS_RESOURCE;
-    for (const char *place : {"/system32/drivers/gm.dls", "/system32/drivers/etc/gm.dls"})
+    for (const char *path : {"/system32/drivers/gm.dls", "/system32/drivers/etc/gm.dls"})
     {
         char name[512];
         if (!folder || result != ZIRK_ERR_PLUGIN_NEEDS_RESOURCE)
             break;
-        ZIRK_snprintf(name, sizeof(name), "%s%s", folder, place);
+        ZIRK_snprintf(name, sizeof(name), "%s%s", folder, path);
         result = DLSBank::acquire(mSystem, name, true, &mBank);
     }
     return result;
@@ -194,18 +194,18 @@ void CodecMIDI::setTempo(uint32_t tempo, double tick)
 {
     if (!tempo)
         return;
-    const double overshoot = std::max(this->tick() - tick, 0.0), before = mMsPerTick;
+    const double overshoot = std::max(this->tick() - tick, 0.0), previous = mMsPerTick;
     mTempo = tempo;
     calculateTiming();
-    mTimingStartTick += overshoot * before / mMsPerTick - overshoot;
+    mTimingStartTick += overshoot * previous / mMsPerTick - overshoot;
 }
 
 void CodecMIDI::calculateTiming()
 {
     mTimingStartTick = tick();
     mSamplesSinceTiming = 0;
-    const float before = std::exchange(mAppliedSpeed, mSpeed);
-    const double endOfStep = double(mPosition + mSamplesLeft) * double(before) / double(mAppliedSpeed);
+    const float previous = std::exchange(mAppliedSpeed, mSpeed);
+    const double endOfStep = double(mPosition + mSamplesLeft) * double(previous) / double(mAppliedSpeed);
     mPosition = saturate<uint32_t>(endOfStep - mSamplesLeft + 0.5);
     if (mAppliedSpeed != 1)
         mFlags &= ~LENGTH_EXACT;
@@ -254,10 +254,10 @@ CodecMIDIVoice *CodecMIDI::takeVoice()
         float least = INFINITY;
         for (const Owned<CodecMIDIVoice> &voice : mVoices)
         {
-            const float level = voice->importance();
-            const bool better = !quietest || voice->isFading() > quietest->isFading() ||
-                                (voice->isFading() == quietest->isFading() && level < least);
-            if (better)
+            const float level = voice->loudness();
+            const bool isBetter = !quietest || voice->isFading() > quietest->isFading() ||
+                                  (voice->isFading() == quietest->isFading() && level < least);
+            if (isBetter)
             {
                 quietest = voice.get();
                 least = level;
@@ -347,7 +347,7 @@ ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass, ui
         {
             count = std::min(count, kBlockFrames);
             render(mMix, count);
-            mTail.addTo(mMix, count);
+            mTail.mixInto(mMix, count);
             ZIRK_TRY(convertPCM(out, mMix, mWaveFormat.format, ZIRK_SOUND_FORMAT_PCMFLOAT, 2 * count, 1, 1, false, 1));
             out += count * bytesPerFrame(mWaveFormat);
         }
@@ -368,13 +368,13 @@ ZIRK_RESULT CodecMIDI::readInternal(void *buffer, unsigned int samples, unsigned
 
 ZIRK_RESULT CodecMIDI::resetInternal()
 {
-    mTail.announceJump();
+    mTail.announceSeek();
     return ZIRK_OK;
 }
 
 ZIRK_RESULT CodecMIDI::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
-    const bool isLoop = mTail.endAtSeek();
+    const bool isLoop = mTail.discardAtSeek();
     if (mAppliedSpeed != mSpeed)
         calculateTiming();
     if (position == mPosition)

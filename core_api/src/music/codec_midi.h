@@ -39,7 +39,7 @@ public:
     const DLSBank &bank() const { return *mBank; }
     // Returns null if the bank doesn't contain the instrument.
     const DLSInstrument *findInstrument(uint32_t bank, uint32_t program) const;
-    void needWave(uint32_t index) { mNeededWaves[index] = true; }
+    void markWaveNeeded(uint32_t index) { mNeededWaves[index] = true; }
     // Returns a free voice. If there is none, steals the voice of the quietest released note, or of the quietest held
     // note if none is released.
     CodecMIDIVoice *takeVoice();

@@ -15,7 +15,8 @@ constexpr int kFirstFileNote = 24; // index in kMusicPeriods of the lowest note 
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecMOD::getDescription()
 {
-    static const ZIRK_CODEC_DESCRIPTION_EX description = describe<CodecMOD>("ZIRK MOD Codec", ZIRK_SOUND_TYPE_MOD);
+    static const ZIRK_CODEC_DESCRIPTION_EX description =
+        makeDescription<CodecMOD>("ZIRK MOD Codec", ZIRK_SOUND_TYPE_MOD);
     return &description;
 }
 
@@ -166,7 +167,7 @@ static bool slidesToNote(const MusicCell &cell)
     return cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME;
 }
 
-void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool heard)
+void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool isAudible)
 {
     if (cell.instrument)
         channel.instrument = cell.instrument - 1;
@@ -175,7 +176,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
     MusicSample &sample = sampleOf(channel);
     MusicVoice &voice = cell.note ? voiceForNote(channel) : voiceOf(channel);
     const int period = voice.period, volume = voice.volume;
-    leaveLastCell(channel, voice, cell, TREMOLO);
+    endPreviousEffects(channel, voice, cell, TREMOLO);
     voice.update = MUSIC_FREQUENCY | MUSIC_VOLUME | MUSIC_PAN;
     if (cell.note)
     {
@@ -195,7 +196,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
     switch (cell.effect)
     {
     case SLIDE_TO_NOTE:
-        TrackerChannel::remember(&channel.slideSpeed, parameter);
+        TrackerChannel::storeParameter(&channel.slideSpeed, parameter);
         [[fallthrough]];
     case SLIDE_TO_NOTE_AND_VOLUME:
         channel.slideTarget = channel.notePeriod;
@@ -213,7 +214,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
         voice.pan = 2 * parameter;
         break;
     case OFFSET:
-        TrackerChannel::remember(&channel.offset, parameter);
+        TrackerChannel::storeParameter(&channel.offset, parameter);
         if (cell.note)
             voice.startOffset = std::min(256u * channel.offset, std::max(sample.end(), 1u) - 1);
         break;
@@ -233,7 +234,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
         setSpeedOrTempo(parameter);
         break;
     }
-    if (heard)
+    if (isAudible)
         updateVoice(channel);
 }
 
@@ -327,7 +328,7 @@ void CodecMOD::continueExtended(TrackerChannel &channel, MusicVoice &voice, cons
             voice.update = MUSIC_START;
         break;
     case Extended::CUT:
-        cutAt(value, voice);
+        cutNoteAt(value, voice);
         break;
     case Extended::DELAY:
         if (mTick == value)

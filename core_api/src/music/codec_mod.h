@@ -23,7 +23,7 @@ private:
     ZIRK_RESULT readPattern(ModuleReader &file, MusicPattern &pattern);
     void readSamples(ModuleReader &file);
 
-    void startCell(TrackerChannel &channel, const MusicCell &cell, bool heard) override;
+    void startCell(TrackerChannel &channel, const MusicCell &cell, bool isAudible) override;
     void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
     void startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume);
     void continueExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell);

@@ -6,13 +6,14 @@
 
 constexpr int kRows = 64;
 constexpr int kMaxSamples = 255; // a cell has one byte for the instrument
-constexpr uint8_t kFirstMark = 254;
+constexpr uint8_t kFirstMarker = 254;
 constexpr uint8_t kNoteOff = 255;
 constexpr int kSurround = 0xA4; // this pan value means surround; it is played in the middle
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecS3M::getDescription()
 {
-    static const ZIRK_CODEC_DESCRIPTION_EX description = describe<CodecS3M>("ZIRK S3M Codec", ZIRK_SOUND_TYPE_S3M);
+    static const ZIRK_CODEC_DESCRIPTION_EX description =
+        makeDescription<CodecS3M>("ZIRK S3M Codec", ZIRK_SOUND_TYPE_S3M);
     return &description;
 }
 
@@ -40,7 +41,7 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     const int patterns = file.get<uint16_t>();
     const int flags = file.get<uint16_t>();
     const int version = file.get<uint16_t>() & 0xFFF;
-    mMovesLoopMarks = mResetsLoopMarks = true;
+    mMovesLoopStarts = mResetsLoopStarts = true;
     mFastSlides = flags & 0x40 || version == 0x300 || version == 0x12C;
     file.seek(48);
     mInitialGlobalVolume = std::min<int>(file.get<uint8_t>(), 64);
@@ -110,7 +111,7 @@ ZIRK_RESULT CodecS3M::readOrders(ModuleReader &file, int count)
     {
         const uint8_t order = file.get<uint8_t>();
         mOrderOfPosition[i] = uint8_t(mNumOrders);
-        if (order < kFirstMark)
+        if (order < kFirstMarker)
             mOrders[mNumOrders++] = order;
     }
     file.seek(end);
@@ -148,7 +149,7 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     file.seek(data);
     const uint32_t bytes = flags & BITS_16 ? 2 : 1, channels = flags & STEREO ? 2 : 1;
     const uint32_t held = type == kSampled ? file.left() / (bytes * channels) : 0;
-    const uint32_t length = file.claimFrames(std::min(wanted, held), bytes * channels);
+    const uint32_t length = file.limitFrames(std::min(wanted, held), bytes * channels);
     if (!length)
         return ZIRK_OK;
     ZIRK_TRY(sample.allocate(bytes == 2 ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, int(channels), length));
@@ -274,7 +275,7 @@ static void restartWaves(TrackerChannel &channel)
     channel.tremolo.restart();
 }
 
-void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool heard)
+void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool isAudible)
 {
     if (cell.instrument)
         channel.instrument = cell.instrument - 1;
@@ -287,7 +288,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
     MusicSample &sample = sampleOf(channel);
     MusicVoice &voice = isNote(cell) ? voiceForNote(channel) : voiceOf(channel);
     const int period = voice.period, volume = voice.volume;
-    leaveLastCell(channel, voice, cell, TREMOLO);
+    endPreviousEffects(channel, voice, cell, TREMOLO);
     voice.update = MUSIC_FREQUENCY | MUSIC_VOLUME | MUSIC_PAN;
     if (isNote(cell))
     {
@@ -321,7 +322,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
         break;
     case SLIDE_VOLUME:
     {
-        const int slide = TrackerChannel::remember(&channel.volumeSlide, parameter);
+        const int slide = TrackerChannel::storeParameter(&channel.volumeSlide, parameter);
         const bool isFine = slide >> 4 == 15 || (slide & 15) == 15;
         changeVolume(voice, isFine ? firstTickSlide(slide) : mFastSlides ? laterTickSlide(slide) : 0);
         break;
@@ -329,13 +330,13 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
     case SLIDE_DOWN:
     case SLIDE_UP:
     {
-        const int slide = TrackerChannel::remember(&channel.portamento, parameter);
+        const int slide = TrackerChannel::storeParameter(&channel.portamento, parameter);
         const int step = slide >> 4 == 15 ? kSlideStep * (slide & 15) : slide >> 4 == 14 ? slide & 15 : 0;
         voice.period += cell.effect == SLIDE_DOWN ? step : -step;
         break;
     }
     case SLIDE_TO_NOTE:
-        TrackerChannel::remember(&channel.slideSpeed, parameter);
+        TrackerChannel::storeParameter(&channel.slideSpeed, parameter);
         break;
     case VIBRATO:
     case FINE_VIBRATO:
@@ -346,11 +347,11 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
         tremor(channel, voice);
         break;
     case ARPEGGIO:
-        TrackerChannel::remember(&channel.arpeggio, parameter);
+        TrackerChannel::storeParameter(&channel.arpeggio, parameter);
         break;
     case VIBRATO_AND_VOLUME:
     case SLIDE_TO_NOTE_AND_VOLUME:
-        TrackerChannel::remember(&channel.volumeSlide, parameter);
+        TrackerChannel::storeParameter(&channel.volumeSlide, parameter);
         break;
     case OFFSET:
         setStartOffset(256 * uint32_t(parameter), voice, sample);
@@ -379,7 +380,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
         channel.slideTarget = channel.notePeriod;
     if (slides)
         voice.update &= ~(MUSIC_START | MUSIC_FREQUENCY);
-    if (heard)
+    if (isAudible)
         updateVoice(channel);
 }
 
@@ -453,7 +454,7 @@ void CodecS3M::continueCell(TrackerChannel &channel, const MusicCell &cell)
         break;
     case EXTENDED:
         if (cell.high() == Extended::CUT)
-            cutAt(cell.low(), voice);
+            cutNoteAt(cell.low(), voice);
         else if (cell.high() == Extended::DELAY && mTick == cell.low())
             startDelayed(channel, cell);
         break;

@@ -23,7 +23,7 @@ private:
     ZIRK_RESULT readInstrument(ModuleReader &file, int index);
     ZIRK_RESULT readPattern(ModuleReader &file, MusicPattern &pattern);
 
-    void startCell(TrackerChannel &channel, const MusicCell &cell, bool heard) override;
+    void startCell(TrackerChannel &channel, const MusicCell &cell, bool isAudible) override;
     void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
     void startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume);
     void startDelayed(TrackerChannel &channel, const MusicCell &cell);

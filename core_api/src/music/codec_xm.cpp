@@ -8,7 +8,7 @@
 constexpr int kMaxPatterns = 256;
 constexpr int kMaxInstruments = 128;
 constexpr int kEmptyRows = 64;
-constexpr uint8_t kFirstMark = 254;
+constexpr uint8_t kFirstMarker = 254;
 constexpr uint8_t kFileKeyOff = 97;
 
 // Flags in the type of a sample.
@@ -22,7 +22,7 @@ enum
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecXM::getDescription()
 {
-    static const ZIRK_CODEC_DESCRIPTION_EX description = describe<CodecXM>("ZIRK XM Codec", ZIRK_SOUND_TYPE_XM);
+    static const ZIRK_CODEC_DESCRIPTION_EX description = makeDescription<CodecXM>("ZIRK XM Codec", ZIRK_SOUND_TYPE_XM);
     return &description;
 }
 
@@ -70,7 +70,7 @@ ZIRK_RESULT CodecXM::load(ModuleReader &file)
     bool isPlayed[kMaxPatterns] = {};
     int count = patterns;
     for (uint8_t order : std::span(mOrders, size_t(mNumOrders)))
-        if (order < kFirstMark)
+        if (order < kFirstMarker)
         {
             isPlayed[order] = true;
             count = std::max(count, order + 1);
@@ -124,7 +124,7 @@ ZIRK_RESULT CodecXM::readPattern(ModuleReader &file, int index, bool isPlayed)
     return ZIRK_OK;
 }
 
-static void readEnvelope(XMEnvelope &envelope, int count, const uint8_t *marks, int flags)
+static void readEnvelope(XMEnvelope &envelope, int count, const uint8_t *pointIndices, int flags)
 {
     enum
     {
@@ -135,9 +135,9 @@ static void readEnvelope(XMEnvelope &envelope, int count, const uint8_t *marks, 
     envelope.count = std::min(count, XMEnvelope::kMaxPoints);
     envelope.isOn = flags & ON && count >= 2;
     const auto point = [&](int mark, int flag) { return flags & flag && mark < envelope.count ? mark : -1; };
-    envelope.sustain = point(marks[0], SUSTAIN);
-    envelope.loopStart = point(marks[1], LOOP);
-    envelope.loopEnd = envelope.loopStart < 0 ? -1 : point(marks[2], LOOP);
+    envelope.sustain = point(pointIndices[0], SUSTAIN);
+    envelope.loopStart = point(pointIndices[1], LOOP);
+    envelope.loopEnd = envelope.loopStart < 0 ? -1 : point(pointIndices[2], LOOP);
 }
 
 // The layout of an instrument: its size without the samples (4 bytes), name (22), type (1), number of samples (2). If
@@ -161,10 +161,10 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
     file.copy(instrument.volumeEnvelope.points, sizeof(instrument.volumeEnvelope.points));
     file.copy(instrument.panEnvelope.points, sizeof(instrument.panEnvelope.points));
     const int volumePoints = file.get<uint8_t>(), panPoints = file.get<uint8_t>();
-    uint8_t marks[6]; // for each envelope: the points of sustain, loop start and loop end
-    file.copy(marks, sizeof(marks));
-    readEnvelope(instrument.volumeEnvelope, volumePoints, marks, file.get<uint8_t>());
-    readEnvelope(instrument.panEnvelope, panPoints, marks + 3, file.get<uint8_t>());
+    uint8_t pointIndices[6]; // for each envelope: the points of sustain, loop start and loop end
+    file.copy(pointIndices, sizeof(pointIndices));
+    readEnvelope(instrument.volumeEnvelope, volumePoints, pointIndices, file.get<uint8_t>());
+    readEnvelope(instrument.panEnvelope, panPoints, pointIndices + 3, file.get<uint8_t>());
     instrument.vibratoType = file.get<uint8_t>();
     instrument.vibratoSweep = file.get<uint8_t>();
     instrument.vibratoDepth = file.get<uint8_t>();
@@ -206,7 +206,7 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
 }
 
 // Decodes samples that are stored as the difference from the previous sample.
-template <class Value> static void sumUp(uint8_t *to, std::span<const uint8_t> data)
+template <class Value> static void decodeDeltas(uint8_t *to, std::span<const uint8_t> data)
 {
     Value sum = 0;
     for (size_t at = 0; at + sizeof(Value) <= data.size(); at += sizeof(Value))
@@ -227,7 +227,7 @@ ZIRK_RESULT CodecXM::readSampleData(XMSample &sample, std::span<const uint8_t> d
     if (!frames)
         return ZIRK_OK;
     ZIRK_TRY(sample.allocate(bytes == 2 ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, 1, frames));
-    (bytes == 2 ? sumUp<uint16_t> : sumUp<uint8_t>)(sample.data(), data.first(frames * bytes));
+    (bytes == 2 ? decodeDeltas<uint16_t> : decodeDeltas<uint8_t>)(sample.data(), data.first(frames * bytes));
     return ZIRK_OK;
 }
 

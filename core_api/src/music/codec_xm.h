@@ -32,7 +32,7 @@ struct XMEnvelope
 
     // Advances `state` by one tick. The envelope waits at the sustain point until the key is released (`keyOff`).
     void step(MusicEnvelope &state, bool keyOff) const;
-    void goTo(MusicEnvelope &state, int tick) const;
+    void seek(MusicEnvelope &state, int tick) const;
 
     bool isOn = false;
     Point points[kMaxPoints] = {};
@@ -101,12 +101,12 @@ private:
     ZIRK_RESULT decodeOgg(XMSample &sample, std::span<const uint8_t> data);
 
     // --- xm_player.cpp
-    void skipMarks() override;
+    void skipMarkers() override;
     void reset(bool newSeed) override;
-    void startCell(TrackerChannel &channel, const MusicCell &cell, bool heard) override;
+    void startCell(TrackerChannel &channel, const MusicCell &cell, bool isAudible) override;
     void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
     // A cell, with all objects that its effects may read or change.
-    struct Note
+    struct CellContext
     {
         XMChannel &channel;
         XMVoice &voice;
@@ -114,25 +114,25 @@ private:
         XMSample &sample;
         const MusicCell &cell;
     };
-    Note noteOf(XMChannel &channel, const MusicCell &cell);
-    void startNote(const Note &note);
-    void restartVoice(const Note &note);
-    void stepEnvelopes(const Note &note);
-    void startVolumeColumn(const Note &note);
-    void continueVolumeColumn(const Note &note);
-    void startEffect(const Note &note, bool keepsNote);
-    void continueEffect(const Note &note);
-    void startExtended(const Note &note);
-    void continueExtended(const Note &note);
-    void multiRetrigger(const Note &note);
-    void vibrato(const Note &note);
-    void instrumentVibrato(const Note &note);
-    void updateVoice(const Note &note);
+    CellContext contextOf(XMChannel &channel, const MusicCell &cell);
+    void startNote(const CellContext &context);
+    void restartVoice(const CellContext &context);
+    void stepEnvelopes(const CellContext &context);
+    void startVolumeColumn(const CellContext &context);
+    void continueVolumeColumn(const CellContext &context);
+    void startEffect(const CellContext &context, bool keepsNote);
+    void continueEffect(const CellContext &context);
+    void startExtended(const CellContext &context);
+    void continueExtended(const CellContext &context);
+    void multiRetrigger(const CellContext &context);
+    void vibrato(const CellContext &context);
+    void instrumentVibrato(const CellContext &context);
+    void updateVoice(const CellContext &context);
 
     // The period of a note, in the kind of periods that the module uses: see mIsLinear.
     int periodOf(int note, int finetune) const;
     // The change of the note's period when it rises by `semitones`.
-    int arpeggio(const Note &note, int semitones) const;
+    int arpeggioDelta(const CellContext &context, int semitones) const;
     // Converts such a period to a playback rate in Hz.
     float frequency(int period) const;
 

@@ -8,10 +8,10 @@
 namespace
 {
 // Reads single bits of a block, from the lowest bit of each byte to the highest. Bits after the end of the block are 0.
-class Bits
+class BitReader
 {
 public:
-    explicit Bits(std::span<const uint8_t> bytes) : mBytes(bytes) {}
+    explicit BitReader(std::span<const uint8_t> bytes) : mBytes(bytes) {}
 
     uint32_t get(int count)
     {
@@ -65,11 +65,12 @@ static std::span<const uint8_t> readCompressedBlock(std::span<const uint8_t> *pa
 // bits, up to those of a sample, it is a range of values. With one bit more than a sample, it is all values whose
 // highest bit is set.
 template <class Sample>
-static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint32_t frames, bool twice, int stride)
+static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint32_t frames, bool isDoubleDelta,
+                               int stride)
 {
-    constexpr int kSampleBits = 8 * sizeof(Sample), kFullWidth = kSampleBits + 1, kWideCodes = 7;
-    constexpr uint32_t kWidths = kSampleBits; // number of values in that range
-    Bits bits(block);
+    constexpr int kSampleBits = 8 * sizeof(Sample), kFullWidth = kSampleBits + 1, kMinRangeWidth = 7;
+    constexpr uint32_t kWidthCodes = kSampleBits; // number of values in that range
+    BitReader bits(block);
     int width = kFullWidth;
     Sample first = 0, second = 0;
     while (frames)
@@ -88,10 +89,10 @@ static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint
                 continue;
             }
         }
-        else if (width >= kWideCodes)
+        else if (width >= kMinRangeWidth)
         {
-            const uint32_t border = (((1u << kSampleBits) - 1) >> (kFullWidth - width)) - kWidths / 2;
-            if (code > border && code <= border + kWidths)
+            const uint32_t border = (((1u << kSampleBits) - 1) >> (kFullWidth - width)) - kWidthCodes / 2;
+            if (code > border && code <= border + kWidthCodes)
                 newWidth = int(code - border);
         }
         else if (width && code == 1u << (width - 1))
@@ -106,7 +107,7 @@ static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint
         const int difference = width ? int(code << unused) >> unused : 0;
         first = Sample(first + difference);
         second = Sample(second + first);
-        *out = twice ? second : first;
+        *out = isDoubleDelta ? second : first;
         out += stride;
         frames--;
     }
@@ -114,27 +115,29 @@ static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint
 }
 
 template <class Sample>
-static ZIRK_RESULT decode(std::span<const uint8_t> *packed, Sample *out, uint32_t frames, bool twice, int stride)
+static ZIRK_RESULT decode(std::span<const uint8_t> *packed, Sample *out, uint32_t frames, bool isDoubleDelta,
+                          int stride)
 {
     ZIRK_REQUIRE(packed && out, ZIRK_ERR_BAD_ARGUMENT);
     while (frames && !packed->empty())
     {
-        const uint32_t now = std::min(frames, Coding<Sample>::kBlockFrames);
-        ZIRK_REQUIRE(decodeBlock(readCompressedBlock(packed), out, now, twice, stride) == ZIRK_OK, ZIRK_ERR_FORMAT);
-        out += size_t(now) * stride;
-        frames -= now;
+        const uint32_t count = std::min(frames, Coding<Sample>::kBlockFrames);
+        ZIRK_REQUIRE(decodeBlock(readCompressedBlock(packed), out, count, isDoubleDelta, stride) == ZIRK_OK,
+                     ZIRK_ERR_FORMAT);
+        out += size_t(count) * stride;
+        frames -= count;
     }
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ITCompression::decompress(std::span<const uint8_t> *packed, int8_t *out, uint32_t frames, bool twice,
-                                      int stride)
+ZIRK_RESULT ITCompression::decompress(std::span<const uint8_t> *packed, int8_t *out, uint32_t frames,
+                                      bool isDoubleDelta, int stride)
 {
-    return decode(packed, out, frames, twice, stride);
+    return decode(packed, out, frames, isDoubleDelta, stride);
 }
 
-ZIRK_RESULT ITCompression::decompress(std::span<const uint8_t> *packed, int16_t *out, uint32_t frames, bool twice,
-                                      int stride)
+ZIRK_RESULT ITCompression::decompress(std::span<const uint8_t> *packed, int16_t *out, uint32_t frames,
+                                      bool isDoubleDelta, int stride)
 {
-    return decode(packed, out, frames, twice, stride);
+    return decode(packed, out, frames, isDoubleDelta, stride);
 }

@@ -12,8 +12,8 @@ struct ITCompression
     // Decompresses `frames` frames of one channel, and moves the start of `packed` to the first unread block. Writes
     // frame i to out[i * stride]. `isDoubleDelta` means that the data contains differences of differences. If the data
     // ends early, doesn't change the remaining frames. Returns ZIRK_ERR_FORMAT if the data is invalid.
-    static ZIRK_RESULT decompress(std::span<const uint8_t> *packed, int8_t *out, uint32_t frames, bool twice,
+    static ZIRK_RESULT decompress(std::span<const uint8_t> *packed, int8_t *out, uint32_t frames, bool isDoubleDelta,
                                   int stride);
-    static ZIRK_RESULT decompress(std::span<const uint8_t> *packed, int16_t *out, uint32_t frames, bool twice,
+    static ZIRK_RESULT decompress(std::span<const uint8_t> *packed, int16_t *out, uint32_t frames, bool isDoubleDelta,
                                   int stride);
 };

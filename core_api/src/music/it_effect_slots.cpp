@@ -85,7 +85,7 @@ ZIRK_RESULT ITEffectSlots::create(SystemCore *system, int number, std::span<cons
 
 // Returns the number of slots between `slot` and the mix, including `slot`. If it is greater than kCount, the slots
 // form a loop.
-int ITEffectSlots::stepsToMix(int slot) const
+int ITEffectSlots::countSlotsToMix(int slot) const
 {
     int steps = 0;
     while (steps <= kCount && slot >= 0 && !mSlots[slot].isMaster)
@@ -106,12 +106,12 @@ ZIRK_RESULT ITEffectSlots::connect(uint32_t frames)
         mOrder[mNumUsed++] = int8_t(i);
         slot.input = makeArray<float>(2 * frames);
         ZIRK_REQUIRE(slot.input, ZIRK_ERR_NO_MEMORY);
-        if (slot.output >= 0 && (!mSlots[slot.output].unit || stepsToMix(i) > kCount))
+        if (slot.output >= 0 && (!mSlots[slot.output].unit || countSlotsToMix(i) > kCount))
             slot.output = -1;
     }
     if (!mNumUsed)
         return ZIRK_OK;
-    std::stable_sort(mOrder, mOrder + mNumUsed, [&](int a, int b) { return stepsToMix(a) > stepsToMix(b); });
+    std::stable_sort(mOrder, mOrder + mNumUsed, [&](int a, int b) { return countSlotsToMix(a) > countSlotsToMix(b); });
     mOutput = makeArray<float>(2 * frames);
     ZIRK_REQUIRE(mOutput, ZIRK_ERR_NO_MEMORY);
     return ZIRK_OK;
@@ -123,18 +123,18 @@ void ITEffectSlots::process(Slot &slot, float *samples, uint32_t frames)
     if (slot.isBypassed)
         return;
     const uint32_t longest = slot.unit->mSystem->mDSPBlockSize;
-    for (uint32_t done = 0, now; done < frames; done += now)
+    for (uint32_t done = 0, count; done < frames; done += count)
     {
-        now = std::min(frames - done, longest);
+        count = std::min(frames - done, longest);
         int inChannels = 2, outChannels = 2;
         unsigned int mask = 0;
         float *from = samples + 2 * done, *to = mOutput.get();
         ZIRK_DSP_BUFFER_ARRAY in = {1, &inChannels, &mask, &from, ZIRK_SPEAKERMODE_STEREO};
         ZIRK_DSP_BUFFER_ARRAY out = {1, &outChannels, &mask, &to, ZIRK_SPEAKERMODE_STEREO};
         ZIRK_DSP_STATE *const state = &slot.unit->mState;
-        if (slot.unit->mProcess(state, now, &in, &out, false, ZIRK_DSP_PROCESS_QUERY) == ZIRK_OK &&
-            slot.unit->mProcess(state, now, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM) == ZIRK_OK)
-            std::copy_n(to, 2 * now, from);
+        if (slot.unit->mProcess(state, count, &in, &out, false, ZIRK_DSP_PROCESS_QUERY) == ZIRK_OK &&
+            slot.unit->mProcess(state, count, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM) == ZIRK_OK)
+            std::copy_n(to, 2 * count, from);
     }
 }
 

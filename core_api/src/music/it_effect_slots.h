@@ -42,7 +42,7 @@ private:
     };
 
     void process(Slot &slot, float *samples, uint32_t frames);
-    int stepsToMix(int slot) const;
+    int countSlotsToMix(int slot) const;
 
     Slot mSlots[kCount];
     // The used slots in processing order: each after the slots that send to it, master effects last.

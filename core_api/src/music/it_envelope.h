@@ -12,13 +12,13 @@ bool stepEnvelope(const ITEnvelope &envelope, MusicEnvelope *state, bool isRelea
     {
         if (!loop.isOn || state->point < loop.end)
             return false;
-        const bool isOneNode = loop.begin >= loop.end;
-        if (!isOneNode)
+        const bool isSingleNode = loop.begin >= loop.end;
+        if (!isSingleNode)
         {
             state->point = loop.begin;
             state->tick = envelope.nodes[loop.begin].tick - 1;
         }
-        return isOneNode;
+        return isSingleNode;
     };
 
     // The state may come from the previous note, whose envelope may be longer.

@@ -30,7 +30,7 @@ float ITPitch::frequency(int period) const
     return period > 0 ? float(kMusicClock / uint32_t(period)) : 0;
 }
 
-int ITPitch::bend(int note, int halfSemitones, uint32_t rate) const
+int ITPitch::periodDifference(int note, int halfSemitones, uint32_t rate) const
 {
     if (isLinear)
         return halfSemitones * 32;

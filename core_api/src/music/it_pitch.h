@@ -12,5 +12,5 @@ struct ITPitch
     // Returns the playback rate in Hz; 0 if `period` is invalid.
     float frequency(int period) const;
     // Returns by how much the period decreases when the pitch rises by `halfSemitones` half semitones.
-    int bend(int note, int halfSemitones, uint32_t rate) const;
+    int periodDifference(int note, int halfSemitones, uint32_t rate) const;
 };

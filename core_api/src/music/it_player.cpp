@@ -16,7 +16,7 @@ void CodecIT::reset(bool newSeed)
 {
     MusicSong::reset(newSeed);
     mFineDelayTicks = 0;
-    mNextCells = nullptr;
+    mNextPackedRow = nullptr;
     for (int i = 0; i < mChannels.count(); ++i)
     {
         channel(i).pan = mInitialPan[i];
@@ -40,7 +40,7 @@ void CodecIT::silenceAfterSeek()
     MusicSong::silenceAfterSeek();
 }
 
-void CodecIT::skipMarks()
+void CodecIT::skipMarkers()
 {
     int order = mOrder;
     while (order < mNumOrders && mOrders[order] == kITOrderSkip)
@@ -50,12 +50,12 @@ void CodecIT::skipMarks()
     const bool isEnd = order == mNumOrders || mOrders[order] == kITOrderEnd;
     mOrder = isEnd ? mFirstOrder : order;
     if (isEnd)
-        wrap();
+        onListRestart();
 }
 
 // Unlike in MusicSong::update, the song doesn't stop when a row is played again. Only the first tick of that row is
 // skipped, and the voices continue.
-void CodecIT::update(bool heard)
+void CodecIT::update(bool isAudible)
 {
     if (!mPlaying)
         return;
@@ -63,15 +63,15 @@ void CodecIT::update(bool heard)
     {
         if (!beginRow())
             return;
-        if (enterRow())
-            updateRow(heard);
+        if (markRowVisited())
+            updateRow(isAudible);
         advanceRow();
     }
     else
     {
-        for (int i = 0; mSlidesTempo && i < mChannels.count(); ++i)
+        for (int i = 0; mHasTempoSlide && i < mChannels.count(); ++i)
             slideTempo(channel(i).cell);
-        if (heard)
+        if (isAudible)
             updateEffects();
     }
     endTick(mSpeed * (1 + mDelayRows) + mFineDelayTicks);
@@ -82,20 +82,20 @@ void CodecIT::update(bool heard)
 // Goes to the next row. Returns false when the song has ended.
 bool CodecIT::beginRow()
 {
-    const bool isElsewhere = mNextOrder >= 0 || mNextRow != mRow + 1;
+    const bool hasJumped = mNextOrder >= 0 || mNextRow != mRow + 1;
     if (mNextOrder >= 0)
     {
         mOrder = std::exchange(mNextOrder, -1);
-        skipMarks();
+        skipMarkers();
         if (!mPlaying)
             return false;
     }
     mRow = std::exchange(mNextRow, -1);
     if (mRow >= rowsOfPattern(mOrder)) // a command has jumped to a row that this pattern doesn't have
         mRow = 0;
-    if (isElsewhere)
+    if (hasJumped)
     {
-        mNextCells = pattern()->cells.get();
+        mNextPackedRow = currentPattern()->cells.get();
         for (int row = 0; row < mRow; ++row)
             unpackRow();
     }
@@ -110,12 +110,12 @@ void CodecIT::unpackRow()
 {
     for (int i = 0; i < mChannels.count(); ++i)
         channel(i).cell = {};
-    mSlidesTempo = false;
-    const uint8_t *next = mNextCells;
+    mHasTempoSlide = false;
+    const uint8_t *next = mNextPackedRow;
     while (const uint8_t begin = *next++)
     {
         const int index = (begin - 1) & 63;
-        Packed &last = mPacked[index];
+        LastCell &last = mLastCells[index];
         if (begin & 0x80)
             last.mask = *next++;
         const uint8_t mask = last.mask;
@@ -147,22 +147,22 @@ void CodecIT::unpackRow()
             cell.command = last.cell.command;
             cell.parameter = last.cell.parameter;
         }
-        mSlidesTempo |= cell.command == 'T' && cell.parameter < 0x20;
+        mHasTempoSlide |= cell.command == 'T' && cell.parameter < 0x20;
     }
-    mNextCells = next;
+    mNextPackedRow = next;
 }
 
-void CodecIT::updateRow(bool heard)
+void CodecIT::updateRow(bool isAudible)
 {
     bool jumped = false;
     for (int i = 0; i < mChannels.count(); ++i)
         processFlowCommands(channel(i), &jumped);
-    if (heard)
+    if (isAudible)
         updateEffects();
 }
 
 // Stores the parameter of a command in `memory` and returns it. If the parameter is 0, returns the stored one instead.
-static uint8_t recall(uint8_t *memory, uint8_t parameter)
+static uint8_t storeParameter(uint8_t *memory, uint8_t parameter)
 {
     if (parameter)
         *memory = parameter;
@@ -194,7 +194,7 @@ void CodecIT::processFlowCommands(ITChannel &channel, bool *jumped)
             slideTempo(cell);
         break;
     case 'S':
-        switch (const uint8_t special = recall(&channel.special, cell.parameter); special >> 4)
+        switch (const uint8_t special = storeParameter(&channel.special, cell.parameter); special >> 4)
         {
         case 0x6:
             mFineDelayTicks = special & 15;
@@ -294,7 +294,7 @@ static int portamento(uint8_t parameter, bool isFirst)
     return !isFirst ? 0 : parameter >= 0xF0 ? 4 * fine : fine;
 }
 
-static void moveVolume(int *volume, int change, int full = kFullVolume)
+static void addToVolume(int *volume, int change, int full = kFullVolume)
 {
     *volume = std::clamp(*volume + change, 0, full);
 }
@@ -314,18 +314,18 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
     else if (range < 2)
     {
         if (isFirst)
-            moveVolume(&channel.volume, range == 0 ? amount : -amount);
+            addToVolume(&channel.volume, range == 0 ? amount : -amount);
     }
     else if (range < 4)
     {
         if (isFirst)
-            recall(&channel.columnSlide, uint8_t(amount));
+            storeParameter(&channel.columnSlide, uint8_t(amount));
         else
-            moveVolume(&channel.volume, range == 2 ? channel.columnSlide : -channel.columnSlide);
+            addToVolume(&channel.volume, range == 2 ? channel.columnSlide : -channel.columnSlide);
     }
     else if (range < 6)
     {
-        const int periods = portamento(recall(&channel.portamento, uint8_t(4 * amount)), false);
+        const int periods = portamento(storeParameter(&channel.portamento, uint8_t(4 * amount)), false);
         if (!voice.isBackground)
             slidePitch(voice, range == 4 ? periods : -periods);
     }
@@ -340,7 +340,7 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
             tonePortamento(channel, voice);
         else
         {
-            recall(&tonePortamentoMemory(channel), uint8_t(16 * upperAmount));
+            storeParameter(&tonePortamentoMemory(channel), uint8_t(16 * upperAmount));
             restartTonePortamento(channel);
         }
     }
@@ -358,7 +358,7 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
 
 // Stores the parameter of a command, because later commands may use it again. Must also be called if the command has no
 // effect because there is no voice.
-void CodecIT::remember(ITChannel &channel)
+void CodecIT::storeParameters(ITChannel &channel)
 {
     const ITCell &cell = channel.cell;
     const auto setSpeedAndDepth = [&](ITChannel::Oscillator &lfo)
@@ -375,14 +375,14 @@ void CodecIT::remember(ITChannel &channel)
         [[fallthrough]];
     case 'D':
     case 'K':
-        recall(&channel.volumeSlide, cell.parameter);
+        storeParameter(&channel.volumeSlide, cell.parameter);
         break;
     case 'E':
     case 'F':
-        recall(&channel.portamento, cell.parameter);
+        storeParameter(&channel.portamento, cell.parameter);
         break;
     case 'G':
-        recall(&tonePortamentoMemory(channel), cell.parameter);
+        storeParameter(&tonePortamentoMemory(channel), cell.parameter);
         restartTonePortamento(channel);
         break;
     case 'H':
@@ -399,22 +399,22 @@ void CodecIT::remember(ITChannel &channel)
         }
         break;
     case 'J':
-        recall(&channel.arpeggio, cell.parameter);
+        storeParameter(&channel.arpeggio, cell.parameter);
         break;
     case 'N':
-        recall(&channel.channelVolumeSlide, cell.parameter);
+        storeParameter(&channel.channelVolumeSlide, cell.parameter);
         break;
     case 'P':
-        recall(&channel.panSlide, cell.parameter);
+        storeParameter(&channel.panSlide, cell.parameter);
         break;
     case 'Q':
-        recall(&channel.retrigger, cell.parameter);
+        storeParameter(&channel.retrigger, cell.parameter);
         break;
     case 'R':
         setSpeedAndDepth(channel.tremolo);
         break;
     case 'W':
-        recall(&mGlobalVolumeSlide, cell.parameter);
+        storeParameter(&mGlobalVolumeSlide, cell.parameter);
         break;
     case 'Y':
         setSpeedAndDepth(channel.panbrello);
@@ -428,14 +428,14 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
     const ITCell &cell = channel.cell;
     const bool isFirst = mTick == 0;
     if (isFirst)
-        remember(channel);
+        storeParameters(channel);
     if (voice.isBackground && kCommandsWithoutVoice.find(cell.command) == std::string_view::npos)
         return;
 
     switch (cell.command)
     {
     case 'D':
-        moveVolume(&channel.volume, slide(channel.volumeSlide, isFirst));
+        addToVolume(&channel.volume, slide(channel.volumeSlide, isFirst));
         break;
     case 'E':
         slidePitch(voice, portamento(channel.portamento, isFirst));
@@ -461,19 +461,19 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
     case 'K':
         if (!isFirst || !mHasOldEffects)
             vibrato(channel, voice);
-        moveVolume(&channel.volume, slide(channel.volumeSlide, isFirst));
+        addToVolume(&channel.volume, slide(channel.volumeSlide, isFirst));
         break;
     case 'L':
         if (!isFirst)
             tonePortamento(channel, voice);
-        moveVolume(&channel.volume, slide(channel.volumeSlide, isFirst));
+        addToVolume(&channel.volume, slide(channel.volumeSlide, isFirst));
         break;
     case 'M':
         if (isFirst)
             channel.channelVolume = std::min<int>(cell.parameter, kFullVolume);
         break;
     case 'N':
-        moveVolume(&channel.channelVolume, slide(channel.channelVolumeSlide, isFirst));
+        addToVolume(&channel.channelVolume, slide(channel.channelVolumeSlide, isFirst));
         break;
     case 'O':
         if (isFirst)
@@ -498,7 +498,7 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
             mGlobalVolume = std::min<int>(cell.parameter, kFullGlobalVolume);
         break;
     case 'W':
-        moveVolume(&mGlobalVolume, slide(mGlobalVolumeSlide, isFirst), kFullGlobalVolume);
+        addToVolume(&mGlobalVolume, slide(mGlobalVolumeSlide, isFirst), kFullGlobalVolume);
         break;
     case 'X':
         if (isFirst)
@@ -561,7 +561,7 @@ void CodecIT::setOffset(ITChannel &channel, ITVoice &voice)
 {
     if (!voice.sample)
         return;
-    const uint32_t offset = (recall(&channel.offset, channel.cell.parameter) + 256u * channel.highOffset) * 256;
+    const uint32_t offset = (storeParameter(&channel.offset, channel.cell.parameter) + 256u * channel.highOffset) * 256;
     const uint32_t end = voice.sample->end();
     if (voice.update & MUSIC_START)
         voice.startOffset = offset < end || !end ? offset : end - 1;
@@ -600,7 +600,7 @@ void CodecIT::arpeggio(ITChannel &channel, ITVoice &voice)
 {
     const int notes[] = {0, channel.arpeggio >> 4, channel.arpeggio & 15};
     if (const int up = notes[mTick % 3]; up && voice.sample)
-        voice.periodDelta -= mPitch.bend(channel.note, 2 * up, voice.sample->mMiddleCRate);
+        voice.periodDelta -= mPitch.periodDifference(channel.note, 2 * up, voice.sample->mMiddleCRate);
 }
 
 // --- Oscillators. Their positions are -32 to 31, but 0 to 255 for the panbrello (a vibrato of the pan).
@@ -671,15 +671,15 @@ void CodecIT::panbrello(ITChannel &channel, ITVoice &voice)
 // the next note. 7 and 8: switch its volume envelope off and on.
 void CodecIT::processNoteAction(ITChannel &channel, ITVoice &voice, int kind)
 {
-    constexpr ITNoteEnd kPast[] = {ITNoteEnd::CUT, ITNoteEnd::NOTE_OFF, ITNoteEnd::FADE};
+    constexpr ITNoteAction kPast[] = {ITNoteAction::CUT, ITNoteAction::NOTE_OFF, ITNoteAction::FADE};
     if (kind < 3)
     {
         for (MusicVoice *each = channel.voice; each; each = each->next)
             if (ITVoice &past = static_cast<ITVoice &>(*each); past.isBackground)
-                end(past, kPast[kind]);
+                endNote(past, kPast[kind]);
     }
     else if (kind < 7)
-        voice.newNoteAction = ITNoteEnd(kind - 3);
+        voice.newNoteAction = ITNoteAction(kind - 3);
     else if (const ITInstrument *instrument = instrumentOf(voice); instrument && kind < 9)
         voice.hasVolumeEnvelope = kind == 8 && instrument->volumeEnvelope.nodeCount > 1;
 }

@@ -11,7 +11,7 @@ constexpr int kMaxITNodes = 25;
 // --- Data from the file
 
 // What happens to the previous note of a channel when the channel starts a new one.
-enum class ITNoteEnd : uint8_t
+enum class ITNoteAction : uint8_t
 {
     CUT,
     CONTINUE,
@@ -19,7 +19,7 @@ enum class ITNoteEnd : uint8_t
     FADE
 };
 
-enum class ITDuplicate : uint8_t // when an older note counts as a duplicate of the new one: duplicates are ended
+enum class ITDuplicateCheck : uint8_t // when an older note counts as a duplicate of the new one: duplicates are ended
 {
     OFF,
     NOTE,
@@ -59,9 +59,9 @@ struct ITInstrument
         uint8_t sample = 0; // counted from 1; 0: none
     };
 
-    ITNoteEnd newNoteAction = ITNoteEnd::CUT;
-    ITDuplicate duplicate = ITDuplicate::OFF;
-    ITNoteEnd duplicateAction = ITNoteEnd::CUT;
+    ITNoteAction newNoteAction = ITNoteAction::CUT;
+    ITDuplicateCheck duplicate = ITDuplicateCheck::OFF;
+    ITNoteAction duplicateAction = ITNoteAction::CUT;
     int fadeout = 0;       // decrease of the volume per tick while a note fades out; 1024 is full volume
     int panSeparation = 0; // change of the pan per semitone, in eighths
     int panCentre = 0;     // the note at which panSeparation has no effect
@@ -112,7 +112,7 @@ struct ITVoice : MusicVoice
     int note = 0;
     int sampleIndex = -1;
     bool isBackground = false; // the channel has started a newer note; most effects don't change this voice any more
-    ITNoteEnd newNoteAction = ITNoteEnd::CUT;
+    ITNoteAction newNoteAction = ITNoteAction::CUT;
     bool hasVolumeEnvelope = false;
     int panDelta = 0;
     bool isBackwards = false;

@@ -87,11 +87,11 @@ void CodecIT::endDuplicates(ITChannel &channel, const ITInstrument &instrument)
     {
         switch (instrument.duplicate)
         {
-        case ITDuplicate::NOTE:
+        case ITDuplicateCheck::NOTE:
             return voice.note == channel.note;
-        case ITDuplicate::SAMPLE:
+        case ITDuplicateCheck::SAMPLE:
             return voice.sampleIndex == channel.sampleIndex;
-        case ITDuplicate::INSTRUMENT:
+        case ITDuplicateCheck::INSTRUMENT:
             return voice.instrument == channel.instrument;
         default:
             return false;
@@ -99,7 +99,7 @@ void CodecIT::endDuplicates(ITChannel &channel, const ITInstrument &instrument)
     };
     for (MusicVoice *each = channel.voice; each; each = each->next)
         if (ITVoice &voice = static_cast<ITVoice &>(*each); isDuplicate(voice))
-            end(voice, instrument.duplicateAction);
+            endNote(voice, instrument.duplicateAction);
 }
 
 // Returns the voice for a new note. The old voice continues in the background if its newNoteAction isn't CUT.
@@ -108,10 +108,10 @@ ITVoice &CodecIT::takeVoice(ITChannel &channel)
     if (channel.voice)
     {
         ITVoice &voice = voiceOf(channel);
-        if (!mHasInstruments || voice.newNoteAction == ITNoteEnd::CUT)
+        if (!mHasInstruments || voice.newNoteAction == ITNoteAction::CUT)
             return voice;
         voice.isBackground = true;
-        end(voice, channel.volume ? voice.newNoteAction : ITNoteEnd::CUT);
+        endNote(voice, channel.volume ? voice.newNoteAction : ITNoteAction::CUT);
     }
     MusicVoice *voice = &idleVoice();
     if (allocVoice(channel, &voice) != ZIRK_OK)
@@ -125,29 +125,29 @@ ITVoice &CodecIT::takeVoice(ITChannel &channel)
 void CodecIT::freeBackgroundVoice()
 {
     ITChannel *owner = nullptr;
-    ITVoice *least = nullptr;
+    ITVoice *quietest = nullptr;
     for (int i = 0; i < mChannels.count(); ++i)
         for (MusicVoice *each = mChannels[i].voice; each; each = each->next)
         {
             ITVoice &voice = static_cast<ITVoice &>(*each);
-            const bool isQuieter =
-                !least || voice.level < least->level || (voice.level == least->level && voice.ticks > least->ticks);
+            const bool isQuieter = !quietest || voice.level < quietest->level ||
+                                   (voice.level == quietest->level && voice.ticks > quietest->ticks);
             if (!voice.isBackground || !isQuieter)
                 continue;
             owner = &channel(i);
-            least = &voice;
+            quietest = &voice;
         }
-    if (least)
-        releaseVoice(*owner, *least);
+    if (quietest)
+        releaseVoice(*owner, *quietest);
 }
 
-void CodecIT::end(ITVoice &voice, ITNoteEnd how)
+void CodecIT::endNote(ITVoice &voice, ITNoteAction action)
 {
-    if (how == ITNoteEnd::CUT)
+    if (action == ITNoteAction::CUT)
         voice.update |= MUSIC_STOP;
-    else if (how == ITNoteEnd::NOTE_OFF)
+    else if (action == ITNoteAction::NOTE_OFF)
         releaseNote(voice);
-    else if (how == ITNoteEnd::FADE)
+    else if (action == ITNoteAction::FADE)
         voice.isFading = true;
 }
 
@@ -194,7 +194,7 @@ void CodecIT::startEnvelopes(ITVoice &voice, const ITVoice *before, const ITInst
         return;
     const auto start = [&](MusicEnvelope MusicVoice::*state, const ITEnvelope &envelope, int output)
     {
-        const bool isCarriedOver = before && envelope.isCarried && voice.newNoteAction != ITNoteEnd::CUT;
+        const bool isCarriedOver = before && envelope.isCarried && voice.newNoteAction != ITNoteAction::CUT;
         voice.*state = isCarriedOver ? before->*state : MusicEnvelope{.value = output * 65536, .output = output};
         (voice.*state).finished = false;
     };
@@ -248,13 +248,13 @@ void CodecIT::processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstr
         stepEnvelope(instrument.panEnvelope, &voice.panEnvelope, voice.isReleased, unchanged);
     if (instrument.pitchEnvelope.isOn && !voice.pitchEnvelope.finished)
     {
-        constexpr int kMostPeriods = 16383; // the envelope's value has 16 bits of fraction, and must fit into an int
+        constexpr int kMaxPeriods = 16383; // the envelope's value has 16 bits of fraction, and must fit into an int
         const uint32_t rate = voice.sample->mMiddleCRate;
         const auto periods = [&](int value)
         {
             return instrument.pitchEnvelope.isFilter
                        ? value * 32
-                       : std::clamp(mPitch.bend(channel.note, value, rate), -kMostPeriods, kMostPeriods);
+                       : std::clamp(mPitch.periodDifference(channel.note, value, rate), -kMaxPeriods, kMaxPeriods);
         };
         stepEnvelope(instrument.pitchEnvelope, &voice.pitchEnvelope, voice.isReleased, periods);
     }

@@ -94,14 +94,14 @@ static float factorOf(uint16_t source, const MIDIControls &controls)
 // Returns the sum of all connections to a destination, or nothing if there are none. Ignores connections for whose
 // source `accepts` returns false.
 template <class Takes>
-static std::optional<int32_t> sum(std::span<const DLSConnection> connections, Destination destination,
-                                  const MIDIControls &controls, Takes takes)
+static std::optional<int32_t> sumConnections(std::span<const DLSConnection> connections, Destination destination,
+                                             const MIDIControls &controls, Takes accepts)
 {
     bool found = false;
     int64_t total = 0;
     for (const DLSConnection &each : connections)
     {
-        if (each.destination != destination || !takes(each.source))
+        if (each.destination != destination || !accepts(each.source))
             continue;
         found = true;
         const bool isNote = each.source == SOURCE_VELOCITY || each.source == SOURCE_KEY;
@@ -115,7 +115,7 @@ static std::optional<int32_t> sum(std::span<const DLSConnection> connections, De
 }
 
 // Whether the value of the source is already known when the note starts.
-static bool isFixed(uint16_t source)
+static bool isConstantSource(uint16_t source)
 {
     return source != SOURCE_LFO && source != SOURCE_VOLUME_ENVELOPE && source != SOURCE_PITCH_ENVELOPE;
 }
@@ -137,27 +137,28 @@ void MIDIArticulation::set(std::span<const DLSConnection> blocks, const MIDICont
 {
     *this = {};
     connections = blocks;
-    const auto value = [&](Destination destination) { return sum(blocks, destination, controls, isFixed); };
+    const auto value = [&](Destination destination)
+    { return sumConnections(blocks, destination, controls, isConstantSource); };
     // A time is only set if there is a connection without a source. Other connections, for example from the velocity,
     // can only change this time.
-    const auto setTime = [&](Destination destination, float *ms, auto takes)
+    const auto setTime = [&](Destination destination, float *ms, auto accepts)
     {
-        if (sum(blocks, destination, controls, isSource<SOURCE_NONE>))
-            *ms = milliseconds(*sum(blocks, destination, controls, takes));
+        if (sumConnections(blocks, destination, controls, isSource<SOURCE_NONE>))
+            *ms = milliseconds(*sumConnections(blocks, destination, controls, accepts));
     };
-    setTime(TO_VOLUME_ATTACK, &volume.attackMs, isFixed);
-    setTime(TO_VOLUME_DECAY, &volume.decayMs, isFixed);
-    setTime(TO_VOLUME_RELEASE, &volume.releaseMs, isFixed);
+    setTime(TO_VOLUME_ATTACK, &volume.attackMs, isConstantSource);
+    setTime(TO_VOLUME_DECAY, &volume.decayMs, isConstantSource);
+    setTime(TO_VOLUME_RELEASE, &volume.releaseMs, isConstantSource);
     volume.releaseMs = std::max(volume.releaseMs, kShortestReleaseMs);
     if (const auto sustain = value(TO_VOLUME_SUSTAIN)) // 1000 is full volume
         volume.sustainDb = float(std::clamp(kSilentDb * (1 - *sustain / (1000 * kUnit)), double(kSilentDb), 0.0));
 
-    if (const auto depth = sum(blocks, TO_PITCH, controls, isSource<SOURCE_PITCH_ENVELOPE>))
+    if (const auto depth = sumConnections(blocks, TO_PITCH, controls, isSource<SOURCE_PITCH_ENVELOPE>))
     {
         pitchDepth = float(*depth / kUnit);
         setTime(TO_PITCH_ATTACK, &pitchAttackMs, isSource<SOURCE_NONE>);
         setTime(TO_PITCH_DECAY, &pitchDecayMs, isSource<SOURCE_NONE>);
-        if (const auto sustain = sum(blocks, TO_PITCH_SUSTAIN, controls, isSource<SOURCE_NONE>))
+        if (const auto sustain = sumConnections(blocks, TO_PITCH_SUSTAIN, controls, isSource<SOURCE_NONE>))
             pitchSustain = float(std::clamp(*sustain / (1000 * kUnit), 0.0, 1.0));
     }
 
@@ -187,13 +188,13 @@ float MIDIArticulation::lfo(double ms) const
 
 float MIDIArticulation::tremoloDepth(const MIDIControls &controls) const
 {
-    const auto depth = sum(connections, TO_VOLUME, controls, isSource<SOURCE_LFO>);
+    const auto depth = sumConnections(connections, TO_VOLUME, controls, isSource<SOURCE_LFO>);
     const double decibels = depth ? std::clamp<double>(*depth / (10 * kUnit), kSilentDb, -kSilentDb) : 0;
     return float(1 - std::pow(10, decibels / -20));
 }
 
 float MIDIArticulation::vibratoDepth(const MIDIControls &controls) const
 {
-    const auto depth = sum(connections, TO_PITCH, controls, isSource<SOURCE_LFO>);
+    const auto depth = sumConnections(connections, TO_PITCH, controls, isSource<SOURCE_LFO>);
     return depth ? float(*depth / kUnit) : 0;
 }

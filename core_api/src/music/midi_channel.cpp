@@ -33,16 +33,16 @@ void CodecMIDIChannel::init(CodecMIDI *song, int number)
 void CodecMIDIChannel::reset()
 {
     mControls = {};
-    mPedal = false;
+    mIsPedalDown = false;
     mBank = mProgram = 0;
-    mParameter = kNoParameter;
-    mBendRange = 2 << 8;
-    mBend = 0;
+    mRegisteredParameter = kNoParameter;
+    mPitchBendRange = 2 << 8;
+    mPitchBend = 0;
 }
 
 float CodecMIDIChannel::pitchBend() const
 {
-    return float(mBend) / 8192 * float(mBendRange) / 256 * 100;
+    return float(mPitchBend) / 8192 * float(mPitchBendRange) / 256 * 100;
 }
 
 void CodecMIDIChannel::processEvent(uint8_t message, uint8_t data1, uint8_t data2, MIDIPass pass)
@@ -62,7 +62,7 @@ void CodecMIDIChannel::processEvent(uint8_t message, uint8_t data1, uint8_t data
             mProgram = 0;
         return;
     case MIDI_PITCH_BEND:
-        mBend = data1 + (data2 - 64) * 128;
+        mPitchBend = data1 + (data2 - 64) * 128;
         return;
     default: // key pressure and channel pressure are not supported
         return;
@@ -101,25 +101,25 @@ void CodecMIDIChannel::control(uint8_t controller, uint8_t value)
         mControls.expression = value;
         break;
     case PEDAL:
-        mPedal = value != 0;
+        mIsPedalDown = value != 0;
         break;
     case PARAMETER_HIGH:
-        setHigh(&mParameter, value);
+        setHigh(&mRegisteredParameter, value);
         break;
     case PARAMETER_LOW:
-        setLow(&mParameter, value);
+        setLow(&mRegisteredParameter, value);
         break;
     case OTHER_PARAMETER_HIGH:
     case OTHER_PARAMETER_LOW:
-        mParameter = kNoParameter;
+        mRegisteredParameter = kNoParameter;
         break;
     case DATA_HIGH:
-        if (mParameter == kBendRange)
-            setHigh(&mBendRange, value);
+        if (mRegisteredParameter == kBendRange)
+            setHigh(&mPitchBendRange, value);
         break;
     case DATA_LOW:
-        if (mParameter == kBendRange)
-            setLow(&mBendRange, value);
+        if (mRegisteredParameter == kBendRange)
+            setLow(&mPitchBendRange, value);
         break;
     default:
         break;
@@ -159,7 +159,7 @@ void CodecMIDIChannel::noteOn(uint8_t key, uint8_t velocity, MIDIPass pass)
     const DLSInstrument *const instrument = findInstrument();
     if (!instrument)
         return;
-    const DLSRegion *const region = getSound(*instrument, key);
+    const DLSRegion *const region = findRegion(*instrument, key);
     const bool isScan = pass == MIDIPass::SCAN;
     if (!region || region->wave == DLSRegion::kNoWave)
         return isScan ? logMissing("", *instrument, mNumber, key) : void();
@@ -171,7 +171,7 @@ void CodecMIDIChannel::noteOn(uint8_t key, uint8_t velocity, MIDIPass pass)
         return isScan ? logMissing(number, *instrument, mNumber, key) : void();
     }
     if (isScan)
-        return mSong->needWave(region->wave);
+        return mSong->markWaveNeeded(region->wave);
 
     noteOff(key);
     for (auto voice = mVoices.begin(); region->header.keyGroup && voice != mVoices.end();)
@@ -185,10 +185,10 @@ void CodecMIDIChannel::noteOn(uint8_t key, uint8_t velocity, MIDIPass pass)
     if (!wave || (isDrums() && pass == MIDIPass::SEEK))
         return;
 
-    static constexpr DLSSampleInfo kPlain = {.unityNote = 60};
+    static constexpr DLSSampleInfo kDefaultInfo = {.unityNote = 60};
     const DLSSampleInfo &ofWave = bank.waves()[int(region->wave)].sampleInfo;
     MIDINote note = {.key = key, .velocity = velocity, .keyGroup = region->header.keyGroup, .wave = wave};
-    note.sampleInfo = region->sampleInfo.size ? region->sampleInfo : ofWave.size ? ofWave : kPlain;
+    note.sampleInfo = region->sampleInfo.size ? region->sampleInfo : ofWave.size ? ofWave : kDefaultInfo;
     const auto &connections = instrument->articulation.isEmpty() ? region->articulation : instrument->articulation;
     note.articulation = {connections.data(), size_t(connections.count())};
     CodecMIDIVoice *const voice = mSong->takeVoice();
@@ -196,7 +196,7 @@ void CodecMIDIChannel::noteOn(uint8_t key, uint8_t velocity, MIDIPass pass)
     voice->start(*this, note);
 }
 
-const DLSRegion *CodecMIDIChannel::getSound(const DLSInstrument &instrument, uint8_t key)
+const DLSRegion *CodecMIDIChannel::findRegion(const DLSInstrument &instrument, uint8_t key)
 {
     for (const DLSRegion &region : instrument.regions)
         if (region.header.keyLow <= key && key <= region.header.keyHigh)

@@ -32,7 +32,7 @@ public:
     float pitchBend() const;
 
     MIDIControls mControls; // `velocity` and `key` are not used here, only in the copy of each voice
-    bool mPedal = false;
+    bool mIsPedalDown = false;
     IntrusiveList<CodecMIDIVoice> mVoices; // the notes that are playing, the newest first
     Relaxed<float> mVolume = 1;            // set by the host
 
@@ -43,14 +43,14 @@ private:
     void noteOff(uint8_t key);
     const DLSInstrument *findInstrument() const;
     // Returns the first region that contains this key; null if there is none. Ignores the region's velocity range.
-    static const DLSRegion *getSound(const DLSInstrument &instrument, uint8_t key);
+    static const DLSRegion *findRegion(const DLSInstrument &instrument, uint8_t key);
 
     CodecMIDI *mSong = nullptr;
     int mNumber = 0; // 1 to 16
     bool mInUse = false;
     uint16_t mBank = 0; // values of the two bank controllers: high << 8 | low
     uint8_t mProgram = 0;
-    uint16_t mParameter = 0; // number of the registered parameter (RPN) that the data controllers change
-    uint16_t mBendRange = 0; // highest pitch bend in semitones, with 8 bits of fraction
-    int mBend = 0;           // -8192 to 8191
+    uint16_t mRegisteredParameter = 0; // number of the registered parameter (RPN) that the data controllers change
+    uint16_t mPitchBendRange = 0;      // highest pitch bend in semitones, with 8 bits of fraction
+    int mPitchBend = 0;                // -8192 to 8191
 };

@@ -59,7 +59,7 @@ bool CodecMIDIVoice::update(double ms)
     MIDIEnvelope &envelope = mArticulation.volume;
     // If a key is pressed and released within the same step, the note continues for one more step, because otherwise it
     // would be silent.
-    if (mReleased && !mChannel->mPedal && !envelope.isReleased() && !envelope.isStillSilent())
+    if (mReleased && !mChannel->mIsPedalDown && !envelope.isReleased() && !envelope.isStillSilent())
         envelope.release();
     const float gain = level(envelope.gain());
     if (!source().isPlaying() || envelope.hasEnded() || (envelope.isReleased() && gain < kInaudible))

@@ -44,7 +44,7 @@ public:
     bool isFading() const { return mArticulation.volume.isReleased(); }
     // The level by which voices are compared when one must be stolen. During the attack of a note, returns the level
     // that the note will reach at its end.
-    float importance() const
+    float loudness() const
     {
         const MIDIEnvelope &envelope = mArticulation.volume;
         return mChannel->mVolume * level(envelope.isRising() ? 1 : envelope.gain());

@@ -42,13 +42,13 @@ public:
     // Must be called before the frames of a sample are allocated. Returns how many of the `wanted` frames are allowed.
     // So a damaged file can't allocate too much memory: all samples together may have at most kMaxFactor times the size
     // of the file.
-    uint32_t claimFrames(uint64_t wanted, uint32_t frameBytes)
+    uint32_t limitFrames(uint64_t wanted, uint32_t frameBytes)
     {
         // One byte can contain 8 compressed 16-bit frames, and several samples may share the same bytes.
-        constexpr uint32_t kMostForByte = 16;
-        const uint64_t room = std::min<uint64_t>(uint64_t(mSize) * kMostForByte - mClaimed, INT32_MAX);
+        constexpr uint32_t kMaxFactor = 16;
+        const uint64_t room = std::min<uint64_t>(uint64_t(mSize) * kMaxFactor - mGrantedBytes, INT32_MAX);
         const uint64_t frames = std::min(wanted, room / frameBytes);
-        mClaimed += frames * frameBytes;
+        mGrantedBytes += frames * frameBytes;
         return uint32_t(frames);
     }
 
@@ -73,5 +73,5 @@ private:
     OwnedArray<uint8_t> mBytes;
     uint32_t mSize = 0;
     uint32_t mPosition = 0;
-    uint64_t mClaimed = 0; // bytes that limitFrames() has allowed so far
+    uint64_t mGrantedBytes = 0; // bytes that limitFrames() has allowed so far
 };

@@ -5,8 +5,8 @@
 
 #include <algorithm>
 
-constexpr uint32_t kBlockFrames = 256;               // streams read this many frames at a time
-constexpr uint64_t kLongestSong = uint64_t(1) << 28; // a float sample can't be longer
+constexpr uint32_t kBlockFrames = 256;                 // streams read this many frames at a time
+constexpr uint64_t kMaxSongFrames = uint64_t(1) << 28; // a float sample can't be longer
 constexpr int kVoiceFadeout = 1024;
 
 // Each line is an octave, with half the periods of the octave below. Some values are rounded up, as in the first
@@ -128,25 +128,25 @@ ZIRK_RESULT MusicSong::openSong(ZIRK_MODE mode, const ZIRK_CREATESOUNDEXINFO *ex
     {
         mVisited = makeArray<uint8_t>(kMaxMusicOrders * kMaxMusicRows);
         ZIRK_REQUIRE(mVisited, ZIRK_ERR_NO_MEMORY);
-        measure();
+        measureLength();
     }
     reset(true);
     return ZIRK_OK;
 }
 
-void MusicSong::measure()
+void MusicSong::measureLength()
 {
     reset(false);
     uint64_t length = 0;
     uint32_t ticks = 0;
-    for (update(false); mPlaying && !mRepeats && length <= kLongestSong; update(false))
+    for (update(false); mPlaying && !mIsRepeatedRow && length <= kMaxSongFrames; update(false))
     {
         length += mSamplesPerTick;
         ++ticks;
-        if (!mFirstTick[mOrder])
-            mFirstTick[mOrder] = ticks;
+        if (!mFirstTickOfOrder[mOrder])
+            mFirstTickOfOrder[mOrder] = ticks;
     }
-    mWaveFormat.lengthpcm = length > kLongestSong ? kUnknownLength : uint32_t(std::max<uint64_t>(length, 1));
+    mWaveFormat.lengthpcm = length > kMaxSongFrames ? kUnknownLength : uint32_t(std::max<uint64_t>(length, 1));
 }
 
 // --- Voices
@@ -155,17 +155,17 @@ ZIRK_RESULT MusicSong::allocVoice(MusicChannel &channel, MusicVoice **voice)
 {
     for (int i = 0; i < mVoices.count() - 1; ++i)
     {
-        MusicVoice &free = mVoices[i];
-        if (free.isUsed)
+        MusicVoice &freeVoice = mVoices[i];
+        if (freeVoice.isUsed)
             continue;
-        free.isUsed = true;
-        free.next = std::exchange(channel.voice, &free);
-        free.volumeEnvelope = {.value = 64 << 16, .output = 64};
-        free.panEnvelope = {.value = 128 << 16, .output = 128};
-        free.pitchEnvelope = {};
-        free.fadeout = kVoiceFadeout;
+        freeVoice.isUsed = true;
+        freeVoice.next = std::exchange(channel.voice, &freeVoice);
+        freeVoice.volumeEnvelope = {.value = 64 << 16, .output = 64};
+        freeVoice.panEnvelope = {.value = 128 << 16, .output = 128};
+        freeVoice.pitchEnvelope = {};
+        freeVoice.fadeout = kVoiceFadeout;
         if (voice)
-            *voice = &free;
+            *voice = &freeVoice;
         return ZIRK_OK;
     }
     return ZIRK_ERR_INTERNAL_FAULT;
@@ -202,8 +202,8 @@ void MusicSong::playSample(MusicVoice &voice, MusicSample &sample)
     const uint32_t offset = std::exchange(voice.startOffset, 0);
     if (!sample.mData)
         return;
-    MusicSource *const first = mSources[2 * voice.index].get();
-    voice.source = voice.source == first ? mSources[2 * voice.index + 1].get() : first;
+    MusicSource *const firstSource = mSources[2 * voice.index].get();
+    voice.source = voice.source == firstSource ? mSources[2 * voice.index + 1].get() : firstSource;
     voice.source->start(sample, offset);
     voice.source->setFrequency(float(sample.mMiddleCRate ? sample.mMiddleCRate : 8363));
 }
@@ -228,7 +228,7 @@ void MusicSong::reset(bool newSeed)
     mTick = mDelayRows = 0;
     mSamplesLeft = mPosition = 0;
     mTime = 0;
-    mStartedAtOrder = mRepeats = mHasWrapped = false;
+    mStartedAtOrder = mIsRepeatedRow = mHasRestartedList = false;
     mSpeed = mInitialSpeed > 0 ? mInitialSpeed : 6;
     setTempo(mInitialTempo);
     mGlobalVolume = mInitialGlobalVolume;
@@ -256,20 +256,20 @@ int MusicSong::rowsOfPattern(int order) const
     return pattern < mPatterns.count() ? mPatterns[pattern].rows : 0;
 }
 
-MusicPattern *MusicSong::pattern()
+MusicPattern *MusicSong::currentPattern()
 {
     const int pattern = mOrders[mOrder];
     return pattern < mPatterns.count() && mPatterns[pattern].cells ? &mPatterns[pattern] : nullptr;
 }
 
-bool MusicSong::enterRow()
+bool MusicSong::markRowVisited()
 {
     if (!mVisited)
         return true;
     uint8_t &visited = mVisited[mOrder * kMaxMusicRows + mRow];
-    mRepeats = std::exchange(visited, uint8_t(1)) || mHasWrapped;
-    mFinished |= mRepeats;
-    return !mRepeats;
+    mIsRepeatedRow = std::exchange(visited, uint8_t(1)) || mHasRestartedList;
+    mFinished |= mIsRepeatedRow;
+    return !mIsRepeatedRow;
 }
 
 void MusicSong::loopPattern(MusicChannel &channel, int count)
@@ -282,7 +282,7 @@ void MusicSong::loopPattern(MusicChannel &channel, int count)
     channel.loopsLeft = channel.loopsLeft ? channel.loopsLeft - 1 : count;
     if (!channel.loopsLeft)
     {
-        if (mMovesLoopMarks)
+        if (mMovesLoopStarts)
             channel.loopRow = mRow + 1;
         return;
     }
@@ -304,10 +304,10 @@ void MusicSong::advanceRow()
     if (mNextOrder < mNumOrders)
         return;
     mNextOrder = mRestartOrder;
-    wrap();
+    onListRestart();
 }
 
-void MusicSong::update(bool heard)
+void MusicSong::update(bool isAudible)
 {
     if (mTick == 0 && mFinished && !mLoopsAtEnd)
     {
@@ -319,21 +319,21 @@ void MusicSong::update(bool heard)
         if (mNextOrder >= 0)
         {
             mOrder = std::exchange(mNextOrder, -1);
-            skipMarks();
+            skipMarkers();
             if (!mPlaying)
                 return;
-            for (int i = 0; mResetsLoopMarks && i < mChannels.count(); ++i)
+            for (int i = 0; mResetsLoopStarts && i < mChannels.count(); ++i)
                 mChannels[i].loopRow = 0;
         }
         if (mNextRow >= 0)
             mRow = std::exchange(mNextRow, -1);
         if (mRow >= rowsOfPattern(mOrder)) // an effect has jumped to a row that this pattern doesn't have
             mRow = 0;
-        if (enterRow())
-            updateRow(heard);
+        if (markRowVisited())
+            updateRow(isAudible);
         advanceRow();
     }
-    else if (heard && !mRepeats)
+    else if (isAudible && !mIsRepeatedRow)
         updateEffects();
     endTick(mSpeed * (1 + mDelayRows));
 }
@@ -342,22 +342,22 @@ void MusicSong::endTick(int ticksOfRow)
 {
     if (++mTick >= ticksOfRow)
         mTick = mDelayRows = 0;
-    applySpeed();
+    applyHostSpeed();
     mTime += std::max(uint32_t(float(mWaveFormat.frequency) / (float(mTempo) * 0.4f)), 1u);
     mSamplesPerTick = uint32_t(std::max(int32_t(positionAt(mTime) - mPosition), 1));
     mPosition = mPosition + mSamplesPerTick;
 }
 
-void MusicSong::applySpeed()
+void MusicSong::applyHostSpeed()
 {
-    constexpr uint32_t kDelay = 64;
+    constexpr uint32_t kTickDelay = 64;
     const float before = std::exchange(mAppliedSpeed, mSpeedFactor);
     if (mAppliedSpeed != 1)
         mFlags &= ~LENGTH_EXACT;
     if (mAppliedSpeed == before)
         return;
     if (before != 1)
-        mTickDelay = kDelay;
+        mTickDelay = kTickDelay;
     mPosition = positionAt(mTime);
     mSamplesLeft = std::min<uint32_t>(mSamplesLeft, mPosition);
 }
@@ -381,23 +381,24 @@ void MusicSong::beginTick()
 
 void MusicSong::recordRow()
 {
-    const uint32_t count = mNumPlayedRows;
-    mPlayedRows[count % kPlayedRows] = PlayedRow{.frame = mFramesRead, .order = uint8_t(mOrder), .row = uint8_t(mRow)};
-    mNumPlayedRows = count + 1;
+    const uint32_t count = mNumRecordedRows;
+    mRowHistory[count % kRowHistorySize] =
+        PlayedRow{.frame = mFramesRead, .order = uint8_t(mOrder), .row = uint8_t(mRow)};
+    mNumRecordedRows = count + 1;
 }
 
-MusicSong::PlayedRow MusicSong::heardRow() const
+MusicSong::PlayedRow MusicSong::audibleRow() const
 {
-    const uint32_t count = mNumPlayedRows;
-    const uint64_t read = mFramesRead, heard = read - std::min<uint64_t>(read, mDecodedFramesAhead);
-    PlayedRow found = {.order = uint8_t(mOrder), .row = uint8_t(mRow)};
-    for (uint32_t i = 1; i <= std::min(count, kPlayedRows); ++i)
+    const uint32_t count = mNumRecordedRows;
+    const uint64_t read = mFramesRead, audibleFrame = read - std::min<uint64_t>(read, mDecodedFramesAhead);
+    PlayedRow result = {.order = uint8_t(mOrder), .row = uint8_t(mRow)};
+    for (uint32_t i = 1; i <= std::min(count, kRowHistorySize); ++i)
     {
-        found = mPlayedRows[(count - i) % kPlayedRows];
-        if (found.frame <= heard)
+        result = mRowHistory[(count - i) % kRowHistorySize];
+        if (result.frame <= audibleFrame)
             break;
     }
-    return found;
+    return result;
 }
 
 void MusicSong::skipTick()
@@ -424,7 +425,7 @@ void MusicSong::render(float *mix, uint32_t frames)
 ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
 {
     uint8_t *out = static_cast<uint8_t *>(buffer);
-    const uint32_t frameBytes = uint32_t(bytesPerFrame(mWaveFormat)), wanted = samples;
+    const uint32_t frameBytes = uint32_t(bytesPerFrame(mWaveFormat)), requested = samples;
     *samplesRead = samples;
     while (samples)
     {
@@ -432,7 +433,7 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
             beginTick();
         if (isAtEnd())
         {
-            *samplesRead = wanted - samples;
+            *samplesRead = requested - samples;
             return ZIRK_ERR_FILE_EOF;
         }
         if (!mPlaying) // the song has ended: fill the rest with silence
@@ -446,7 +447,7 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
         {
             std::fill_n(mMix.get(), 2 * frames, 0.0f);
             render(mMix.get(), frames);
-            mTail.addTo(mMix.get(), frames);
+            mTail.mixInto(mMix.get(), frames);
             ZIRK_TRY(convertPCM(out, mMix.get(), mWaveFormat.format, ZIRK_SOUND_FORMAT_PCMFLOAT, 2 * frames, 1, 1,
                                 false, 1.0f));
             out += uint64_t(frames) * frameBytes;
@@ -464,11 +465,11 @@ ZIRK_RESULT MusicSong::seekOrder(int order)
 {
     reset(false);
     mOrder = order;
-    skipMarks();
-    if (const uint32_t first = mPlaying ? mFirstTick[mOrder] : 0)
+    skipMarkers();
+    if (const uint32_t firstSource = mPlaying ? mFirstTickOfOrder[mOrder] : 0)
     {
         order = mOrder;
-        for (uint32_t tick = 1; tick < first; ++tick)
+        for (uint32_t tick = 1; tick < firstSource; ++tick)
             skipTick();
         mOrder = order;
         return ZIRK_OK;
@@ -501,7 +502,7 @@ void MusicSong::renderTail()
 void MusicSong::loopFromOrder()
 {
     std::fill_n(mVisited.get(), kMaxMusicOrders * kMaxMusicRows, uint8_t(0));
-    mRepeats = mFinished = mHasWrapped = false;
+    mIsRepeatedRow = mFinished = mHasRestartedList = false;
     mNextOrder = mOrder;
     mNextRow = mRow;
     mTick = 0;
@@ -511,7 +512,7 @@ void MusicSong::loopFromOrder()
 
 ZIRK_RESULT MusicSong::resetInternal()
 {
-    mTail.announceJump();
+    mTail.announceSeek();
     return ZIRK_OK;
 }
 
@@ -519,7 +520,7 @@ ZIRK_RESULT MusicSong::resetInternal()
 // and then silences the notes that began before the target.
 ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
-    const bool isLoop = mTail.endAtSeek();
+    const bool isLoop = mTail.discardAtSeek();
     if (unit == ZIRK_TIMEUNIT_ORDER)
     {
         ZIRK_REQUIRE(position < uint32_t(mNumOrders), ZIRK_ERR_BAD_POSITION);
@@ -531,7 +532,7 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
         loopFromOrder();
         return ZIRK_OK;
     }
-    applySpeed();
+    applyHostSpeed();
     const auto currentFrame = [this] { return mPosition - mSamplesLeft; };
     const bool restarts = position < currentFrame() || mStartedAtOrder;
     if (restarts && isLoop)
@@ -567,11 +568,11 @@ ZIRK_RESULT MusicSong::getLengthInternal(unsigned int *length, ZIRK_TIMEUNIT uni
 
 ZIRK_RESULT MusicSong::getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT unit)
 {
-    const PlayedRow heard = heardRow();
-    *position = unit == ZIRK_TIMEUNIT_ORDER     ? uint32_t(heard.order)
-                : unit == ZIRK_TIMEUNIT_ROW     ? uint32_t(heard.row)
-                : unit == ZIRK_TIMEUNIT_PATTERN ? mOrders[heard.order]
-                                                : (applySpeed(), mPosition - mSamplesLeft);
+    const PlayedRow audible = audibleRow();
+    *position = unit == ZIRK_TIMEUNIT_ORDER     ? uint32_t(audible.order)
+                : unit == ZIRK_TIMEUNIT_ROW     ? uint32_t(audible.row)
+                : unit == ZIRK_TIMEUNIT_PATTERN ? mOrders[audible.order]
+                                                : (applyHostSpeed(), mPosition - mSamplesLeft);
     return ZIRK_OK;
 }
 

@@ -171,7 +171,7 @@ public:
     ZIRK_RESULT getMusicSpeed(float *speed);
 
     // Creates the description with which a format registers its codec.
-    template <class T> static ZIRK_CODEC_DESCRIPTION_EX describe(const char *name, ZIRK_SOUND_TYPE type);
+    template <class T> static ZIRK_CODEC_DESCRIPTION_EX makeDescription(const char *name, ZIRK_SOUND_TYPE type);
 
     // Converts the finetune of a sample, 0 to 15, to the playback rate of middle C in Hz. For other values, the rate is
     // 8363 Hz.
@@ -197,14 +197,14 @@ protected:
 
     // --- Functions that the formats implement. `isAudible` is false while the length of the song is measured.
     // Plays the first tick of a row. Effects may set mNextRow and mNextOrder to jump to another row.
-    virtual void updateRow(bool heard) = 0;
+    virtual void updateRow(bool isAudible) = 0;
     // Plays a later tick of the row.
     virtual void updateEffects() = 0;
     // For formats whose list of orders may contain markers ("skip" and "end") between the pattern numbers: if mOrder is
     // at a marker, moves it to the next pattern number.
-    virtual void skipMarks() {}
+    virtual void skipMarkers() {}
     // Plays one tick.
-    virtual void update(bool heard);
+    virtual void update(bool isAudible);
     // Goes to the start of the song and resets all voices. `newSeed` is only true when the song is opened. Then random
     // effects get a new seed, and the channel volumes that the host can set become 1.
     virtual void reset(bool newSeed);
@@ -221,7 +221,7 @@ protected:
     // --- Helpers for the formats.
     // Marks the current row as visited. If it was visited before, finishes the song and returns false. If
     // tracksVisitedRows() is false, does nothing and returns true.
-    bool enterRow();
+    bool markRowVisited();
     // The pattern loop effect. If `count` is 0, sets the start of the channel's loop to the current row. Otherwise
     // repeats the rows from the start of the loop to the current row `count` times.
     void loopPattern(MusicChannel &channel, int count);
@@ -229,18 +229,18 @@ protected:
     void advanceRow();
     // Called when playback jumps from the end of the list of orders to an earlier order. If the host has started the
     // song at a later order, this is the end of the song.
-    void wrap() { mHasWrapped = mStartedAtOrder; }
+    void onListRestart() { mHasRestartedList = mStartedAtOrder; }
     // Must be called at the end of each tick. Calculates the length of the tick in frames, and increments mTick.
     // `ticksOfRow` is the number of ticks in the current row.
     void endTick(int ticksOfRow);
     // Plays one tick without output.
     void skipTick();
     // Whether the song records which rows were played, and so detects when it repeats.
-    bool detectsRepeats() const { return mVisited != nullptr; }
+    bool tracksVisitedRows() const { return mVisited != nullptr; }
     void setTempo(int bpm) { mTempo = std::max(bpm, 1); }
     int rowsOfPattern(int order) const;
     // The pattern of the current order; null if it doesn't exist or has no cells.
-    MusicPattern *pattern();
+    MusicPattern *currentPattern();
     // The newest voice of a channel, or the idle voice.
     MusicVoice &voiceOf(const MusicChannel &channel) { return channel.voice ? *channel.voice : idleVoice(); }
     MusicVoice &idleVoice() { return mVoices[mVoices.count() - 1]; }
@@ -270,8 +270,8 @@ protected:
     uint8_t mInitialVolume[kMaxMusicChannels] = {}; // 0 for formats that don't store it
     bool mLoopsAtEnd = false;                       // the song continues when mFinished is set; otherwise it stops
     // When a pattern loop has ended, the next one starts at the following row.
-    bool mMovesLoopMarks = false;
-    bool mResetsLoopMarks = false; // at each new order, pattern loops start at row 0 again
+    bool mMovesLoopStarts = false;
+    bool mResetsLoopStarts = false; // at each new order, pattern loops start at row 0 again
     MusicRecords<MusicChannel> mChannels;
     MusicRecords<MusicVoice> mVoices; // the last one is the idle voice: see createVoices()
 
@@ -297,16 +297,16 @@ protected:
 
 private:
     ZIRK_RESULT createSources(int count);
-    void measure();
+    void measureLength();
     void beginTick();
     // Applies the speed factor of the host if it has changed. Converts mPosition as if the song had always played at
     // this speed.
-    void applySpeed();
+    void applyHostSpeed();
     uint32_t positionAt(uint64_t time) const;
     // Whether readInternal() must report the end of the song. Normally, the caller knows the exact length and stops
     // reading there. But the length is no longer exact after the host has changed the speed or started the song at a
     // later order.
-    bool isAtEnd() const { return detectsRepeats() && !has(LENGTH_EXACT) && (mRepeats || !mPlaying); }
+    bool isAtEnd() const { return tracksVisitedRows() && !has(LENGTH_EXACT) && (mIsRepeatedRow || !mPlaying); }
     void loopFromOrder();
     void renderTail();
 
@@ -319,25 +319,25 @@ private:
         uint64_t row : 8 = 0;
     };
     void recordRow();
-    PlayedRow heardRow() const;
-    static constexpr uint32_t kPlayedRows = 256;
-    Relaxed<PlayedRow> mPlayedRows[kPlayedRows];
-    Relaxed<uint32_t> mNumPlayedRows;
+    PlayedRow audibleRow() const;
+    static constexpr uint32_t kRowHistorySize = 256;
+    Relaxed<PlayedRow> mRowHistory[kRowHistorySize];
+    Relaxed<uint32_t> mNumRecordedRows;
     Relaxed<uint64_t> mFramesRead;
 
     // kMaxMusicRows flags for each order: whether the row was played; null if rows are not tracked.
     OwnedArray<uint8_t> mVisited;
     // The tick at which each order begins, counted from 1. 0 if the song never reaches the order, or its length was not
     // measured.
-    uint32_t mFirstTick[kMaxMusicOrders] = {};
-    bool mRepeats = false;  // the current row has been played before
-    OwnedArray<float> mMix; // buffer for readInternal(): mBlockLength stereo frames
+    uint32_t mFirstTickOfOrder[kMaxMusicOrders] = {};
+    bool mIsRepeatedRow = false; // the current row has been played before
+    OwnedArray<float> mMix;      // buffer for readInternal(): mBlockLength stereo frames
     uint32_t mSamplesPerTick = 1;
-    uint32_t mSamplesLeft = 0;    // remaining frames of the current tick
-    Relaxed<uint32_t> mPosition;  // frames from the start of the song to the end of the current tick
-    uint64_t mTime = 0;           // like mPosition, but without the speed factor of the host
-    bool mStartedAtOrder = false; // the host has started the song at a later order; mPosition is 0 there
-    bool mHasWrapped = false;     // such a song has reached the end of the list of orders
+    uint32_t mSamplesLeft = 0;      // remaining frames of the current tick
+    Relaxed<uint32_t> mPosition;    // frames from the start of the song to the end of the current tick
+    uint64_t mTime = 0;             // like mPosition, but without the speed factor of the host
+    bool mStartedAtOrder = false;   // the host has started the song at a later order; mPosition is 0 there
+    bool mHasRestartedList = false; // such a song has reached the end of the list of orders
     MusicTail mTail;
     Relaxed<float> mSpeedFactor = 1.0f; // set by the host; 1: normal speed
     float mAppliedSpeed = 1;            // the speed factor used for mPosition
@@ -345,7 +345,7 @@ private:
     Relaxed<float> mChannelVolume[kMaxMusicChannels];
 };
 
-template <class T> ZIRK_CODEC_DESCRIPTION_EX MusicSong::describe(const char *name, ZIRK_SOUND_TYPE type)
+template <class T> ZIRK_CODEC_DESCRIPTION_EX MusicSong::makeDescription(const char *name, ZIRK_SOUND_TYPE type)
 {
     constexpr ZIRK_TIMEUNIT kUnits =
         ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_ORDER | ZIRK_TIMEUNIT_ROW | ZIRK_TIMEUNIT_PATTERN;

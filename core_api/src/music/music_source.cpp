@@ -76,14 +76,14 @@ template <int channels> void MusicSource::addRamp(const float *played, float *su
         mGains = mTarget;
 }
 
-template <int channels> void MusicSource::addSteady(const float *played, float *sum, uint32_t frames) const
+template <int channels> void MusicSource::addAtConstantLevel(const float *played, float *sum, uint32_t frames) const
 {
     float matrix[kKernelStride + channels] = {mGains.left};
     matrix[kKernelStride + channels - 1] = mGains.right;
     gMixKernels[channels == 1 ? kMixMonoToStereo : kMixStereoToStereo](played, sum, frames, matrix, channels, 2, false);
 }
 
-template <int channels> void MusicSource::addAll(const float *played, float *sum, uint32_t frames)
+template <int channels> void MusicSource::addSound(const float *played, float *sum, uint32_t frames)
 {
     const uint32_t ramped = std::min(frames, mRampLeft);
     if (ramped)
@@ -91,15 +91,15 @@ template <int channels> void MusicSource::addAll(const float *played, float *sum
     if (mFadesOut && !mRampLeft)
         stop();
     else if (mGains.left != 0 || mGains.right != 0)
-        addSteady<channels>(played + channels * ramped, sum + 2 * ramped, frames - ramped);
+        addAtConstantLevel<channels>(played + channels * ramped, sum + 2 * ramped, frames - ramped);
 }
 
 void MusicSource::add(const float *played, float *sum, uint32_t frames)
 {
     if (mSound->mChannels == 1)
-        addAll<1>(played, sum, frames);
+        addSound<1>(played, sum, frames);
     else
-        addAll<2>(played, sum, frames);
+        addSound<2>(played, sum, frames);
 }
 
 void MusicSource::mix(float *sum, float *scratch, uint32_t frames)

@@ -54,8 +54,8 @@ private:
         float right = 0;
     };
     template <int channels> void addRamp(const float *played, float *sum, uint32_t frames);
-    template <int channels> void addSteady(const float *played, float *sum, uint32_t frames) const;
-    template <int channels> void addAll(const float *played, float *sum, uint32_t frames);
+    template <int channels> void addAtConstantLevel(const float *played, float *sum, uint32_t frames) const;
+    template <int channels> void addSound(const float *played, float *sum, uint32_t frames);
 
     Gains mGains;
     Gains mTarget;
@@ -79,14 +79,14 @@ public:
         return mFrames;
     }
     // Called before a seek of the host. Seeks without this call are loops.
-    void announceJump() { mIsJump = true; }
+    void announceSeek() { mIsHostSeek = true; }
     // Called at each seek. Discards the last fade-out. Returns whether the seek is a loop.
-    bool endAtSeek()
+    bool discardAtSeek()
     {
         mLeft = 0;
-        return !std::exchange(mIsJump, false);
+        return !std::exchange(mIsHostSeek, false);
     }
-    void addTo(float *mix, uint32_t frames)
+    void mixInto(float *mix, uint32_t frames)
     {
         const float *from = mFrames + 2 * (kFrames - mLeft);
         frames = std::min(frames, mLeft);
@@ -98,5 +98,5 @@ public:
 private:
     float mFrames[2 * kFrames];
     uint32_t mLeft = 0;
-    bool mIsJump = false;
+    bool mIsHostSeek = false;
 };

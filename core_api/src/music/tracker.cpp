@@ -75,16 +75,16 @@ MusicSample &TrackerSong::sampleOf(const TrackerChannel &channel)
 
 const MusicCell *TrackerSong::cells()
 {
-    MusicPattern *const current = pattern();
+    MusicPattern *const current = currentPattern();
     return current && mRow < current->rows ? &cellAt(*current, mRow, 0) : nullptr;
 }
 
-void TrackerSong::updateRow(bool heard)
+void TrackerSong::updateRow(bool isAudible)
 {
     mHasJumped = false;
     if (const MusicCell *const row = cells())
         for (int i = 0; i < mChannels.count(); ++i)
-            startCell(static_cast<TrackerChannel &>(mChannels[i]), row[i], heard);
+            startCell(static_cast<TrackerChannel &>(mChannels[i]), row[i], isAudible);
 }
 
 void TrackerSong::updateEffects()
@@ -124,7 +124,7 @@ void TrackerSong::updateSource(TrackerChannel &channel, MusicSample &sample, flo
 
 // --- Effects
 
-void TrackerSong::leaveLastCell(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo)
+void TrackerSong::endPreviousEffects(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo)
 {
     const bool hadTremolo = std::exchange(channel.lastEffect, cell.effect) == tremolo;
     if (hadTremolo && cell.effect != tremolo)
@@ -160,7 +160,7 @@ void TrackerSong::startExtended(int kind, int value, TrackerChannel &channel, Mu
     }
 }
 
-void TrackerSong::cutAt(int tick, MusicVoice &voice) const
+void TrackerSong::cutNoteAt(int tick, MusicVoice &voice) const
 {
     if (mTick != tick)
         return;

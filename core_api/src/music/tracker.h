@@ -74,7 +74,7 @@ struct TrackerChannel : MusicChannel
 {
     // Stores the parameter of an effect in `memory` and returns it. If the parameter is 0, returns the stored one
     // instead, because 0 means "as before".
-    static uint8_t remember(uint8_t *memory, int value) { return *memory = value ? uint8_t(value) : *memory; }
+    static uint8_t storeParameter(uint8_t *memory, int value) { return *memory = value ? uint8_t(value) : *memory; }
 
     void setRetrigger(const MusicCell &cell)
     {
@@ -107,11 +107,11 @@ protected:
     static constexpr int kSlideStep = 4; // slides in MOD units are multiplied by this: see kMusicPeriods
 
     // startCell() plays a cell on the first tick of its row, continueCell() on each later tick.
-    virtual void startCell(TrackerChannel &channel, const MusicCell &cell, bool heard) = 0;
+    virtual void startCell(TrackerChannel &channel, const MusicCell &cell, bool isAudible) = 0;
     virtual void continueCell(TrackerChannel &channel, const MusicCell &cell) = 0;
 
     void reset(bool newSeed) override;
-    void updateRow(bool heard) override;
+    void updateRow(bool isAudible) override;
     void updateEffects() override;
 
     // The cells of the current row, one for each channel; null if the pattern has no cells for it.
@@ -165,10 +165,10 @@ protected:
     // Plays the first tick of an extended effect, if it works the same way in all formats.
     void startExtended(int kind, int value, TrackerChannel &channel, MusicVoice &voice);
     // The effect "note cut": silences the voice if mTick is `tick`. Must be called on each later tick.
-    void cutAt(int tick, MusicVoice &voice) const;
+    void cutNoteAt(int tick, MusicVoice &voice) const;
     // Must be called at each new cell. Ends the vibrato and tremolo of the previous cell. If the new cell has no
     // tremolo, the note keeps the last volume of the old one. `tremolo` is the format's number of that effect.
-    static void leaveLastCell(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo);
+    static void endPreviousEffects(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo);
     // A parameter below 32 sets the ticks per row. From 32 on, it sets the tempo in beats per minute.
     void setSpeedOrTempo(int parameter);
     // The effect "sample offset": the note that starts in this row begins at frame `offset` of its sample. If the

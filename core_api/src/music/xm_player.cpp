@@ -80,7 +80,7 @@ void XMEnvelope::step(MusicEnvelope &state, bool keyOff) const
     ++state.tick;
 }
 
-void XMEnvelope::goTo(MusicEnvelope &state, int tick) const
+void XMEnvelope::seek(MusicEnvelope &state, int tick) const
 {
     int point = 0;
     while (point < count - 1 && points[point + 1].tick < tick)
@@ -112,10 +112,10 @@ int CodecXM::periodOf(int note, int finetune) const
     return kMusicPeriods[note] + (next[0] - next[-1]) * finetune / 128;
 }
 
-int CodecXM::arpeggio(const Note &note, int semitones) const
+int CodecXM::arpeggioDelta(const CellContext &context, int semitones) const
 {
-    const int finetune = note.sample.mFinetune;
-    return periodOf(note.channel.note + semitones, finetune) - periodOf(note.channel.note, finetune);
+    const int finetune = context.sample.mFinetune;
+    return periodOf(context.channel.note + semitones, finetune) - periodOf(context.channel.note, finetune);
 }
 
 float CodecXM::frequency(int period) const
@@ -134,7 +134,7 @@ void CodecXM::reset(bool newSeed)
         sample.mFinetune = sample.mFileFinetune;
 }
 
-void CodecXM::skipMarks()
+void CodecXM::skipMarkers()
 {
     int left = mNumOrders; // a limit, because the list of orders may contain only markers
     while (mOrders[mOrder] >= kSkippedOrder && left--)
@@ -147,13 +147,13 @@ void CodecXM::skipMarks()
         }
         mOrder = isEnd ? mRestartOrder : mOrder + 1;
         if (isEnd)
-            wrap();
+            onListRestart();
     }
     if (mOrders[mOrder] >= kSkippedOrder)
         stopAll();
 }
 
-CodecXM::Note CodecXM::noteOf(XMChannel &channel, const MusicCell &cell)
+CodecXM::CellContext CodecXM::contextOf(XMChannel &channel, const MusicCell &cell)
 {
     const bool exists = channel.instrument < mInstruments.count();
     const XMInstrument &instrument = exists ? mInstruments[channel.instrument] : mNoInstrument;
@@ -162,7 +162,7 @@ CodecXM::Note CodecXM::noteOf(XMChannel &channel, const MusicCell &cell)
     return {channel, static_cast<XMVoice &>(voiceOf(channel)), instrument, sample, cell};
 }
 
-void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, bool heard)
+void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, bool isAudible)
 {
     XMChannel &channel = static_cast<XMChannel &>(trackerChannel);
     const bool slides = cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME ||
@@ -174,113 +174,113 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
         channel.key = cell.note - 1;
     if (isNote(cell))
         voiceForNote(channel);
-    const Note note = noteOf(channel, cell);
-    XMVoice &voice = note.voice;
-    const XMVoice before = voice;
-    leaveLastCell(channel, voice, cell, TREMOLO);
+    const CellContext context = contextOf(channel, cell);
+    XMVoice &voice = context.voice;
+    const XMVoice previous = voice;
+    endPreviousEffects(channel, voice, cell, TREMOLO);
     voice.update = MUSIC_FREQUENCY | MUSIC_VOLUME;
     if (isNote(cell))
     {
-        channel.note = cell.note - 1 + note.sample.mRelativeNote;
-        channel.notePeriod = periodOf(channel.note, note.sample.mFinetune);
+        channel.note = cell.note - 1 + context.sample.mRelativeNote;
+        channel.notePeriod = periodOf(channel.note, context.sample.mFinetune);
         if (!keepsNote)
             voice.period = channel.notePeriod;
         voice.update |= MUSIC_START;
     }
-    startNote(note);
+    startNote(context);
     if (keepsNote)
         voice.update &= ~MUSIC_START;
-    startEffect(note, keepsNote);
+    startEffect(context, keepsNote);
     if (cell.effect == EXTENDED && cell.high() == Extended::DELAY)
     {
-        voice.volume = before.volume;
-        voice.period = before.period;
-        voice.pan = before.pan;
+        voice.volume = previous.volume;
+        voice.period = previous.period;
+        voice.pan = previous.pan;
         voice.update = 0;
     }
-    instrumentVibrato(note);
-    if (heard)
-        updateVoice(note);
+    instrumentVibrato(context);
+    if (isAudible)
+        updateVoice(context);
 }
 
-void CodecXM::restartVoice(const Note &note)
+void CodecXM::restartVoice(const CellContext &context)
 {
-    XMVoice &voice = note.voice;
-    voice.volume = note.sample.mVolume;
-    voice.pan = note.sample.mPan;
+    XMVoice &voice = context.voice;
+    voice.volume = context.sample.mVolume;
+    voice.pan = context.sample.mPan;
     voice.volumeEnvelope = {.output = 64};
     voice.panEnvelope = {.output = 32};
     voice.fadeout = kFullFadeout;
     voice.keyOff = false;
     voice.vibratoPosition = voice.vibratoTicks = 0;
-    note.channel.vibrato.restart();
-    note.channel.tremolo.restart();
-    note.channel.tremor.count = 0;
+    context.channel.vibrato.restart();
+    context.channel.tremolo.restart();
+    context.channel.tremor.count = 0;
     voice.update |= MUSIC_VOLUME | MUSIC_PAN;
 }
 
-void CodecXM::startNote(const Note &note)
+void CodecXM::startNote(const CellContext &context)
 {
-    if (note.cell.instrument)
-        restartVoice(note);
-    if (note.cell.volume)
-        startVolumeColumn(note);
-    note.voice.keyOff |= note.cell.note == kKeyOff || note.cell.effect == KEY_OFF;
-    if (note.voice.keyOff && !note.instrument.volumeEnvelope.isOn)
-        note.voice.volumeEnvelope.output = 0;
-    stepEnvelopes(note);
+    if (context.cell.instrument)
+        restartVoice(context);
+    if (context.cell.volume)
+        startVolumeColumn(context);
+    context.voice.keyOff |= context.cell.note == kKeyOff || context.cell.effect == KEY_OFF;
+    if (context.voice.keyOff && !context.instrument.volumeEnvelope.isOn)
+        context.voice.volumeEnvelope.output = 0;
+    stepEnvelopes(context);
 }
 
-void CodecXM::stepEnvelopes(const Note &note)
+void CodecXM::stepEnvelopes(const CellContext &context)
 {
-    XMVoice &voice = note.voice;
-    if (note.instrument.volumeEnvelope.isOn && !voice.volumeEnvelope.finished)
+    XMVoice &voice = context.voice;
+    if (context.instrument.volumeEnvelope.isOn && !voice.volumeEnvelope.finished)
     {
-        note.instrument.volumeEnvelope.step(voice.volumeEnvelope, voice.keyOff);
+        context.instrument.volumeEnvelope.step(voice.volumeEnvelope, voice.keyOff);
         voice.update |= MUSIC_VOLUME;
     }
-    if (note.instrument.panEnvelope.isOn && !voice.panEnvelope.finished)
+    if (context.instrument.panEnvelope.isOn && !voice.panEnvelope.finished)
     {
-        note.instrument.panEnvelope.step(voice.panEnvelope, voice.keyOff);
+        context.instrument.panEnvelope.step(voice.panEnvelope, voice.keyOff);
         voice.update |= MUSIC_PAN;
     }
     if (voice.keyOff)
     {
-        voice.fadeout = std::max(voice.fadeout - note.instrument.fadeout, 0);
+        voice.fadeout = std::max(voice.fadeout - context.instrument.fadeout, 0);
         voice.update |= MUSIC_VOLUME;
     }
 }
 
 void CodecXM::continueCell(TrackerChannel &channel, const MusicCell &cell)
 {
-    const Note note = noteOf(static_cast<XMChannel &>(channel), cell);
-    note.voice.volumeDelta = note.voice.periodDelta = 0;
-    note.voice.update = 0;
-    stepEnvelopes(note);
-    continueVolumeColumn(note);
-    continueEffect(note);
+    const CellContext context = contextOf(static_cast<XMChannel &>(channel), cell);
+    context.voice.volumeDelta = context.voice.periodDelta = 0;
+    context.voice.update = 0;
+    stepEnvelopes(context);
+    continueVolumeColumn(context);
+    continueEffect(context);
     // A delayed note may have started with a new voice.
-    const Note sounding = noteOf(static_cast<XMChannel &>(channel), cell);
+    const CellContext sounding = contextOf(static_cast<XMChannel &>(channel), cell);
     instrumentVibrato(sounding);
     updateVoice(sounding);
 }
 
-void CodecXM::updateVoice(const Note &note)
+void CodecXM::updateVoice(const CellContext &context)
 {
-    const XMVoice &voice = note.voice;
+    const XMVoice &voice = context.voice;
     const float volume = float(voice.volume + voice.volumeDelta) * float(voice.volumeEnvelope.output) *
                          float(voice.fadeout) * float(mGlobalVolume) * 0x1p-35f;
-    updateSource(note.channel, note.sample, volume, frequency(voice.period + voice.periodDelta));
+    updateSource(context.channel, context.sample, volume, frequency(voice.period + voice.periodDelta));
 }
 
 // --- The volume column
 
-void CodecXM::startVolumeColumn(const Note &note)
+void CodecXM::startVolumeColumn(const CellContext &context)
 {
-    XMVoice &voice = note.voice;
-    XMChannel &channel = note.channel;
-    const int value = note.cell.volume & 15;
-    switch (note.cell.volume >> 4)
+    XMVoice &voice = context.voice;
+    XMChannel &channel = context.channel;
+    const int value = context.cell.volume & 15;
+    switch (context.cell.volume >> 4)
     {
     case COLUMN_SLIDE_DOWN:
     case COLUMN_FINE_DOWN:
@@ -302,7 +302,7 @@ void CodecXM::startVolumeColumn(const Note &note)
         break;
     case COLUMN_PAN_LEFT:
     case COLUMN_PAN_RIGHT:
-        continueVolumeColumn(note);
+        continueVolumeColumn(context);
         break;
     case COLUMN_SLIDE_TO_NOTE:
         if (value)
@@ -310,17 +310,17 @@ void CodecXM::startVolumeColumn(const Note &note)
         channel.slideTarget = channel.notePeriod;
         break;
     default:
-        if (note.cell.volume >= 0x10 && note.cell.volume <= 0x50)
-            voice.volume = note.cell.volume - 0x10;
+        if (context.cell.volume >= 0x10 && context.cell.volume <= 0x50)
+            voice.volume = context.cell.volume - 0x10;
         break;
     }
 }
 
-void CodecXM::continueVolumeColumn(const Note &note)
+void CodecXM::continueVolumeColumn(const CellContext &context)
 {
-    XMVoice &voice = note.voice;
-    const int value = note.cell.volume & 15;
-    switch (note.cell.volume >> 4)
+    XMVoice &voice = context.voice;
+    const int value = context.cell.volume & 15;
+    switch (context.cell.volume >> 4)
     {
     case COLUMN_SLIDE_DOWN:
         changeVolume(voice, -value);
@@ -329,9 +329,9 @@ void CodecXM::continueVolumeColumn(const Note &note)
         changeVolume(voice, value);
         break;
     case COLUMN_VIBRATO:
-        note.channel.vibrato.depth = uint8_t(value);
-        vibrato(note);
-        note.channel.vibrato.advance();
+        context.channel.vibrato.depth = uint8_t(value);
+        vibrato(context);
+        context.channel.vibrato.advance();
         break;
     case COLUMN_PAN_LEFT:
         voice.pan -= value;
@@ -342,38 +342,39 @@ void CodecXM::continueVolumeColumn(const Note &note)
         voice.update |= MUSIC_PAN;
         break;
     case COLUMN_SLIDE_TO_NOTE:
-        slideToNote(note.channel, voice);
+        slideToNote(context.channel, voice);
         break;
     }
 }
 
 // --- Effects
 
-void CodecXM::startEffect(const Note &note, bool keepsNote)
+void CodecXM::startEffect(const CellContext &context, bool keepsNote)
 {
-    const auto [channel, voice, instrument, sample, cell] = note;
+    const auto [channel, voice, instrument, sample, cell] = context;
     const int parameter = cell.parameter;
     switch (cell.effect)
     {
     case SLIDE_UP:
-        TrackerChannel::remember(&channel.portamentoUp, parameter);
+        TrackerChannel::storeParameter(&channel.portamentoUp, parameter);
         break;
     case SLIDE_DOWN:
-        TrackerChannel::remember(&channel.portamento, parameter);
+        TrackerChannel::storeParameter(&channel.portamento, parameter);
         break;
     case SLIDE_TO_NOTE:
     case SLIDE_TO_NOTE_AND_VOLUME:
-        TrackerChannel::remember(cell.effect == SLIDE_TO_NOTE ? &channel.slideSpeed : &channel.volumeSlide, parameter);
+        TrackerChannel::storeParameter(cell.effect == SLIDE_TO_NOTE ? &channel.slideSpeed : &channel.volumeSlide,
+                                       parameter);
         channel.slideTarget = channel.notePeriod;
         voice.update &= keepsNote ? ~(MUSIC_START | MUSIC_FREQUENCY) : ~MUSIC_FREQUENCY;
         break;
     case VIBRATO:
         channel.vibrato.set(cell);
-        vibrato(note);
+        vibrato(context);
         break;
     case VIBRATO_AND_VOLUME:
-        TrackerChannel::remember(&channel.volumeSlide, parameter);
-        vibrato(note);
+        TrackerChannel::storeParameter(&channel.volumeSlide, parameter);
+        vibrato(context);
         break;
     case TREMOLO:
         channel.tremolo.set(cell);
@@ -383,10 +384,10 @@ void CodecXM::startEffect(const Note &note, bool keepsNote)
         voice.update |= MUSIC_PAN;
         break;
     case OFFSET:
-        setStartOffset(256u * TrackerChannel::remember(&channel.offset, parameter), voice, sample);
+        setStartOffset(256u * TrackerChannel::storeParameter(&channel.offset, parameter), voice, sample);
         break;
     case SLIDE_VOLUME:
-        TrackerChannel::remember(&channel.volumeSlide, parameter);
+        TrackerChannel::storeParameter(&channel.volumeSlide, parameter);
         break;
     case JUMP:
         jumpToOrder(parameter);
@@ -399,7 +400,7 @@ void CodecXM::startEffect(const Note &note, bool keepsNote)
         breakToRow(cell);
         break;
     case EXTENDED:
-        startExtended(note);
+        startExtended(context);
         break;
     case SPEED:
         setSpeedOrTempo(parameter);
@@ -408,14 +409,14 @@ void CodecXM::startEffect(const Note &note, bool keepsNote)
         mGlobalVolume = std::min(parameter, 64);
         break;
     case SLIDE_GLOBAL_VOLUME:
-        TrackerChannel::remember(&channel.globalVolumeSlide, parameter);
+        TrackerChannel::storeParameter(&channel.globalVolumeSlide, parameter);
         break;
     case ENVELOPE_POSITION:
         if (instrument.volumeEnvelope.isOn)
-            instrument.volumeEnvelope.goTo(voice.volumeEnvelope, parameter);
+            instrument.volumeEnvelope.seek(voice.volumeEnvelope, parameter);
         break;
     case SLIDE_PAN:
-        TrackerChannel::remember(&channel.panSlide, parameter);
+        TrackerChannel::storeParameter(&channel.panSlide, parameter);
         break;
     case MULTI_RETRIGGER:
         channel.setRetrigger(cell);
@@ -426,33 +427,33 @@ void CodecXM::startEffect(const Note &note, bool keepsNote)
         break;
     case EXTRA_FINE_SLIDE:
         if (cell.high() == 1)
-            voice.period -= TrackerChannel::remember(&channel.extraFineUp, cell.low());
+            voice.period -= TrackerChannel::storeParameter(&channel.extraFineUp, cell.low());
         else if (cell.high() == 2)
-            voice.period += TrackerChannel::remember(&channel.extraFineDown, cell.low());
+            voice.period += TrackerChannel::storeParameter(&channel.extraFineDown, cell.low());
         break;
     }
 }
 
-void CodecXM::startExtended(const Note &note)
+void CodecXM::startExtended(const CellContext &context)
 {
-    const auto [channel, voice, instrument, sample, cell] = note;
+    const auto [channel, voice, instrument, sample, cell] = context;
     const int value = cell.low();
     switch (cell.high())
     {
     case Extended::FINE_UP:
-        voice.period -= kSlideStep * TrackerChannel::remember(&channel.finePortamentoUp, value);
+        voice.period -= kSlideStep * TrackerChannel::storeParameter(&channel.finePortamentoUp, value);
         break;
     case Extended::FINE_DOWN:
-        voice.period += kSlideStep * TrackerChannel::remember(&channel.finePortamentoDown, value);
+        voice.period += kSlideStep * TrackerChannel::storeParameter(&channel.finePortamentoDown, value);
         break;
     case Extended::FINETUNE:
         sample.mFinetune = value;
         break;
     case Extended::FINE_VOLUME_UP:
-        changeVolume(voice, TrackerChannel::remember(&channel.fineVolume, value));
+        changeVolume(voice, TrackerChannel::storeParameter(&channel.fineVolume, value));
         break;
     case Extended::FINE_VOLUME_DOWN:
-        changeVolume(voice, -TrackerChannel::remember(&channel.fineVolume, value));
+        changeVolume(voice, -TrackerChannel::storeParameter(&channel.fineVolume, value));
         break;
     default:
         TrackerSong::startExtended(cell.high(), value, channel, voice);
@@ -460,22 +461,22 @@ void CodecXM::startExtended(const Note &note)
     }
 }
 
-static int slide(int value, int parameter, int most)
+static int slide(int value, int parameter, int max)
 {
-    return std::clamp(value + slideStep(parameter), 0, most);
+    return std::clamp(value + slideStep(parameter), 0, max);
 }
 
-void CodecXM::continueEffect(const Note &note)
+void CodecXM::continueEffect(const CellContext &context)
 {
-    const auto [channel, voice, instrument, sample, cell] = note;
+    const auto [channel, voice, instrument, sample, cell] = context;
     const int step = slideStep(channel.volumeSlide);
     switch (cell.effect)
     {
     case ARPEGGIO:
         if (cell.parameter)
         {
-            voice.periodDelta += mTick % 3 == 1   ? arpeggio(note, cell.high())
-                                 : mTick % 3 == 2 ? arpeggio(note, cell.low())
+            voice.periodDelta += mTick % 3 == 1   ? arpeggioDelta(context, cell.high())
+                                 : mTick % 3 == 2 ? arpeggioDelta(context, cell.low())
                                                   : 0;
             voice.update |= MUSIC_FREQUENCY;
         }
@@ -496,11 +497,11 @@ void CodecXM::continueEffect(const Note &note)
         changeVolume(voice, step);
         break;
     case VIBRATO:
-        vibrato(note);
+        vibrato(context);
         channel.vibrato.advance();
         break;
     case VIBRATO_AND_VOLUME:
-        vibrato(note);
+        vibrato(context);
         channel.vibrato.advance();
         changeVolume(voice, step);
         break;
@@ -511,7 +512,7 @@ void CodecXM::continueEffect(const Note &note)
         changeVolume(voice, step);
         break;
     case EXTENDED:
-        continueExtended(note);
+        continueExtended(context);
         break;
     case SLIDE_GLOBAL_VOLUME:
         mGlobalVolume = slide(mGlobalVolume, channel.globalVolumeSlide, 64);
@@ -522,7 +523,7 @@ void CodecXM::continueEffect(const Note &note)
         break;
     case MULTI_RETRIGGER:
         if (channel.retriggerInterval && mTick % channel.retriggerInterval == 0)
-            multiRetrigger(note);
+            multiRetrigger(context);
         break;
     case TREMOR:
         tremor(channel, voice);
@@ -530,9 +531,9 @@ void CodecXM::continueEffect(const Note &note)
     }
 }
 
-void CodecXM::continueExtended(const Note &note)
+void CodecXM::continueExtended(const CellContext &context)
 {
-    const auto [channel, voice, instrument, sample, cell] = note;
+    const auto [channel, voice, instrument, sample, cell] = context;
     const int value = cell.low();
     switch (cell.high())
     {
@@ -541,7 +542,7 @@ void CodecXM::continueExtended(const Note &note)
             voice.update |= MUSIC_START;
         break;
     case Extended::CUT:
-        cutAt(value, voice);
+        cutNoteAt(value, voice);
         break;
     case Extended::DELAY:
         if (mTick != value)
@@ -550,7 +551,7 @@ void CodecXM::continueExtended(const Note &note)
             break;
         }
         voiceForNote(channel);
-        const Note delayed = noteOf(channel, cell);
+        const CellContext delayed = contextOf(channel, cell);
         delayed.voice.period = channel.notePeriod;
         delayed.voice.update = MUSIC_START;
         startNote(delayed);
@@ -558,28 +559,28 @@ void CodecXM::continueExtended(const Note &note)
     }
 }
 
-void CodecXM::multiRetrigger(const Note &note)
+void CodecXM::multiRetrigger(const CellContext &context)
 {
-    const int action = note.channel.retriggerAction;
-    int &volume = note.voice.volume;
+    const int action = context.channel.retriggerAction;
+    int &volume = context.voice.volume;
     if (action == 6 || action == 14)
         volume = std::min(action == 6 ? volume * 2 / 3 : volume * 3 / 2, 64);
     else if (action)
         volume = retriggeredVolume(volume, action);
-    note.voice.update |= MUSIC_START;
+    context.voice.update |= MUSIC_START;
 }
 
 // The vibrato of MOD and S3M modules with inverted sign: the pitch rises first.
-void CodecXM::vibrato(const Note &note)
+void CodecXM::vibrato(const CellContext &context)
 {
-    note.voice.periodDelta = -vibratoDelta(note.channel.vibrato, false);
-    note.voice.update |= MUSIC_FREQUENCY;
+    context.voice.periodDelta = -vibratoDelta(context.channel.vibrato, false);
+    context.voice.update |= MUSIC_FREQUENCY;
 }
 
-void CodecXM::instrumentVibrato(const Note &note)
+void CodecXM::instrumentVibrato(const CellContext &context)
 {
-    const XMInstrument &instrument = note.instrument;
-    XMVoice &voice = note.voice;
+    const XMInstrument &instrument = context.instrument;
+    XMVoice &voice = context.voice;
     if (!instrument.vibratoDepth)
         return;
     const int position = voice.vibratoPosition;
