@@ -157,6 +157,8 @@ bool CodecMPEG::shouldCountFrames(ZIRK_MODE mode, uint32_t numFrames)
     return !numFrames && (!(mode & ZIRK_CREATESTREAM) || loops || mWaveFormat.lengthbytes <= kShortFileBytes);
 }
 
+// Finds the length in samples: counts the frames, or uses `numFrames` from the Xing record, or else estimates their
+// number from the size of the first frame.
 ZIRK_RESULT CodecMPEG::findLength(bool countsFrames, uint32_t numFrames)
 {
     const uint32_t bytes = mWaveFormat.lengthbytes;
@@ -366,6 +368,7 @@ ZIRK_RESULT CodecMPEG::readInternal(void *buffer, unsigned int, unsigned int *sa
     return readFrames(buffer, true, samplesRead);
 }
 
+// Reads one frame for each pair of channels. Without `decodes`, the frames only go into the bit reservoir.
 ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool decodes, uint32_t *samplesRead)
 {
     *samplesRead = 0;
@@ -456,6 +459,7 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     return ZIRK_OK;
 }
 
+// Moves the cursor over one frame of each pair of channels, and over other data before them.
 ZIRK_RESULT CodecMPEG::moveToNextFrame(FrameCursor *cursor)
 {
     const uint32_t length = waveformat->lengthbytes;
@@ -491,6 +495,7 @@ ZIRK_RESULT CodecMPEG::moveToNextFrame(FrameCursor *cursor)
     return ZIRK_OK;
 }
 
+// Returns the position of a seek table entry. Entry 0 is the start of the data, which is not in the table.
 CodecMPEG::FrameCursor CodecMPEG::cursorAtEntry(const DynamicArray<uint32_t> &table, uint32_t entry)
 {
     const uint32_t *const known = entry ? table.data() + size_t(entry - 1) * seekEntrySize() : nullptr;

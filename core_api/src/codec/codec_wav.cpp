@@ -49,6 +49,8 @@ ZIRK_RESULT CodecWav::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     return setPositionInternal(0, 0, ZIRK_TIMEUNIT_PCM);
 }
 
+// Sets the sample format and the length of the sound. With `compressed`, the blocks of an ADPCM file are not decoded
+// before the sound plays.
 ZIRK_RESULT CodecWav::chooseFormat(bool compressed)
 {
     const WaveFormat &format = mWave.mFormat;

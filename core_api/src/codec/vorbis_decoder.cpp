@@ -258,6 +258,8 @@ uint32_t VorbisDecoder::blockSize(const VorbisSetup &setup, const void *packet, 
     return mode ? 2 * valuesIn(mode->longBlock) : 0;
 }
 
+// Each packet after the first one gives the samples from the middle of the previous block to the middle of its own
+// block.
 void VorbisDecoder::beginBlock(bool longBlock)
 {
     mPreviousLong = mCurrentLong;

@@ -257,6 +257,7 @@ ZIRK_RESULT FileNet::readReceived(void *buffer, uint32_t size, uint32_t *read)
     return *read ? ZIRK_OK : result == ZIRK_OK ? ZIRK_ERR_FILE_EOF : result;
 }
 
+// Reads the next audio bytes from the server. If the connection was closed too early, connects again.
 ZIRK_RESULT FileNet::download(void *buffer, uint32_t size, uint32_t *read)
 {
     ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
@@ -294,6 +295,7 @@ ZIRK_RESULT FileNet::reconnect(void *buffer, uint32_t size, uint32_t *read)
     return result == ZIRK_ERR_FILE_EOF && !mReadCancelled ? ZIRK_ERR_NET_SOCKET_FAULT : result;
 }
 
+// Reads audio bytes, at most up to the next song title. Reads a title first if one is next.
 ZIRK_RESULT FileNet::readAudio(void *buffer, uint32_t size, uint32_t *read)
 {
     if (mTitleInterval && !mBytesToTitles)

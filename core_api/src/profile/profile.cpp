@@ -173,6 +173,7 @@ void Profile::removeClient(ProfileClient *client)
     Owned<ProfileClient>{client}; // deletes the connection
 }
 
+// Sends the packets of a module that are due, until a peer can't take more.
 void Profile::writePackets(ProfileModule &module)
 {
     while (isDue(module.getPendingDataType()))
