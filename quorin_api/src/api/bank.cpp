@@ -185,7 +185,7 @@ ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
     const auto isDone = [&]
     {
         if (isUnloading)
-            return !isValidHandle<ShadowBank>(objectOf<void>(handle));
+            return !isValidHandle<ShadowBank>(hostPointerOf<void>(handle));
         if (!hasEnded())
             return false;
         isUnloading = result != ZIRK_OK && withAPILock(handle, [handle] { return run<Unload>(handle); }) == ZIRK_OK;
@@ -360,7 +360,7 @@ template <class Items, class Handle> ZIRK_RESULT listItems(ShadowBank &shadow, H
         typename Items::Shadow *item;
         result = Items::Shadow::get(manager, model, &item);
         if (result == ZIRK_OK)
-            array[written++] = objectOf<Handle>(item->mHandle);
+            array[written++] = hostPointerOf<Handle>(item->mHandle);
     };
     if (result == ZIRK_OK)
         Items::each(shadow.mBank->mModels, list);

@@ -234,7 +234,7 @@ template <class T> bool setField(uint32_t &handle, T **const &returned)
 template <class Field, class Argument> void returnHandle(const Field &, const Argument &) {}
 template <class T> void returnHandle(uint32_t handle, T **returned)
 {
-    *returned = objectOf<T>(handle);
+    *returned = hostPointerOf<T>(handle);
 }
 
 // Runs a command for the host. A command may define beforeCall() for preparations that take long: it runs without the

@@ -39,7 +39,7 @@ ZIRK_RESULT stopCapture(Manager &manager)
     // Executes the queued commands, so that the capture contains them. Ignores the result, as it may come from commands
     // of other threads. In a pass, all queued commands have already been executed.
     if (!commands.isInPass())
-        objectOf<Quorin::System>(manager.handle())->flushCommands();
+        hostPointerOf<Quorin::System>(manager.handle())->flushCommands();
     const AsyncManager::PassLockScope lock(commands);
     ZIRK_TRY(lock.result());
     const Owned<CommandPrinter> printer = commands.removePrinter(std::exchange(commands.mPrimaryPrinter, nullptr));
@@ -74,13 +74,13 @@ ZIRK_RESULT loadReplay(Manager &manager, const char *filename, ZIRK_QUORIN_REPLA
     ZIRK_TRY(manager.mHandles.add(*playback));
     const uint32_t handle = playback->mHandle;
     ZIRK_TRY(commands.addSource(std::move(playback)));
-    replay = objectOf<Quorin::CommandReplay>(handle);
+    replay = hostPointerOf<Quorin::CommandReplay>(handle);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT getSystemOf(AsyncCommandPlayback &replay, Quorin::System *&system)
 {
-    system = objectOf<Quorin::System>(replay.manager().handle());
+    system = hostPointerOf<Quorin::System>(replay.manager().handle());
     return ZIRK_OK;
 }
 

@@ -382,7 +382,7 @@ struct GetChannelGroup : Command<"EventInstance::getChannelGroup">
 ZIRK_RESULT getDescription(Shadow &shadow, Quorin::EventDescription *&description)
 {
     const uint32_t handle = shadow.description().mHandle;
-    description = objectOf<Quorin::EventDescription>(handle);
+    description = hostPointerOf<Quorin::EventDescription>(handle);
     return addToCaptures<GetDescription>(shadow.mHandle, handle);
 }
 
@@ -395,7 +395,7 @@ ZIRK_RESULT getChannelGroup(Shadow &shadow, ZIRK::ChannelGroup *&group)
 
 ZIRK_RESULT getSystemOf(Shadow &shadow, Quorin::System *&system)
 {
-    system = objectOf<Quorin::System>(shadow.description().manager().handle());
+    system = hostPointerOf<Quorin::System>(shadow.description().manager().handle());
     return ZIRK_OK;
 }
 } // namespace
@@ -573,7 +573,8 @@ ZIRK_RESULT Quorin::EventInstance::setParametersByIDs(const ZIRK_QUORIN_PARAMETE
                                                       bool ignoreseekspeed)
 {
     const float *constValues = values;
-    return call<SetByIDs::set>(HOST_CALL(ids, values, count, ignoreseekspeed), ids, constValues, count, ignoreseekspeed);
+    return call<SetByIDs::set>(HOST_CALL(ids, values, count, ignoreseekspeed), ids, constValues, count,
+                               ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::EventInstance::getParameterByName(const char *name, float *value, float *finalvalue)
 {

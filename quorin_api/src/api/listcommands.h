@@ -39,7 +39,7 @@ ZIRK_RESULT giveList(uint32_t owner, Handle **array, int capacity, int *count, E
         [&](const HandleTarget &object)
         {
             if (written < capacity)
-                array[written++] = objectOf<Handle>(object.mHandle);
+                array[written++] = hostPointerOf<Handle>(object.mHandle);
         });
     finishList(array, capacity, written, count);
     ZIRK_TRY(addToCaptures<List>(owner, capacity, written));

@@ -78,7 +78,7 @@ ZIRK_RESULT ShadowEventInstance::executeCallback(uint32_t type, void *parameters
     // The host gets no more callbacks after this one, not even those that are deferred or that this one causes.
     if (type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED)
         mCallback = nullptr;
-    const ZIRK_RESULT result = callback(type, objectOf<ZIRK_QUORIN_EVENTINSTANCE>(mHandle), parameters);
+    const ZIRK_RESULT result = callback(type, hostPointerOf<ZIRK_QUORIN_EVENTINSTANCE>(mHandle), parameters);
     if (result != ZIRK_OK)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ShadowEventInstance", "enqueueCallback",
                  "User callback returned error.  ZIRK_RESULT = %2d -- %s\n", int(result), ZIRK_ResultMessage(result));

@@ -27,7 +27,7 @@ public:
         ZIRK_TRY(ShadowEventDescription::get(mManager, started.mutableModel(), &description));
         uint32_t handle;
         ZIRK_TRY(description->addStartedInstance(started, &handle));
-        return by.fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED, objectOf<void>(handle));
+        return by.fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED, hostPointerOf<void>(handle));
     }
 
     ZIRK_RESULT onPhaseEnd() override { return mManager.mAsyncManager->notifyPhaseEnd(); }
@@ -65,7 +65,7 @@ template <class Get, class Handle> ZIRK_RESULT findByPath(Manager &manager, cons
     Queued<Get> lookup(manager.handle());
     ZIRK_TRY(findID(manager, path, &lookup.fields.id));
     ZIRK_TRY(runCommand(lookup));
-    item = objectOf<Handle>(lookup.fields.item);
+    item = hostPointerOf<Handle>(lookup.fields.item);
     return ZIRK_OK;
 }
 
@@ -154,7 +154,7 @@ ZIRK_RESULT release(Manager &manager)
                          "Failed to call %s during system release (Error code %d)\n", step, int(result));
         };
         manager.refuseNewBanks(); // other threads may still be loading banks
-        Quorin::System *system = objectOf<Quorin::System>(manager.handle());
+        Quorin::System *system = hostPointerOf<Quorin::System>(manager.handle());
         logFailure("stopRecordCommands", system->stopCommandCapture());
         // Stops the sounds that the host has started itself, too: their data may be in a bank that is unloaded below.
         logFailure("stop", fadeOut(manager));
@@ -229,7 +229,7 @@ static ZIRK_RESULT createRuntime(Quorin::System **system, unsigned int headerver
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, nullptr, "system_create",
              "Header version = %x.%02x.%02x. Current version = %x.%02x.%02x.\n", VERSION_PARTS(headerversion),
              VERSION_PARTS(ZIRK_VERSION));
-    *system = objectOf<Quorin::System>(manager->handle());
+    *system = hostPointerOf<Quorin::System>(manager->handle());
     return ZIRK_OK;
 }
 

@@ -258,7 +258,7 @@ ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &fra
     if (mFrameCallback)
     {
         const int command = mCurrentCommand;
-        ZIRK_TRY(mFrameCallback(objectOf<ZIRK_QUORIN_COMMANDREPLAY>(mHandle), command,
+        ZIRK_TRY(mFrameCallback(hostPointerOf<ZIRK_QUORIN_COMMANDREPLAY>(mHandle), command,
                                 float(double(ticks) / kTicksPerSecond), mUserData));
         *isWaiting |= mMustCleanUp || mIsPaused || mSeekTarget != kNone;
     }
@@ -436,7 +436,7 @@ ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedComm
         return isFile ? runCommand(command) : ZIRK_ERR_NOT_SUPPORTED;
     const ZIRK_GUID id = getBankGUIDForCommand(entry);
     ZIRK_QUORIN_BANK *bank = nullptr;
-    ZIRK_TRY(mLoadBankCallback(objectOf<ZIRK_QUORIN_COMMANDREPLAY>(mHandle), mCurrentCommand, &id,
+    ZIRK_TRY(mLoadBankCallback(hostPointerOf<ZIRK_QUORIN_COMMANDREPLAY>(mHandle), mCurrentCommand, &id,
                                isFile ? path : nullptr, ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank, mUserData));
     return useHostObject(bank, command);
 }
@@ -446,8 +446,9 @@ ZIRK_RESULT AsyncCommandPlayback::createInstance(QueuedCommand &command)
     if (!mCreateInstanceCallback)
         return runCommand(command);
     ZIRK_QUORIN_EVENTINSTANCE *instance = nullptr;
-    ZIRK_TRY(mCreateInstanceCallback(objectOf<ZIRK_QUORIN_COMMANDREPLAY>(mHandle), mCurrentCommand,
-                                     objectOf<ZIRK_QUORIN_EVENTDESCRIPTION>(command.object), &instance, mUserData));
+    ZIRK_TRY(mCreateInstanceCallback(hostPointerOf<ZIRK_QUORIN_COMMANDREPLAY>(mHandle), mCurrentCommand,
+                                     hostPointerOf<ZIRK_QUORIN_EVENTDESCRIPTION>(command.object), &instance,
+                                     mUserData));
     return useHostObject(instance, command);
 }
 

@@ -57,12 +57,12 @@ ZIRK_RESULT HandleTable::addPage()
     ZIRK_ASSERT_TEXT(memory, "s_weakSystemPages[newPageManagerIdx]", ZIRK_ERR_NO_MEMORY);
     page(uint32_t(mPageCount)) = new (memory) HandlePage();
     for (int i = 0; i < kPageEntries; ++i)
-        addFree(uint32_t(mPageCount * kPageEntries + i), mFirstGeneration);
+        addFreeEntry(uint32_t(mPageCount * kPageEntries + i), mFirstGeneration);
     ++mPageCount;
     return ZIRK_OK;
 }
 
-void HandleTable::addFree(uint32_t number, uint64_t generation)
+void HandleTable::addFreeEntry(uint32_t number, uint64_t generation)
 {
     entry(number) = generation << kGenerationShift;
     if (number != mLastFree)
@@ -106,7 +106,7 @@ void HandleTable::remove(HandleTarget &object)
     const uint32_t number = entryNumberOf(object.mHandle);
     const uint64_t next = nextGeneration(object.mHandle >> 21);
     mMaxReuseCount = std::max(mMaxReuseCount, (next + kLastGeneration - mFirstGeneration) % kLastGeneration);
-    addFree(number, next);
+    addFreeEntry(number, next);
     object.mHandle = 0;
     --mLiveCount;
 }

@@ -52,12 +52,12 @@ constexpr int runtimeIndexOf(uint32_t handle)
     return handle >> 5 & 7;
 }
 
-// Convert between the pointer types of the public headers and the handles that they contain.
+// The pointers of the public headers contain a handle instead of an address. These two functions convert between them.
 inline uint32_t handleOf(const void *object)
 {
     return uint32_t(uintptr_t(object));
 }
-template <class T> T *objectOf(uint32_t handle)
+template <class T> T *hostPointerOf(uint32_t handle)
 {
     return reinterpret_cast<T *>(uintptr_t(handle));
 }
@@ -99,7 +99,7 @@ public:
 private:
     ZIRK_RESULT add(HandleTarget &object, Kind kind);
     ZIRK_RESULT addPage();
-    void addFree(uint32_t number, uint64_t generation);
+    void addFreeEntry(uint32_t number, uint64_t generation);
     std::atomic<HandlePage *> &page(uint32_t index) const { return gHandlePages[mRuntime << 5 | index]; }
     // `number` counts the entries of all pages.
     std::atomic<uint64_t> &entry(uint32_t number) const

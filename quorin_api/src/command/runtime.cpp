@@ -10,7 +10,7 @@ void reportFailure(ZIRK_RESULT result, Kind kind, uint32_t object, const char *m
 {
     // The error callback's instance types are in the order of Kind.
     constexpr uint32_t kFirstType = ZIRK_ERRORCALLBACK_INSTANCETYPE_QUORIN_SYSTEM - uint32_t(Kind::System);
-    invokeErrorCallback(result, kFirstType + uint32_t(kind), objectOf<void>(object), method, arguments);
+    invokeErrorCallback(result, kFirstType + uint32_t(kind), hostPointerOf<void>(object), method, arguments);
 }
 
 bool RuntimeScope::close(int runtime)

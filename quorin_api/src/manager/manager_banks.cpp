@@ -394,7 +394,7 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
             mBanksInUse.last() = std::move(unloadedBank);
     }
     const ZIRK_RESULT result =
-        executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED, objectOf<void>(shadow.mHandle));
+        executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED, hostPointerOf<void>(shadow.mHandle));
     const bool wasWaitingForReaders = shadow.mIsWaitingForReaders;
     destroyShadow(shadow);
     mBanksWaitingForReaders -= wasWaitingForReaders;

@@ -113,7 +113,7 @@ ZIRK_RESULT Manager::executeSystemCallback(uint32_t type, void *commandData)
     const ZIRK_QUORIN_SYSTEM_CALLBACK callback = mCallbackMask & type ? mCallback : nullptr;
     void *userData = mUserData;
     lock.leave();
-    return callback ? callback(objectOf<ZIRK_QUORIN_SYSTEM>(handle()), type, commandData, userData) : ZIRK_OK;
+    return callback ? callback(hostPointerOf<ZIRK_QUORIN_SYSTEM>(handle()), type, commandData, userData) : ZIRK_OK;
 }
 
 // --- Statistics
