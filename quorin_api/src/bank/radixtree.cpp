@@ -11,8 +11,8 @@ void RadixTree::serialize(BankStream &s)
 {
     enum class Format : uint32_t
     {
-        Wide, // indices take four bytes
-        Narrow,
+        Wide,   // indices take four bytes
+        Narrow, // indices take three bytes
         Count
     };
     Format format = Format::Narrow;
@@ -96,7 +96,7 @@ ZIRK_RESULT RadixTree::find(const char *path, ZIRK_GUID *id) const
         for (const char *key = keyOf(*node) + 1; *key; ++key, ++path)
             ZIRK_REQUIRE(ZIRK_tolower(*key) == ZIRK_tolower(*path), ZIRK_ERR_NOT_FOUND);
     }
-    if (!node->isLeaf()) // longer paths begin with this path. Then it ends in a child that has no key
+    if (!node->isLeaf()) // if longer paths begin with this one, the leaf of this path is a child without a key
         node = findChild(*node, 0);
     ZIRK_REQUIRE(node, ZIRK_ERR_NOT_FOUND);
     ZIRK_ASSERT_TEXT(node->isLeaf(), "currentNode->isLeaf()", ZIRK_ERR_INTERNAL_FAULT);
