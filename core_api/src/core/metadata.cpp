@@ -105,6 +105,7 @@ Metadata::Tag *Metadata::find(const char *name, const ZIRK_TAGTYPE *type, int in
 {
     const uint64_t key = tagKeyOf(name);
     const Tag *first = mTagsByName.get(key);
+    // If all tags with this key match, `index` can be added to the key. Otherwise, the matching tags must be counted.
     const bool allMatch = first && !first->mHasOtherCase && !type && ZIRK_strcmp(first->mName.get(), name) == 0;
     uint32_t place = allMatch ? uint32_t(std::exchange(index, 0)) : 0;
     for (; Tag *tag = mTagsByName.get(key + place); ++place)

@@ -34,9 +34,13 @@ public:
 
 private:
     struct Tag;
+    // Returns the tag at `index` among those with this name and, if `type` isn't null, with this type; null if there is
+    // none.
     Tag *find(const char *name, const ZIRK_TAGTYPE *type, int index = 0);
     Tag *findUpdated(const char *name);
     ZIRK_RESULT append(Owned<Tag> tag);
+    // Whether a tag can be added, or can replace `replaced`, within the limits on number and memory. Logs the first
+    // refusal.
     bool hasRoomFor(ZIRK_TAGTYPE type, uint64_t bytes, const Tag *replaced);
 
     DynamicArray<Tag *> mTags; // owned

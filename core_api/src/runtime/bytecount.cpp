@@ -30,6 +30,7 @@ ByteCount::ThreadCounter *ByteCount::claimCounter()
     return nullptr;
 }
 
+// Sets `peak` to the higher of both values.
 static void raiseTo(std::atomic<uint32_t> &peak, uint32_t to)
 {
     uint32_t before = peak.load(std::memory_order_relaxed);

@@ -68,7 +68,9 @@ private:
     // The calling thread's counter; null when other threads use all counters.
     static ThreadCounter *threadCounter() { return sThreadCounter ? sThreadCounter : claimCounter(); }
     static ThreadCounter *claimCounter();
+    // Counts bytes of a thread that has no counter.
     void addUnclaimed(uint32_t bytes);
+    // Called when the bytes of a thread have changed by more than kPeakStep since the last update.
     void updatePeak(ThreadCounter &counter);
     static uint32_t totalAtMaxGrowth(const ThreadCounter &counter, uint32_t total);
 

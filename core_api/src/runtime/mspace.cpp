@@ -40,6 +40,7 @@ int binOf(size_t size)
     return std::min(kSmallBins + (power - 8) * 4 + int(size >> (power - 2) & 3), kBins - 1);
 }
 
+// The header of a chunk.
 struct Chunk
 {
     size_t head; // size and flags
@@ -51,7 +52,7 @@ struct Chunk
     bool previousInUse() const { return head & kPreviousInUse; }
     char *at(size_t offset) { return reinterpret_cast<char *>(this) + offset; }
     Chunk *after() { return reinterpret_cast<Chunk *>(at(size())); }
-    // Only valid while the previous chunk is free.
+    // The size of the previous chunk. Only valid if that chunk is free.
     size_t &sizeBefore() { return reinterpret_cast<size_t *>(at(0))[-1]; }
     Chunk *before() { return reinterpret_cast<Chunk *>(at(0) - sizeBefore()); }
     void *memory() { return at(kWord); }
@@ -115,6 +116,7 @@ public:
         return space;
     }
 
+    // Looks first at a few free chunks of the right size, then at `top`, and only then at all free chunks.
     void *allocate(size_t bytes)
     {
         if (bytes >= kLargestRequest)
@@ -129,6 +131,7 @@ public:
         return grow(size);
     }
 
+    // Whether `memory` looks like the address of a used chunk.
     bool isAllocated(void *memory)
     {
         if (static_cast<char *>(memory) < mLowest || uintptr_t(memory) % kAlign)
@@ -189,6 +192,7 @@ public:
         return moved;
     }
 
+    // See mspace_check().
     bool check()
     {
         size_t freeChunks = 0;
@@ -297,6 +301,7 @@ private:
         free(chunk->after());
     }
 
+    // Makes the memory from `chunk` to the end mark of its segment the new `top`.
     void setTop(Chunk *chunk, char *segmentEnd)
     {
         mTop = chunk;
@@ -313,6 +318,8 @@ private:
         return chunk->memory();
     }
 
+    // Gets a new block of memory, and allocates a chunk in it. If the block borders on a segment, the segment is
+    // extended. Otherwise the block becomes a new segment, and the old `top` a normal free chunk.
     void *grow(size_t size)
     {
         if (!mMoreCore)
@@ -357,6 +364,7 @@ private:
         return mTop->size() > size ? allocateFromTop(size) : nullptr;
     }
 
+    // Whether the bins contain exactly `freeChunks` chunks, each in the right bin.
     bool areBinsValid(size_t freeChunks)
     {
         for (int bin = 0; bin < kBins; ++bin)
@@ -370,10 +378,10 @@ private:
         return freeChunks == 0;
     }
 
-    char *mLowest;
+    char *mLowest; // lowest address of all segments
     Chunk *mTop;
     Segment *mSegments; // newest first
-    size_t mGrowUnit;
+    size_t mGrowUnit;   // new blocks have a multiple of this size
     MoreCore mMoreCore;
     void *mArgument;
     uint64_t mNonEmptyBins[(kBins + 63) / 64]; // one bit for each bin: set if the bin has chunks
