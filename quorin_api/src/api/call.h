@@ -2,8 +2,7 @@
 // its work under the API lock. Then, without the lock, it logs and reports a failure.
 //
 //     // A query calls a method of the object, or a function whose first parameter is the object. The host must not
-//     pass
-//     // null for further parameters that are a reference or a `const char *`.
+//     // pass null for further parameters that are a reference or a `const char *`.
 //     ZIRK_RESULT Quorin::Bus::getMute(bool *mute) { return CALL(&ShadowBus::getMute, mute); }
 //     // A value that is only stored needs no method of its own.
 //     ZIRK_RESULT Quorin::Bank::getUserData(void **data) { return CALL(getMember<&ShadowBank::mUserData>, data); }

@@ -37,7 +37,7 @@ ZIRK_RESULT stopCapture(Manager &manager)
             return ZIRK_OK;
     }
     // Executes the queued commands, so that the capture contains them. Ignores the result, as it may come from commands
-    // of other threads. In a pass, all queued commands have already been executed.
+    // of other threads. In an update pass, all queued commands have already been executed.
     if (!commands.isInPass())
         hostPointerOf<Quorin::System>(manager.handle())->flushCommands();
     const AsyncManager::PassLockScope lock(commands);

@@ -14,7 +14,8 @@ namespace
 {
 // --- Playing
 
-// Until a pass has executed the pending starts and stops, getPlaybackState() returns the state to which they will lead.
+// Until an update pass has executed the pending starts and stops, getPlaybackState() returns the state to which they
+// will lead.
 struct Start : Command<"EventInstance::start">
 {
     ZIRK_RESULT onCall(Shadow &shadow)

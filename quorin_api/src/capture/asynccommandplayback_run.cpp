@@ -109,7 +109,7 @@ template <class Step> void AsyncCommandPlayback::eachEvent(Step step)
             step(each->value);
 }
 
-// --- The pass
+// --- In the update pass
 
 ZIRK_RESULT AsyncCommandPlayback::update()
 {

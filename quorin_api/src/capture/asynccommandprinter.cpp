@@ -20,7 +20,7 @@ void AsyncCommandPrinter::startFrame(bool hasCommands)
     constexpr uint64_t kIdleTicks = 48000; // frames without commands are written only once in a second
     mInFrame = true;
     mFrameTime = mPassTime = readClock();
-    // If a callback before this pass has already written a frame with the same time, that frame is continued.
+    // If a callback before this update pass has already written a frame with the same time, that frame is continued.
     mIsFramePrinted = mIsCallbackFrame && mFrameTime == mLastFrameTime && mPhase == 0;
     if (!mIsFramePrinted && (hasCommands || !mHasFrame || mFrameTime - mLastFrameTime >= kIdleTicks))
         printFrame();

@@ -40,7 +40,7 @@ private:
     Manager &mManager;
     ZIRK_RESULT mResult = ZIRK_OK;
     uint64_t mFrameTime = 0;     // time of the current frame
-    uint64_t mPassTime = 0;      // time at which the pass began
+    uint64_t mPassTime = 0;      // time at which the current update pass began
     uint64_t mLastFrameTime = 0; // time of the last frame that was written
     bool mHasFrame = false;      // a frame was written
     bool mInFrame = false;

@@ -7,7 +7,7 @@
 #include "system/systemi.h"
 #include "zirk.hpp"
 
-// The manager whose pass the calling thread is running, or null.
+// The manager whose update pass the calling thread is running, or null.
 static constinit thread_local const AsyncManager *gPassManager = nullptr;
 // One bit for each runtime: set while the calling thread is in a callback of that runtime that must not block.
 static constinit thread_local uint32_t gMustNotWait = 0;

@@ -1,4 +1,4 @@
-// Creates and releases a runtime, and updates it after the pass has executed the queued commands.
+// Creates and releases a runtime, and updates it after the update pass has executed the queued commands.
 #include "manager/manager.h"
 
 #include "playback/resource.h"

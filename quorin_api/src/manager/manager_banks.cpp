@@ -312,7 +312,7 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
     if (shadow.mIsUnloading)
         return ZIRK_OK;
     // The unload must wait as long as the loader reads the bank, and as long as playing events or a callback may be
-    // using the bank. A queued unload is done in a later pass, and makes the loader stop early.
+    // using the bank. A queued unload is done in a later update pass, and makes the loader stop early.
     if (shadow.mBank &&
         (shadow.mIsLoading || mPlayback->mPhase != PlaybackCore::HostCalls || mAsyncManager->isInHostCallback()))
     {
