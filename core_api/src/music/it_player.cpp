@@ -175,19 +175,19 @@ void CodecIT::processFlowCommands(ITChannel &channel, bool *jumped)
     const ITCell &cell = channel.cell;
     switch (cell.command)
     {
-    case 'A':
+    case 'A': // ticks per row
         if (cell.parameter)
             mSpeed = cell.parameter;
         break;
-    case 'B':
+    case 'B': // jump to an order
         mNextRow = 0;
         mNextOrder = cell.parameter < mNumOrders ? cell.parameter : 0;
         *jumped = true;
         break;
-    case 'C':
+    case 'C': // pattern break
         breakPattern(cell.parameter, *jumped);
         break;
-    case 'T':
+    case 'T': // tempo, or tempo slide
         if (cell.parameter >= 0x20)
             setTempo(cell.parameter);
         else
@@ -196,13 +196,13 @@ void CodecIT::processFlowCommands(ITChannel &channel, bool *jumped)
     case 'S':
         switch (const uint8_t special = storeParameter(&channel.special, cell.parameter); special >> 4)
         {
-        case 0x6:
+        case 0x6: // pattern delay in ticks
             mFineDelayTicks = special & 15;
             break;
-        case 0xB:
+        case 0xB: // pattern loop
             loopPattern(channel, special & 15);
             break;
-        case 0xE:
+        case 0xE: // pattern delay in rows
             mDelayRows = special & 15;
             break;
         }
@@ -311,19 +311,19 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
         if (isFirst)
             channel.volume = value;
     }
-    else if (range < 2)
+    else if (range < 2) // fine volume slide up, down
     {
         if (isFirst)
             addToVolume(&channel.volume, range == 0 ? amount : -amount);
     }
-    else if (range < 4)
+    else if (range < 4) // volume slide up, down
     {
         if (isFirst)
             storeParameter(&channel.columnSlide, uint8_t(amount));
         else
             addToVolume(&channel.volume, range == 2 ? channel.columnSlide : -channel.columnSlide);
     }
-    else if (range < 6)
+    else if (range < 6) // pitch slide down, up
     {
         const int periods = portamento(storeParameter(&channel.portamento, uint8_t(4 * amount)), false);
         if (!voice.isBackground)
@@ -334,7 +334,7 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
         if (isFirst)
             setPan(channel, voice, value - 128);
     }
-    else if (value >= 193 && upperRange == 0)
+    else if (value >= 193 && upperRange == 0) // tone portamento
     {
         if (!isFirst)
             tonePortamento(channel, voice);
@@ -344,7 +344,7 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
             restartTonePortamento(channel);
         }
     }
-    else if (value >= 193 && upperRange == 1)
+    else if (value >= 193 && upperRange == 1) // vibrato with this depth
     {
         if (isFirst && upperAmount)
         {
@@ -434,77 +434,77 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
 
     switch (cell.command)
     {
-    case 'D':
+    case 'D': // volume slide
         addToVolume(&channel.volume, slide(channel.volumeSlide, isFirst));
         break;
-    case 'E':
+    case 'E': // pitch slide down
         slidePitch(voice, portamento(channel.portamento, isFirst));
         break;
-    case 'F':
+    case 'F': // pitch slide up
         slidePitch(voice, -portamento(channel.portamento, isFirst));
         break;
-    case 'G':
+    case 'G': // tone portamento: slides to the new note
         if (!isFirst)
             tonePortamento(channel, voice);
         break;
-    case 'H':
-    case 'U':
+    case 'H': // vibrato
+    case 'U': // fine vibrato
         if (!isFirst || !mHasOldEffects)
             vibrato(channel, voice);
         break;
-    case 'I':
+    case 'I': // tremor: switches the note on and off
         tremor(channel);
         break;
-    case 'J':
+    case 'J': // arpeggio
         arpeggio(channel, voice);
         break;
-    case 'K':
+    case 'K': // vibrato and volume slide
         if (!isFirst || !mHasOldEffects)
             vibrato(channel, voice);
         addToVolume(&channel.volume, slide(channel.volumeSlide, isFirst));
         break;
-    case 'L':
+    case 'L': // tone portamento and volume slide
         if (!isFirst)
             tonePortamento(channel, voice);
         addToVolume(&channel.volume, slide(channel.volumeSlide, isFirst));
         break;
-    case 'M':
+    case 'M': // channel volume
         if (isFirst)
             channel.channelVolume = std::min<int>(cell.parameter, kFullVolume);
         break;
-    case 'N':
+    case 'N': // channel volume slide
         addToVolume(&channel.channelVolume, slide(channel.channelVolumeSlide, isFirst));
         break;
-    case 'O':
+    case 'O': // sample offset
         if (isFirst)
             setOffset(channel, voice);
         break;
-    case 'P':
+    case 'P': // pan slide
         // The upper 4 bits move the pan to the left on later ticks, but to the right on the first tick.
         if (const int change = slide(channel.panSlide, isFirst))
             setPan(channel, voice, std::clamp(channel.pan + (isFirst ? change : -change), 0, kFullPan));
         break;
-    case 'Q':
+    case 'Q': // retrigger
         retrigger(channel, voice);
         break;
-    case 'R':
+    case 'R': // tremolo
         tremolo(channel);
         break;
     case 'S':
         processSpecial(channel, voice);
         break;
-    case 'V':
+    case 'V': // global volume
         if (isFirst)
             mGlobalVolume = std::min<int>(cell.parameter, kFullGlobalVolume);
         break;
-    case 'W':
+    case 'W': // global volume slide
         addToVolume(&mGlobalVolume, slide(mGlobalVolumeSlide, isFirst), kFullGlobalVolume);
         break;
-    case 'X':
+    case 'X': // pan
         if (isFirst)
             setPan(channel, voice, cell.parameter / 4);
         break;
-    case 'Y':
+    case 'Y': // panbrello
         panbrello(channel, voice);
         break;
     }
@@ -513,7 +513,7 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
 void CodecIT::processSpecial(ITChannel &channel, ITVoice &voice)
 {
     const int kind = channel.special >> 4, value = channel.special & 15;
-    if (kind == 0xC && mTick == std::max(value, 1))
+    if (kind == 0xC && mTick == std::max(value, 1)) // note cut
     {
         channel.volume = 0;
         voice.update |= MUSIC_STOP;
@@ -522,27 +522,27 @@ void CodecIT::processSpecial(ITChannel &channel, ITVoice &voice)
         return;
     switch (kind)
     {
-    case 0x3:
+    case 0x3: // waveform of the vibrato
         channel.vibrato.wave = value & 3;
         break;
-    case 0x4:
+    case 0x4: // waveform of the tremolo
         channel.tremolo.wave = value & 3;
         break;
-    case 0x5:
+    case 0x5: // waveform of the panbrello
         channel.panbrello.wave = value & 3;
         break;
-    case 0x7:
+    case 0x7: // actions for notes and envelopes
         if (mHasInstruments)
             processNoteAction(channel, voice, value);
         break;
-    case 0x8:
+    case 0x8: // pan
         setPan(channel, voice, 4 * value);
         break;
-    case 0x9:
+    case 0x9: // play the sample forwards (0xE) or backwards (0xF)
         if (value >= 0xE && !voice.isBackground)
             voice.isBackwards = value == 0xF;
         break;
-    case 0xA:
+    case 0xA: // upper bits of the sample offset
         channel.highOffset = uint8_t(value);
         break;
     }

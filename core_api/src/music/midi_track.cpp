@@ -79,7 +79,7 @@ ZIRK_RESULT CodecMIDITrack::processEvent(MIDIPass pass)
     ZIRK_REQUIRE(readByte(&status) == ZIRK_OK, ZIRK_ERR_FILE_EOF);
     if (status == 0xFF)
         return processMeta(pass);
-    if (status == 0xF0 || status == 0xF7)
+    if (status == 0xF0 || status == 0xF7) // a system exclusive message: ignored
     {
         std::span<const uint8_t> message;
         return readData(&message);
@@ -93,9 +93,10 @@ ZIRK_RESULT CodecMIDITrack::processEvent(MIDIPass pass)
         mStatus = status;
         ZIRK_REQUIRE(readByte(&data[0]) == ZIRK_OK, ZIRK_ERR_FILE_EOF);
     }
-    else
+    else // the running status is used, and this is already the first data byte
         data[0] = status;
     const uint8_t kind = mStatus >> 4;
+    // All messages have two data bytes, except program change and channel pressure.
     if (kind != 0xC && kind != 0xD && mStatus)
         ZIRK_REQUIRE(readByte(&data[1]) == ZIRK_OK, ZIRK_ERR_FILE_EOF);
     if (mStatus)
