@@ -55,6 +55,7 @@ ZIRK_RESULT CodecMOD::load(ModuleReader &file, int channels)
     ZIRK_TRY(createVoices<MusicVoice>(channels));
     ZIRK_TRY(tagChannels(mChannels.count()));
     mLoopsAtEnd = true;
+    // The channels are left, right, right, left, and so on.
     for (int i = 0; i < channels; ++i)
         mInitialPan[i] = (i + 1) & 2 ? 255 : 0;
 

@@ -42,6 +42,7 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     const int flags = file.get<uint16_t>();
     const int version = file.get<uint16_t>() & 0xFFF;
     mMovesLoopStarts = mResetsLoopStarts = true;
+    // A flag; the first versions of the tracker always had fast slides.
     mFastSlides = flags & 0x40 || version == 0x300 || version == 0x12C;
     file.seek(48);
     mInitialGlobalVolume = std::min<int>(file.get<uint8_t>(), 64);

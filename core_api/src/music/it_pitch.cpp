@@ -20,6 +20,7 @@ int ITPitch::period(int note, uint32_t rate) const
     constexpr float kLogarithmUnits = 1107.99f;     // 768 / ln 2
     if (isLinear)
         return (120 - note) * 64 - int(std::log(float(rate) * kOneByMiddleC) * kLogarithmUnits);
+    // The periods are those of a sample whose middle C plays at 8363 Hz.
     return int(clockPeriod(note) * 8363 / rate);
 }
 

@@ -21,6 +21,7 @@ const ITInstrument *CodecIT::instrumentOf(const ITVoice &voice) const
 void CodecIT::beginNote(ITChannel &channel)
 {
     const ITCell &cell = channel.cell;
+    // After a tremolo (R), the note keeps the volume that it has reached.
     if (channel.lastCommand == 'R' && cell.command != 'R')
         channel.volume = std::clamp(channel.volume + channel.volumeDelta, 0, 64);
     channel.volumeDelta = 0;
@@ -32,6 +33,7 @@ void CodecIT::beginNote(ITChannel &channel)
         channel.note = cell.note - 1;
     if (cell.instrument)
         channel.instrument = cell.instrument - 1;
+    // Bit 7 of the pan in the file means that the channel is off.
     const bool isOn = !(mInitialPan[channel.index] & 0x80);
     if (isOn && (hasNote || (cell.instrument && !channel.voice)))
         playNote(channel);

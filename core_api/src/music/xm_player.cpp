@@ -122,6 +122,7 @@ float CodecXM::frequency(int period) const
 {
     if (!mIsLinear || !period)
         return frequencyOf(period);
+    // An octave has 12 * 64 = 768 linear periods. Period 4608 is middle C, which plays at 8363 Hz.
     return std::floor(std::exp2(float(4608 - std::max(period, 1)) / 768) * 8363 + 0.5f);
 }
 
