@@ -46,6 +46,7 @@ public:
         add(uint32_t(0)); // length of the body, set later
         add(serial);
         add(uint32_t(0));
+        // The fields: 1: object path, 2: interface, 3: method, 6: destination, 8: signature of the arguments.
         addField(1, 'o', path);
         addField(2, 's', service);
         addField(3, 's', member);

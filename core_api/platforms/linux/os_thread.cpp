@@ -117,6 +117,8 @@ static bool setPriority(ZIRK_THREAD_PRIORITY priority)
     return true;
 }
 
+// Returns the bit mask of processors; 0 for a default group of runtime/thread.cpp, whose threads may use all processors
+// here.
 static ZIRK_THREAD_AFFINITY processorMask(ZIRK_THREAD_AFFINITY affinity)
 {
     const bool isGroup = affinity > ZIRK_THREAD_AFFINITY_DEFAULT && affinity <= ZIRK_THREAD_AFFINITY_DEFAULT + 3;

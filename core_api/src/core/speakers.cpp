@@ -75,8 +75,10 @@ ZIRK_SPEAKERMODE speakerModeFromChannels(int channels)
 uint32_t speakerMaskToChannelMask(uint32_t mask, ZIRK_SPEAKERMODE mode)
 {
     if (mode == ZIRK_SPEAKERMODE_QUAD)
+        // Without centre and low frequency: the surround bits 4 and 5 become channels 2 and 3.
         return (mask >> 2 & 12) | (mask & 3);
     if (mode == ZIRK_SPEAKERMODE_SURROUND)
+        // Without low frequency: the surround bits 4 and 5 become channels 3 and 4.
         return (mask >> 1 & 24) | (mask & 7);
     return mask;
 }

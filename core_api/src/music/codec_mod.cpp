@@ -27,6 +27,7 @@ int CodecMOD::channelsFromSignature(const uint8_t *signature)
     for (const char *four : {"M.K.", "M!K!", "FLT4"})
         if (hasId(signature, four))
             return 4;
+    // For any other character, the result is so low that openInternal() refuses the file.
     const auto digit = [](uint8_t c) { return c >= '0' && c <= '9' ? c - '0' : -1000; };
     if (hasId(signature + 2, "CH"))
         return 10 * digit(signature[0]) + digit(signature[1]);
