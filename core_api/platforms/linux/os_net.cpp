@@ -244,7 +244,7 @@ ZIRK_RESULT ZIRK_OS_Net_Connect(const char *host, unsigned short port, bool nonB
 static ZIRK_RESULT startListening(int socket, uint16_t port, bool nonBlocking, bool allAddresses)
 {
     ZIRK_TRY(setOptions(socket, !nonBlocking));
-    const int yes = 1; // so that the port can be used again at once after it was closed
+    const int yes = 1; // so that the port can be used again immediately after it was closed
     setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
     sockaddr_in address = {};
     address.sin_family = AF_INET;

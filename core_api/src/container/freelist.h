@@ -1,4 +1,4 @@
-// A pool of objects of one type. It allocates memory for many objects at once, so that creating and freeing an object
+// A pool of objects of one type. It allocates memory for many objects at a time, so that creating and freeing an object
 // is cheap. Memory tracking doesn't count this memory, because it uses such pools itself.
 #pragma once
 #include "runtime/debug.h"

@@ -1,5 +1,5 @@
 // A radix-4 Stockham FFT: each pass reads one buffer and writes the other. So no values have to be reordered (no bit
-// reversal), and four values can always be computed at once.
+// reversal), and four values can always be computed at the same time.
 #include "core/complexfft.h"
 
 #include "core/complexlanes.h"
@@ -35,8 +35,8 @@ inline void storeTransposed(Float4 a, Float4 b, Float4 c, Float4 d, float *to)
         storeLanes(to + i * 4, vectors[i]);
 }
 
-// The first pass. Computes four neighbouring butterflies at once. Their results must be stored four places apart, so
-// they are transposed.
+// The first pass. Computes four neighbouring butterflies at the same time. Their results must be stored four places
+// apart, so they are transposed.
 void runFirstPass(const Buffers &from, const Buffers &to, int length, const float *twiddles)
 {
     const int quarter = length / 4;

@@ -128,7 +128,7 @@ struct SetMatrixCmd
     float *mMatrix; // mOutChannels rows of mInChannels gains; the mixer takes ownership
     int16_t mInChannels;
     int16_t mOutChannels;
-    uint32_t mRamp; // samples; 0: at once
+    uint32_t mRamp; // samples; 0: no ramp
 };
 
 // Returns a connection to its default gains.
@@ -137,7 +137,7 @@ struct RemoveMatrixCmd
     static constexpr DSPCommand kId = DSP_CMD_REMOVE_MATRIX;
     DSPConnectionI *mConnection;
     float mVolume;
-    uint32_t mRamp; // samples; 0: at once
+    uint32_t mRamp; // samples; 0: no ramp
 };
 
 struct SetPositionCmd
@@ -152,7 +152,7 @@ struct SetMixCmd
     static constexpr DSPCommand kId = DSP_CMD_SET_MIX;
     DSPConnectionI *mConnection;
     float mVolume;
-    uint32_t mRamp; // samples; 0: at once
+    uint32_t mRamp; // samples; 0: no ramp
     bool mFromSilence;
 };
 

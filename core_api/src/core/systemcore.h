@@ -52,7 +52,7 @@ struct OutputPort;
 struct ZIRK_DSP_DESCRIPTION;
 struct ZIRK_DSP_STATE_FUNCTIONS;
 
-// Tags for elements that can be in several lists at once: see IntrusiveList.
+// Tags for elements that can be in several lists at the same time: see IntrusiveList.
 struct InGroupUpdate;
 struct InStreams;
 struct InSystem;

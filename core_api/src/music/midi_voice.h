@@ -23,7 +23,7 @@ public:
     explicit CodecMIDIVoice(const SystemCore *system) : mSources{MusicSource(system), MusicSource(system)} {}
 
     void start(const CodecMIDIChannel &channel, const MIDINote &note);
-    // Fades the note out. The voice can start a new note at once, because it has two sources.
+    // Fades the note out. The voice can start a new note immediately, because it has two sources.
     void stop() { source().fadeOut(); }
     void fadeIn() { source().fadeIn(); }
     void stopFadingSources();

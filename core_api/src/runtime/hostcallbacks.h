@@ -15,8 +15,8 @@ public:
     ZIRK_SYSTEM_CALLBACK set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask);
     void setUserData(uint32_t system, void *userData) { mEntry[system].userData = userData; }
     void *userData(uint32_t system) const { return mEntry[system].userData; }
-    // Waits until no other thread is inside the system's callback. Returns at once when the calling thread itself is
-    // inside a callback, because it would wait for itself.
+    // Waits until no other thread is inside the system's callback. Returns immediately when the calling thread itself
+    // is inside a callback, because it would wait for itself.
     void waitForCalls(uint32_t system) const;
     void remove(uint32_t system);
 

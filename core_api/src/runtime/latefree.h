@@ -19,7 +19,7 @@ public:
     LateFree(const LateFree &) = delete;
     LateFree &operator=(const LateFree &) = delete;
 
-    // Takes ownership of the block. Small blocks are freed at once.
+    // Takes ownership of the block. Small blocks are freed immediately.
     void add(AlignedArray<uint8_t> block, uint64_t bytes)
     {
         constexpr uint64_t kLarge = 0x10000;
