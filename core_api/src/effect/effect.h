@@ -146,7 +146,7 @@ public:
         if constexpr (requires(Unit unit) { unit.onReset(); })
             static_cast<Unit *>(this)->onReset();
         mIsIdle = true;
-        mIdleSince = kAlways;
+        mIdleSince = kSinceReset;
     }
 
 protected:
@@ -164,15 +164,15 @@ protected:
     float idleFrames() const
     {
         constexpr float kLongAgo = 1e9f;
-        return mIdleSince == kAlways ? kLongAgo
-                                     : std::min(float(mJob.mClock - mIdleSince) / DSPClock::kUnity, kLongAgo);
+        return mIdleSince == kSinceReset ? kLongAgo
+                                         : std::min(float(mJob.mClock - mIdleSince) / DSPClock::kUnity, kLongAgo);
     }
 
 private:
-    static constexpr uint64_t kAlways = UINT64_MAX;
+    static constexpr uint64_t kSinceReset = UINT64_MAX;
 
     std::atomic<uint32_t> mValue[kTable.size()] = {};
-    uint64_t mIdleSince = kAlways; // DSPClock::mClock when the unit became idle; kAlways after a reset
+    uint64_t mIdleSince = kSinceReset; // DSPClock::mClock when the unit became idle; kAlways after a reset
     bool mIsIdle = true;
     bool mInputsIdle = false;
     bool mHasTail = false;

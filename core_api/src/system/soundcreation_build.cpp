@@ -196,10 +196,10 @@ ZIRK_RESULT SoundCreation::readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT forma
     uint32_t samplesRead = 0;
     for (;;)
     {
-        uint32_t samplesGot = 0;
-        const ZIRK_RESULT result = sample.read(samplesRead, sample.mLength - samplesRead, &samplesGot);
+        uint32_t readLength = 0;
+        const ZIRK_RESULT result = sample.read(samplesRead, sample.mLength - samplesRead, &readLength);
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
-        samplesRead += samplesGot;
+        samplesRead += readLength;
         if (samplesRead < sample.mLength)
             break;
         ZIRK_REQUIRE(samplesRead < maxSamples, ZIRK_ERR_NO_MEMORY);
@@ -214,18 +214,18 @@ ZIRK_RESULT SoundCreation::readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT forma
 // Reads the data of a sample. A file may be shorter than its header says, but compressed data must be complete.
 ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool compressed)
 {
-    uint32_t samplesGot = 0;
-    const ZIRK_RESULT result = sample.read(0, length, &samplesGot);
+    uint32_t readLength = 0;
+    const ZIRK_RESULT result = sample.read(0, length, &readLength);
     ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
-    if (samplesGot != length && (!samplesGot || compressed))
+    if (readLength != length && (!readLength || compressed))
     {
         ZIRK_LOG(mCodec->mFile->failureLevel(), "System", "createSoundInternal",
                  "sound open failed - tried to read %d samples and got %d.  result = %d\n", int(length),
-                 int(samplesGot), result);
+                 int(readLength), result);
         return ZIRK_ERR_FILE_LOAD;
     }
-    if (samplesGot != length)
-        sample.shortenTo(samplesGot);
+    if (readLength != length)
+        sample.shortenTo(readLength);
     return sample.mPCMSetPosCallback ? sample.seek(0) : ZIRK_OK; // so that the host's callback starts again at 0
 }
 

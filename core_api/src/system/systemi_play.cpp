@@ -48,12 +48,12 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool
     numPlaying = 0;
     int quietest = -1;
     float lowest = kMaxAudibility;
-    for (const int playing : mPlaying)
+    for (const int channelIndex : mPlaying)
     {
         SoundI *sound = nullptr;
         bool isPlaying = false;
         float audibility = 0;
-        ChannelI &channel = mChannel[playing];
+        ChannelI &channel = mChannel[channelIndex];
         if (channel.getCurrentSound(sound) != ZIRK_OK || !sound || sound->mSoundGroup != group ||
             (stopsOtherPlays && sound == &played) || channel.isPlaying(isPlaying) != ZIRK_OK || !isPlaying)
             continue;
@@ -61,7 +61,7 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool
         if (channel.getAudibility(&audibility) != ZIRK_OK || audibility >= lowest)
             continue;
         lowest = audibility;
-        quietest = playing;
+        quietest = channelIndex;
     }
     if (numPlaying < group->mMaxAudible)
         return ZIRK_OK;
