@@ -31,9 +31,10 @@
 //                         bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
 //                                       instead of render(), for a unit that chooses its own output format
 //     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
-//                                       before each block: ZIRK_OK if the unit must run, or ZIRK_ERR_DSP_SILENCE
-//                                       to make it idle. Without this method, the unit becomes idle one block after its
-//                                       inputs, or as EffectInfo::runsUntilSilent says
+//                                       before each block: ZIRK_OK if the unit must run, ZIRK_ERR_DSP_DONTPROCESS if
+//                                       its output would equal its input, or ZIRK_ERR_DSP_SILENCE to make it idle.
+//                                       Without this method, the unit becomes idle one block after its inputs, or as
+//                                       EffectInfo::runsUntilSilent says
 //     ZIRK_RESULT onEvent(uint32_t event, void *data1, void *data2)
 //                                       for each of the events in kInfo.events
 //
@@ -89,8 +90,8 @@ struct EffectInfo
     bool runsUntilSilent = false; // no fixed tail length, as in a filter: the unit runs until its output is silent
 };
 
-// False if any sample is NaN, infinite, or a million times as loud as full scale. Such samples come from feedback loops
-// or from broken units.
+// Returns false if any sample is NaN, infinite, or a million times as loud as full scale. Such samples come from
+// feedback loops or from broken units.
 inline bool isValidSignal(const float *samples, uint32_t count)
 {
     constexpr int32_t kNoSign = INT32_MAX, kLoudest = std::bit_cast<int32_t>(1e6f);
@@ -172,7 +173,7 @@ private:
     static constexpr uint64_t kSinceReset = UINT64_MAX;
 
     std::atomic<uint32_t> mValue[kTable.size()] = {};
-    uint64_t mIdleSince = kSinceReset; // DSPClock::mClock when the unit became idle; kAlways after a reset
+    uint64_t mIdleSince = kSinceReset; // DSPClock::mClock when the unit became idle; kSinceReset after a reset
     bool mIsIdle = true;
     bool mInputsIdle = false;
     bool mHasTail = false;

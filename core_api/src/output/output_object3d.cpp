@@ -187,6 +187,7 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
             const bool hasData = readObject3D(*voice, samples, frames, &info);
             const bool isWanted = hasData && index >= excess;
             const bool wasPlaced = std::exchange(voice->mIsPlaced, false);
+            // A voice that loses its object keeps the object for this read, in which it crossfades to the speakers.
             if (voice->mContext && !isWanted && !(hasData && wasPlaced))
             {
                 freeObject3D(voice);

@@ -412,6 +412,8 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
     return result;
 }
 
+// Handles changes of the device list. `fromUpdate` is true in System::update. It is false if the host asks for the
+// drivers: then only the list of devices is refreshed, and the output stays as it is.
 ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
 {
     DeviceListChange &change = gDeviceListChange[mSystemIndex];
