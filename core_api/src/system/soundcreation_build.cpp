@@ -11,7 +11,7 @@
 
 constexpr uint32_t kMinBlockSamples = 256;     // a stream decodes at least this number of samples at once
 constexpr uint32_t kMinRingMs = 20;            // the ring buffer of a stream holds at least this time
-constexpr uint32_t kMixerBlocksAtOnce = 2;     // some devices take this number of mixer blocks at once
+constexpr uint32_t kMixerBlocksPerRead = 2;    // some devices take this number of mixer blocks at once
 constexpr int kMaxRate = 768000;               // limits the size of buffers whose length is given as a time
 constexpr uint32_t kUnknownLengthSeconds = 10; // initial length of a sample whose length is unknown
 
@@ -303,7 +303,7 @@ ZIRK_RESULT SoundCreation::buildRingBuffer(Stream &stream, const ZIRK_CODEC_WAVE
     const uint64_t mixerBlock =
         (mSystem->mDSPBlockSize * rate + uint32_t(mSystem->mDSPSampleRate) - 1) / uint32_t(mSystem->mDSPSampleRate);
     const uint64_t minBuffered =
-        std::max(kMixerBlocksAtOnce * mixerBlock, rate * kMinRingMs / 1000) + Sample::kPaddingFrames;
+        std::max(kMixerBlocksPerRead * mixerBlock, rate * kMinRingMs / 1000) + Sample::kPaddingFrames;
     const uint64_t minLength = (minBuffered + block - 1) / block * block + block;
     length = std::max(length / block * block, minLength);
     if (!isUser && !mNumSubSounds && !stream.mIsLengthGuessed)
