@@ -62,7 +62,7 @@ public:
         Owned<Buffer> newBuffer = makeBuffer(length, std::max(channels, int(mMaxChannels)));
         ZIRK_REQUIRE(newBuffer, ZIRK_ERR_NO_MEMORY);
         mReservedFrames = length;
-        while (newBuffer) // if several threads do this at once, the longest buffer is kept
+        while (newBuffer) // if several threads do this at the same time, the longest buffer is kept
         {
             const uint32_t offered = newBuffer->length;
             newBuffer = mNewBuffers.offer(std::move(newBuffer));

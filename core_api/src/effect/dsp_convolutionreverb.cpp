@@ -93,7 +93,7 @@ struct Convolution
     }
 
     int channels = 0;
-    uint32_t frames = 0; // of the response
+    uint32_t frames = 0; // length of the response
     Owned<ConvolutionPart> part[kParts];
     OwnedArray<float> memory;
     float *in[ZIRK_MAX_CHANNEL_WIDTH], *out[ZIRK_MAX_CHANNEL_WIDTH];
@@ -297,7 +297,7 @@ private:
     {
         const int threads = mSystem->mAdvancedSettings.maxConvolutionThreads, block = int(mSystem->mDSPBlockSize);
         const PartPlan *const plan = threads > 1 ? kWorkerPlan : kMixerPlan;
-        uint32_t first = 0; // frame of the response
+        uint32_t first = 0; // where the current part starts in the response, in frames
         for (int i = 0; i < kParts && first < response.frames(); ++i)
         {
             const int length = plan[i].blockLength * block;

@@ -1,4 +1,4 @@
-// Delay: delays each channel by a time of its own. A new delay applies at once, without a fade.
+// Delay: delays each channel by a time of its own. A new delay applies immediately, without a fade.
 #include "effect/delay_ring.h"
 #include "effect/effect.h"
 #include "effect/units.h"

@@ -1,8 +1,8 @@
 // FFT: measures the spectrum of the sound that passes through, and the RMS level and the spectral centroid of a band of
 // frequencies.
 //
-// Each block is measured when the next one arrives, or at once in immediate mode. While the unit is idle, it measures
-// silence, so that the results fall to 0.
+// Each block is measured when the next one arrives, or without this delay in immediate mode. While the unit is idle, it
+// measures silence, so that the results fall to 0.
 #include "dsp/mixmatrix.h"
 #include "effect/effect.h"
 #include "effect/fft.h"

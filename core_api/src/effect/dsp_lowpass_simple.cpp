@@ -57,7 +57,7 @@ public:
 private:
     struct History
     {
-        float first = 0, second = 0; // the sections' last outputs
+        float first = 0, second = 0; // last outputs of both sections
 
         float next(float x, float alpha)
         {
@@ -69,7 +69,7 @@ private:
     bool belongsToChannel() const { return !mJob.is(DSP_FROM_HOST); }
 
     // Occlusion and distance change the cutoff of a channel's filter all the time, so its coefficient glides. The
-    // output of a lowpass lags behind the input: if the filter opened at once, the output would jump to the input.
+    // output of a lowpass lags behind the input: if the filter opened immediately, the output would jump to the input.
     void glide(const float *in, float *out, uint32_t frames, int channels)
     {
         const float step = onePoleMaxStep(mSystem->mDSPSampleRate);

@@ -5,8 +5,8 @@
 //     in -> lower crossover's highpass -> upper crossover's lowpass -> B x gain -
 //     in -> upper crossover's highpass ------------------------------> C x gain +
 //
-// The bands are processed at once, each in its own lane of a vector. The fourth lane holds the coefficients of the
-// middle band's second filter. The gain of a band depends on the energy of the same band in the input, or in a
+// The bands are processed at the same time, each in its own lane of a vector. The fourth lane holds the coefficients of
+// the middle band's second filter. The gain of a band depends on the energy of the same band in the input, or in a
 // sidechain.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
@@ -424,7 +424,7 @@ private:
     VectorRamp<RampedValues> mRamped;
     LaneFilter mCrossoverFilter;        // current coefficients
     Float4 mAttack = {}, mRelease = {}; // smoothing coefficients, see smoothingCoefficient()
-    Curve mCurve;                       // for the current parameters
+    Curve mCurve;                       // gain curves for the current parameters
     CurveRamp<Curve> mGain;
     Int4 mCompressesUp = {};    // mask of the bands with upward compression
     bool mHasBand[kBands] = {}; // false for an empty band

@@ -24,8 +24,8 @@ enum
 // Values of ZIRK_DSP_PAN_STEREO_SURROUND_MODE.
 enum
 {
-    STEREO_DISTRIBUTED, // spread over the whole extent
-    STEREO_DISCRETE     // as two points
+    STEREO_DISTRIBUTED, // the input is spread over the whole extent
+    STEREO_DISCRETE     // the left and the right channel are two points
 };
 
 constexpr int kAllSpeakers = (1 << ZIRK_SPEAKER_MAX) - 1;
@@ -192,7 +192,7 @@ private:
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
     int mInputChannels = 0; // may differ from the channel count of mInputMode: then the input is first mixed to that
     int mMatrixOutputs = 0;
-    bool mSkipRamp = false; // the next block uses the new matrix at once
+    bool mSkipRamp = false; // the next block uses the new matrix immediately
     const Pan *mInput = nullptr;
     const Pan *mOutput = nullptr;
     const Pan *mSurround = nullptr; // layout of the output speaker mode, or &mEnabledSurround

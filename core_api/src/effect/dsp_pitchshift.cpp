@@ -289,8 +289,8 @@ private:
     void synthesize(Channel &channel, int step)
     {
         // A tone takes the phase of the channel in which it is loudest. But noise in that channel may have the same
-        // frequency by chance, again and again. So only a tone that has just started takes that phase at once. Older
-        // tones approach it slowly.
+        // frequency by chance, again and again. So only a tone that has just started takes that phase immediately.
+        // Older tones approach it slowly.
         constexpr float kSameTone = 0.25f; // largest difference between the frequencies, in bins
         // A tone has just started if its power has grown by this factor since the last window.
         constexpr float kOnsetRatio = 4;
@@ -337,7 +337,7 @@ private:
     }
 
     float mPitch = 1;
-    int mSize = 0;       // of the window
+    int mSize = 0;       // length of the window, in samples
     FFT *mFFT = nullptr; // owned by the system
     std::atomic<FFT *> mNewFFT = nullptr;
     float mWindow[kMaxSize];

@@ -25,7 +25,7 @@ public:
     void onReset();
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
                         ZIRK_DSP_PROCESS_OPERATION operation);
-    ZIRK_RESULT setData(int, const void *, uint32_t) { return ZIRK_OK; } // the gain is read-only
+    ZIRK_RESULT setData(int, const void *, uint32_t) { return ZIRK_OK; } // hosts can only read the overall gain
     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text);
 
     // Called by the mixer. Connects the send to another return, or to none if `to` is null.

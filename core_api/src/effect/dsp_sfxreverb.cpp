@@ -513,7 +513,7 @@ private:
     GainRamp mDry, mInputGain;  // mInputGain is the gain at which the input enters the room
     bool mMustClearRoom = true; // the rings hold an older sound, which must not be heard
 
-    OwnedArray<float> mMemory;       // of all rings
+    OwnedArray<float> mMemory;       // the samples of all rings
     uint32_t mLongestRing = 0;       // in samples
     uint32_t mSamplesSinceClear = 0; // stops counting at mLongestRing
     uint32_t mPosition = 0;          // write position of all rings; falls by one for each sample

@@ -4,8 +4,8 @@
 //     in -> low crossover's highpass -> high crossover's lowpass -------> x mid gain  -+-> out
 //     in -> high crossover's highpass ----------------------------------> x high gain -+
 //
-// The four filters run at once, each in its own lane of a vector. The second filter of the middle band needs the output
-// of the first one. So its lane is always one frame behind the other lanes.
+// The four filters run at the same time, each in its own lane of a vector. The second filter of the middle band needs
+// the output of the first one. So its lane is always one frame behind the other lanes.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/lane_filter.h"

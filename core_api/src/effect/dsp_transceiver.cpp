@@ -155,7 +155,7 @@ public:
         return receive(out->buffers[0], frames, channels);
     }
 
-    ZIRK_RESULT setData(int, const void *, uint32_t) { return ZIRK_OK; } // the gain is read-only
+    ZIRK_RESULT setData(int, const void *, uint32_t) { return ZIRK_OK; } // hosts can only read the overall gain
     ZIRK_RESULT getData(int, void **data, uint32_t *length, char *)
     {
         mOverallGain.linear_gain_additive = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL));

@@ -23,7 +23,7 @@
 // Sound, called by the mixer:
 //     void onSoundStart()               before the first block of a sound, which is the first block ever, or the first
 //                                       one after a reset or after the unit was idle. Clears what is left of earlier
-//                                       sounds, and applies the current parameter values at once, without ramps
+//                                       sounds, and applies the current parameter values without ramps
 //     void onReset()                    when the unit is reset. Clears the state that onSoundStart() keeps
 //     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
 //                                       processes a block of interleaved frames; `in` and `out` may be the same
@@ -355,7 +355,8 @@ constexpr auto kParameterPointers = []
 {
     std::array<ZIRK_DSP_PARAMETER_DESC *, Unit::kParameterTable.size()> pointers = {};
     for (size_t i = 0; i < pointers.size(); ++i)
-        pointers[i] = const_cast<ZIRK_DSP_PARAMETER_DESC *>(&Unit::kParameterTable[i]); // nobody writes there
+        pointers[i] =
+            const_cast<ZIRK_DSP_PARAMETER_DESC *>(&Unit::kParameterTable[i]); // the engine never writes to them
     return pointers;
 }();
 

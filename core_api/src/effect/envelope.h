@@ -14,8 +14,8 @@ template <class T> struct Envelope
         first += (energy - first) * coefficient;
         second += (first - second) * coefficient;
     }
-    // Updates the envelope for `samples` samples of silence at once. `decay` is (1 - coefficient)^samples, the factor
-    // by which the output of the first lowpass falls meanwhile.
+    // Updates the envelope for `samples` samples of silence in one step. `decay` is (1 - coefficient)^samples, the
+    // factor by which the output of the first lowpass falls meanwhile.
     void skipSilence(T coefficient, float samples, T decay)
     {
         second = second * decay + first * samples * coefficient * decay;

@@ -1,6 +1,6 @@
 // Fourier transforms of real signals, 16 to 65536 samples long. An FFT object doesn't change after init(), so several
-// threads may use it at once. A transform needs 8 bytes of scratch memory per sample, which the caller passes as
-// `work`. Up to kMaxSizeOnStack samples, `work` may be null: the memory is then taken from the stack.
+// threads may use it at the same time. A transform needs 8 bytes of scratch memory per sample, which the caller passes
+// as `work`. Up to kMaxSizeOnStack samples, `work` may be null: the memory is then taken from the stack.
 #pragma once
 #include "container/intrusivelist.h"
 #include "core/complexfft.h"

@@ -135,7 +135,7 @@ protected:
     float mRate = 0;
 
 private:
-    // Several neighbouring channels are filtered at once, each in its own lane of a vector.
+    // Several neighbouring channels are filtered at the same time, each in its own lane of a vector.
     static constexpr int kLanes = sizeof(Float4) / sizeof(Number);
     using Channels = Lanes<Number, kLanes>;
     using History = std::array<StateHistory<Channels>, kSections>;

@@ -1,5 +1,5 @@
 // Ramps for gains that the host changes while an effect plays. The gain moves to the new value in a short straight
-// line, so that the change doesn't click. The first value applies at once.
+// line, so that the change doesn't click. The first value applies immediately.
 #pragma once
 #include "dsp/dsp_connectioni.h"
 
@@ -20,7 +20,7 @@ public:
         mTarget = target;
         mSkipsRamp = false;
     }
-    // The next target applies at once, without a ramp.
+    // The next target applies immediately, without a ramp.
     void skipNextRamp()
     {
         mSkipsRamp = true;
@@ -60,7 +60,7 @@ public:
         mOldCurve = std::exchange(mCurve, curve);
         mFramesLeft = std::exchange(mSkipsRamp, false) ? 0 : kRampSamples;
     }
-    // The next curve applies at once, without a crossfade.
+    // The next curve applies immediately, without a crossfade.
     void skipNextRamp()
     {
         mSkipsRamp = true;

@@ -1,5 +1,5 @@
-// Second-order filters that process several bands or channels at once, each in its own lane of a vector. Their settings
-// can ramp to new values.
+// Second-order filters that process several bands or channels at the same time, each in its own lane of a vector. Their
+// settings can ramp to new values.
 #pragma once
 #include "effect/lane_math.h"
 #include "effect/state_filter.h"
@@ -195,8 +195,8 @@ public:
     };
 
     void clear() { mHistory = {}; }
-    // Ramps to `count` filters with new parameters within `frames` frames, or at once if `frames` is 0. A filter that
-    // is added starts by passing the input through unchanged.
+    // Ramps to `count` filters with new parameters within `frames` frames, or immediately if `frames` is 0. A filter
+    // that is added starts by passing the input through unchanged.
     void rampTo(const Designs &designs, int count, uint32_t frames)
     {
         mOldCount = this->activeFilters();

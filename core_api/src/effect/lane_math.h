@@ -1,4 +1,4 @@
-// Logarithms and powers of four numbers at once.
+// Logarithms and powers of four numbers at the same time.
 #pragma once
 #include "runtime/lanes.h"
 

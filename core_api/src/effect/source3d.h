@@ -63,7 +63,7 @@ inline int locateSource(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes,
         const HeardSource next = {attributes.numlisteners == 1 ? 1 : attributes.weight[i], azimuthOf(source.position),
                                   azimuthOf(source.forward), length(source.position),
                                   horizontalLengthOf(source.position)};
-        if (!(next.weight > 0)) // leaves out NaN, too
+        if (!(next.weight > 0)) // also leaves out NaN
             continue;
         int at = count++;
         for (; at > 0 && heard[at - 1].distance > next.distance; --at)

@@ -15,8 +15,8 @@
 #include <cstring>
 #include <utility>
 
-// After a device has disappeared, each call to it fails at once, until an update has replaced the output. The device
-// thread pauses between these calls, so that the update gets processor time.
+// After a device has disappeared, each call to it fails immediately, until an update has replaced the output. The
+// device thread pauses between these calls, so that the update gets processor time.
 constexpr uint32_t kFailurePauseMs = 5;
 
 // ---- Functions for the description's callbacks. ----
@@ -116,7 +116,7 @@ ZIRK_RESULT Output::start()
         mObject3DReadOffset = position % mSystem->mDSPBlockSize;
     }
     const bool buffered = mSystem->mOutputRingBuffer;
-    if (buffered) // starts first, because an output with a thread of its own reads at once
+    if (buffered) // starts first, because an output with a thread of its own reads immediately
         ZIRK_TRY(mRingThread.initThread("ZIRK mixer thread", fillRing, this, ZIRK_THREAD_TYPE_MIXER, true, 0, mSystem,
                                         true));
     mStarted = true;

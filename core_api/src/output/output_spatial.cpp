@@ -51,8 +51,8 @@ public:
         *mode = ZIRK_SPEAKERMODE_7POINT1POINT4;
         *channels = SpatialRenderer::kBedChannels;
         *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        // The ring buffer must hold two blocks of the device: the device reads one of them at once, while the mixer
-        // renders the next.
+        // The ring buffer must hold two blocks of the device: the device reads one of them in a single call, while the
+        // mixer renders the next.
         constexpr int kMinFrames = 2 * kBlockFrames;
         *blockCount = std::max(*blockCount, (kMinFrames + blockLength - 1) / blockLength);
         auto *self = from<SpatialOutput>(state);

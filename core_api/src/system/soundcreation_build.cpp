@@ -9,9 +9,9 @@
 
 #include <algorithm>
 
-constexpr uint32_t kMinBlockSamples = 256;     // a stream decodes at least this number of samples at once
+constexpr uint32_t kMinBlockSamples = 256;     // a stream decodes at least this number of samples per refill
 constexpr uint32_t kMinRingMs = 20;            // the ring buffer of a stream holds at least this time
-constexpr uint32_t kMixerBlocksPerRead = 2;    // some devices take this number of mixer blocks at once
+constexpr uint32_t kMixerBlocksPerRead = 2;    // some devices take this number of mixer blocks in a single read
 constexpr int kMaxRate = 768000;               // limits the size of buffers whose length is given as a time
 constexpr uint32_t kUnknownLengthSeconds = 10; // initial length of a sample whose length is unknown
 

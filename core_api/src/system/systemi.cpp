@@ -313,7 +313,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     mSpeakerMode = mHostSpeakerMode;
     mSpeakerModeChannels = mHostSpeakerModeChannels;
 
-    // The mixer has stopped, so from here on everything can be freed at once.
+    // The mixer has stopped, so from here on everything can be freed without waiting for it.
     ZIRK_TRY(releaseWorld());
     if (mMasterChannelGroup)
         ZIRK_TRY(mMasterChannelGroup->releaseInternal(true));

@@ -33,7 +33,7 @@ struct RecordDriver
     int mSystemRate = 0;
     int mSpeakerModeChannels = 0;
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
-    uint32_t mState = 0; // ZIRK_RECORD_DRIVER_*
+    uint32_t mState = 0; // ZIRK_RECORD_DRIVER_* flags
     ZIRK_GUID mGuid = {};
     RecordInfo *mRecordInfo = nullptr; // null while the device is not recording
     // Non-null while the device is being opened for a recording; a stop during that time sets its `finished`.

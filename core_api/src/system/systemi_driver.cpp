@@ -178,7 +178,7 @@ void SystemI::releaseOutput()
     }
 }
 
-// While the mixer is suspended, the output can't be changed: the new device would start to play at once, and
+// While the mixer is suspended, the output can't be changed: the new device would start to play immediately, and
 // mixerResume would start it a second time.
 ZIRK_RESULT SystemI::requireRunningMixer() const
 {
@@ -480,8 +480,8 @@ bool SystemI::hostHandlesDeviceChanges() const
     return isHostAskingFor(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
 }
 
-// Whether it is time to search for devices. With a reason, such as a lost device, a search starts at once. Without a
-// reason, devices are only searched while the silent output plays, with growing pauses.
+// Whether it is time to search for devices. With a reason, such as a lost device, a search starts immediately. Without
+// a reason, devices are only searched while the silent output plays, with growing pauses.
 bool SystemI::isSearchDue(bool hasReason)
 {
     const bool isSilent = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
