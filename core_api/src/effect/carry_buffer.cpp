@@ -43,7 +43,7 @@ ZIRK_RESULT CarryWriter::mix(CarryBuffer &to, const DSPClock &unit, const float 
     uint32_t end = std::clamp(unit.mBlockOffset + unit.mBlockLength, 1u, frames);
     const auto isHeard = [](float sample) { return std::fabs(sample) >= kSilentGain; };
     if (end < frames && std::any_of(&in[end * channels], &in[(end + 1) * channels], isHeard))
-        end = frames; // the tail of an effect before this unit goes on, and fades out by itself
+        end = frames; // the tail of an effect before this unit continues, and fades out by itself
     mLastFrame.mNumChannels = 0;
     if (!overwrite)
         mLastFrame.setNegated(samples, to.channels(), end);

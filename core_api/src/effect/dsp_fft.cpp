@@ -203,7 +203,7 @@ private:
     bool isStale() const { return mRunTracker.hasNotRunFor(*this, tailFrames(mSystem->mDSPBlockSize)); }
 
     // Handles the first blocks after a pause. The window still holds the sound from before the pause. The measurement
-    // should go on if this sound continues, and start with an empty window if the sound ended during the pause. The
+    // should continue if this sound continues, and start with an empty window if the sound ended during the pause. The
     // input tells which is the case, but only after the units before this one have settled.
     ZIRK_RESULT resumeAfterPause(const float *in, uint32_t frames, int channels)
     {

@@ -88,8 +88,9 @@ ZIRK_RESULT FFT::init(int size)
     }
 
 // Computes the spectrum X of the real signal from the spectrum Z of the packed signal. Z = E + i O, where E and O are
-// the spectra of the even and of the odd samples. Both belong to real signals, so they are symmetric, and follow from
-// Z[k] and Z[half - k]. Calls store(k, half - k, X[k], X[half + k]) with X[k] = E[k] + exp(2 pi i k / size) * O[k].
+// the spectra of the even and of the odd samples. Both belong to real signals, so they are symmetric, and can be
+// computed from Z[k] and Z[half - k]. Calls store(k, half - k, X[k], X[half + k]) with X[k] = E[k] + exp(2 pi i k /
+// size) * O[k].
 template <class WidestVector, class Store> inline void FFT::unpackSpectrum(const Buffers &z, Store store) const
 {
     const int half = mSize / 2;

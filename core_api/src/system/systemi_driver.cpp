@@ -20,7 +20,7 @@
 constexpr uint32_t kDeviceCheckIntervalMs = 1000;
 constexpr uint32_t kFirstSearchPauseMs = 2000; // between two searches for a device while the silent output plays
 constexpr uint32_t kMaxSearchPauseMs = 8000;
-// If the search for a lost device takes longer, the silent output takes over: the mixer stands still during the search.
+// If the search for a lost device takes longer, the silent output takes over: the mixer does not run during the search.
 constexpr uint32_t kLostDeviceTimeoutMs = 100;
 
 // The operating system reports a change of the device list only once per process, so it is stored for each system.
@@ -33,7 +33,7 @@ static DeviceListChange gDeviceListChange[ZIRK_SYSTEMI_MAX];
 
 // --------------------------------------------------------------------------------------------- choosing the output
 
-// Changes the output. The old output plays until the new one is open, and goes on if the new one can't be opened.
+// Changes the output. The old output plays until the new one is open, and keeps playing if the new one can't be opened.
 ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
 {
     if (type == ZIRK_OUTPUTTYPE_AUTODETECT && !handle)
