@@ -133,6 +133,8 @@ ZIRK_RESULT ConvolutionPart::finishBlock()
     }
 
     uint32_t finishedJobs = mDone.load(std::memory_order_acquire);
+    // If the mixer runs in the system's update, no device is waiting for the sound, so the mixer can wait for the
+    // worker.
     for (; mSystem->mMixesInUpdate && finishedJobs != job; finishedJobs = mDone.load(std::memory_order_acquire))
         mDone.wait(finishedJobs, std::memory_order_acquire);
     const int waitingJobs = int(job - finishedJobs);

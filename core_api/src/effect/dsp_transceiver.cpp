@@ -216,7 +216,7 @@ private:
         return ZIRK_OK;
     }
 
-    CarryWriter mWriter;
+    CarryWriter mWriter;            // its level also applies to received sound
     CarryBuffer *mTarget = nullptr; // the buffer to which a transmitter writes
     LastFrame mLastReceived;        // the last frames that a receiver has added to its output
     bool mMustFadeOut = false;      // mLastReceived must fade out in this block

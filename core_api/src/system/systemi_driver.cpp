@@ -79,7 +79,8 @@ ZIRK_RESULT SystemI::switchToOutput(Owned<Output> output, int driver, const ZIRK
 
 // Opens a new output while the current one keeps playing. A device may take a second to open. So the engine's own
 // outputs are opened without the API lock, and other threads may make any calls meanwhile. An output of the host is
-// opened with the lock, because its code may rely on the lock, and may call the engine.
+// opened with the lock, because its code may rely on the lock, and may call the engine. Output::init() explains
+// `blockCount` and `additionalBlocks`.
 ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &guid, int *blockCount,
                                 int *additionalBlocks)
 {
