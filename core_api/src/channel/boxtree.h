@@ -45,18 +45,18 @@ public:
     template <class Hit> bool search(const Segment &segment, Hit hit) const
     {
         const Node *nodes = mNodes.data();
-        for (int at = 0; at < mNodes.count();)
+        for (int index = 0; index < mNodes.count();)
         {
-            const Node &node = nodes[at];
+            const Node &node = nodes[index];
             if (!segment.touches(node.box))
             {
-                at = node.next;
+                index = node.next;
                 continue;
             }
             for (int i = node.first; i < node.end; ++i)
                 if (!hit(mOrder[i]))
                     return false;
-            at++;
+            index++;
         }
         return true;
     }

@@ -106,9 +106,9 @@ void panInPlane(const SpeakerPositions &positions, const Direction &from, float 
     else // the speakers are opposite each other: pans so that the squares of both gains sum to 1
     {
         const float towardsA = std::clamp(a.direction.x * from.x + a.direction.z * from.z, -1.0f, 1.0f);
-        const float both = std::sqrt(2 - towardsA * towardsA);
-        add(a, (both + towardsA) / 2);
-        add(b, (both - towardsA) / 2);
+        const float gainSum = std::sqrt(2 - towardsA * towardsA);
+        add(a, (gainSum + towardsA) / 2);
+        add(b, (gainSum - towardsA) / 2);
     }
 }
 

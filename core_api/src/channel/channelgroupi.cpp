@@ -509,10 +509,10 @@ ZIRK_RESULT ChannelGroupI::setReverbProperties(int instance, float wet)
                  "global reverb feeds into it.\n");
         return ZIRK_ERR_DSP_CONNECT;
     }
-    float before = 0;
-    getReverbProperties(instance, before); // the next call refuses an invalid instance
+    float oldWet = 0;
+    getReverbProperties(instance, oldWet); // the next call refuses an invalid instance
     ZIRK_TRY(setReverbPropertiesInternal(instance, wet));
-    if ((before != 0) != (wet != 0))
+    if ((oldWet != 0) != (wet != 0))
         ZIRK_TRY(updateOcclusionGains()); // channels behind a wall may now be heard through the reverb
     return updateReverbConnection(instance);
 }

@@ -69,9 +69,9 @@ ZIRK_RESULT ChannelI::getPosition(unsigned int &position, ZIRK_TIMEUNIT unit)
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     if (!TimeConverter::canConvert(unit))
         return mRealChannel->getPosition(&position, unit);
-    uint64_t now = 0;
-    ZIRK_TRY(mRealChannel->getPosition(&now));
-    position = timeConverter().fromSamples(frameOf(now), unit);
+    uint64_t current = 0;
+    ZIRK_TRY(mRealChannel->getPosition(&current));
+    position = timeConverter().fromSamples(frameOf(current), unit);
     return ZIRK_OK;
 }
 

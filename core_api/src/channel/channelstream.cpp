@@ -57,8 +57,8 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
     ChannelI *channel = mChannel;
     Stream &stream = static_cast<Stream &>(*sound);
     Sample &ring = *stream.mRing;
-    const bool fits = stream.fitsIntoRing();
-    if (fits && !ring.mRefills) // the ring is still empty: the stream was opened with ZIRK_OPENONLY
+    const bool fitsIntoRing = stream.fitsIntoRing();
+    if (fitsIntoRing && !ring.mRefills) // the ring is still empty: the stream was opened with ZIRK_OPENONLY
     {
         StreamCrit updateLock(mSystem, mUpdateCrit.get());
         ZIRK_TRY(stream.setPosition(0, ZIRK_TIMEUNIT_PCM));
@@ -71,9 +71,9 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         mFinished = mIsIdle = false;
         mLayerGroup = 0;
         mSoundLoop = lastPosition().loop;
-        mFitsIntoRing = fits;
+        mFitsIntoRing = fitsIntoRing;
         restartRing(stream, 0, stream.startPosition());
-        if (fits)
+        if (fitsIntoRing)
             ring.mFilledTo = UINT64_MAX;
         ring.mWaitsForData = stream.waitsOnUnderrun();
 
@@ -83,9 +83,9 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         mRingVoice->mChannel = channel;
         mRingVoice->mSound = &ring;
         mRingVoice->mDSP = nullptr;
-        mRingVoice->mMode = fits ? uint32_t(mMode) : (mMode & ~kLoopModes) | ZIRK_LOOP_NORMAL;
-        mRingVoice->mLoopPoints = fits ? LoopPoints(mLoopPoints) : LoopPoints{0, ring.mLength};
-        mRingVoice->mLoopCount = fits ? int(mLoopCount) : -1;
+        mRingVoice->mMode = fitsIntoRing ? uint32_t(mMode) : (mMode & ~kLoopModes) | ZIRK_LOOP_NORMAL;
+        mRingVoice->mLoopPoints = fitsIntoRing ? LoopPoints(mLoopPoints) : LoopPoints{0, ring.mLength};
+        mRingVoice->mLoopCount = fitsIntoRing ? int(mLoopCount) : -1;
     }
     ZIRK_TRY(mRingVoice->alloc(&ring));
     mRingState = isVirtual() ? RingState::Off : RingState::Valid;

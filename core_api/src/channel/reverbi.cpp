@@ -62,10 +62,10 @@ void ReverbBlend::add(const ZIRK_REVERB_PROPERTIES &properties, float weight)
     for (const Property &row : kProperties)
     {
         const float value = properties.*row.value;
-        const float part = row.domain == LINEAR  ? value
-                           : row.domain == LEVEL ? std::exp(value * 0.2f)
-                                                 : std::log(value);
-        mSum.*row.value += weight * part;
+        const float scaled = row.domain == LINEAR  ? value
+                             : row.domain == LEVEL ? std::exp(value * 0.2f)
+                                                   : std::log(value);
+        mSum.*row.value += weight * scaled;
     }
 }
 

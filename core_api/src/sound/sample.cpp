@@ -186,12 +186,12 @@ void Sample::repeatPrevious(uint32_t offset, uint32_t length)
     uint32_t from = (offset + mLength - length) % mLength;
     while (length)
     {
-        const uint32_t part = std::min({length, mLength - offset, mLength - from});
+        const uint32_t count = std::min({length, mLength - offset, mLength - from});
         storeAtomically(data() + uint64_t(offset) * bytesPerStep(), data() + uint64_t(from) * bytesPerStep(),
-                        part * bytesPerStep());
-        offset = (offset + part) % mLength;
-        from = (from + part) % mLength;
-        length -= part;
+                        count * bytesPerStep());
+        offset = (offset + count) % mLength;
+        from = (from + count) % mLength;
+        length -= count;
     }
     mRefills.fetch_add(1, std::memory_order_release);
 }

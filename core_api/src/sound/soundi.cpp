@@ -282,8 +282,8 @@ ZIRK_RESULT SoundI::setFormat(const ZIRK_CODEC_WAVEFORMAT &format)
     mPeakVolume = format.peakvolume;
     const uint32_t last = mLength ? mLength - 1 : 0;
     const uint32_t end = format.loopend ? std::min(format.loopend, last) : last;
-    const bool looped = format.loopstart < end;
-    setLoop(looped ? format.loopstart : 0, looped ? end : last);
+    const bool hasLoop = format.loopstart < end;
+    setLoop(hasLoop ? format.loopstart : 0, hasLoop ? end : last);
     return ZIRK_OK;
 }
 
@@ -334,10 +334,10 @@ bool SoundI::toSamples(uint32_t value, ZIRK_TIMEUNIT unit, uint32_t *samples) co
 ZIRK_RESULT SoundI::getLength(uint32_t &length, ZIRK_TIMEUNIT unit)
 {
     length = kUnknownLength;
-    const bool plain = unit == ZIRK_TIMEUNIT_MS || unit == ZIRK_TIMEUNIT_PCM || unit == ZIRK_TIMEUNIT_PCMBYTES;
-    if (plain && mLength == kUnknownLength)
+    const bool isConvertible = unit == ZIRK_TIMEUNIT_MS || unit == ZIRK_TIMEUNIT_PCM || unit == ZIRK_TIMEUNIT_PCMBYTES;
+    if (isConvertible && mLength == kUnknownLength)
         return ZIRK_OK;
-    if (plain)
+    if (isConvertible)
     {
         fromSamples(mLength, unit, &length);
         return ZIRK_OK;
@@ -722,14 +722,14 @@ ZIRK_RESULT SoundI::setMusicSpeed(float speed)
 {
     ZIRK_REQUIRE(mCodec && mCodec->mDescription.setmusicspeed, ZIRK_ERR_FORMAT);
     ZIRK_REQUIRE(!std::isnan(speed), ZIRK_ERR_BAD_FLOAT);
-    float before = 1;
-    ZIRK_TRY(getMusicSpeed(before));
+    float oldSpeed = 1;
+    ZIRK_TRY(getMusicSpeed(oldSpeed));
     speed = std::clamp(speed, 0.01f, 100.0f);
     invalidateRing();
     StreamVoice *const voice = streamVoice();
-    if (!voice || speed == before)
+    if (!voice || speed == oldSpeed)
         return mCodec->mDescription.setmusicspeed(mCodec, speed);
-    const double factor = double(before) / double(speed);
+    const double factor = double(oldSpeed) / double(speed);
     ZIRK_TRY(voice->setMusicSpeed(*this, speed, factor));
     const SystemCrit lock{mSystem, CRIT_SOUND};
     for (ZIRK_SYNCPOINT *point : mSyncPoints)
