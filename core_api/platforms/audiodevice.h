@@ -72,14 +72,17 @@ public:
     }
 
     uint32_t length() const { return mLength; }
-    uint32_t filled() const { return mWritten.load(std::memory_order_acquire) - mRead.load(std::memory_order_acquire); }
-    uint32_t room() const { return mLength - 1 - filled(); }
+    uint32_t filledFrames() const
+    {
+        return mWritten.load(std::memory_order_acquire) - mRead.load(std::memory_order_acquire);
+    }
+    uint32_t freeFrames() const { return mLength - 1 - filledFrames(); }
 
     // write(), writeSilence() and read() process as many of the `count` frames as possible, and return their number.
     uint32_t write(const float *frames, uint32_t count)
     {
         const uint32_t from = mWritten.load(std::memory_order_relaxed);
-        count = std::min(count, room());
+        count = std::min(count, freeFrames());
         forEachPart(from, count,
                     [&](float *part, uint32_t samples)
                     {
@@ -92,7 +95,7 @@ public:
     uint32_t writeSilence(uint32_t count)
     {
         const uint32_t from = mWritten.load(std::memory_order_relaxed);
-        count = std::min(count, room());
+        count = std::min(count, freeFrames());
         forEachPart(from, count, [](float *part, uint32_t samples) { std::fill_n(part, samples, 0.0f); });
         mWritten.store(from + count, std::memory_order_release);
         return count;
@@ -100,7 +103,7 @@ public:
     uint32_t read(float *frames, uint32_t count)
     {
         const uint32_t from = mRead.load(std::memory_order_relaxed);
-        count = std::min(count, filled());
+        count = std::min(count, filledFrames());
         forEachPart(from, count,
                     [&](const float *part, uint32_t samples) { frames = std::copy_n(part, samples, frames); });
         skip(count);
@@ -136,19 +139,19 @@ public:
     // Ends the stream and deletes this object. Returns soon, even if the device hangs.
     virtual void close() = 0;
     // For streams that play: must be called after new frames were written to `ring`.
-    virtual void written() {}
+    virtual void notifyWritten() {}
 
     // Number of frames that the engine has written, but that have not been played yet.
-    uint32_t queued() const { return ring.filled() + inDevice; }
+    uint32_t queuedFrames() const { return ring.filledFrames() + framesInDevice; }
 
     AudioFormat format; // format of the device, and of `ring`
     AudioRing ring;
     // Signalled when the device thread has copied frames, or when the device has failed.
-    AudioEvent moved;
+    AudioEvent framesMoved;
     // Frames that were copied from `ring` to the device, but have not been played yet.
-    std::atomic<uint32_t> inDevice = 0;
+    std::atomic<uint32_t> framesInDevice = 0;
     std::atomic<ZIRK_RESULT> result = ZIRK_OK; // ZIRK_ERR_NO_DEVICE when the device was disconnected
-    std::atomic<bool> starved = false;         // there was an underrun; the reader resets this
+    std::atomic<bool> hadUnderrun = false;     // there was an underrun; the reader resets this
 };
 
 // The format and buffer size that the engine requests. The device may choose another format.

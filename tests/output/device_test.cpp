@@ -54,7 +54,7 @@ protected:
             {
                 EXPECT_EQ(system->update(), ZIRK_OK);
                 bool plays = false;
-                audio.change([&] { plays = device.stream && device.stream->queued() > 0; });
+                audio.change([&] { plays = device.stream && device.stream->queuedFrames() > 0; });
                 return plays;
             });
     }
@@ -92,8 +92,8 @@ TEST_F(SoundDevice, PlaysAtItsOwnRateWithTheLatencyOfTheBufferSettings)
     EXPECT_NEAR(periods(left), 480, 1);
     EXPECT_NEAR(rms(left), 0.5f, 0.005f) << "a sine of level 1 in the middle of two speakers";
     EXPECT_EQ(speakers.request.blockFrames * speakers.request.blocks, 3u * 512);
-    EXPECT_LE(speakers.stream->queued(), 3u * 470) << "512 frames of the mixer are 470 of the device";
-    EXPECT_GT(speakers.stream->queued(), 2u * 470);
+    EXPECT_LE(speakers.stream->queuedFrames(), 3u * 470) << "512 frames of the mixer are 470 of the device";
+    EXPECT_GT(speakers.stream->queuedFrames(), 2u * 470);
 }
 
 TEST_F(SoundDevice, PlaysEachChannelOnItsOwnSpeaker)
@@ -338,7 +338,7 @@ TEST_F(SoundDevice, BufferStarvationIsReported)
     init();
     audio.run(3000);
     EXPECT_EQ(told, 0);
-    speakers.stream->starved = true;
+    speakers.stream->hadUnderrun = true;
     audio.run(3000);
     EXPECT_EQ(told, 1);
 }

@@ -244,7 +244,7 @@ TEST(ThreadPriority, IsRequestedFromTheDesktopsService)
     for (const bool granted : {true, false})
     {
         FakeBus bus(granted ? 2 : 3);
-        EXPECT_EQ(askForNice(4711, -15), granted);
+        EXPECT_EQ(requestNice(4711, -15), granted);
         const uint64_t thread = 4711;
         const int32_t nice = -15;
         EXPECT_NE(bus.asked.find("MakeThreadHighPriority"), std::string::npos);
@@ -252,7 +252,7 @@ TEST(ThreadPriority, IsRequestedFromTheDesktopsService)
         EXPECT_EQ(memcmp(&bus.asked[bus.asked.size() - 4], &nice, 4), 0);
     }
     setenv("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/nowhere", 1);
-    EXPECT_FALSE(askForNice(4711, -15));
+    EXPECT_FALSE(requestNice(4711, -15));
     unsetenv("DBUS_SYSTEM_BUS_ADDRESS");
 }
 

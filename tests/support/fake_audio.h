@@ -57,7 +57,7 @@ public:
         if (device.stream)
         {
             device.stream->result = ZIRK_ERR_NO_DEVICE;
-            device.stream->moved.signal();
+            device.stream->framesMoved.signal();
         }
     }
 
@@ -84,7 +84,7 @@ public:
                 Samples &played = device->signal.samples;
                 played.resize(size_t(frames) * size_t(device->signal.channels)); // only the last frames are kept
                 played.resize(device->stream->ring.read(played.data(), uint32_t(frames)) * device->signal.channels);
-                device->stream->moved.signal();
+                device->stream->framesMoved.signal();
             }
     }
 
@@ -157,13 +157,13 @@ private:
             stream->format = device->format;
             if (request.convertRate)
                 stream->format.rate = request.format.rate;
-            EXPECT_EQ(stream->moved.init(), ZIRK_OK);
+            EXPECT_EQ(stream->framesMoved.init(), ZIRK_OK);
             EXPECT_EQ(stream->ring.init(input ? 8000 : request.blockFramesAt(stream->format.rate) * request.blocks,
                                         stream->format.channels),
                       ZIRK_OK);
             if (!input)
                 device->signal.channels = stream->format.channels;
-            stream->moved.signal();
+            stream->framesMoved.signal();
             *opened = device->stream = stream;
             return ZIRK_OK;
         }
@@ -175,7 +175,7 @@ private:
         AudioStream &stream = *device.stream;
         const uint32_t block = device.request.blockFramesAt(stream.format.rate);
         const uint32_t total = block * uint32_t(device.request.blocks);
-        const auto isFull = [&] { return isMixerAhead(engine) && stream.queued() + block > total; };
+        const auto isFull = [&] { return isMixerAhead(engine) && stream.queuedFrames() + block > total; };
         Samples chunk(size_t(block) * size_t(stream.format.channels));
         while (happens(isFull))
         {
@@ -185,7 +185,7 @@ private:
             device.signal.samples.insert(device.signal.samples.end(), chunk.begin(),
                                          chunk.begin() + played * stream.format.channels);
             frames -= int(played);
-            stream.moved.signal();
+            stream.framesMoved.signal();
         }
         ADD_FAILURE() << "the engine plays nothing";
     }

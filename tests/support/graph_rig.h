@@ -127,7 +127,7 @@ public:
     }
     ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE, DSPI **) override { return ZIRK_ERR_NOT_BUILT; }
     ZIRK_RESULT stopDSP(DSPI *) override { return ZIRK_OK; }
-    void forgetPluginDSP(uint32_t) override {}
+    void onPluginDSPFreed(uint32_t) override {}
     ZIRK_RESULT stopSound(SoundI *) override { return ZIRK_OK; }
     ZIRK_RESULT getChannelsPlaying(int *, int *) override { return ZIRK_OK; }
     ZIRK_RESULT createSoundInternal(const char *, uint32_t, uint32_t, uint32_t, ZIRK_CREATESOUNDEXINFO *,
@@ -146,7 +146,7 @@ public:
     ZIRK_RESULT getFFT(int, FFT **) override { return ZIRK_ERR_NOT_BUILT; }
     ZIRK_RESULT getHeadUnit(DSPI **) override { return ZIRK_ERR_NOT_BUILT; }
     ZIRK_RESULT notifyMixStage(int) override { return ZIRK_OK; }
-    void showGraph(DSPI *) override {}
+    void passGraphToProfiler(DSPI *) override {}
 
 private:
     struct Playing

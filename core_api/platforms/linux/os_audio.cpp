@@ -109,7 +109,7 @@ struct BufferSizes
     {
     }
     // The number of frames for one write to a device whose buffer has room for `freeFrames`.
-    uint32_t chunkOf(uint32_t room) const { return std::clamp(block, 1u, std::max(room / 2, 1u)); }
+    uint32_t chunkOf(uint32_t freeFrames) const { return std::clamp(block, 1u, std::max(freeFrames / 2, 1u)); }
 
     uint32_t block, total, device;
 };
@@ -132,7 +132,7 @@ public:
 
     ZIRK_RESULT open()
     {
-        ZIRK_TRY(moved.init());
+        ZIRK_TRY(framesMoved.init());
         ZIRK_TRY(mWakeEvent.init());
         ZIRK_TRY(mOpenedEvent.init());
         result = ZIRK_ERR_NO_DEVICE; // until the device is open
@@ -187,7 +187,7 @@ private:
             }
             wait();
         }
-        moved.signal();
+        framesMoved.signal();
         closeDevice();
     }
 
@@ -287,10 +287,10 @@ private:
     // since some devices always have more frames.
     int moveFrames() override
     {
-        while (const uint32_t room = std::min(ring.room(), kCaptureFrames))
+        while (const uint32_t freeFrames = std::min(ring.freeFrames(), kCaptureFrames))
         {
             const snd_pcm_sframes_t frames =
-                mServer ? mServer->read(mChunk.get(), room) : snd_pcm_readi(mPcm, mChunk.get(), room);
+                mServer ? mServer->read(mChunk.get(), freeFrames) : snd_pcm_readi(mPcm, mChunk.get(), freeFrames);
             if (frames == 0 || frames == -EAGAIN || mCloseRequest.isWanted)
                 return 0;
             if (frames < 0)
@@ -303,7 +303,7 @@ private:
 
     void wait() override
     {
-        moved.signal();
+        framesMoved.signal();
         if (mServer)
             mServer->wait(blockMs());
         else
@@ -344,7 +344,7 @@ public:
     uint32_t chunk = 0;        // frames in one write
     // Frames that are missing until the sink has targetFrames; known since the last updateFreeFrames(), and corrected
     // by each write.
-    uint32_t room = 0;
+    uint32_t freeFrames = 0;
     bool hasUnderrun = false;
 };
 
@@ -376,7 +376,7 @@ private:
         if (frames < 0)
             return frames;
         hasUnderrun |= mServer.takeUnderrun();
-        room = std::min(uint32_t(frames), targetFrames);
+        freeFrames = std::min(uint32_t(frames), targetFrames);
         return 0;
     }
     int write(const float *frames, uint32_t count) override { return mServer.write(frames, count); }
@@ -412,7 +412,7 @@ public:
         const auto deviceFrames = uint32_t(mDeviceFrames);
         targetFrames = std::min(sizes.device, deviceFrames);
         chunk = sizes.chunkOf(deviceFrames);
-        room = targetFrames;
+        freeFrames = targetFrames;
         mFormat = *format;
         snd_pcm_sw_params_t *software;
         snd_pcm_sw_params_alloca(&software);
@@ -429,15 +429,15 @@ private:
     // enough. That makes one such call and one write for each block.
     int updateFreeFrames(uint32_t wanted) override
     {
-        if (room >= wanted)
+        if (freeFrames >= wanted)
             return 0;
         const snd_pcm_sframes_t available = snd_pcm_avail(mPcm);
         if (available < 0)
             return recover(int(available));
         const auto empty = uint32_t(std::min<snd_pcm_uframes_t>(snd_pcm_uframes_t(available), mDeviceFrames));
-        hasUnderrun |= empty == mDeviceFrames && room < targetFrames;
+        hasUnderrun |= empty == mDeviceFrames && freeFrames < targetFrames;
         mIsTooFast = isTooFast();
-        room = mIsTooFast ? 0 : targetFrames - std::min(uint32_t(mDeviceFrames) - empty, targetFrames);
+        freeFrames = mIsTooFast ? 0 : targetFrames - std::min(uint32_t(mDeviceFrames) - empty, targetFrames);
         return 0;
     }
 
@@ -469,14 +469,14 @@ private:
             else if (const int error = recover(int(written)); error < 0)
                 return error;
             else
-                room = targetFrames - std::min(targetFrames, count - done);
+                freeFrames = targetFrames - std::min(targetFrames, count - done);
         }
         return 0;
     }
 
     // A device starts automatically when it has targetFrames. If less than a chunk is missing, the player would never
     // write that. So the device is started here.
-    int finishWriting() override { return mIsStarted || room >= chunk ? 0 : startDevice(); }
+    int finishWriting() override { return mIsStarted || freeFrames >= chunk ? 0 : startDevice(); }
 
     int startDevice()
     {
@@ -490,7 +490,7 @@ private:
     int recover(int error)
     {
         hasUnderrun = true;
-        room = targetFrames;
+        freeFrames = targetFrames;
         mIsStarted = false;
         return snd_pcm_recover(mPcm, error, 1);
     }
@@ -522,7 +522,7 @@ class Player final : public Stream
 {
 public:
     using Stream::Stream;
-    void written() override
+    void notifyWritten() override
     {
         if (mWantsFrames.exchange(false))
             mWakeEvent.signal();
@@ -564,9 +564,9 @@ private:
 
     int moveFrames() override
     {
-        const auto next = [this] { return std::min(ring.filled(), mSink->chunk); };
+        const auto next = [this] { return std::min(ring.filledFrames(), mSink->chunk); };
         int error = updateFreeFrames(std::max(next(), 1u));
-        for (uint32_t frames = next(); error >= 0 && frames && frames <= mSink->room; frames = next())
+        for (uint32_t frames = next(); error >= 0 && frames && frames <= mSink->freeFrames; frames = next())
             error = writeNext(frames);
         if (error >= 0)
             error = mSink->finishWriting();
@@ -584,9 +584,9 @@ private:
     // Copies the state of the sink to members that the engine's thread reads.
     void publishState()
     {
-        inDevice = mSink->targetFrames - mSink->room;
+        framesInDevice = mSink->targetFrames - mSink->freeFrames;
         if (std::exchange(mSink->hasUnderrun, false))
-            starved = true;
+            hadUnderrun = true;
     }
 
     // Copies frames from the ring buffer to the sink.
@@ -594,8 +594,8 @@ private:
     {
         // Must be raised before ring.read(): otherwise the engine would see too few queued frames for a moment, and
         // write too many.
-        inDevice += frames;
-        mSink->room -= std::min(frames, mSink->room);
+        framesInDevice += frames;
+        mSink->freeFrames -= std::min(frames, mSink->freeFrames);
         ring.read(mChunk.get(), frames);
         reorderChannels(mChunk.get(), frames, format.channels, false);
         if (!mWritten)
@@ -609,13 +609,13 @@ private:
     // block.
     void wait() override
     {
-        const bool hasRoom = mSink->room >= mSink->chunk;
+        const bool hasRoom = mSink->freeFrames >= mSink->chunk;
         mWantsFrames = hasRoom;
         const BufferSizes sizes(mRequest, format.rate);
-        if (queued() + sizes.block <= sizes.total)
-            moved.signal();
+        if (queuedFrames() + sizes.block <= sizes.total)
+            framesMoved.signal();
         // The engine wrote them before mWantsFrames was set, and so didn't wake this thread.
-        if (hasRoom && ring.filled() > 0)
+        if (hasRoom && ring.filledFrames() > 0)
             return;
         mSink->wait(hasRoom, 2 * blockMs());
     }
@@ -631,7 +631,7 @@ private:
 
     void drain()
     {
-        while (const uint32_t frames = std::min(ring.filled(), mSink->chunk))
+        while (const uint32_t frames = std::min(ring.filledFrames(), mSink->chunk))
             if (writeNext(frames) < 0)
                 return;
         if (!mWritten)

@@ -183,7 +183,7 @@ private:
 };
 } // namespace
 
-bool askForNice(pid_t thread, int nice)
+bool requestNice(pid_t thread, int nice)
 {
     Message hello(1, "org.freedesktop.DBus", "/org/freedesktop/DBus", "Hello", "");
     Message ask(2, "org.freedesktop.RealtimeKit1", "/org/freedesktop/RealtimeKit1", "MakeThreadHighPriority", "ti");

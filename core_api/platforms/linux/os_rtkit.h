@@ -4,4 +4,4 @@
 
 // Asks the service to set the nice value of a thread of this process. Returns false when the service doesn't exist,
 // refuses, or doesn't answer in time.
-bool askForNice(pid_t thread, int nice);
+bool requestNice(pid_t thread, int nice);

@@ -104,7 +104,7 @@ static bool setPriority(ZIRK_THREAD_PRIORITY priority)
         return true;
     if (errno != EACCES && errno != EPERM)
         return false;
-    if (nice == -15 && askForNice(gettid(), nice))
+    if (nice == -15 && requestNice(gettid(), nice))
         return true;
     rlimit limit = {};
     getrlimit(RLIMIT_NICE, &limit);

@@ -112,7 +112,7 @@ ZIRK_RESULT ChannelI::updateEffectiveVolume()
     // A sound that starts before the next update is compared with the keys of channels that have a voice: mark them as
     // outdated.
     if (mSystem->mPlaying.hasVoice(int(mIndex)))
-        mSystem->mPlaying.setOutdated(true);
+        mSystem->mPlaying.setKeysOutdated(true);
     markChanged(kControlAudibilityChanged);
     return ZIRK_OK;
 }
@@ -130,7 +130,7 @@ ZIRK_RESULT ChannelI::updateSortKey()
 
     PlayingChannels &playing = mSystem->mPlaying;
     const int index = int(mIndex);
-    playing.setPool(index, poolType());
+    playing.setSourcePool(index, poolType());
     playing.setSilent(index, isUnheard || isPausedOrMuted());
     // Channels that are too soft become virtual even when there are free voices. But not during a pause: there, a real
     // voice costs nothing, and may still be fading out.
@@ -209,12 +209,12 @@ ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *result)
 ZIRK_RESULT ChannelI::updateRivalImportance()
 {
     PlayingChannels &playing = mSystem->mPlaying;
-    if (!playing.isOutdated())
+    if (!playing.areKeysOutdated())
         return ZIRK_OK;
     for (const int index : playing)
         if (!playing.isSilent(index) && mSystem->mChannel[index].mFlags & kControlAudibilityChanged)
             ZIRK_TRY(mSystem->mChannel[index].updateImportance());
-    playing.setOutdated(false);
+    playing.setKeysOutdated(false);
     return ZIRK_OK;
 }
 

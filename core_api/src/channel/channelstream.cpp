@@ -353,8 +353,8 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
         const double position = double(stream.mPosition) + jumpedBack * factor - double(ahead);
         mPosition = positionOf(saturate<uint32_t>(position));
         mZeroPositionUntil = position < 0 ? mRingPlace + uint64_t(-position) : 0;
-        mLoopPoints = stretched(LoopPoints(mLoopPoints), factor);
-        mSoundLoop.points = stretched(mSoundLoop.points, factor);
+        mLoopPoints = scaleFrames(LoopPoints(mLoopPoints), factor);
+        mSoundLoop.points = scaleFrames(mSoundLoop.points, factor);
         isAtStart = oldPosition == stream.startPosition();
     }
     ZIRK_TRY(mChannel->updateSyncPoints(true));

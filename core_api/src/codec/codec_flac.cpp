@@ -84,7 +84,7 @@ struct CodecFLAC::Callbacks
         if (block->type != FLAC__METADATA_TYPE_VORBIS_COMMENT)
             return;
         const FLAC__StreamMetadata_VorbisComment &comments = block->data.vorbis_comment;
-        for (uint32_t i = 0; i < std::min<uint32_t>(comments.num_comments, Metadata::kMostTags); ++i)
+        for (uint32_t i = 0; i < std::min<uint32_t>(comments.num_comments, Metadata::kMaxTags); ++i)
         {
             const FLAC__StreamMetadata_VorbisComment_Entry &entry = comments.comments[i];
             if (entry.length < kLongestComment)

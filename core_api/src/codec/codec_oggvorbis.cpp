@@ -313,7 +313,7 @@ ZIRK_RESULT CodecOggVorbis::setPositionInternal(int, unsigned int position, ZIRK
 ZIRK_RESULT CodecOggVorbis::addComments(bool opening)
 {
     const vorbis_comment &comments = *ov_comment(&mVorbis, -1);
-    for (int i = 0; i < std::min(comments.comments, Metadata::kMostTags); ++i)
+    for (int i = 0; i < std::min(comments.comments, Metadata::kMaxTags); ++i)
     {
         const std::string_view comment(comments.user_comments[i], size_t(comments.comment_lengths[i]));
         const bool hasName = comment.find('=') != comment.npos;

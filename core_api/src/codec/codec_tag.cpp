@@ -200,7 +200,7 @@ ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t positio
     FrameReader frames = {.nextPosition = position, .end = end, .isUnsynchronised = isUnsynchronised && version < 4};
     const uint32_t nameBytes = version == 2 ? 3 : 4;
     const uint32_t headerBytes = version == 2 ? 6 : 10;
-    for (int i = 0; i < Metadata::kMostTags && headerBytes < frames.end - frames.nextPosition; ++i)
+    for (int i = 0; i < Metadata::kMaxTags && headerBytes < frames.end - frames.nextPosition; ++i)
     {
         uint8_t frame[10];
         ZIRK_REQUIRE_OK(readFrames(frames, frame, headerBytes));

@@ -349,10 +349,10 @@ void VorbisDecoder::overlap(int channel)
     for (int i = 0; i < count / 2; i += 4)
     {
         const Float4 rising = loadLanes<Float4>(window + i);
-        const Float4 falling = reversed(loadLanes<Float4>(window + count - 4 - i));
-        const Float4 a = reversed(loadLanes<Float4>(before - 4 - i));
+        const Float4 falling = reverseLanes(loadLanes<Float4>(window + count - 4 - i));
+        const Float4 a = reverseLanes(loadLanes<Float4>(before - 4 - i));
         const Float4 b = loadLanes<Float4>(now + i);
-        storeLanes(before - 4 - i, reversed(a * falling - b * rising));
+        storeLanes(before - 4 - i, reverseLanes(a * falling - b * rising));
         storeLanes(now + i, a * rising + b * falling);
     }
 }

@@ -56,17 +56,17 @@ template <int count> void Transform<count>::run(float *values) const
         const Float4 d = loadLanes<Float4>(values + count - 4 - 2 * k);
         const Complex<Float4> pair = {-__builtin_shufflevector(a, b, 0, 2, 4, 6),
                                       __builtin_shufflevector(d, c, 3, 1, 7, 5)};
-        storeParts(packed, k, pair * twiddle(k));
+        storeComplex(packed, k, pair * twiddle(k));
     }
     const ComplexFFT::Buffers sums = fft.transform(packed, {work[2], work[3]});
     // The results are stored in the same order.
     for (int k = 0; k < kHalf / 2; k += 4)
     {
         const int mirror = kHalf - 4 - k;
-        const Complex<Float4> front = loadParts<Float4>(sums, k) * twiddle(k);
-        const Complex<Float4> back = loadParts<Float4>(sums, mirror) * twiddle(mirror);
-        storeAlternating(values + 2 * k, front.re, reversed(back.im));
-        storeAlternating(values + 2 * mirror, back.re, reversed(front.im));
+        const Complex<Float4> front = loadComplex<Float4>(sums, k) * twiddle(k);
+        const Complex<Float4> back = loadComplex<Float4>(sums, mirror) * twiddle(mirror);
+        storeAlternating(values + 2 * k, front.re, reverseLanes(back.im));
+        storeAlternating(values + 2 * mirror, back.re, reverseLanes(front.im));
     }
 }
 

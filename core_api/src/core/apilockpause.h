@@ -19,8 +19,8 @@ class APILockPause
 public:
     explicit APILockPause(SystemCore *system) : mSystem(system)
     {
-        if (system->mRebuildThread || system->isInUserCallback() || system->isInMixerThread() || system->isMixing() ||
-            OpeningScope::isInside(system) || FileCallbackScope::isInside(system))
+        if (system->mReconfigureThread || system->isInUserCallback() || system->isInMixerThread() ||
+            system->isMixing() || OpeningScope::isInside(system) || FileCallbackScope::isInside(system))
             return;
         mKeepOpen.emplace(system); // before the lock is released: another thread might close the system then
         system->leaveCrit(CRIT_API);

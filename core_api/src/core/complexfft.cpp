@@ -44,7 +44,7 @@ void runFirstPass(const Buffers &from, const Buffers &to, int length, const floa
     {
         Complex<Float4> x[4];
         for (int i = 0; i < 4; ++i)
-            x[i] = loadParts<Float4>(from, p + i * quarter);
+            x[i] = loadComplex<Float4>(from, p + i * quarter);
         butterfly(x);
         for (int i = 1; i < 4; ++i)
         {
@@ -74,10 +74,10 @@ template <class T> void runPass(const Buffers &from, const Buffers &to, int leng
         {
             Complex<T> x[4];
             for (int i = 0; i < 4; ++i)
-                x[i] = loadParts<T>(from, q + stride * (p + i * quarter));
+                x[i] = loadComplex<T>(from, q + stride * (p + i * quarter));
             butterfly(x);
             for (int i = 0; i < 4; ++i)
-                storeParts(to, q + stride * (p * 4 + i), i == 0 ? x[0] : x[i] * twiddle[i]);
+                storeComplex(to, q + stride * (p * 4 + i), i == 0 ? x[0] : x[i] * twiddle[i]);
         }
     }
 }
@@ -87,10 +87,10 @@ void runLastPass(const Buffers &from, const Buffers &to, int stride)
 {
     for (int q = 0; q < stride; q += 4)
     {
-        const Complex<Float4> a = loadParts<Float4>(from, q);
-        const Complex<Float4> b = loadParts<Float4>(from, q + stride);
-        storeParts(to, q, a + b);
-        storeParts(to, q + stride, a - b);
+        const Complex<Float4> a = loadComplex<Float4>(from, q);
+        const Complex<Float4> b = loadComplex<Float4>(from, q + stride);
+        storeComplex(to, q, a + b);
+        storeComplex(to, q + stride, a - b);
     }
 }
 

@@ -15,28 +15,28 @@ template <class T> struct Complex
     Complex conjugate() const { return {re, -im}; }
 };
 
-inline float reversed(float value)
+inline float reverseLanes(float value)
 {
     return value;
 }
-inline Float4 reversed(Float4 value)
+inline Float4 reverseLanes(Float4 value)
 {
     return __builtin_shufflevector(value, value, 3, 2, 1, 0);
 }
-inline Lanes<float, 8> reversed(const Lanes<float, 8> &value)
+inline Lanes<float, 8> reverseLanes(const Lanes<float, 8> &value)
 {
     return __builtin_shufflevector(value, value, 7, 6, 5, 4, 3, 2, 1, 0);
 }
-template <class T> inline Complex<T> reversed(const Complex<T> &value)
+template <class T> inline Complex<T> reverseLanes(const Complex<T> &value)
 {
-    return {reversed(value.re), reversed(value.im)};
+    return {reverseLanes(value.re), reverseLanes(value.im)};
 }
 
-template <class T> inline Complex<T> loadParts(const ComplexFFT::Buffers &from, int at)
+template <class T> inline Complex<T> loadComplex(const ComplexFFT::Buffers &from, int at)
 {
     return {loadLanes<T>(from.re + at), loadLanes<T>(from.im + at)};
 }
-template <class T> inline void storeParts(const ComplexFFT::Buffers &to, int at, const Complex<T> &value)
+template <class T> inline void storeComplex(const ComplexFFT::Buffers &to, int at, const Complex<T> &value)
 {
     storeLanes(to.re + at, value.re);
     storeLanes(to.im + at, value.im);

@@ -61,7 +61,7 @@ ZIRK_RESULT DSPBufferPool::grow()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPBufferPool::allocWide(uint64_t samples, DSPBuffer **buffer)
+ZIRK_RESULT DSPBufferPool::allocAnySize(uint64_t samples, DSPBuffer **buffer)
 {
     void *memory = mMemory->allocAligned(sizeof(DSPBuffer) + samples * sizeof(float), kAlignment);
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
@@ -69,7 +69,7 @@ ZIRK_RESULT DSPBufferPool::allocWide(uint64_t samples, DSPBuffer **buffer)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPBufferPool::reserveWidest(uint64_t samples)
+ZIRK_RESULT DSPBufferPool::reserveWidestBuffer(uint64_t samples)
 {
     if (mWidest || !mMemory)
         return ZIRK_OK;

@@ -28,12 +28,12 @@ public:
     ZIRK_RESULT alloc(DSPBuffer **buffer);
     // Allocates a single buffer of `samples` floats, for signals with more channels than the pooled buffers have room
     // for.
-    ZIRK_RESULT allocWide(uint64_t samples, DSPBuffer **buffer);
+    ZIRK_RESULT allocAnySize(uint64_t samples, DSPBuffer **buffer);
     void free(DSPBuffer *buffer);
 
     // Allocates one buffer with room for the largest number of channels. All units share it, since the mixer runs them
     // one after the other. Any thread may call this.
-    ZIRK_RESULT reserveWidest(uint64_t samples);
+    ZIRK_RESULT reserveWidestBuffer(uint64_t samples);
     float *widest() const { return mWidest.load(std::memory_order_acquire); }
 
 private:

@@ -148,7 +148,7 @@ void StreamCrit::leave()
 
 ZIRK_RESULT SystemCore::enterMainUpdateLock()
 {
-    if (gUserCallback[mSystemIndex] == MUST_NOT_WAIT || isRebuilding())
+    if (gUserCallback[mSystemIndex] == MUST_NOT_WAIT || isReconfiguring())
         return refuseLock();
     if (isMixing())
         return enterMainUpdateLockWhileMixing();
@@ -188,9 +188,9 @@ ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
         if (result != ZIRK_OK || entered)
             break;
         uint32_t none = 0;
-        mFileWaitsSince.compare_exchange_strong(none, std::max(start, 1u));
+        mFileCallbackWaitsSinceMs.compare_exchange_strong(none, std::max(start, 1u));
     }
-    mFileWaitsSince = 0; // if other file callbacks still wait, they set it again
+    mFileCallbackWaitsSinceMs = 0; // if other file callbacks still wait, they set it again
     return result;
 }
 
@@ -204,7 +204,7 @@ ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
         ZIRK_TRY(ZIRK_OS_CriticalSection_TryEnter(mCrit[CRIT_API], &entered));
         if (entered)
         {
-            const ZIRK_RESULT result = mRebuildThread ? ZIRK_ERR_WRONG_THREAD : enterCrit(CRIT_API);
+            const ZIRK_RESULT result = mReconfigureThread ? ZIRK_ERR_WRONG_THREAD : enterCrit(CRIT_API);
             ZIRK_OS_CriticalSection_Leave(mCrit[CRIT_API]);
             if (result == ZIRK_OK)
                 return ZIRK_OK;
@@ -221,8 +221,9 @@ ZIRK_RESULT SystemCore::leaveMainUpdateLock()
     // If the host makes one call after the other, a waiting file callback might never get the lock. So this thread
     // sleeps briefly after it has released the lock.
     constexpr uint32_t kMinWaitMs = 20;
-    if (const uint32_t since = mFileWaitsSince; since && nowMs() - since > kMinWaitMs && !isMixing()) [[unlikely]]
-        ZIRK_OS_Time_Sleep(kLetInMs);
+    if (const uint32_t since = mFileCallbackWaitsSinceMs; since && nowMs() - since > kMinWaitMs && !isMixing())
+        [[unlikely]]
+        ZIRK_OS_Time_Sleep(kFileCallbackPauseMs);
     return ZIRK_OK;
 }
 
@@ -278,7 +279,7 @@ bool SystemCore::holdsAPILock() const
 
 bool SystemCore::isInsideCall() const
 {
-    return holdsAPILock() || isInUserCallback() || isInMixerThread() || isMixing() || isRebuilding() ||
+    return holdsAPILock() || isInUserCallback() || isInMixerThread() || isMixing() || isReconfiguring() ||
            OpeningScope::isInside(this) || FileCallbackScope::isInside(this);
 }
 
@@ -334,9 +335,9 @@ bool SystemCore::isMixing() const
     return gMixingSystem == this;
 }
 
-bool SystemCore::isRebuilding() const
+bool SystemCore::isReconfiguring() const
 {
-    const uint64_t rebuilds = mRebuildThread;
+    const uint64_t rebuilds = mReconfigureThread;
     uint64_t thread = 0;
     return rebuilds && ZIRK_OS_Thread_GetCurrentID(&thread) == ZIRK_OK && thread == rebuilds;
 }

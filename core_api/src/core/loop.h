@@ -19,14 +19,14 @@ struct LoopPoints
 
 // Converts a frame number when the host changes the speed of a song, which becomes `factor` times as long. UINT32_MAX
 // stands for an unknown end and is not changed.
-inline uint32_t stretched(uint32_t frame, double factor)
+inline uint32_t scaleFrames(uint32_t frame, double factor)
 {
     return frame == UINT32_MAX ? frame : uint32_t(std::min(frame * factor + 0.5, double(UINT32_MAX - 1)));
 }
-inline LoopPoints stretched(LoopPoints loop, double factor)
+inline LoopPoints scaleFrames(LoopPoints loop, double factor)
 {
-    const uint32_t start = stretched(loop.start, factor);
-    return {start, std::max(stretched(uint32_t(loop.end()), factor), start + 1) - start};
+    const uint32_t start = scaleFrames(loop.start, factor);
+    return {start, std::max(scaleFrames(uint32_t(loop.end()), factor), start + 1) - start};
 }
 
 struct Loop

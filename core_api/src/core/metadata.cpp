@@ -142,7 +142,7 @@ bool Metadata::hasRoomFor(ZIRK_TAGTYPE type, uint64_t bytes, const Tag *replaced
 {
     const bool isText = type == ZIRK_TAGTYPE_PLAYLIST || type == ZIRK_TAGTYPE_MIDI;
     if (mBytes - (replaced ? replaced->bytes() : 0) + bytes <= kMaxBytes &&
-        (replaced || isText || mTags.count() < kMostTags))
+        (replaced || isText || mTags.count() < kMaxTags))
         return true;
     if (!std::exchange(mIsFull, true))
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Metadata", "addTag", "Too many tags: those after the first %d are lost.\n",

@@ -9,7 +9,7 @@ class Metadata
 {
 public:
     // The highest number of tags. Playlists and MIDI files may have more: their entries and lyrics are tags.
-    static constexpr int kMostTags = 1000;
+    static constexpr int kMaxTags = 1000;
 
     ~Metadata();
 

@@ -58,12 +58,12 @@ public:
                 return;
     }
     // Sets from which DSPCodecPool the channel gets its source unit.
-    void setPool(int channel, int pool) { mChannels[channel].mPool = uint8_t(pool); }
+    void setSourcePool(int channel, int pool) { mChannels[channel].mPool = uint8_t(pool); }
 
     // Whether volumes have changed since the keys were computed. Each update pass computes all keys. If a channel
     // starts before the next pass, it must be compared with the others, so their keys must be updated first.
-    void setOutdated(bool outdated) { mKeysOutdated = outdated; }
-    bool isOutdated() const { return mKeysOutdated; }
+    void setKeysOutdated(bool outdated) { mKeysOutdated = outdated; }
+    bool areKeysOutdated() const { return mKeysOutdated; }
 
     // The next update pass visits the queued channels.
     void setQueued(int channel, bool queued) { mChannels[channel].mQueued = queued; }

@@ -7,7 +7,7 @@ void SystemCore::callSystemCallback(uint32_t type, void *data1, void *data2)
     gGlobal.mHostCallbacks.call(mSystemIndex, mHandle, type, data1, data2);
 }
 
-bool SystemCore::isHostAskingFor(uint32_t type) const
+bool SystemCore::isSystemCallbackWanted(uint32_t type) const
 {
     return gGlobal.mHostCallbacks.isWanted(mSystemIndex, type);
 }

@@ -136,7 +136,7 @@ public:
     // --- Callbacks.
     // Calls the host's system callback, if the host has set one for this type.
     void callSystemCallback(uint32_t type, void *data1 = nullptr, void *data2 = nullptr);
-    bool isHostAskingFor(uint32_t type) const;
+    bool isSystemCallbackWanted(uint32_t type) const;
     ZIRK_RESULT setInternalCallback(int index, ZIRK_SYSTEM_CALLBACK callback, void *userdata);
     ZIRK_RESULT callInternalCallback(uint32_t type, void *data1, void *data2);
     // Whether an event runtime plays on this system. Then the host must not close the system, because the events would
@@ -193,7 +193,7 @@ public:
     virtual ZIRK_RESULT stopDSP(DSPI *unit) = 0;
     // Must be called after a unit of a plugin has been freed. `handle` is the plugin's. The plugin may be unloaded when
     // it has no units left.
-    virtual void forgetPluginDSP(uint32_t handle) = 0;
+    virtual void onPluginDSPFreed(uint32_t handle) = 0;
     virtual ZIRK_RESULT stopSound(SoundI *sound) = 0;
     virtual ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels) = 0;
     // Opens a sound. If `*sound` isn't null, initialises that object instead of creating one. `exinfo` may be null.
@@ -216,21 +216,21 @@ public:
     // point in the block that the mixer has reached.
     virtual ZIRK_RESULT notifyMixStage(int stage) = 0;
     // Called after each block, while the mixer still holds the graph lock, so that a profiler can read the graph.
-    virtual void showGraph(DSPI *head) = 0;
+    virtual void passGraphToProfiler(DSPI *head) = 0;
 
     // --- State. Members that don't change between init and close need no lock. The comments at the others name their
     // lock.
     std::atomic<bool> mInitialized = false;
     // The id of the thread that is opening or closing the system or changing its output; 0 when there is none. Host
     // callbacks on this thread can't enter the API lock, since the system is not complete.
-    std::atomic<uint64_t> mRebuildThread = 0;
+    std::atomic<uint64_t> mReconfigureThread = 0;
     std::atomic<bool> mStopsOutput = false; // a call is stopping the output, and is waiting for the threads that mix
     std::atomic<bool> mIsClosing = false;   // the system is closing and refuses calls; set under the API lock
     std::atomic<int> mOpening = 0;          // number of threads inside an OpeningScope
     // The time in ms at which a file callback began to wait in enterHostLock(); 0 when none is waiting. Host threads
     // then sleep for kFileCallbackPauseMs without the API lock, so that the file callback can take it.
-    mutable std::atomic<uint32_t> mFileWaitsSince = 0;
-    static constexpr uint32_t kLetInMs = 2;
+    mutable std::atomic<uint32_t> mFileCallbackWaitsSinceMs = 0;
+    static constexpr uint32_t kFileCallbackPauseMs = 2;
     ZIRK_INITFLAGS mInitFlags = 0;
     ZIRK_ADVANCEDSETTINGS mAdvancedSettings = {};
 
@@ -353,7 +353,7 @@ private:
     ZIRK_RESULT postDSPQueueCmd(DSPCommand id, const void *payload, uint32_t size);
     ZIRK_RESULT endUserCallback();
     ZIRK_RESULT reportUserCallback(uint32_t type, void *refuseBlocking);
-    bool isRebuilding() const; // the calling thread
+    bool isReconfiguring() const; // the calling thread
     ZIRK_RESULT refuseLock() const;
     ZIRK_RESULT enterMainUpdateLockWhileMixing();
 
@@ -372,18 +372,18 @@ private:
 };
 
 // Must exist while a thread opens or closes the system or changes its output: see SystemCore::mReconfigureThread.
-class RebuildScope
+class ReconfigureScope
 {
 public:
-    explicit RebuildScope(SystemCore *system) : mSystem(system), mOuterThread(system->mRebuildThread)
+    explicit ReconfigureScope(SystemCore *system) : mSystem(system), mOuterThread(system->mReconfigureThread)
     {
         uint64_t thread = 0;
         ZIRK_OS_Thread_GetCurrentID(&thread);
-        mSystem->mRebuildThread = thread;
+        mSystem->mReconfigureThread = thread;
     }
-    ~RebuildScope() { mSystem->mRebuildThread = mOuterThread; }
-    RebuildScope(const RebuildScope &) = delete;
-    RebuildScope &operator=(const RebuildScope &) = delete;
+    ~ReconfigureScope() { mSystem->mReconfigureThread = mOuterThread; }
+    ReconfigureScope(const ReconfigureScope &) = delete;
+    ReconfigureScope &operator=(const ReconfigureScope &) = delete;
 
 private:
     SystemCore *const mSystem;
@@ -399,7 +399,7 @@ public:
     ~ClosingScope() { mSystem->mIsClosing = false; }
 
 private:
-    const RebuildScope mReconfigure;
+    const ReconfigureScope mReconfigure;
     SystemCore *const mSystem;
 };
 

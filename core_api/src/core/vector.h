@@ -6,8 +6,8 @@
 
 constexpr float kRadiansPerDegree = 0.017453292f;
 constexpr float kDegreesPerRadian = 57.295776f;
-constexpr float kFar = 1e18f;        // distances are limited to this, so that their squares fit into a float
-constexpr float kSpeedOfSound = 340; // metres a second
+constexpr float kMaxDistance = 1e18f; // distances are limited to this, so that their squares fit into a float
+constexpr float kSpeedOfSound = 340;  // metres a second
 
 constexpr ZIRK_VECTOR operator+(const ZIRK_VECTOR &a, const ZIRK_VECTOR &b)
 {

@@ -11,7 +11,7 @@
     release();
     const uint64_t samples = uint64_t(channels) * system->mDSPBlockSize;
     DSPBufferPool &pool = system->mDSPBufferPool;
-    ZIRK_TRY(channels <= system->mDSPBufferChannels ? pool.alloc(&mData) : pool.allocWide(samples, &mData));
+    ZIRK_TRY(channels <= system->mDSPBufferChannels ? pool.alloc(&mData) : pool.allocAnySize(samples, &mData));
     mData->mRefCount = 1;
     mSystem = system;
     mNumChannels = channels;

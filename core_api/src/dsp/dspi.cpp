@@ -69,7 +69,8 @@ ZIRK_RESULT DSPI::init(const DSPRegistration *registration)
     mProcess = description->process ? description->process : description->read ? processByRead : nullptr;
     ZIRK_TRY(mSystem->callInternalCallback(INTERNAL_DSPINITIALISED, this, nullptr));
     if (description->read && !mDescription.mConstruct)
-        ZIRK_TRY(mSystem->mDSPBufferPool.reserveWidest(uint64_t(mSystem->mDSPBlockSize) * ZIRK_MAX_CHANNEL_WIDTH));
+        ZIRK_TRY(
+            mSystem->mDSPBufferPool.reserveWidestBuffer(uint64_t(mSystem->mDSPBlockSize) * ZIRK_MAX_CHANNEL_WIDTH));
     if (description->create)
         ZIRK_TRY(description->create(&mState));
     if (getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN, nullptr) == ZIRK_OK)
@@ -140,7 +141,7 @@ ZIRK_RESULT DSPI::releaseInternal()
         mSystem->mHostUnits.unlink(this);
     }
     if (mJob.is(DSP_FROM_PLUGIN))
-        mSystem->forgetPluginDSP(mDescription.mHandle);
+        mSystem->onPluginDSPFreed(mDescription.mHandle);
     if (mJob.is(DSP_OWNS_DESCRIPTION))
         MemPool::global().free(const_cast<ZIRK_DSP_DESCRIPTION *>(description));
     mDescription.mDescription = nullptr;

@@ -101,8 +101,8 @@ template <class WidestVector, class Store> inline void FFT::unpackSpectrum(const
         [&]<class T>(int k, std::type_identity<T>)
         {
             const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
-            const Complex<T> a = loadParts<T>(z, k);
-            const Complex<T> b = reversed(loadParts<T>(z, mirror));
+            const Complex<T> a = loadComplex<T>(z, k);
+            const Complex<T> b = reverseLanes(loadComplex<T>(z, mirror));
             const Complex<T> even{(a.re + b.re) / 2, (a.im - b.im) / 2};
             const Complex<T> odd{(a.im + b.im) / 2, (b.re - a.re) / 2};
             const Complex<T> rotatedOdd = odd * Complex<T>{loadLanes<T>(cosine + k), loadLanes<T>(sine + k)};
@@ -122,11 +122,11 @@ template <class WidestVector, class Load> inline void FFT::packSpectrum(const Bu
         {
             const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
             const Complex<T> low = load(k, type);
-            const Complex<T> high = reversed(load(mirror, type)).conjugate();
+            const Complex<T> high = reverseLanes(load(mirror, type)).conjugate();
             const Complex<T> even = low + high;
             const Complex<T> odd = (low - high) * Complex<T>{loadLanes<T>(cosine + k), -loadLanes<T>(sine + k)};
-            storeParts(packed, k, even + odd.timesI());
-            storeParts(packed, mirror, reversed((even - odd.timesI()).conjugate()));
+            storeComplex(packed, k, even + odd.timesI());
+            storeComplex(packed, mirror, reverseLanes((even - odd.timesI()).conjugate()));
         });
 }
 
@@ -157,9 +157,9 @@ ZIRK_RESULT FFT::realForward(const float *signal, ZIRK_COMPLEX *spectrum, const 
                            [&]<class T>(int k, int mirror, const Complex<T> &low, const Complex<T> &high)
                            {
                                storeInterleaved(spectrum + k, low);
-                               storeInterleaved(spectrum + mirror, reversed(high.conjugate()));
+                               storeInterleaved(spectrum + mirror, reverseLanes(high.conjugate()));
                                storeInterleaved(spectrum + half + k, high);
-                               storeInterleaved(spectrum + half + mirror, reversed(low.conjugate()));
+                               storeInterleaved(spectrum + half + mirror, reverseLanes(low.conjugate()));
                            });
     return ZIRK_OK;
 }
@@ -188,8 +188,8 @@ inline void FFT::forward(const float *signal, const Buffers &spectrum, const Buf
     unpackSpectrum<WidestVector>(z,
                                  [&]<class T>(int k, int mirror, const Complex<T> &low, const Complex<T> &high)
                                  {
-                                     storeParts(spectrum, k, low);
-                                     storeParts(spectrum, mirror, reversed(high.conjugate()));
+                                     storeComplex(spectrum, k, low);
+                                     storeComplex(spectrum, mirror, reverseLanes(high.conjugate()));
                                  });
 }
 ZIRK_WIDE void FFT::forwardWide(const float *signal, const Buffers &spectrum, const Buffers &packed,
@@ -235,7 +235,7 @@ inline void FFT::inverse(const Buffers &spectrum, float *signal, const Buffers &
     packed.re[0] = spectrum.re[0] + spectrum.im[0];
     packed.im[0] = spectrum.re[0] - spectrum.im[0];
     packSpectrum<WidestVector>(packed,
-                               [&]<class T>(int k, std::type_identity<T>) { return loadParts<T>(spectrum, k); });
+                               [&]<class T>(int k, std::type_identity<T>) { return loadComplex<T>(spectrum, k); });
     const Buffers z = mTransform.transform({packed.im, packed.re}, {scratch.im, scratch.re});
     for (int k = 0; k < mSize / 2; ++k)
     {

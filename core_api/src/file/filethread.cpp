@@ -108,7 +108,7 @@ File *FileThread::nextToFill(uint64_t pass, bool *mustRetry)
     {
         if (file->mLastFillPass >= pass || !file->has(File::FILL_REQUESTED))
             continue;
-        if (file->mKind == FILE_KIND_DISK && isDiskWithheld())
+        if (file->mKind == FILE_KIND_DISK && mustDiskReadsWait())
             *mustRetry = true;
         else if (file->claimFill())
         {

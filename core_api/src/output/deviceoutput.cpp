@@ -92,14 +92,14 @@ ZIRK_RESULT DeviceOutput::open(int driver, AudioRequest request)
 ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t ms)
 {
     if (mStream->result == ZIRK_OK && !hasRoom())
-        mStream->moved.wait(ms);
+        mStream->framesMoved.wait(ms);
     const ZIRK_RESULT result = mStream->result;
     if (result != ZIRK_OK)
     {
         state->requestreset(state);
         ZIRK_OS_Time_Sleep(kRetryPauseMs); // short, because the update that restarts the output waits for this thread
     }
-    else if (mStream->starved.exchange(false))
+    else if (mStream->hadUnderrun.exchange(false))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DeviceOutput", __func__, "Starvation detected in WASAPI output buffer!\n");
         Output::from(state)->mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED);
@@ -110,7 +110,7 @@ ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t ms)
 void DeviceOutput::writeBlock(const float *frames)
 {
     mStream->ring.write(frames, mBlockFrames);
-    mStream->written();
+    mStream->notifyWritten();
 }
 
 // ---- recording: the engine reads from the ring buffer of the stream ----
@@ -191,7 +191,7 @@ ZIRK_RESULT DeviceOutput::recordLock(ZIRK_OUTPUT_STATE *, RecordInfo *recordInfo
     const AudioRing &ring = streamOf(recordInfo)->ring;
     const uint32_t frameBytes = uint32_t(recordInfo->channels) * uint32_t(sizeof(float));
     auto *memory = reinterpret_cast<char *>(ring.memory());
-    length = std::min(length, ring.filled() * frameBytes);
+    length = std::min(length, ring.filledFrames() * frameBytes);
     *len1 = std::min(length, ring.length() * frameBytes - offset);
     *len2 = length - *len1;
     *ptr1 = memory + offset;

@@ -98,7 +98,7 @@ protected:
     // block and return, so that its thread can be stopped even if the device takes frames faster than the mixer renders
     // them. If the device no longer exists, requests a restart of the output.
     ZIRK_RESULT waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t ms);
-    bool hasRoom() const { return mStream->queued() + mBlockFrames <= mTotalFrames; }
+    bool hasRoom() const { return mStream->queuedFrames() + mBlockFrames <= mTotalFrames; }
     void writeBlock(const float *frames);
 
     DeviceList mOutputs{false};

@@ -403,7 +403,7 @@ ZIRK_RESULT Output::mixGraph(float *buffer, uint32_t length)
     memcpy(buffer, mixed.get(), sizeof(float) * length * uint32_t(channels));
     mixed.release();
     logFailure(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_AFTER_MIX));
-    mSystem->showGraph(head);
+    mSystem->passGraphToProfiler(head);
 
     mSystem->mObject3DWriteSlot = (mSystem->mObject3DWriteSlot + 1) % mSystem->mBlocksAhead;
     return ZIRK_OK;

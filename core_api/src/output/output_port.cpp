@@ -132,8 +132,8 @@ void Output::storePortFrames(uint32_t frames, uint32_t obtained)
         if (!port->staging || !port->hasStarted)
             continue;
         AudioRing &staging = *port->staging;
-        if (const uint32_t room = staging.room(); room < frames)
-            staging.skip(std::min(frames - room, staging.filled()));
+        if (const uint32_t freeFrames = staging.freeFrames(); freeFrames < frames)
+            staging.skip(std::min(frames - freeFrames, staging.filledFrames()));
         float *staged = mPortBuffer.get(uint64_t(frames) * uint32_t(port->channels));
         if (port->isBehind || !staged) // the port's head is still behind the main mix
         {

@@ -126,7 +126,7 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
         recordinfo->position = atEnd && recordinfo->loop ? 0 : position + chunk;
         recordinfo->finished = atEnd && !recordinfo->loop;
     }
-    if (mSystem->isHostAskingFor(ZIRK_SYSTEM_CALLBACK_RECORDED))
+    if (mSystem->isSystemCallbackWanted(ZIRK_SYSTEM_CALLBACK_RECORDED))
     {
         ZIRK_TRY(mSystem->enterUserCallback(true));
         mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_RECORDED, &sound,

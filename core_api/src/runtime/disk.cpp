@@ -48,7 +48,7 @@ ZIRK_API ZIRK_RESULT ZIRK_File_GetDiskBusy(int *busy)
 ZIRK_API ZIRK_RESULT ZIRK5_File_SetDiskBusy(int) __attribute__((alias("ZIRK_File_SetDiskBusy")));
 ZIRK_API ZIRK_RESULT ZIRK5_File_GetDiskBusy(int *) __attribute__((alias("ZIRK_File_GetDiskBusy")));
 
-bool isDiskWithheld()
+bool mustDiskReadsWait()
 {
     return gGlobal.mDiskBusy && !gLoans;
 }
@@ -58,7 +58,7 @@ bool isDiskWithheld()
 bool DiskRead::begin()
 {
     ++gReads;
-    mBegun = !isDiskWithheld();
+    mBegun = !mustDiskReadsWait();
     if (!mBegun && --gReads == 0)
         gReads.notify_all();
     return mBegun;

@@ -26,7 +26,7 @@ private:
 };
 
 // Whether the constructor of DiskRead would wait now.
-bool isDiskWithheld();
+bool mustDiskReadsWait();
 
 // Must exist while a thread waits for another thread. If the waiting thread has reserved the disk, the engine's threads
 // may still read meanwhile. Otherwise an engine thread might wait for the disk, and the waiting thread for the engine

@@ -733,7 +733,7 @@ ZIRK_RESULT SoundI::setMusicSpeed(float speed)
     ZIRK_TRY(voice->setMusicSpeed(*this, speed, factor));
     const SystemCrit lock{mSystem, CRIT_SOUND};
     for (ZIRK_SYNCPOINT *point : mSyncPoints)
-        point->mOffset = stretched(point->mOffset, factor);
+        point->mOffset = scaleFrames(point->mOffset, factor);
     return ZIRK_OK;
 }
 

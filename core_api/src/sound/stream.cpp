@@ -400,12 +400,12 @@ ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 ZIRK_RESULT Stream::setSpeed(float speed, double factor)
 {
     ZIRK_TRY(mCodec->mDescription.setmusicspeed(mCodec, speed));
-    mLength = stretched(mLength, factor);
-    mLoopPoints = stretched(LoopPoints(mLoopPoints), factor);
-    mInitialPosition = stretched(mInitialPosition, factor);
-    mPreviousPosition = stretched(mPreviousPosition, factor);
+    mLength = scaleFrames(mLength, factor);
+    mLoopPoints = scaleFrames(LoopPoints(mLoopPoints), factor);
+    mInitialPosition = scaleFrames(mInitialPosition, factor);
+    mPreviousPosition = scaleFrames(mPreviousPosition, factor);
     if (mAsyncData && mAsyncData->mSeekUnit == ZIRK_TIMEUNIT_PCM) // for a seek that waits in the background queue
-        mAsyncData->mSeekPosition = stretched(mAsyncData->mSeekPosition, factor);
+        mAsyncData->mSeekPosition = scaleFrames(mAsyncData->mSeekPosition, factor);
     uint32_t position;
     ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));
     mPosition = position;

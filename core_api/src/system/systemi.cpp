@@ -96,7 +96,7 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
     ZIRK_REQUIRE(!isInsideCall(), ZIRK_ERR_WRONG_THREAD);
     SystemCrit lock(this, CRIT_API); // after a close, other threads of the host may still be making calls
     ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
-    const RebuildScope rebuild(this);
+    const ReconfigureScope rebuild(this);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "init", "Initialize version=%X (%d), maxchannels=%d, flags=0x%08X\n",
              ZIRK_VERSION, ZIRK_BUILD_NUMBER, maxchannels, flags);
 
@@ -484,7 +484,7 @@ ZIRK_RESULT SystemI::mixerSuspend()
     else
     {
         // Keeps callbacks, which may report the end of threads, from restarting the output.
-        const RebuildScope rebuild(this);
+        const ReconfigureScope rebuild(this);
         ZIRK_TRY(mOutput->stop());
     }
     mMixerSuspended = true;
@@ -502,7 +502,7 @@ ZIRK_RESULT SystemI::mixerResume()
     bool isStarted = false;
     if (mOutput->mInitialized) // otherwise mixerSuspend has closed the output
     {
-        const RebuildScope rebuild(this);
+        const ReconfigureScope rebuild(this);
         isStarted = mOutput->start() == ZIRK_OK;
     }
     if (!isStarted) // the device is missing: searches for it, as if it had failed during playback

@@ -236,9 +236,9 @@ public:
     ZIRK_RESULT createDSP(const ZIRK_DSP_DESCRIPTION *description, DSPI **dsp);
     ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description, DSPI **unit,
                           bool clear = true) override;
-    void forgetPluginDSP(uint32_t handle) override;
+    void onPluginDSPFreed(uint32_t handle) override;
     ZIRK_RESULT notifyMixStage(int stage) override;
-    void showGraph(DSPI *head) override;
+    void passGraphToProfiler(DSPI *head) override;
 
     int mOutputType = 0;        // the ZIRK_OUTPUTTYPE of mOutput
     uint32_t mOutputHandle = 0; // the plugin handle of mOutput

@@ -116,7 +116,7 @@ ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &gu
     }
     else
     {
-        const RebuildScope rebuild(this);
+        const ReconfigureScope rebuild(this);
         result = open();
     }
     if (result != ZIRK_OK)
@@ -324,7 +324,7 @@ ZIRK_RESULT SystemI::startDriver(int driver)
     int additionalBlocks = 0;
     getDSPBufferSize(nullptr, &blockCount);
     {
-        const RebuildScope rebuild(this);
+        const ReconfigureScope rebuild(this);
         ZIRK_TRY(mOutput->init(driver, nullptr, &blockCount, &additionalBlocks));
     }
     return runDriver(blockCount, additionalBlocks);
@@ -334,7 +334,7 @@ ZIRK_RESULT SystemI::startDriver(int driver)
 ZIRK_RESULT SystemI::runDriver(int blockCount, int additionalBlocks)
 {
     {
-        const RebuildScope rebuild(this);
+        const ReconfigureScope rebuild(this);
         ZIRK_TRY(connectOutput(blockCount, additionalBlocks));
         if (mMixerSuspended) // a callback has suspended the mixer: mixerResume will start the output
             return ZIRK_OK;
@@ -357,7 +357,7 @@ ZIRK_RESULT SystemI::stopDriver()
         updateInternal(false); // failures are ignored, so that the host can leave an output whose updates fail
         mIsStoppingDriver = false;
     }
-    const RebuildScope rebuild(this);
+    const ReconfigureScope rebuild(this);
     ZIRK_TRY(flushDSPQueueCmd(true));
     ZIRK_TRY(saveRecordings());
     ZIRK_TRY(mOutput->stop());
@@ -478,7 +478,7 @@ ZIRK_RESULT SystemI::checkDeviceList(bool fromUpdate)
 
 bool SystemI::hostHandlesDeviceChanges() const
 {
-    return isHostAskingFor(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
+    return isSystemCallbackWanted(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
 }
 
 // Whether it is time to search for devices. With a reason, such as a lost device, a search starts immediately. Without

@@ -182,7 +182,7 @@ ZIRK_RESULT SystemI::createDSPByPlugin(unsigned int handle, DSPI **dsp)
     return mPluginFactory->createDSPByPlugin(handle, dsp);
 }
 
-void SystemI::forgetPluginDSP(uint32_t handle)
+void SystemI::onPluginDSPFreed(uint32_t handle)
 {
     if (mPluginFactory)
         mPluginFactory->countReleasedUnit(handle);
@@ -193,7 +193,7 @@ ZIRK_RESULT SystemI::notifyMixStage(int stage)
     return mPluginFactory->notifyMixStage(ZIRK_DSP_MIXSTAGE(stage));
 }
 
-void SystemI::showGraph(DSPI *head)
+void SystemI::passGraphToProfiler(DSPI *head)
 {
     if (mProfileDsp)
         mProfileDsp->prepareGraph(head);

@@ -266,7 +266,7 @@ ZIRK_RESULT SystemI::finishRecordings(bool updateDevices)
     for (RecordDriver &driver : mRecordDrivers)
         if (driver.mRecordInfo && driver.mRecordInfo->finished)
             ZIRK_TRY(stopRecording(driver));
-    if (!updateDevices || !mOutput->mInitialized || !isHostAskingFor(ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED))
+    if (!updateDevices || !mOutput->mInitialized || !isSystemCallbackWanted(ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED))
         return ZIRK_OK;
     const ZIRK_RESULT result = updateRecordCache(false);
     if (result != ZIRK_ERR_RECORD_INIT) // without permission to record, there are no devices to report

@@ -127,7 +127,7 @@ ZIRK_RESULT SystemI::getAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings)
 
 ZIRK_RESULT SystemI::setDSPBufferSize(unsigned int bufferlength, int numbuffers)
 {
-    ZIRK_REQUIRE(!mInitialized && !mRebuildThread, ZIRK_ERR_AFTER_INIT);
+    ZIRK_REQUIRE(!mInitialized && !mReconfigureThread, ZIRK_ERR_AFTER_INIT);
     ZIRK_REQUIRE(bufferlength > 0 && numbuffers >= 2, ZIRK_ERR_BAD_ARGUMENT);
     const uint64_t rounded = (uint64_t(bufferlength) + 3) & ~uint64_t(3);
     ZIRK_REQUIRE(rounded * uint64_t(numbuffers) < 0x80000000, ZIRK_ERR_BAD_ARGUMENT);
@@ -142,7 +142,7 @@ ZIRK_RESULT SystemI::setDSPBufferSize(unsigned int bufferlength, int numbuffers)
 
 ZIRK_RESULT SystemI::setSoftwareFormat(int samplerate, ZIRK_SPEAKERMODE speakermode, int numrawspeakers)
 {
-    ZIRK_REQUIRE(!mInitialized && !mRebuildThread, ZIRK_ERR_AFTER_INIT);
+    ZIRK_REQUIRE(!mInitialized && !mReconfigureThread, ZIRK_ERR_AFTER_INIT);
     ZIRK_REQUIRE(samplerate == 0 || isWithin(samplerate, kMinMixerRate, kMaxMixerRate), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(speakermode >= ZIRK_SPEAKERMODE_DEFAULT && speakermode < ZIRK_SPEAKERMODE_MAX, ZIRK_ERR_BAD_ARGUMENT);
     if (speakermode == ZIRK_SPEAKERMODE_RAW)

@@ -157,7 +157,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
     // Before the voices are assigned, because this may unmute channels, which then need voices.
     const ZIRK_RESULT result = updateSoundGroups(elapsedMs);
     mPlaying.sort();
-    mPlaying.setOutdated(false);
+    mPlaying.setKeysOutdated(false);
     VoiceUse use;
     const bool hasVoiceForAll = mPlaying.count() <= mSoftwareChannels;
     const auto assignVoices = [&](std::span<const uint16_t> channels)
@@ -304,9 +304,9 @@ void SystemI::waitForFileRead()
 {
     const DiskLoan loan;
     std::optional<APILockPause> pause;
-    if (mFileWaitsSince)
+    if (mFileCallbackWaitsSinceMs)
         pause.emplace(this);
-    ZIRK_OS_Time_Sleep(pause ? kLetInMs : 0);
+    ZIRK_OS_Time_Sleep(pause ? kFileCallbackPauseMs : 0);
 }
 
 // Refills streams when the mixer signals that their ring buffers are almost empty, because the stream thread may be

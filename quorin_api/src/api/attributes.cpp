@@ -8,7 +8,7 @@
 
 static bool isInRange(const ZIRK_VECTOR &v)
 {
-    return std::abs(v.x) < kFar && std::abs(v.y) < kFar && std::abs(v.z) < kFar;
+    return std::abs(v.x) < kMaxDistance && std::abs(v.y) < kMaxDistance && std::abs(v.z) < kMaxDistance;
 }
 
 static bool isUnit(const ZIRK_VECTOR &v)

@@ -69,8 +69,8 @@ float Listeners::calculateListenerDistance(const Event3DState &event) const
 
 ZIRK_VECTOR sanitizePosition(const ZIRK_VECTOR &position)
 {
-    return {std::clamp(position.x, -kFar, kFar), std::clamp(position.y, -kFar, kFar),
-            std::clamp(position.z, -kFar, kFar)};
+    return {std::clamp(position.x, -kMaxDistance, kMaxDistance), std::clamp(position.y, -kMaxDistance, kMaxDistance),
+            std::clamp(position.z, -kMaxDistance, kMaxDistance)};
 }
 
 // Returns a vector of length 1 with the same direction.
