@@ -131,7 +131,7 @@ struct SetMatrixCmd
     uint32_t mRamp; // samples; 0: no ramp
 };
 
-// Returns a connection to its default gains.
+// Resets a connection to its default gains.
 struct RemoveMatrixCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_REMOVE_MATRIX;

@@ -222,9 +222,10 @@ void CodecS3M::updateVoice(TrackerChannel &channel)
                  frequencyOf(voice.period + voice.periodDelta));
 }
 
+// The effects. Trackers show them as the letters A (1) to X (24).
 enum
 {
-    SPEED = 1, // A
+    SPEED = 1,
     JUMP,
     BREAK,
     SLIDE_VOLUME,
@@ -236,14 +237,14 @@ enum
     ARPEGGIO,
     VIBRATO_AND_VOLUME,
     SLIDE_TO_NOTE_AND_VOLUME,
-    OFFSET = 15, // O
+    OFFSET = 15,
     RETRIGGER = 17,
     TREMOLO,
     EXTENDED,
     TEMPO,
     FINE_VIBRATO,
     GLOBAL_VOLUME,
-    PAN = 24 // X
+    PAN = 24
 };
 
 static bool slidesToNote(const MusicCell &cell)
