@@ -2,7 +2,7 @@
 // Each segment is divided into chunks without gaps. Each chunk begins with one word (8 bytes): its size, and two flags
 // that tell whether this chunk and the previous one are in use. A free chunk repeats its size in its last word. When
 // the next chunk is freed too, free() finds the start of the previous one through this word, and joins the two. Free
-// chunks are in lists by size, the bins. The free memory at the end of the newest segment, `top`, is in no bin. It is
+// chunks are in lists by size, the bins. The free memory at the end of the newest segment, mTop, is in no bin. It is
 // used when no free chunk is large enough.
 //
 //     | word, memory ... | word, memory ... | word, next, previous ... size | word of top ... | end mark, Segment |
@@ -116,7 +116,7 @@ public:
         return space;
     }
 
-    // Looks first at a few free chunks of the right size, then at `top`, and only then at all free chunks.
+    // Looks first at a few free chunks of the right size, then at mTop, and only then at all free chunks.
     void *allocate(size_t bytes)
     {
         if (bytes >= kLargestRequest)
@@ -301,7 +301,7 @@ private:
         free(chunk->after());
     }
 
-    // Makes the memory from `chunk` to the end mark of its segment the new `top`.
+    // Makes the memory from `chunk` to the end mark of its segment the new mTop.
     void setTop(Chunk *chunk, char *segmentEnd)
     {
         mTop = chunk;
@@ -319,7 +319,7 @@ private:
     }
 
     // Gets a new block of memory, and allocates a chunk in it. If the block borders on a segment, the segment is
-    // extended. Otherwise the block becomes a new segment, and the old `top` a normal free chunk.
+    // extended. Otherwise the block becomes a new segment, and the old mTop a normal free chunk.
     void *grow(size_t size)
     {
         if (!mMoreCore)

@@ -2,8 +2,8 @@
 //
 // An output is a kind of destination, such as sound devices or WAV files. A driver is one of its devices. On all
 // systems, the default output has the type ZIRK_OUTPUTTYPE_WASAPI. While no device exists, the silent output
-// (ZIRK_OUTPUTTYPE_NOSOUND) plays instead. A RebuildScope marks the time in which the output is exchanged: calls from
-// callbacks during that time must not exchange it, too.
+// (ZIRK_OUTPUTTYPE_NOSOUND) plays instead. A ReconfigureScope marks the time in which the output is exchanged: calls
+// from callbacks during that time must not exchange it, too.
 #include "core/apilockpause.h"
 #include "dsp/downmix.h"
 #include "output/output.h"
