@@ -22,15 +22,15 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
     if (index != PropertyIndex::Value)
         return ZIRK_OK;
     mValue = value;
-    const bool sets = command().mCommand == CommandInstrumentModel::SetParameter;
-    if (!sets && command().mCommand != CommandInstrumentModel::IncrementParameter)
+    const bool isSetCommand = command().mCommand == CommandInstrumentModel::SetParameter;
+    if (!isSetCommand && command().mCommand != CommandInstrumentModel::IncrementParameter)
         return ZIRK_OK;
     const ParameterInstance *parameter = mEventInstance.findParameterByModel(command().mTarget);
     if (!parameter || !(parameter->parameterModel().mFlags & ParameterModel::Discrete))
         return ZIRK_OK;
     // For a discrete parameter the range is divided into as many equal steps as it has whole numbers.
     const float minimum = parameter->parameterModel().mMinimum, maximum = parameter->parameterModel().mMaximum;
-    const float low = sets ? minimum : minimum - maximum, high = sets ? maximum : maximum - minimum;
+    const float low = isSetCommand ? minimum : minimum - maximum, high = isSetCommand ? maximum : maximum - minimum;
     const float share = high > low ? (value - low) / (high - low) : 0;
     mValue = std::min(high, std::floor(low + share * (high - low + 1)));
     return ZIRK_OK;

@@ -26,7 +26,7 @@ EventLimit EventContainer::limitFor(double start, double end)
         [&](EventInstance *event)
         {
             if (countsForLimit(*event))
-                event->planAheadBySamples(start); // if this fails, the event counts until it has stopped
+                event->scheduleAheadBySamples(start); // if this fails, the event counts until it has stopped
         });
     const auto eachRival = [&](auto step)
     {
@@ -120,23 +120,23 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
                 events.pushBack({event, event->samplesToStart(), 0});
         });
     EventSpan *const waiting =
-        std::partition(events.begin(), events.end(), [](const EventSpan &each) { return each.start <= 0; });
+        std::partition(events.begin(), events.end(), [](const EventSpan &span) { return span.start <= 0; });
     if (waiting != events.end())
-        for (EventSpan &each : events)
-            each.end = each.event->samplesToEnd();
+        for (EventSpan &span : events)
+            span.end = span.event->samplesToEnd();
     EventSpan *const unheard = events.begin() + std::min<ptrdiff_t>(limit, waiting - events.begin());
     std::nth_element(events.begin(), unheard, waiting,
                      [&](const EventSpan &a, const EventSpan &b)
                      { return isMoreImportant(StealingMode_Virtualize, *a.event, *b.event); });
     EventSpan *const waitingUnheard = std::partition(waiting, events.end(),
-                                                     [&](const EventSpan &each) {
-                                                         return willBeHeard(each, {events.begin(), events.end()});
+                                                     [&](const EventSpan &span) {
+                                                         return willBeHeard(span, {events.begin(), events.end()});
                                                      });
 
     const uint32_t stopsBefore = mStopCount;
     for (EventSpan *end = events.end(); end != events.begin(); --end)
-        if (const EventSpan *each = end - 1; mStopCount == stopsBefore || mPlaying.contains(each->event))
-            result.note(each->event->setVirtual(each >= waitingUnheard || (each >= unheard && each < waiting)));
+        if (const EventSpan *span = end - 1; mStopCount == stopsBefore || mPlaying.contains(span->event))
+            result.note(span->event->setVirtual(span >= waitingUnheard || (span >= unheard && span < waiting)));
     return result;
 }
 

@@ -500,10 +500,10 @@ void EventInstance::release()
 
 bool EventInstance::isRoutedThrough(const BusInstance &bus) const
 {
-    const BusInstance *each = mInputBus;
-    while (each && each != &bus)
-        each = each->output();
-    return each;
+    const BusInstance *output = mInputBus;
+    while (output && output != &bus)
+        output = output->output();
+    return output;
 }
 
 // Updates the input bus's list of events. Stopped events are not in the list.

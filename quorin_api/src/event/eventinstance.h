@@ -108,7 +108,7 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // The clock of the event at which all of its content will have ended. Used by the instrument that plays the event.
     EndTime getEndTime();
-    ZIRK_RESULT planUpTo(ClockTime parentClock);
+    ZIRK_RESULT scheduleUpTo(ClockTime parentClock);
     // Whether all content has been heard. One of the next passes then ends the event.
     bool hasPlayedOut();
     // Whether the event, or a parent of it, is in its last fade, or will soon be replaced by another event.
@@ -127,7 +127,7 @@ public:
     double samplesToEnd();
     // Schedules a nested event far enough ahead to know whether it ends within `samples` mixer samples. May call the
     // host.
-    ZIRK_RESULT planAheadBySamples(double samples);
+    ZIRK_RESULT scheduleAheadBySamples(double samples);
 
     // --- Settings.
     ZIRK_RESULT setPaused(bool paused);
@@ -346,7 +346,7 @@ private:
     ZIRK_RESULT changeInputBus();
     ZIRK_RESULT hotswapLayouts(const HotSwapLookup &lookup);
     ZIRK_RESULT hotswapTriggers();
-    ZIRK_RESULT startNewInstruments(const EventModel &before);
+    ZIRK_RESULT startNewInstruments(const EventModel &oldModel);
     void removeOldTracks();
     bool isControlledByParameter(const ZIRK_GUID &instrument) const;
 
@@ -434,7 +434,7 @@ private:
     bool mIsPaused = false;   // by the host; possible in any state, and kept when the event ends
     bool mIsVirtual = false;
     bool mIsConnected = true; // to the mixer; stopped events are disconnected, so that they cost no CPU time
-    bool mRetainsSampleData = false;
+    bool mHasRequestedSampleData = false;
     bool mWasFadedOut = false; // the last update found that the final fade was over
     bool mHasReportedLongTail = false;
     bool mHasOldTracks = false; // a live update has removed tracks that are still heard

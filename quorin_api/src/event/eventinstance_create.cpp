@@ -38,11 +38,11 @@ ZIRK_RESULT EventInstance::create(PlaybackSystem &system, EventModel &model, Eve
                      ZIRK_ERR_BAD_ARGUMENT);
     const EventContainer *container = system.findContainer(model.mID);
     ZIRK_REQUIRE(!container || !container->mIsUnloading, ZIRK_ERR_NOT_FOUND);
-    Owned<EventInstance> made = make<EventInstance>(system, model, *timeline, parent);
-    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-    const MemoryTracking::ThreadOwnerScope owner(made.get());
-    ZIRK_TRY(made->init());
-    *instance = std::move(made);
+    Owned<EventInstance> created = make<EventInstance>(system, model, *timeline, parent);
+    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
+    const MemoryTracking::ThreadOwnerScope owner(created.get());
+    ZIRK_TRY(created->init());
+    *instance = std::move(created);
     return ZIRK_OK;
 }
 
@@ -101,10 +101,10 @@ ZIRK_RESULT EventInstance::addParameterLayout(const Ref<ParameterLayoutModel> &i
         ZIRK_TRY(mSystem.ensureGlobalParameter(*parameterModel, &parameter));
     else if (!(parameter = findParameter(parameterModel->mID)))
     {
-        Owned<ParameterInstance> made;
-        ZIRK_TRY(mFactory.createParameterInstance(*parameterModel, &made));
-        ZIRK_TRY(mParameters.pushBack(made.get()));
-        parameter = made.release();
+        Owned<ParameterInstance> created;
+        ZIRK_TRY(mFactory.createParameterInstance(*parameterModel, &created));
+        ZIRK_TRY(mParameters.pushBack(created.get()));
+        parameter = created.release();
     }
     Owned<ParameterLayoutInstance> layout;
     ZIRK_TRY(mFactory.createParameterLayoutInstance(*model, *parameter, &layout));
@@ -203,15 +203,15 @@ EventInstance::~EventInstance()
     }
     if (mInputBus)
         mSystem.relinquishBusInstance(mInputBus);
-    if (mRetainsSampleData)
+    if (mHasRequestedSampleData)
         mSystem.releaseSampleData(mModel);
 }
 
 ZIRK_RESULT EventInstance::preloadSoundData()
 {
-    if (std::exchange(mRetainsSampleData, true))
+    if (std::exchange(mHasRequestedSampleData, true))
         return ZIRK_OK;
-    return mSystem.retainSampleData(mModel);
+    return mSystem.requestSampleData(mModel);
 }
 
 uint32_t EventInstance::bankTag() const
@@ -226,18 +226,18 @@ ZIRK_RESULT EventInstance::getOrCreateSequentialPlaylistOrder(const PlaylistInst
 {
     if (SequentialPlaylistOrder::isShared(model))
         return mSystem.getOrCreateSharedPlaylistOrder(model, order);
-    for (const Owned<SequentialPlaylistOrder> &each : mPlaylistOrders)
-        if (&each->playlist() == &model)
+    for (const Owned<SequentialPlaylistOrder> &existing : mPlaylistOrders)
+        if (&existing->playlist() == &model)
         {
-            *order = each.get();
+            *order = existing.get();
             return ZIRK_OK;
         }
-    Owned<SequentialPlaylistOrder> made = make<SequentialPlaylistOrder>(mSystem, model);
-    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(made->init());
+    Owned<SequentialPlaylistOrder> created = make<SequentialPlaylistOrder>(mSystem, model);
+    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(created->init());
     ZIRK_TRY(mPlaylistOrders.pushBack());
-    *order = made.get();
-    mPlaylistOrders.last() = std::move(made);
+    *order = created.get();
+    mPlaylistOrders.last() = std::move(created);
     return ZIRK_OK;
 }
 
@@ -288,12 +288,12 @@ public:
     }
 
 private:
-    template <class Instance> ZIRK_RESULT finish(Owned<Instance> made, Owned<InstrumentInstance> *instance)
+    template <class Instance> ZIRK_RESULT finish(Owned<Instance> created, Owned<InstrumentInstance> *instance)
     {
-        ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+        ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
         if constexpr (std::is_base_of_v<SoundInstrumentInstance, Instance>)
-            ZIRK_TRY(made->attachAutoPitchParameter());
-        *instance = std::move(made);
+            ZIRK_TRY(created->attachAutoPitchParameter());
+        *instance = std::move(created);
         return ZIRK_OK;
     }
 
@@ -340,14 +340,14 @@ private:
         ZIRK_TRY(mEvent.getOrCreateSequentialPlaylistOrder(model, &order));
         ZIRK::ChannelGroup *group;
         ZIRK_TRY(mSystem.mSystem->createChannelGroup("PlaylistInstrument", &group));
-        Owned<Instance> made = make<Instance>(mSystem, mEvent, model, mParent, group, *order);
-        if (!made)
+        Owned<Instance> created = make<Instance>(mSystem, mEvent, model, mParent, group, *order);
+        if (!created)
             group->release();
-        ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+        ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
         ZIRK_TRY(addGroupWithSubsampleStart(*mParent.group, *group));
         ZIRK_TRY(group->setPaused(true));
-        ZIRK_TRY(made->init());
-        return finish(std::move(made), instance);
+        ZIRK_TRY(created->init());
+        return finish(std::move(created), instance);
     }
 
     PlaybackSystem &mSystem;
@@ -358,11 +358,11 @@ private:
 // The effect uses the modulators of the instrument, so the instrument is made first.
 ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Owned<InstrumentInstance> *instance)
 {
-    auto made = make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mParent, nullptr);
-    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+    auto created = make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mParent, nullptr);
+    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
     Owned<EffectInstance> effect;
     if (const ZIRK_RESULT result =
-            EffectInstance::create(mSystem, model.mEffect, {&mEvent, made.get(), false, 0}, &effect))
+            EffectInstance::create(mSystem, model.mEffect, {&mEvent, created.get(), false, 0}, &effect))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstrumentInstanceCreationVisitor", "visitEffectInstrumentModel",
                  "Received error code %d when attempting to instantiate effect instrument, substituting an empty "
@@ -373,8 +373,8 @@ ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Ow
     effect->fireCreatedCallback(true);
     Owned<PlayedResource> resource = createEffectResource(std::move(effect));
     ZIRK_ASSERT_TEXT(resource, "_memory", ZIRK_ERR_NO_MEMORY);
-    made->setResource(std::move(resource));
-    return finish(std::move(made), instance);
+    created->setResource(std::move(resource));
+    return finish(std::move(created), instance);
 }
 } // namespace
 

@@ -39,11 +39,11 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     const MemoryTracking::ThreadOwnerScope owner(this);
     const BusyScope busy(*this);
-    const EventModel *before = lookup.oldVersion(mModel);
+    const EventModel *oldModel = lookup.oldVersion(mModel);
     FirstFailure result;
     result.note(cacheClocks());
     result.note(mFactory.hotswapProperties(*this, lookup));
-    if (before)
+    if (oldModel)
     {
         for (const Ref<BusModel> &track : mModel.mTrackBuses)
         {
@@ -60,12 +60,12 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     result.note(mTriggeredInstruments.hotswapModels(lookup));
     result.note(mTimeLockedInstruments.hotswapModels(lookup));
 
-    const TimelineModel &timeline = mTimeline.timelineModel(), *timelineBefore = lookup.oldVersion(timeline);
+    const TimelineModel &timeline = mTimeline.timelineModel(), *oldTimeline = lookup.oldVersion(timeline);
     for (TriggerState *trigger : mTriggers)
     {
         trigger->isOnTimeline = trigger->isOnTransitionTimeline = false;
         const ZIRK_GUID id = trigger->model->mID;
-        const Placement was = findPlacement(id, before ? *before : mModel, timelineBefore ? *timelineBefore : timeline);
+        const Placement was = findPlacement(id, oldModel ? *oldModel : mModel, oldTimeline ? *oldTimeline : timeline);
         const Placement now = findPlacement(id, mModel, timeline);
         if (was == Placement::None || now == Placement::None || was == now)
             continue;
@@ -77,12 +77,12 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     }
     result.note(registerTriggers());
     result.note(mTimeline.hotswapModels(lookup, horizon()));
-    if (before && isScheduling())
-        result.note(startNewInstruments(*before));
+    if (oldModel && isScheduling())
+        result.note(startNewInstruments(*oldModel));
     result.note(hotswapTriggers());
     mTriggeredInstruments.destroyIdle();
     mTimeLockedInstruments.destroyIdle();
-    if (before)
+    if (oldModel)
     {
         removeOldTracks();
         result.note(reset3DProperties());
@@ -100,11 +100,11 @@ ZIRK_RESULT EventInstance::changeInputBus()
         return ZIRK_OK;
     BusInstance *bus;
     ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &bus));
-    BusInstance *const before = std::exchange(mInputBus, bus);
+    BusInstance *const oldBus = std::exchange(mInputBus, bus);
     updateInputBusList();
     const ZIRK_RESULT result = moveTo(*mInputBus->channelGroup());
     // The old bus is released last, because the destruction of a group changes the clocks of the groups in it.
-    mSystem.relinquishBusInstance(before);
+    mSystem.relinquishBusInstance(oldBus);
     return result;
 }
 
@@ -142,20 +142,20 @@ ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
                parameter->parameterModel().isGlobal() == parameter->isGlobal() &&
                mModel.mParameterLayouts.contains(layout.layoutModel().mID);
     };
-    IntrusiveList<ParameterLayoutInstance> before;
+    IntrusiveList<ParameterLayoutInstance> keptLayouts;
     while (ParameterLayoutInstance *layout = mLayouts.first())
     {
         IntrusiveList<ParameterLayoutInstance>::unlink(layout);
         if (fits(*layout))
-            before.pushBack(layout);
+            keptLayouts.pushBack(layout);
         else
             PoolDelete()(layout);
     }
     for (const Ref<ParameterLayoutModel> &id : mModel.mParameterLayouts)
     {
-        ParameterLayoutInstance *layout = before.first();
+        ParameterLayoutInstance *layout = keptLayouts.first();
         while (layout && layout->layoutModel().mID != id)
-            layout = before.next(layout);
+            layout = keptLayouts.next(layout);
         if (layout)
         {
             IntrusiveList<ParameterLayoutInstance>::unlink(layout);
@@ -188,12 +188,12 @@ ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
 
 // --- Instruments
 
-ZIRK_RESULT EventInstance::startNewInstruments(const EventModel &before)
+ZIRK_RESULT EventInstance::startNewInstruments(const EventModel &oldModel)
 {
     FirstFailure result;
     for (const Ref<InstrumentModel> &id : mModel.mInstruments)
     {
-        if (before.mInstruments.contains(id))
+        if (oldModel.mInstruments.contains(id))
             continue;
         TriggerState *trigger;
         ZIRK_TRY(getOrCreateTrigger(id, &trigger));

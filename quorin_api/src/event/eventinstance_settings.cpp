@@ -174,23 +174,23 @@ double EventInstance::toOwnClock(ClockTime parentClock)
     return double(clock()) + left * mMasterTrack->getFinalPitch();
 }
 
-ZIRK_RESULT EventInstance::planUpTo(ClockTime parentClock)
+ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime parentClock)
 {
     const BusyScope busy(*this);
-    constexpr ClockTime kBehind = 2; // a little later, so that an end at exactly that clock is found
-    const ClockTime own = saturate<ClockTime>(toOwnClock(parentClock)) + kBehind;
+    constexpr ClockTime kRoundingMargin = 2; // a little later, so that an end at exactly that clock is found
+    const ClockTime ownClock = saturate<ClockTime>(toOwnClock(parentClock)) + kRoundingMargin;
     if (!isTimelineActive())
         return ZIRK_OK;
-    ZIRK_TRY(mTimeline.planAhead(std::max(horizon(), own)));
+    ZIRK_TRY(mTimeline.scheduleAhead(std::max(horizon(), ownClock)));
     for (InstrumentInstance *instrument : mTriggeredInstruments.instances()) // the event's end depends on theirs
-        ZIRK_TRY(instrument->planUpTo(mTriggeredInstruments.toInstrumentClock(*instrument, own)));
+        ZIRK_TRY(instrument->scheduleUpTo(mTriggeredInstruments.toInstrumentClock(*instrument, ownClock)));
     return ZIRK_OK;
 }
 
 // Whether the event comes to its own end before that clock of its parent group. False if a release may follow.
 bool EventInstance::willEndBefore(ClockTime parentClock)
 {
-    if (!isTimelineActive() || planUpTo(parentClock) != ZIRK_OK || mTimeLockedInstruments.hasRelease())
+    if (!isTimelineActive() || scheduleUpTo(parentClock) != ZIRK_OK || mTimeLockedInstruments.hasRelease())
         return false;
     const EndTime end = getEndTime();
     return end.state == EndTime::Known && double(end.clock) <= toOwnClock(parentClock);
@@ -327,32 +327,32 @@ ZIRK_RESULT EventInstance::sendPosition(std::span<EffectInstance *const> effects
 {
     const Listeners &listeners = mSystem.mListeners;
     const ZIRK_3D_ATTRIBUTES &attributes = mState3D.attributes;
-    ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI all = {};
-    all.absolute = attributes;
+    ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI forAllListeners = {};
+    forAllListeners.absolute = attributes;
     float closest = FLT_MAX;
     // At least one listener has a weight above 0; a single listener always counts.
     bool isHeard = listeners.count() == 1;
     for (int i = 0; i < listeners.count(); ++i)
         if (mState3D.listenerMask >> i & 1)
         {
-            ZIRK_3D_ATTRIBUTES &relative = all.relative[all.numlisteners];
+            ZIRK_3D_ATTRIBUTES &relative = forAllListeners.relative[forAllListeners.numlisteners];
             relative = calculateListenerRelativeAttributes(listeners[i], attributes, mSystem.mRightHanded);
-            all.weight[all.numlisteners++] = listeners[i].weight;
+            forAllListeners.weight[forAllListeners.numlisteners++] = listeners[i].weight;
             closest = std::min(closest, dot(relative.position, relative.position));
             isHeard |= listeners[i].weight > 0;
         }
     if (!isHeard)
-        all.numlisteners = 0;
-    if (all.numlisteners == 0)
+        forAllListeners.numlisteners = 0;
+    if (forAllListeners.numlisteners == 0)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventInstance", "update3DAttributes",
                  "Event has a listener mask with no active listeners.\n");
     // If there are several listeners, a unit that supports only one gets a position straight ahead, at the distance of
     // the closest listener.
-    ZIRK_DSP_PARAMETER_3DATTRIBUTES one = {all.relative[0], attributes};
-    if (all.numlisteners != 1)
-        one.relative = {{0, 0, std::sqrt(closest)}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+    ZIRK_DSP_PARAMETER_3DATTRIBUTES forOneListener = {forAllListeners.relative[0], attributes};
+    if (forAllListeners.numlisteners != 1)
+        forOneListener.relative = {{0, 0, std::sqrt(closest)}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
     for (EffectInstance *effect : effects)
-        ZIRK_TRY(effect->handleEventPositionChange(one, all));
+        ZIRK_TRY(effect->handleEventPositionChange(forOneListener, forAllListeners));
     return ZIRK_OK;
 }
 

@@ -131,12 +131,12 @@ bool EventInstance::hasBeenCut() const
 bool EventInstance::hasSuccessorBegun() const
 {
     bool isLater = false;
-    for (const EventInstance *each : mParent->mNestedEvents)
+    for (const EventInstance *nested : mParent->mNestedEvents)
     {
-        if (isLater && each->mInstrument && mInstrument && each->mState >= State::Playing &&
-            each->samplesToStart() <= 0 && &each->mInstrument->instrumentModel() == &mInstrument->instrumentModel())
+        if (isLater && nested->mInstrument && mInstrument && nested->mState >= State::Playing &&
+            nested->samplesToStart() <= 0 && &nested->mInstrument->instrumentModel() == &mInstrument->instrumentModel())
             return true;
-        isLater = isLater || each == this;
+        isLater = isLater || nested == this;
     }
     return false;
 }
@@ -204,9 +204,9 @@ double EventInstance::samplesToEnd()
     return left;
 }
 
-ZIRK_RESULT EventInstance::planAheadBySamples(double samples)
+ZIRK_RESULT EventInstance::scheduleAheadBySamples(double samples)
 {
-    return mInstrument ? planUpTo(ParentClock(mMasterTrack->channelGroup()).after(samples)) : ZIRK_OK;
+    return mInstrument ? scheduleUpTo(ParentClock(mMasterTrack->channelGroup()).after(samples)) : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::stopForOtherEvent(double samples)

@@ -23,12 +23,12 @@ ZIRK_RESULT EventInstance::getOrCreateTrigger(const ZIRK_GUID &instrument, Trigg
         return ZIRK_OK;
     const InstrumentModel *model = mSystem.mLookup->get(Ref<InstrumentModel>(instrument));
     ZIRK_ASSERT_TEXT(model, "instrument", ZIRK_ERR_INTERNAL_FAULT);
-    Owned<TriggerState> made = make<TriggerState>(*model);
-    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-    made->hasConditions = !model->mConditions.isEmpty();
-    ZIRK_TRY(mTriggersByInstrument.insert(instrument, made.get()));
-    ZIRK_TRY(mTriggers.pushBack(made.get()));
-    *trigger = made.release();
+    Owned<TriggerState> created = make<TriggerState>(*model);
+    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
+    created->hasConditions = !model->mConditions.isEmpty();
+    ZIRK_TRY(mTriggersByInstrument.insert(instrument, created.get()));
+    ZIRK_TRY(mTriggers.pushBack(created.get()));
+    *trigger = created.release();
     return ZIRK_OK;
 }
 
@@ -85,7 +85,7 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     if (state.isActive())
         return ZIRK_OK;
     trigger->isTimeLocked = timeLocked;
-    const ClockTime begin = scheduler.mAnchor.clockAt(scheduler.mStart, mSystem.mRate);
+    const ClockTime begin = scheduler.mAnchor.clockAt(scheduler.mStartPosition, mSystem.mRate);
     // An instrument that had ended when the timeline halted doesn't play again after the halt. But a jump may lead back
     // to a position where the instrument is heard.
     constexpr int64_t kRounding = 1;

@@ -22,16 +22,16 @@ ZIRK_RESULT EventInstrumentInstance::createInnerEvent(PlaybackSystem &system, Ev
                  IDText(model.mEvent).text);
         return ZIRK_OK;
     }
-    Owned<EventInstance> made;
-    ZIRK_TRY(EventInstance::create(system, *inner, &event, &made));
-    ZIRK::ChannelGroup *group = made->masterTrack()->channelGroup();
+    Owned<EventInstance> created;
+    ZIRK_TRY(EventInstance::create(system, *inner, &event, &created));
+    ZIRK::ChannelGroup *group = created->masterTrack()->channelGroup();
     ZIRK_TRY(group->setPaused(true));
     ZIRK_TRY(addGroupWithSubsampleStart(parent, *group));
-    ZIRK_TRY(made->refreshOutputRouting());
-    made->assignOwner(&event);
-    ZIRK_TRY(event.mNestedEvents.pushBack(made.get()));
-    ZIRK_TRY(made->fireCreatedCallback());
-    *result = std::move(made);
+    ZIRK_TRY(created->refreshOutputRouting());
+    created->assignOwner(&event);
+    ZIRK_TRY(event.mNestedEvents.pushBack(created.get()));
+    ZIRK_TRY(created->fireCreatedCallback());
+    *result = std::move(created);
     return ZIRK_OK;
 }
 
@@ -39,11 +39,11 @@ ZIRK_RESULT EventInstrumentInstance::create(PlaybackSystem &system, EventInstanc
                                             const EventInstrumentModel &model, const InstrumentParent &parent,
                                             Owned<InstrumentInstance> *instance)
 {
-    Owned<EventInstance> made;
-    ZIRK_TRY(createInnerEvent(system, event, model, *parent.group, &made));
-    if (!made)
+    Owned<EventInstance> created;
+    ZIRK_TRY(createInnerEvent(system, event, model, *parent.group, &created));
+    if (!created)
         return ZIRK_OK;
-    auto instrument = make<EventInstrumentInstance>(system, event, model, parent, std::move(made));
+    auto instrument = make<EventInstrumentInstance>(system, event, model, parent, std::move(created));
     ZIRK_ASSERT_TEXT(instrument, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(instrument->linkParameters());
     ZIRK_TRY(instrument->attachAutoPitchParameter());
@@ -74,11 +74,11 @@ EventInstrumentInstance::~EventInstrumentInstance()
 // The inner event's parameters follow those of the outer one, unless the instrument automates them itself.
 ZIRK_RESULT EventInstrumentInstance::linkParameters()
 {
-    for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
+    for (const EventInstrumentModel::ParameterValue &value : eventInstrument().mParameterValues)
     {
-        ParameterInstance *outer = mOuterEvent.findParameter(each.parameter);
-        ParameterInstance *inner = mInnerEvent->findParameter(each.parameter);
-        if (outer && inner && !inner->isLinked() && !mModel.hasInputs(each.index))
+        ParameterInstance *outer = mOuterEvent.findParameter(value.parameter);
+        ParameterInstance *inner = mInnerEvent->findParameter(value.parameter);
+        if (outer && inner && !inner->isLinked() && !mModel.hasInputs(value.index))
             ZIRK_TRY(inner->setLinkedParent(*outer));
     }
     return ZIRK_OK;
@@ -100,8 +100,8 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &wanted)
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(mInnerEvent->setDelay(start.start, start.stop, false));
     ZIRK_TRY(resetProperty(PropertyIndex::Intensity));
-    for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
-        ZIRK_TRY(resetProperty(each.index));
+    for (const EventInstrumentModel::ParameterValue &value : eventInstrument().mParameterValues)
+        ZIRK_TRY(resetProperty(value.index));
     ZIRK_TRY(innerEventGroup()->setPaused(false));
     const Ticks length = mInnerEvent->timeline().timelineModel().getLength();
     const Ticks passed = start.staysInSync ? mInnerEvent->timeline().positionAfterPlaying(start.offset) : start.offset;
@@ -219,9 +219,9 @@ bool EventInstrumentInstance::isReleaseFinished() const
 
 bool EventInstrumentInstance::isReleaseOver() const
 {
-    for (const SoundInstrumentInstance *each = this; each; each = each->playlistAround())
-        if (each->state() == State::Releasing || each->state() == State::Idle)
-            return each->state() == State::Idle || each->haveModulatorsFinished();
+    for (const SoundInstrumentInstance *instrument = this; instrument; instrument = instrument->playlistAround())
+        if (instrument->state() == State::Releasing || instrument->state() == State::Idle)
+            return instrument->state() == State::Idle || instrument->haveModulatorsFinished();
     return mOuterEvent.state() != EventInstance::State::Releasing || mOuterEvent.isReleaseOver();
 }
 
@@ -289,10 +289,10 @@ ZIRK_RESULT EventInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockT
         return ZIRK_OK;
     if (index == PropertyIndex::Intensity)
         return mInnerEvent->setSnapshotIntensity(value);
-    for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
-        if (each.index == index)
+    for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrument().mParameterValues)
+        if (parameterValue.index == index)
         {
-            ParameterInstance *parameter = mInnerEvent->findParameter(each.parameter);
+            ParameterInstance *parameter = mInnerEvent->findParameter(parameterValue.parameter);
             return parameter && !parameter->isLinked() ? parameter->setValue(false, value) : ZIRK_OK;
         }
     ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
@@ -309,21 +309,21 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     result.note(SoundInstrumentInstance::hotswapModels(lookup));
-    const EventInstrumentModel *before = lookup.oldVersion(eventInstrument());
-    if (before && before->mEvent != eventInstrument().mEvent)
+    const EventInstrumentModel *oldModel = lookup.oldVersion(eventInstrument());
+    if (oldModel && oldModel->mEvent != eventInstrument().mEvent)
         result.note(replaceInnerEvent());
     else if (mInnerEvent)
         result.note(mInnerEvent->hotswapModels(lookup));
-    if (!before || !mInnerEvent)
+    if (!oldModel || !mInnerEvent)
         return result;
     result.note(resetProperty(PropertyIndex::Intensity));
-    for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
+    for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrument().mParameterValues)
     {
-        ParameterInstance *inner = mInnerEvent->findParameter(each.parameter);
-        if (inner && mModel.hasInputs(each.index))
+        ParameterInstance *inner = mInnerEvent->findParameter(parameterValue.parameter);
+        if (inner && mModel.hasInputs(parameterValue.index))
             inner->clearLinkedParent();
         if (!inner || !inner->isLinked())
-            result.note(reapplyProperty(each.index));
+            result.note(reapplyProperty(parameterValue.index));
     }
     result.note(linkParameters());
     return result;

@@ -27,7 +27,10 @@ public:
         return mInnerEvent && offset ? mInnerEvent->crossfadeIntoSuccessor() : ZIRK_OK;
     }
     EndTime getEndTime() override;
-    ZIRK_RESULT planUpTo(ClockTime clock) override { return mInnerEvent ? mInnerEvent->planUpTo(clock) : ZIRK_OK; }
+    ZIRK_RESULT scheduleUpTo(ClockTime clock) override
+    {
+        return mInnerEvent ? mInnerEvent->scheduleUpTo(clock) : ZIRK_OK;
+    }
     bool hasReleaseAtEnd() const override;
     ZIRK_RESULT releaseAtEnd() override;
     bool isReleasing() const override;

@@ -36,7 +36,7 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     mRightHanded = settings.core->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED;
     mMeterAll = settings.core->mInitFlags & ZIRK_INIT_METER_ALL;
     mMeasuresTime = settings.core->isProfiled();
-    mLookahead = mLeastLookahead = mAsynchronous ? settings.lookahead : synchronousLookahead;
+    mLookahead = mMinLookahead = mAsynchronous ? settings.lookahead : synchronousLookahead;
     mStreamingScheduleDelay = settings.streamingScheduleDelay;
 
     mModulators = make<ModulatorManager>(mRate.hz, nullptr);
@@ -180,7 +180,7 @@ void PlaybackSystem::adaptLookahead(Ticks mixed)
 {
     constexpr Ticks kMaxGap = kTicksPerSecond; // a longer gap is a stall
     constexpr Ticks kShrink = 64;              // the lookahead shrinks by this fraction in each pass
-    mLookahead = std::max({mLeastLookahead, 2 * std::min(mixed, kMaxGap / 2), mLookahead - mLookahead / kShrink});
+    mLookahead = std::max({mMinLookahead, 2 * std::min(mixed, kMaxGap / 2), mLookahead - mLookahead / kShrink});
 }
 
 // At most once a second.
@@ -276,10 +276,10 @@ ZIRK_RESULT PlaybackSystem::getOrCreateContainer(const EventModel &model, EventC
     *container = findContainer(model.mID);
     if (*container)
         return ZIRK_OK;
-    Owned<EventContainer> made = make<EventContainer>(*this, model);
-    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(mContainers.insert(model.mID, made.get()));
-    *container = made.release();
+    Owned<EventContainer> created = make<EventContainer>(*this, model);
+    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(mContainers.insert(model.mID, created.get()));
+    *container = created.release();
     return ZIRK_OK;
 }
 
@@ -287,9 +287,9 @@ ZIRK_RESULT PlaybackSystem::createEventInstance(const Ref<EventModel> &id, Event
 {
     EventModel *model = mLookup->get(id);
     ZIRK_ASSERT(model, ZIRK_ERR_NOT_FOUND);
-    Owned<EventInstance> made;
-    ZIRK_TRY(EventInstance::create(*this, *model, nullptr, &made));
-    *instance = made.release(); // the container owns the instance
+    Owned<EventInstance> created;
+    ZIRK_TRY(EventInstance::create(*this, *model, nullptr, &created));
+    *instance = created.release(); // the container owns the instance
     return ZIRK_OK;
 }
 
@@ -321,7 +321,7 @@ void PlaybackSystem::destroyAllEvents()
         }
 }
 
-ZIRK_RESULT PlaybackSystem::retainSampleData(EventModel &model)
+ZIRK_RESULT PlaybackSystem::requestSampleData(EventModel &model)
 {
     return model.mAPIData->incrementInstanceCount();
 }
@@ -386,11 +386,11 @@ ZIRK_RESULT PlaybackSystem::getOrCreateSharedPlaylistOrder(const PlaylistInstrum
     *order = mPlaylistOrders.get(model.mID);
     if (*order)
         return ZIRK_OK;
-    Owned<SequentialPlaylistOrder> made = make<SequentialPlaylistOrder>(*this, model);
-    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(made->init());
-    ZIRK_TRY(mPlaylistOrders.insert(model.mID, made.get()));
-    *order = made.release();
+    Owned<SequentialPlaylistOrder> created = make<SequentialPlaylistOrder>(*this, model);
+    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(created->init());
+    ZIRK_TRY(mPlaylistOrders.insert(model.mID, created.get()));
+    *order = created.release();
     return ZIRK_OK;
 }
 
@@ -425,10 +425,10 @@ ZIRK_RESULT PlaybackSystem::ensureGlobalParameter(const ParameterModel &model, P
     ParameterInstance *found = findGlobalParameter(model.mID);
     if (!found)
     {
-        Owned<ParameterInstance> made;
-        ZIRK_TRY(mInstanceFactory->createParameterInstance(model, &made));
-        ZIRK_TRY(mParameterIndex.add(*made));
-        found = made.release();
+        Owned<ParameterInstance> created;
+        ZIRK_TRY(mInstanceFactory->createParameterInstance(model, &created));
+        ZIRK_TRY(mParameterIndex.add(*created));
+        found = created.release();
         ZIRK_TRY(mGlobalParameters.pushBack(found));
     }
     give(parameter, found);

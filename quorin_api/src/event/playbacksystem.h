@@ -63,7 +63,7 @@ public:
     ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
 
     // --- Sample data. The data of an event stay loaded as long as an instance holds them.
-    static ZIRK_RESULT retainSampleData(EventModel &model);
+    static ZIRK_RESULT requestSampleData(EventModel &model);
     static void releaseSampleData(EventModel &model);
     static LoadingState getSampleLoadingState(const EventModel &model);
     static void retryFailedSamples(const EventModel &model);
@@ -123,7 +123,7 @@ public:
     Owned<PlaybackObserver> mObserver; // gives handles to events that command instruments start
     uint32_t mInstanceSerial = 0;
     uint32_t mStartCounter = 0;
-    Ticks mLeastLookahead = 0;
+    Ticks mMinLookahead = 0;
     ClockTime mNextLostLoopReport = 0;
     SparseArray<EventContainer> mActiveContainers;
     DynamicArray<EventSpan> mEventSpans;

@@ -87,8 +87,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lo
                      "Failed to hotswap instrument %s resource\n", IDText(mModel.mID).text);
         }
     }
-    const InstrumentModel *before = lookup.oldVersion(mModel);
-    if (before && before->mLoopCount != mModel.mLoopCount && mState < State::Stopping)
+    const InstrumentModel *oldModel = lookup.oldVersion(mModel);
+    if (oldModel && oldModel->mLoopCount != mModel.mLoopCount && mState < State::Stopping)
     {
         mActualStart.loopCount = mModel.mLoopCount;
         mEnd.invalidate();
@@ -136,12 +136,12 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
 
 ZIRK_RESULT SequentialPlaylistOrder::hotswapModels(const HotSwapLookup &lookup)
 {
-    const PlaylistInstrumentModel *before = lookup.oldVersion(mPlaylist);
-    if (!before)
+    const PlaylistInstrumentModel *oldModel = lookup.oldVersion(mPlaylist);
+    if (!oldModel)
         return ZIRK_OK;
     for (int *entry : {&mPrevious, &mLastAudible})
         if (*entry >= 0)
-            *entry = mPlaylist.findEntry(before->mEntries[*entry].instrument);
+            *entry = mPlaylist.findEntry(oldModel->mEntries[*entry].instrument);
     mCards.removeAll();
     return init();
 }
@@ -149,22 +149,22 @@ ZIRK_RESULT SequentialPlaylistOrder::hotswapModels(const HotSwapLookup &lookup)
 ZIRK_RESULT PlaylistInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
-    const PlaylistInstrumentModel *before = lookup.oldVersion(playlist());
-    if (before)
-        for (const PlaylistEntry &entry : before->mEntries)
+    const PlaylistInstrumentModel *oldModel = lookup.oldVersion(playlist());
+    if (oldModel)
+        for (const PlaylistEntry &entry : oldModel->mEntries)
             if (playlist().findEntry(entry.instrument) < 0)
                 result.note(mChildren.cutInstrumentsForModel(entry.instrument));
     result.note(mChildren.hotswapModels(lookup));
     refreshChildrenEnd();
     result.note(SoundInstrumentInstance::hotswapModels(lookup));
-    if (before)
+    if (oldModel)
         result.note(resetOwnProperties());
     return result;
 }
 
 ZIRK_RESULT MultiInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 {
-    if (const PlaylistInstrumentModel *before = lookup.oldVersion(playlist()); before && mEntry >= 0)
-        mEntry = playlist().findEntry(before->mEntries[mEntry].instrument);
+    if (const PlaylistInstrumentModel *oldModel = lookup.oldVersion(playlist()); oldModel && mEntry >= 0)
+        mEntry = playlist().findEntry(oldModel->mEntries[mEntry].instrument);
     return PlaylistInstrumentInstance::hotswapModels(lookup);
 }

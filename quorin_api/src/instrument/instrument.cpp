@@ -214,12 +214,12 @@ ZIRK_RESULT InstrumentInstanceManager::toEventClock(ZIRK::ChannelGroup *group, C
     double time = double(clock);
     while (group && group != mEvent.masterTrack()->channelGroup())
     {
-        ClockTime own, parent, delay;
+        ClockTime local, parent, delay;
         float pitch;
-        ZIRK_TRY(group->getDSPClock(&own, &parent));
+        ZIRK_TRY(group->getDSPClock(&local, &parent));
         ZIRK_TRY(group->getPitch(&pitch));
         ZIRK_TRY(group->getDelay(&delay, nullptr));
-        time = (pitch > 0 ? (time - double(own)) / pitch : 0) + double(parent);
+        time = (pitch > 0 ? (time - double(local)) / pitch : 0) + double(parent);
         if (delay > parent) // the group still waits for its start
             time += double(delay - parent);
         ZIRK_TRY(group->getParentGroup(&group));
@@ -242,34 +242,34 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
                      ZIRK_ERR_INTERNAL_FAULT);
     InstrumentParent parent;
     ZIRK_TRY(findParent(model, &parent));
-    Owned<InstrumentInstance> made;
-    if (const ZIRK_RESULT result = mEvent.createInstrument(model, parent, &made))
+    Owned<InstrumentInstance> created;
+    if (const ZIRK_RESULT result = mEvent.createInstrument(model, parent, &created))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "InstrumentInstanceManager", "scheduleInstrument",
                  "An error occurred while creating instrument instance: %s\n", IDText(model.mID).text);
         return result;
     }
-    made->setPositioned(mIsPositioned);
-    ZIRK_TRY(made->set3DAttributes(mAttributes));
-    made->mEventStart = start.start;
+    created->setPositioned(mIs3D);
+    ZIRK_TRY(created->set3DAttributes(mAttributes));
+    created->mEventStart = start.start;
     if (mParent.group)
-        ZIRK_TRY(toEventClock(parent.group, start.start, &made->mEventStart));
+        ZIRK_TRY(toEventClock(parent.group, start.start, &created->mEventStart));
     InstrumentStart adjusted = start;
-    adjusted.start = toInstrumentClock(*made, start.start);
+    adjusted.start = toInstrumentClock(*created, start.start);
     if (adjusted.start != start.start) // the track has a clock of its own
         adjusted.clipRemainder = 0;
-    adjusted.stop = start.stop ? std::max(toInstrumentClock(*made, start.stop), adjusted.start + 1) : 0;
+    adjusted.stop = start.stop ? std::max(toInstrumentClock(*created, start.stop), adjusted.start + 1) : 0;
     const MixerRate rate = mEvent.timeline().core().mRate;
     const ClockTime passed = rate.toClocks(start.offset),
-                    onTrack = toInstrumentClock(*made, start.start + passed) - adjusted.start;
+                    onTrack = toInstrumentClock(*created, start.start + passed) - adjusted.start;
     if (onTrack != passed) // the track has a pitch
         adjusted.offset = rate.toTicks(onTrack);
     adjusted.loopCount = model.mLoopCount;
     // An instrument that can't start is destroyed at once, and the event continues.
-    ZIRK_TRY(
-        made->start(toInstrumentClock(*made, mClock), adjusted, mEvent.timeline().getContextAtTime(made->mEventStart)));
-    ZIRK_TRY(mInstances.pushBack(made.get()));
-    *instance = made.release();
+    ZIRK_TRY(created->start(toInstrumentClock(*created, mClock), adjusted,
+                            mEvent.timeline().getContextAtTime(created->mEventStart)));
+    ZIRK_TRY(mInstances.pushBack(created.get()));
+    *instance = created.release();
     return ZIRK_OK;
 }
 
@@ -531,17 +531,18 @@ EndTime InstrumentInstanceManager::getEndTime()
     EndTime end;
     for (InstrumentInstance *instance : mInstances)
     {
-        const EndTime each = instance->getEndTime();
-        if (each.state == EndTime::Unknown)
+        const EndTime instanceEnd = instance->getEndTime();
+        if (instanceEnd.state == EndTime::Unknown)
             return {EndTime::Unknown, 0};
-        if (each.state == EndTime::Never)
+        if (instanceEnd.state == EndTime::Never)
             end.state = EndTime::Never;
         const BusInstance *track = mParent.group ? nullptr : instance->track();
-        const ClockTime clock = track ? track->toMasterClock(*mEvent.masterTrack(), each.clock) : each.clock;
-        if (clock > end.clock || (clock == end.clock && each.remainder > end.remainder))
+        const ClockTime clock =
+            track ? track->toMasterClock(*mEvent.masterTrack(), instanceEnd.clock) : instanceEnd.clock;
+        if (clock > end.clock || (clock == end.clock && instanceEnd.remainder > end.remainder))
         {
             end.clock = clock;
-            end.remainder = each.remainder;
+            end.remainder = instanceEnd.remainder;
         }
     }
     return end;

@@ -126,7 +126,7 @@ public:
     virtual ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *, Ticks) { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
     // Schedules everything up to that clock. Only then may playlists and nested events know when they end.
-    virtual ZIRK_RESULT planUpTo(ClockTime) { return ZIRK_OK; }
+    virtual ZIRK_RESULT scheduleUpTo(ClockTime) { return ZIRK_OK; }
     // Called when the successor begins at that clock, and this instrument ends there by itself. Removes a last sample
     // that would overlap the successor.
     virtual ZIRK_RESULT endWhereSuccessorBegins(ClockTime) { return ZIRK_OK; }
@@ -134,7 +134,7 @@ public:
     // doesn't count.
     bool isActiveAt(ClockTime clock)
     {
-        return isActive() && (planUpTo(clock) != ZIRK_OK || !getEndTime().isNoLaterThan(clock));
+        return isActive() && (scheduleUpTo(clock) != ZIRK_OK || !getEndTime().isNoLaterThan(clock));
     }
     virtual float getPitch() const { return 1; }
     // How fast the instrument's content plays, relative to the clock of the parent's channel group.
@@ -297,7 +297,7 @@ public:
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
     EndTime getEndTime();
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
-    void setPositioned(bool positioned) { mIsPositioned = positioned; }
+    void setPositioned(bool is3D) { mIs3D = is3D; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
     void cancelAll();                                           // they are destroyed by the next update, or by clear()
     void cancelFrom(ClockTime clock);                           // instances that begin at that clock or later
@@ -321,5 +321,5 @@ private:
     IntrusiveList<InstrumentInstance> mInstances; // oldest first; owned
     ClockTime mClock = 0;
     ZIRK_3D_ATTRIBUTES mAttributes = kDefaultPosition;
-    bool mIsPositioned = false;
+    bool mIs3D = false;
 };

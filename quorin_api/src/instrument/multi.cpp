@@ -39,10 +39,10 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
         return ZIRK_OK;
     }
     ZIRK_TRY(scheduleEntry(mEntry, first));
-    return mEntriesLeft != 0 ? scheduleSequence(mLocalStop) : scheduleUpTo(0, 0);
+    return mEntriesLeft != 0 ? scheduleSequence(mLocalStop) : scheduleEntriesUpTo(0, 0);
 }
 
-ZIRK_RESULT MultiInstrumentInstance::scheduleUpTo(ClockTime local, ClockTime)
+ZIRK_RESULT MultiInstrumentInstance::scheduleEntriesUpTo(ClockTime local, ClockTime)
 {
     mIsFinished = mEntriesLeft == 0;
     if (mIsFinished)
@@ -70,13 +70,13 @@ void MultiInstrumentInstance::refreshLatestEntryEnd()
     }
 }
 
-ZIRK_RESULT MultiInstrumentInstance::planLatestEntry(ClockTime limit)
+ZIRK_RESULT MultiInstrumentInstance::scheduleLatestEntry(ClockTime limit)
 {
     InstrumentInstance *latest = mChildren.instances().last();
     // The first call may schedule only a part of an inner playlist, so there may be a second one.
     for (int i = 0; i < 2 && latest && mChildrenEnd.state == EndTime::Unknown; ++i)
     {
-        ZIRK_TRY(latest->planUpTo(limit));
+        ZIRK_TRY(latest->scheduleUpTo(limit));
         mChildrenEnd = latest->getEndTime();
     }
     return ZIRK_OK;
@@ -85,7 +85,7 @@ ZIRK_RESULT MultiInstrumentInstance::planLatestEntry(ClockTime limit)
 // For a playlist that was to begin long ago. In a round, each entry plays once. When all entries of one round have been
 // skipped, the length of a round is known, and all other rounds are skipped by arithmetic. With streams that takes
 // several passes, because a file must be opened before its length is known.
-void MultiInstrumentInstance::skipRounds()
+void MultiInstrumentInstance::skipWholeRounds()
 {
     const double end = double(mChildrenEnd.clock) + mChildrenEnd.remainder;
     const int count = playlist().mEntries.count();
@@ -113,7 +113,7 @@ void MultiInstrumentInstance::skipRounds()
 
 ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
 {
-    ZIRK_TRY(planLatestEntry(limit));
+    ZIRK_TRY(scheduleLatestEntry(limit));
     const EndTime begin = mChildrenEnd;
     constexpr int kMaxEntries = 100; // most entries that one pass schedules
     for (int i = 0; i < kMaxEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
@@ -133,7 +133,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
             else
                 ZIRK_TRY(latest->endWhereSuccessorBegins(start));
         }
-        skipRounds();
+        skipWholeRounds();
         if (mEntriesLeft == 0)
             break;
         const double remainder = mChildrenEnd.remainder;
@@ -147,7 +147,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
         mEntry = mOrder.previousEntry();
         if (mEntriesLeft > 0)
             --mEntriesLeft;
-        ZIRK_TRY(planLatestEntry(limit));
+        ZIRK_TRY(scheduleLatestEntry(limit));
         const bool isWholeRound = i >= playlist().mEntries.count();
         if (isWholeRound && mChildrenEnd.clock <= begin.clock && mChildrenEnd.remainder >= 0)
             break; // all entries have no length, so this loop would never end
@@ -167,7 +167,8 @@ ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime local, bool immediat
 
 ZIRK_RESULT MultiInstrumentInstance::savePlaylistPositions(ClockTime clock, PlaylistPositions &positions)
 {
-    ZIRK_TRY(planUpTo(clock + 1)); // the halt may lie after everything that is planned, or where the next entry begins
+    ZIRK_TRY(
+        scheduleUpTo(clock + 1)); // the halt may lie after everything that is planned, or where the next entry begins
     if (mEntry < 0)
         return ZIRK_OK;
     PlaylistPosition position = {.entry = mEntry, .entriesLeft = mEntriesLeft};
@@ -198,7 +199,7 @@ ZIRK_RESULT MultiInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockT
     default:
         ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
     }
-    return mIsPositioned ? set3DAttributes(mAttributes) : ZIRK_OK;
+    return mIs3D ? set3DAttributes(mAttributes) : ZIRK_OK;
 }
 
 ZIRK_RESULT MultiInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)

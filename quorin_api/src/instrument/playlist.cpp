@@ -134,22 +134,22 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     const ClockTime end = mEffectiveStop && mEffectiveStop <= horizon ? mEffectiveStop : std::max(horizon, now);
     const ClockTime localEnd = end >= mStart ? toLocal(end) : 0;
     FirstFailure first;
-    const auto planAhead = [&]
+    const auto scheduleAhead = [&]
     {
         if (!mIsFinished)
             // If memory is short, the next pass tries again.
-            if (const ZIRK_RESULT result = scheduleUpTo(localEnd, end); result != ZIRK_ERR_NO_MEMORY)
+            if (const ZIRK_RESULT result = scheduleEntriesUpTo(localEnd, end); result != ZIRK_ERR_NO_MEMORY)
                 first.note(result);
     };
     first.note(applyUpcomingFade());
-    planAhead();
+    scheduleAhead();
     first.note(mChildren.update(mLocalClock, isOver ? mLocalClock : localEnd));
     if (mChildrenEnd.state == EndTime::Unknown)
     {
         refreshChildrenEnd();
         // The file of the latest entry is open by now, so its end is known, and the next entry can be scheduled.
         if (mChildrenEnd.state == EndTime::Known && !isOver)
-            planAhead();
+            scheduleAhead();
     }
     if (isOver)
         mIsFinished = true;
@@ -158,14 +158,14 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     return first;
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::planUpTo(ClockTime clock)
+ZIRK_RESULT PlaylistInstrumentInstance::scheduleUpTo(ClockTime clock)
 {
     if (!mIsFinished)
-        return scheduleUpTo(toLocal(clock), clock);
+        return scheduleEntriesUpTo(toLocal(clock), clock);
     if (mChildrenEnd.state != EndTime::Unknown)
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())
-        ZIRK_TRY(child->planUpTo(toLocal(clock)));
+        ZIRK_TRY(child->scheduleUpTo(toLocal(clock)));
     refreshChildrenEnd();
     return ZIRK_OK;
 }
@@ -214,29 +214,29 @@ ZIRK_RESULT PlaylistInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
 
 ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
 {
-    if (clock == mEffectiveStop && (mIsCut || !immediate))
+    if (clock == mEffectiveStop && (mIsCutAtStop || !immediate))
         return ZIRK_OK;
-    if (mIsCut && clock < mStart)
+    if (mIsCutAtStop && clock < mStart)
     {
         cancel();
         return ZIRK_OK;
     }
-    mIsCut = immediate || mModel.mFlags & InstrumentModel::Cut;
-    if (mIsCut)
+    mIsCutAtStop = immediate || mModel.mFlags & InstrumentModel::Cut;
+    if (mIsCutAtStop)
         clock = earliestPossibleCut(clock);
     mPendingStop = clock;
     if (const ClockTime local = clock >= mStart ? toLocal(clock) : 0)
     {
-        ZIRK_TRY(stopChildren(local, mIsCut));
+        ZIRK_TRY(stopChildren(local, mIsCutAtStop));
         mLocalStop = mLocalStop ? std::min(mLocalStop, local) : local;
     }
     resolvePendingStop();
-    if (!mIsCut && childrenEnd().state != EndTime::Never)
+    if (!mIsCutAtStop && childrenEnd().state != EndTime::Never)
         return ZIRK_OK;
     mEffectiveStop = earliestPossibleCut(clock);
     // Usually each entry fades out by itself. In a slow playlist there may be no time left for that, so the whole group
     // fades out.
-    mFadesAtStop = !mIsCut || (hasBeenHeard() && toLocal(mEffectiveStop) < mLocalClock + kFadeClocks);
+    mFadesAtStop = !mIsCutAtStop || (hasBeenHeard() && toLocal(mEffectiveStop) < mLocalClock + kFadeClocks);
     ZIRK_TRY(fadeOutAtStop());
     return mGroup->setDelay(mStart, std::max(mEffectiveStop, mStart), true);
 }
@@ -253,7 +253,7 @@ bool PlaylistInstrumentInstance::cancelStop(ClockTime clock)
         mChildrenEnd = {EndTime::Unknown};
     }
     mLocalStop = mPendingStop = mEffectiveStop = 0;
-    mIsFinished = mForbidsEndlessEntries = mIsCut = mFadesAtStop = false;
+    mIsFinished = mForbidsEndlessEntries = mIsCutAtStop = mFadesAtStop = false;
     mState = State::Playing;
     return mGroup->setDelay(mStart, 0, true) == ZIRK_OK && applyVolume() == ZIRK_OK;
 }
@@ -275,7 +275,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
 ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
 {
     ZIRK_TRY(mGroup->setPitch(getPitch()));
-    if (!mIsCut || mFadesAtStop || mEffectiveStop <= mParentClock)
+    if (!mIsCutAtStop || mFadesAtStop || mEffectiveStop <= mParentClock)
         return ZIRK_OK;
     mFadesAtStop = true;
     return fadeOutAtStop();
@@ -283,7 +283,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
 
 ZIRK_RESULT PlaylistInstrumentInstance::crossfadeIntoSuccessor(const InstrumentModel *, Ticks offset)
 {
-    if (offset == 0 || !mIsCut || mFadesAtStop)
+    if (offset == 0 || !mIsCutAtStop || mFadesAtStop)
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())
         ZIRK_TRY(child->crossfadeIntoSuccessor(nullptr, offset));
@@ -297,9 +297,9 @@ void PlaylistInstrumentInstance::resolvePendingStop()
         return;
     refreshChildrenEnd();
     const EndTime end = childrenEnd();
-    if (end.state == EndTime::Unknown && !mIsCut)
+    if (end.state == EndTime::Unknown && !mIsCutAtStop)
         return;
-    const bool playsOut = end.state == EndTime::Known && !mIsCut;
+    const bool playsOut = end.state == EndTime::Known && !mIsCutAtStop;
     mEffectiveStop = playsOut ? std::max(mPendingStop, toParent(end.clock)) : mPendingStop;
     mPendingStop = 0;
 }
@@ -338,9 +338,9 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool skipsReleasing)
 
 ZIRK_RESULT PlaylistInstrumentInstance::onPositionedChanged()
 {
-    mChildren.setPositioned(mIsPositioned);
+    mChildren.setPositioned(mIs3D);
     for (InstrumentInstance *child : mChildren.instances())
-        child->setPositioned(mIsPositioned);
+        child->setPositioned(mIs3D);
     return ZIRK_OK;
 }
 

@@ -30,7 +30,7 @@ public:
     InstrumentInstanceManager &children() { return mChildren; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override { return mChildren.collectSampleData(samples); }
     void forbidEndlessEntries() { mForbidsEndlessEntries = true; }
-    ZIRK_RESULT planUpTo(ClockTime clock) override;
+    ZIRK_RESULT scheduleUpTo(ClockTime clock) override;
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
 protected:
@@ -39,7 +39,7 @@ protected:
     // Plays the first entry, or the first few.
     virtual ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) = 0;
     // Schedules all entries that begin before a certain time, which is given on both clocks.
-    virtual ZIRK_RESULT scheduleUpTo(ClockTime local, ClockTime parent) = 0;
+    virtual ZIRK_RESULT scheduleEntriesUpTo(ClockTime local, ClockTime parent) = 0;
     virtual ZIRK_RESULT stopChildren(ClockTime local, bool immediate) = 0;
     virtual EndTime childrenEnd() { return mChildrenEnd; }
 
@@ -57,7 +57,7 @@ protected:
 
     ZIRK::ChannelGroup *const mGroup;
     SequentialPlaylistOrder &mOrder;
-    const SharedPtr<SequentialPlaylistOrder> mHeldOrder{&mOrder};
+    const SharedPtr<SequentialPlaylistOrder> mOrderReference{&mOrder};
     const int mPreviousEntryAtStart = mOrder.previousEntry();
     InstrumentInstanceManager mChildren;
     ClockTime mLocalClock = 0;
@@ -85,7 +85,7 @@ private:
     // On the parent's clock.
     ClockTime mPendingStop = 0;   // requested stop; kept until it is known how long the entries last
     ClockTime mEffectiveStop = 0; // clock at which the whole playlist is over
-    bool mIsCut = false;
+    bool mIsCutAtStop = false;
     bool mFadesAtStop = false; // the stop fades out the whole group, not each entry
 };
 
@@ -101,13 +101,13 @@ public:
 private:
     ZIRK_RESULT resetOwnProperties() override;
     ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) override;
-    ZIRK_RESULT scheduleUpTo(ClockTime local, ClockTime parent) override;
+    ZIRK_RESULT scheduleEntriesUpTo(ClockTime local, ClockTime parent) override;
     ZIRK_RESULT stopChildren(ClockTime local, bool immediate) override;
     EndTime childrenEnd() override { return mIsFinished ? mChildrenEnd : EndTime{EndTime::Unknown, 0}; }
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
     void refreshLatestEntryEnd();
-    ZIRK_RESULT planLatestEntry(ClockTime limit);
-    void skipRounds();
+    ZIRK_RESULT scheduleLatestEntry(ClockTime limit);
+    void skipWholeRounds();
     ZIRK_RESULT scheduleSequence(ClockTime limit);
 
     int32_t mEntriesLeft = 0; // or InstrumentModel::kEndless
@@ -133,7 +133,7 @@ public:
 private:
     ZIRK_RESULT resetOwnProperties() override;
     ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) override;
-    ZIRK_RESULT scheduleUpTo(ClockTime local, ClockTime parent) override;
+    ZIRK_RESULT scheduleEntriesUpTo(ClockTime local, ClockTime parent) override;
     ZIRK_RESULT stopChildren(ClockTime local, bool immediate) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
     template <class Add> void findSpawnsByInterval(ClockTime until, Add add);

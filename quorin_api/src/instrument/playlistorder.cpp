@@ -98,7 +98,7 @@ void SequentialPlaylistOrder::beginRound()
     constexpr float kMaxRoundsKept = 4;
     const auto &entries = mPlaylist.mEntries;
     const bool areEqual = std::all_of(entries.begin(), entries.end(),
-                                      [&](const PlaylistEntry &each) { return each.weight == entries[0].weight; });
+                                      [&](const PlaylistEntry &entry) { return entry.weight == entries[0].weight; });
     const auto audible = std::count_if(mCards.begin(), mCards.end(), [](const Card &card) { return !card.isSilence; });
     for (int i = 0; i < mCards.count(); ++i)
     {

@@ -21,7 +21,7 @@ ZIRK_RESULT ScattererInstrumentInstance::startPlaylist(ClockTime start, const In
     ZIRK_TRY(mChildren.toEventClock(mParent.group, mSpawnedUpTo, &mGridSpawnedUpTo));
     ZIRK_TRY(resetOwnProperties());
     const ClockTime until = mSpawnedUpTo + std::max<ClockTime>(mEvent.scheduleDelay(), 1);
-    return scheduleUpTo(toLocal(until), until);
+    return scheduleEntriesUpTo(toLocal(until), until);
 }
 
 ZIRK_RESULT ScattererInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockTime, float value)
@@ -83,7 +83,7 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnsOnGrid(C
     }
 }
 
-ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime parent)
+ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTime parent)
 {
     if (!(getPitch() > 0))
     {
@@ -152,7 +152,7 @@ ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parent)
 ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime local, bool immediate)
 {
     if (!mIsFinished)
-        ZIRK_TRY(scheduleUpTo(local, toParent(local)));
+        ZIRK_TRY(scheduleEntriesUpTo(local, toParent(local)));
     // Some entries were to be cut off, to make room for an entry after the stop. That entry no longer begins, so these
     // entries play to their end.
     for (InstrumentInstance *child : mChildren.instances())

@@ -37,8 +37,10 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
         return ZIRK_OK;
     ClockTime start = trigger.unquantizedStart = chooseStartClock(*trigger.model), stop = 0;
     ZIRK_TRY(applyQuantization(trigger, &start));
-    if (mEnd != 0 && mWindow.contains(mEnd)) // if not, the end is scheduled when the timeline reaches it
-        stop = start + std::max<ClockTime>(mAnchor.clockAt(mEnd, core.mRate) - mAnchor.clockAt(mStart, core.mRate), 1);
+    if (mEndPosition != 0 &&
+        mWindow.contains(mEndPosition)) // if not, the end is scheduled when the timeline reaches it
+        stop = start + std::max<ClockTime>(
+                           mAnchor.clockAt(mEndPosition, core.mRate) - mAnchor.clockAt(mStartPosition, core.mRate), 1);
     // The timeline may have entered the instrument's clip twice before this grid point. Only one instance may start
     // there.
     if (trigger.model->mQuantization)
@@ -77,11 +79,11 @@ ClockTime Scheduler::chooseStartClock(const InstrumentModel &model) const
 {
     PlaybackCore &core = mEvent.timeline().core();
     if (mContinuesAfterHalt)
-        return mAnchor.clockAt(mStart, core.mRate) + mRemainingDelay;
+        return mAnchor.clockAt(mStartPosition, core.mRate) + mRemainingDelay;
     Ticks delay = 0;
     if (model.mMaximumDelayMs > 0)
         delay = toUInt32(core.random(model.mMinimumDelayMs, model.mMaximumDelayMs) * kTicksPerMs);
-    return mAnchor.clockAt(addTicks(mStart, delay), core.mRate);
+    return mAnchor.clockAt(addTicks(mStartPosition, delay), core.mRate);
 }
 
 ZIRK_RESULT Scheduler::applyQuantization(const TriggerState &trigger, ClockTime *clock) const
@@ -101,13 +103,13 @@ ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *pitch, float *delay) con
     while (group && group != outermost)
     {
         ClockTime parent, start;
-        float own;
+        float groupPitch;
         ZIRK_TRY(group->getDSPClock(nullptr, &parent));
         ZIRK_TRY(group->getDelay(&start, nullptr));
-        ZIRK_TRY(group->getPitch(&own));
+        ZIRK_TRY(group->getPitch(&groupPitch));
         if (start > parent)
             *delay += *pitch * float(start - parent);
-        *pitch *= own;
+        *pitch *= groupPitch;
         ZIRK_TRY(group->getParentGroup(&group));
     }
     return ZIRK_OK;
@@ -142,8 +144,8 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Scheduler", "calculateStartPosition",
                  "Scheduling time in the past.  Time values = (%llu,%llu,%llu,%f,%f,%llu).  Instrument = %s.\n",
-                 (unsigned long long)(mStart), (unsigned long long)(mEnd), (unsigned long long)(*clock), double(pitch),
-                 double(delay), (unsigned long long)(now), IDText(trigger.model->mID).text);
+                 (unsigned long long)(mStartPosition), (unsigned long long)(mEndPosition), (unsigned long long)(*clock),
+                 double(pitch), double(delay), (unsigned long long)(now), IDText(trigger.model->mID).text);
     }
     return ZIRK_OK;
 }
@@ -162,7 +164,7 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
         request.offset = TimelineAnchor{}.positionAt(passed, mEvent.timeline().core().mRate);
         request.staysInSync = true;
     }
-    if (const TimelineAnchor exactStart = mAnchor.movedTo(mStart, mEvent.timeline().core().mRate);
+    if (const TimelineAnchor exactStart = mAnchor.movedTo(mStartPosition, mEvent.timeline().core().mRate);
         exactStart.clock == request.start && request.offset == 0)
         request.clipRemainder = exactStart.remainder;
     if (request.stop && request.stop <= request.start)

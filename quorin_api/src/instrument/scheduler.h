@@ -21,9 +21,9 @@ public:
         mHasQuantizationOverride = true;
     }
 
-    Ticks mStart = 0;       // where the timeline's cursor enters the instrument's clip
-    Ticks mEnd = 0;         // end of the clip; the stop is scheduled at once if it lies in mWindow
-    int64_t mClipStart = 0; // clock at which the clip begins; see TriggerState::Visit
+    Ticks mStartPosition = 0; // where the timeline's cursor enters the instrument's clip
+    Ticks mEndPosition = 0;   // end of the clip; the stop is scheduled at once if it lies in mWindow
+    int64_t mClipStart = 0;   // clock at which the clip begins; see TriggerState::Visit
     TimelineAnchor mAnchor;
     TickWindow mWindow;
     bool mContinuesAfterHalt = false; // the instrument was playing at a halt, and continues whatever its probability is

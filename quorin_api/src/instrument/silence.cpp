@@ -14,7 +14,7 @@ ZIRK_RESULT SilenceInstrumentInstance::startHook(const InstrumentStart &start)
     ZIRK_TRY(resetProperty(PropertyIndex::Length));
     mStop = start.stop;
     mIsPlaying = true;
-    mIsCut = mModel.mFlags & InstrumentModel::Cut;
+    mIsCutAtStop = mModel.mFlags & InstrumentModel::Cut;
     const float pitch = getPitch();
     if (mLengthMs < 0 || pitch <= 0)
         return ZIRK_OK;
@@ -30,7 +30,7 @@ EndTime SilenceInstrumentInstance::getEndTime()
         return mStop ? EndTime{EndTime::Known, mStop} : EndTime{EndTime::Never, 0};
     if (mNaturalEnd < double(mStart))
         return {EndTime::Known, mStart, mNaturalEnd - double(mStart)};
-    return EndTime::at(mIsCut && mStop ? std::min(double(mStop), mNaturalEnd) : mNaturalEnd);
+    return EndTime::at(mIsCutAtStop && mStop ? std::min(double(mStop), mNaturalEnd) : mNaturalEnd);
 }
 
 ZIRK_RESULT SilenceInstrumentInstance::updateHook(ClockTime now, ClockTime)
@@ -43,10 +43,10 @@ ZIRK_RESULT SilenceInstrumentInstance::updateHook(ClockTime now, ClockTime)
 
 ZIRK_RESULT SilenceInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
 {
-    if (mStop && mStop <= clock && (mIsCut || !immediate))
+    if (mStop && mStop <= clock && (mIsCutAtStop || !immediate))
         return ZIRK_OK;
     mStop = clock;
-    mIsCut |= immediate;
+    mIsCutAtStop |= immediate;
     return ZIRK_OK;
 }
 
@@ -55,7 +55,7 @@ bool SilenceInstrumentInstance::cancelStop(ClockTime clock)
     if (mStop <= clock)
         return false;
     mStop = 0;
-    mIsCut = mModel.mFlags & InstrumentModel::Cut;
+    mIsCutAtStop = mModel.mFlags & InstrumentModel::Cut;
     mState = State::Playing;
     return true;
 }

@@ -27,5 +27,5 @@ private:
     ClockTime mStop = 0;
     double mNaturalEnd = 0; // 0: never
     bool mIsPlaying = false;
-    bool mIsCut = false;
+    bool mIsCutAtStop = false;
 };

@@ -76,9 +76,9 @@ ZIRK_RESULT SoundInstrumentInstance::setFadeVolume(float volume)
     return std::exchange(mFadeVolume, volume) == volume ? ZIRK_OK : applyVolume();
 }
 
-void SoundInstrumentInstance::setPositioned(bool positioned)
+void SoundInstrumentInstance::setPositioned(bool is3D)
 {
-    if (std::exchange(mIsPositioned, positioned) != positioned)
+    if (std::exchange(mIs3D, is3D) != is3D)
         onPositionedChanged();
 }
 

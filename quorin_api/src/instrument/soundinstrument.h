@@ -22,7 +22,7 @@ public:
     const SoundInstrumentInstance *playlistAround() const { return mParent.playlist; }
     float getPitch() const override { return mPropertyPitch * mAutoPitchMultiplier; }
     ZIRK_RESULT setFadeVolume(float volume) override;
-    void setPositioned(bool positioned) override;
+    void setPositioned(bool is3D) override;
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
     ZIRK_RESULT onParameterValueChanged(ParameterInstance &parameter, float oldValue, float newValue) override;
 
@@ -48,7 +48,7 @@ protected:
 
     InstrumentParent mParent;
     ClockTime mVolumeClock = 0; // when the latest volume change is heard; 0: now
-    bool mIsPositioned = false;
+    bool mIs3D = false;
 
 private:
     float volumeAt(float gain) const

@@ -138,7 +138,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::createChannel()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::configureChannel()
 {
-    if (mIsPositioned)
+    if (mIs3D)
     {
         ZIRK_TRY(ignoreIfEnded(mChannel->setMode(ZIRK_3D | ZIRK_3D_IGNOREGEOMETRY)));
         ZIRK_TRY(ignoreIfEnded(mChannel->set3DAttributes(&mPosition3D, nullptr)));
@@ -203,11 +203,11 @@ bool SoundSourceInstrumentInstance::overlapsNextSounds() const
     const TimelineModel &timeline = mEvent.timeline().timelineModel();
     const Ticks late = mCore.mRate.toTicks(clocksBetween(mStart, mParentClock)), tolerated = kTicksPerSecond / 2;
     const auto isOwn = [&](const TriggerRecord &clip) { return clip.instrument == mModel.mID; };
-    const auto own = std::find_if(timeline.triggered().begin(), timeline.triggered().end(), isOwn);
-    if (mIsPlaylistChild || late <= tolerated || own == timeline.triggered().end())
+    const auto ownClip = std::find_if(timeline.triggered().begin(), timeline.triggered().end(), isOwn);
+    if (mIsPlaylistChild || late <= tolerated || ownClip == timeline.triggered().end())
         return false;
-    const uint64_t latest = own->end() + late - tolerated;
-    const auto isAnyBetween = [&](uint64_t from, uint64_t to)
+    const uint64_t latest = ownClip->end() + late - tolerated;
+    const auto beginsAnyBetween = [&](uint64_t from, uint64_t to)
     {
         const auto isThere = [&](const TriggerRecord &clip) { return from <= clip.start && clip.start < to; };
         return std::any_of(timeline.triggered().begin(), timeline.triggered().end(), isThere);
@@ -215,13 +215,13 @@ bool SoundSourceInstrumentInstance::overlapsNextSounds() const
     // A jump to such a sound, for example at the end of a loop.
     const auto leadsToOne = [&](const TransitionRegion &region)
     {
-        const uint64_t leaves = std::max<uint64_t>(region.mStart, own->end());
-        const NamedMarker *const there = timeline.findMarker(region.mDestination);
-        return leaves <= region.mEnd && leaves < latest && there && region.mTimeline.mLength == 0 &&
+        const uint64_t leaves = std::max<uint64_t>(region.mStart, ownClip->end());
+        const NamedMarker *const marker = timeline.findMarker(region.mDestination);
+        return leaves <= region.mEnd && leaves < latest && marker && region.mTimeline.mLength == 0 &&
                region.mProbability >= 100 && region.mConditions.evaluateParameters(mEvent) &&
-               isAnyBetween(there->position, there->position + latest - leaves);
+               beginsAnyBetween(marker->position, marker->position + latest - leaves);
     };
-    return isAnyBetween(own->end(), latest) ||
+    return beginsAnyBetween(ownClip->end(), latest) ||
            std::any_of(timeline.mTransitionRegions.begin(), timeline.mTransitionRegions.end(), leadsToOne);
 }
 
@@ -431,7 +431,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::onOwnPropertyChanged(uint32_t, ClockT
 
 ZIRK_RESULT SoundSourceInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
 {
-    if (!mIsPositioned)
+    if (!mIs3D)
         return ZIRK_OK;
     mPosition3D = attributes.position;
     if (!mChannel)
@@ -450,7 +450,7 @@ ZIRK_SPEAKERMODE SoundSourceInstrumentInstance::sourceSpeakerMode()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::setMixMatrix(float *matrix, int outChannels, int inChannels)
 {
-    if (!mChannel || mIsPositioned)
+    if (!mChannel || mIs3D)
         return ZIRK_OK;
     return ignoreIfEnded(mChannel->setMixMatrix(matrix, outChannels, inChannels, inChannels));
 }

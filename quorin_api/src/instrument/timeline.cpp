@@ -223,9 +223,9 @@ static TimelinePoint pointFor(const CursorRecord &record, Ticks cursor, Ticks tr
 TimelinePoint TimelineInstance::getContextAtTime(ClockTime clock) const
 {
     const CursorRecord *record = &mCurrentRecord;
-    for (const CursorRecord &each : mRecords)
-        if (each.clock <= clock)
-            record = &each;
+    for (const CursorRecord &planned : mRecords)
+        if (planned.clock <= clock)
+            record = &planned;
     Ticks transitionCursor;
     const Ticks cursor = cursorAt(*record, clock, &transitionCursor);
     return pointFor(*record, cursor, transitionCursor);
@@ -327,7 +327,7 @@ ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &gr
 Scheduler TimelineInstance::scheduler() const
 {
     Scheduler scheduler(mEvent);
-    scheduler.mStart = mCursor;
+    scheduler.mStartPosition = mCursor;
     scheduler.mAnchor = latestRecord();
     return scheduler;
 }
@@ -335,7 +335,7 @@ Scheduler TimelineInstance::scheduler() const
 Scheduler TimelineInstance::scheduler(const Quantization &quantization) const
 {
     Scheduler scheduler(mEvent);
-    scheduler.mStart = mCursor;
+    scheduler.mStartPosition = mCursor;
     scheduler.mAnchor = {mLastUpdateClock, mCursor};
     scheduler.setQuantizationOverride(quantization);
     return scheduler;

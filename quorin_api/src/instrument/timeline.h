@@ -52,7 +52,7 @@ public:
     // --- Start and update. Everything that begins before the clock `horizon` is scheduled now.
     ZIRK_RESULT start(ClockTime clock);
     ZIRK_RESULT scheduleImmediate(ClockTime horizon) { return performScheduling(Arrival::Start, horizon); }
-    ZIRK_RESULT planAhead(ClockTime horizon) { return performScheduling(mArrival, horizon); }
+    ZIRK_RESULT scheduleAhead(ClockTime horizon) { return performScheduling(mArrival, horizon); }
     ZIRK_RESULT update(ClockTime clock, ClockTime horizon);
     // While the event is paused, only these two functions are called.
     ZIRK_RESULT applySeekEarlier(ClockTime clock, ClockTime horizon);
@@ -151,7 +151,7 @@ private:
 
     // --- Scheduling.
     ZIRK_RESULT performScheduling(Arrival arrival, ClockTime horizon);
-    ZIRK_RESULT scheduleUpTo(Pass &pass);
+    ZIRK_RESULT scheduleToNextJump(Pass &pass);
     ZIRK_RESULT scheduleJump(Pass &pass, const Jump &jump);
     ZIRK_RESULT bailOut(Pass &pass, const char *destination);
     Jump getNextLogicMarker(const TickWindow &window, bool includeStart);
@@ -254,14 +254,14 @@ private:
     // --- Live update.
     ZIRK_RESULT hotswapHalt(ClockTime horizon);
     ZIRK_RESULT hotswapTransition(ClockTime horizon);
-    ZIRK_RESULT hotswapRegions(const TimelineModel &before, ClockTime horizon);
-    ZIRK_RESULT hotswapInstruments(const DynamicArray<TriggerRecord> &before, const DynamicArray<TriggerRecord> &now,
-                                   bool timeLocked);
+    ZIRK_RESULT hotswapRegions(const TimelineModel &oldModel, ClockTime horizon);
+    ZIRK_RESULT hotswapInstruments(const DynamicArray<TriggerRecord> &oldClips,
+                                   const DynamicArray<TriggerRecord> &clips, bool timeLocked);
     ZIRK_RESULT hotswapControllers(const HotSwapLookup &lookup);
-    ZIRK_RESULT moveTimeLocked(const TriggerRecord &before, const TriggerRecord &now);
-    ZIRK_RESULT moveTriggered(const TriggerRecord &before, const TriggerRecord &now);
+    ZIRK_RESULT moveTimeLocked(const TriggerRecord &oldClip, const TriggerRecord &clip);
+    ZIRK_RESULT moveTriggered(const TriggerRecord &oldClip, const TriggerRecord &clip);
     ZIRK_RESULT enterInstrument(const TriggerRecord &clip, Ticks at, bool timeLocked);
-    TickWindow plannedWindow() const; // the part that is scheduled, but not heard yet
+    TickWindow scheduledWindow() const; // the part that is scheduled, but not heard yet
 
     // --- Markers.
     void scheduleMarkerCallbacks(const TickWindow &window, const TimelineAnchor &anchor);

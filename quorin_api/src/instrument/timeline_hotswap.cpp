@@ -10,7 +10,7 @@
 ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTime horizon)
 {
     FirstFailure result;
-    if (const TimelineModel *before = lookup.oldVersion(mModel))
+    if (const TimelineModel *oldModel = lookup.oldVersion(mModel))
     {
         refreshLength();
         mTempoMarker = -1;
@@ -34,9 +34,9 @@ ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTi
             follow(record);
         if (mEvent.isTimelineActive())
         {
-            result.note(hotswapInstruments(before->timeLocked(), mModel.timeLocked(), true));
-            result.note(hotswapInstruments(before->triggered(), mModel.triggered(), false));
-            result.note(hotswapRegions(*before, horizon));
+            result.note(hotswapInstruments(oldModel->timeLocked(), mModel.timeLocked(), true));
+            result.note(hotswapInstruments(oldModel->triggered(), mModel.triggered(), false));
+            result.note(hotswapRegions(*oldModel, horizon));
         }
     }
     result.note(hotswapControllers(lookup));
@@ -81,11 +81,11 @@ ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
 
 // If a region has been moved to a place before the cursor, it would never fire. So the cursor goes back into the
 // region.
-ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &before, ClockTime horizon)
+ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &oldModel, ClockTime horizon)
 {
     for (const TransitionRegion &region : mModel.mTransitionRegions)
     {
-        const TransitionRegion *old = before.findTimelineRecord(region.mID);
+        const TransitionRegion *old = oldModel.findTimelineRecord(region.mID);
         if (!old || old->mEnd <= mLastSchedulePoint || region.mEnd >= mLastSchedulePoint || region.mEnd == 0)
             continue;
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "TimelineInstance", "hotswapModels",
@@ -97,7 +97,7 @@ ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &before, ClockT
 
 // --- Instruments
 
-TickWindow TimelineInstance::plannedWindow() const
+TickWindow TimelineInstance::scheduledWindow() const
 {
     const CursorRecord &record = latestRecord();
     if (record.kind != CursorRecord::Play)
@@ -107,16 +107,16 @@ TickWindow TimelineInstance::plannedWindow() const
     return {start, std::max(mLastSchedulePoint, start)};
 }
 
-ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecord> &before,
-                                                 const DynamicArray<TriggerRecord> &now, bool timeLocked)
+ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecord> &oldClips,
+                                                 const DynamicArray<TriggerRecord> &clips, bool timeLocked)
 {
     FirstFailure result;
-    for (const TriggerRecord &clip : now)
+    for (const TriggerRecord &clip : clips)
     {
-        const auto isIt = [&](const TriggerRecord &each) { return each.instrument == clip.instrument; };
-        const auto old = std::find_if(before.begin(), before.end(), isIt);
+        const auto isIt = [&](const TriggerRecord &oldClip) { return oldClip.instrument == clip.instrument; };
+        const auto old = std::find_if(oldClips.begin(), oldClips.end(), isIt);
         const TriggerRecord nowhere = {clip.instrument, UINT32_MAX, 0};
-        const TriggerRecord &from = old == before.end() ? nowhere : *old;
+        const TriggerRecord &from = old == oldClips.end() ? nowhere : *old;
         if (from.start != clip.start || from.length != clip.length)
             result.note(timeLocked ? moveTimeLocked(from, clip) : moveTriggered(from, clip));
     }
@@ -125,7 +125,7 @@ ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecor
 
 ZIRK_RESULT TimelineInstance::enterInstrument(const TriggerRecord &clip, Ticks at, bool timeLocked)
 {
-    const Scheduler scheduler = schedulerFor(clip, at, latestRecord(), plannedWindow());
+    const Scheduler scheduler = schedulerFor(clip, at, latestRecord(), scheduledWindow());
     ZIRK_TRY(mEvent.activateTriggerForTimeline(clip.instrument, scheduler, timeLocked, kMainSlot));
     if (!scheduler.mWindow.contains(clip.end()))
         return ZIRK_OK;
@@ -135,51 +135,51 @@ ZIRK_RESULT TimelineInstance::enterInstrument(const TriggerRecord &clip, Ticks a
 
 // A time-locked sound always plays the part that belongs to the timeline's position. If a live update has moved the
 // start of the sound, the sound starts again, maybe from its middle.
-ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &before, const TriggerRecord &now)
+ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &oldClip, const TriggerRecord &clip)
 {
     if (latestRecord().kind == CursorRecord::Sustain)
         return ZIRK_OK;
-    const TickWindow window = plannedWindow();
-    const ClockTime end = latestRecord().clockAt(now.end(), mCore.mRate);
-    const bool isActive = mEvent.isTriggerActiveOnTimeline(now.instrument);
-    if (before.start == now.start && isActive)
+    const TickWindow window = scheduledWindow();
+    const ClockTime end = latestRecord().clockAt(clip.end(), mCore.mRate);
+    const bool isActive = mEvent.isTriggerActiveOnTimeline(clip.instrument);
+    if (oldClip.start == clip.start && isActive)
     {
-        if (now.end() <= window.start)
-            return mEvent.deactivateTriggerForTimeline(now.instrument, end, true, kMainSlot);
-        if (window.contains(now.end()))
+        if (clip.end() <= window.start)
+            return mEvent.deactivateTriggerForTimeline(clip.instrument, end, true, kMainSlot);
+        if (window.contains(clip.end()))
             for (InstrumentInstance *instance : mEvent.timeLockedInstruments().instances())
-                if (instance->instrumentModel().mID == now.instrument && instance->isActive())
+                if (instance->instrumentModel().mID == clip.instrument && instance->isActive())
                     ZIRK_TRY(instance->setStopTime(end, true));
         return ZIRK_OK;
     }
     if (isActive)
         ZIRK_TRY(
-            mEvent.deactivateTriggerForTimeline(now.instrument, mLastUpdateClock + scheduleDelay(), true, kMainSlot));
-    if (window.contains(now.start))
-        return enterInstrument(now, now.start, true);
+            mEvent.deactivateTriggerForTimeline(clip.instrument, mLastUpdateClock + scheduleDelay(), true, kMainSlot));
+    if (window.contains(clip.start))
+        return enterInstrument(clip, clip.start, true);
     // If less than that is left of the clip, it isn't worth the click.
     const uint64_t shortest = mCore.mRate.toTicks(kFadeClocks);
-    if (now.start < window.start && window.start + shortest < now.end())
-        return enterInstrument(now, window.start, true);
+    if (clip.start < window.start && window.start + shortest < clip.end())
+        return enterInstrument(clip, window.start, true);
     return ZIRK_OK;
 }
 
-ZIRK_RESULT TimelineInstance::moveTriggered(const TriggerRecord &before, const TriggerRecord &now)
+ZIRK_RESULT TimelineInstance::moveTriggered(const TriggerRecord &oldClip, const TriggerRecord &clip)
 {
-    const TickWindow window = plannedWindow();
-    const bool isRunning = before.start < window.end && before.end() >= window.end;
-    const bool isCovered = window.contains(now.start) || (now.start <= window.start && window.start < now.end());
+    const TickWindow window = scheduledWindow();
+    const bool isRunning = oldClip.start < window.end && oldClip.end() >= window.end;
+    const bool isCovered = window.contains(clip.start) || (clip.start <= window.start && window.start < clip.end());
     if (isRunning && !isCovered)
     {
         const ClockTime clock = mLastUpdateClock + scheduleDelay();
-        ZIRK_TRY(mEvent.deactivateTriggerForTimeline(now.instrument, clock, false, kMainSlot));
-        return mEvent.triggeredInstruments().cutInstrumentsForModel(now.instrument);
+        ZIRK_TRY(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, false, kMainSlot));
+        return mEvent.triggeredInstruments().cutInstrumentsForModel(clip.instrument);
     }
     if (!isRunning && isCovered)
-        return enterInstrument(now, std::max<Ticks>(now.start, window.start), false);
-    if (!window.contains(now.end()))
+        return enterInstrument(clip, std::max<Ticks>(clip.start, window.start), false);
+    if (!window.contains(clip.end()))
         return ZIRK_OK;
-    return mEvent.deactivateTriggerForTimeline(now.instrument, latestRecord().clockAt(now.end(), mCore.mRate), false,
+    return mEvent.deactivateTriggerForTimeline(clip.instrument, latestRecord().clockAt(clip.end(), mCore.mRate), false,
                                                kMainSlot);
 }
 

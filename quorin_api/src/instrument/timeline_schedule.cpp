@@ -35,7 +35,7 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
     while (pass.ticksLeft > 0)
     {
         const Ticks before = pass.ticksLeft;
-        const ZIRK_RESULT result = mTransitionPlan.region ? scheduleTransition(pass) : scheduleUpTo(pass);
+        const ZIRK_RESULT result = mTransitionPlan.region ? scheduleTransition(pass) : scheduleToNextJump(pass);
         first.note(result);
         // The timeline itself has failed, not just an instrument on it.
         if (result != ZIRK_OK && pass.ticksLeft == before)
@@ -47,7 +47,7 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
 }
 
 // Schedules up to the next jump or halt, or to the horizon.
-ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
+ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
 {
     TickWindow window = pass.window();
     if (hasJumpAt(window.end)) // a jump at the end of the window is decided now, together with regions that begin there
@@ -148,8 +148,8 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
 Ticks TimelineInstance::positionAfterPlaying(Ticks passed)
 {
     constexpr int kMaxJumps = 100; // a position after so many jumps isn't worth the search
-    Ticks position = 0, leftBefore = 0;
-    const TransitionRegion *before = nullptr;
+    Ticks position = 0, lastPassed = 0;
+    const TransitionRegion *lastRegion = nullptr;
     for (int i = 0; i < kMaxJumps && passed > 0; ++i)
     {
         const Jump next = getNextLogicMarker({position, addTicks(position, passed)}, false);
@@ -161,9 +161,9 @@ Ticks TimelineInstance::positionAfterPlaying(Ticks passed)
         passed -= std::min(passed, next.position - position + transition.mLength);
         position = addTicks(destinationOf(*next.region, next.position), transition.mLeadOut);
         // The same region fires again, so this is a loop: skips the repetitions that are alike.
-        if (std::exchange(before, next.region) == next.region && leftBefore > passed)
-            passed %= leftBefore - passed;
-        leftBefore = passed;
+        if (std::exchange(lastRegion, next.region) == next.region && lastPassed > passed)
+            passed %= lastPassed - passed;
+        lastPassed = passed;
     }
     return addTicks(position, passed);
 }
@@ -354,8 +354,8 @@ Scheduler TimelineInstance::schedulerFor(const TriggerRecord &clip, Ticks at, co
                                          const TickWindow &window) const
 {
     Scheduler scheduler(mEvent);
-    scheduler.mStart = at;
-    scheduler.mEnd = clip.end();
+    scheduler.mStartPosition = at;
+    scheduler.mEndPosition = clip.end();
     scheduler.mClipStart = anchor.signedClockAt(clip.start, mCore.mRate);
     scheduler.mAnchor = anchor;
     scheduler.mWindow = window;

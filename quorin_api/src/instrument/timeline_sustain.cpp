@@ -71,7 +71,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     }
     else
     {
-        ZIRK_TRY(planAhead(stop)); // the old position is heard until then
+        ZIRK_TRY(scheduleAhead(stop)); // the old position is heard until then
         mEvent.cancelPlannedEnds(stop);
         ZIRK_TRY(mEvent.truncateTriggers(stop));
         ZIRK_TRY(mEvent.deactivateTimeLockedTriggers(stop, false));

@@ -1,5 +1,4 @@
-// The shadow of a bank: what the host sees of it. The host gets its handle before the bank is loaded. The handle is
-// valid until the bank is completely unloaded.
+// The host's view of a bank. Its handle is valid before the bank is loaded, and until it is completely unloaded.
 #pragma once
 #include "bank/runtimebank.h"
 #include "command/handle.h"
@@ -10,7 +9,7 @@ class ShadowBank final : public Handled<Kind::Bank>, public ListNode<ShadowBank>
 public:
     bool isLoaded() const { return mLoadResult == ZIRK_OK; }
     bool hasLoadBegun() const { return mBank || mLoadResult != ZIRK_ERR_NOT_YET_READY; }
-    // Also true if the load has failed, or if the host has requested an unload meanwhile.
+    // True once the load has ended, even if an unload was requested meanwhile.
     bool hasLoadEnded() const
     {
         return mLoadResult != ZIRK_ERR_NOT_YET_READY || mState == ZIRK_QUORIN_LOADING_STATE_ERROR;
@@ -22,25 +21,25 @@ public:
     }
     ZIRK_RESULT getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state);
 
-    // --- Request and release the sample data of all events in the bank. If the data of one event can't be loaded, the
-    // others aren't affected. Only for the update pass, which must hold the API lock.
-    void retainSampleData();
+    // --- On the update thread, with the API lock. "Hold" keeps the sample data of the bank's events loaded. If an
+    // event fails, the others are not affected.
+    void requestSampleData();
     void releaseSampleData();
-    void retainPreloadedData(); // only for events with the flag PreloadWithBank
+    void retainPreloadedData(); // events with the flag PreloadWithBank
     void releasePreloadedData();
 
     // These are guarded by the API lock.
     Owned<RuntimeBankModel> mBank; // null until the load begins
     ZIRK_QUORIN_LOADING_STATE mState = ZIRK_QUORIN_LOADING_STATE_LOADING;
-    ZIRK_RESULT mLoadResult = ZIRK_ERR_NOT_YET_READY; // ZIRK_ERR_NOT_YET_READY until the load has ended
+    ZIRK_RESULT mLoadResult = ZIRK_ERR_NOT_YET_READY;
     void *mUserData = nullptr;
-    int mSampleLoadCount = 0; // calls of loadSampleData minus calls of unloadSampleData
+    int mSampleLoadCount = 0; // loads that the host has requested; the update thread follows
 
-    // Only the update pass uses these.
+    // These belong to the update thread.
     bool mRetainsSampleData = false;
     bool mRetainsPreloadedData = false;
     bool mIsLoading = false;           // the loader is reading the bank
-    bool mIsUnloading = false;         // the bank will be unloaded as soon as possible
-    bool mIsWaitingForReaders = false; // only the data that other threads are still reading isn't freed yet
+    bool mIsUnloading = false;         // the bank is to be unloaded as soon as possible
+    bool mIsWaitingForReaders = false; // the bank is unloaded, except for the data that threads still read
     uint32_t mLastPendingSound = 0;    // postponed releases that the unload waits for; see SoundLoader::areReleased
 };
