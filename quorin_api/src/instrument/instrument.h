@@ -145,7 +145,7 @@ public:
     virtual ZIRK::Channel *channel() const { return nullptr; }   // its sound may have ended already
     virtual const BusInstance *track() const { return nullptr; } // null for entries of playlists and for commands
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
-    virtual void setPositioned(bool) {} // `positioned`: at a 3D position of its own
+    virtual void setPositioned(bool) {}                                        // `is3D`: at a 3D position of its own
     virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // sample data that are in use now
     // Whether this is a programmer sound that reads from a bank's memory.
     virtual bool readsFromMemory(const void *) const { return false; }

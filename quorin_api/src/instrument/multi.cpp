@@ -167,8 +167,8 @@ ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime local, bool immediat
 
 ZIRK_RESULT MultiInstrumentInstance::savePlaylistPositions(ClockTime clock, PlaylistPositions &positions)
 {
-    ZIRK_TRY(
-        scheduleUpTo(clock + 1)); // the halt may lie after everything that is planned, or where the next entry begins
+    // The halt may lie after everything that is scheduled, or where the next entry begins.
+    ZIRK_TRY(scheduleUpTo(clock + 1));
     if (mEntry < 0)
         return ZIRK_OK;
     PlaylistPosition position = {.entry = mEntry, .entriesLeft = mEntriesLeft};

@@ -37,8 +37,8 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
         return ZIRK_OK;
     ClockTime start = trigger.unquantizedStart = chooseStartClock(*trigger.model), stop = 0;
     ZIRK_TRY(applyQuantization(trigger, &start));
-    if (mEndPosition != 0 &&
-        mWindow.contains(mEndPosition)) // if not, the end is scheduled when the timeline reaches it
+    // An end outside the window is scheduled when the timeline reaches it.
+    if (mEndPosition != 0 && mWindow.contains(mEndPosition))
         stop = start + std::max<ClockTime>(
                            mAnchor.clockAt(mEndPosition, core.mRate) - mAnchor.clockAt(mStartPosition, core.mRate), 1);
     // The timeline may have entered the instrument's clip twice before this grid point. Only one instance may start
