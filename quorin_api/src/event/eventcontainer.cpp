@@ -18,7 +18,7 @@ bool EventContainer::countsForLimit(EventInstance &event)
 }
 
 // The limit for an instance that plays between these two times, in mixer samples from now: only instances that play in
-// the same span count. All instances are planned up to `start` first, and counted afterwards, because planning may call
+// the same span count. All instances are scheduled up to `start` first, and counted afterwards, because this may call
 // the host, which may end some of them.
 EventLimit EventContainer::limitFor(double start, double end)
 {
@@ -119,6 +119,8 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
             if (countsForLimit(*event))
                 events.pushBack({event, event->samplesToStart(), 0});
         });
+    // The list is sorted into four parts: instances that play and are heard, those that play and become virtual, those
+    // that wait for their start and will be heard, and those that wait and become virtual.
     EventSpan *const waiting =
         std::partition(events.begin(), events.end(), [](const EventSpan &span) { return span.start <= 0; });
     if (waiting != events.end())

@@ -15,7 +15,7 @@ enum class Placement
     None, // the instrument is in a transition or in a playlist, or plays by its conditions alone
     Triggered,
     TimeLocked,
-    WithEvent
+    WithEvent // the instrument starts when the event starts
 };
 
 // How an event comes to play an instrument.

@@ -94,6 +94,7 @@ EndTime EventInstance::getEndTime()
     if (mState >= State::FadingOut)
         return {EndTime::Known, clock()};
     const ClockTime length = mTimeline.lengthClock(), scheduled = mTimeline.lastSchedulePointClock();
+    // Until the timeline is scheduled beyond its length, it may still jump back.
     if (length >= scheduled || mModulators.anyModulatorHasRelease())
         return {EndTime::Unknown, 0};
     EndTime end = mTriggeredInstruments.getEndTime();

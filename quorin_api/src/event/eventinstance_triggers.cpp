@@ -163,6 +163,7 @@ void EventInstance::cancelHalt(ClockTime clock)
             slot.visit.end = TriggerState::Visit::kEndUnknown;
 }
 
+// Called by a seek: nothing that was scheduled after `clock` will be heard.
 ZIRK_RESULT EventInstance::truncateTriggers(ClockTime clock)
 {
     FirstFailure result;
@@ -253,6 +254,8 @@ bool EventInstance::mayStartInstruments() const
     return isScheduling() && (!mParent || mParent->mayStartInstruments());
 }
 
+// Called when a parameter has changed: checks the instrument's conditions again. The instrument may then begin or end
+// at `clock`.
 ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock)
 {
     const BusyScope busy(*this); // instruments that begin may end other events, and a limit might choose this one

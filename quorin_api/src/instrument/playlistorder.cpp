@@ -111,6 +111,7 @@ void SequentialPlaylistOrder::beginRound()
     }
 }
 
+// Draws a random card, but not the one that was drawn last.
 int SequentialPlaylistOrder::shuffle()
 {
     for (int i = 0; i < mCards.count(); ++i)

@@ -37,8 +37,8 @@ public:
     }
 
 private:
-    // For shuffled playlists. In each round, an entry is played as many times as the smallest weight fits into the
-    // entry's weight.
+    // Each entry of a shuffled playlist has a card. In each round, an entry is played as many times as the smallest
+    // weight fits into the entry's weight.
     struct Card
     {
         float weight;   // weight that is left in this round

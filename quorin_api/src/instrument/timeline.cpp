@@ -271,8 +271,8 @@ Ticks TimelineInstance::lookahead() const
     return mode == EventModel::OnTheSampleWithoutLookahead ? 0 : 1;
 }
 
-// One more than the present clock, because an instrument that begins with the next sample counts as reached. But not if
-// the clock stands still.
+// One more than the present clock, because an instrument that begins with the next sample counts as reached. If the
+// clock stands still, there is no next sample.
 ClockTime TimelineInstance::playedUpTo() const
 {
     return std::min(mEvent.clock() + !(mEvent.isClockStoppedInPass() || mEvent.isWaitingToStart()), mCutClock);

@@ -157,13 +157,14 @@ ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &oldClip, const
             mEvent.deactivateTriggerForTimeline(clip.instrument, mLastUpdateClock + scheduleDelay(), true, kMainSlot));
     if (window.contains(clip.start))
         return enterInstrument(clip, clip.start, true);
-    // If less than that is left of the clip, it isn't worth the click.
+    // If less than the length of a fade is left of the clip, the sound would be a mere click.
     const uint64_t shortest = mCore.mRate.toTicks(kFadeClocks);
     if (clip.start < window.start && window.start + shortest < clip.end())
         return enterInstrument(clip, window.start, true);
     return ZIRK_OK;
 }
 
+// A triggered sound plays on if the timeline is still in its clip.
 ZIRK_RESULT TimelineInstance::moveTriggered(const TriggerRecord &oldClip, const TriggerRecord &clip)
 {
     const TickWindow window = scheduledWindow();
