@@ -227,7 +227,7 @@ ZIRK_RESULT applySampleLoadCount(ShadowBank &shadow)
 {
     const AsyncManager::HostLockScope lock(*managerOf(shadow.mHandle).mAsyncManager);
     ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
-    shadow.mSampleLoadCount > 0 ? shadow.requestSampleData() : shadow.releaseSampleData();
+    shadow.mSampleLoadCount > 0 ? shadow.retainSampleData() : shadow.releaseSampleData();
     return ZIRK_OK;
 }
 

@@ -434,7 +434,7 @@ private:
     bool mIsPaused = false;   // by the host; possible in any state, and kept when the event ends
     bool mIsVirtual = false;
     bool mIsConnected = true; // to the mixer; stopped events are disconnected, so that they cost no CPU time
-    bool mHasRequestedSampleData = false;
+    bool mRetainsSampleData = false;
     bool mWasFadedOut = false; // the last update found that the final fade was over
     bool mHasReportedLongTail = false;
     bool mHasOldTracks = false; // a live update has removed tracks that are still heard

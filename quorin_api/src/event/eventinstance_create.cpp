@@ -203,15 +203,15 @@ EventInstance::~EventInstance()
     }
     if (mInputBus)
         mSystem.relinquishBusInstance(mInputBus);
-    if (mHasRequestedSampleData)
+    if (mRetainsSampleData)
         mSystem.releaseSampleData(mModel);
 }
 
 ZIRK_RESULT EventInstance::preloadSoundData()
 {
-    if (std::exchange(mHasRequestedSampleData, true))
+    if (std::exchange(mRetainsSampleData, true))
         return ZIRK_OK;
-    return mSystem.requestSampleData(mModel);
+    return mSystem.retainSampleData(mModel);
 }
 
 uint32_t EventInstance::bankTag() const

@@ -65,9 +65,10 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     {
         trigger->isOnTimeline = trigger->isOnTransitionTimeline = false;
         const ZIRK_GUID id = trigger->model->mID;
-        const Placement was = findPlacement(id, oldModel ? *oldModel : mModel, oldTimeline ? *oldTimeline : timeline);
-        const Placement now = findPlacement(id, mModel, timeline);
-        if (was == Placement::None || now == Placement::None || was == now)
+        const Placement oldPlacement =
+            findPlacement(id, oldModel ? *oldModel : mModel, oldTimeline ? *oldTimeline : timeline);
+        const Placement placement = findPlacement(id, mModel, timeline);
+        if (oldPlacement == Placement::None || placement == Placement::None || oldPlacement == placement)
             continue;
         // The instrument starts again in its new placement. Its old instances are cut off, so that it isn't heard
         // twice.
@@ -135,7 +136,7 @@ void EventInstance::removeOldTracks()
 ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
 {
     FirstFailure result;
-    const auto fits = [&](const ParameterLayoutInstance &layout)
+    const auto isStillValid = [&](const ParameterLayoutInstance &layout)
     {
         const ParameterInstance *parameter = layout.parameter();
         return parameter && parameter->parameterModel().mID == layout.layoutModel().mParameter &&
@@ -146,7 +147,7 @@ ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
     while (ParameterLayoutInstance *layout = mLayouts.first())
     {
         IntrusiveList<ParameterLayoutInstance>::unlink(layout);
-        if (fits(*layout))
+        if (isStillValid(*layout))
             keptLayouts.pushBack(layout);
         else
             PoolDelete()(layout);

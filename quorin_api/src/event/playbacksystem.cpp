@@ -321,7 +321,7 @@ void PlaybackSystem::destroyAllEvents()
         }
 }
 
-ZIRK_RESULT PlaybackSystem::requestSampleData(EventModel &model)
+ZIRK_RESULT PlaybackSystem::retainSampleData(EventModel &model)
 {
     return model.mAPIData->incrementInstanceCount();
 }

@@ -63,7 +63,7 @@ public:
     ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
 
     // --- Sample data. The data of an event stay loaded as long as an instance holds them.
-    static ZIRK_RESULT requestSampleData(EventModel &model);
+    static ZIRK_RESULT retainSampleData(EventModel &model);
     static void releaseSampleData(EventModel &model);
     static LoadingState getSampleLoadingState(const EventModel &model);
     static void retryFailedSamples(const EventModel &model);

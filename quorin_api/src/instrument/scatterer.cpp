@@ -40,17 +40,17 @@ ZIRK_RESULT ScattererInstrumentInstance::onOwnPropertyChanged(uint32_t index, Cl
 // Calls `add` with the time of each new entry, on the parent's clock.
 template <class Add> void ScattererInstrumentInstance::findSpawnsByInterval(ClockTime until, Add add)
 {
-    constexpr double kUsual = 0.005; // seconds; used if the interval has no length
+    constexpr double kDefaultInterval = 0.005; // seconds; used if the interval has no length
     const auto [least, most] = std::minmax(scatterer().mMinimumInterval, scatterer().mMaximumInterval);
     const double hz = mCore.mRate.hz, rate = mSpawnRate * 0.01;
     const double elapsed = double(until - mSpawnedUpTo) / hz * rate;
     // Skips entries that are too old to be heard, without a random interval for each of them.
-    double at = std::max(mSecondsToNext, elapsed - kMaxSpawns * std::max<double>(most, kUsual));
+    double at = std::max(mSecondsToNext, elapsed - kMaxSpawns * std::max<double>(most, kDefaultInterval));
     while (at < elapsed)
     {
         add(mSpawnedUpTo + ClockTime(at / rate * hz + 0.5));
-        const float drawn = mCore.random(least, most);
-        at += drawn > 0 ? std::max(double(drawn), 1 / hz) : kUsual;
+        const float interval = mCore.random(least, most);
+        at += interval > 0 ? std::max(double(interval), 1 / hz) : kDefaultInterval;
     }
     mSecondsToNext = at - elapsed;
 }
@@ -64,7 +64,7 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnsOnGrid(C
     ClockTime end, later;
     ZIRK_TRY(mChildren.toEventClock(mParent.group, until, &end));
     ZIRK_TRY(mChildren.toEventClock(mParent.group, until + second, &later));
-    const double pace = double(second) / double(std::max<ClockTime>(clocksBetween(end, later), 1));
+    const double parentClocksPerEventClock = double(second) / double(std::max<ClockTime>(clocksBetween(end, later), 1));
     // Grid points that are closer together than `shortest` count as one. Points that are older than `longest` are
     // ignored, because their entries would not be heard.
     const ClockTime shortest = second / 1000, longest = 10 * second;
@@ -78,7 +78,7 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnsOnGrid(C
             return ZIRK_OK; // every clock is a grid point, so the grid is useless
         for (mSpawnFraction += std::min(mSpawnRate * 0.01, double(kMaxAtOnce)); mSpawnFraction >= 1;
              mSpawnFraction -= 1)
-            add(until - std::min(until, ClockTime(double(end - point) * pace + 0.5)));
+            add(until - std::min(until, ClockTime(double(end - point) * parentClocksPerEventClock + 0.5)));
         from = point + shortest;
     }
 }

@@ -284,8 +284,8 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
     if (EventContext *parent = mEvent.parentEvent()) // the parent's delay, converted to this event's clock
     {
         const ClockTime delay = parent->scheduleDelay(change);
-        const float above = delay ? speedOf(*parent) : 0;
-        return above > 0 ? ClockTime(float(delay) * speedOf(mEvent) / above) : 0;
+        const float parentSpeed = delay ? speedOf(*parent) : 0;
+        return parentSpeed > 0 ? ClockTime(float(delay) * speedOf(mEvent) / parentSpeed) : 0;
     }
     const uint32_t mode = mEvent.eventModel().scheduleDelayMode();
     const bool mustLoad = mode == EventModel::Streaming && change != Change::Cut; // loading takes time in a pause, too

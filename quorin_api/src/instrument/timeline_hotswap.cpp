@@ -24,14 +24,14 @@ ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTi
             result.note(hotswapHalt(horizon));
             result.note(hotswapTransition(horizon));
         }
-        const auto follow = [&](CursorRecord &record)
+        const auto updateRegion = [&](CursorRecord &record)
         {
             if (record.region)
                 record.region = mModel.findTimelineRecord(record.region->mID);
         };
-        follow(mCurrentRecord);
+        updateRegion(mCurrentRecord);
         for (CursorRecord &record : mRecords)
-            follow(record);
+            updateRegion(record);
         if (mEvent.isTimelineActive())
         {
             result.note(hotswapInstruments(oldModel->timeLocked(), mModel.timeLocked(), true));

@@ -63,24 +63,24 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
 {
     const TransitionTimeline &timeline = mTransitionPlan.region->mTimeline;
     const Lead &source = mTransitionPlan.source, &destination = mTransitionPlan.destination;
-    const Ticks at = mTransitionPlan.scheduledUpTo, leadOutStart = timeline.leadOutStart();
+    const Ticks scheduled = mTransitionPlan.scheduledUpTo, leadOutStart = timeline.leadOutStart();
     const bool mayJump = !pass.hasTooManyJumps();
-    TransitionSegment next = {std::min(timeline.mLength - at, pass.ticksLeft)};
+    TransitionSegment next = {std::min(timeline.mLength - scheduled, pass.ticksLeft)};
     if (source.state != Lead::Over)
     {
-        next.length = std::min(next.length, timeline.mLeadIn - at);
+        next.length = std::min(next.length, timeline.mLeadIn - scheduled);
         const Ticks from = source.position();
         const Jump jump = getNextTransition({from, addTicks(from, next.length)},
                                             {.inTransition = true, .isUnderWay = source.offset > 0});
         // A jump at the very end of the pass counts now, because the next pass begins after it.
         if (const Ticks ahead = jump.position - from;
-            mayJump && jump.isFound() && ahead <= next.length && ahead < timeline.mLeadIn - at)
+            mayJump && jump.isFound() && ahead <= next.length && ahead < timeline.mLeadIn - scheduled)
             next = {ahead, jump.region};
     }
-    if (at < leadOutStart)
+    if (scheduled < leadOutStart)
     {
-        if (next.length > leadOutStart - at)
-            next = {leadOutStart - at};
+        if (next.length > leadOutStart - scheduled)
+            next = {leadOutStart - scheduled};
         return next;
     }
     const Ticks from = destination.position();
@@ -102,9 +102,9 @@ ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &reco
     const TimelineAnchor end = record.jumpedTo(0).movedTo(mTransitionPlan.region->mTimeline.mLength, mCore.mRate);
     if (mTransitionPlan.source.state != Lead::Over)
         ZIRK_TRY(stopLeadIn(record));
-    const auto leaveAlone = [&](InstrumentInstance &instrument)
+    const auto endFade = [&](InstrumentInstance &instrument)
     { return instrument.isStartInWindow(end.clock, UINT64_MAX) ? instrument.setFadeVolume(1) : ZIRK_OK; };
-    ZIRK_TRY(forEachInstrument(mEvent, leaveAlone)); // instruments that start after the transition are not faded by it
+    ZIRK_TRY(forEachInstrument(mEvent, endFade)); // instruments that start after the transition are not faded by it
     const Lead &destination = mTransitionPlan.destination;
     if (destination.state == Lead::Ahead)
         ZIRK_TRY(crossfadeInto(destination.position(), end.clock));

@@ -32,7 +32,7 @@ template <class Step> static void eachEvent(const RuntimeBankModel &bank, uint32
                 trace(result, __FILE__, __LINE__);
 }
 
-void ShadowBank::requestSampleData()
+void ShadowBank::retainSampleData()
 {
     if (!std::exchange(mRetainsSampleData, true))
         eachEvent(*mBank, 0, &EventModelAPIData::incrementBankLoadCount);

@@ -23,7 +23,7 @@ public:
 
     // --- On the update thread, with the API lock. "Hold" keeps the sample data of the bank's events loaded. If an
     // event fails, the others are not affected.
-    void requestSampleData();
+    void retainSampleData();
     void releaseSampleData();
     void retainPreloadedData(); // events with the flag PreloadWithBank
     void releasePreloadedData();
