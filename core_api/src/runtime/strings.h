@@ -40,5 +40,6 @@ void ZIRK_strncpyW(uint16_t *destination, const uint16_t *source, int n);
 // Converts UTF-16 text to 8-bit characters in the same buffer. Only correct for ASCII.
 void ZIRK_narrowInPlace(void *buffer);
 
-// Computes a GUID from a UTF-16 name, always the same for the same name: a 128-bit FNV-1a hash.
+// Computes a GUID from a UTF-16 name, always the same for the same name: a 128-bit FNV-1a hash. The name ends before
+// the first 16-bit unit whose lower byte is 0.
 void ZIRK_GUID_FROM_NAME(const void *name, ZIRK_GUID *guid);
