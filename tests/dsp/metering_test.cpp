@@ -151,7 +151,7 @@ TEST(Metering, StartsAnewAfterEachUpdateEvenAfterNaN)
         DSPI *source = rig.source(signal);
         unit->addBranch(source); // unlike a host's connection, a branch is cut without a fade-out
         rig.render(unit);
-        source->cutOff(false, true);
+        source->disconnectWithoutFade(false, true);
     };
     const auto levels = [&]
     {

@@ -580,8 +580,8 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
                               matrix + i);
     }
     if (m3DLevel < 1) // the rest of the level plays in 2D, with the host's gains
-        addOnward(matrix, false, outputs, mMixMatrix.mData ? mMixMatrix.numout() : inputs, inputs, 1 - m3DLevel,
-                  [this](int out, int in) { return hostGain(out, in); });
+        addThroughDefaultMix(matrix, false, outputs, mMixMatrix.mData ? mMixMatrix.numout() : inputs, inputs,
+                             1 - m3DLevel, [this](int out, int in) { return hostGain(out, in); });
     // The low-frequency speaker is not panned: the host's gains apply there.
     if (mMixMatrix.mData && mSystem->mSpeakers.isActive(ZIRK_SPEAKER_LOW_FREQUENCY))
         for (int i = 0; i < inputs; ++i)

@@ -205,8 +205,8 @@ ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
     ZIRK_TRY(oldHead->getDelay(&start, &end, &stopAtEnd));
     ZIRK_TRY(head->setDelay(start, end, stopAtEnd));
     ZIRK_TRY(oldHead->setDelay(0, 0, false));
-    head->mJob.set(DSP_KEEPS_TIME, oldHead->mJob.is(DSP_KEEPS_TIME));
-    oldHead->mJob.set(DSP_KEEPS_TIME, false);
+    head->mJob.set(DSP_SUBSAMPLE_START, oldHead->mJob.is(DSP_SUBSAMPLE_START));
+    oldHead->mJob.set(DSP_SUBSAMPLE_START, false);
     ZIRK_TRY(oldHead->setPitch(1));
     ZIRK_TRY(applyPitch());
 
@@ -224,7 +224,7 @@ bool ChannelControlI::isSignalUsedElsewhere() const
     {
         if (unitAt(i) == mFader && isFaderSilent())
             return false;
-        if (unitAt(i)->hasListeners())
+        if (unitAt(i)->isSignalUsedElsewhere())
             return true;
     }
     return false;

@@ -110,7 +110,7 @@ void ChannelGroupI::setClock(const DSPClock &clock)
     // The mixer skips resting channels, which are virtual and have started. On the new clock, their start may lie ahead
     // again.
     for (ChannelI *channel : mChannels)
-        if (channel->mVirtualDSP.isResting())
+        if (channel->mVirtualDSP.isAsleep())
             mSystem->post(WakeCmd{&channel->mVirtualDSP});
     for (ChannelGroupI *child : mGroups)
         child->setClock(clock);
@@ -290,13 +290,13 @@ ZIRK_RESULT ChannelGroupI::setClockStopped(bool stopped)
         return ZIRK_OK;
     setFlag(kGroupClockStopped, stopped);
     ZIRK_TRY(queueForUpdate()); // the next update marks the channels, which need no voices meanwhile
-    return mDSPHead ? mDSPHead->hold(stopped) : ZIRK_OK;
+    return mDSPHead ? mDSPHead->setClockStopped(stopped) : ZIRK_OK;
 }
 
 void ChannelGroupI::enableSubsampleStart()
 {
     if (mDSPHead)
-        mDSPHead->mJob.set(DSP_KEEPS_TIME);
+        mDSPHead->mJob.set(DSP_SUBSAMPLE_START);
 }
 
 ZIRK_RESULT ChannelGroupI::pauseChannels() const

@@ -213,7 +213,7 @@ ZIRK_RESULT ChannelI::prepareChain(ChannelGroupI *group)
         group = mSystem->mMasterChannelGroup;
     ZIRK_REQUIRE(group, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(mDSPHead->setActive(false));
-    ZIRK_TRY(mDSPHead->cutOff(true, true));
+    ZIRK_TRY(mDSPHead->disconnectWithoutFade(true, true));
     ZIRK_TRY(mFader->init());
     joinGroup(group);
     ZIRK_TRY(connectTo(*group));
@@ -323,7 +323,7 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     mDSPHead->setActive(false);
     // Disconnect the chain first: otherwise clearChain would fade out the output of the units that it removes.
     const bool fadesOut = options & STOP_FADES;
-    fadesOut ? mDSPHead->disconnectAll(false, true) : mDSPHead->cutOff(false, true);
+    fadesOut ? mDSPHead->disconnectAll(false, true) : mDSPHead->disconnectWithoutFade(false, true);
     clearChain();
     mRealChannel->stop();
     mFlags &= ~kChannelStarting;

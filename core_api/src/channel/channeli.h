@@ -211,8 +211,8 @@ private:
     // from an earlier play.
     uint64_t ownClock() const
     {
-        const bool rests = mVirtualDSP.isResting() && !mVirtualDSP.hasEnded();
-        return rests ? mVirtualDSP.restClock() : mDSPTail->mJob.mClockNext;
+        const bool rests = mVirtualDSP.isAsleep() && !mVirtualDSP.hasEnded();
+        return rests ? mVirtualDSP.sleepClock() : mDSPTail->mJob.mClockNext;
     }
     ZIRK_RESULT applyPause(bool paused, bool groupPaused);
     // The gain with which the channel is heard, without the volume of its sound group. `soundGroupGain` is

@@ -206,7 +206,7 @@ bool ChannelI::canSkipUpdates() const
     // If the voice is real, it needs updates, even if mVirtualDSP rests until the mixer has replaced it.
     if (!mOwnVoice.has(kVoiceVirtual))
         return false;
-    if (!mVirtualDSP.isResting() || mVirtualDSP.hasEnded() || mFlags & (kControlAudibilityChanged | kControl3DChanged))
+    if (!mVirtualDSP.isAsleep() || mVirtualDSP.hasEnded() || mFlags & (kControlAudibilityChanged | kControl3DChanged))
         return false;
     if (!mFader->mFadePointData.mSettled)
         return false;

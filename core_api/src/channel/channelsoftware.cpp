@@ -187,11 +187,11 @@ ZIRK_RESULT ChannelSoftware::stop()
     ZIRK_TRY(setUnitsActive(false));
     for (DSPI *filter : {mLowPass, mHighPass})
         if (filter)
-            ZIRK_TRY(filter->cutOff(true, true));
+            ZIRK_TRY(filter->disconnectWithoutFade(true, true));
     if (mSource && mSource != mResampler)
     {
         mSource->freeAfterBlock();
-        ZIRK_TRY(mSource->cutOff(false, true));
+        ZIRK_TRY(mSource->disconnectWithoutFade(false, true));
         mSource->releasePoolSlot();
     }
     mSource = nullptr;
@@ -199,7 +199,7 @@ ZIRK_RESULT ChannelSoftware::stop()
         ZIRK_TRY(mResampler->release());
     mResampler = nullptr;
     if (DSPI *unit = playedUnit())
-        ZIRK_TRY(unit->cutOff(false, true));
+        ZIRK_TRY(unit->disconnectWithoutFade(false, true));
     mFadeOutStartBlock = 0;
     mDirectGain = 1;
     mMinFrequency = 100;
@@ -253,7 +253,7 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool makeVirtual)
     if (makeVirtual == has(kVoiceVirtual))
     {
         if (makeVirtual)
-            return updateResting();
+            return updateSleep();
         if (!has(kVoiceGoingVirtual))
             return ZIRK_OK;
         set(kVoiceGoingVirtual, false); // cancels a fade-out that has not ended yet
@@ -293,15 +293,15 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool makeVirtual)
 // Lets the units of a virtual voice rest while nothing changes and no fade is in progress: the mixer then skips them
 // (see dsp/dsp_emulated.h). Otherwise wakes them. Channels with units of the host never rest. Nor do streams, whose
 // position ChannelStream computes from the running source unit.
-ZIRK_RESULT ChannelSoftware::updateResting()
+ZIRK_RESULT ChannelSoftware::updateSleep()
 {
     DSPEmulated &source = mChannel->mVirtualDSP;
     DSPFader *fader = mChannel->mFader;
     const bool canRest = mSound && mChannel->mRealChannel == this && mChannel->mDSPHead == mChannel->mDSPTail;
     const bool mustRest = canRest && !has(kVoicePaused) && fader->mFadePointData.mSettled;
-    if (mustRest == source.isResting() || source.mJob.is(DSP_REPLACE_QUEUED))
+    if (mustRest == source.isAsleep() || source.mJob.is(DSP_REPLACE_QUEUED))
         return ZIRK_OK;
-    return mustRest ? mSystem->post(RestCmd{&source, fader}) : mSystem->post(WakeCmd{&source});
+    return mustRest ? mSystem->post(SleepCmd{&source, fader}) : mSystem->post(WakeCmd{&source});
 }
 
 // Replaces the source unit by `next`, which continues at the same position. The mixer exchanges the two units between
@@ -309,7 +309,7 @@ ZIRK_RESULT ChannelSoftware::updateResting()
 ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
 {
     DSPSource *oldSource = mSource;
-    const uint32_t turns = oldSource->mTurns; // read before the position: see DSPSource::mTurns
+    const uint32_t turns = oldSource->mLoopsPlayed; // read before the position: see DSPSource::mLoopsPlayed
     uint64_t position = 0;
     ZIRK_TRY(oldSource->getPosition(&position));
     const ZIRK_RESULT result = mSound ? next->setSound(mSound) : next->clearSound(resamplerChannels());
@@ -319,7 +319,7 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
         next->releasePoolSlot();
         ZIRK_TRY(result);
     }
-    next->mTurns = turns;
+    next->mLoopsPlayed = turns;
     next->mMode = oldSource->mMode.load();
     next->mLength = oldSource->mLength;
     next->mLoopPoints = oldSource->mLoopPoints;
@@ -505,9 +505,9 @@ ZIRK_RESULT ChannelSoftware::getPosition(uint64_t *position)
     return mSource->getPosition(position);
 }
 
-uint32_t ChannelSoftware::getTurns() const
+uint32_t ChannelSoftware::getLoopsPlayed() const
 {
-    return mSource ? mSource->mTurns.load(std::memory_order_acquire) : 0;
+    return mSource ? mSource->mLoopsPlayed.load(std::memory_order_acquire) : 0;
 }
 
 bool ChannelSoftware::isBackwards() const

@@ -44,8 +44,9 @@ public:
     ZIRK_RESULT setLoopCount(int count) override;
     int getLoopCount() const override;
 
-    // How often playback has gone back to the start of the loop. Read this before the position: see DSPSource::mTurns.
-    uint32_t getTurns() const;
+    // How often playback has gone back to the start of the loop. Read this before the position: see
+    // DSPSource::mLoopsPlayed.
+    uint32_t getLoopsPlayed() const;
     // Playback may run backwards because of a negative frequency, or on the way back in a bidirectional loop.
     bool isBackwards() const;
     // Called when the position is set. If the channel has not begun to play, and will begin in the middle of its sound,
@@ -68,7 +69,7 @@ private:
     uint32_t sourceMode() const;
     ZIRK_RESULT takeSource(DSPSource **source);
     ZIRK_RESULT replaceSource(DSPSource *next);
-    ZIRK_RESULT updateResting();
+    ZIRK_RESULT updateSleep();
     ZIRK_RESULT connectSource();
     ZIRK_RESULT connectSends();
     ZIRK_RESULT disconnectSend(int instance);

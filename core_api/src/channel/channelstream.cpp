@@ -269,7 +269,8 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     const uint32_t firstFrame = mFitsIntoRing ? 0 : stream.startPosition(); // of the stream, at the ring's start
     const bool hasFreshRing = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_NEEDS_SEEK);
-    const uint64_t ringStart = uint64_t(mRingVoice->getTurns()) * stream.mRing->mLength; // place of the first frame
+    const uint64_t ringStart =
+        uint64_t(mRingVoice->getLoopsPlayed()) * stream.mRing->mLength; // place of the first frame
     if (hasFreshRing && !mFitsIntoRing && position == firstFrame && !stream.hasNewLoop())
     {
         restartRing(stream, ringStart, position);
@@ -398,7 +399,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     correctLoopEnd(oldPoints, next.loop.points);
     if (result == ZIRK_OK)
     {
-        restartRing(stream, uint64_t(mRingVoice->getTurns()) * stream.mRing->mLength,
+        restartRing(stream, uint64_t(mRingVoice->getLoopsPlayed()) * stream.mRing->mLength,
                     unit == ZIRK_TIMEUNIT_PCM ? position : newPosition);
         ZIRK_TRY(mRingVoice->rewind());
     }

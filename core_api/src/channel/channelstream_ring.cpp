@@ -32,7 +32,7 @@ constexpr uint32_t kShortRingMs = 150; // shorter rings are refilled after each 
 // Measures the present place of the ring voice. The caller holds CRIT_STREAM_CHANNEL.
 ZIRK_RESULT ChannelStream::measureRingPlace(const Stream &stream, uint64_t *place) const
 {
-    const uint64_t turns = mRingVoice->getTurns(); // read before the position: see DSPSource::mTurns
+    const uint64_t turns = mRingVoice->getLoopsPlayed(); // read before the position: see DSPSource::mLoopsPlayed
     uint64_t position = 0;
     ZIRK_TRY(mRingVoice->getPosition(&position));
     *place = turns * stream.mRing->mLength + frameOf(position);

@@ -28,7 +28,7 @@ enum DSPCommand : uint32_t
     DSP_CMD_SET_POSITION,
     DSP_CMD_SET_MIX,
     DSP_CMD_SET_ACTIVE,
-    DSP_CMD_HOLD,
+    DSP_CMD_SET_CLOCK_STOPPED,
     DSP_CMD_SET_DELAY,
     DSP_CMD_SET_FADER_CLOCK,
     DSP_CMD_RESET,
@@ -36,7 +36,7 @@ enum DSPCommand : uint32_t
     DSP_CMD_SET_PITCH,
     DSP_CMD_SET_WETDRY,
     DSP_CMD_REPLACE_SOURCE,
-    DSP_CMD_REST,
+    DSP_CMD_SLEEP,
     DSP_CMD_WAKE
 };
 
@@ -164,11 +164,11 @@ struct SetActiveCmd
 };
 
 // Stops or restarts the clock of a group, from the head of its DSP chain: see DSPI::hold.
-struct HoldCmd
+struct SetClockStoppedCmd
 {
-    static constexpr DSPCommand kId = DSP_CMD_HOLD;
+    static constexpr DSPCommand kId = DSP_CMD_SET_CLOCK_STOPPED;
     DSPI *mHead;
-    bool mHeld;
+    bool mIsStopped;
 };
 
 struct SetDelayCmd
@@ -224,10 +224,10 @@ struct ReplaceSourceCmd
     bool mActive;
 };
 
-// Lets the mixer skip the silent units of a virtual voice, from `mSource` to `mHead`: see RestingVoices.
-struct RestCmd
+// Lets the mixer skip the silent units of a virtual voice, from `mSource` to `mHead`: see SleepingVoices.
+struct SleepCmd
 {
-    static constexpr DSPCommand kId = DSP_CMD_REST;
+    static constexpr DSPCommand kId = DSP_CMD_SLEEP;
     DSPEmulated *mSource;
     DSPFader *mHead;
 };

@@ -40,7 +40,7 @@ class OutputRingBuffer;
 class Pan;
 class PluginFactory;
 class QPK5CacheEntry;
-class RestingVoices;
+class SleepingVoices;
 class ReverbI;
 class SoundGroupI;
 class SoundI;
@@ -268,7 +268,7 @@ public:
     MemPool mDSPLevelsPool;                    // sample buffers and matrices
     std::atomic<DSPCodecPool *> mDSPCodecPool[ZIRK_DSPCODECPOOL_MAX] = {};
     DSPJobList *mDSPJobList = nullptr;                // the units that the mixer runs in each block
-    RestingVoices *mRestingVoices = nullptr;          // virtual voices whose units the mixer doesn't run, to save time
+    SleepingVoices *mSleepingVoices = nullptr;        // virtual voices whose units the mixer doesn't run, to save time
     IntrusiveList<DSPI, HostUnits> mHostUnits;        // CRIT_DSP_RELEASE; units that the host has created
     IntrusiveList<DSPI, ReleaseList> mDSPReleaseList; // CRIT_DSP_RELEASE
     IntrusiveList<DSPI, PendingParameters> mPendingParameterList; // CRIT_PENDING_PARAMETERS

@@ -15,7 +15,7 @@ template <class Unit> DSPI *constructUnit(void *memory)
 
 // Answers the mixer's query before each block, for a unit with a tail: the unit runs until `tail` frames after its
 // input has ended, and then reports silence.
-inline ZIRK_RESULT ringOn(DSPI &unit, bool inputsIdle, uint32_t frames, uint32_t tail)
+inline ZIRK_RESULT runUntilTailEnds(DSPI &unit, bool inputsIdle, uint32_t frames, uint32_t tail)
 {
     if (!inputsIdle)
         unit.mIdleTail = tail;

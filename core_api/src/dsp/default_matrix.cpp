@@ -112,21 +112,21 @@ struct Route
 {
     Speaker out;
     Speaker in;
-    int level; // index of a speaker's level, or kFolded or kFrontCentre
+    int level; // index of a speaker's level, or kSideLevel or kFrontPlusCentre
     float factor;
 };
 using Routes = std::span<const Route>;
 
-constexpr int kFolded = 8;       // index in `levels`: front, centre and surround of one side, combined to one level
-constexpr int kFrontCentre = 10; // index in `levels`: the sum of front and centre
+constexpr int kSideLevel = 8;        // index in `levels`: front, centre and surround of one side, combined to one level
+constexpr int kFrontPlusCentre = 10; // index in `levels`: the sum of front and centre
 
-constexpr Route kSideToFront[] = {{FL, FL, kFolded, 1}};
+constexpr Route kSideLevelToFront[] = {{FL, FL, kSideLevel, 1}};
 constexpr Route k4ToFront[] = {{FL, FL, FL, 1}, {FL, SL, SL, 0.5f}};
 constexpr Route k8ToMono[] = {{FL, FL, FL, 1}, {FL, C, C, 1}, {FL, LFE, LFE, 1}, {FL, SL, SL, 1}, {FL, BL, BL, 1}};
 constexpr Route k8ToStereo[] = {
     {FL, FL, FL, 1}, {FL, C, C, 0.5f}, {FL, LFE, LFE, 0.5f}, {FL, SL, SL, 0.5f}, {FL, BL, BL, 0.75f}};
 
-constexpr Route k1ToQuad[] = {{FL, FL, kFrontCentre, 1}, {SL, FL, SL, 1}};
+constexpr Route k1ToQuad[] = {{FL, FL, kFrontPlusCentre, 1}, {SL, FL, SL, 1}};
 constexpr Route k2ToQuad[] = {{FL, FL, FL, 1}, {SL, FL, SL, 1}};
 constexpr Route k4ToQuad[] = {{FL, FL, FL, 1}, {SL, SL, SL, 0.5f}};
 constexpr Route k8ToQuad[] = {{FL, FL, FL, 1}, {FL, C, C, 0.5f},      {FL, LFE, LFE, 0.25f}, {FL, BL, BL, 0.5f},
@@ -145,8 +145,8 @@ constexpr Route k8To5Point1[] = {{FL, FL, FL, 1}, {C, C, C, 1},       {LFE, LFE,
 constexpr Route k8To7Point1[] = {{FL, FL, FL, 1}, {C, C, C, 1}, {LFE, LFE, LFE, 1}, {SL, SL, SL, 1}, {BL, BL, BL, 1}};
 
 // For 1, 2, 4, 6 and 8 input channels.
-constexpr Routes kToMono[] = {kSideToFront, kSideToFront, k4ToFront, k8ToMono, k8ToMono};
-constexpr Routes kToStereo[] = {kSideToFront, kSideToFront, k4ToFront, k8ToStereo, k8ToStereo};
+constexpr Routes kToMono[] = {kSideLevelToFront, kSideLevelToFront, k4ToFront, k8ToMono, k8ToMono};
+constexpr Routes kToStereo[] = {kSideLevelToFront, kSideLevelToFront, k4ToFront, k8ToStereo, k8ToStereo};
 constexpr Routes kToQuad[] = {k1ToQuad, k2ToQuad, k4ToQuad, k8ToQuad, k8ToQuad};
 constexpr Routes kTo5Point1[] = {k1ToSurround, k2ToSurround, k4To5Point1, k6ToSurround, k8To5Point1};
 constexpr Routes kTo7Point1[] = {k1ToSurround, k2ToSurround, k4To7Point1, k6ToSurround, k8To7Point1};
@@ -234,12 +234,12 @@ ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels
 }
 
 ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchannels, int channelorder, float *matrix,
-                                            int *count, float frontLeft, float frontRight, float center, float lfe,
+                                            int *columns, float frontLeft, float frontRight, float center, float lfe,
                                             float surroundLeft, float surroundRight, float backLeft, float backRight)
 {
-    // The levels of the speakers, followed by the kFolded and the kFrontCentre level of each side.
+    // The levels of the speakers, followed by the kSideLevel and the kFrontPlusCentre level of each side.
     float levels[12] = {frontLeft, frontRight, center, lfe, surroundLeft, surroundRight, backLeft, backRight};
-    *count = 0;
+    *columns = 0;
     const OutputRoutes output = routesTo(outmode);
     if (!output.rows || inchannels < 1)
         return ZIRK_OK;
@@ -258,7 +258,7 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
         else
             for (const int row : {FL, FR})
                 fillRow(row, 0, 1, 0.707f * levels[C]);
-        *count = inchannels;
+        *columns = inchannels;
         return ZIRK_OK;
     }
     const bool manyChannels = inchannels > 8 && inchannels != 12;
@@ -267,20 +267,20 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
         std::fill_n(matrix, cells, 0.0f);
         fillRow(0, 0, 2, levels[FL]);
         fillRow(1, 1, 2, levels[FR]);
-        *count = inchannels;
+        *columns = inchannels;
         return ZIRK_OK;
     }
     for (const int side : {FL, FR})
     {
         const float front = levels[side], centre = levels[C], surround = levels[SL + side];
-        levels[kFolded + side] = std::sqrt(front * front + 0.5f * centre * centre + 0.25f * surround * surround);
-        levels[kFrontCentre + side] = front + centre;
+        levels[kSideLevel + side] = std::sqrt(front * front + 0.5f * centre * centre + 0.25f * surround * surround);
+        levels[kFrontPlusCentre + side] = front + centre;
     }
     // Mono to mono: a sound that is panned to one side must be as loud as in the middle.
     if (output.rows == 1 && inchannels == 1)
     {
-        const float left = levels[kFolded], right = levels[kFolded + 1];
-        levels[kFolded] = levels[kFolded + 1] = std::sqrt(0.5f * (left * left + right * right));
+        const float left = levels[kSideLevel], right = levels[kSideLevel + 1];
+        levels[kSideLevel] = levels[kSideLevel + 1] = std::sqrt(0.5f * (left * left + right * right));
     }
 
     std::fill_n(matrix, cells, 0.0f);
@@ -298,6 +298,6 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
         set(mirrored(route.out), mirrored(route.in), mirrored(route.level), route.factor);
         set(route.out, route.in, route.level, route.factor);
     }
-    *count = inchannels;
+    *columns = inchannels;
     return ZIRK_OK;
 }

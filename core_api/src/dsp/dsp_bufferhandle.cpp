@@ -22,7 +22,7 @@
     return ZIRK_OK;
 }
 
-[[gnu::hot]] void DSPBufferHandle::giveBack()
+[[gnu::hot]] void DSPBufferHandle::returnToPool()
 {
     mSystem->mDSPBufferPool.free(mData);
 }

@@ -21,7 +21,7 @@ public:
     void release()
     {
         if (mData && --mData->mRefCount == 0)
-            giveBack();
+            returnToPool();
         mData = nullptr;
         mNumChannels = 0;
         mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
@@ -53,7 +53,7 @@ public:
     uint32_t mTick = 0; // the mixer block in which the buffer was taken
 
 private:
-    void giveBack();
+    void returnToPool();
     void copyFormat(const DSPBufferHandle &other)
     {
         mSystem = other.mSystem;

@@ -76,7 +76,7 @@ ZIRK_RESULT DSPCodec::setSound(SoundData *sound)
 ZIRK_RESULT DSPCodec::setPositionInternal(uint64_t position)
 {
     ZIRK_TRY(DSPResampler::setPositionInternal(position));
-    mLoop = {}; // a changed loop makes followLoop() check the new position, which may lie after the loop
+    mLoop = {}; // a changed loop makes applyLoopChanges() check the new position, which may lie after the loop
     return decodeFrom(frameOf(position));
 }
 
@@ -94,7 +94,7 @@ uint32_t DSPCodec::exactLength() const
     return mCodec->has(Codec::LENGTH_EXACT) ? uint32_t(mLength) : UINT32_MAX;
 }
 
-DSPCodec::Loop DSPCodec::loopNow() const
+DSPCodec::Loop DSPCodec::currentLoop() const
 {
     const LoopPoints points = mLoopPoints;
     const uint64_t end = std::min<uint64_t>(uint64_t(points.start) + points.length, exactLength());
@@ -103,17 +103,17 @@ DSPCodec::Loop DSPCodec::loopNow() const
 
 // Called before each block: applies changes of the loop. If this makes frames wrong that were decoded ahead, drops them
 // and decodes again from the play position.
-ZIRK_RESULT DSPCodec::followLoop()
+ZIRK_RESULT DSPCodec::applyLoopChanges()
 {
     const int loopsLeft = mLoopCount;
-    adoptLoopCount();
-    const Loop loop = loopNow();
+    applyLoopCount();
+    const Loop loop = currentLoop();
     if (loop == mLoop && mLoopCount == loopsLeft)
         return ZIRK_OK;
     mLoop = loop;
     const bool loops = loop.end && mLoopCount != 0;
     const bool readsPastLoop = loops && (mDecodePosition > loop.end || hasReadEnd());
-    if (!mWrap.ahead && !readsPastLoop)
+    if (!mUnplayedLoops.count && !readsPastLoop)
         return ZIRK_OK;
 
     uint64_t position = mPosition;
@@ -123,7 +123,7 @@ ZIRK_RESULT DSPCodec::followLoop()
         position = start + (position - start) % (end - start);
         mLoopCount = mLoopCount - (mLoopCount > 0);
     }
-    forgetAhead();
+    dropUnplayedFrames();
     mPosition = position;
     return decodeFrom(frameOf(position));
 }
@@ -135,7 +135,7 @@ ZIRK_RESULT DSPCodec::process(ZIRK_DSP_STATE *state, unsigned int length, const 
 {
     DSPCodec &unit = *static_cast<DSPCodec *>(DSPI::from(state));
     if (operation == ZIRK_DSP_PROCESS_PERFORM && !unit.mJob.is(DSP_DISCONNECT_QUEUED))
-        ZIRK_TRY(unit.followLoop());
+        ZIRK_TRY(unit.applyLoopChanges());
     const ZIRK_RESULT result = DSPResampler::process(state, length, in, out, inputsIdle, operation);
     if (result != ZIRK_OK || operation != ZIRK_DSP_PROCESS_PERFORM)
         return result;
@@ -162,12 +162,12 @@ ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames
 uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t done, uint32_t frames, uint32_t round)
 {
     const size_t bytes = size_t(round) * frameBytes();
-    while (frames - done >= round && (mLoopCount < 0 || uint32_t(mLoopCount) > mWrap.ahead))
+    while (frames - done >= round && (mLoopCount < 0 || uint32_t(mLoopCount) > mUnplayedLoops.count))
     {
         uint8_t *const to = buffer + size_t(done) * frameBytes();
         std::memcpy(to, to - bytes, bytes);
         done += round;
-        ++mWrap.ahead;
+        ++mUnplayedLoops.count;
     }
     return done;
 }
@@ -178,10 +178,10 @@ ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
     mFile.moveTo(mSound->mData); // see SoundI::copyHostData
     uint32_t done = 0;
     uint32_t passStart = 0; // frame in the buffer at which the current round of the loop starts
-    int fruitless = 0;
-    while (done < *frames && fruitless < 2)
+    int emptyReads = 0;
+    while (done < *frames && emptyReads < 2)
     {
-        const bool loops = mLoop.end && (mLoopCount < 0 || uint32_t(mLoopCount) > mWrap.ahead);
+        const bool loops = mLoop.end && (mLoopCount < 0 || uint32_t(mLoopCount) > mUnplayedLoops.count);
         const uint32_t end = loops ? mLoop.end : exactLength();
         uint32_t got = 0;
         ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
@@ -194,14 +194,14 @@ ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
             done += got;
             mDecodePosition += got;
         }
-        fruitless = got ? 0 : fruitless + 1;
+        emptyReads = got ? 0 : emptyReads + 1;
         if (result == ZIRK_OK && mDecodePosition < end)
             continue;
         if (!loops)
             break;
 
         const uint32_t round = mDecodePosition - mLoop.start;
-        mWrap = {.from = mDecodePosition, .to = mLoop.start, .ahead = mWrap.ahead + 1};
+        mUnplayedLoops = {.from = mDecodePosition, .to = mLoop.start, .count = mUnplayedLoops.count + 1};
         if (round && done - passStart >= round)
             done = repeatLoop(static_cast<uint8_t *>(buffer), done, *frames, round);
         passStart = done;

@@ -28,7 +28,7 @@ private:
 
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation);
-    ZIRK_RESULT followLoop();
+    ZIRK_RESULT applyLoopChanges();
     static ZIRK_RESULT read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
     ZIRK_RESULT decode(void *buffer, uint32_t *frames);
     uint32_t repeatLoop(uint8_t *buffer, uint32_t done, uint32_t frames, uint32_t round);
@@ -40,7 +40,7 @@ private:
         bool operator==(const Loop &) const = default;
     };
     uint32_t exactLength() const;
-    Loop loopNow() const;
+    Loop currentLoop() const;
 
     Codec *mCodec = nullptr;
     MemoryFile mFile; // the sound's compressed bytes, for the codec

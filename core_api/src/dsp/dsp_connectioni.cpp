@@ -38,7 +38,7 @@ ZIRK_RESULT DSPConnectionI::validate(const void *handle, DSPConnectionI **connec
 
 // Calls `use` while it holds the lock that the mixer needs to execute commands. So no queued command can free the
 // connection while a host thread uses it.
-template <class Use> ZIRK_RESULT DSPConnectionI::hold(Use use)
+template <class Use> ZIRK_RESULT DSPConnectionI::withQueueLocked(Use use)
 {
     const SystemCrit queue(mSystem, CRIT_DSP_QUEUE);
     ZIRK_REQUIRE(gSystemObjects<DSPConnectionI>.contains(this), ZIRK_ERR_BAD_HANDLE);
@@ -47,21 +47,21 @@ template <class Use> ZIRK_RESULT DSPConnectionI::hold(Use use)
 
 ZIRK_RESULT DSPConnectionI::getInput(DSPI *&input)
 {
-    return getEnd(&DSPConnectionI::mInputUnit, input);
+    return getUnitAt(&DSPConnectionI::mInputUnit, input);
 }
 
 ZIRK_RESULT DSPConnectionI::getOutput(DSPI *&output)
 {
-    return getEnd(&DSPConnectionI::mOutputUnit, output);
+    return getUnitAt(&DSPConnectionI::mOutputUnit, output);
 }
 
 // Executes all queued commands first, so that the caller sees his own earlier changes. One of these commands may free
 // this connection.
-ZIRK_RESULT DSPConnectionI::getEnd(DSPI *DSPConnectionI::*end, DSPI *&unit)
+ZIRK_RESULT DSPConnectionI::getUnitAt(DSPI *DSPConnectionI::*end, DSPI *&unit)
 {
     unit = nullptr;
     ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
-    return hold(
+    return withQueueLocked(
         [&]
         {
             unit = this->*end;
@@ -71,17 +71,17 @@ ZIRK_RESULT DSPConnectionI::getEnd(DSPI *DSPConnectionI::*end, DSPI *&unit)
 
 ZIRK_RESULT DSPConnectionI::getMix(float &volume)
 {
-    return hold([&] { return getMember<&DSPConnectionI::mVolumeUser>(*this, volume); });
+    return withQueueLocked([&] { return getMember<&DSPConnectionI::mVolumeUser>(*this, volume); });
 }
 
 ZIRK_RESULT DSPConnectionI::getMixMatrix(float *matrix, int *outchannels, int *inchannels, int hop)
 {
-    return hold([&] { return mMixMatrixUser.get(matrix, outchannels, inchannels, hop); });
+    return withQueueLocked([&] { return mMixMatrixUser.get(matrix, outchannels, inchannels, hop); });
 }
 
 ZIRK_RESULT DSPConnectionI::getType(ZIRK_DSPCONNECTION_TYPE &type)
 {
-    return hold(
+    return withQueueLocked(
         [&]
         {
             type = this->type();
@@ -107,19 +107,19 @@ void DSPConnectionI::setType(ZIRK_DSPCONNECTION_TYPE type)
 
 ZIRK_RESULT DSPConnectionI::setUserData(void *userdata)
 {
-    return hold([&] { return setMember<&DSPConnectionI::mUserData>(*this, userdata); });
+    return withQueueLocked([&] { return setMember<&DSPConnectionI::mUserData>(*this, userdata); });
 }
 
 ZIRK_RESULT DSPConnectionI::getUserData(void *&userdata)
 {
-    return hold([&] { return getMember<&DSPConnectionI::mUserData>(*this, userdata); });
+    return withQueueLocked([&] { return getMember<&DSPConnectionI::mUserData>(*this, userdata); });
 }
 
 // --- Level.
 
 ZIRK_RESULT DSPConnectionI::setMix(float volume)
 {
-    return hold([&] { return setMix(volume, {}); });
+    return withQueueLocked([&] { return setMix(volume, {}); });
 }
 
 ZIRK_RESULT DSPConnectionI::setMix(float volume, const MixChange &how)
@@ -140,7 +140,7 @@ ZIRK_RESULT DSPConnectionI::setMix(float volume, const MixChange &how)
 
 void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volume)
 {
-    const bool hasBegun = !mInputUnit || (mInputUnit->hasJustRun() && !mInputUnit->mJob.is(DSP_IDLE));
+    const bool hasBegun = !mInputUnit || (mInputUnit->ranInLastBlock() && !mInputUnit->mJob.is(DSP_IDLE));
     if (fromSilence && hasBegun) // a sound that has not started yet keeps its attack
     {
         mFromSilence = true;
@@ -168,7 +168,7 @@ void DSPConnectionI::snapToTarget()
 
 [[gnu::hot]] void DSPConnectionI::beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence)
 {
-    const bool wasHeard = ((mMixTick + 1 == tick || goesOn(unit)) && !isAfterSilence) || mFromSilence;
+    const bool wasHeard = ((mMixTick + 1 == tick || resumesWith(unit)) && !isAfterSilence) || mFromSilence;
     if (!wasHeard)
     {
         // If a sound was paused while its level was 0, it resumes in its middle. It has to ramp up from silence, or it
@@ -176,7 +176,7 @@ void DSPConnectionI::snapToTarget()
         const bool rises = mMixTick != kNever && mVolumePrevious == 0 && !mRampCount && !isAfterSilence;
         if (!rises)
             snapToTarget();
-        mUnheard = 0;
+        mMutedFrames = 0;
     }
     mMixTick = tick;
     mFromSilence = false;
@@ -209,7 +209,7 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
         return ZIRK_OK;
     }
     if (!matrix)
-        return hold(
+        return withQueueLocked(
             [&]
             {
                 if (!mMixMatrixUser.mData && mRampUser == 0)
@@ -231,7 +231,7 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
 }
 
 // Whether `kept` equals the given matrix, so that setting it would change nothing.
-static bool isKept(const MixMatrix &kept, const float *matrix, int outchannels, int inchannels, int hop)
+static bool isSameMatrix(const MixMatrix &kept, const float *matrix, int outchannels, int inchannels, int hop)
 {
     if (!kept.mData || kept.numout() != outchannels || kept.numin() != std::max(inchannels, outchannels))
         return false;
@@ -248,10 +248,10 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
 {
     MixMatrix &user = mMixMatrixUser;
     bool kept = false, fits = false;
-    ZIRK_TRY(hold(
+    ZIRK_TRY(withQueueLocked(
         [&]
         {
-            kept = isKept(user, matrix, outchannels, inchannels, hop);
+            kept = isSameMatrix(user, matrix, outchannels, inchannels, hop);
             fits = user.mData && std::max(inchannels, outchannels) == user.numin() && outchannels == user.numout();
             return ZIRK_OK;
         }));
@@ -266,7 +266,7 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
     ZIRK_TRY(copy.set(matrix, outchannels, inchannels, hop));
     if (!fits)
         ZIRK_TRY(own.alloc(outchannels, columns));
-    return hold(
+    return withQueueLocked(
         [&]
         {
             if (!fits)
@@ -280,7 +280,7 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
 
 // Call this before new gains are set: stores the current matrix as the start of the next ramp. If a ramp between
 // matrices is already running, its start stays.
-void DSPConnectionI::leaveMatrix()
+void DSPConnectionI::startRampAtMatrix()
 {
     mRampCount = 0;
     if (!std::exchange(mHasNewMatrix, true))
@@ -289,7 +289,7 @@ void DSPConnectionI::leaveMatrix()
 
 ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp)
 {
-    if (isKept(mMixMatrix, matrix, outchannels, inchannels, hop))
+    if (isSameMatrix(mMixMatrix, matrix, outchannels, inchannels, hop))
     {
         if (!ramp)
             snapToTarget();
@@ -299,7 +299,7 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
     const auto fits = [&](const MixMatrix &kept)
     { return kept.mData && kept.numout() == outchannels && kept.numin() == columns; };
     const bool isOther = !fits(mMixMatrix);
-    leaveMatrix();
+    startRampAtMatrix();
     if (!fits(mMixMatrix))
         ZIRK_TRY(mMixMatrix.alloc(mSystem->mDSPLevelsPool, outchannels, columns));
     ZIRK_TRY(mMixMatrix.set(matrix, outchannels, inchannels, hop));
@@ -316,7 +316,7 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
 
 void DSPConnectionI::setMatrixInternal(const SetMatrixCmd &command)
 {
-    leaveMatrix();
+    startRampAtMatrix();
     mMixMatrix.release(mSystem->mDSPLevelsPool);
     mMixMatrix = {command.mInChannels, command.mOutChannels, command.mMatrix};
     mPendingRamp = command.mRamp;
@@ -331,7 +331,7 @@ void DSPConnectionI::removeMatrixInternal(float volume, uint32_t ramp)
         setMixInternal(ramp, false, volume); // there is no matrix to remove: only the level may change
         return;
     }
-    leaveMatrix();
+    startRampAtMatrix();
     mMixMatrix.release(mSystem->mDSPLevelsPool);
     mVolume = volume;
     mPendingRamp = ramp;
@@ -359,7 +359,7 @@ void DSPConnectionI::reset(bool levelAndMatrices, bool user)
     mFlags = 0;
     mFromSilence = false;
     mMixedInputs = 0;
-    forgetSound(); // the next sound needs no ramp from an earlier level
+    clearSoundHistory(); // the next sound needs no ramp from an earlier level
     resetEnvelope();
     snapToTarget();
 }
@@ -388,12 +388,12 @@ void DSPConnectionI::unlink()
                                              int inchannels, uint32_t length, bool overwrite)
 {
     ZIRK_CHECK(inbuffer != outbuffer);
-    if (mUnheard && inbuffer) [[unlikely]]
+    if (mMutedFrames && inbuffer) [[unlikely]]
     {
-        const uint32_t unheard = std::min(mUnheard, length);
+        const uint32_t unheard = std::min(mMutedFrames, length);
         if (overwrite)
             std::fill_n(outbuffer, uint64_t(unheard) * outchannels, 0.0f);
-        mUnheard -= unheard;
+        mMutedFrames -= unheard;
         inbuffer += uint64_t(unheard) * inchannels;
         outbuffer += uint64_t(unheard) * outchannels;
         length -= unheard;
@@ -452,8 +452,8 @@ void DSPConnectionI::unlink()
     // Only for the connection inside a fader or panner, during a ramp between matrices with different numbers of rows:
     // the output of the matrix is converted with the default gains.
     if (!mOutputUnit && matrix.numout() != outchannels)
-        return addOnward(gains, raw, outchannels, matrix.numout(), columns, level,
-                         [&](int out, int in) { return matrix.at(out, in); });
+        return addThroughDefaultMix(gains, raw, outchannels, matrix.numout(), columns, level,
+                                    [&](int out, int in) { return matrix.at(out, in); });
     for (int out = 0; out < std::min(outchannels, matrix.numout()); ++out)
         for (int in = 0; in < columns; ++in)
             gains[out * kKernelStride + in] = matrix.at(out, in) * level;
@@ -462,7 +462,7 @@ void DSPConnectionI::unlink()
 // Called when the input had `before` channels and now has `inchannels`. Changes the gains so that they first convert
 // the new input to `before` channels. A signal that was mono is now the same on both front channels, so only that pair
 // is converted to mono: any other conversion would lose a part of the signal.
-static void foldInputs(float *gains, bool raw, int outchannels, int inchannels, int before)
+static void adaptGainsToInputs(float *gains, bool raw, int outchannels, int inchannels, int before)
 {
     const bool wasOne = before == 1 && !raw;
     const int folded = wasOne ? 2 : before;
@@ -481,19 +481,19 @@ static void foldInputs(float *gains, bool raw, int outchannels, int inchannels, 
 
 // Fills the kernel matrix with the gains at the current point of the ramp. They include the level, but not the
 // envelope.
-void DSPConnectionI::fillGainsInForce(float *gains, bool raw, int outchannels, int inchannels) const
+void DSPConnectionI::fillCurrentGains(float *gains, bool raw, int outchannels, int inchannels) const
 {
     const MixMatrix &matrix = mHasNewMatrix ? mMixMatrixBefore : mMixMatrix;
     const int inputs = mHasNewMatrix && mMixedInputs ? mMixedInputs : inchannels;
     fillGains(gains, matrix, mVolumePrevious, raw, outchannels, inputs);
     if (inputs != inchannels)
-        foldInputs(gains, raw, outchannels, inchannels, inputs);
+        adaptGainsToInputs(gains, raw, outchannels, inchannels, inputs);
 }
 
-[[gnu::hot]] LastFrame DSPConnectionI::heard(const LastFrame &given, int channels) const
+[[gnu::hot]] LastFrames DSPConnectionI::applyGains(const LastFrames &given, int channels) const
 {
     const int own = outChannels(given.mNumChannels);
-    LastFrame frame;
+    LastFrames frame;
     frame.mNumChannels = channels ? channels : own;
     const bool isSteady = frame.mNumChannels == own && !mHasNewMatrix && !mRampCount;
     if (isSteady && !mMixMatrix.mData) // the most frequent case
@@ -510,13 +510,13 @@ void DSPConnectionI::fillGainsInForce(float *gains, bool raw, int outchannels, i
         {
             Float4 sum = {};
             for (int in = 0; in < columns; ++in)
-                sum += row[in] * loadLanes<Float4>(&given.mSamples[in * LastFrame::kMostFrames]);
-            storeLanes(&frame.mSamples[out * LastFrame::kMostFrames], sum * (mVolumePrevious * mEnvelopeVolume));
+                sum += row[in] * loadLanes<Float4>(&given.mSamples[in * LastFrames::kMaxFrames]);
+            storeLanes(&frame.mSamples[out * LastFrames::kMaxFrames], sum * (mVolumePrevious * mEnvelopeVolume));
         }
         return frame;
     }
     float gains[kKernelSize];
-    fillGainsInForce(gains, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, frame.mNumChannels, given.mNumChannels);
+    fillCurrentGains(gains, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, frame.mNumChannels, given.mNumChannels);
     frame.mix(given, gains, frame.mNumChannels);
     frame.scale(mEnvelopeVolume);
     return frame;
@@ -642,7 +642,7 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool ra
 {
     // The gains of the first frame, and their change from frame to frame.
     float gains[kKernelSize], steps[kKernelSize] = {};
-    fillGainsInForce(gains, raw, outchannels, inchannels);
+    fillCurrentGains(gains, raw, outchannels, inchannels);
     if (mRampCount)
     {
         fillGains(steps, mMixMatrix, mVolume, raw, outchannels, inchannels);
@@ -676,14 +676,14 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool ra
     if (levelRamp && !mRampCount)
         snapToTarget();
     else if (mHasNewMatrix)
-        startRampAt(gains, outchannels, inchannels);
+        startRampAtGains(gains, outchannels, inchannels);
     else if (levelRamp)
         mVolumePrevious = mVolume + (mVolumePrevious - mVolume) * float(mRampCount) / float(levelRamp);
 }
 
 // Called when a ramp between matrices is not finished at the end of the block. Stores `gains`, the gains that the ramp
 // has reached. In the next block, this ramp continues from there, or a new ramp starts there if new gains were set.
-void DSPConnectionI::startRampAt(const float *gains, int outchannels, int inchannels)
+void DSPConnectionI::startRampAtGains(const float *gains, int outchannels, int inchannels)
 {
     MixMatrix &start = mMixMatrixBefore;
     const bool fits = start.mData && start.numout() == outchannels && start.numin() == inchannels;

@@ -81,15 +81,15 @@ public:
     void removeMatrixInternal(float volume, uint32_t ramp);
     // Ends the ramp at its target.
     void snapToTarget();
-    // If no sound has passed since forgetSound(), ends the ramp: the next sound starts at the target level.
-    void settleUnheard()
+    // If no sound has passed since clearSoundHistory(), ends the ramp: the next sound starts at the target level.
+    void snapIfUnheard()
     {
         if (mMixTick == kNever && !mFromSilence)
             snapToTarget();
     }
     bool startsAtZero()
     {
-        settleUnheard();
+        snapIfUnheard();
         return mVolumePrevious == 0 && !mRampCount;
     }
     // Call this before a block is mixed through the connection. `unit` belongs to the unit whose output the connection
@@ -99,9 +99,9 @@ public:
     void beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence = false);
     // Whether this is the unit's first block after its clock was stopped, and the connection carried its sound in the
     // last block before the stop.
-    bool goesOn(const DSPClock &unit) const { return unit.goesOn() && mMixTick == unit.mTickBefore; }
-    bool wasHeardIn(uint32_t tick) const { return mMixTick == tick; }
-    void forgetSound() { mMixTick = kNever; }
+    bool resumesWith(const DSPClock &unit) const { return unit.isResuming() && mMixTick == unit.mPreviousTick; }
+    bool wasMixedIn(uint32_t tick) const { return mMixTick == tick; }
+    void clearSoundHistory() { mMixTick = kNever; }
     // Do all channels keep one gain for the whole block?
     bool isSteady() const
     {
@@ -123,7 +123,7 @@ public:
     bool hasMatrix() const { return mMixMatrix.mData; }
     // Returns `given`, the last frames of the source, with the connection's gains applied. The result has `channels`
     // channels; 0: outChannels().
-    LastFrame heard(const LastFrame &given, int channels = 0) const;
+    LastFrames applyGains(const LastFrames &given, int channels = 0) const;
     bool isSilent() const { return mVolume == 0.0f && mVolumePrevious == 0.0f && !mPendingRamp && !mRampCount; }
     void setEnvelope(float volume, float target, uint32_t ramp);
     void resetEnvelope() { setEnvelope(1.0f, 1.0f, 0); }
@@ -150,7 +150,7 @@ public:
     uint32_t mRampCount = 0;      // remaining samples of the running ramp; 0: none
     static constexpr uint32_t kNever = UINT32_MAX - 1;
     uint32_t mMixTick = kNever; // the last block in which the connection carried a sound
-    uint32_t mUnheard = 0;      // number of frames that the next mix() calls leave out, after the clock was stopped
+    uint32_t mMutedFrames = 0;  // number of frames that the next mix() calls leave out, after the clock was stopped
     bool mFromSilence = false;  // the next ramp starts at 0
     bool mHasNewMatrix = false; // a ramp leads from mMixMatrixBefore to mMixMatrix
     int16_t mMixedInputs = 0;   // channel counts of the last mix; 0 when unknown
@@ -168,17 +168,17 @@ public:
     void *mUserData = nullptr;
 
 private:
-    template <class Use> ZIRK_RESULT hold(Use use);
-    ZIRK_RESULT getEnd(DSPI *DSPConnectionI::*end, DSPI *&unit);
+    template <class Use> ZIRK_RESULT withQueueLocked(Use use);
+    ZIRK_RESULT getUnitAt(DSPI *DSPConnectionI::*end, DSPI *&unit);
     ZIRK_RESULT postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
     ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
-    void leaveMatrix();
-    void startRampAt(const float *gains, int outchannels, int inchannels);
+    void startRampAtMatrix();
+    void startRampAtGains(const float *gains, int outchannels, int inchannels);
     void mixAndRamp(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels, uint32_t length,
                     bool overwrite);
     // Fills the kernel matrix `gains` with `matrix` times `level`. If `matrix` is empty, uses the default gains.
     void fillGains(float *gains, const MixMatrix &matrix, float level, bool raw, int outchannels, int inchannels) const;
-    void fillGainsInForce(float *gains, bool raw, int outchannels, int inchannels) const;
+    void fillCurrentGains(float *gains, bool raw, int outchannels, int inchannels) const;
     int chooseKernel(const float *kernelMatrix, int outchannels, int inchannels) const;
 };
 
@@ -188,21 +188,21 @@ const DSPI *nextInTree(const DSPI *unit);
 const DSPConnectionI *outputInTree(const DSPI *unit);
 
 // Walks from a unit up to the top of its tree. Hosts may connect units in a circle: the walk detects this and ends.
-class WayUp
+class TreeWalk
 {
 public:
-    explicit WayUp(const DSPI *unit) : mUnit(unit), mPassed(unit) {}
+    explicit TreeWalk(const DSPI *unit) : mUnit(unit), mVisited(unit) {}
     const DSPI *operator->() const { return mUnit; }
     const DSPI &operator*() const { return *mUnit; }
-    bool goOn(); // moves one unit up; false at the top
+    bool moveUp(); // moves one unit up; false at the top
 
 private:
     const DSPI *mUnit;
     // To detect circles: a unit that the walk has visited before. If the walk meets this unit again, it ends. The unit
     // is replaced by the current one after 1, 2, 4 ... steps.
-    const DSPI *mPassed;
-    uint32_t mSteps = 0; // steps since mPassed was set
-    uint32_t mNextLook = 1;
+    const DSPI *mVisited;
+    uint32_t mSteps = 0; // steps since mVisited was set
+    uint32_t mStepsToNextMark = 1;
 };
 
 // Returns the unit below in the tree; null if there is none. At the lower end of a group's chain, this is a unit of a

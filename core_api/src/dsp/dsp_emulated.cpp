@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-void DSPEmulated::moveOn(uint32_t frames, uint32_t clockIncrement)
+void DSPEmulated::advance(uint32_t frames, uint32_t clockIncrement)
 {
     const uint64_t next = mPosition + step(clockIncrement) * frames;
     const LoopPoints loop = mLoopPoints;
@@ -29,8 +29,8 @@ ZIRK_RESULT DSPEmulated::process(ZIRK_DSP_STATE *state, unsigned int length, con
     DSPEmulated &unit = *static_cast<DSPEmulated *>(DSPI::from(state));
     if (operation != ZIRK_DSP_PROCESS_QUERY || unit.isAvailable())
         return ZIRK_ERR_DSP_SILENCE;
-    if (!unit.stopIfDue(length) && length > 0)
-        unit.moveOn(length, unit.mJob.mClockIncrement);
+    if (!unit.stopIfEndReached(length) && length > 0)
+        unit.advance(length, unit.mJob.mClockIncrement);
     return ZIRK_ERR_DSP_SILENCE;
 }
 
@@ -55,7 +55,7 @@ const DSPRegistration *DSPEmulated::getDescription()
 
 // --- Sleeping voices.
 
-ZIRK_RESULT RestingVoices::init(int capacity)
+ZIRK_RESULT SleepingVoices::init(int capacity)
 {
     mVoices = makeArray<DSPEmulated *>(capacity);
     return mVoices ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
@@ -69,73 +69,73 @@ static DSPI *above(const DSPI *unit)
 }
 
 // Whether the unit is silent, and stays so until something is changed. `clock` is the time on the parent's clock.
-static bool isStill(const DSPI &unit, uint64_t clock)
+static bool isSilentUntilChanged(const DSPI &unit, uint64_t clock)
 {
     const DSPClock &job = unit.mJob;
     return job.is(DSP_ACTIVE) && job.is(DSP_IDLE) && job.mDelayStart <= clock && !job.mDelayEnd && !job.mEnded;
 }
 
-void RestingVoices::rest(DSPEmulated &source, DSPFader &head)
+void SleepingVoices::putToSleep(DSPEmulated &source, DSPFader &head)
 {
     const DSPClock *parent = head.mJob.mParent;
-    if (source.isResting() || source.isAvailable() || !parent || !head.mFadePointData.mSettled)
+    if (source.isAsleep() || source.isAvailable() || !parent || !head.mFadePointData.mSettled)
         return;
     for (const DSPI *unit = &source; unit != &head; unit = above(unit))
-        if (!unit || !isStill(*unit, 0) || unit->mNumInputs != (unit != &source) || unit->mNumOutputs != 1)
+        if (!unit || !isSilentUntilChanged(*unit, 0) || unit->mNumInputs != (unit != &source) || unit->mNumOutputs != 1)
             return;
-    if (!isStill(head, parent->mClockNext) || head.mNumInputs != 1)
+    if (!isSilentUntilChanged(head, parent->mClockNext) || head.mNumInputs != 1)
         return;
 
     head.markGraphChanged();
-    source.mRestHead = &head;
-    source.mRestParent = parent;
-    source.mRestClock = head.mJob.mClockNext;
-    source.mRestRate = head.mJob.mRate;
-    source.mRestIndex = mCount;
+    source.mSleepHead = &head;
+    source.mSleepParent = parent;
+    source.mSleepClock = head.mJob.mClockNext;
+    source.mSleepRate = head.mJob.mRate;
+    source.mSleepIndex = mCount;
     mVoices[mCount++] = &source;
-    head.mJob.mRestsWith = &source;
+    head.mJob.mSleepingVoice = &source;
     for (DSPI *unit = &source; unit != &head; unit = above(unit))
-        unit->mJob.mRestsWith = &source;
+        unit->mJob.mSleepingVoice = &source;
     for (DSPConnectionI *output : head.mOutputs)
     {
         DSPClock &fed = output->mOutputUnit->mJob;
         fed.mInputs.unlink(output);
-        fed.mRestingInputs.pushBack(output);
+        fed.mSleepingInputs.pushBack(output);
     }
 }
 
-void RestingVoices::remove(DSPEmulated &source)
+void SleepingVoices::remove(DSPEmulated &source)
 {
-    if (source.mRestIndex < 0)
+    if (source.mSleepIndex < 0)
         return;
     DSPEmulated *last = mVoices[--mCount];
-    last->mRestIndex = source.mRestIndex;
-    mVoices[source.mRestIndex] = last;
-    source.mRestIndex = -1;
-    if (source.mAwake.exchange(true))
+    last->mSleepIndex = source.mSleepIndex;
+    mVoices[source.mSleepIndex] = last;
+    source.mSleepIndex = -1;
+    if (source.mIsInWokenList.exchange(true))
         return;
-    source.mNextAwake = mAwake;
-    while (!mAwake.compare_exchange_weak(source.mNextAwake, &source))
+    source.mNextWoken = mWoken;
+    while (!mWoken.compare_exchange_weak(source.mNextWoken, &source))
         ;
 }
 
-void RestingVoices::wake(DSPEmulated &source)
+void SleepingVoices::wake(DSPEmulated &source)
 {
-    DSPI *head = source.mRestHead;
+    DSPI *head = source.mSleepHead;
     remove(source);
-    head->mJob.mClock = head->mJob.mClockNext = source.restClock();
-    head->mJob.mRestsWith = nullptr;
+    head->mJob.mClock = head->mJob.mClockNext = source.sleepClock();
+    head->mJob.mSleepingVoice = nullptr;
     for (DSPI *unit = &source; unit != head; unit = above(unit))
-        unit->mJob.mRestsWith = nullptr;
+        unit->mJob.mSleepingVoice = nullptr;
     for (DSPConnectionI *output : head->mOutputs)
     {
         DSPClock &fed = output->mOutputUnit->mJob;
-        fed.mRestingInputs.unlink(output);
+        fed.mSleepingInputs.unlink(output);
         fed.mInputs.pushBack(output);
     }
 }
 
-void RestingVoices::moveOn(uint32_t tick)
+void SleepingVoices::advance(uint32_t tick)
 {
     constexpr int kAhead = 24; // voices are not side by side in memory, so each is prefetched this many voices ahead
     for (int i = mCount - 1; i >= 0; --i)
@@ -143,14 +143,14 @@ void RestingVoices::moveOn(uint32_t tick)
         if (i >= kAhead)
             prefetch(&mVoices[i - kAhead]->mLoopPoints, 128);
         DSPEmulated &voice = *mVoices[i];
-        const DSPClock &parent = *voice.mRestParent;
+        const DSPClock &parent = *voice.mSleepParent;
         if (parent.mTick != tick) // the group does not run
             continue;
-        const uint32_t increment = parent.incrementBelow(voice.mRestRate);
-        voice.mRestClock = voice.mRestClock + uint64_t(parent.mBlockLength) * increment;
-        voice.moveOn(parent.mBlockLength, increment);
+        const uint32_t increment = parent.incrementBelow(voice.mSleepRate);
+        voice.mSleepClock = voice.mSleepClock + uint64_t(parent.mBlockLength) * increment;
+        voice.advance(parent.mBlockLength, increment);
         voice.mJob.mEnded = parent.mEnded;
-        voice.stopIfDue(parent.mBlockLength);
+        voice.stopIfEndReached(parent.mBlockLength);
         if (voice.hasEnded()) // the next update reports the end to the host
             remove(voice);
     }

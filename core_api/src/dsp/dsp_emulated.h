@@ -14,49 +14,49 @@ class DSPEmulated final : public DSPWaveTable
 public:
     static const DSPRegistration *getDescription();
 
-    bool isResting() const { return mJob.mRestsWith != nullptr; }
+    bool isAsleep() const { return mJob.mSleepingVoice != nullptr; }
     // While the voice sleeps: the clock of the head of its chain, which the head itself doesn't update. Any thread may
     // read it.
-    const Relaxed<uint64_t> &restClock() const { return mRestClock; }
+    const Relaxed<uint64_t> &sleepClock() const { return mSleepClock; }
 
 private:
-    friend class RestingVoices;
+    friend class SleepingVoices;
 
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation);
-    void moveOn(uint32_t frames, uint32_t clockIncrement);
+    void advance(uint32_t frames, uint32_t clockIncrement);
 
-    Relaxed<uint64_t> mRestClock;
-    const DSPClock *mRestParent = nullptr; // clock of the unit that the head feeds
-    DSPI *mRestHead = nullptr;
-    uint32_t mRestRate = 0; // pitch of the head, as fixed point
-    int mRestIndex = -1;    // index in RestingVoices::mVoices; -1 while the voice is awake, or if its sound has ended
+    Relaxed<uint64_t> mSleepClock;
+    const DSPClock *mSleepParent = nullptr; // clock of the unit that the head feeds
+    DSPI *mSleepHead = nullptr;
+    uint32_t mSleepRate = 0; // pitch of the head, as fixed point
+    int mSleepIndex = -1;    // index in SleepingVoices::mVoices; -1 while the voice is awake, or if its sound has ended
 
-    std::atomic<bool> mAwake = false; // the voice is in the list RestingVoices::mAwake
-    DSPEmulated *mNextAwake = nullptr;
+    std::atomic<bool> mIsInWokenList = false; // the voice is in the list SleepingVoices::mWoken
+    DSPEmulated *mNextWoken = nullptr;
 };
 
-// All sleeping voices. Only the mixer uses this, except for takeAwake().
-class RestingVoices
+// All sleeping voices. Only the mixer uses this, except for takeWokenVoices().
+class SleepingVoices
 {
 public:
     ZIRK_RESULT init(int capacity);
 
     // Puts a virtual voice to sleep. `head` is the head of its chain. Does nothing if a unit of the chain must still
     // run, because of a tail, a fade or a second output.
-    void rest(DSPEmulated &source, DSPFader &head);
+    void putToSleep(DSPEmulated &source, DSPFader &head);
     void wake(DSPEmulated &source);
     // Advances all sleeping voices by one block, after the clocks of the graph have moved.
-    void moveOn(uint32_t tick);
+    void advance(uint32_t tick);
 
     // Called by each update: calls `action` for each voice that has woken, or whose sound has ended, since the last
     // call.
-    template <class Action> void takeAwake(Action action)
+    template <class Action> void takeWokenVoices(Action action)
     {
-        for (DSPEmulated *voice = mAwake.exchange(nullptr); voice;)
+        for (DSPEmulated *voice = mWoken.exchange(nullptr); voice;)
         {
-            DSPEmulated &taken = *std::exchange(voice, voice->mNextAwake);
-            taken.mAwake = false;
+            DSPEmulated &taken = *std::exchange(voice, voice->mNextWoken);
+            taken.mIsInWokenList = false;
             action(taken);
         }
     }
@@ -66,5 +66,5 @@ private:
 
     OwnedArray<DSPEmulated *> mVoices;
     int mCount = 0;
-    std::atomic<DSPEmulated *> mAwake = nullptr;
+    std::atomic<DSPEmulated *> mWoken = nullptr;
 };

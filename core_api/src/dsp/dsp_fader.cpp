@@ -29,7 +29,7 @@ void DSPFader::resetInternal(FaderReset what)
         mFadePointData.mHasNewOwner = false;
         mClockSource = nullptr;
         mHasRun = false; // the sound of the new owner has not started yet
-        forgetSound();
+        clearSoundHistory();
         mJob.set(DSP_IDLE);
         mJob.mClock = mJob.mClockNext = 0;
         mJob.mDelayStart = mJob.mDelayEnd = 0;
@@ -47,7 +47,7 @@ void DSPFader::resetInternal(FaderReset what)
 
 ZIRK_RESULT DSPFader::init()
 {
-    ZIRK_TRY(forgetHostSettings(*this));
+    ZIRK_TRY(resetHostSettings(*this));
     mLastOutputChannels = 0;
     // The envelope is set back to 1 only after the mixer has reset the fader. Otherwise the sound of the old owner,
     // which has faded out, would be heard again.
@@ -99,7 +99,7 @@ ZIRK_RESULT DSPFader::refreshMix()
 
 // Returns the last point at or before `clock`. The search starts at the end of the list, where hosts usually add
 // points.
-FadePoint *DSPFader::lastUntil(uint64_t clock) const
+FadePoint *DSPFader::lastPointUntil(uint64_t clock) const
 {
     const IntrusiveList<FadePoint> &list = mFadePointData.mList;
     FadePoint *point = list.last();
@@ -115,14 +115,14 @@ void DSPFader::insert(uint64_t clock, float volume)
     FadePoint *point = mSystem->mFadePointPool.take();
     point->mClock = clock;
     point->mVolume = volume;
-    mFadePointData.mList.insertBehind(lastUntil(clock), point);
-    mFadePointData.mKnowsLoudest = false;
+    mFadePointData.mList.insertBehind(lastPointUntil(clock), point);
+    mFadePointData.mIsLoudestUpToDate = false;
     mFadePointData.mSettled = false;
 }
 
 void DSPFader::removeRange(uint64_t start, uint64_t end)
 {
-    FadePoint *point = lastUntil(end);
+    FadePoint *point = lastPointUntil(end);
     if (!mFadePointData.mList.isEmpty() && (!point || point->mClock < start))
         return;
     while (point && point->mClock >= start)
@@ -131,11 +131,11 @@ void DSPFader::removeRange(uint64_t start, uint64_t end)
         mSystem->mFadePointPool.free(point);
         point = before;
     }
-    mFadePointData.mKnowsLoudest = false;
+    mFadePointData.mIsLoudestUpToDate = false;
 }
 
 // Returns the volume at `clock`, which lies between the two neighbouring points.
-static float between(const FadePoint &from, const FadePoint &to, uint64_t clock)
+static float volumeBetween(const FadePoint &from, const FadePoint &to, uint64_t clock)
 {
     return from.mVolume +
            (to.mVolume - from.mVolume) * float(double(clock - from.mClock) / double(to.mClock - from.mClock));
@@ -153,7 +153,7 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end, uint64_t no
 {
     ZIRK_REQUIRE(start <= end, ZIRK_ERR_BAD_ARGUMENT);
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
-    uint64_t &reached = mFadePointData.mReached;
+    uint64_t &reached = mFadePointData.mMixedUntil;
     if (start == 0 && end >= kLastWholeSample)
     {
         mFadePointData.mResetFadePending = true;
@@ -166,9 +166,9 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end, uint64_t no
     const FadePoint *before = nullptr, *after = mFadePointData.mList.first();
     for (; after && after->mClock < reached; after = mFadePointData.mList.next(after))
         before = after;
-    const bool stays = before && after && after->mClock >= start && after->mClock <= end;
+    const bool keepsVolume = before && after && after->mClock >= start && after->mClock <= end;
     removeRange(start, end);
-    if (stays)
+    if (keepsVolume)
         insert(reached, mFadeGain);
     mFadePointData.mSettled = false;
     return ZIRK_OK;
@@ -181,11 +181,11 @@ ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume, uint64_t mi
     const uint64_t sample = clock >> DSPClock::kFraction;
     const uint64_t wanted = (sample < kRampSamples ? 0 : sample - kRampSamples) << DSPClock::kFraction;
     const uint64_t from = std::max(wanted, std::min(mixed & kLastWholeSample, clock));
-    const FadePoint *const before = from ? lastUntil(from - 1) : nullptr;
+    const FadePoint *const before = from ? lastPointUntil(from - 1) : nullptr;
     const FadePoint *const after = before ? mFadePointData.mList.next(before) : nullptr;
     float startVolume = before ? before->mVolume : volumeBefore();
     if (after)
-        startVolume = between(*before, *after, from);
+        startVolume = volumeBetween(*before, *after, from);
     removeRange(from, kLastWholeSample);
     insert(from, startVolume);
     insert(clock, volume);
@@ -228,7 +228,7 @@ float DSPFader::volumeAt(uint64_t clock) const
     for (const FadePoint *point : mFadePointData.mList)
     {
         if (before && point->mClock > clock)
-            return between(*before, *point, clock);
+            return volumeBetween(*before, *point, clock);
         if (point->mClock > clock)
             break;
         before = point;
@@ -245,7 +245,7 @@ float DSPFader::loudestFrom(uint64_t clock)
     const IntrusiveList<FadePoint> &list = mFadePointData.mList;
     // Updates mLoudest for all points at once. Updating it with each new point would be slow, since a fade may consist
     // of thousands of points.
-    if (!std::exchange(mFadePointData.mKnowsLoudest, true))
+    if (!std::exchange(mFadePointData.mIsLoudestUpToDate, true))
     {
         float loudest = 0;
         for (FadePoint *point = list.last(); point; point = list.previous(point))
@@ -270,7 +270,7 @@ DSPFader::Window DSPFader::window() const
 
 // Returns the number of samples from the start of the fader's window in this block to `clock`; negative if `clock` has
 // passed.
-int64_t DSPFader::distance(uint64_t clock) const
+int64_t DSPFader::samplesUntil(uint64_t clock) const
 {
     const auto [now, increment] = window();
     if (!increment)
@@ -291,11 +291,11 @@ void DSPFader::updateFadeState()
     if (mFadePointData.mSettled)
         return;
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
-    const bool wasHeard = mHeardTick + 1 == mJob.mTick && !mJob.mBlockOffset;
+    const bool wasHeard = mLastHeardTick + 1 == mJob.mTick && !mJob.mBlockOffset;
     if (!mFadePointData.mHasNewOwner && std::exchange(mFadePointData.mResetFadePending, false))
     {
         // A jump of the envelope to 1 would click.
-        mBeginsAnew |= wasHeard && mConnection->mEnvelopeVolume != 1.0f;
+        mMustCrossfadeOutput |= wasHeard && mConnection->mEnvelopeVolume != 1.0f;
         mConnection->resetEnvelope();
         mFadeGain = 1.0f;
     }
@@ -304,7 +304,7 @@ void DSPFader::updateFadeState()
     while (FadePoint *point = list.first())
     {
         const FadePoint *next = list.next(point);
-        if (distance(next ? next->mClock : point->mClock) >= 0)
+        if (samplesUntil(next ? next->mClock : point->mClock) >= 0)
             break;
         mFadeGain = point->mVolume;
         mSystem->mFadePointPool.free(point);
@@ -312,7 +312,7 @@ void DSPFader::updateFadeState()
 
     // The volume is constant until the next point. If a point was added too late, after the sound at its clock was
     // mixed, a short ramp leads to its volume now.
-    if (list.isEmpty() || distance(list.first()->mClock) > 0)
+    if (list.isEmpty() || samplesUntil(list.first()->mClock) > 0)
     {
         const float now = wasHeard ? mConnection->mEnvelopeVolume : mFadeGain.load();
         mConnection->setEnvelope(now, mFadeGain, now == mFadeGain ? 0 : kRampSamples);
@@ -323,22 +323,22 @@ void DSPFader::updateFadeState()
 
 // Sets the connection's envelope for the frames from `at` on. Returns for how many frames it is valid: up to the next
 // point, and at most `length`.
-uint32_t DSPFader::followEnvelope(uint32_t at, uint32_t length)
+uint32_t DSPFader::updateEnvelope(uint32_t at, uint32_t length)
 {
     const auto [now, increment] = window();
     // Hosts can only set points at whole samples.
-    mFadePointData.mReached = (now + (at + length) * increment) & kLastWholeSample;
+    mFadePointData.mMixedUntil = (now + (at + length) * increment) & kLastWholeSample;
     const FadePoint *before = nullptr, *after = nullptr;
     for (const FadePoint *point : mFadePointData.mList)
     {
-        if (distance(point->mClock) > at)
+        if (samplesUntil(point->mClock) > at)
         {
             after = point;
             break;
         }
         before = point;
     }
-    const uint32_t frames = after ? uint32_t(std::min<int64_t>(distance(after->mClock) - at, length)) : length;
+    const uint32_t frames = after ? uint32_t(std::min<int64_t>(samplesUntil(after->mClock) - at, length)) : length;
     if (!before) // no point has been reached: the volume doesn't change
         return frames;
     if (!after)
@@ -347,7 +347,7 @@ uint32_t DSPFader::followEnvelope(uint32_t at, uint32_t length)
         mFadeGain = before->mVolume;
         return frames;
     }
-    const int64_t start = distance(before->mClock), end = distance(after->mClock);
+    const int64_t start = samplesUntil(before->mClock), end = samplesUntil(after->mClock);
     const float rise = (after->mVolume - before->mVolume) / float(end - start);
     const float volume = before->mVolume + rise * float(at - start);
     mConnection->setEnvelope(volume, after->mVolume, uint32_t(std::min<int64_t>(end - at, UINT32_MAX)));
@@ -355,29 +355,28 @@ uint32_t DSPFader::followEnvelope(uint32_t at, uint32_t length)
     return frames;
 }
 
-// Returns the number of channels that the fader outputs with this matrix, for `inputs` input channels; kThoseOfBus
-// stands for the format of the bus above. When the number changes, the effects above the fader lose the state of some
+// Returns the number of channels that the fader outputs with this matrix, for `inputs` input channels; kAsBus stands
+// for the format of the bus above. When the number changes, the effects above the fader lose the state of some
 // channels. So the number must stay the same while the host moves the sound by changing the matrix, even if a matrix
 // has fewer outputs than the signal has channels.
-constexpr int kThoseOfBus = 0;
-int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
+constexpr int kAsBus = 0;
+int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
 {
     if (!matrix.mData)
         return inputs;
     const bool hasRoom = matrix.numout() >= inputs;
     if (feedsBus()) // there are no effects between the fader and the bus
-        return hasRoom ? matrix.numout() : kThoseOfBus;
+        return hasRoom ? matrix.numout() : kAsBus;
     const int bus = busChannels();
     if (hasRoom && bus > 1)
         return matrix.numout();
-    return bus == 2 && matrix.numout() <= 2 ? inputs
-                                            : kThoseOfBus; // a stereo bus plays the first two channels unchanged
+    return bus == 2 && matrix.numout() <= 2 ? inputs : kAsBus; // a stereo bus plays the first two channels unchanged
 }
 
 // Whether the fader's input was silent at the end of the last block, although effects below may have been running. This
 // is concluded from the silent output of the fader. With a matrix this is not possible, since the matrix may have muted
 // the sound.
-[[gnu::hot]] bool DSPFader::hasHeardSilence() const
+[[gnu::hot]] bool DSPFader::wasInputSilent() const
 {
     constexpr float kClearlyHeard = 0.1f;
     return !mConnection->hasMatrix() && !mConnection->isBetweenMatrices() && !mConnection->isSteady() &&
@@ -390,13 +389,13 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
     if (length)
         updateFadeState();
     if (length && inputsIdle)
-        mConnection->forgetSound(); // the next sound starts without a ramp
+        mConnection->clearSoundHistory(); // the next sound starts without a ramp
     else if (length)
     {
         // This fader has to fade to silence, but nothing was heard of it, since a fader above was at 0. If the upper
         // fader ramps up in this same block, the fade-out would become audible. So this fader jumps to 0.
-        const bool isUnheard = mConnection->mPendingRamp && mConnection->mVolume == 0 && wasShutOff();
-        mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || isUnheard || hasHeardSilence());
+        const bool isUnheard = mConnection->mPendingRamp && mConnection->mVolume == 0 && wasMutedByFader();
+        mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || isUnheard || wasInputSilent());
     }
 
     const int inputs = out->buffernumchannels[0];
@@ -406,23 +405,23 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
     if (length && !inputsIdle && mConnection->isBetweenMatrices() && inputs < inputsBefore)
     {
         mConnection->snapToTarget();
-        mBeginsAnew = true;
+        mMustCrossfadeOutput = true;
     }
     const bool isBetween = length && !inputsIdle && mConnection->isBetweenMatrices();
-    int channels = channelsBehind(mConnection->mMixMatrix, inputs);
+    int channels = outputChannelsFor(mConnection->mMixMatrix, inputs);
     if (isBetween)
     {
-        if (const int before = channelsBehind(mConnection->mMixMatrixBefore, inputsBefore); before != channels)
-            channels = std::min(before, channels) == 1 && busChannels() > 1 ? std::max(before, channels) : kThoseOfBus;
+        if (const int before = outputChannelsFor(mConnection->mMixMatrixBefore, inputsBefore); before != channels)
+            channels = std::min(before, channels) == 1 && busChannels() > 1 ? std::max(before, channels) : kAsBus;
     }
     else if (length && !inputsIdle) // usually mix() sets this, but it is not called if the signal passes unchanged
         mConnection->mMixedInputs = int16_t(inputs);
-    if (channels == kThoseOfBus)
-        askForBusFormat(out);
+    if (channels == kAsBus)
+        requestBusFormat(out);
     else if (channels != inputs || mConnection->hasMatrix())
     {
         out->buffernumchannels[0] = channels;
-        out->speakermode = modeBehindMatrix();
+        out->speakermode = modeAfterMatrix();
     }
     if (inputsIdle || mConnection->isSilent())
     {
@@ -430,15 +429,15 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
         // then.
         const SystemCrit points(mSystem, CRIT_FADEPOINTS, length && mIsFading);
         for (uint32_t at = 0; mIsFading && at < length;)
-            at += followEnvelope(at, length - at);
+            at += updateEnvelope(at, length - at);
         if (length)
             mConnection->setEnvelope(mFadeGain, mFadeGain, 0);
         return ZIRK_ERR_DSP_SILENCE;
     }
     if (length && mJob.mBlockOffset + length == mSystem->mDSPBlockSize)
-        mHeardTick = mJob.mTick;
+        mLastHeardTick = mJob.mTick;
     const bool wholeBlock = length == mSystem->mDSPBlockSize || !length;
-    if (!wholeBlock || mIsFading || isBetween || mBeginsAnew || mConnection->outChannels(inputs) != channels)
+    if (!wholeBlock || mIsFading || isBetween || mMustCrossfadeOutput || mConnection->outChannels(inputs) != channels)
         return ZIRK_OK;
     const bool passes = mConnection->isUnity() || (length && deferLevels(mConnection, mConnection->isSteady()));
     return passes ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
@@ -456,7 +455,7 @@ ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, 
     const SystemCrit points(mSystem, CRIT_FADEPOINTS, mIsFading);
     for (uint32_t at = 0, frames; at < window; at += frames)
     {
-        frames = mIsFading ? followEnvelope(at, window - at) : window - at;
+        frames = mIsFading ? updateEnvelope(at, window - at) : window - at;
         ZIRK_TRY(mConnection->mix(to, from, raw, outChannels, inChannels, frames, true));
         from += size_t(frames) * inChannels;
         to += size_t(frames) * outChannels;

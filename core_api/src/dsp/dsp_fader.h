@@ -65,9 +65,9 @@ public:
     struct
     {
         IntrusiveList<FadePoint> mList; // sorted by clock
-        uint64_t mReached = 0;          // clock up to which the fader has applied the envelope
+        uint64_t mMixedUntil = 0;       // clock up to which the fader has applied the envelope
         bool mResetFadePending = false; // the volume is set back to 1 at the start of the next block
-        bool mKnowsLoudest = true;      // FadePoint::mLoudest is up to date for all points
+        bool mIsLoudestUpToDate = true; // FadePoint::mLoudest is up to date for all points
         // Another channel has taken the fader, but the mixer has not executed ResetFaderCmd yet: the fader may still be
         // fading out the sound of its old channel.
         std::atomic<bool> mHasNewOwner = false;
@@ -77,13 +77,13 @@ public:
 
 private:
     ZIRK_RESULT create();
-    int channelsBehind(const MixMatrix &matrix, int inputs) const;
+    int outputChannelsFor(const MixMatrix &matrix, int inputs) const;
     ZIRK_RESULT query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
     ZIRK_RESULT perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out);
 
     void removeRange(uint64_t start, uint64_t end);
     void insert(uint64_t clock, float volume);
-    FadePoint *lastUntil(uint64_t clock) const;
+    FadePoint *lastPointUntil(uint64_t clock) const;
     // The envelope's volume before the first point.
     float volumeBefore() const { return mFadePointData.mResetFadePending ? 1.0f : mFadeGain.load(); }
 
@@ -95,15 +95,15 @@ private:
     Window window() const; // of the current block, on the clock of the fade points
 
     void updateFadeState();
-    int64_t distance(uint64_t clock) const;
-    uint32_t followEnvelope(uint32_t at, uint32_t length);
-    bool hasHeardSilence() const;
+    int64_t samplesUntil(uint64_t clock) const;
+    uint32_t updateEnvelope(uint32_t at, uint32_t length);
+    bool wasInputSilent() const;
 
     // Only the mixer uses these two.
     // Applies fade points in this block; points that are added during the block count from the next one on.
     bool mIsFading = false;
     // The last block in which the fader's output was heard up to the end of the block.
-    uint32_t mHeardTick = UINT32_MAX - 1;
+    uint32_t mLastHeardTick = UINT32_MAX - 1;
 
     Relaxed<float> mGainDB;
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};

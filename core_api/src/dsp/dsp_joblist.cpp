@@ -29,10 +29,10 @@ void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
         DSPI::runJobList(*this, head, length, tick);
     else
         DSPI::runClockList(*this, length, tick);
-    while (DSPI *unit = mLeftUnits.first())
+    while (DSPI *unit = mLostInputUnits.first())
     {
-        mLeftUnits.unlink(unit);
-        unit->passSeamOn(tick);
+        mLostInputUnits.unlink(unit);
+        unit->moveDeclickUp(tick);
     }
 }
 
@@ -55,7 +55,7 @@ ZIRK_RESULT DSPJobList::addJob(DSPClock *job)
         mJobs = std::move(jobs);
         mCapacity = capacity;
     }
-    job->mListedBy = mBuild;
+    job->mListedInBuild = mBuildNumber;
     mJobs[mNumJobs++] = job;
     return ZIRK_OK;
 }
@@ -71,11 +71,11 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
     const uint32_t increment = isHead ? std::max(unit.mRate, 1u) : uint32_t(parent.mClockIncrement);
     const bool wasHeard = unit.mBlockLength;
     uint32_t offset = parent.mBlockOffset;
-    uint32_t length = increment && unit.is(DSP_ACTIVE) && !unit.mIsHeld ? uint32_t(parent.mBlockLength) : 0;
+    uint32_t length = increment && unit.is(DSP_ACTIVE) && !unit.mIsClockStoppedHere ? uint32_t(parent.mBlockLength) : 0;
 
     unit.mParent = &parent;
     unit.mEnded = parent.mEnded;
-    unit.mLastIncrement = parent.mLastIncrement;
+    unit.mDelayEndIncrement = parent.mDelayEndIncrement;
     if (!increment)
         unit.mClockIncrement = 0;
     if (length)
@@ -96,7 +96,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         {
             jobs.markChanged();
             if (unit.mDelayEnd < end + DSPClock::kUnity)
-                unit.mLastIncrement = increment;
+                unit.mDelayEndIncrement = increment;
             if (unit.mDelayEnd <= end)
             {
                 length = uint32_t(framesToCover(int64_t(unit.mDelayEnd - clock), increment));
@@ -105,7 +105,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         }
         offset += skipped;
         length -= std::min(skipped, length);
-        unit.mLate = 0;
+        unit.mSubsampleOffset = 0;
         if (isHead)
         {
             unit.mClock = clock + uint64_t(skipped) * unit.mClockIncrement;
@@ -118,11 +118,11 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
             // samples; if the parent is slow, even several mixer samples back. Then the unit skips the start of its
             // sound for as long.
             const bool beginsLate =
-                unit.is(DSP_KEEPS_TIME) && !wasHeard && passed < std::max(increment, DSPClock::kUnity);
-            if (const uint64_t late = beginsLate ? passed : parent.mLate; late && length)
+                unit.is(DSP_SUBSAMPLE_START) && !wasHeard && passed < std::max(increment, DSPClock::kUnity);
+            if (const uint64_t late = beginsLate ? passed : parent.mSubsampleOffset; late && length)
             {
-                unit.mLate = uint32_t(late * unit.mRate >> DSPClock::kFraction);
-                unit.mClock = unit.mClock + unit.mLate;
+                unit.mSubsampleOffset = uint32_t(late * unit.mRate >> DSPClock::kFraction);
+                unit.mClock = unit.mClock + unit.mSubsampleOffset;
             }
             unit.mClockNext = unit.mClock + uint64_t(length) * unit.mClockIncrement;
         }
@@ -156,8 +156,8 @@ void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
 // Whether the unit feeds the head through the tree. Then the branches of the tree decide about its clock.
 static bool isBelow(const DSPI *head, const DSPI *unit)
 {
-    WayUp above(unit);
-    while (above.goOn())
+    TreeWalk above(unit);
+    while (above.moveUp())
         if (&*above == head)
             return true;
     return false;
@@ -173,7 +173,7 @@ static bool isBelow(const DSPI *head, const DSPI *unit)
 void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick)
 {
     static std::atomic<uint32_t> builds = 0;
-    jobs.mBuild = ++builds;
+    jobs.mBuildNumber = ++builds;
     jobs.mNumJobs = 0;
 
     DSPClock &root = head->mJob;
@@ -185,25 +185,25 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
     {
         // A resampler that runs the units below it may itself be one of them.
         if (unit.mTick == tick || unit.is(DSP_READS_INPUT) ||
-            (bySend && (unit.mSentBy == jobs.mBuild || !unit.is(DSP_ACTIVE))))
+            (bySend && (unit.mSendReachedInBuild == jobs.mBuildNumber || !unit.is(DSP_ACTIVE))))
             return false;
         if (bySend)
-            unit.mSentBy = jobs.mBuild;
+            unit.mSendReachedInBuild = jobs.mBuildNumber;
         else
         {
             runClock(unit, from, jobs);
             unit.mUnit->runClockEvent();
             // The clock is stopped for this whole block, not only between two blocks.
-            if (unit.mIsHeld || !from.mClockIncrement)
-                unit.standStill();
+            if (unit.mIsClockStoppedHere || !from.mClockIncrement)
+                unit.markClockStopped();
             if (!unit.mBlockLength && !unit.mEnded)
                 return false;
-            unit.reach(tick, unit.standsStill() || (&from != &unit && from.goesOn()));
+            unit.enterBlock(tick, unit.isClockStopped() || (&from != &unit && from.isResuming()));
             if (unit.is(DSP_BUS))
-                unit.mUnit->mFormatAround = unit.mUnit->formatAround();
+                unit.mUnit->mGroup3DFormat = unit.mUnit->findGroup3DFormat();
         }
-        unit.mBySend = bySend;
-        unit.mLeads = from.is(DSP_BUS);
+        unit.mIsReachedOnlyBySend = bySend;
+        unit.mWasChainHead = from.is(DSP_BUS);
         unit.mWalkedFrom = &from;
         unit.mNextInput = unit.mInputs.first();
         return true;
@@ -216,17 +216,17 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         {
             at->mNextInput = at->mInputs.next(connection);
             DSPClock &input = connection->mInputUnit->mJob;
-            const bool bySend = at->mBySend || connection->mFlags & CONNECTION_SEND ||
+            const bool bySend = at->mIsReachedOnlyBySend || connection->mFlags & CONNECTION_SEND ||
                                 (input.is(DSP_IN_TREE) && !connection->isBranch() && isBelow(head, input.mUnit));
             DSPClock &unit = *at;
             if (enter(input, unit, bySend))
                 at = &input;
-            if (input.mTick != tick && (connection->wasHeardIn(unit.mUnit->blockBefore(tick)) ||
-                                        (!bySend && input.mUnit->joins(*connection, tick))))
+            if (input.mTick != tick && (connection->wasMixedIn(unit.mUnit->previousTick(tick)) ||
+                                        (!bySend && input.mUnit->entersMidSound(*connection, tick))))
                 unit.mMayMissInput = true;
             continue;
         }
-        if (at->mListedBy != jobs.mBuild)
+        if (at->mListedInBuild != jobs.mBuildNumber)
             jobs.addJob(at); // if the list is full and can't grow, the unit is silent until the list is built again
         at = at == &root ? nullptr : at->mWalkedFrom;
     }
@@ -249,6 +249,6 @@ void DSPI::runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick)
         DSPClock &unit = *jobs.mJobs[i];
         runClock(unit, *unit.mParent, jobs);
         unit.mUnit->runClockEvent();
-        unit.reach(tick, false);
+        unit.enterBlock(tick, false);
     }
 }

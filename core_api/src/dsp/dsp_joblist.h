@@ -5,7 +5,7 @@
 //     ZIRK_TRY(DSPI::read(jobs, blockLength, mode, channels, tick, &output));  runs the units
 #pragma once
 #include "container/intrusivelist.h"
-#include "dsp/lastframe.h"
+#include "dsp/lastframes.h"
 #include "runtime/memory.h"
 #include "runtime/prefetch.h"
 #include "zirk_common.h"
@@ -13,7 +13,7 @@
 class DSPI;
 class SystemCore;
 struct DSPClock;
-struct LeftBySound;
+struct LostInputUnits;
 
 struct DSPJobList
 {
@@ -42,10 +42,10 @@ struct DSPJobList
     int mGrowBy = 0;
     int mNumJobs = 0;
     const DSPI *mHead = nullptr;
-    LastFrame mSeam;                             // fade out in the output of read() after a change of the head
-    IntrusiveList<DSPI, LeftBySound> mLeftUnits; // see DSPI::passSeamOn; guarded by CRIT_DSP_GRAPH
-    uint32_t mBuild = 0;    // identifies the last time that the list was built; unique among all lists
-    bool mRebuilt = false;  // the list was built again in this block
-    bool mIsInStep = false; // the list runs once for each mixer block, at the mixer's rate
+    LastFrames mDeclickFrames;                           // fade out in the output of read() after a change of the head
+    IntrusiveList<DSPI, LostInputUnits> mLostInputUnits; // see DSPI::moveDeclickUp; guarded by CRIT_DSP_GRAPH
+    uint32_t mBuildNumber = 0;   // identifies the last time that the list was built; unique among all lists
+    bool mRebuilt = false;       // the list was built again in this block
+    bool mRunsWithMixer = false; // the list runs once for each mixer block, at the mixer's rate
     std::atomic<bool> mChanged = true;
 };

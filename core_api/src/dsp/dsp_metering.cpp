@@ -134,7 +134,7 @@ void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bo
 {
     if (!mOutputBuffer.isEmpty())
         mSilentBlocks = 0;
-    else if (mSilentBlocks == kMostSilentBlocks)
+    else if (mSilentBlocks == kMaxSilentBlocks)
         return;
     else
         ++mSilentBlocks;

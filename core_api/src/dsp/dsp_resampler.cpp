@@ -51,10 +51,10 @@ void DSPResampler::emptyBuffer()
     mResamplePosition = 0;
     mHasHistory = false;
     mEndFrame = kNoEnd;
-    mWrap = {};
+    mUnplayedLoops = {};
 }
 
-void DSPResampler::forgetAhead()
+void DSPResampler::dropUnplayedFrames()
 {
     const int64_t next = std::min<int64_t>(frameOf(mResamplePosition), mResampleFilled);
     // If the next frame lies in the history, the history loses this number of frames.
@@ -66,7 +66,7 @@ void DSPResampler::forgetAhead()
     mResampleFilled = 0;
     mResamplePosition = uint32_t(mResamplePosition);
     mEndFrame = kNoEnd;
-    mWrap = {};
+    mUnplayedLoops = {};
 }
 
 ZIRK_RESULT DSPResampler::setInput(DSPI *unit)
@@ -116,14 +116,14 @@ ZIRK_RESULT DSPResampler::readSource(void *buffer, uint32_t *frames, int channel
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels, bool isInStep)
+ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels, bool runsWithMixer)
 {
     const uint32_t tick = ++mReadTick;
     DSPBufferHandle output;
     bool ended = false;
     mJob.set(DSP_READS_INPUT);
     mInputJobs.prepare(mInput, frames, tick);
-    mInputJobs.mIsInStep = isInStep;
+    mInputJobs.mRunsWithMixer = runsWithMixer;
     const ZIRK_RESULT result =
         DSPI::read(mInputJobs, frames, speakerModeFromChannels(channels), channels, tick, &output, &ended);
     mJob.set(DSP_READS_INPUT, false);
@@ -135,7 +135,7 @@ ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels,
 
 // Used when the input runs at the mixer's rate: copies its output block by block, without reading ahead. So the input
 // stays synchronous with the mixer's graph, where the same units may be heard, too.
-ZIRK_RESULT DSPResampler::passInput(float *out, uint32_t frames, int channels)
+ZIRK_RESULT DSPResampler::copyInput(float *out, uint32_t frames, int channels)
 {
     const ZIRK_RESULT result = readInput(out, frames, channels, true);
     if (result != ZIRK_ERR_FILE_EOF)
@@ -156,7 +156,7 @@ ZIRK_RESULT DSPResampler::refill(int channels, uint64_t step)
 {
     const size_t frameBytes = channels * bytesPerSample(mFormat);
     uint8_t *const data = mResampleBuffer.get() + kHistory * frameBytes;
-    int fruitless = 0;
+    int emptyReads = 0;
     while (frameOf(mResamplePosition) >= int64_t(mResampleFilled) - kLookAhead && mResamplePosition < end(step))
     {
         std::memmove(mResampleBuffer.get(), mResampleBuffer.get() + mResampleFilled * frameBytes,
@@ -177,8 +177,8 @@ ZIRK_RESULT DSPResampler::refill(int channels, uint64_t step)
                 ZIRK_TRY(result);
             ZIRK_ASSERT_TEXT(frames <= mResampleBufferLength, "readlen <= mResampleBufferLength",
                              ZIRK_ERR_INTERNAL_FAULT);
-            fruitless = frames ? 0 : fruitless + 1;
-            if (result == ZIRK_ERR_FILE_EOF || fruitless == 2)
+            emptyReads = frames ? 0 : emptyReads + 1;
+            if (result == ZIRK_ERR_FILE_EOF || emptyReads == 2)
                 mEndFrame = frames;
             // As in DSPWaveTable, copies of the first frame serve as the frames before the start.
             if (frames && !std::exchange(mHasHistory, true))
@@ -200,11 +200,11 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
     const uint64_t distance = frames * step;
     *channels = width;
 
-    const bool isInStep = !mReadCallback && mInput && mFormat == ZIRK_SOUND_FORMAT_PCMFLOAT && step == kOneFrame &&
-                          frames == mSystem->mDSPBlockSize;
-    if (isInStep && !mResampleFilled && !mResamplePosition && mEndFrame == kNoEnd)
+    const bool runsWithMixer = !mReadCallback && mInput && mFormat == ZIRK_SOUND_FORMAT_PCMFLOAT && step == kOneFrame &&
+                               frames == mSystem->mDSPBlockSize;
+    if (runsWithMixer && !mResampleFilled && !mResamplePosition && mEndFrame == kNoEnd)
     {
-        ZIRK_TRY(passInput(out, frames, width));
+        ZIRK_TRY(copyInput(out, frames, width));
         frames = 0;
     }
     while (frames > 0)
@@ -240,9 +240,9 @@ void DSPResampler::advance(uint64_t distance)
         position -= std::min(position, distance);
     else
         position += distance;
-    for (; mWrap.ahead && frameOf(position) >= mWrap.from; mWrap.ahead--)
+    for (; mUnplayedLoops.count && frameOf(position) >= mUnplayedLoops.from; mUnplayedLoops.count--)
     {
-        position -= positionOf(mWrap.from - mWrap.to);
+        position -= positionOf(mUnplayedLoops.from - mUnplayedLoops.to);
         mLoopCount = mLoopCount - (mLoopCount > 0);
     }
     mPosition = std::min(position, positionOf(mLength));
@@ -254,7 +254,7 @@ ZIRK_RESULT DSPResampler::query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in
 {
     if (isAvailable()) // the sound has ended
         return ZIRK_ERR_DSP_SILENCE;
-    if (stopIfDue(length))
+    if (stopIfEndReached(length))
         return ZIRK_ERR_DSP_DONTPROCESS;
     const int own = mChannels, channels = own ? own : out->buffernumchannels[0];
     if (!mReadCallback && mInput)

@@ -50,27 +50,27 @@ protected:
     void emptyBuffer();
     // Drops all frames that were read but not played yet: the source must deliver them again. Frames that were played
     // stay as history.
-    void forgetAhead();
+    void dropUnplayedFrames();
     bool hasReadEnd() const { return mEndFrame != kNoEnd; }
 
     // The source is read ahead of the play position, and has looped there from frame `from` back to frame `to`. When
     // the play position (mPosition) reaches `from`, it also goes back to `to`.
-    struct Wrap
+    struct UnplayedLoops
     {
         uint32_t from;
         uint32_t to;
-        uint32_t ahead; // number of loops that were read and not played yet
-    } mWrap = {};
+        uint32_t count; // number of loops that were read and not played yet
+    } mUnplayedLoops = {};
 
     int64_t mResamplePosition = 0; // position in the buffer, as 32.32; frame 0 is the first after the history
 
 private:
     ZIRK_RESULT query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out);
     ZIRK_RESULT refill(int channels, uint64_t step);
-    int64_t end(uint64_t step) const { return hasReadEnd() ? mEndFrame * kOneFrame + hold(step) : INT64_MAX; }
+    int64_t end(uint64_t step) const { return hasReadEnd() ? mEndFrame * kOneFrame + holdAfterEnd(step) : INT64_MAX; }
     ZIRK_RESULT readSource(void *buffer, uint32_t *frames, int channels);
-    ZIRK_RESULT readInput(void *buffer, uint32_t frames, int channels, bool isInStep);
-    ZIRK_RESULT passInput(float *out, uint32_t frames, int channels);
+    ZIRK_RESULT readInput(void *buffer, uint32_t frames, int channels, bool runsWithMixer);
+    ZIRK_RESULT copyInput(float *out, uint32_t frames, int channels);
     void advance(uint64_t distance);
 
     AlignedArray<uint8_t> mResampleBuffer; // the history, followed by room for mResampleBufferLength frames

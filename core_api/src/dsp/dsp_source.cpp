@@ -25,16 +25,16 @@ void DSPSource::resetPlay()
     mLoopCount = 0;
     mLoopCountApplied = mLoopCountSerial.load();
     mPosition = 0;
-    mTurns = 0;
+    mLoopsPlayed = 0;
     mDirection = 0;
-    mIsOver = false;
+    mHasPlannedEndPassed = false;
     mFreeFromTick = -1;
 }
 
 ZIRK_RESULT DSPSource::setSound(SoundData *sound)
 {
     ZIRK_TRY(setActive(false));
-    ZIRK_TRY(forgetHostSettings(*this));
+    ZIRK_TRY(resetHostSettings(*this));
     resetPlay();
     mSound = sound;
     mMode = sound->mMode;
@@ -48,7 +48,7 @@ ZIRK_RESULT DSPSource::setSound(SoundData *sound)
 ZIRK_RESULT DSPSource::clearSound(int channels)
 {
     ZIRK_TRY(setActive(false));
-    ZIRK_TRY(forgetHostSettings(*this));
+    ZIRK_TRY(resetHostSettings(*this));
     resetPlay();
     ZIRK_TRY(setChannelFormat(0, channels, ZIRK_SPEAKERMODE_DEFAULT));
     return ZIRK_OK;
@@ -118,7 +118,7 @@ int DSPSource::getLoopCount() const
     return mLoopCountSerial.load() != mLoopCountApplied.load() ? mPendingLoopCount : mLoopCount;
 }
 
-void DSPSource::adoptLoopCount()
+void DSPSource::applyLoopCount()
 {
     const uint32_t serial = mLoopCountSerial.load(std::memory_order_acquire);
     if (serial == mLoopCountApplied.load(std::memory_order_relaxed))
@@ -127,9 +127,9 @@ void DSPSource::adoptLoopCount()
     mLoopCountApplied.store(serial, std::memory_order_release);
 }
 
-bool DSPSource::stopIfDue(uint32_t length)
+bool DSPSource::stopIfEndReached(uint32_t length)
 {
-    const bool ends = std::exchange(mIsOver, mJob.mEnded);
+    const bool ends = std::exchange(mHasPlannedEndPassed, mJob.mEnded);
     if (!ends && (length || !mJob.mEnded))
         return false;
     mJob.mEnded = false;
@@ -141,9 +141,9 @@ bool DSPSource::stopIfDue(uint32_t length)
 // when the source is replaced. All other units are above the fader, which fades the sound.
 static bool isHeardBeforeFader(const DSPI *unit)
 {
-    WayUp above(unit);
-    while (!above->isOwnersFader() && !above->mJob.is(DSP_FROM_HOST))
-        if (!above.goOn())
+    TreeWalk above(unit);
+    while (!above->isChannelOrGroupFader() && !above->mJob.is(DSP_FROM_HOST))
+        if (!above.moveUp())
             return false;
     return above->mJob.is(DSP_FROM_HOST);
 }
@@ -156,21 +156,21 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
     uint64_t position = 0;
     ZIRK_TRY(getPosition(&position));
     // Without a fade, an echo would repeat the abrupt change.
-    const bool isSoft = isHeardBeforeFader(output) && (position || mTurns);
-    if (!isSoft)
-        connection->forgetSound(); // the next source continues the sound without a gap, so no fade is needed
+    const bool needsFade = isHeardBeforeFader(output) && (position || mLoopsPlayed);
+    if (!needsFade)
+        connection->clearSoundHistory(); // the next source continues the sound without a gap, so no fade is needed
     ZIRK_TRY(output->disconnectFromInternal(this, connection, false));
-    if (isSoft)
+    if (needsFade)
         connection->setMixInternal(kRampSamples, true, connection->mVolume);
     ZIRK_TRY(output->addInputInternal(next, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, connection));
 
     next->mLoopCount = getLoopCount();
-    next->mTurns = mTurns.load();
+    next->mLoopsPlayed = mLoopsPlayed.load();
     // Without a bidirectional loop, `next` already has the direction that the host has set.
     if (mMode & next->mMode & ZIRK_LOOP_BIDIRECTIONAL)
         next->mDirection = mDirection;
     next->setPositionInternal(position);
-    next->mIsOver = mIsOver;
+    next->mHasPlannedEndPassed = mHasPlannedEndPassed;
     if (const int64_t freeFrom = mFreeFromTick; freeFrom >= 0) // the sound of this unit has just ended
         next->mFreeFromTick = freeFrom;
 

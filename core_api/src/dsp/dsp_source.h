@@ -83,10 +83,10 @@ public:
 
 protected:
     // Called by the mixer at the start of a block: applies a posted loop count.
-    void adoptLoopCount();
+    void applyLoopCount();
     // Called by the mixer before a block of `length` frames. If the end that was set with setDelay() has been reached,
     // frees the unit from the next block on and returns true.
-    bool stopIfDue(uint32_t length);
+    bool stopIfEndReached(uint32_t length);
     bool hasLoop(uint32_t kinds) const { return mMode & kinds && mLoopCount != 0; }
     // Frames of the sound per second, including the pitches of all units above this one.
     double playbackFrequency(uint32_t clockIncrement) const
@@ -104,9 +104,9 @@ protected:
     // sound starts on a whole sample of the parent's clock, but this one may end between two such samples. So it
     // repeats its last frame for up to one sample of the parent's clock, which closes the gap. If the parent is slow,
     // this is longer than a mixer sample.
-    int64_t hold(uint64_t step) const
+    int64_t holdAfterEnd(uint64_t step) const
     {
-        const uint32_t increment = mJob.mLastIncrement;
+        const uint32_t increment = mJob.mDelayEndIncrement;
         if (!increment || (increment == DSPClock::kUnity && step == uint64_t(kOneFrame)))
             return 0;
         return saturate<int64_t>(double(step) * DSPClock::kUnity / increment);
@@ -133,13 +133,13 @@ public:
     // up to this position.
     std::atomic<uint64_t> mPosition = 0;
     // How often playback has gone back to the start of the loop. Stored after mPosition. If another thread reads
-    // mTurns first and then a smaller mPosition than the last time, it knows that playback has just gone back.
-    std::atomic<uint32_t> mTurns = 0;
+    // mLoopsPlayed first and then a smaller mPosition than the last time, it knows that playback has just gone back.
+    std::atomic<uint32_t> mLoopsPlayed = 0;
 
     SoundData *mSound = nullptr;
     float mDefaultFrequency = 0.0f; // the mixer's sample rate in Hz
     // The planned end was inside the last block, so the unit stops now, even if its channel has moved to another group.
-    bool mIsOver = false;
+    bool mHasPlannedEndPassed = false;
     // -1: the unit is in use; 0: it is free; otherwise the mixer block from which on it is free.
     std::atomic<int64_t> mFreeFromTick = -1;
 

@@ -9,17 +9,17 @@
 #include <cstring>
 #include <optional>
 
-constexpr uint32_t kEdgeFrames = 64; // length of the fades before and after an underrun of a stream
+constexpr uint32_t kUnderrunFadeFrames = 64; // length of the fades before and after an underrun of a stream
 
-void DSPWaveTable::forgetTheWay()
+void DSPWaveTable::resetLoopState()
 {
-    mCameRound = mRanDry = false;
+    mHasLooped = mHadUnderrun = false;
     mBeforeStart = 0;
 }
 
 ZIRK_RESULT DSPWaveTable::setPositionInternal(uint64_t position)
 {
-    forgetTheWay();
+    resetLoopState();
     return DSPSource::setPositionInternal(position);
 }
 
@@ -29,7 +29,7 @@ ZIRK_RESULT DSPWaveTable::setSound(SoundData *sound)
         std::optional<SystemCrit> queue;
         if (mSystem) // the mixer may still be executing a seek for the unit's last sound
             queue.emplace(mSystem, CRIT_DSP_QUEUE);
-        forgetTheWay();
+        resetLoopState();
     }
     return DSPSource::setSound(sound);
 }
@@ -46,70 +46,71 @@ struct DSPWaveTable::Track
     bool loops = false;
     bool bidirectional = false;
     bool backwards = false;
-    bool ringBefore = false; // before the first frame of the loop, interpolation reads frames from the loop's end
-    bool ringBehind = false; // after the last frame of the loop, interpolation reads frames from the loop's start
+    bool wrapsBefore = false; // before the first frame of the loop, interpolation reads frames from the loop's end
+    bool wrapsAfter = false;  // after the last frame of the loop, interpolation reads frames from the loop's start
     // Only for the ring of a stream that has ended: interpolation reads no frames outside these limits. It must not mix
     // the end of the sound with the silence after it, since splines would overshoot there.
     int64_t ringStart = INT64_MIN;
     int64_t ringEnd = INT64_MAX; // the frame after the stream's last one
-    int64_t hold = 0;            // for how long the last frame is repeated, as 32.32; see DSPSource::hold
+    int64_t holdAfterEnd = 0;    // for how long the last frame is repeated, as 32.32; see DSPSource::holdAfterEnd
 
     // The first frame after the sound. The last frame is repeated up to there, so that the next sound follows without a
     // gap at every playback rate.
-    int64_t silence() const { return std::min(ringBehind ? INT64_MAX : length, ringEnd); }
+    int64_t silence() const { return std::min(wrapsAfter ? INT64_MAX : length, ringEnd); }
     // The lowest position that is played, as 32.32. A sound that plays backwards ends here. It repeats its first frame
     // in the same way.
-    int64_t lowest() const { return loops || start ? start * kOneFrame : 1 - kOneFrame - hold; }
+    int64_t lowest() const { return loops || start ? start * kOneFrame : 1 - kOneFrame - holdAfterEnd; }
     // When playing forwards: the position at which the sound ends or loops, as 32.32; INT64_MAX while the length is
     // unknown.
     int64_t highest() const
     {
-        const int64_t last = silence() >= INT32_MAX ? INT64_MAX : silence() * kOneFrame + hold;
+        const int64_t last = silence() >= INT32_MAX ? INT64_MAX : silence() * kOneFrame + holdAfterEnd;
         return loops ? std::min(end * kOneFrame, last) : last;
     }
     // Returns the frame that interpolation reads for `frame`, which may lie outside the sound or loop. Before the start
     // of the sound that is the first frame, after the end the last one. If interpolation read silence there, splines
     // would overshoot where one sound follows another.
-    int64_t heard(int64_t frame) const
+    int64_t frameToRead(int64_t frame) const
     {
         frame = std::max(std::min(frame, silence() - 1), ringStart);
         const int64_t loopLength = loopEnd - loopStart;
-        if (ringBehind && frame >= loopEnd)
+        if (wrapsAfter && frame >= loopEnd)
             return bidirectional ? std::max(2 * loopEnd - 1 - frame, loopStart)
                                  : loopStart + (frame - loopEnd) % loopLength;
-        if (ringBefore && frame < loopStart)
+        if (wrapsBefore && frame < loopStart)
             return bidirectional ? std::min(2 * loopStart - frame, loopEnd - 1)
                                  : loopEnd - 1 - (loopStart - 1 - frame) % loopLength;
         return std::max<int64_t>(frame, 0);
     }
 };
 
-[[gnu::hot]] DSPWaveTable::Track DSPWaveTable::track(int64_t position, int64_t hold) const
+[[gnu::hot]] DSPWaveTable::Track DSPWaveTable::findTrack(int64_t position, int64_t holdAfterEnd) const
 {
     const bool backwards = mDirection;
     // For a stream of unknown length, this is INT32_MAX.
     const int64_t length = std::min<uint32_t>(mSound->mLength, INT32_MAX);
     const LoopPoints loop = mLoopPoints;
-    Track track = {.length = length, .end = length, .loopStart = loop.start, .backwards = backwards, .hold = hold};
+    Track track = {
+        .length = length, .end = length, .loopStart = loop.start, .backwards = backwards, .holdAfterEnd = holdAfterEnd};
     if (const uint32_t end = mSound->mRingEnd; end != SoundData::kNoEnd)
     {
-        track.ringEnd = end * kOneFrame + hold > position ? end : end + length;
+        track.ringEnd = end * kOneFrame + holdAfterEnd > position ? end : end + length;
         track.ringStart = track.ringEnd - length;
     }
     track.loopEnd = std::min(track.loopStart + loop.length, length);
     if (track.loopStart >= track.loopEnd)
         return track;
 
-    const bool before = position < track.loopStart * kOneFrame;
-    const bool behind = position > track.loopEnd * kOneFrame;
+    const bool isBeforeLoop = position < track.loopStart * kOneFrame;
+    const bool isAfterLoop = position > track.loopEnd * kOneFrame;
     track.bidirectional = mMode & ZIRK_LOOP_BIDIRECTIONAL;
     // `past` is for the side of the loop from which the position comes, `future` for the side to which it moves.
-    bool &past = backwards ? track.ringBehind : track.ringBefore;
-    bool &future = backwards ? track.ringBefore : track.ringBehind;
-    past = mCameRound && !before && !behind;
-    if (!hasLoop(ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) || (backwards && before))
+    bool &past = backwards ? track.wrapsAfter : track.wrapsBefore;
+    bool &future = backwards ? track.wrapsBefore : track.wrapsAfter;
+    past = mHasLooped && !isBeforeLoop && !isAfterLoop;
+    if (!hasLoop(ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) || (backwards && isBeforeLoop))
         return track;
-    if (backwards && behind) // first plays down to the end of the loop
+    if (backwards && isAfterLoop) // first plays down to the end of the loop
     {
         track.start = track.loopEnd;
         return track;
@@ -123,8 +124,8 @@ struct DSPWaveTable::Track
 
 // Renders up to the end or loop point of `track`, or up to the next place where interpolation needs copied frames.
 // Returns the number of output frames.
-[[gnu::hot]] uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint64_t step,
-                                         const Track &track) const
+[[gnu::hot]] uint32_t DSPWaveTable::playSegment(float *out, uint32_t frames, int64_t *position, uint64_t step,
+                                                const Track &track) const
 {
     const bool backwards = mDirection;
     const uint64_t signedStep = backwards ? -step : step;
@@ -144,8 +145,8 @@ struct DSPWaveTable::Track
     const int64_t at = *position >> 32; // the frame of the position, rounded down
 
     // For positions in this range, all frames that interpolation reads lie side by side in the sample.
-    int64_t first = std::max(track.ringBefore ? track.loopStart : 0, track.ringStart) + resampling.before;
-    int64_t end = std::min(track.ringBehind ? track.loopEnd : track.length, track.silence()) - resampling.after;
+    int64_t first = std::max(track.wrapsBefore ? track.loopStart : 0, track.ringStart) + resampling.before;
+    int64_t end = std::min(track.wrapsAfter ? track.loopEnd : track.length, track.silence()) - resampling.after;
     const void *source = mSound->mData;
     int64_t base = 0; // the frame to which `source` points
 
@@ -162,7 +163,7 @@ struct DSPWaveTable::Track
         const size_t frameBytes = bytesPerSample(mSound->mFormat) * mSound->mChannels;
         for (int i = 0; i < kGathered; ++i)
         {
-            const int64_t frame = track.heard(base + i);
+            const int64_t frame = track.frameToRead(base + i);
             std::memcpy(gathered + i * frameBytes, static_cast<const uint8_t *>(mSound->mData) + frame * frameBytes,
                         frameBytes);
         }
@@ -177,10 +178,10 @@ struct DSPWaveTable::Track
 
 // Called when the position has reached the end of the loop. Returns the position in the loop at which playback
 // continues. In a bidirectional loop, also reverses the direction.
-int64_t DSPWaveTable::turnRound(const Track &track, int64_t position)
+int64_t DSPWaveTable::loopBack(const Track &track, int64_t position)
 {
     const int64_t start = track.start * kOneFrame, end = track.end * kOneFrame;
-    mCameRound = true;
+    mHasLooped = true;
     if (track.bidirectional)
     {
         const int64_t mirror = mDirection ? start : end;
@@ -201,7 +202,7 @@ int64_t DSPWaveTable::turnRound(const Track &track, int64_t position)
     if (filledTo == UINT64_MAX)
         return UINT64_MAX;
     const uint64_t length = mSound->mLength, position = mPosition;
-    const int64_t here = int64_t(mTurns.load(std::memory_order_relaxed) * length + frameOf(position));
+    const int64_t here = int64_t(mLoopsPlayed.load(std::memory_order_relaxed) * length + frameOf(position));
     const int64_t ahead = std::clamp<int64_t>(int64_t(filledTo) - here, 0, int64_t(length));
     if (ahead < int64_t(length / 2))
         mSystem->mStreamsRunLow.signal();
@@ -211,24 +212,25 @@ int64_t DSPWaveTable::turnRound(const Track &track, int64_t position)
 
 // Called in a block with an underrun, when the stream had data for the first `available` frames only, and in the first
 // block after it. Mutes the missing frames, fades out before them and fades in after them.
-void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
+void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
 {
-    const uint32_t channels = uint32_t(mSound->mChannels), edge = std::min(frames, kEdgeFrames);
-    const bool wasDry = std::exchange(mRanDry, heard < frames);
+    const uint32_t channels = uint32_t(mSound->mChannels), fadeFrames = std::min(frames, kUnderrunFadeFrames);
+    const bool hadUnderrunBefore = std::exchange(mHadUnderrun, available < frames);
     // Too few frames for a fade-out: the last block's waveform is continued and fades out instead.
-    const bool isBroken = heard < edge;
-    if (isBroken)
-        heard = 0;
-    std::fill(out + heard * channels, out + frames * channels, 0.0f);
-    if (isBroken && !wasDry && mLastOutput.mTick == mJob.mTickBefore && mLastOutput.mNumChannels == int(channels))
+    const bool isTooShortToFade = available < fadeFrames;
+    if (isTooShortToFade)
+        available = 0;
+    std::fill(out + available * channels, out + frames * channels, 0.0f);
+    if (isTooShortToFade && !hadUnderrunBefore && mLastOutput.mTick == mJob.mPreviousTick &&
+        mLastOutput.mNumChannels == int(channels))
         mLastOutput.fadeOut(out, frames);
-    for (uint32_t i = 0; i < edge && heard; ++i)
+    for (uint32_t i = 0; i < fadeFrames && available; ++i)
         for (uint32_t c = 0; c < channels; ++c)
         {
-            if (wasDry)
-                out[i * channels + c] *= float(i) / float(edge);
-            if (mRanDry)
-                out[(heard - 1 - i) * channels + c] *= float(i) / float(edge);
+            if (hadUnderrunBefore)
+                out[i * channels + c] *= float(i) / float(fadeFrames);
+            if (mHadUnderrun)
+                out[(available - 1 - i) * channels + c] *= float(i) / float(fadeFrames);
         }
 }
 
@@ -236,21 +238,21 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
 {
     ZIRK_REQUIRE(mSound, ZIRK_ERR_BAD_ARGUMENT);
     mSound->mRefills.load(std::memory_order_acquire); // synchronises with the thread that writes a stream's samples
-    adoptLoopCount();
+    applyLoopCount();
     const uint64_t step = this->step(mJob.mClockIncrement);
-    uint32_t heard = uint32_t(std::min<uint64_t>(frames, out ? framesInRing(step) : UINT64_MAX));
-    const bool waits = heard < frames && mSound->mWaitsForData;
+    uint32_t available = uint32_t(std::min<uint64_t>(frames, out ? framesInRing(step) : UINT64_MAX));
+    const bool waits = available < frames && mSound->mWaitsForData;
     // Too few frames for a fade: they are played later, when there is more data.
-    if (waits && heard < kEdgeFrames)
-        heard = 0;
+    if (waits && available < kUnderrunFadeFrames)
+        available = 0;
     int64_t position = int64_t(uint64_t(mPosition)) + mBeforeStart;
-    uint32_t left = play(out, heard, &position, step);
-    if (heard < frames && !waits)
-        left = play(nullptr, frames - heard, &position, step);
+    uint32_t left = play(out, available, &position, step);
+    if (available < frames && !waits)
+        left = play(nullptr, frames - available, &position, step);
 
     const uint64_t end = positionOf(mSound->mLength);
     // A sound that plays backwards may end exactly at the end of the block.
-    if (left > 0 || position <= -kOneFrame - hold(step))
+    if (left > 0 || position <= -kOneFrame - holdAfterEnd(step))
     {
         if (out)
             std::fill_n(out + (frames - left) * uint32_t(mSound->mChannels), left * uint32_t(mSound->mChannels), 0.0f);
@@ -262,8 +264,8 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
     if (mSystem) // the voices of music modules have no system; they have at most two channels
         ZIRK_TRY(remapChannelOrder(out, int(frames), mSound->mChannels,
                                    mSystem->channelOrder(uint32_t(mSound->mChannelOrder))));
-    if (heard < frames || mRanDry)
-        muteRest(out, frames, heard);
+    if (available < frames || mHadUnderrun)
+        muteUnderrun(out, frames, available);
     return ZIRK_OK;
 }
 
@@ -272,11 +274,11 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
 [[gnu::hot]] uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *place, uint64_t step)
 {
     int64_t position = *place;
-    uint32_t turns = 0;
+    uint32_t loopsPlayed = 0;
     while (frames > 0 && (mSound->mData || !out))
     {
-        const Track now = track(position, hold(step));
-        mCameRound = mDirection ? now.ringBehind : now.ringBefore; // becomes false when the position has left the loop
+        const Track now = findTrack(position, holdAfterEnd(step));
+        mHasLooped = mDirection ? now.wrapsAfter : now.wrapsBefore; // becomes false when the position has left the loop
         const auto isInside = [&] {
             return mDirection ? position >= now.lowest() : position < (now.loops ? now.end * kOneFrame : now.highest());
         };
@@ -288,7 +290,7 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
         }
         else if (isInside())
         {
-            const uint32_t made = pass(out, frames, &position, step, now);
+            const uint32_t made = playSegment(out, frames, &position, step, now);
             out = out ? out + made * uint32_t(mSound->mChannels) : nullptr;
             frames -= made;
         }
@@ -296,8 +298,8 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
             continue;
         if (now.loops)
         {
-            position = turnRound(now, position);
-            ++turns;
+            position = loopBack(now, position);
+            ++loopsPlayed;
         }
         else if (!now.start) // otherwise the sound plays backwards and has just reached its loop
             break;
@@ -306,8 +308,8 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
     mBeforeStart = std::min<int64_t>(position, 0);
     mPosition.store(std::min(uint64_t(position - mBeforeStart), positionOf(mSound->mLength)),
                     std::memory_order_release);
-    if (turns)
-        mTurns.fetch_add(turns, std::memory_order_release);
+    if (loopsPlayed)
+        mLoopsPlayed.fetch_add(loopsPlayed, std::memory_order_release);
     return frames;
 }
 
@@ -321,7 +323,7 @@ ZIRK_RESULT DSPWaveTable::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out)
     }
     if (isAvailable())
         return ZIRK_ERR_DSP_SILENCE;
-    if (stopIfDue(length))
+    if (stopIfEndReached(length))
         return ZIRK_ERR_DSP_SILENCE;
     return ZIRK_OK;
 }

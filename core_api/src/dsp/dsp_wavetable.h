@@ -20,19 +20,19 @@ private:
                                ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation);
     ZIRK_RESULT query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out);
 
-    void forgetTheWay();
+    void resetLoopState();
     struct Track;
-    Track track(int64_t position, int64_t hold) const;
-    uint32_t pass(float *out, uint32_t frames, int64_t *position, uint64_t step, const Track &track) const;
-    int64_t turnRound(const Track &track, int64_t position);
+    Track findTrack(int64_t position, int64_t holdAfterEnd) const;
+    uint32_t playSegment(float *out, uint32_t frames, int64_t *position, uint64_t step, const Track &track) const;
+    int64_t loopBack(const Track &track, int64_t position);
     uint32_t play(float *out, uint32_t frames, int64_t *position, uint64_t step);
     uint64_t framesInRing(uint64_t step) const;
-    void muteRest(float *out, uint32_t frames, uint32_t heard);
+    void muteUnderrun(float *out, uint32_t frames, uint32_t available);
 
     // --- A seek resets the following three.
     // Playback has looped: interpolation at the start of the loop then reads frames from its end.
-    bool mCameRound = false;
-    bool mRanDry = false; // underrun: the stream's ring did not have enough data for the last block
+    bool mHasLooped = false;
+    bool mHadUnderrun = false; // underrun: the stream's ring did not have enough data for the last block
     // A sound that plays backwards ends only when the play position is one frame before the sound's first frame.
     // mPosition can't be negative, so this stores how far the position is below 0 (0 or negative, as 32.32 frames).
     int64_t mBeforeStart = 0;

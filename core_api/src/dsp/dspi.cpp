@@ -1,5 +1,5 @@
 // The life of a unit, and its settings. Connections are in dspi_graph.cpp, the mixing of a block in dspi_run.cpp,
-// smooth changes of the graph in dspi_seams.cpp, and parameters in dspi_parameter.cpp.
+// smooth changes of the graph in dspi_declick.cpp, and parameters in dspi_parameter.cpp.
 #include "dsp/dspi.h"
 
 #include "core/position.h"
@@ -34,8 +34,8 @@ ZIRK_RESULT DSPI::callEvent(DSPEvent event, void *data1, void *data2)
 
 void DSPI::markGraphChanged()
 {
-    if (DSPEmulated *voice = mJob.mRestsWith)
-        mSystem->mRestingVoices->wake(*voice);
+    if (DSPEmulated *voice = mJob.mSleepingVoice)
+        mSystem->mSleepingVoices->wake(*voice);
     if (mSystem && mSystem->mDSPJobList)
         mSystem->mDSPJobList->markChanged();
 }
@@ -114,7 +114,7 @@ ZIRK_RESULT DSPI::release()
     return releaseInternal();
 }
 
-void DSPI::giveToHost()
+void DSPI::addToHostUnits()
 {
     mJob.set(DSP_FROM_HOST);
     SystemCrit lock(mSystem, CRIT_DSP_RELEASE);
@@ -175,11 +175,11 @@ ZIRK_RESULT DSPI::resetByHost()
 // changed. Above the tree, it follows the parents of the clocks, as they were in the last block.
 static bool isMixed(const DSPI &unit)
 {
-    WayUp above(&unit);
+    TreeWalk above(&unit);
     do
         if (!above->mJob.is(DSP_ACTIVE))
             return false;
-    while (above.goOn());
+    while (above.moveUp());
     if (const DSPJobList *const jobs = above->mSystem->mDSPJobList; jobs && jobs->mHead == &*above)
         return true;
     const DSPClock *at = &above->mJob;
@@ -191,13 +191,13 @@ static bool isMixed(const DSPI &unit)
 ZIRK_RESULT DSPI::resetInternal(bool byHost)
 {
     resetMetering();
-    if (byHost && hasSounded() && isMixed(*this))
+    if (byHost && hadOutput() && isMixed(*this))
     {
-        if (!mStartsMidSound && !passesOn())
+        if (!mStartsMidSound && !isPassThrough())
             ZIRK_TRY(resetMidSound());
     }
     else if (!mStartsMidSound) // otherwise a playing sound is about to fade into the unit
-        forgetChain();
+        clearChainHistory();
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     return description && description->reset ? description->reset(&mState) : ZIRK_OK;
 }
@@ -206,25 +206,25 @@ ZIRK_RESULT DSPI::resetInternal(bool byHost)
 // it started abruptly, an echo would repeat the click. A sound that only starts in the next block keeps its attack.
 ZIRK_RESULT DSPI::resetMidSound()
 {
-    if (std::exchange(mBeginsAnew, true))
+    if (std::exchange(mMustCrossfadeOutput, true))
         return ZIRK_OK;
     const uint32_t last = mJob.mTick;
     for (const DSPConnectionI *input : mJob.mInputs)
-        if (input->wasHeardIn(last) && input->mInputUnit->mLastOutput.mTick == last &&
+        if (input->wasMixedIn(last) && input->mInputUnit->mLastOutput.mTick == last &&
             !(input->mFlags & CONNECTION_SIDECHAIN))
             ZIRK_TRY(fadeInInput(*input, *input->mInputUnit, last + 1, input->mMixedOutputs));
     return ZIRK_OK;
 }
 
-// Calls forgetSound() for this unit and the units above it in its chain, so that none of them fades out an old
+// Calls clearSoundHistory() for this unit and the units above it in its chain, so that none of them fades out an old
 // sound.
-void DSPI::forgetChain()
+void DSPI::clearChainHistory()
 {
     DSPI *end = this;
     for (DSPI *unit = this; unit;)
     {
         end = unit;
-        unit->forgetSound();
+        unit->clearSoundHistory();
         DSPI *next = nullptr;
         for (const DSPConnectionI *output : unit->mOutputs)
             if (output->isInChain())
@@ -236,9 +236,9 @@ void DSPI::forgetChain()
     const bool isParted = !nextInTree(end) && !isMixed(*end);
     for (DSPI *unit = isParted ? end : nullptr; unit; unit = nextInOwnChain(unit))
     {
-        unit->forgetSound();
+        unit->clearSoundHistory();
         for (DSPConnectionI *input : unit->mJob.mInputs)
-            input->forgetSound();
+            input->clearSoundHistory();
     }
     mHasRun = false;
 }
@@ -263,19 +263,19 @@ ZIRK_RESULT DSPI::setActiveInternal(bool active)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::hold(bool held)
+ZIRK_RESULT DSPI::setClockStopped(bool stopped)
 {
     if (inGraph())
-        ZIRK_TRY(mSystem->post(HoldCmd{this, held}));
+        ZIRK_TRY(mSystem->post(SetClockStoppedCmd{this, stopped}));
     else
-        holdInternal(held);
+        setClockStoppedInternal(stopped);
     return ZIRK_OK;
 }
 
-void DSPI::holdInternal(bool held)
+void DSPI::setClockStoppedInternal(bool stopped)
 {
     markGraphChanged();
-    mJob.mIsHeld = held;
+    mJob.mIsClockStoppedHere = stopped;
 }
 
 ZIRK_RESULT DSPI::setBypass(bool bypass)
@@ -284,9 +284,9 @@ ZIRK_RESULT DSPI::setBypass(bool bypass)
     return ZIRK_OK;
 }
 
-void DSPI::setFollowed(bool followed)
+void DSPI::setMonitored(bool monitored)
 {
-    mJob.set(DSP_FOLLOWED, followed);
+    mJob.set(DSP_MONITORED, monitored);
     if (mOwner)
         mSystem->mPlaying.queueAll();
 }
@@ -305,12 +305,12 @@ ZIRK_RESULT DSPI::setWetDryMix(float prewet, float postwet, float dry)
 
 void DSPI::setWetDryMixInternal(float prewet, float postwet, float dry)
 {
-    const bool isHeard = isInSound() || mInputTick == mJob.mTick;
-    const bool rests = mIsBypassed && !mWetDryRamp;
+    const bool isHeard = endedAudibly() || mInputTick == mJob.mTick;
+    const bool isBypassSettled = mIsBypassed && !mWetDryRamp;
     mWetDry = {prewet, postwet, dry};
     mWetDryRamp = kRampSamples;
-    if (rests || !isHeard) // nothing is heard of the old levels, so no ramp is needed
-        settleLevels();
+    if (isBypassSettled || !isHeard) // nothing is heard of the old levels, so no ramp is needed
+        snapLevelsToTarget();
 }
 
 ZIRK_RESULT DSPI::getWetDryMix(float *prewet, float *postwet, float *dry)
@@ -337,7 +337,7 @@ ZIRK_RESULT DSPI::setPitch(float pitch, bool queued)
         return ZIRK_OK;
     }
     const uint32_t rate = uint32_t(pitch * float(DSPClock::kUnity));
-    if ((rate == 0) != (mJob.mRate == 0) || mJob.mRestsWith)
+    if ((rate == 0) != (mJob.mRate == 0) || mJob.mSleepingVoice)
         markGraphChanged();
     mJob.mRate = rate;
     return ZIRK_OK;
@@ -396,7 +396,7 @@ ZIRK_RESULT DSPI::setChannelFormat(uint32_t channelmask, int numchannels, ZIRK_S
     }
     mChannels = numchannels;
     // The groups inside this one take over its format.
-    if (isOwnersFader() && ownFormat() != before && mSystem->mDSPJobList)
+    if (isChannelOrGroupFader() && ownFormat() != before && mSystem->mDSPJobList)
         mSystem->mDSPJobList->markChanged();
     return ZIRK_OK;
 }

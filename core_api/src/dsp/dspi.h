@@ -19,7 +19,7 @@
 #include "core/systemcore.h"
 #include "dsp/dsp_bufferhandle.h"
 #include "dsp/dsp_joblist.h"
-#include "dsp/lastframe.h"
+#include "dsp/lastframes.h"
 #include "runtime/live_objects.h"
 #include "runtime/memory_tracking.h"
 #include "runtime/relaxed.h"
@@ -36,7 +36,7 @@ class SystemLockScope;
 struct BlockLevels;
 struct DSPMeter;
 
-struct LeftBySound;       // list of units that have lost an input while it was playing, since the last block
+struct LostInputUnits;    // list of units that have lost an input while it was playing, since the last block
 struct InputConnections;  // list of a unit's inputs
 struct OutputConnections; // list of a unit's outputs
 
@@ -61,10 +61,10 @@ enum DSPFlag : uint32_t
     DSP_FROM_HOST = 0x10000,        // the host made it, and may release it
     // A resampler that is running the units below it; if it is one of them itself, the walk ends there.
     DSP_READS_INPUT = 0x20000,
-    DSP_BUS = 0x40000,        // the bus of a group; its input has a fixed format
-    DSP_IN_TREE = 0x80000,    // feeds another unit of the tree
-    DSP_FOLLOWED = 0x100000,  // its level or spectrum is being read, so the channels below need real voices
-    DSP_KEEPS_TIME = 0x200000 // starts exactly at its planned clock, even between two samples
+    DSP_BUS = 0x40000,             // the bus of a group; its input has a fixed format
+    DSP_IN_TREE = 0x80000,         // feeds another unit of the tree
+    DSP_MONITORED = 0x100000,      // its level or spectrum is being read, so the channels below need real voices
+    DSP_SUBSAMPLE_START = 0x200000 // starts exactly at its planned clock, even between two samples
 };
 
 // Types of internal units, which a host cannot create, in addition to ZIRK_DSP_TYPE.
@@ -147,7 +147,7 @@ struct DSPClock
     Relaxed<uint32_t> mClockIncrement = kUnity;
     // Set if mDelayEnd of this unit, or of a unit above, lies in this block or less than one sample after it: the
     // increment of the clock that measures this delay. Otherwise 0.
-    uint32_t mLastIncrement = 0;
+    uint32_t mDelayEndIncrement = 0;
     uint32_t mBlockOffset = 0; // first frame of the current block in which the unit is heard
     uint32_t mBlockLength = 0; // number of frames from there; 0 while the unit is not heard
     Relaxed<uint32_t> mTick;   // the last mixer block in which the unit ran
@@ -155,35 +155,35 @@ struct DSPClock
     // unit has pitch 0, none of the units below run, not even effects. Later they resume as if no time had passed, and
     // in that block the difference to mTick may be larger. While the clock of this unit is stopped, the value equals
     // mTick.
-    uint32_t mTickBefore = UINT32_MAX;
+    uint32_t mPreviousTick = UINT32_MAX;
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
     // Set in the block in which the unit starts, if the planned start lies between two samples: the time from the
     // planned start to the first sample, on the unit's own clock. Otherwise 0.
-    uint32_t mLate = 0;
+    uint32_t mSubsampleOffset = 0;
     bool mStopAtEnd = false; // the channel is to stop at mDelayEnd
     bool mEnded = false;     // mDelayEnd of this unit, or of a unit above, has been reached, and the channel is to stop
 
-    bool mIsHeld = false; // set by DSPI::hold, for the head of a group
+    bool mIsClockStoppedHere = false; // set by DSPI::setClockStopped, for the head of a group
     // Set if a connected input may not run in this block, although its sound has not ended. DSPI::fadeOutMissingInputs
     // then handles that input.
     bool mMayMissInput = false;
-    bool mLeads = false; // the unit was the head of its chain when the job list was last built
+    bool mWasChainHead = false; // the unit was the head of its chain when the job list was last built
 
     // Temporary data of DSPI::runJobList, which walks the graph depth first.
-    uint32_t mListedBy = 0;               // DSPJobList::mBuild when the unit was last added to a list
-    uint32_t mSentBy = 0;                 // DSPJobList::mBuild when the walk last reached the unit through a send
-    bool mBySend = false;                 // the current walk has reached the unit only through a send
+    uint32_t mListedInBuild = 0;          // DSPJobList::mBuildNumber when the unit was last added to a list
+    uint32_t mSendReachedInBuild = 0;     // DSPJobList::mBuildNumber when the walk last reached the unit through a send
+    bool mIsReachedOnlyBySend = false;    // the current walk has reached the unit only through a send
     DSPClock *mWalkedFrom = nullptr;      // the unit to which the walk returns
     DSPConnectionI *mNextInput = nullptr; // the input that the walk visits next
 
-    void standStill() { mTickBefore = mTick; }
-    bool standsStill() const { return mTickBefore == mTick; }
+    void markClockStopped() { mPreviousTick = mTick; }
+    bool isClockStopped() const { return mPreviousTick == mTick; }
     // Is this the first block of the unit after its clock was stopped?
-    bool goesOn() const { return mTickBefore + 1 != mTick; }
+    bool isResuming() const { return mPreviousTick + 1 != mTick; }
     // Called when the unit runs in the block `tick`. `resumes`: its clock was stopped before.
-    void reach(uint32_t tick, bool resumes)
+    void enterBlock(uint32_t tick, bool resumes)
     {
-        mTickBefore = resumes ? uint32_t(mTick) : tick - 1;
+        mPreviousTick = resumes ? uint32_t(mTick) : tick - 1;
         mTick = tick;
     }
     // Returns the clock increment of a unit that feeds this one and has the pitch `rate` (see mRate).
@@ -195,10 +195,10 @@ struct DSPClock
     DSPI *mUnit = nullptr;
     IntrusiveList<DSPConnectionI, InputConnections> mInputs;
     // Inputs from sleeping virtual voices, which the mixer skips: see dsp_emulated.h.
-    IntrusiveList<DSPConnectionI, InputConnections> mRestingInputs;
+    IntrusiveList<DSPConnectionI, InputConnections> mSleepingInputs;
     // While the unit belongs to a sleeping virtual voice: the source of that voice. Otherwise null. Any thread may read
     // it.
-    std::atomic<DSPEmulated *> mRestsWith = nullptr;
+    std::atomic<DSPEmulated *> mSleepingVoice = nullptr;
 
     // The delay as the host last set it. Guarded by the API lock.
     uint64_t mDelayStartUser = 0;
@@ -209,7 +209,7 @@ struct DSPClock
 class DSPI : public ListNode<DSPI, HostUnits>,
              public ListNode<DSPI, ReleaseList>,
              public ListNode<DSPI, PendingParameters>,
-             public ListNode<DSPI, LeftBySound>
+             public ListNode<DSPI, LostInputUnits>
 {
 public:
     DSPI() = default;
@@ -222,7 +222,7 @@ public:
     // Call after mSystem is set.
     ZIRK_RESULT init(const DSPRegistration *registration);
     virtual ZIRK_RESULT release();
-    void giveToHost();
+    void addToHostUnits();
     // Fails for the engine's own units, to which a host can get a pointer through getInput() and getOutput().
     ZIRK_RESULT releaseByHost();
     // Frees the unit. Nothing may refer to it any more.
@@ -243,8 +243,8 @@ public:
     ZIRK_RESULT setActiveInternal(bool active);
     // Stops the clock of the unit, the head of a group, and of all units below, with a short fade; or lets them resume.
     // setActive() does the same without a fade.
-    ZIRK_RESULT hold(bool held);
-    void holdInternal(bool held);
+    ZIRK_RESULT setClockStopped(bool stopped);
+    void setClockStoppedInternal(bool stopped);
     ZIRK_RESULT setBypass(bool bypass);
     template <DSPFlag flag> ZIRK_RESULT getFlag(bool &isSet)
     {
@@ -252,8 +252,8 @@ public:
         return ZIRK_OK;
     }
     // Is the unit's output also used by something else than the next unit above?
-    bool hasListeners() const { return mIsHeardBeside || mJob.is(DSP_FOLLOWED); }
-    void setFollowed(bool followed);
+    bool isSignalUsedElsewhere() const { return mHasExtraOutputs || mJob.is(DSP_MONITORED); }
+    void setMonitored(bool monitored);
     // Sets the gains of the unit's input, of its output, and of the unprocessed signal that is added to the output.
     ZIRK_RESULT setWetDryMix(float prewet, float postwet, float dry);
     void setWetDryMixInternal(float prewet, float postwet, float dry);
@@ -313,9 +313,9 @@ public:
                                ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
     ZIRK_RESULT disconnectFromInternal(DSPI *input, DSPConnectionI *connection, bool free,
                                        ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
-    ZIRK_RESULT disconnectAll(bool inputs, bool outputs) { return detach(inputs, outputs, true); }
+    ZIRK_RESULT disconnectAll(bool inputs, bool outputs) { return postDisconnectAll(inputs, outputs, true); }
     // Like disconnectAll(), but without a fade-out, for a sound that must stop on an exact sample.
-    ZIRK_RESULT cutOff(bool inputs, bool outputs) { return detach(inputs, outputs, false); }
+    ZIRK_RESULT disconnectWithoutFade(bool inputs, bool outputs) { return postDisconnectAll(inputs, outputs, false); }
     ZIRK_RESULT disconnectAllInternal(bool inputs, bool outputs, bool fades);
 
     // Inserts `count` units, from `unit` downwards, into the chain whose head is `this`, or moves them within this
@@ -336,7 +336,7 @@ public:
     void fadeOutInput(DSPConnectionI &connection, uint32_t last);
     // Like fadeOutInput(), for a connection that is cut while its source may continue to play elsewhere in the graph.
     void fadeOutMovingInput(DSPConnectionI &connection);
-    bool wasShutOff() const;
+    bool wasMutedByFader() const;
 
     // The following four functions first wait until all queued changes of the graph have been applied.
     ZIRK_RESULT getNumInputs(int &count);
@@ -365,7 +365,7 @@ public:
     static void runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick);
     // Call this when the job list is ready, for each unit that has lost an input. A unit that does not run in this
     // block can't fade the input out. Then the first running unit above does so instead.
-    ZIRK_RESULT passSeamOn(uint32_t tick);
+    ZIRK_RESULT moveDeclickUp(uint32_t tick);
     // Runs all units of the job list. `output` gets the head's output, converted to `channels` channels. `ended` is set
     // when a source has reached the end of its sound.
     static ZIRK_RESULT read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels,
@@ -376,14 +376,14 @@ public:
     ZIRK_RESULT runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                        DSPBufferHandle *head, ZIRK_RESULT *processed);
     // Did the unit have an output in the last block in which it ran?
-    bool hasSounded() const { return mLastOutput.mNumChannels && mLastOutput.mTick == mJob.mTick; }
+    bool hadOutput() const { return mLastOutput.mNumChannels && mLastOutput.mTick == mJob.mTick; }
     // Did the unit have an output in that block, and was it audible at the block's end? A host's unit may output
     // silence all the time.
-    bool isInSound() const { return hasSounded() && !mLastOutput.isSilent(); }
+    bool endedAudibly() const { return hadOutput() && !mLastOutput.isSilent(); }
     // Is this the first block of the unit after its clock was stopped?
-    bool resumes() const { return mJob.goesOn(); }
+    bool isResuming() const { return mJob.isResuming(); }
     // Did the unit run in the mixer's last block?
-    bool hasJustRun() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
+    bool ranInLastBlock() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
     // The caller holds the graph lock, which guards all buffers.
     void releaseBuffers();
 
@@ -396,7 +396,7 @@ public:
     // speaker. `columns` gets the number of columns of the matrix, which is `inchannels`, or 0 when the mode has no
     // speakers.
     static ZIRK_RESULT calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchannels, int channelorder,
-                                                 float *matrix, int *count, float frontLeft, float frontRight,
+                                                 float *matrix, int *columns, float frontLeft, float frontRight,
                                                  float center, float lfe, float surroundLeft, float surroundRight,
                                                  float backLeft, float backRight);
 
@@ -404,7 +404,10 @@ public:
     // Calls the unit's event callback, if its mask has this event.
     ZIRK_RESULT callEvent(DSPEvent event, void *data1 = nullptr, void *data2 = nullptr);
     // Is this the built-in fader of a channel or group? It never leaves its chain.
-    bool isOwnersFader() const { return mDescription.mType == ZIRK_DSP_TYPE_FADER && mJob.is(DSP_SYSTEM_OWNED); }
+    bool isChannelOrGroupFader() const
+    {
+        return mDescription.mType == ZIRK_DSP_TYPE_FADER && mJob.is(DSP_SYSTEM_OWNED);
+    }
     // Does the unit create its signal without an input?
     bool isGenerator() const { return mDescription.mDescription && mDescription.mDescription->numinputbuffers == 0; }
     // The `processquery` callback of most effects: they run for one more block after their input has ended.
@@ -432,8 +435,8 @@ public:
     struct
     {
         DSPBufferHandle mOutput;
-        uint64_t mBlock = 0;                // mixer block in which the unit ran
-        const DSPJobList *mTaker = nullptr; // the last graph that got the output
+        uint64_t mBlock = 0;                     // mixer block in which the unit ran
+        const DSPJobList *mLastReader = nullptr; // the last graph that got the output
     } mForOtherGraphs;
 
     IntrusiveList<DSPConnectionI, OutputConnections> mOutputs;
@@ -442,7 +445,7 @@ public:
     int mNumSidechainInputs = 0;
     int mNumSidechainOutputs = 0;
     int mNumReverbOutputs = 0;
-    Relaxed<bool> mIsHeardBeside; // the unit feeds a sidechain, or more than one unit; sends to reverbs do not count
+    Relaxed<bool> mHasExtraOutputs; // the unit feeds a sidechain, or more than one unit; sends to reverbs do not count
 
     uint32_t mIdleTail = 0; // number of frames that the unit still processes after its input has ended
     Relaxed<uint64_t> mPendingPosition;
@@ -464,11 +467,11 @@ public:
     // since.
     bool mStartsMidSound = false;
     bool mHasRun = false;           // the unit has run since it was reset
-    bool mHasSeam = false;          // mSeam must be added to the input of the next block
+    bool mHasDeclickFrames = false; // mDeclickFrames must be added to the input of the next block
     bool mInputEndedSilent = false; // for a host's unit: its input was silent at the end of the last block
-    uint32_t mSilence = 0;          // number of silent frames that the unit has output in a row, without an input
-    uint32_t mInputTick = LastFrame::kLongAgo; // last block with an input
-    WetDry mWetDryUser;                        // as the host last set it; guarded by the API lock
+    uint32_t mSilentFrames = 0;     // number of silent frames that the unit has output in a row, without an input
+    uint32_t mInputTick = LastFrames::kNever; // last block with an input
+    WetDry mWetDryUser;                       // as the host last set it; guarded by the API lock
 
     Relaxed<uint32_t> mCPUExclusive; // microseconds that the unit took for its last block; only while profiling
     Relaxed<uint32_t> mCPUInclusive; // the same, for the unit and all units below
@@ -477,7 +480,7 @@ public:
     Relaxed<ZIRK_DSP_CALLBACK> mCallback;
 
     Relaxed<ChannelControlI *> mOwner; // the channel or group whose chain the unit is in; set under the API lock
-    uint32_t mShownIn = 0;             // number of the last profiler snapshot that contains the unit; mixer only
+    uint32_t mSnapshotNumber = 0;      // number of the last profiler snapshot that contains the unit; mixer only
     // Index of the parameter with the overall gain of the unit, which decides whether the channel is audible; -1: none.
     int mGainParameter = -1;
 
@@ -494,21 +497,21 @@ public:
     uint32_t settlingFrames(uint32_t length) const;
 
 protected:
-    bool mBeginsAnew = false; // the next output does not continue the last one: the two must be crossfaded
+    bool mMustCrossfadeOutput = false; // the next output does not continue the last one: the two must be crossfaded
 
     // Call this between two sounds: the next one then starts without a crossfade from the last output.
-    void forgetSound()
+    void clearSoundHistory()
     {
-        mLastOutput.mTick = LastFrame::kLongAgo;
-        mHasSeam = mBeginsAnew = false;
+        mLastOutput.mTick = LastFrames::kNever;
+        mHasDeclickFrames = mMustCrossfadeOutput = false;
     }
 
     // Sets the format of `out` to that of the bus above.
-    void askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
+    void requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
     int busChannels() const { return busFormat().channels; }
     // The speaker mode of a signal after a mix matrix. It is RAW if both the mixer and the bus above are raw. Otherwise
     // it is DEFAULT: the speaker mode then follows from the number of channels.
-    ZIRK_SPEAKERMODE modeBehindMatrix() const;
+    ZIRK_SPEAKERMODE modeAfterMatrix() const;
     bool feedsBus() const;
 
     // For units that only apply gains to their input. The unit calls this when the mixer asks whether it will process.
@@ -534,7 +537,7 @@ private:
     bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
     // The last block before `tick` in which the unit ran. If the unit has not run since a reset, or does not run in
     // `tick`, returns `tick` - 1.
-    uint32_t blockBefore(uint32_t tick) const { return mHasRun && mJob.mTick == tick ? mJob.mTickBefore : tick - 1; }
+    uint32_t previousTick(uint32_t tick) const { return mHasRun && mJob.mTick == tick ? mJob.mPreviousTick : tick - 1; }
     // Wakes all sleeping voices that feed the unit, so that mInputs is complete, and returns mInputs. For code that
     // changes the inputs.
     IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
@@ -552,15 +555,15 @@ private:
     ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags);
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
     void remove(DSPConnectionI *connection, bool free);
-    void cut(DSPConnectionI *connection);
-    ZIRK_RESULT detach(bool inputs, bool outputs, bool fades);
+    void fadeOutAndRemove(DSPConnectionI *connection);
+    ZIRK_RESULT postDisconnectAll(bool inputs, bool outputs, bool fades);
     void removeConnections(bool inputs, bool outputs, bool fades);
     ZIRK_RESULT insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *joint);
     ZIRK_RESULT insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *joint);
     ZIRK_RESULT startInChain(const DSPI &head, DSPI &bottom, bool isNew);
     void takeOverClock(const DSPClock &clock, const DSPI &bottom);
-    ZIRK_RESULT passInputsOn(DSPI *bottom);
-    void passOutputsOn(DSPI *bottom);
+    ZIRK_RESULT removePartKeepingInputs(DSPI *bottom);
+    void removePartKeepingOutputs(DSPI *bottom);
     template <class Read> ZIRK_RESULT query(Read read);
 
     // Parameters.
@@ -580,7 +583,7 @@ private:
     static ZIRK_RESULT processByRead(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                      ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation);
 
-    // --- Prevents clicks when the graph changes: see dspi_seams.cpp.
+    // --- Prevents clicks when the graph changes: see dspi_declick.cpp.
     // How the unit's sound starts in a connection at the start of a block.
     struct Entry
     {
@@ -599,28 +602,28 @@ private:
         uint32_t delay = 0; // FADE_IN: frames of silence before the ramp
     };
     Entry entryInto(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const;
-    bool joins(const DSPConnectionI &connection, uint32_t tick) const;
-    bool soundedBefore(uint32_t tick) const;
+    bool entersMidSound(const DSPConnectionI &connection, uint32_t tick) const;
+    bool endedAudiblyBefore(uint32_t tick) const;
     bool hasFadedOutBefore(const DSPI &unit, uint32_t tick) const;
-    bool followsReturn() const;
-    bool isOnlyTail(uint32_t last) const;
-    float levelAtTop(LastFrame frame) const;
-    float shareBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const;
+    bool hasReturnInChain() const;
+    bool hadOnlyTail(uint32_t last) const;
+    float levelInMix(LastFrames frame) const;
+    float levelRatioBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const;
     bool wasSofterBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
     {
-        return shareBeforeMove(connection, source, tick) < 1;
+        return levelRatioBeforeMove(connection, source, tick) < 1;
     }
 
-    bool hasSeam(uint32_t last) const { return mHasSeam && mSeam.mTick == last; }
-    ZIRK_RESULT addToSeam(const LastFrame &frame, uint32_t last, float sign = 1);
+    bool hasDeclickAfter(uint32_t last) const { return mHasDeclickFrames && mDeclickFrames.mTick == last; }
+    ZIRK_RESULT addDeclickFrames(const LastFrames &frame, uint32_t last, float sign = 1);
     ZIRK_RESULT fadeInInput(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
     ZIRK_RESULT fadeOutMissingInputs(uint32_t tick);
     ZIRK_RESULT cancelFadeOut(const DSPConnectionI &connection, uint32_t tick);
-    ZIRK_RESULT fadeOutSeam(uint32_t length, uint32_t tick);
-    ZIRK_RESULT widenForSeam(int channels, uint32_t length, uint32_t tick);
-    ZIRK_RESULT endOnSample(uint32_t tick);
+    ZIRK_RESULT applyDeclick(uint32_t length, uint32_t tick);
+    ZIRK_RESULT widenInputForDeclick(int channels, uint32_t length, uint32_t tick);
+    ZIRK_RESULT endOnExactSample(uint32_t tick);
     ZIRK_RESULT resetMidSound();
-    void forgetChain();
+    void clearChainHistory();
     ZIRK_RESULT inheritLastOutput(uint32_t last);
 
     // --- Prevents clicks when a sound continues with another number of channels.
@@ -629,7 +632,7 @@ private:
     ZIRK_RESULT blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32_t length) const;
     ZIRK_RESULT crossfadeLayouts(const DSPConnectionI &connection, const DSPBufferHandle &output, int channelsBefore,
                                  uint32_t length);
-    ZIRK_RESULT crossfadeOutput(uint32_t length, uint32_t tick, LastFrame *listSeam);
+    ZIRK_RESULT crossfadeOutput(uint32_t length, uint32_t tick, LastFrames *headDeclickFrames);
 
     // Clocks.
     static void runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs);
@@ -649,16 +652,16 @@ private:
     }
 
     // Formats.
-    Format formatAround() const;
+    Format findGroup3DFormat() const;
     Format fixedFormat() const;
     Format busFormat() const;
     Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
-    Format formatBehind(const DSPConnectionI &connection, const DSPBufferHandle &output,
-                        ZIRK_SPEAKERMODE speakermode) const;
+    Format inputFormatAt(const DSPConnectionI &connection, const DSPBufferHandle &output,
+                         ZIRK_SPEAKERMODE speakermode) const;
     ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output);
 
     // Bypass, wet and dry.
-    void followBypass();
+    void updateBypass();
     void startMidSound();
     // Does the unit start while a sound is playing, with another number of channels than that sound had at this place
     // of the chain?
@@ -667,24 +670,25 @@ private:
         return mStartsMidSound && mLastOutput.mNumChannels && channels && mLastOutput.mNumChannels != channels;
     }
     // Is the unit's output equal to its input?
-    bool passesOn() const
+    bool isPassThrough() const
     {
         return (!mProcess || mIsBypassed) && !mWetDryRamp && (mIsBypassed || mWetDryCurrent == WetDry{});
     }
-    WetDry levelsToReach() const;
-    void settleLevels();
+    WetDry targetLevels() const;
+    void snapLevelsToTarget();
     struct LevelRamp;
-    LevelRamp moveLevels(uint32_t frames);
+    LevelRamp advanceLevels(uint32_t frames);
 
     // A block of the unit, in the order of its steps.
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
-    ZIRK_RESULT followChanges(uint32_t length, uint32_t tick);
+    ZIRK_RESULT smoothGraphChanges(uint32_t length, uint32_t tick);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);
     ZIRK_RESULT prepareSidechain(int channels, uint32_t length, uint32_t tick);
-    ZIRK_RESULT followInputLayout(int channels, Format format, uint32_t length, uint32_t tick, int *channelsBefore);
+    ZIRK_RESULT smoothInputLayoutChange(int channels, Format format, uint32_t length, uint32_t tick,
+                                        int *channelsBefore);
     ZIRK_RESULT perform(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
                         DSPBufferHandle *output, ZIRK_RESULT *processed);
-    ZIRK_RESULT followOutputLayout(int channelsBefore, uint32_t length, DSPBufferHandle *output);
+    ZIRK_RESULT smoothNewOutputChannels(int channelsBefore, uint32_t length, DSPBufferHandle *output);
     void finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandle &output);
     ZIRK_RESULT mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames, DSPBufferHandle *output);
     void dropLongSilence(uint32_t length, bool inputsIdle);
@@ -695,7 +699,7 @@ private:
     ZIRK_RESULT push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                      DSPBufferHandle *head);
     ZIRK_RESULT applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick);
-    bool addsToMix(const DSPConnectionI &levels, uint32_t tick) const;
+    bool canAddToMix(const DSPConnectionI &levels, uint32_t tick) const;
     ZIRK_RESULT addToMix(DSPConnectionI &levels, uint32_t length, uint32_t tick);
     void keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output);
     ZIRK_RESULT mixThrough(DSPConnectionI &connection, const DSPBufferHandle &output, uint32_t length,
@@ -717,9 +721,9 @@ private:
         METERS_INPUT = 1,
         METERS_OUTPUT = 2
     };
-    static constexpr uint8_t kMostSilentBlocks = 4;
-    // For a bus: the result of formatAround() when the job list was last built.
-    Format mFormatAround;
+    static constexpr uint8_t kMaxSilentBlocks = 4;
+    // For a bus: the result of findGroup3DFormat() when the job list was last built.
+    Format mGroup3DFormat;
     uint8_t mSilentBlocks = 0;               // number of silent blocks in a row, while the unit is metered; mixer only
     std::atomic<uint8_t> mMeters = 0;        // METERS_* bits of the meters that are on; written under CRIT_METERING
     DSPMeteringContext *mMetering = nullptr; // guarded by CRIT_METERING
@@ -730,7 +734,7 @@ private:
 
 public:
     // These are the last members, so that the others share fewer cache lines: most blocks read little of these.
-    LastFrame mLastOutput; // the last frames of the unit's last block with an output
-    // Added to the start of the unit's next input, where they fade out: see dspi_seams.cpp.
-    LastFrame mSeam;
+    LastFrames mLastOutput; // the last frames of the unit's last block with an output
+    // Added to the start of the unit's next input, where they fade out: see dspi_declick.cpp.
+    LastFrames mDeclickFrames;
 };

@@ -11,7 +11,7 @@
 #include "runtime/give.h"
 #include "runtime/member.h"
 
-constexpr int kMostInputs = INT16_MAX;
+constexpr int kMaxInputs = INT16_MAX;
 
 // --- Links.
 
@@ -56,34 +56,34 @@ DSPI *nextInOwnChain(const DSPI *unit)
     return output ? output->mOutputUnit : nullptr;
 }
 
-bool WayUp::goOn()
+bool TreeWalk::moveUp()
 {
     const DSPI *const next = nextInTree(mUnit);
-    if (!next || next == mPassed)
+    if (!next || next == mVisited)
         return false;
     mUnit = next;
-    if (++mSteps == mNextLook)
+    if (++mSteps == mStepsToNextMark)
     {
-        mPassed = mUnit;
+        mVisited = mUnit;
         mSteps = 0;
-        mNextLook *= 2;
+        mStepsToNextMark *= 2;
     }
     return true;
 }
 
 IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
 {
-    while (const DSPConnectionI *connection = mJob.mRestingInputs.first())
+    while (const DSPConnectionI *connection = mJob.mSleepingInputs.first())
         connection->mInputUnit->markGraphChanged();
     return mJob.mInputs;
 }
 
 // Was the unit's clock stopped in the last block, at the unit itself or at a unit above?
-static bool hasStoodStill(const DSPI *unit)
+static bool wasClockStopped(const DSPI *unit)
 {
-    WayUp above(unit);
-    while (!above->mJob.standsStill())
-        if (!above.goOn())
+    TreeWalk above(unit);
+    while (!above->mJob.isClockStopped())
+        if (!above.moveUp())
             return false;
     return true;
 }
@@ -96,8 +96,8 @@ void DSPI::attachInput(DSPConnectionI *connection, int change)
         input->markGraphChanged();
         input->mJob.mParent = nullptr; // set again when the job list is prepared
         // The clock of this unit is stopped. When the input runs again, it must resume from its last block, too.
-        if (change < 0 && connection->isBranch() && hasStoodStill(this))
-            input->mJob.standStill();
+        if (change < 0 && connection->isBranch() && wasClockStopped(this))
+            input->mJob.markClockStopped();
     }
     mNumInputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
@@ -120,9 +120,9 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
     if (connection->mFlags & CONNECTION_REVERB)
         mNumReverbOutputs += change;
     const bool sends = mNumOutputs - mNumReverbOutputs > 1;
-    if (const bool isHeard = sends || mNumSidechainOutputs; isHeard != mIsHeardBeside)
+    if (const bool isHeard = sends || mNumSidechainOutputs; isHeard != mHasExtraOutputs)
     {
-        mIsHeardBeside = isHeard;
+        mHasExtraOutputs = isHeard;
         if (mOwner) // virtual channels that feed the unit may now need a real voice
             mSystem->mPlaying.queueAll();
     }
@@ -146,7 +146,7 @@ static void changeInput(DSPConnectionI *connection, DSPI *input)
 
 static ZIRK_RESULT changeOutput(DSPConnectionI *connection, DSPI *output)
 {
-    ZIRK_ASSERT_TEXT(output->mNumInputs != kMostInputs, "mNumInputs != 32767", ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT_TEXT(output->mNumInputs != kMaxInputs, "mNumInputs != 32767", ZIRK_ERR_BAD_ARGUMENT);
     connection->mOutputUnit->fadeOutInput(*connection);
     connection->mOutputUnit->attachInput(connection, -1);
     output->attachInput(connection, 1);
@@ -154,7 +154,7 @@ static ZIRK_RESULT changeOutput(DSPConnectionI *connection, DSPI *output)
 }
 
 // Makes `to` the bus of a group instead of `from`. Does nothing if `from` is no bus.
-static void passBusOn(DSPI *from, DSPI *to)
+static void moveBusFlag(DSPI *from, DSPI *to)
 {
     if (!from->mJob.is(DSP_BUS))
         return;
@@ -164,11 +164,11 @@ static void passBusOn(DSPI *from, DSPI *to)
 
 // Called when another unit becomes the head of a chain: if the clock is stopped at the old head, it is now stopped at
 // the new one.
-static void passStandstillOn(DSPClock &from, DSPClock &to)
+static void moveFreeze(DSPClock &from, DSPClock &to)
 {
-    to.mIsHeld |= std::exchange(from.mIsHeld, false);
-    if (from.standsStill())
-        to.standStill();
+    to.mIsClockStoppedHere |= std::exchange(from.mIsClockStoppedHere, false);
+    if (from.isClockStopped())
+        to.markClockStopped();
 }
 
 // --- Connecting.
@@ -261,7 +261,7 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
                                    DSPConnectionI *reuse)
 {
     ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_ASSERT_TEXT(mNumInputs != kMostInputs, "mNumInputs != 32767", ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT_TEXT(mNumInputs != kMaxInputs, "mNumInputs != 32767", ZIRK_ERR_BAD_ARGUMENT);
     DSPConnectionI *used = reuse;
     if (!used)
         ZIRK_TRY(mSystem->mConnectionPool->alloc(&used, !inGraph()));
@@ -277,10 +277,10 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 // Finds the connection to cut between two units. A call from the host means any type. Only the code for the tree passes
 // a type, and means the branch: other connections, which the host has added between the two units, must stay. If the
 // host has replaced the branch by a connection of its own, that one is cut.
-static DSPConnectionI *connectionMeant(const DSPI *unit, const DSPI *input, ZIRK_DSPCONNECTION_TYPE wanted)
+static DSPConnectionI *findConnectionToCut(const DSPI *unit, const DSPI *input, ZIRK_DSPCONNECTION_TYPE wanted)
 {
     const bool isAny = wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
-    DSPConnectionI *inItsPlace = nullptr;
+    DSPConnectionI *replacement = nullptr;
     for (DSPConnectionI *each :
          input->mOutputs) // searches the outputs of `input`, since `unit` may be a bus with thousands of inputs
     {
@@ -288,10 +288,10 @@ static DSPConnectionI *connectionMeant(const DSPI *unit, const DSPI *input, ZIRK
             continue;
         if (isAny || each->isBranch())
             return each;
-        if (!inItsPlace)
-            inItsPlace = each;
+        if (!replacement)
+            replacement = each;
     }
-    return inItsPlace;
+    return replacement;
 }
 
 ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE type)
@@ -322,7 +322,7 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
         return ZIRK_OK;
     input->markGraphChanged();
     if (!connection)
-        connection = connectionMeant(this, input, type);
+        connection = findConnectionToCut(this, input, type);
     ZIRK_REQUIRE(connection && connection->mInputUnit == input && connection->mOutputUnit == this,
                  ZIRK_ERR_DSP_UNIT_MISSING);
     fadeOutMovingInput(*connection);
@@ -355,7 +355,7 @@ void DSPI::removeConnections(bool inputs, bool outputs, bool fades)
         removeFrom(mOutputs);
 }
 
-ZIRK_RESULT DSPI::detach(bool inputs, bool outputs, bool fades)
+ZIRK_RESULT DSPI::postDisconnectAll(bool inputs, bool outputs, bool fades)
 {
     if (!inputs && !outputs)
         return ZIRK_OK;
@@ -368,9 +368,9 @@ ZIRK_RESULT DSPI::detach(bool inputs, bool outputs, bool fades)
 
 ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool fades)
 {
-    fades |= isOnlyTail(mJob.mTick);
+    fades |= hadOnlyTail(mJob.mTick);
     if (!fades)
-        forgetSound();
+        clearSoundHistory();
     removeConnections(inputs, outputs, fades);
     callEvent(DSP_EVENT_DISCONNECTED);
     mJob.set(DSP_DISCONNECT_QUEUED, false);
@@ -397,25 +397,25 @@ ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int co
 // changed them.
 ZIRK_RESULT DSPI::inheritLastOutput(uint32_t last)
 {
-    forgetSound();
-    mJob.mLeads = false; // as the head of a chain, the unit had another output
+    clearSoundHistory();
+    mJob.mWasChainHead = false; // as the head of a chain, the unit had another output
     for (DSPConnectionI *input : mJob.mInputs)
         if (input->isBranch() && input->mInputUnit->mLastOutput.mTick == last)
-            ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mLastOutput, input->mMixedOutputs), last));
-    if (mHasSeam)
-        mLastOutput = mSeam;
+            ZIRK_TRY(addDeclickFrames(input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputs), last));
+    if (mHasDeclickFrames)
+        mLastOutput = mDeclickFrames;
     for (const DSPConnectionI *input :
          mJob.mInputs) // from now on, the sounds from the host's connections pass through this unit, too
-        if (!input->isBranch() && !(input->mFlags & CONNECTION_SIDECHAIN) && input->wasHeardIn(last) &&
+        if (!input->isBranch() && !(input->mFlags & CONNECTION_SIDECHAIN) && input->wasMixedIn(last) &&
             input->mInputUnit->mLastOutput.mTick == last)
-            ZIRK_TRY(
-                mLastOutput.add(*mSystem, input->heard(input->mInputUnit->mLastOutput, input->mMixedOutputs), last));
+            ZIRK_TRY(mLastOutput.add(*mSystem, input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputs),
+                                     last));
     return ZIRK_OK;
 }
 
 // Returns the lowest of `count` units of a chain, counted from `unit` downwards, or the last one if the chain is
 // shorter.
-static DSPI *bottomOfPart(DSPI *unit, int count)
+static DSPI *lowestUnit(DSPI *unit, int count)
 {
     for (int i = 1; i < count; ++i)
     {
@@ -429,7 +429,7 @@ static DSPI *bottomOfPart(DSPI *unit, int count)
 
 ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex, int count)
 {
-    DSPI *const bottom = bottomOfPart(unit, count);
+    DSPI *const bottom = lowestUnit(unit, count);
     if (count == 1 && (unit == this) != (oldIndex == 0))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", "addInputChainAtInternal",
@@ -472,7 +472,7 @@ ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *joint)
 {
     while (DSPConnectionI *output = firstBranch(mOutputs))
         changeInput(output, unit);
-    passStandstillOn(mJob, unit->mJob);
+    moveFreeze(mJob, unit->mJob);
     return bottom->addInputInternal(this, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint);
 }
 
@@ -483,7 +483,7 @@ ZIRK_RESULT DSPI::insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *joint)
     while (DSPConnectionI *input = firstBranch(wakeInputs()))
         ZIRK_TRY(changeOutput(input, bottom));
     ZIRK_TRY(addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
-    passBusOn(this, bottom);
+    moveBusFlag(this, bottom);
     return ZIRK_OK;
 }
 
@@ -495,16 +495,16 @@ ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
     for (const DSPConnectionI *input : bottom.mJob.mInputs)
     {
         const DSPI *const source = input->mInputUnit;
-        hasSound |= !(input->mFlags & CONNECTION_SIDECHAIN) && source->isInSound() &&
-                    (source->hasJustRun() || hasStoodStill(source));
+        hasSound |= !(input->mFlags & CONNECTION_SIDECHAIN) && source->endedAudibly() &&
+                    (source->ranInLastBlock() || wasClockStopped(source));
     }
     // Until now, a sound passed this place of the chain unchanged: the unit takes this over as its last output.
-    if (this == &bottom && (isNew || mStartsMidSound || passesOn()))
+    if (this == &bottom && (isNew || mStartsMidSound || isPassThrough()))
         ZIRK_TRY(inheritLastOutput(head.mHasRun ? uint32_t(head.mJob.mTick) : 0));
     if (isNew && head.mHasRun)
     {
         mIsBypassed = mJob.is(DSP_BYPASS);
-        settleLevels();
+        snapLevelsToTarget();
         if (hasSound && !mIsBypassed)
             startMidSound(); // the same as at the end of a bypass
         // The unit counts as having run, since another unit may be inserted into the chain before the next block.
@@ -527,7 +527,7 @@ void DSPI::takeOverClock(const DSPClock &clock, const DSPI &bottom)
         each->mJob.mClockIncrement = clock.mClockIncrement;
         each->mJob.mBlockLength = clock.mBlockLength;
         each->mJob.mTick = uint32_t(clock.mTick);
-        each->mJob.mTickBefore = clock.mTickBefore;
+        each->mJob.mPreviousTick = clock.mPreviousTick;
         if (each == &bottom)
             break;
     }
@@ -558,9 +558,9 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     if (const DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
     {
         DSPClock &below = input->mInputUnit->mJob;
-        passStandstillOn(mJob, below);
-        if (this == bottom && passesOn()) // then the unit below had the same output as this one
-            below.mLeads |= std::exchange(mJob.mLeads, false);
+        moveFreeze(mJob, below);
+        if (this == bottom && isPassThrough()) // then the unit below had the same output as this one
+            below.mWasChainHead |= std::exchange(mJob.mWasChainHead, false);
     }
     if (mSystem->mDSPJobList->mHead == this)
         ZIRK_TRY(mSystem->mDSPJobList->setHead(nextInChain(bottom)));
@@ -568,14 +568,14 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     // survive: it gets another unit at one end. Connections inside a chain may be replaced.
     const bool leadsIn = bottom->mJob.is(DSP_BUS) || inputs > 1 || outputs == 0;
     if (const DSPConnectionI *output = firstBranch(mOutputs))
-        passBusOn(bottom, output->mOutputUnit);
+        moveBusFlag(bottom, output->mOutputUnit);
     if (leadsIn)
-        return passInputsOn(bottom);
-    passOutputsOn(bottom);
+        return removePartKeepingInputs(bottom);
+    removePartKeepingOutputs(bottom);
     return ZIRK_OK;
 }
 
-void DSPI::cut(DSPConnectionI *connection)
+void DSPI::fadeOutAndRemove(DSPConnectionI *connection)
 {
     connection->mOutputUnit->fadeOutInput(*connection);
     remove(connection, true);
@@ -583,28 +583,28 @@ void DSPI::cut(DSPConnectionI *connection)
 
 // Removes the units from this one down to `bottom` from their chain. The connections that feed `bottom` survive, and
 // now feed the unit above.
-ZIRK_RESULT DSPI::passInputsOn(DSPI *bottom)
+ZIRK_RESULT DSPI::removePartKeepingInputs(DSPI *bottom)
 {
     DSPConnectionI *const output = firstBranch(mOutputs);
     DSPI *const above = output ? output->mOutputUnit : nullptr;
     if (output)
-        cut(output);
+        fadeOutAndRemove(output);
     while (DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
         if (above)
             ZIRK_TRY(changeOutput(input, above));
         else
-            cut(input);
+            fadeOutAndRemove(input);
     return ZIRK_OK;
 }
 
 // Removes the units from this one down to `bottom` from their chain. The connections from this unit survive, and now
 // start at the unit below.
-void DSPI::passOutputsOn(DSPI *bottom)
+void DSPI::removePartKeepingOutputs(DSPI *bottom)
 {
     DSPConnectionI *const input = firstBranch(bottom->wakeInputs());
     DSPI *const below = input ? input->mInputUnit : nullptr;
     if (input)
-        cut(input);
+        fadeOutAndRemove(input);
     while (DSPConnectionI *each = firstBranch(mOutputs))
         if (below)
             changeInput(each, below);
@@ -647,7 +647,7 @@ ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection,
             uint32_t left = index;
             DSPConnectionI *found = connectionAt(mJob.mInputs, left, treeOnly);
             if (!found)
-                found = connectionAt(mJob.mRestingInputs, left, treeOnly);
+                found = connectionAt(mJob.mSleepingInputs, left, treeOnly);
             give(input, found ? found->mInputUnit : nullptr);
             give(connection, found);
             return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;

@@ -299,5 +299,5 @@ ZIRK_RESULT DSPI::defaultProcessQuery(ZIRK_DSP_STATE *state, bool inputsidle, un
                                       ZIRK_SPEAKERMODE)
 {
     DSPI &unit = *from(state);
-    return ringOn(unit, inputsidle, length, unit.mSystem->mDSPBlockSize);
+    return runUntilTailEnds(unit, inputsidle, length, unit.mSystem->mDSPBlockSize);
 }

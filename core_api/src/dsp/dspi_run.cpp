@@ -1,7 +1,7 @@
 // One block of the graph. DSPI::read runs all units in order, inputs first. Each unit (runJob) finds its mixed inputs
 // in its buffer, turns them into its output (runUnit), and mixes that into the buffers of the units that it feeds
 // (push). Where a signal passes unchanged, both units share one buffer. When the graph changes between two blocks, no
-// click is heard: see dspi_seams.cpp. The words head, bus, chain, above and below are explained in dspi.h.
+// click is heard: see dspi_declick.cpp. The words head, bus, chain, above and below are explained in dspi.h.
 //
 // Functions that run for each voice in each block are marked with [[gnu::hot]]. The linker puts all of them side by
 // side, so that they fit into the instruction cache together.
@@ -63,7 +63,7 @@ struct DSPI::LevelRamp
 };
 
 // Does the unit process each channel independently? Reverbs don't, and a host's unit may not.
-static bool worksByChannel(const DSPRegistration &unit)
+static bool processesChannelsSeparately(const DSPRegistration &unit)
 {
     return unit.mConstruct && unit.mType != ZIRK_DSP_TYPE_SFXREVERB && unit.mType != ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
 }
@@ -99,7 +99,7 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
     output->release();
     for (int i = 0; i < jobs.mNumJobs; ++i)
     {
-        jobs.prefetch(i + 4, sizeof(DSPI) - 2 * sizeof(LastFrame) + 32);
+        jobs.prefetch(i + 4, sizeof(DSPI) - 2 * sizeof(LastFrames) + 32);
         DSPI *unit = jobs.mJobs[i]->mUnit;
         ZIRK_RESULT processed = ZIRK_OK;
         ZIRK_TRY(unit->runJob(jobs, length, speakermode, tick, unit == jobs.mHead ? output : nullptr, &processed));
@@ -115,9 +115,10 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
     if (output->isEmpty())
         ZIRK_TRY(output->alloc(jobs.mSystem, tick, channels, speakermode, true));
     ZIRK_TRY(output->convert(channels, speakermode, length));
-    if (jobs.mSeam.mNumChannels && jobs.mSeam.mTick + 1 == tick && !jobs.mSeam.isSilent()) [[unlikely]]
-        ZIRK_TRY(jobs.mSeam.fadeInto(*output, length));
-    jobs.mSeam.mNumChannels = 0;
+    if (jobs.mDeclickFrames.mNumChannels && jobs.mDeclickFrames.mTick + 1 == tick && !jobs.mDeclickFrames.isSilent())
+        [[unlikely]]
+        ZIRK_TRY(jobs.mDeclickFrames.fadeInto(*output, length));
+    jobs.mDeclickFrames.mNumChannels = 0;
     return ZIRK_OK;
 }
 
@@ -129,8 +130,8 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
         return ZIRK_OK;
     const uint32_t last = before->mJob.mTick;
     if (before->mLastOutput.mTick == last) // otherwise its sound had already ended
-        ZIRK_TRY(mSeam.add(*mSystem, before->mLastOutput, last));
-    return head->mLastOutput.mTick == last ? mSeam.add(*mSystem, head->mLastOutput, last, -1) : ZIRK_OK;
+        ZIRK_TRY(mDeclickFrames.add(*mSystem, before->mLastOutput, last));
+    return head->mLastOutput.mTick == last ? mDeclickFrames.add(*mSystem, head->mLastOutput, last, -1) : ZIRK_OK;
 }
 
 [[gnu::hot]] ZIRK_RESULT DSPI::runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
@@ -139,12 +140,12 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
     const auto charge = chargeMemory();
     // Does the sound of the unit's last output end here, and need a fade-out? There are three such cases: the unit was
     // reset while its clock was stopped; its clock was stopped and there is a return in its chain (see
-    // followsReturn); or its delay has ended when only the tail of an effect was left.
+    // hasReturnInChain); or its delay has ended when only the tail of an effect was left.
     const bool lastOutputEnds =
-        (resumes() && (!mHasRun || followsReturn())) || (!mJob.mBlockLength && isOnlyTail(blockBefore(tick)));
+        (isResuming() && (!mHasRun || hasReturnInChain())) || (!mJob.mBlockLength && hadOnlyTail(previousTick(tick)));
     ZIRK_RESULT result = ZIRK_OK;
     // Another graph has already run the unit in this block.
-    if (!mForOtherGraphs.mOutput.isEmpty() && mForOtherGraphs.mTaker != &jobs &&
+    if (!mForOtherGraphs.mOutput.isEmpty() && mForOtherGraphs.mLastReader != &jobs &&
         mForOtherGraphs.mBlock == mSystem->mMixerClock)
         mOutputBuffer.share(mForOtherGraphs.mOutput);
     else
@@ -157,21 +158,21 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
     {
         for (DSPConnectionI *output : mOutputs)
             if (DSPI *const unit = output->mOutputUnit; unit->mJob.mTick == tick && !output->isInChain())
-                unit->fadeOutInput(*output, unit->blockBefore(tick));
-        forgetSound();
+                unit->fadeOutInput(*output, unit->previousTick(tick));
+        clearSoundHistory();
     }
     if (result == ZIRK_OK)
         result = push(jobs, length, speakermode, tick, head);
     if (!mForOtherGraphs.mOutput.isEmpty())
-        mForOtherGraphs.mTaker = &jobs;
+        mForOtherGraphs.mLastReader = &jobs;
     mSidechainBuffer.release();
     return result;
 }
 
 void DSPI::releaseBuffers()
 {
-    IntrusiveList<DSPI, LeftBySound>::unlink(this);
-    forgetSound();
+    IntrusiveList<DSPI, LostInputUnits>::unlink(this);
+    clearSoundHistory();
     mOutputBuffer.release();
     mSidechainBuffer.release();
     mForOtherGraphs.mOutput.release();
@@ -179,14 +180,14 @@ void DSPI::releaseBuffers()
 
 // Smooths the unit's input if the graph has changed since the unit's last block, and starts the crossfade if its bypass
 // has changed.
-ZIRK_RESULT DSPI::followChanges(uint32_t length, uint32_t tick)
+ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
 {
     if (mJob.mMayMissInput)
         ZIRK_TRY(fadeOutMissingInputs(tick));
-    if (std::exchange(mHasSeam, false))
-        ZIRK_TRY(fadeOutSeam(length, tick));
+    if (std::exchange(mHasDeclickFrames, false))
+        ZIRK_TRY(applyDeclick(length, tick));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun)
-        followBypass();
+        updateBypass();
     return ZIRK_OK;
 }
 
@@ -194,29 +195,29 @@ ZIRK_RESULT DSPI::followChanges(uint32_t length, uint32_t tick)
 {
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
-    if (mJob.mMayMissInput || mHasSeam || mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
-        ZIRK_TRY(followChanges(length, tick));
+    if (mJob.mMayMissInput || mHasDeclickFrames || mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
+        ZIRK_TRY(smoothGraphChanges(length, tick));
     if (!mOutputBuffer.isEmpty())
         mInputTick = tick;
-    const bool rests = mIsBypassed && !mWetDryRamp;
+    const bool isBypassSettled = mIsBypassed && !mWetDryRamp;
     const bool muted = std::fabs(mWetDry.mPreWet) < kSilentGain && mWetDry.mPreWet == mWetDryCurrent.mPreWet;
     const bool inputsIdle = muted || (mOutputBuffer.isEmpty() && mSidechainBuffer.isEmpty());
     Format format;
     const ZIRK_RESULT query = queryOutput({mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode}, mJob.mBlockLength,
-                                          inputsIdle, rests, &format);
+                                          inputsIdle, isBypassSettled, &format);
 
     // A copy, since the host may switch meters on or off during the block.
     const int meters = mMeters.load(std::memory_order_relaxed);
     BlockLevels input;
     if (meters) [[unlikely]]
         meterInput(length, meters, &input);
-    bool isSame = rests; // the output equals the input, so one measurement is enough for both meters
+    bool isSame = isBypassSettled; // the output equals the input, so one measurement is enough for both meters
     if (query == ZIRK_OK)
     {
         ZIRK_TRY(process(length, tick, format, processed));
         dropLongSilence(length, inputsIdle);
     }
-    else if (!rests)
+    else if (!isBypassSettled)
         ZIRK_TRY(passThrough(length, query == ZIRK_ERR_DSP_SILENCE, &isSame));
     if (mJob.mBlockLength < length)
     {
@@ -234,24 +235,25 @@ ZIRK_RESULT DSPI::followChanges(uint32_t length, uint32_t tick)
 // Called when the host has changed the bypass. A unit that gets bypassed crossfades to its input, and then does not
 // process any more. When the bypass ends, the unit crossfades back. It is reset before, since its state comes from an
 // older sound. If a sound only starts in this block, there is no crossfade.
-void DSPI::followBypass()
+void DSPI::updateBypass()
 {
     // The host may have set new levels during the bypass.
-    const bool rested = mIsBypassed && mWetDryCurrent.mPostWet == 0;
-    const uint32_t last = blockBefore(mJob.mTick);
+    const bool wasBypassSettled = mIsBypassed && mWetDryCurrent.mPostWet == 0;
+    const uint32_t last = previousTick(mJob.mTick);
     const bool begins =
         !mOutputBuffer.isEmpty() && mInputTick != last && (mLastOutput.mTick != last || mLastOutput.isSilent());
     mIsBypassed = mJob.is(DSP_BYPASS);
     if (!std::exchange(mHasRun, true)) // no sound was heard with other levels, so no ramp is needed
-        return settleLevels();
+        return snapLevelsToTarget();
     if (begins)
-        settleLevels();
-    else if (rested)
+        snapLevelsToTarget();
+    else if (wasBypassSettled)
         startMidSound();
     else
         mWetDryRamp = kRampSamples;
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
-    if (rested && description && description->reset && !isGenerator() && mDescription.mType != ZIRK_DSP_TYPE_FADER)
+    if (wasBypassSettled && description && description->reset && !isGenerator() &&
+        mDescription.mType != ZIRK_DSP_TYPE_FADER)
         description->reset(&mState);
 }
 
@@ -265,25 +267,25 @@ void DSPI::startMidSound()
 }
 
 // Returns the levels at the end of the ramp.
-DSPI::WetDry DSPI::levelsToReach() const
+DSPI::WetDry DSPI::targetLevels() const
 {
     return mIsBypassed ? WetDry{mWetDry.mPreWet, 0.0f, 1.0f} : mWetDry;
 }
 
-void DSPI::settleLevels()
+void DSPI::snapLevelsToTarget()
 {
-    mWetDryCurrent = levelsToReach();
+    mWetDryCurrent = targetLevels();
     mWetDryRamp = 0;
 }
 
 // Advances the ramp of the levels by `frames` frames, and returns that ramp.
-[[gnu::hot]] DSPI::LevelRamp DSPI::moveLevels(uint32_t frames)
+[[gnu::hot]] DSPI::LevelRamp DSPI::advanceLevels(uint32_t frames)
 {
-    const WetDry to = levelsToReach();
+    const WetDry to = targetLevels();
     const LevelRamp ramp = {mWetDryCurrent, to, mWetDryRamp ? mWetDryRamp : kRampSamples};
     if (frames >= mWetDryRamp)
     {
-        settleLevels();
+        snapLevelsToTarget();
         return ramp;
     }
     const auto move = [&](float &level, float end) { level += (end - level) * float(frames) / float(mWetDryRamp); };
@@ -305,15 +307,15 @@ void DSPI::settleLevels()
     // The engine's own sources report the end of their sound.
     if (!inputsIdle || (isGenerator() && mDescription.mConstruct))
     {
-        mSilence = 0;
+        mSilentFrames = 0;
         return;
     }
     const auto isHeard = [](float sample) { return std::fabs(sample) > kSilentGain; };
     const float *const samples = mOutputBuffer.get();
     if (samples && std::any_of(samples, samples + uint64_t(length) * mOutputBuffer.mNumChannels, isHeard))
-        mSilence = 0;
-    else if (mSilence < kSeconds * uint32_t(mSystem->mDSPSampleRate))
-        mSilence += length;
+        mSilentFrames = 0;
+    else if (mSilentFrames < kSeconds * uint32_t(mSystem->mDSPSampleRate))
+        mSilentFrames += length;
     else
         mOutputBuffer.release();
 }
@@ -342,14 +344,14 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
 // Returns the format of the nearest 3D group that contains the unit, or 0 channels if there is none. A 3D group pans
 // its mix in a fixed format, so its effects and the groups inside it must work in that format. Called for each bus
 // while the job list is built, from the head of the graph downwards.
-DSPI::Format DSPI::formatAround() const
+DSPI::Format DSPI::findGroup3DFormat() const
 {
-    for (WayUp unit(this); unit.goOn();)
+    for (TreeWalk unit(this); unit.moveUp();)
     {
-        if (const Format own = unit->ownFormat(); own.channels && unit->isOwnersFader())
+        if (const Format own = unit->ownFormat(); own.channels && unit->isChannelOrGroupFader())
             return own;
         if (unit->mJob.is(DSP_BUS))
-            return unit->mFormatAround;
+            return unit->mGroup3DFormat;
     }
     return {};
 }
@@ -359,7 +361,7 @@ DSPI::Format DSPI::formatAround() const
 DSPI::Format DSPI::fixedFormat() const
 {
     const Format own = ownFormat();
-    return own.channels || !mJob.is(DSP_BUS) ? own : mFormatAround;
+    return own.channels || !mJob.is(DSP_BUS) ? own : mGroup3DFormat;
 }
 
 // Returns the format of the unit's input buffer. `inputs` units are mixed into it, and `incoming` is the format of one
@@ -393,13 +395,13 @@ DSPI::Format DSPI::fixedFormat() const
 // Returns the format of the bus above. In that format, a ramp between any two mix matrices is possible.
 DSPI::Format DSPI::busFormat() const
 {
-    for (WayUp unit(this); unit.goOn();)
+    for (TreeWalk unit(this); unit.moveUp();)
         if (unit->mJob.is(DSP_BUS))
             return unit->inputFormat(2, ZIRK_SPEAKERMODE_DEFAULT, {});
     return {mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode};
 }
 
-ZIRK_SPEAKERMODE DSPI::modeBehindMatrix() const
+ZIRK_SPEAKERMODE DSPI::modeAfterMatrix() const
 {
     const bool isRaw = mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW && busFormat().mode == ZIRK_SPEAKERMODE_RAW;
     return isRaw ? ZIRK_SPEAKERMODE_RAW : ZIRK_SPEAKERMODE_DEFAULT;
@@ -411,7 +413,7 @@ ZIRK_SPEAKERMODE DSPI::modeBehindMatrix() const
     return next && next->mJob.is(DSP_BUS);
 }
 
-void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
+void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
 {
     const Format format = busFormat();
     out->buffernumchannels[0] = format.channels;
@@ -526,7 +528,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
 [[gnu::hot]] ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed)
 {
     const Window window = soundWindow(length);
-    const LevelRamp levels = moveLevels(window.frames ? window.frames : kRampSamples);
+    const LevelRamp levels = advanceLevels(window.frames ? window.frames : kRampSamples);
     if (!window.frames)
     {
         mOutputBuffer.release();
@@ -541,7 +543,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     if (levels.hasDry())
         dryInput.share(mOutputBuffer);
     int channelsBefore = 0;
-    ZIRK_TRY(followInputLayout(inputChannels, format, length, tick, &channelsBefore));
+    ZIRK_TRY(smoothInputLayoutChange(inputChannels, format, length, tick, &channelsBefore));
     if (!isGenerator() && !levels.isUnity(&WetDry::mPreWet))
     {
         ZIRK_TRY(mOutputBuffer.unshare());
@@ -551,8 +553,9 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     ZIRK_TRY(perform(window.frames, tick, inputChannels, format, levels.hasDry(), &output, processed));
     if (!output.isEmpty())
     {
-        if (channelsBefore && channelsBefore < output.mNumChannels && worksByChannel(mDescription)) [[unlikely]]
-            ZIRK_TRY(followOutputLayout(channelsBefore, length, &output));
+        if (channelsBefore && channelsBefore < output.mNumChannels && processesChannelsSeparately(mDescription))
+            [[unlikely]]
+            ZIRK_TRY(smoothNewOutputChannels(channelsBefore, length, &output));
         if (window.offset || mStartsMidSound || !levels.isUnity(&WetDry::mPostWet)) [[unlikely]]
             finishWetSound(levels, window, output);
         if (!dryInput.isEmpty())
@@ -569,8 +572,8 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
 // has as many channels as its input keeps a state for each channel. For such a unit, the input ramps from the old
 // channel layout to the new one, and `channelsBefore` gets the old number of channels. For any other unit, the output
 // is crossfaded.
-[[gnu::hot]] ZIRK_RESULT DSPI::followInputLayout(int channels, Format format, uint32_t length, uint32_t tick,
-                                                 int *channelsBefore)
+[[gnu::hot]] ZIRK_RESULT DSPI::smoothInputLayoutChange(int channels, Format format, uint32_t length, uint32_t tick,
+                                                       int *channelsBefore)
 {
     // The read callback of a host's unit reports its number of output channels only after processing.
     const bool isKnown = mDescription.mConstruct || mProcess != processByRead;
@@ -583,12 +586,12 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
         return blendLayouts(mOutputBuffer, channels, *channelsBefore, length);
     }
     if (isKnown)
-        mBeginsAnew |= startsInOtherChannels(format.channels);
+        mMustCrossfadeOutput |= startsInOtherChannels(format.channels);
     return ZIRK_OK;
 }
 
 // Called when the unit has more channels than before. It has no state for the new channels, so their output ramps up.
-ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBufferHandle *output)
+ZIRK_RESULT DSPI::smoothNewOutputChannels(int channelsBefore, uint32_t length, DSPBufferHandle *output)
 {
     ZIRK_TRY(blendLayouts(*output, channelsBefore, output->mNumChannels, length));
     ZIRK_TRY(mLastOutput.convert(output->mNumChannels, output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
@@ -611,7 +614,7 @@ void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandl
     // step at the start of that sound.
     if (std::exchange(mStartsMidSound, false))
     {
-        LastFrame own;
+        LastFrames own;
         own.set(samples, channels, 1);
         own.scale(-1);
         own.fadeOut(samples, window.frames);
@@ -621,9 +624,9 @@ void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandl
 // Called instead of process() when the unit does not process this block: only the wet and dry levels are applied.
 [[gnu::hot]] ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isSame)
 {
-    mBeginsAnew |= startsInOtherChannels(mOutputBuffer.mNumChannels);
+    mMustCrossfadeOutput |= startsInOtherChannels(mOutputBuffer.mNumChannels);
     mStartsMidSound = false; // this is its first block since the start
-    const auto [from, to, rampFrames] = moveLevels(mOutputBuffer.isEmpty() ? kRampSamples : length);
+    const auto [from, to, rampFrames] = advanceLevels(mOutputBuffer.isEmpty() ? kRampSamples : length);
     const bool unity = from == WetDry{} && to == WetDry{};
     if (unity || mOutputBuffer.isEmpty())
     {
@@ -643,11 +646,11 @@ void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandl
 
 // Does the unit that the connection feeds run in this block? A send may also feed the mixer's graph from another graph
 // that runs once for each mixer block.
-static bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, uint32_t tick)
+static bool runsTarget(const DSPConnectionI &connection, const DSPJobList &jobs, uint32_t tick)
 {
     const uint32_t other = connection.mOutputUnit->mJob.mTick;
-    return other == tick ||
-           (connection.mFlags & CONNECTION_SEND && jobs.mIsInStep && other == uint32_t(jobs.mSystem->mMixerClock - 1));
+    return other == tick || (connection.mFlags & CONNECTION_SEND && jobs.mRunsWithMixer &&
+                             other == uint32_t(jobs.mSystem->mMixerClock - 1));
 }
 
 // Mixes the output into the inputs of all units that this one feeds. If the unit is the head, its output also goes to
@@ -657,19 +660,19 @@ static bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, ui
 {
     if (DSPConnectionI *levels = std::exchange(mDeferredLevels, nullptr); levels && !mOutputBuffer.isEmpty())
     {
-        if (!head && addsToMix(*levels, tick))
+        if (!head && canAddToMix(*levels, tick))
             return addToMix(*levels, length, tick);
         ZIRK_TRY(applyDeferredLevels(*levels, length, tick));
     }
-    if (mBeginsAnew || continuesInOtherChannels(tick)) [[unlikely]]
-        ZIRK_TRY(crossfadeOutput(length, tick, head ? &jobs.mSeam : nullptr));
+    if (mMustCrossfadeOutput || continuesInOtherChannels(tick)) [[unlikely]]
+        ZIRK_TRY(crossfadeOutput(length, tick, head ? &jobs.mDeclickFrames : nullptr));
     if (mOutputBuffer.isEmpty())
-        return endOnSample(tick);
+        return endOnExactSample(tick);
 
     DSPBufferHandle output; // frees mOutputBuffer: the unit may feed itself, in the next block
     output.take(mOutputBuffer);
     for (DSPConnectionI *connection : mOutputs)
-        if (reaches(*connection, jobs, tick))
+        if (runsTarget(*connection, jobs, tick))
             ZIRK_TRY(mixThrough(*connection, output, length, speakermode));
         else
             keepForOtherGraphs(*connection->mOutputUnit, output);
@@ -684,7 +687,7 @@ static bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, ui
 [[gnu::hot]] ZIRK_RESULT DSPI::applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick)
 {
     const int channels = mOutputBuffer.mNumChannels;
-    const ZIRK_SPEAKERMODE mode = levels.hasMatrix() ? modeBehindMatrix() : mOutputBuffer.mSpeakerMode;
+    const ZIRK_SPEAKERMODE mode = levels.hasMatrix() ? modeAfterMatrix() : mOutputBuffer.mSpeakerMode;
     DSPBufferHandle output;
     ZIRK_TRY(output.alloc(mSystem, tick, levels.outChannels(channels), mode, false));
     const bool raw = output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
@@ -696,13 +699,13 @@ static bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, ui
 // Can the gains from deferLevels() be applied while the signal is added to the input of the next unit? This saves the
 // new buffer that applyDeferredLevels() needs. The next unit must already have an input, and the connection to it must
 // not change the signal.
-[[gnu::hot]] bool DSPI::addsToMix(const DSPConnectionI &levels, uint32_t tick) const
+[[gnu::hot]] bool DSPI::canAddToMix(const DSPConnectionI &levels, uint32_t tick) const
 {
     const DSPConnectionI &connection = *mOutputs.first();
     const DSPI &unit = *connection.mOutputUnit;
     const DSPBufferHandle &mixed = unit.mOutputBuffer;
-    return unit.mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty() && connection.isUnity() && !resumes() &&
-           !joins(connection, tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
+    return unit.mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty() && connection.isUnity() &&
+           !isResuming() && !entersMidSound(connection, tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
            connection.mMixedOutputs == mixed.mNumChannels &&
            levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels;
 }
@@ -717,7 +720,7 @@ static bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, ui
     mLastOutput.set(mOutputBuffer.get(), channels, length);
     const bool raw = mixed.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
     ZIRK_TRY(levels.mix(mixed.get(), mOutputBuffer.get(), raw, mixed.mNumChannels, channels, length, false));
-    mLastOutput = levels.heard(mLastOutput);
+    mLastOutput = levels.applyGains(mLastOutput);
     mLastOutput.mTick = tick;
     mOutputBuffer.release();
     return ZIRK_OK;
@@ -742,8 +745,8 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     const uint32_t tick = unit.mJob.mTick;
     DSPBufferHandle &input = connection.mFlags & CONNECTION_SIDECHAIN ? unit.mSidechainBuffer : unit.mOutputBuffer;
     dropStale(input, tick);
-    const bool wasHeard = connection.wasHeardIn(unit.blockBefore(tick));
-    const Entry entry = wasHeard && !resumes() ? Entry{} : entryInto(connection, length, tick);
+    const bool wasHeard = connection.wasMixedIn(unit.previousTick(tick));
+    const Entry entry = wasHeard && !isResuming() ? Entry{} : entryInto(connection, length, tick);
     if (entry.kind != Entry::DIRECT) [[unlikely]]
         entry.startRamp(connection, tick);
     connection.beginBlock(tick, mJob);
@@ -780,7 +783,7 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     if (!input->isEmpty())
         return input->unshare();
     const uint32_t tick = connection.mOutputUnit->mJob.mTick;
-    const Format format = formatBehind(connection, output, speakermode);
+    const Format format = inputFormatAt(connection, output, speakermode);
     if (connection.isUnity() && sameLayout(format.channels, format.mode, output.mNumChannels, output.mSpeakerMode))
     {
         *mode = MixMode::SHARE;
@@ -797,13 +800,13 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
 
 // Returns the format of the buffer into which the connection mixes `output`, if no other output was mixed into it
 // before.
-[[gnu::hot]] DSPI::Format DSPI::formatBehind(const DSPConnectionI &connection, const DSPBufferHandle &output,
-                                             ZIRK_SPEAKERMODE speakermode) const
+[[gnu::hot]] DSPI::Format DSPI::inputFormatAt(const DSPConnectionI &connection, const DSPBufferHandle &output,
+                                              ZIRK_SPEAKERMODE speakermode) const
 {
     const DSPI &unit = *connection.mOutputUnit;
     const bool sidechain = connection.mFlags & CONNECTION_SIDECHAIN;
     const Format own = {connection.outChannels(output.mNumChannels),
-                        connection.hasMatrix() ? modeBehindMatrix() : output.mSpeakerMode};
+                        connection.hasMatrix() ? modeAfterMatrix() : output.mSpeakerMode};
     // The matrix of a sidechain alone decides its number of channels. Otherwise that would depend on whether the unit's
     // normal input was mixed before.
     if (sidechain && connection.hasMatrix() && !unit.fixedFormat().channels)

@@ -51,7 +51,8 @@ ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels
 // Combines a matrix with the default gains. The matrix has `rows` outputs and the gains gainOf(row, in). The default
 // gains then mix these outputs to `outChannels` channels. Adds the combined gains to the kernel matrix.
 template <class GainOf>
-void addOnward(float *kernelMatrix, bool raw, int outChannels, int rows, int inChannels, float gain, GainOf gainOf)
+void addThroughDefaultMix(float *kernelMatrix, bool raw, int outChannels, int rows, int inChannels, float gain,
+                          GainOf gainOf)
 {
     float onward[kKernelSize] = {};
     buildDefaultMixMatrix(onward, raw, outChannels, rows, gain);

@@ -50,7 +50,7 @@ public:
     std::atomic<bool> mFinished = false;
     float mRank = 0;            // sort key with which the output chooses the voices to position
     bool mWasHeard = false;     // the voice was heard in the last read, so its gains ramp from mLastPlace
-    LastFrame mLastFrame;       // the last frames of the last slot that the output has read
+    LastFrames mLastFrames;     // the last frames of the last slot that the output has read
     Object3DPlace mLastPlace;   // position and level in the same slot
     DSPConnectionI mConnection; // mixes the voice to the speakers
 

@@ -4,7 +4,7 @@
 #include "dsp/dspi.h"
 
 // Resets bypass, wet/dry mix and metering. Called on host threads before the unit gets its next sound.
-inline ZIRK_RESULT forgetHostSettings(DSPI &unit)
+inline ZIRK_RESULT resetHostSettings(DSPI &unit)
 {
     if (!unit.mSystem) // the voices of music modules have no system, and no host can get them
         return ZIRK_OK;

@@ -19,16 +19,16 @@ bool CarryWriter::beginBlock(CarryBuffer *to, const DSPClock &unit, float level,
     if (hasMissedTurn || !unit.mBlockLength) // the unit was paused, or its end time has passed
         addFadeOut(to);
     else if (!frames) // the sound has ended by itself and needs no fade-out
-        mLastFrame.mTick = 0;
+        mLastFrames.mTick = 0;
     if (frames > 0) // also at level 0, so that the level can ramp up from there during the sound
     {
         // After a pause the level ramps up from 0 in two cases: other units have written to the buffer meanwhile, or
         // the input of this unit comes from a return, which first plays the sound that was sent to it before the pause.
         const uint32_t settling = unit.mUnit->settlingFrames(frames);
-        const bool fadesIn = (mLevel->goesOn(unit) && hasMissedTurn) || settling > kRampSamples;
+        const bool fadesIn = (mLevel->resumesWith(unit) && hasMissedTurn) || settling > kRampSamples;
         mLevel->setMixInternal(kRampSamples, fadesIn, level);
         if (fadesIn)
-            mLevel->mUnheard = settling;
+            mLevel->mMutedFrames = settling;
         mLevel->beginBlock(unit.mTick, unit);
     }
     return to && (level != 0 || !mLevel->isSilent());
@@ -44,12 +44,12 @@ ZIRK_RESULT CarryWriter::mix(CarryBuffer &to, const DSPClock &unit, const float 
     const auto isHeard = [](float sample) { return std::fabs(sample) >= kSilentGain; };
     if (end < frames && std::any_of(&in[end * channels], &in[(end + 1) * channels], isHeard))
         end = frames; // the tail of an effect before this unit continues, and fades out by itself
-    mLastFrame.mNumChannels = 0;
+    mLastFrames.mNumChannels = 0;
     if (!overwrite)
-        mLastFrame.setNegated(samples, to.channels(), end);
+        mLastFrames.setNegated(samples, to.channels(), end);
     ZIRK_TRY(mLevel->mix(samples, in, to.channels(), channels, frames, overwrite));
-    mLastFrame.addSamples(samples, to.channels(), end);
-    mLastFrame.mTick = to.turn();
+    mLastFrames.addSamples(samples, to.channels(), end);
+    mLastFrames.mTick = to.turn();
     if (!to.mRecentWriters.isLinked(this))
         to.mRecentWriters.pushBack(this);
     if (end < frames)
@@ -63,11 +63,11 @@ void CarryWriter::fadeOutWithin(float *samples, uint32_t frames)
 {
     if (frames >= kRampSamples)
     {
-        mLastFrame.fadeOut(samples, frames);
-        mLastFrame.mTick = 0;
+        mLastFrames.fadeOut(samples, frames);
+        mLastFrames.mTick = 0;
         return;
     }
-    mLastFrame.extrapolate(samples, frames);
+    mLastFrames.extrapolate(samples, frames);
 }
 
 void CarryWriter::endSoundInBlock(CarryBuffer *from)
@@ -88,18 +88,18 @@ void CarryWriter::endSoundBetweenBlocks(CarryBuffer *to)
 
 void CarryWriter::addFadeOut(CarryBuffer *to)
 {
-    const uint32_t last = std::exchange(mLastFrame.mTick, 0);
+    const uint32_t last = std::exchange(mLastFrames.mTick, 0);
     float *const samples = to && last ? to->samplesOfTurn(last + 1) : nullptr;
     if (!samples)
         return;
     SystemCore *const system = mLevel->mSystem;
-    mLastFrame.convert(to->channels(), false); // the return may have another channel count by now
-    mLastFrame.fadeOut(samples, system->mDSPBlockSize);
+    mLastFrames.convert(to->channels(), false); // the return may have another channel count by now
+    mLastFrames.fadeOut(samples, system->mDSPBlockSize);
 }
 
 void CarryWriter::resetToSilence()
 {
-    mLastFrame.mTick = 0;
+    mLastFrames.mTick = 0;
     IntrusiveList<CarryWriter>::unlink(this);
     mLevel->setMixInternal(0, false, 0); // the next sound ramps up from 0, even if it follows in the next block
 }

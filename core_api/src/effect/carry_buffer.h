@@ -5,7 +5,7 @@
 #pragma once
 #include "container/intrusivelist.h"
 #include "dsp/dsp_connectioni.h"
-#include "dsp/lastframe.h"
+#include "dsp/lastframes.h"
 #include "runtime/memory.h"
 
 #include <algorithm>
@@ -31,7 +31,7 @@ public:
     void endSoundInBlock(CarryBuffer *from);
     void endSoundBetweenBlocks(CarryBuffer *to);
     // Whether the unit has written to the buffer in this turn or in the one before.
-    bool hasRecentlyWritten(uint32_t turn) const { return mLastFrame.mTick + 1 >= turn; }
+    bool hasRecentlyWritten(uint32_t turn) const { return mLastFrames.mTick + 1 >= turn; }
     void addFadeOut(CarryBuffer *to); // after the last frame, unless the turn of the fade-out has already been read
     void resetToSilence();            // the next sound ramps up from 0
 
@@ -41,7 +41,7 @@ private:
     void fadeOutWithin(float *samples, uint32_t frames);
 
     // The last frames written; its mTick is the buffer's turn at that time, or 0 after the end of the sound.
-    LastFrame mLastFrame;
+    LastFrames mLastFrames;
     Owned<DSPConnectionI> mLevel;
 };
 

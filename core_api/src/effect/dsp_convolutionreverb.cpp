@@ -231,7 +231,7 @@ private:
             mMustClearTail = true;
             return ZIRK_ERR_DSP_SILENCE;
         }
-        if (ringOn(*this, inputsIdle, frames, mConvolution->frames) != ZIRK_OK)
+        if (runUntilTailEnds(*this, inputsIdle, frames, mConvolution->frames) != ZIRK_OK)
             return ZIRK_ERR_DSP_SILENCE;
         if (isWet || responseIsWider)
             return ZIRK_OK;
@@ -329,7 +329,7 @@ private:
     GainRamp mInputGain;                              // fades in the input after the tail was cleared
     bool mMustClearTail = false;                      // the tail is that of an older sound
     bool mHasNewResponse = false; // the response was replaced, so the tail of the old one must fade out
-    LastFrame mLastFrames;        // the last frames of the reverb, without the dry sound
+    LastFrames mLastFrames;       // the last frames of the reverb, without the dry sound
 };
 
 constinit const BuiltInUnit kConvolutionReverbUnit = effectUnit<DSPConvolutionReverb>();

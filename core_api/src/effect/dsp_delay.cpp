@@ -37,7 +37,7 @@ public:
     // Keeps the unit running until the delay line is empty.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
-        return ringOn(*this, inputsIdle, frames, delayFrames(value<float>(ZIRK_DSP_DELAY_MAX_DELAY)));
+        return runUntilTailEnds(*this, inputsIdle, frames, delayFrames(value<float>(ZIRK_DSP_DELAY_MAX_DELAY)));
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)

@@ -31,8 +31,8 @@ public:
     // their sum must not exceed the ceiling.
     void onSoundStart()
     {
-        mHoldFrames = mBeginsAnew ? kRampSamples : 0;
-        const float decay = mBeginsAnew ? 1 : std::pow(decayPerFrame(), idleFrames());
+        mHoldFrames = mMustCrossfadeOutput ? kRampSamples : 0;
+        const float decay = mMustCrossfadeOutput ? 1 : std::pow(decayPerFrame(), idleFrames());
         for (float &peak : mPeak)
             peak *= decay;
         mGain.skipNextRamp();

@@ -232,8 +232,8 @@ void DSPObjectPan::updateSlot(Object3DSlot &slot, const ObjectParameters &at) co
 float DSPObjectPan::downstreamEnvelope(uint32_t sample) const
 {
     float fade = 1;
-    for (WayUp unit(this); unit.goOn();)
-        if (unit->isOwnersFader())
+    for (TreeWalk unit(this); unit.moveUp();)
+        if (unit->isChannelOrGroupFader())
             fade *= static_cast<const DSPFader &>(*unit).envelopeAt(sample);
     return fade;
 }
@@ -242,7 +242,7 @@ ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *
                                   bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY && inputsIdle)
-        mDownmix.forgetSound(); // the next sound starts at its level, without a ramp
+        mDownmix.clearSoundHistory(); // the next sound starts at its level, without a ramp
     if (operation == ZIRK_DSP_PROCESS_QUERY)
         return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
 

@@ -132,7 +132,7 @@ public:
 
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
-        return ringOn(*this, inputsIdle, frames, tailFrames(int(value<float>(ZIRK_DSP_PITCHSHIFT_FFT_SIZE))));
+        return runUntilTailEnds(*this, inputsIdle, frames, tailFrames(int(value<float>(ZIRK_DSP_PITCHSHIFT_FFT_SIZE))));
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)

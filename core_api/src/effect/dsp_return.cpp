@@ -77,14 +77,14 @@ ZIRK_RESULT DSPReturn::onEvent(uint32_t event, void *, void *)
 void DSPReturn::onReset()
 {
     mBuffer->clear();
-    mLastFrame.mNumChannels = 0;
+    mLastFrames.mNumChannels = 0;
 }
 
 // While a return is paused, its sends keep writing. After the pause, the return continues in the middle of another
 // sound: the old sound fades out, and the new one fades in.
 void DSPReturn::fadeAfterPause(uint32_t turn)
 {
-    if (std::exchange(mLastFrame.mTick, turn) + 1 >= turn)
+    if (std::exchange(mLastFrames.mTick, turn) + 1 >= turn)
         return;
     const int channels = mBuffer->channels();
     const uint32_t ramp = std::min(uint32_t(mSystem->mDSPBlockSize), kRampSamples);
@@ -92,8 +92,8 @@ void DSPReturn::fadeAfterPause(uint32_t turn)
     for (uint32_t frame = 0; frame < ramp; ++frame)
         for (int channel = 0; channel < channels; ++channel)
             samples[frame * channels + channel] *= float(frame) / float(ramp);
-    if (mLastFrame.mNumChannels == channels)
-        mLastFrame.fadeOut(samples, mSystem->mDSPBlockSize);
+    if (mLastFrames.mNumChannels == channels)
+        mLastFrames.fadeOut(samples, mSystem->mDSPBlockSize);
 }
 
 ZIRK_RESULT DSPReturn::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, ZIRK_DSP_BUFFER_ARRAY *out, bool,
@@ -107,14 +107,14 @@ ZIRK_RESULT DSPReturn::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, Z
         out->speakermode = mBuffer->mode;
         if (mBuffer->read(mSystem->mMixerClock))
             return ZIRK_OK;
-        mLastFrame.mNumChannels = 0;
+        mLastFrames.mNumChannels = 0;
         return ZIRK_ERR_DSP_SILENCE;
     }
     const float *samples = mBuffer->read(mSystem->mMixerClock);
     ZIRK_ASSERT(samples && frames <= mSystem->mDSPBlockSize, ZIRK_ERR_INTERNAL_FAULT);
     std::copy_n(samples, frames * mBuffer->channels(), out->buffers[0]);
-    mLastFrame.mNumChannels = 0;
-    mLastFrame.addSamples(samples, mBuffer->channels(), frames);
+    mLastFrames.mNumChannels = 0;
+    mLastFrames.addSamples(samples, mBuffer->channels(), frames);
     return ZIRK_OK;
 }
 

@@ -49,6 +49,6 @@ private:
 
     Handover<Buffer> mNewBuffer;
     Owned<Buffer> mBuffer;
-    LastFrame mLastFrame; // the last frames that the return has played; its mTick is the buffer's turn at that time
+    LastFrames mLastFrames; // the last frames that the return has played; its mTick is the buffer's turn at that time
     Relaxed<float> mGain = 1.0f;
 };

@@ -131,7 +131,7 @@ public:
                 }
             const float level = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL));
             // A receiver that starts in the middle of a sound ramps up its level.
-            if (frames > 0 && continuesSound && mLastReceived.mTick != mJob.mTickBefore)
+            if (frames > 0 && continuesSound && mLastReceived.mTick != mJob.mPreviousTick)
                 mWriter.levelConnection().setMixInternal(kRampSamples, true, level);
             mWriter.beginBlock(mTarget, mJob, level, mTransmits && inputsIdle ? 0 : frames);
             if (!mTransmits && !receivedChannels) // the next sound starts at full level, so that its attack is heard
@@ -196,7 +196,7 @@ private:
     // does.
     int channelsToFadeOut() const
     {
-        return mMustFadeOut && mLastReceived.mTick == mJob.mTickBefore ? mLastReceived.mNumChannels : 0;
+        return mMustFadeOut && mLastReceived.mTick == mJob.mPreviousTick ? mLastReceived.mNumChannels : 0;
     }
 
     const float *readBuffer(int format) const
@@ -218,7 +218,7 @@ private:
 
     CarryWriter mWriter;            // its level also applies to received sound
     CarryBuffer *mTarget = nullptr; // the buffer to which a transmitter writes
-    LastFrame mLastReceived;        // the last frames that a receiver has added to its output
+    LastFrames mLastReceived;       // the last frames that a receiver has added to its output
     bool mMustFadeOut = false;      // mLastReceived must fade out in this block
     bool mTransmits = false;        // the value of the parameter at the start of the block
     int mChannel = 0;               // index of the transceiver channel

@@ -397,7 +397,7 @@ ZIRK_RESULT Output::mixGraph(float *buffer, uint32_t length)
 
     DSPBufferHandle mixed;
     ++mSystem->mMixerClock;
-    mSystem->mRestingVoices->moveOn(tick);
+    mSystem->mSleepingVoices->advance(tick);
     const int channels = mSystem->mSpeakerModeChannels;
     ZIRK_TRY(DSPI::read(*mSystem->mDSPJobList, length, mSystem->mSpeakerMode, channels, tick, &mixed));
     memcpy(buffer, mixed.get(), sizeof(float) * length * uint32_t(channels));

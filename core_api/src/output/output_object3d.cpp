@@ -58,14 +58,14 @@ void Output::fadeOutEndedObject3D(Object3DVoice &voice, uint32_t frames) const
                         if (slot.mValid.load(std::memory_order_acquire))
                         {
                             voice.mLastPlace = slot;
-                            voice.mLastFrame.set(slot.mBuffer, 1, length);
+                            voice.mLastFrames.set(slot.mBuffer, 1, length);
                         }
-                        else if (!voice.mLastFrame.isSilent())
+                        else if (!voice.mLastFrames.isSilent())
                         {
                             static_cast<Object3DPlace &>(slot) = voice.mLastPlace;
                             std::fill_n(slot.mBuffer, length, 0.0f);
-                            voice.mLastFrame.fadeOut(slot.mBuffer, length);
-                            voice.mLastFrame.mNumChannels = 0;
+                            voice.mLastFrames.fadeOut(slot.mBuffer, length);
+                            voice.mLastFrames.mNumChannels = 0;
                             slot.mIsEnd = true;
                             slot.mValid.store(true, std::memory_order_release);
                         }

@@ -121,7 +121,7 @@ bool ProfileDsp::addGraph(DSPI *head)
     uint32_t depth = 0;
     const auto visitInputs = [&](DSPI *unit)
     {
-        unit->mShownIn = mSnapshotNumber;
+        unit->mSnapshotNumber = mSnapshotNumber;
         mPath[depth++] = {unit, unit->mJob.mInputs.first(), false};
     };
     if (!addNode(head, nullptr, tick))
@@ -132,7 +132,7 @@ bool ProfileDsp::addGraph(DSPI *head)
         Step &step = mPath[depth - 1];
         if (!step.next && !step.isFromSleepingVoice)
         {
-            step.next = step.unit->mJob.mRestingInputs.first();
+            step.next = step.unit->mJob.mSleepingInputs.first();
             step.isFromSleepingVoice = true;
         }
         const DSPConnectionI *const connection = step.next;
@@ -142,11 +142,11 @@ bool ProfileDsp::addGraph(DSPI *head)
             continue;
         }
         step.next =
-            (step.isFromSleepingVoice ? step.unit->mJob.mRestingInputs : step.unit->mJob.mInputs).next(connection);
+            (step.isFromSleepingVoice ? step.unit->mJob.mSleepingInputs : step.unit->mJob.mInputs).next(connection);
         DSPI *const unit = connection->mInputUnit;
         if (!addNode(unit, connection, tick))
             return false;
-        if (unit->mShownIn != mSnapshotNumber)
+        if (unit->mSnapshotNumber != mSnapshotNumber)
             visitInputs(unit);
     }
     return true;

@@ -112,9 +112,9 @@ static void run(SystemCore *, const SetActiveCmd &command)
     command.mUnit->setActiveInternal(command.mActive);
 }
 
-static void run(SystemCore *, const HoldCmd &command)
+static void run(SystemCore *, const SetClockStoppedCmd &command)
 {
-    command.mHead->holdInternal(command.mHeld);
+    command.mHead->setClockStoppedInternal(command.mIsStopped);
 }
 
 static void run(SystemCore *, const SetDelayCmd &command)
@@ -153,9 +153,9 @@ static void run(SystemCore *, const ReplaceSourceCmd &command)
     command.mNew->mJob.set(DSP_REPLACE_QUEUED, false);
 }
 
-static void run(SystemCore *system, const RestCmd &command)
+static void run(SystemCore *system, const SleepCmd &command)
 {
-    system->mRestingVoices->rest(*command.mSource, *command.mHead);
+    system->mSleepingVoices->putToSleep(*command.mSource, *command.mHead);
 }
 
 static void run(SystemCore *, const WakeCmd &command)
@@ -182,8 +182,8 @@ ZIRK_RESULT SystemCore::flushDSPQueueCmd(bool takeGraphLock)
             at += command.mSize;
             execute<AddInputCmd, InsertChainCmd, DisconnectConnectionCmd, DisconnectCmd, DisconnectAllCmd,
                     RemoveChainCmd, UnitEventCmd, SetMatrixCmd, RemoveMatrixCmd, SetPositionCmd, SetMixCmd,
-                    SetActiveCmd, HoldCmd, SetDelayCmd, SetFaderClockCmd, ResetCmd, ResetFaderCmd, SetPitchCmd,
-                    SetWetDryCmd, ReplaceSourceCmd, RestCmd, WakeCmd>(this, command);
+                    SetActiveCmd, SetClockStoppedCmd, SetDelayCmd, SetFaderClockCmd, ResetCmd, ResetFaderCmd,
+                    SetPitchCmd, SetWetDryCmd, ReplaceSourceCmd, SleepCmd, WakeCmd>(this, command);
         }
         mDSPQueue.mUsed = 0;
         mDSPQueue.mFlushing = false;

@@ -130,8 +130,8 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
     mDSPJobList = make<DSPJobList>().release();
     ZIRK_REQUIRE(mDSPJobList, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(mDSPJobList->init(this, kJobListCapacity, kJobListCapacity));
-    mRestingVoices = make<RestingVoices>().release();
-    ZIRK_REQUIRE(mRestingVoices, ZIRK_ERR_NO_MEMORY);
+    mSleepingVoices = make<SleepingVoices>().release();
+    ZIRK_REQUIRE(mSleepingVoices, ZIRK_ERR_NO_MEMORY);
     mConnectionPool = make<ConnectionPool>().release();
     ZIRK_REQUIRE(mConnectionPool, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(mConnectionPool->init(this, kInitialConnections, kAdditionalConnections));
@@ -197,7 +197,7 @@ ZIRK_RESULT SystemI::initChannels(int maxchannels)
     if (maxchannels <= 0)
         return ZIRK_OK;
     ZIRK_TRY(mPlaying.init(maxchannels));
-    ZIRK_TRY(mRestingVoices->init(maxchannels));
+    ZIRK_TRY(mSleepingVoices->init(maxchannels));
     void *memory = MemPool::global().calloc(uint64_t(maxchannels) * sizeof(ChannelI));
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
     mChannel = static_cast<ChannelI *>(memory);
@@ -377,7 +377,7 @@ void SystemI::freeChannels()
 ZIRK_RESULT SystemI::closePools()
 {
     Owned<DSPJobList>(std::exchange(mDSPJobList, nullptr));
-    Owned<RestingVoices>(std::exchange(mRestingVoices, nullptr));
+    Owned<SleepingVoices>(std::exchange(mSleepingVoices, nullptr));
     mDSPBufferPool.close();
     if (mConnectionPool)
     {

@@ -122,7 +122,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
         return std::span(selectedChannels, count);
     };
 
-    mRestingVoices->takeAwake([](DSPEmulated &voice) { voice.mOwner->queueForUpdate(); });
+    mSleepingVoices->takeWokenVoices([](DSPEmulated &voice) { voice.mOwner->queueForUpdate(); });
     const bool all = mPlaying.takeAllQueued() || mGeometryChanged;
     const bool moved = anyListenerMoved(*this);
     const std::span channelsToUpdate =

@@ -80,7 +80,7 @@ ZIRK_RESULT EffectInstance::setAlwaysProcessed(bool always)
     SystemLockScope scope;
     DSPI *unit;
     ZIRK_TRY(DSPI::validate(mDSP, &unit, &scope));
-    unit->setFollowed(always);
+    unit->setMonitored(always);
     return ZIRK_OK;
 }
 

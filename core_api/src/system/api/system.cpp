@@ -26,7 +26,7 @@ struct NewUnit
 
     ZIRK::DSP **methodArgument() const { return unit; }
     void printTo(ArgumentText &text) const { text.add(static_cast<const void *>(unit)); }
-    void afterSuccess() const { reinterpret_cast<DSPI *>(*unit)->giveToHost(); }
+    void afterSuccess() const { reinterpret_cast<DSPI *>(*unit)->addToHostUnits(); }
 };
 
 // Waits until calls on other threads have released the API lock. Then calls the method without the lock, because the

@@ -3,8 +3,8 @@
 // Between two blocks, the inputs of a unit may change: a connection is made or cut, a unit is inserted into a chain or
 // removed, the clock of a group is stopped. The unit's mixed input would then jump, which is heard as a click. So each
 // unit stores the last frames of its output (mLastOutput), and each connection stores in which block and with which
-// gains it carried them. From these, the graph calculates the jump, the declick frames (mSeam) of the unit
-// that receives the input:
+// gains it carried them. From these, the graph calculates the jump, the declick frames (mDeclickFrames) of
+// the unit that receives the input:
 //
 //     declick frames = last frames of the inputs that were cut - last frames of the new inputs that are already playing
 //
@@ -31,42 +31,43 @@
 
 // --- Declick frames. `last` is the last block before the one in which they fade out.
 
-ZIRK_RESULT DSPI::addToSeam(const LastFrame &frame, uint32_t last, float sign)
+ZIRK_RESULT DSPI::addDeclickFrames(const LastFrames &frame, uint32_t last, float sign)
 {
-    if (!std::exchange(mHasSeam, true))
-        mSeam.mNumChannels = 0;
-    return mSeam.add(*mSystem, frame, last, sign);
+    if (!std::exchange(mHasDeclickFrames, true))
+        mDeclickFrames.mNumChannels = 0;
+    return mDeclickFrames.add(*mSystem, frame, last, sign);
 }
 
 void DSPI::fadeOutInput(DSPConnectionI &connection, uint32_t last)
 {
-    if (!connection.wasHeardIn(last) || connection.mFlags & CONNECTION_SIDECHAIN || connection.mUnheard || !inGraph())
+    if (!connection.wasMixedIn(last) || connection.mFlags & CONNECTION_SIDECHAIN || connection.mMutedFrames ||
+        !inGraph())
         return;
-    connection.forgetSound();
-    const LastFrame &given = connection.mInputUnit->mLastOutput;
+    connection.clearSoundHistory();
+    const LastFrames &given = connection.mInputUnit->mLastOutput;
     // If both units were reset, the units above them have already faded out the sound.
-    if (mHasRun || given.mTick != LastFrame::kLongAgo)
-        addToSeam(connection.heard(given, connection.mMixedOutputs), last);
+    if (mHasRun || given.mTick != LastFrames::kNever)
+        addDeclickFrames(connection.applyGains(given, connection.mMixedOutputs), last);
 }
 
 // Called for a new input that is already playing. `source` is the unit whose last frames were heard through another
 // connection.
 ZIRK_RESULT DSPI::fadeInInput(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels)
 {
-    return addToSeam(connection.heard(source.mLastOutput, channels), blockBefore(tick), -1);
+    return addDeclickFrames(connection.applyGains(source.mLastOutput, channels), previousTick(tick), -1);
 }
 
-ZIRK_RESULT DSPI::fadeOutSeam(uint32_t length, uint32_t tick)
+ZIRK_RESULT DSPI::applyDeclick(uint32_t length, uint32_t tick)
 {
-    if (mSeam.mTick != blockBefore(tick) || mSeam.isSilent()) // the frames are too old, or silent
+    if (mDeclickFrames.mTick != previousTick(tick) || mDeclickFrames.isSilent()) // the frames are too old, or silent
         return ZIRK_OK;
-    ZIRK_TRY(widenForSeam(mSeam.mNumChannels, length, tick));
-    return mSeam.fadeInto(mOutputBuffer, length);
+    ZIRK_TRY(widenInputForDeclick(mDeclickFrames.mNumChannels, length, tick));
+    return mDeclickFrames.fadeInto(mOutputBuffer, length);
 }
 
 // Makes room in the unit's input for declick frames with `channels` channels. If the input is silent, allocates its
 // buffer. If the input has fewer channels, converts it to the format of the bus above, which would happen there anyway.
-ZIRK_RESULT DSPI::widenForSeam(int channels, uint32_t length, uint32_t tick)
+ZIRK_RESULT DSPI::widenInputForDeclick(int channels, uint32_t length, uint32_t tick)
 {
     if (mOutputBuffer.isEmpty())
     {
@@ -82,43 +83,43 @@ ZIRK_RESULT DSPI::widenForSeam(int channels, uint32_t length, uint32_t tick)
 // --- How a sound enters a connection.
 
 // Was the unit's output audible at the end of its last block before `tick`?
-[[gnu::hot]] bool DSPI::soundedBefore(uint32_t tick) const
+[[gnu::hot]] bool DSPI::endedAudiblyBefore(uint32_t tick) const
 {
-    return mLastOutput.mNumChannels && mLastOutput.mTick == blockBefore(tick) && !mLastOutput.isSilent();
+    return mLastOutput.mNumChannels && mLastOutput.mTick == previousTick(tick) && !mLastOutput.isSilent();
 }
 
 // Is the unit's sound already playing, but new in this connection?
-[[gnu::hot]] bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
+[[gnu::hot]] bool DSPI::entersMidSound(const DSPConnectionI &connection, uint32_t tick) const
 {
-    return !connection.wasHeardIn(connection.mOutputUnit->blockBefore(tick)) &&
-           !(connection.mFlags & CONNECTION_SIDECHAIN) && soundedBefore(tick);
+    return !connection.wasMixedIn(connection.mOutputUnit->previousTick(tick)) &&
+           !(connection.mFlags & CONNECTION_SIDECHAIN) && endedAudiblyBefore(tick);
 }
 
 // Did this unit's sound fade out when the unit's clock was stopped? There is one exception: the sound has moved to
 // `unit` meanwhile, whose clock was stopped, too. Then `unit` fades the sound out only now.
 bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
 {
-    return resumes() && !(unit.resumes() && unit.hasSeam(unit.blockBefore(tick)));
+    return isResuming() && !(unit.isResuming() && unit.hasDeclickAfter(unit.previousTick(tick)));
 }
 
 // Decides how the unit's sound starts in the connection in this block. The first case that applies counts.
 [[gnu::hot]] DSPI::Entry DSPI::entryInto(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const
 {
-    const bool resumes = this->resumes();
-    const bool joins = this->joins(connection, tick);
-    if (!resumes && !joins)
+    const bool resumes = this->isResuming();
+    const bool entersMidSound = this->entersMidSound(connection, tick);
+    if (!resumes && !entersMidSound)
         return {.kind = Entry::DIRECT};
     const DSPI &unit = *connection.mOutputUnit;
-    const bool somethingFadesOut = unit.hasSeam(unit.blockBefore(tick));
-    const float share = joins ? unit.shareBeforeMove(connection, *this, tick) : 1;
+    const bool somethingFadesOut = unit.hasDeclickAfter(unit.previousTick(tick));
+    const float share = entersMidSound ? unit.levelRatioBeforeMove(connection, *this, tick) : 1;
 
     // In the first block after the clock was stopped, the ramps and fade-outs of the time before it finish first,
     // unheard. So a fade-in starts after them.
-    if (resumes && !connection.isInChain() && followsReturn()) // only the return's own chain gets its first block
+    if (resumes && !connection.isInChain() && hasReturnInChain()) // only the return's own chain gets its first block
         return {.kind = Entry::FADE_IN, .delay = length + kRampSamples};
     if (resumes && connection.mFlags & CONNECTION_SIDECHAIN) // sidechains are not declicked
         return {.kind = Entry::FADE_IN, .delay = kRampSamples};
-    if (!joins) // the sound continues in the same connection
+    if (!entersMidSound) // the sound continues in the same connection
         return {.kind = Entry::DIRECT};
     if (resumes && (share < 1 || hasFadedOutBefore(unit, tick)))
         return {.kind = Entry::FADE_IN, .delay = kRampSamples};
@@ -151,7 +152,7 @@ void DSPI::Entry::startRamp(DSPConnectionI &connection, uint32_t tick) const
     case FADE_IN:
         connection.setMixInternal(kRampSamples, true, connection.mVolume);
         if (delay)
-            connection.mUnheard = delay;
+            connection.mMutedFrames = delay;
         break;
     }
 }
@@ -160,22 +161,22 @@ void DSPI::Entry::startRamp(DSPConnectionI &connection, uint32_t tick) const
 // become loud at once.
 
 // Returns what the unit outputs if its input is `frame`. Effects are ignored: only faders apply their gains.
-static LastFrame through(const DSPI &unit, const LastFrame &frame)
+static LastFrames throughFader(const DSPI &unit, const LastFrames &frame)
 {
     if (unit.mDescription.mType != ZIRK_DSP_TYPE_FADER || unit.mIsBypassed) // a bypassed fader changes nothing
         return frame;
     DSPConnectionI &levels = *static_cast<const DSPFader &>(unit).mConnection;
-    levels.settleUnheard();
-    return levels.heard(frame);
+    levels.snapIfUnheard();
+    return levels.applyGains(frame);
 }
 
 // Returns what the unit above receives through `output` if the input of this unit is `frame`.
-static LastFrame behind(const DSPI &unit, const DSPConnectionI &output, const LastFrame &frame)
+static LastFrames throughOutput(const DSPI &unit, const DSPConnectionI &output, const LastFrames &frame)
 {
-    return output.heard(through(unit, frame), output.mMixedOutputs);
+    return output.applyGains(throughFader(unit, frame), output.mMixedOutputs);
 }
 
-static float loudness(const LastFrame &frame)
+static float loudness(const LastFrames &frame)
 {
     // The sum of all channels, not their mean: if a unit has spread one channel to several, the mean would be too low.
     float energy = 0;
@@ -186,16 +187,16 @@ static float loudness(const LastFrame &frame)
 
 // Returns how loud the mix plays a frame that this unit gets as input. If a group on the path has just moved, its level
 // at the old place counts.
-float DSPI::levelAtTop(LastFrame frame) const
+float DSPI::levelInMix(LastFrames frame) const
 {
-    WayUp unit(this);
+    TreeWalk unit(this);
     while (const DSPConnectionI *const output = outputInTree(&*unit))
     {
-        if (unit->mTickBeforeMove == unit->mJob.mTick && unit->isInSound())
+        if (unit->mTickBeforeMove == unit->mJob.mTick && unit->endedAudibly())
             return unit->mLevelBeforeMove *
-                   std::min(1.0f, loudness(through(*unit, frame)) / loudness(unit->mLastOutput));
-        frame = behind(*unit, *output, frame);
-        if (!unit.goOn())
+                   std::min(1.0f, loudness(throughFader(*unit, frame)) / loudness(unit->mLastOutput));
+        frame = throughOutput(*unit, *output, frame);
+        if (!unit.moveUp())
             break;
     }
     return loudness(frame);
@@ -203,26 +204,26 @@ float DSPI::levelAtTop(LastFrame frame) const
 
 // If `source` has just moved to this unit from a place where it was softer, returns its old level divided by the new
 // one. Otherwise returns 1.
-float DSPI::shareBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
+float DSPI::levelRatioBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
 {
-    if (source.mTickBeforeMove != source.blockBefore(tick))
+    if (source.mTickBeforeMove != source.previousTick(tick))
         return 1;
-    const float now = levelAtTop(connection.heard(source.mLastOutput));
+    const float now = levelInMix(connection.applyGains(source.mLastOutput));
     return now > 1.01f * source.mLevelBeforeMove ? source.mLevelBeforeMove / now : 1;
 }
 
 // Was the unit inaudible at the end of its last block, because a fader above it was at 0? If the unit has moved since,
 // the faders at its old place count. Returns false if an effect or a send may have received the sound before that
 // fader.
-bool DSPI::wasShutOff() const
+bool DSPI::wasMutedByFader() const
 {
-    for (const DSPI *unit = this; unit && unit->isOwnersFader(); unit = nextInTree(unit))
+    for (const DSPI *unit = this; unit && unit->isChannelOrGroupFader(); unit = nextInTree(unit))
     {
         if (unit != this && static_cast<const DSPFader *>(unit)->mConnection->startsAtZero())
             return true;
         if (unit->mNumOutputs != 1)
             return false;
-        if (unit->mTickBeforeMove == unit->blockBefore(mJob.mTick) && unit->mLevelBeforeMove == 0 &&
+        if (unit->mTickBeforeMove == unit->previousTick(mJob.mTick) && unit->mLevelBeforeMove == 0 &&
             !unit->mLastOutput.isSilent())
             return true;
     }
@@ -235,54 +236,54 @@ void DSPI::fadeOutMovingInput(DSPConnectionI &connection)
     // If the source feeds another unit of the tree, only that connection counts for its level, not the connections that
     // the host has added.
     const bool wasItsPlace = connection.isBranch() || !source.mJob.is(DSP_IN_TREE);
-    if (wasItsPlace && connection.wasHeardIn(mJob.mTick))
+    if (wasItsPlace && connection.wasMixedIn(mJob.mTick))
     {
-        source.mLevelBeforeMove = levelAtTop(connection.heard(source.mLastOutput, connection.mMixedOutputs));
+        source.mLevelBeforeMove = levelInMix(connection.applyGains(source.mLastOutput, connection.mMixedOutputs));
         source.mTickBeforeMove = source.mJob.mTick;
     }
     fadeOutInput(connection);
-    if (!mHasSeam || !mSystem->mDSPJobList)
+    if (!mHasDeclickFrames || !mSystem->mDSPJobList)
         return;
-    IntrusiveList<DSPI, LeftBySound>::unlink(this);
-    mSystem->mDSPJobList->mLeftUnits.pushBack(this);
+    IntrusiveList<DSPI, LostInputUnits>::unlink(this);
+    mSystem->mDSPJobList->mLostInputUnits.pushBack(this);
 }
 
 // Called when a sound was disconnected from this unit. If the unit does not run in this block, it can't fade the sound
 // out, although the sound already fades in at its new place. So the first running unit above takes over the declick
 // frames. If the clock of a group on the path is stopped, nothing is moved: then the group's whole last output fades
 // out anyway.
-ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
+ZIRK_RESULT DSPI::moveDeclickUp(uint32_t tick)
 {
-    if (mJob.mTick == tick || !hasSeam(tick - 1))
+    if (mJob.mTick == tick || !hasDeclickAfter(tick - 1))
         return ZIRK_OK;
-    LastFrame frame = mSeam;
+    LastFrames frame = mDeclickFrames;
     DSPI *unit = this;
-    for (WayUp above(this); unit->mJob.mTick != tick;)
+    for (TreeWalk above(this); unit->mJob.mTick != tick;)
     {
         const DSPConnectionI *const output = outputInTree(unit);
-        if (!above.goOn() || unit->mJob.mIsHeld) // no unit above, or a stopped clock
+        if (!above.moveUp() || unit->mJob.mIsClockStoppedHere) // no unit above, or a stopped clock
             return ZIRK_OK;
         DSPI *const next = output->mOutputUnit;
         // If a group on the path has moved, too, its whole last output fades out at its old place, and the declick
         // frames are not needed. There is one exception: if the group does not run at its new place, that fade-out is
         // cancelled (see cancelFadeOut).
-        const bool hasMoved = !output->wasHeardIn(next->blockBefore(tick));
-        if (hasMoved && (next->mJob.mTick != tick || !unit->joins(*output, tick) ||
+        const bool hasMoved = !output->wasMixedIn(next->previousTick(tick));
+        if (hasMoved && (next->mJob.mTick != tick || !unit->entersMidSound(*output, tick) ||
                          next->wasSofterBeforeMove(*output, *unit, tick)))
             return ZIRK_OK;
-        frame = behind(*unit, *output, frame);
+        frame = throughOutput(*unit, *output, frame);
         unit = next;
     }
     if (!unit->mJob.mClockIncrement)
         return ZIRK_OK;
-    mHasSeam = false;
-    return unit->addToSeam(frame, unit->blockBefore(tick));
+    mHasDeclickFrames = false;
+    return unit->addDeclickFrames(frame, unit->previousTick(tick));
 }
 
 // --- Sounds that end.
 
 // Was the unit's output in block `last` only the tail of an effect, after the sound below had ended?
-bool DSPI::isOnlyTail(uint32_t last) const
+bool DSPI::hadOnlyTail(uint32_t last) const
 {
     const auto isHeard = [last](const DSPI *unit)
     { return unit->mLastOutput.mTick == last && !unit->mLastOutput.endsSilent(); };
@@ -295,25 +296,25 @@ bool DSPI::isOnlyTail(uint32_t last) const
 // Called when the unit has no output, so its sound has ended with the last block. A sound must end on its exact sample.
 // But if the unit has moved since, its last output is about to fade out at the old place. So the same fade-out is
 // subtracted at the new place, and the two cancel where both paths meet in the mix.
-ZIRK_RESULT DSPI::endOnSample(uint32_t tick)
+ZIRK_RESULT DSPI::endOnExactSample(uint32_t tick)
 {
     for (DSPConnectionI *connection : mOutputs)
         if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick && !hasFadedOutBefore(*unit, tick) &&
-                                                        joins(*connection, tick) &&
+                                                        entersMidSound(*connection, tick) &&
                                                         !unit->wasSofterBeforeMove(*connection, *this, tick))
             ZIRK_TRY(unit->fadeInInput(*connection, *this, tick));
     return ZIRK_OK;
 }
 
-// Like endOnSample(), for an input that has moved to this unit and does not run any more. What fades out at the
+// Like endOnExactSample(), for an input that has moved to this unit and does not run any more. What fades out at the
 // old place is the output of the unit that was the head of the input's chain at that time. If the sound was softer
 // there, the fade-out is not cancelled.
 ZIRK_RESULT DSPI::cancelFadeOut(const DSPConnectionI &connection, uint32_t tick)
 {
-    const DSPI *lead = connection.mInputUnit;
-    while (lead && !lead->mJob.mLeads)
-        lead = nextInOwnChain(lead);
-    const DSPI &source = lead ? *lead : *connection.mInputUnit;
+    const DSPI *formerHead = connection.mInputUnit;
+    while (formerHead && !formerHead->mJob.mWasChainHead)
+        formerHead = nextInOwnChain(formerHead);
+    const DSPI &source = formerHead ? *formerHead : *connection.mInputUnit;
     return wasSofterBeforeMove(connection, source, tick) ? ZIRK_OK : fadeInInput(connection, source, tick);
 }
 
@@ -328,10 +329,10 @@ ZIRK_RESULT DSPI::fadeOutMissingInputs(uint32_t tick)
         const DSPI &source = *input->mInputUnit;
         if (source.mJob.mTick == tick)
             continue;
-        const bool stands = source.mJob.mIsHeld || (!mJob.mClockIncrement && input->isBranch());
-        if (stands || input->mFlags & CONNECTION_SEND || source.isOnlyTail(blockBefore(tick)))
-            fadeOutInput(*input, blockBefore(tick));
-        else if ((input->isBranch() || !source.mJob.is(DSP_IN_TREE)) && source.joins(*input, tick))
+        const bool isStopped = source.mJob.mIsClockStoppedHere || (!mJob.mClockIncrement && input->isBranch());
+        if (isStopped || input->mFlags & CONNECTION_SEND || source.hadOnlyTail(previousTick(tick)))
+            fadeOutInput(*input, previousTick(tick));
+        else if ((input->isBranch() || !source.mJob.is(DSP_IN_TREE)) && source.entersMidSound(*input, tick))
             ZIRK_TRY(cancelFadeOut(*input, tick));
     }
     return ZIRK_OK;
@@ -342,7 +343,7 @@ ZIRK_RESULT DSPI::fadeOutMissingInputs(uint32_t tick)
 // Is the unit itself a return, or is there a return below it in its chain? In the first block after its clock was
 // stopped, a return outputs what was sent to it before the stop, perhaps by sounds that have ended since. The effects
 // in its chain need this output to continue, but the other units that the chain feeds must not play it.
-bool DSPI::followsReturn() const
+bool DSPI::hasReturnInChain() const
 {
     const DSPI *unit = this;
     while (unit && unit->mDescription.mType != ZIRK_DSP_TYPE_RETURN)
@@ -352,7 +353,7 @@ bool DSPI::followsReturn() const
 
 uint32_t DSPI::settlingFrames(uint32_t length) const
 {
-    return resumes() ? kRampSamples + (followsReturn() ? length : 0) : 0;
+    return isResuming() ? kRampSamples + (hasReturnInChain() ? length : 0) : 0;
 }
 
 // --- Sounds that continue in other channels.
@@ -368,8 +369,9 @@ static bool smoothsLayoutChanges(int type)
 // Does the unit's sound continue from its last block, but with `channels` channels instead of the number that it had?
 [[gnu::hot]] bool DSPI::changesLayout(int channels, uint32_t tick) const
 {
-    return mLastOutput.mNumChannels && mLastOutput.mNumChannels != channels && mLastOutput.mTick == blockBefore(tick) &&
-           mProcess && !isGenerator() && !smoothsLayoutChanges(mDescription.mType);
+    return mLastOutput.mNumChannels && mLastOutput.mNumChannels != channels &&
+           mLastOutput.mTick == previousTick(tick) && mProcess && !isGenerator() &&
+           !smoothsLayoutChanges(mDescription.mType);
 }
 
 [[gnu::hot]] bool DSPI::continuesInOtherChannels(uint32_t tick) const
@@ -377,9 +379,9 @@ static bool smoothsLayoutChanges(int type)
     return !mOutputBuffer.isEmpty() && changesLayout(mOutputBuffer.mNumChannels, tick) && !mLastOutput.isSilent();
 }
 
-static bool isBehindFader(const DSPI *unit)
+static bool isAboveFader(const DSPI *unit)
 {
-    while (unit && !unit->isOwnersFader())
+    while (unit && !unit->isChannelOrGroupFader())
         unit = nextInOwnChain(unit);
     return unit;
 }
@@ -393,7 +395,7 @@ ZIRK_RESULT DSPI::blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32
     const bool raw = buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
     if (const int many = std::max(from, to); std::min(from, to) == 1 && !raw)
     {
-        const bool endInOne = isBehindFader(this) && busChannels() == 1;
+        const bool endInOne = isAboveFader(this) && busChannels() == 1;
         float shares[kKernelSize] = {};
         ZIRK_TRY(buildDefaultMixMatrix(shares, false, 1, endInOne ? many : 2, 1));
         for (int channel = 0; channel < many; ++channel)
@@ -430,32 +432,32 @@ ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBu
     const uint32_t tick = unit.mJob.mTick;
     const bool isOther = mLastOutput.mNumChannels != output.mNumChannels;
     if (!channelsBefore || connection.mFlags & CONNECTION_SIDECHAIN || (isOther && connection.isBranch()) ||
-        !soundedBefore(tick))
+        !endedAudiblyBefore(tick))
         return ZIRK_OK;
-    LastFrame begins = mLastOutput;
+    LastFrames begins = mLastOutput;
     if (isOther)
         begins.extrapolateBackwards(output.get(), output.mNumChannels, length);
-    const uint32_t last = unit.blockBefore(tick);
-    ZIRK_TRY(unit.addToSeam(connection.heard(mLastOutput, channelsBefore), last));
-    return unit.addToSeam(connection.heard(begins, connection.mMixedOutputs), last, -1);
+    const uint32_t last = unit.previousTick(tick);
+    ZIRK_TRY(unit.addDeclickFrames(connection.applyGains(mLastOutput, channelsBefore), last));
+    return unit.addDeclickFrames(connection.applyGains(begins, connection.mMixedOutputs), last, -1);
 }
 
 // Crossfades from the unit's last output to its output in this block, in all units that it feeds. If the unit is the
-// head of the graph, `listSeam` does the same for the output of read(); otherwise it is null.
-ZIRK_RESULT DSPI::crossfadeOutput(uint32_t length, uint32_t tick, LastFrame *listSeam)
+// head of the graph, `headDeclickFrames` does the same for the output of read(); otherwise it is null.
+ZIRK_RESULT DSPI::crossfadeOutput(uint32_t length, uint32_t tick, LastFrames *headDeclickFrames)
 {
-    mBeginsAnew = false;
+    mMustCrossfadeOutput = false;
     const DSPBufferHandle &output = mOutputBuffer;
-    const uint32_t last = blockBefore(tick);
-    const bool wasHeard = listSeam && mLastOutput.mTick == last;
+    const uint32_t last = previousTick(tick);
+    const bool wasHeard = headDeclickFrames && mLastOutput.mTick == last;
     if (wasHeard)
-        ZIRK_TRY(listSeam->add(*mSystem, mLastOutput, last));
+        ZIRK_TRY(headDeclickFrames->add(*mSystem, mLastOutput, last));
     for (DSPConnectionI *connection : mOutputs)
         if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick)
-            unit->fadeOutInput(*connection, unit->blockBefore(tick));
+            unit->fadeOutInput(*connection, unit->previousTick(tick));
     if (output.isEmpty())
-        forgetSound();
+        clearSoundHistory();
     else
         mLastOutput.extrapolateBackwards(output.get(), output.mNumChannels, length);
-    return wasHeard && !output.isEmpty() ? listSeam->add(*mSystem, mLastOutput, last, -1) : ZIRK_OK;
+    return wasHeard && !output.isEmpty() ? headDeclickFrames->add(*mSystem, mLastOutput, last, -1) : ZIRK_OK;
 }

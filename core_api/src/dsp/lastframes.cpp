@@ -1,4 +1,4 @@
-#include "dsp/lastframe.h"
+#include "dsp/lastframes.h"
 
 #include "dsp/dsp_connectioni.h"
 #include "runtime/lanes.h"
@@ -7,14 +7,14 @@
 #include <cmath>
 #include <functional>
 
-void LastFrame::gather(const float *samples, uint32_t length)
+void LastFrames::gather(const float *samples, uint32_t length)
 {
     const float *last = samples + uint64_t(length - 1) * uint32_t(mNumChannels);
-    if (mNumChannels == 2 && length >= kMostFrames) // stereo is the most common format besides mono
+    if (mNumChannels == 2 && length >= kMaxFrames) // stereo is the most common format besides mono
     {
         const Float4 first = loadLanes<Float4>(last - 6), second = loadLanes<Float4>(last - 2);
         storeLanes<Float4>(mSamples, __builtin_shufflevector(first, second, 0, 2, 4, 6));
-        storeLanes<Float4>(mSamples + kMostFrames, __builtin_shufflevector(first, second, 1, 3, 5, 7));
+        storeLanes<Float4>(mSamples + kMaxFrames, __builtin_shufflevector(first, second, 1, 3, 5, 7));
         return;
     }
     if (frames() == 1)
@@ -23,30 +23,30 @@ void LastFrame::gather(const float *samples, uint32_t length)
         return;
     }
     // If the block is shorter, its last frame is stored several times.
-    const int64_t step = length < kMostFrames ? 0 : mNumChannels;
+    const int64_t step = length < kMaxFrames ? 0 : mNumChannels;
     for (int channel = 0; channel < mNumChannels; ++channel, ++last)
-        storeLanes(&mSamples[channel * kMostFrames], Float4{last[-3 * step], last[-2 * step], last[-step], *last});
+        storeLanes(&mSamples[channel * kMaxFrames], Float4{last[-3 * step], last[-2 * step], last[-step], *last});
 }
 
-void LastFrame::setNegated(const float *others, int channels, uint32_t length)
+void LastFrames::setNegated(const float *others, int channels, uint32_t length)
 {
     set(others, channels, length);
     scale(-1);
 }
 
-void LastFrame::addSamples(const float *mixed, int channels, uint32_t length)
+void LastFrames::addSamples(const float *mixed, int channels, uint32_t length)
 {
-    const LastFrame before = *this;
+    const LastFrames before = *this;
     set(mixed, channels, length);
     std::transform(mSamples, mSamples + before.size(), before.mSamples, mSamples, std::plus());
 }
 
-ZIRK_RESULT LastFrame::add(const SystemCore &system, LastFrame other, uint32_t tick, float sign)
+ZIRK_RESULT LastFrames::add(const SystemCore &system, LastFrames other, uint32_t tick, float sign)
 {
     if (std::exchange(mTick, tick) != tick)
         mNumChannels = 0;
     if (mNumChannels && other.mNumChannels && mNumChannels != other.mNumChannels)
-        for (LastFrame *each : {this, &other}) // converts both to the mixer's format
+        for (LastFrames *each : {this, &other}) // converts both to the mixer's format
             ZIRK_TRY(each->convert(system.mSpeakerModeChannels, system.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
     std::fill(mSamples + size(), std::end(mSamples), 0.0f);
     mNumChannels = std::max(mNumChannels, other.mNumChannels);
@@ -60,12 +60,12 @@ static bool isInaudible(float sample)
     return std::fabs(sample) < kSilentGain;
 }
 
-bool LastFrame::isSilent() const
+bool LastFrames::isSilent() const
 {
     return std::all_of(mSamples, mSamples + size(), isInaudible);
 }
 
-bool LastFrame::endsSilent() const
+bool LastFrames::endsSilent() const
 {
     for (int channel = 0; channel < mNumChannels; ++channel)
         if (!isInaudible(at(channel)))
@@ -73,7 +73,7 @@ bool LastFrame::endsSilent() const
     return true;
 }
 
-void LastFrame::mix(const LastFrame &from, const float *gains, int channels)
+void LastFrames::mix(const LastFrames &from, const float *gains, int channels)
 {
     mNumChannels = channels;
     for (int channel = 0; channel < channels; ++channel)
@@ -86,9 +86,9 @@ void LastFrame::mix(const LastFrame &from, const float *gains, int channels)
         }
 }
 
-ZIRK_RESULT LastFrame::convert(int channels, bool raw)
+ZIRK_RESULT LastFrames::convert(int channels, bool raw)
 {
-    const LastFrame before = *this;
+    const LastFrames before = *this;
     float gains[kKernelSize] = {};
     ZIRK_TRY(buildDefaultMixMatrix(gains, raw, channels, before.mNumChannels, 1));
     mix(before, gains, channels);
@@ -99,7 +99,7 @@ ZIRK_RESULT LastFrame::convert(int channels, bool raw)
 // coefficients are calculated from the last four samples, a, b, c and d. A sine tone continues exactly.
 struct Predictor
 {
-    Predictor(const LastFrame &sound, int channel) : last(sound.at(channel)), before(sound.at(channel, 1))
+    Predictor(const LastFrames &sound, int channel) : last(sound.at(channel)), before(sound.at(channel, 1))
     {
         const double a = sound.at(channel, 3), b = sound.at(channel, 2), c = before, d = last;
         const double inner = b * b + c * c, all = a * a + inner + d * d;
@@ -110,30 +110,31 @@ struct Predictor
         // where w is the phase step per sample. If that holds for b and c, the samples continue as a sine tone. But a
         // nearly straight line also fits, as a part of a very loud tone. So the amplitude of the tone must not be much
         // higher than that of the four samples.
-        const double atB = a + c, atC = b + d, sides = atB * b + atC * c;
-        const double multiple = sides / inner, steepness = 1 - multiple * multiple / 4;
-        const double error = square(atB - multiple * b) + square(atC - multiple * c);
-        if (error <= 1e-5 * (atB * atB + atC * atC) && c * c + d * d - multiple * c * d <= 10 * all * steepness)
+        const double besideB = a + c, besideC = b + d, lastBefore = besideB * b + besideC * c;
+        const double twoCos = lastBefore / inner, sinSquared = 1 - twoCos * twoCos / 4;
+        const double error = square(besideB - twoCos * b) + square(besideC - twoCos * c);
+        if (error <= 1e-5 * (besideB * besideB + besideC * besideC) &&
+            c * c + d * d - twoCos * c * d <= 10 * all * sinSquared)
         {
-            ofLast = float(multiple);
+            ofLast = float(twoCos);
             ofBefore = -1;
             return;
         }
 
         // Other sounds: the coefficients with the smallest squared error, when they predict c and d, and also b and a
         // backwards in time. They solve these two equations:
-        //     byLast * ofLast + sides * ofBefore = wanted
-        //     sides * ofLast + byBefore * ofBefore = ends
-        // For instance, wanted is the sum of the products last * next in these four predictions.
+        //     lastLast * ofLast + lastBefore * ofBefore = lastNext
+        //     lastBefore * ofLast + beforeBefore * ofBefore = beforeNext
+        // For instance, lastNext is the sum of the products last * next in these four predictions.
         // `bias` moves the result towards ofLast = 1 and ofBefore = 0, which repeats the last sample. Four samples are
         // too few for good coefficients: without the bias, the prediction might become louder, or ring.
-        const double pull = 0.1 * (2 * inner + all);
-        const double byLast = 2 * inner + pull, byBefore = all + pull, wanted = sides + pull,
-                     ends = 2 * (a * c + b * d);
-        const double scale = 1 / (byLast * byBefore - sides * sides);
-        ofBefore = float(std::clamp((ends * byLast - wanted * sides) * scale, -1.0, 1.0));
+        const double bias = 0.1 * (2 * inner + all);
+        const double lastLast = 2 * inner + bias, beforeBefore = all + bias, lastNext = lastBefore + bias,
+                     beforeNext = 2 * (a * c + b * d);
+        const double scale = 1 / (lastLast * beforeBefore - lastBefore * lastBefore);
+        ofBefore = float(std::clamp((beforeNext * lastLast - lastNext * lastBefore) * scale, -1.0, 1.0));
         const float most = 1 - ofBefore; // a larger coefficient would make the sound louder and louder
-        ofLast = std::clamp(float((wanted * byBefore - ends * sides) * scale), -most, most);
+        ofLast = std::clamp(float((lastNext * beforeBefore - beforeNext * lastBefore) * scale), -most, most);
     }
     static double square(double value) { return value * value; }
     float next()
@@ -147,7 +148,7 @@ struct Predictor
     float ofLast = 1, ofBefore = 0; // how much each of the two counts for the next sample
 };
 
-void LastFrame::extrapolateBackwards(const float *samples, int channels, uint32_t length)
+void LastFrames::extrapolateBackwards(const float *samples, int channels, uint32_t length)
 {
     mNumChannels = channels;
     for (int channel = 0; channel < channels; ++channel)
@@ -156,44 +157,44 @@ void LastFrame::extrapolateBackwards(const float *samples, int channels, uint32_
         for (int ahead = 0; ahead < frames(); ++ahead)
             at(channel, ahead) =
                 samples[std::min(uint32_t(ahead), length - 1) * uint32_t(channels) + uint32_t(channel)];
-        Predictor swing(*this, channel);
+        Predictor predictor(*this, channel);
         for (int back = 0; back < frames(); ++back)
-            at(channel, back) = swing.next();
+            at(channel, back) = predictor.next();
     }
 }
 
-void LastFrame::fadeOut(float *samples, uint32_t length) const
+void LastFrames::fadeOut(float *samples, uint32_t length) const
 {
     const uint32_t ramp = std::min(length, kRampSamples);
     for (int channel = 0; channel < mNumChannels; ++channel)
     {
-        Predictor swing(*this, channel);
+        Predictor predictor(*this, channel);
         for (uint32_t i = 0; i < ramp; ++i)
         {
             const float x = float(ramp - 1 - i) / float(ramp), gain = x * x * (3 - 2 * x);
-            samples[i * mNumChannels + channel] += swing.next() * gain;
+            samples[i * mNumChannels + channel] += predictor.next() * gain;
         }
     }
 }
 
-void LastFrame::extrapolate(float *samples, uint32_t length)
+void LastFrames::extrapolate(float *samples, uint32_t length)
 {
     for (int channel = 0; channel < mNumChannels; ++channel)
     {
-        Predictor swing(*this, channel);
+        Predictor predictor(*this, channel);
         for (uint32_t i = 0; i < length; ++i)
         {
             for (int back = frames() - 1; back > 0; --back)
                 at(channel, back) = at(channel, back - 1);
-            at(channel) = swing.next();
+            at(channel) = predictor.next();
             samples[i * mNumChannels + channel] += at(channel);
         }
     }
 }
 
-ZIRK_RESULT LastFrame::fadeInto(DSPBufferHandle &buffer, uint32_t length) const
+ZIRK_RESULT LastFrames::fadeInto(DSPBufferHandle &buffer, uint32_t length) const
 {
-    LastFrame frame = *this;
+    LastFrames frame = *this;
     ZIRK_TRY(frame.convert(buffer.mNumChannels, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
     ZIRK_TRY(buffer.unshare());
     frame.fadeOut(buffer.get(), length);

@@ -11,11 +11,11 @@ class SystemCore;
 
 // The last frames of the output of a unit, a connection or a send. Several frames are needed to continue the waveform:
 // if a fade-out only repeated the last value, a bright sound would end in a thump.
-struct LastFrame
+struct LastFrames
 {
-    LastFrame() = default;
-    LastFrame(const LastFrame &other) { *this = other; }
-    LastFrame &operator=(const LastFrame &other)
+    LastFrames() = default;
+    LastFrames(const LastFrames &other) { *this = other; }
+    LastFrames &operator=(const LastFrames &other)
     {
         mTick = other.mTick;
         mNumChannels = other.mNumChannels;
@@ -27,8 +27,8 @@ struct LastFrame
     void set(const float *samples, int channels, uint32_t length)
     {
         mNumChannels = channels;
-        if (channels == 1 && length >= kMostFrames)
-            std::copy_n(samples + length - kMostFrames, kMostFrames, mSamples);
+        if (channels == 1 && length >= kMaxFrames)
+            std::copy_n(samples + length - kMaxFrames, kMaxFrames, mSamples);
         else
             gather(samples, length);
     }
@@ -40,7 +40,7 @@ struct LastFrame
     void addSamples(const float *mixed, int channels, uint32_t length);
     // Adds the last frames of another sound (`sign` is 1), or subtracts them (-1). If the stored frames are not from
     // block `tick`, they are deleted first.
-    ZIRK_RESULT add(const SystemCore &system, LastFrame other, uint32_t tick, float sign = 1);
+    ZIRK_RESULT add(const SystemCore &system, LastFrames other, uint32_t tick, float sign = 1);
     bool isSilent() const;   // true if no frame is audible
     bool endsSilent() const; // true if the very last frame is inaudible
     void scale(float gain)
@@ -48,8 +48,8 @@ struct LastFrame
         for (int i = 0, count = size(); i < count; i += 4)
             storeLanes(mSamples + i, loadLanes<Float4>(mSamples + i) * gain);
     }
-    void mix(const LastFrame &from, const float *gains, int channels); // `gains` is a kernel matrix: see mixmatrix.h
-    ZIRK_RESULT convert(int channels, bool raw);                       // with the default mix matrix
+    void mix(const LastFrames &from, const float *gains, int channels); // `gains` is a kernel matrix: see mixmatrix.h
+    ZIRK_RESULT convert(int channels, bool raw);                        // with the default mix matrix
     // Continues the waveform in `samples`, and fades it out over 64 samples. The gain is an S-curve: with a straight
     // ramp, its corners would be heard after a filter that removes the rest of the sound.
     void fadeOut(float *samples, uint32_t length) const;
@@ -59,20 +59,20 @@ struct LastFrame
     ZIRK_RESULT fadeInto(DSPBufferHandle &buffer, uint32_t length) const;
 
     // The number of stored frames: several for all speaker modes, one for formats with more channels.
-    int frames() const { return mNumChannels <= kMostSpeakers ? kMostFrames : 1; }
+    int frames() const { return mNumChannels <= kMaxSpeakers ? kMaxFrames : 1; }
     int size() const { return frames() * mNumChannels; }
     // The sample of a channel, `back` frames before the last frame. If fewer frames are stored, that of the first one.
     float &at(int channel, int back = 0) { return mSamples[place(channel, back)]; }
     float at(int channel, int back = 0) const { return mSamples[place(channel, back)]; }
 
-    static constexpr int kMostFrames = 4;
-    static constexpr int kMostSpeakers = 12;
-    static_assert(kMostSpeakers * kMostFrames >= ZIRK_MAX_CHANNEL_WIDTH);
-    static constexpr uint32_t kLongAgo = UINT32_MAX - 1; // tick of a unit without a last output
-    uint32_t mTick = 0;                                  // the block that ended with these frames
+    static constexpr int kMaxFrames = 4;
+    static constexpr int kMaxSpeakers = 12;
+    static_assert(kMaxSpeakers * kMaxFrames >= ZIRK_MAX_CHANNEL_WIDTH);
+    static constexpr uint32_t kNever = UINT32_MAX - 1; // tick of a unit without a last output
+    uint32_t mTick = 0;                                // the block that ended with these frames
     int mNumChannels = 0;
     // Not interleaved: all frames of the first channel, then those of the next. The rest is undefined.
-    float mSamples[kMostSpeakers * kMostFrames];
+    float mSamples[kMaxSpeakers * kMaxFrames];
 
 private:
     int place(int channel, int back) const { return channel * frames() + std::max(frames() - 1 - back, 0); }
