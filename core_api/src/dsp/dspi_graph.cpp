@@ -281,8 +281,8 @@ static DSPConnectionI *findConnectionToCut(const DSPI *unit, const DSPI *input, 
 {
     const bool isAny = wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
     DSPConnectionI *replacement = nullptr;
-    for (DSPConnectionI *each :
-         input->mOutputs) // searches the outputs of `input`, since `unit` may be a bus with thousands of inputs
+    // Searches the outputs of `input`, since `unit` may be a bus with thousands of inputs.
+    for (DSPConnectionI *each : input->mOutputs)
     {
         if (each->mOutputUnit != unit || !(isAny || each->type() == wanted))
             continue;
@@ -382,7 +382,7 @@ ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool fades)
 ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int count)
 {
     ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
-    if (oldIndex < 0) // a unit that is already in the chain may always move
+    if (oldIndex < 0) // a unit that is already in the chain needs no check
         ZIRK_TRY(checkConnectable(unit, "addInputChainAt"));
     if (!inGraph())
     {
@@ -404,8 +404,8 @@ ZIRK_RESULT DSPI::inheritLastOutput(uint32_t last)
             ZIRK_TRY(addDeclickFrames(input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputs), last));
     if (mHasDeclickFrames)
         mLastOutput = mDeclickFrames;
-    for (const DSPConnectionI *input :
-         mJob.mInputs) // from now on, the sounds from the host's connections pass through this unit, too
+    // From now on, the sounds from the host's connections pass through this unit, too.
+    for (const DSPConnectionI *input : mJob.mInputs)
         if (!input->isBranch() && !(input->mFlags & CONNECTION_SIDECHAIN) && input->wasMixedIn(last) &&
             input->mInputUnit->mLastOutput.mTick == last)
             ZIRK_TRY(mLastOutput.add(*mSystem, input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputs),

@@ -595,8 +595,8 @@ ZIRK_RESULT DSPI::smoothNewOutputChannels(int channelsBefore, uint32_t length, D
 {
     ZIRK_TRY(blendLayouts(*output, channelsBefore, output->mNumChannels, length));
     ZIRK_TRY(mLastOutput.convert(output->mNumChannels, output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
-    for (DSPConnectionI *connection :
-         mOutputs) // unknown: the output is smooth already, and the connections must not crossfade it again
+    // 0 means unknown: the output is smooth already, and the connections must not crossfade it again.
+    for (DSPConnectionI *connection : mOutputs)
         connection->mMixedOutputs = 0;
     return ZIRK_OK;
 }
@@ -610,8 +610,8 @@ void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandl
         std::memmove(samples, output.get(), uint64_t(window.frames) * channels * sizeof(float));
     if (!levels.isUnity(&WetDry::mPostWet))
         levels.apply(&WetDry::mPostWet, samples, channels, window.frames);
-    // The unit's input has faded in, but a unit such as a return also adds a sound of its own. A declick removes the
-    // step at the start of that sound.
+    // The unit's input has faded in, but a unit such as a return also adds a sound of its own. This prevents a click at
+    // the start of that sound.
     if (std::exchange(mStartsMidSound, false))
     {
         LastFrames own;
