@@ -39,7 +39,7 @@ constexpr Gain kMono[] = {{FL, FL, 0.7071f}, {FR, FL, 0.7071f}};
 constexpr Gain kSame[] = {{FL, FL, 1}, {FR, FR, 1}, {C, C, 1},   {LFE, LFE, 1},
                           {SL, SL, 1}, {SR, SR, 1}, {BL, BL, 1}, {BR, BR, 1}};
 
-// Into fewer speakers.
+// Gains that convert to a layout with fewer speakers. The names tell the channel counts.
 constexpr Gain k3To2[] = {{FL, FL, 1}, {FL, C, 0.7071f}, {FR, FR, 1}, {FR, C, 0.7071f}};
 constexpr Gain k4To2[] = {{FL, FL, 1}, {FL, SL, 0.7071f}, {FR, FR, 1}, {FR, SR, 0.7071f}};
 constexpr Gain k5To2[] = {{FL, FL, 1}, {FL, C, 0.7071f}, {FL, SL, 0.7071f},
@@ -57,7 +57,7 @@ constexpr Gain k7To5[] = {{FL, FL, 1},     {FL, SL, 0.3673f}, {FR, FR, 1},     {
                           {C, C, 1},       {LFE, LFE, 1},     {SL, SL, 0.93f}, {SL, BL, 0.7f},
                           {SL, BR, 0.46f}, {SR, SR, 0.93f},   {SR, BL, 0.46f}, {SR, BR, 0.7f}};
 
-// Into more speakers.
+// Gains that convert to a layout with more speakers.
 constexpr Gain k4To5[] = {{FL, FL, 0.9616f}, {FR, FR, 0.9616f}, {SL, FL, 0.2746f}, {SL, SL, 0.9603f},
                           {SL, SR, 0.4226f}, {SR, FR, 0.2746f}, {SR, SL, 0.4226f}, {SR, SR, 0.9603f}};
 constexpr Gain k4To7[] = {{FL, FL, 0.9391f}, {FR, FR, 0.9391f}, {SL, FL, 0.3437f}, {SL, SL, 0.3437f},
@@ -65,9 +65,10 @@ constexpr Gain k4To7[] = {{FL, FL, 0.9391f}, {FR, FR, 0.9391f}, {SL, FL, 0.3437f
 constexpr Gain k5To7[] = {{FL, FL, 1},       {FR, FR, 1},       {C, C, 1},         {LFE, LFE, 1},
                           {SL, SL, 0.8828f}, {SR, SR, 0.8828f}, {BL, SL, 0.4697f}, {BR, SR, 0.4697f}};
 
-// [outputs - 2][inputs - 1]. A list may contain speakers that a channel count does not have: these entries are ignored.
+// The indices are [outputs - 2][inputs - 1]. A list may contain speakers that a channel count does not have: these
+// entries are ignored.
 constexpr Gains kDefaultGains[7][8] = {
-    {kMono, kSame, k3To2, k4To2, k5To2, k5To2, k7To2, k7To2}, // 2
+    {kMono, kSame, k3To2, k4To2, k5To2, k5To2, k7To2, k7To2}, // 2 output channels
     {kMono, kSame, kSame, k4To2, k5To3, k5To3, k7To3, k7To3}, // 3
     {kMono, kSame, k3To2, kSame, k5To4, k5To4, k7To4, k7To4}, // 4
     {kMono, kSame, kSame, k4To5, kSame, kSame, k7To5, k7To5}, // 5
@@ -76,7 +77,7 @@ constexpr Gains kDefaultGains[7][8] = {
     {kMono, kSame, kSame, k4To7, k5To7, k5To7, kSame, kSame}, // 8
 };
 
-// The height channels of 7.1 with heights, and the channels of the speakers below them.
+// The four height channels of a 7.1.4 layout, and the channels of the speakers below them.
 constexpr struct
 {
     int height;
@@ -144,7 +145,7 @@ constexpr Route k8To5Point1[] = {{FL, FL, FL, 1}, {C, C, C, 1},       {LFE, LFE,
                                  {SL, SL, SL, 1}, {FL, BL, BL, 0.5f}, {SL, BL, BL, 0.5f}};
 constexpr Route k8To7Point1[] = {{FL, FL, FL, 1}, {C, C, C, 1}, {LFE, LFE, LFE, 1}, {SL, SL, SL, 1}, {BL, BL, BL, 1}};
 
-// For 1, 2, 4, 6 and 8 input channels.
+// The entries are for 1, 2, 4, 6 and 8 input channels: see routeIndex().
 constexpr Routes kToMono[] = {kSideLevelToFront, kSideLevelToFront, k4ToFront, k8ToMono, k8ToMono};
 constexpr Routes kToStereo[] = {kSideLevelToFront, kSideLevelToFront, k4ToFront, k8ToStereo, k8ToStereo};
 constexpr Routes kToQuad[] = {k1ToQuad, k2ToQuad, k4ToQuad, k8ToQuad, k8ToQuad};
