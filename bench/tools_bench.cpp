@@ -97,7 +97,7 @@ private:
 void watch(Tool &tool)
 {
     for (const uint8_t type : {1, 7, 8, 9})
-        tool.ask(type);
+        tool.subscribe(type);
     for (const uint32_t subtype : {1, 2, 4, 5, 6})
         tool.send(8, 0, bytesOf(0u, subtype, 1u), 3);
 }
@@ -110,7 +110,7 @@ static void tools(benchmark::State &state)
     setup.softwareChannels = int(state.range(0));
     setup.maxChannels = 1000;
     Game unlinked(setup);
-    setup.flags = withLink().flags;
+    setup.flags = setupWithProfiler().flags;
     setup.profilePort = freePort();
     Game game(setup);
     double updateAlone = 0, update = 0, watched = 0, block = 0, watchedBlock = 0;

@@ -5,9 +5,9 @@
 #include "bank_writer/bank.h"
 #include "model/curve.h"
 #include "model/effect.h"
-#include "support/happens.h"
 #include "support/host_bank.h"
 #include "support/offline_engine.h"
+#include "support/wait_until.h"
 #include "system/systemi.h"
 
 #include <cmath>
@@ -305,7 +305,7 @@ TEST(BankLoader, HandlesRequestsInOrder)
             BankLoadEntry done;
             EXPECT_TRUE(loader.isBusy());
             loader.update();
-            ASSERT_TRUE(happens([&] { return loader.popResult(&done) == ZIRK_OK; }));
+            ASSERT_TRUE(waitUntil([&] { return loader.popResult(&done) == ZIRK_OK; }));
             EXPECT_EQ(done.bank, expected);
             EXPECT_EQ(done.result, ZIRK_OK);
             loader.decrementPendingCount();
@@ -390,7 +390,7 @@ TEST(SoundLoader, StreamsPlayOnAfterTheirBankIsUnloaded)
         const BankWaveformResourceModel &waveform = waveformOf(bank, 23);
         ASSERT_EQ(loader.loadSound(waveform, &waveform.mSource, nullptr, 480, true, &stream), ZIRK_OK);
         ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
-        EXPECT_TRUE(happens(
+        EXPECT_TRUE(waitUntil(
             [&] { return stream->getOpenState(&state, nullptr, nullptr, nullptr), state == ZIRK_OPENSTATE_READY; }));
     }
     ZIRK::Sound *inner = nullptr;

@@ -1,6 +1,6 @@
 // Walls that occlude sounds, and 3D reverb zones, around a listener at the origin.
-#include "support/happens.h"
 #include "support/offline_engine.h"
+#include "support/wait_until.h"
 
 #include "zirk_os.h"
 
@@ -319,7 +319,7 @@ TEST(WallsInTheBackground, OcclusionFollowsTheLastPositionOfTheSound)
     };
     const auto becomes = [&](float expected) // occlusion fades over half a second
     {
-        return happens(
+        return waitUntil(
             [&]
             {
                 float audible = -1;

@@ -9,8 +9,8 @@ TEST(MPEGStation, PlaysTheStationAndReportsItsTitles)
     const std::vector<float> expected = decodeIndependently(mpeg);
     std::vector<std::string> titles(3);
     titles.back() = "StreamTitle='Somebody - Something';StreamUrl='';";
-    HttpServer server(
-        respond("ICY 200 OK", "icy-name:Radio Loopback\r\nicy-metaint:16000\r\n", withTitles(mpeg, 16'000, titles)));
+    HttpServer server(respond("ICY 200 OK", "icy-name:Radio Loopback\r\nicy-metaint:16000\r\n",
+                              insertStationTitles(mpeg, 16'000, titles)));
 
     OfflineEngine engine({.rate = 44100});
     ZIRK::Sound *station = nullptr;

@@ -2,7 +2,7 @@
 // doesn't depend on the speed of the machine.
 #pragma once
 #include "bank_writer/signal.h"
-#include "support/happens.h"
+#include "support/wait_until.h"
 
 #include <csignal>
 #include <cstdio>
@@ -79,7 +79,7 @@ public:
         mCommandSocket = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
         sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
         path("commands").copy(address.sun_path, sizeof address.sun_path - 1);
-        EXPECT_TRUE(happens(
+        EXPECT_TRUE(waitUntil(
             [&] { return connect(mCommandSocket, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0; }))
             << "pulseaudio does not start: is it installed?";
         sendCommand("hello");
@@ -128,7 +128,7 @@ public:
         for (char *const end = next + heard.samples.size() * sizeof(float); next < end;)
         {
             pollfd speakers = {mSpeakers, POLLIN, 0};
-            if (!happens([&] { return poll(&speakers, 1, 0) == 1 && queuedMs() > kBlockMs; }))
+            if (!waitUntil([&] { return poll(&speakers, 1, 0) == 1 && queuedMs() > kBlockMs; }))
             {
                 ADD_FAILURE() << "nobody plays";
                 break;

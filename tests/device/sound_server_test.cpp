@@ -55,7 +55,7 @@ public:
         for (int i = 0; i < seconds * 100; ++i)
         {
             EXPECT_EQ(mSystem->update(), ZIRK_OK);
-            EXPECT_TRUE(happens([&] { return isMixerAhead(mSystem); }));
+            EXPECT_TRUE(waitUntil([&] { return isMixerAhead(mSystem); }));
             const Signal next = server.record(480);
             heard.channels = next.channels;
             heard.samples.insert(heard.samples.end(), next.samples.begin(), next.samples.end());
@@ -65,7 +65,7 @@ public:
     // Updates the engine until it uses the output `type`.
     bool changesTo(ZIRK_OUTPUTTYPE type)
     {
-        return happens(
+        return waitUntil(
             [&]
             {
                 EXPECT_EQ(mSystem->update(), ZIRK_OK);
@@ -294,7 +294,7 @@ TEST(SoundServer, RecordsNothingWithoutAMicrophone)
         engine.listen(server, 0.1);
         changes = 0;
         isCable ? server.plugCable() : server.plugMicrophone();
-        EXPECT_TRUE(happens(
+        EXPECT_TRUE(waitUntil(
             [&]
             {
                 engine.listen(server, 0.1);
@@ -307,7 +307,7 @@ TEST(SoundServer, RecordsNothingWithoutAMicrophone)
         EXPECT_EQ(engine->isRecording(0, &recording), ZIRK_OK);
         EXPECT_TRUE(recording);
         isCable ? server.unplugCable() : server.unplugMicrophone();
-        EXPECT_TRUE(happens(
+        EXPECT_TRUE(waitUntil(
             [&]
             {
                 engine.listen(server, 0.1);

@@ -1,10 +1,10 @@
 // What each kind of instrument plays.
 #include "event/hang.h"
 #include "support/event_runtime.h"
-#include "support/happens.h"
 #include "support/http_server.h"
 #include "support/log_capture.h"
 #include "support/make_sound.h"
+#include "support/wait_until.h"
 #include "support/wav_file.h"
 #include "zirk_result.h"
 
@@ -626,7 +626,7 @@ TEST(Instruments, AHostSoundThatIsStillOpeningIsReturnedWithoutErrors)
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     runtime.renderBlocks(2);
     EXPECT_EQ(returned, 0);
-    EXPECT_TRUE(happens([&] { return runtime.renderBlocks(1), returned == 1; }));
+    EXPECT_TRUE(waitUntil([&] { return runtime.renderBlocks(1), returned == 1; }));
     EXPECT_EQ(errors, 0);
     EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
 }

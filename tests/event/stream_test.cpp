@@ -1,7 +1,7 @@
 // Events that stream from the file of their bank: from slow disks, through seeks and pauses, and while the bank is
 // unloaded.
 #include "support/event_runtime.h"
-#include "support/happens.h"
+#include "support/wait_until.h"
 
 #include <cstring>
 #include <gtest/gtest.h>
@@ -27,7 +27,7 @@ public:
         mIsSlow = false;
         readable = UINT_MAX;
         EXPECT_EQ(mSystem->unloadAll(), ZIRK_OK);
-        EXPECT_TRUE(happens([&] { return mSystem->update() == ZIRK_OK && mOpen == 0; }));
+        EXPECT_TRUE(waitUntil([&] { return mSystem->update() == ZIRK_OK && mOpen == 0; }));
     }
     ZIRK::Quorin::Bank *bank = nullptr;
     std::atomic<bool> isRead = false;              // whether anything was read since the bank was loaded
@@ -99,7 +99,7 @@ bool findsAChannel(EventRuntime &runtime)
     ZIRK::System *engine = nullptr;
     EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
     int channels = 0;
-    return happens(
+    return waitUntil(
         [&] {
             return runtime->update() == ZIRK_OK && engine->getChannelsPlaying(&channels, nullptr) == ZIRK_OK &&
                    channels > 0;
@@ -206,12 +206,12 @@ TEST(Stream, ALayerThatOpensTooLateIsNotHeard)
     runtime.renderBlocks(2);
     file.readable = unsigned(bank.bytes().size() / 2);
     file.isWaiting = false;
-    EXPECT_TRUE(happens([&] { return runtime->update() == ZIRK_OK && file.isWaiting; }));
+    EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && file.isWaiting; }));
     EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
     runtime.renderBlocks(2 * 48000 / 512);
     file.readable = UINT_MAX;
     const auto hasEnded = [&] { return stateOf(instance) == ZIRK_QUORIN_PLAYBACK_STOPPED; };
-    EXPECT_TRUE(happens([&] { return runtime->update() == ZIRK_OK && hasEnded(); }));
+    EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && hasEnded(); }));
     EXPECT_EQ(peak(runtime.rendered()), 0);
 }
 

@@ -1,8 +1,8 @@
 // Files over HTTP: from servers that answer correctly, slowly, incompletely or wrongly.
 #include "file/file_net.h"
-#include "support/happens.h"
 #include "support/http_server.h"
 #include "support/log_capture.h"
+#include "support/wait_until.h"
 
 #include <gtest/gtest.h>
 
@@ -95,7 +95,7 @@ TEST(FileNet, ARefusalReturnsTheMatchingError)
         {respond("SSH-2.0-Server"), ZIRK_ERR_BAD_ARGUMENT},
         {respond("HTTP/1.1 many"), ZIRK_ERR_BAD_ARGUMENT},
         {[](HttpConnection &) {}, ZIRK_ERR_FILE_EOF},
-        {[](HttpConnection &client) { client.fallSilent(); }, ZIRK_ERR_NET_SOCKET_FAULT},
+        {[](HttpConnection &client) { client.sendNothingMore(); }, ZIRK_ERR_NET_SOCKET_FAULT},
     };
     for (const auto &c : cases)
     {
@@ -126,7 +126,7 @@ TEST(FileNet, ReadsTheFileHoweverTheResponseIsSplit)
             client.send(line + bytes.substr(at, size) + "\r\n");
         }
         client.send("0\r\n\r\nHTTP/1.1 200 OK"); // bytes after the last chunk aren't audio
-        client.fallSilent();
+        client.sendNothingMore();
     };
     const HttpAnswer dripping = [&](HttpConnection &client)
     {
@@ -386,7 +386,8 @@ TEST(FileNet, TakesTitlesOutOfTheAudio)
     };
     for (const auto &c : cases)
     {
-        HttpServer server(respond("ICY 200 OK", headers, withTitles(audio, 700, {"StreamTitle='Old';", c.titles})));
+        HttpServer server(
+            respond("ICY 200 OK", headers, insertStationTitles(audio, 700, {"StreamTitle='Old';", c.titles})));
         NetFile file(server.url("/"));
         ASSERT_EQ(file.opened, ZIRK_OK);
         Metadata *tags = nullptr;
@@ -432,10 +433,10 @@ TEST(FileNet, WaitsNoLongerThanTheTimeout)
         {
             client.send("HTTP/1.1 200 OK\r\n\r\n" + std::string(5000, 'a'));
             sent = true;
-            client.fallSilent();
+            client.sendNothingMore();
         });
     NetFile file(stops.url("/"));
-    EXPECT_TRUE(happens([&] { return sent.load(); }));
+    EXPECT_TRUE(waitUntil([&] { return sent.load(); }));
     const Timeout shortly(300);
     EXPECT_EQ(file.readAll(), std::string(4096, 'a')) << "whole blocks only";
     EXPECT_EQ(file.result, ZIRK_ERR_NET_SOCKET_FAULT);
@@ -451,7 +452,7 @@ TEST(FileNet, GivingUpASilentServerEndsAReadAtOnce)
             [&](HttpConnection &client)
             {
                 client.send(begin);
-                client.fallSilent();
+                client.sendNothingMore();
             });
         FileNet file;
         file.init(nullptr, 0, 2048);
@@ -484,7 +485,7 @@ TEST(FileNet, ResumesWhereACancelledReadStopped)
                        {
                            client.send("HTTP/1.1 200 OK\r\nAccept-Ranges: bytes\r\nContent-Length: 30000\r\n\r\n" +
                                        bytes.substr(0, 14'000));
-                           client.fallSilent();
+                           client.sendNothingMore();
                        },
                        whole});
     NetFile file(server.url("/song"));
@@ -495,14 +496,14 @@ TEST(FileNet, ResumesWhereACancelledReadStopped)
         EXPECT_EQ(file->read(&byte, 1, 1, nullptr), ZIRK_OK);
         return file->percentBuffered() > 70;
     };
-    EXPECT_TRUE(happens(isLoadedAhead));
+    EXPECT_TRUE(waitUntil(isLoadedAhead));
     usleep(20'000); // until the read-ahead waits for more data
     const auto isCut = [&]
     {
         file->cancel();
         return !file->has(File::BUSY);
     };
-    EXPECT_TRUE(happens(isCut));
+    EXPECT_TRUE(waitUntil(isCut));
     file->resumeReads();
     ASSERT_EQ(file->seek(0, SEEK_FROM_START), ZIRK_OK);
     EXPECT_TRUE(file.readAll() == bytes);
@@ -521,7 +522,7 @@ TEST(FileNet, AReadReturnsOnceItsOwnBytesHaveArrived)
             client.send((from ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") +
                         std::string("Accept-Ranges: bytes\r\nContent-Length: ") + std::to_string(300'000 - from) +
                         "\r\n\r\n" + bytes.substr(from, 9000));
-            client.fallSilent();
+            client.sendNothingMore();
         });
     NetFile file(server.url("/song"));
     ASSERT_EQ(file->enableDoubleBuffer(65536), ZIRK_OK);

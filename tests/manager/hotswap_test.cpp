@@ -1,8 +1,8 @@
 // Live update: an author changes banks while their events play.
 #include "manager/manager.h"
 #include "support/event_runtime.h"
-#include "support/happens.h"
 #include "support/log_capture.h"
+#include "support/wait_until.h"
 #include "support/wav_file.h"
 
 #include <cmath>
@@ -205,7 +205,7 @@ TEST(LiveUpdate, ChangedSoundsPlayFromTheirOwnFiles)
             }
             return std::fabs(last - expected) < 1e-4f;
         };
-        EXPECT_TRUE(happens(isThere)) << level;
+        EXPECT_TRUE(waitUntil(isThere)) << level;
     }
 }
 

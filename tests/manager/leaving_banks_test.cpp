@@ -1,8 +1,8 @@
 // Events that play while a bank is unloaded which has some of their content, and what the host is told.
 #include "bank_writer/sample_bank.h"
 #include "support/event_runtime.h"
-#include "support/happens.h"
 #include "support/host_bank.h"
+#include "support/wait_until.h"
 
 #include <algorithm>
 #include <cmath>
@@ -341,13 +341,13 @@ TEST(UnloadedBank, DoesNotWaitForAReadOfItsFile)
         ASSERT_EQ(runtime->loadBankFile("Level.bank", ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
         isHeld = true;
         EXPECT_EQ(isStream ? runtime.create(kStream)->start() : bank->loadSampleData(), ZIRK_OK);
-        EXPECT_TRUE(happens([&] { return runtime->update() == ZIRK_OK && isReading; }));
+        EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && isReading; }));
         EXPECT_EQ(bank->unload(), ZIRK_OK);
         EXPECT_EQ(runtime->update(), ZIRK_OK);
         EXPECT_TRUE(isReading);
         EXPECT_FALSE(bank->isValid());
         isHeld = false;
-        EXPECT_TRUE(happens([&] { return runtime->update() == ZIRK_OK && HostFile::opened == 0; }));
+        EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && HostFile::opened == 0; }));
     }
 }
 
@@ -381,11 +381,11 @@ TEST(UnloadedBank, IsReadNoFurtherIfItStillLoads)
     Quorin::Bank *begun = nullptr, *waiting = nullptr;
     EXPECT_EQ(runtime->loadBankFile("1.bank", ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &begun), ZIRK_OK);
     EXPECT_EQ(runtime->loadBankFile("2.bank", ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &waiting), ZIRK_OK);
-    EXPECT_TRUE(happens([&] { return runtime->update() == ZIRK_OK && isReading; }));
+    EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && isReading; }));
     EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
     EXPECT_EQ(runtime->update(), ZIRK_OK);
     isHeld = false;
-    EXPECT_TRUE(happens([&] { return runtime->update() == ZIRK_OK && !begun->isValid() && !waiting->isValid(); }));
+    EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && !begun->isValid() && !waiting->isValid(); }));
     EXPECT_EQ(reads, 1);
 }
 
@@ -481,9 +481,9 @@ TEST(UnloadedBank, AStreamThatHasJustBegunPlaysOnFromAnotherBank)
         int playing = 0;
         const auto plays = [&]
         { return runtime->update() == ZIRK_OK && engine->getChannelsPlaying(&playing, nullptr) == ZIRK_OK && playing; };
-        EXPECT_TRUE(happens(plays));
+        EXPECT_TRUE(waitUntil(plays));
         EXPECT_EQ(leaving->unload(), ZIRK_OK);
-        EXPECT_TRUE(happens([&] { return peak(runtime.renderBlocks(1).left()) > 0.1f; })) << round;
+        EXPECT_TRUE(waitUntil([&] { return peak(runtime.renderBlocks(1).left()) > 0.1f; })) << round;
     }
 }
 

@@ -1,8 +1,8 @@
 // Live update as an authoring tool sees it: the tool connects to a game and changes what the game plays.
 #include "support/event_runtime.h"
-#include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/tool.h"
+#include "support/wait_until.h"
 
 #include <cmath>
 #include <fstream>
@@ -58,7 +58,7 @@ std::string introduction(uint32_t version, uint32_t masterBus)
 
 void introduce(Tool &tool, uint32_t masterBus = EventBank::kMasterBus)
 {
-    tool.ask(kLiveUpdate);
+    tool.subscribe(kLiveUpdate);
     tool.send(kLiveUpdate, kIntroduction, introduction(kVersion, masterBus), 3);
 }
 
@@ -89,9 +89,9 @@ TEST(LiveUpdateLink, AToolChangesAnEventWhileItPlays)
 
     const float before = game.level();
     push(tool, tone(-6.0206f));
-    EXPECT_TRUE(happens([&] { return std::fabs(game.level() - before / 2) < 1e-4f; }));
+    EXPECT_TRUE(waitUntil([&] { return std::fabs(game.level() - before / 2) < 1e-4f; }));
     tool.disconnect();
-    EXPECT_TRUE(happens([&] { return game.update(), gConnected == 0; }));
+    EXPECT_TRUE(waitUntil([&] { return game.update(), gConnected == 0; }));
     EXPECT_NEAR(game.level(), before / 2, 1e-4f); // the change stays
 }
 
@@ -106,7 +106,7 @@ TEST(LiveUpdateLink, AChangeSentManyTimesIsLoadedOnce)
     const float before = game.level();
     for (int i = 0; i < 200; ++i)
         push(tool, tone(-6.0206f));
-    EXPECT_TRUE(happens([&] { return std::fabs(game.level() - before / 2) < 1e-4f; }));
+    EXPECT_TRUE(waitUntil([&] { return std::fabs(game.level() - before / 2) < 1e-4f; }));
     const std::string text = log.text();
     int loads = 0;
     for (size_t at = 0; (at = text.find("Received live update bank path", at)) != std::string::npos; ++at)
@@ -118,7 +118,7 @@ TEST(LiveUpdateLink, RefusesAnotherVersionAnotherGameAndASecondTool)
 {
     Game game;
     Tool first(game.setup.profilePort, game.update), second(game.setup.profilePort, game.update);
-    first.ask(kLiveUpdate);
+    first.subscribe(kLiveUpdate);
     first.send(kLiveUpdate, kIntroduction, introduction(0x00020200, EventBank::kMasterBus), 3);
     EXPECT_EQ(first.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 1);
     introduce(first, 77); // the master bus of another game
@@ -150,7 +150,7 @@ TEST(LiveUpdateLink, DisconnectsAToolThatSendsInvalidMessages)
         introduce(tool);
         tool.next(kLiveUpdate, kIntroduction);
         tool.send(kLiveUpdate, 2, payload);
-        EXPECT_TRUE(tool.isCutOff());
+        EXPECT_TRUE(tool.waitUntilCutOff());
         EXPECT_GT(game.level(), 0);
     }
 }

@@ -1,7 +1,7 @@
 // What a runtime sends to monitoring tools: figures, meters and its output. The tests decode it as a tool does.
 #include "support/event_runtime.h"
-#include "support/happens.h"
 #include "support/tool.h"
+#include "support/wait_until.h"
 
 #include <gtest/gtest.h>
 #include <map>
@@ -185,12 +185,12 @@ struct Watched
     }
     ToolPacket next(Subtype subtype)
     {
-        tool.ask(kMonitoring);
+        tool.subscribe(kMonitoring);
         switchTo(tool, subtype, true);
         return tool.next(kMonitoring, subtype);
     }
 
-    const EngineSetup setup = withLink();
+    const EngineSetup setup = setupWithProfiler();
     EventRuntime runtime{ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, setup};
     const std::function<void()> update = [this] { runtime.renderBlocks(1); };
     Tool tool{setup.profilePort, update};
@@ -265,7 +265,7 @@ TEST(Monitoring, MetersBusesAndEvents)
         buses = Meters::read(watched.tool.next(kMonitoring, METERS));
         return buses.size() > 1 && !buses[EventBank::kMasterBus].output.peak.empty();
     };
-    ASSERT_TRUE(happens(reads));
+    ASSERT_TRUE(waitUntil(reads));
     for (const uint32_t bus : {EventBank::kMasterBus, EventBank::kInputBus})
     {
         const Levels &output = buses[bus].output;
@@ -281,7 +281,7 @@ TEST(Monitoring, ShowsMarkedEffectsInDetail)
     constexpr uint32_t kSpectrum = 201, kLoudness = 202, kBands = 203;
     constexpr int kLength = 2048, kBin = 43;
     constexpr float kHz = float(kBin) * 48000 / kLength; // 1008
-    const EngineSetup setup = withLink();
+    const EngineSetup setup = setupWithProfiler();
     EventRuntime runtime(
         ZIRK_QUORIN_INIT_LIVE_UPDATE | ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, setup);
     EventBank bank;
@@ -295,12 +295,12 @@ TEST(Monitoring, ShowsMarkedEffectsInDetail)
     EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
 
     Tool tool(setup.profilePort, [&] { runtime.renderBlocks(1); });
-    tool.ask(6);
+    tool.subscribe(6);
     tool.send(6, 1, bytesOf(3u, 2u, uint8_t(0), 0x00020312u, id(EventBank::kMasterBus), id(0)), 3);
     tool.next(6, 1);
     for (const uint32_t effect : {kSpectrum, kLoudness, kBands})
         tool.send(6, 2, bytesOf(2u, id(effect), uint8_t(1)));
-    tool.ask(kMonitoring);
+    tool.subscribe(kMonitoring);
     tool.send(kMonitoring, SWITCH, bytesOf(0u, uint32_t(METERS), 1u), 3);
     Meters track;
     const auto reads = [&]
@@ -313,7 +313,7 @@ TEST(Monitoring, ShowsMarkedEffectsInDetail)
         // The loudness covers 400 ms, and levels are measured only after the tool has selected the effect.
         return !track.loudness.empty() && track.loudness.at(1)[0] > -6.2f && !track.effects[2].peak.empty();
     };
-    ASSERT_TRUE(happens(reads));
+    ASSERT_TRUE(waitUntil(reads));
 
     EXPECT_EQ(track.event, kEvent);
     for (const Levels &levels : {track.effects[0], track.effects[1]})
@@ -380,13 +380,13 @@ TEST(Monitoring, SendsTheCommandsOfTheHost)
         EXPECT_EQ(text.find('\0'), text.size() - 1);
         return text.find(line) != std::string::npos;
     };
-    EXPECT_TRUE(happens(comes));
+    EXPECT_TRUE(waitUntil(comes));
 }
 
 TEST(Monitoring, NamesChannelsByTheirEvents)
 {
     Watched watched;
-    watched.tool.ask(kGroups);
+    watched.tool.subscribe(kGroups);
     const ToolPacket packet = watched.tool.next(kGroups);
     ASSERT_EQ((packet.bytes.size() - 12) % 296, 0u);
     std::map<std::string, uint64_t> objects, parents;
@@ -403,7 +403,7 @@ TEST(Monitoring, NamesChannelsByTheirEvents)
 
     watched.tool.send(kGroups, 1, "show audibility");
     const auto shows = [&] { return watched.tool.next(kGroups).bytes.find("Instrument [1.000]") != std::string::npos; };
-    EXPECT_TRUE(happens(shows));
+    EXPECT_TRUE(waitUntil(shows));
 }
 
 TEST(Monitoring, DropsPacketsForAToolThatIsTooSlow)
@@ -421,7 +421,7 @@ TEST(Monitoring, DropsPacketsForAToolThatIsTooSlow)
     EXPECT_LT(most - before, 3'000'000);
 
     watched.tool.disconnect();
-    other.ask(kMonitoring);
+    other.subscribe(kMonitoring);
     watched.switchTo(other, FIGURES, true);
     other.next(kMonitoring, FIGURES);
     const auto isQuiet = [&] // no connected tool wants the output any more
@@ -431,5 +431,5 @@ TEST(Monitoring, DropsPacketsForAToolThatIsTooSlow)
         watched.runtime.renderBlocks(20);
         return !other.has(kMonitoring, OUTPUT);
     };
-    EXPECT_TRUE(happens(isQuiet));
+    EXPECT_TRUE(waitUntil(isQuiet));
 }

@@ -156,7 +156,7 @@ TEST(RandomTools, AreNotHeard)
     std::ofstream(file, std::ios::binary) << tone().bytes();
     for (const int seed : Seeds(2))
     {
-        const EngineSetup setup = withLink();
+        const EngineSetup setup = setupWithProfiler();
         EventRuntime runtime(ZIRK_QUORIN_INIT_LIVE_UPDATE | ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE |
                                  ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
                              setup);

@@ -1,8 +1,8 @@
 // Songs (modules) as a host uses them: as streams and samples of the engine, with seeks, loops and speed changes.
-#include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/module_file.h"
 #include "support/offline_engine.h"
+#include "support/wait_until.h"
 
 #include <gtest/gtest.h>
 
@@ -344,8 +344,8 @@ TEST(Song, PlaysFromTheNewPositionAfterABackgroundSeek)
     OfflineEngine engine;
     ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_ACCURATE_LENGTH);
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
-    ASSERT_TRUE(
-        happens([&] { return sound->getOpenState(&state, nullptr, nullptr, nullptr), state == ZIRK_OPENSTATE_READY; }));
+    ASSERT_TRUE(waitUntil(
+        [&] { return sound->getOpenState(&state, nullptr, nullptr, nullptr), state == ZIRK_OPENSTATE_READY; }));
     ZIRK::Channel *const channel = engine.play(sound);
     for (int round = 0; round < 10; ++round)
         for (const int speed : {1, 2})

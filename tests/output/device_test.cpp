@@ -49,7 +49,7 @@ protected:
     // engine plays there.
     bool movesTo(const FakeDevice &device)
     {
-        return happens(
+        return waitUntil(
             [&]
             {
                 EXPECT_EQ(system->update(), ZIRK_OK);
@@ -235,7 +235,7 @@ TEST_F(SoundDevice, MicrophonesAreListedOnceABusyServerAnswers)
     EXPECT_EQ(system->getRecordNumDrivers(&count, nullptr), ZIRK_OK);
     EXPECT_EQ(count, 0);
     audio.inputsTimeOut = false;
-    EXPECT_TRUE(happens(
+    EXPECT_TRUE(waitUntil(
         [&]
         {
             EXPECT_EQ(system->update(), ZIRK_OK);
@@ -258,7 +258,7 @@ TEST_F(SoundDevice, PlaybackReturnsFromSilenceWithADeviceListCallbackToo)
     ASSERT_EQ(system->setCallback(count, ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED), ZIRK_OK);
     init();
     audio.unplug(speakers);
-    EXPECT_TRUE(happens(
+    EXPECT_TRUE(waitUntil(
         [&]
         {
             EXPECT_EQ(system->update(), ZIRK_OK);
@@ -414,7 +414,7 @@ TEST_F(SoundDevice, OpeningADeviceToPlayBlocksNoOtherThread)
         SCOPED_TRACE(meanwhile);
         audio.openingBlocks = true;
         std::thread chooser([&, answer = answer] { EXPECT_EQ(system->setDriver(1), answer); });
-        EXPECT_TRUE(happens([&] { return audio.opening > 0; }));
+        EXPECT_TRUE(waitUntil([&] { return audio.opening > 0; }));
         EXPECT_NE(speakers.stream, nullptr) << "they play on";
         std::thread caller([&] { EXPECT_EQ(call(), ZIRK_OK); });
         ZIRK_OS_Time_Sleep(50);
@@ -458,7 +458,7 @@ TEST_F(SoundDevice, OpeningAMicrophoneBlocksNoOtherThread)
         target = makeSound(system, mono(silence(48000)), ZIRK_LOOP_NORMAL);
         audio.openingBlocks = true;
         std::thread starter([&, sound = target] { EXPECT_EQ(system->recordStart(0, sound, true), ZIRK_OK); });
-        EXPECT_TRUE(happens([&] { return audio.opening > 0; }));
+        EXPECT_TRUE(waitUntil([&] { return audio.opening > 0; }));
         std::thread caller([&] { EXPECT_EQ(call(), ZIRK_OK); });
         ZIRK_OS_Time_Sleep(50);
         audio.openingBlocks = false;
@@ -499,7 +499,7 @@ TEST_F(SoundDevice, RecordsWhileACallbackOfTheHostWaitsForTheMixer)
             ZIRK::System *system = nullptr;
             EXPECT_EQ(channel->getSystemObject(&system), ZIRK_OK);
             const int before = recorded;
-            EXPECT_TRUE(happens(
+            EXPECT_TRUE(waitUntil(
                 [&]
                 {
                     devices->runFreely(480);

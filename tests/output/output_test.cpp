@@ -1,8 +1,8 @@
 // How mixed blocks reach an output, and the outputs that need no device.
 #include "output/blockoutput.h"
 #include "output/scripted_device.h"
-#include "support/happens.h"
 #include "support/log_capture.h"
+#include "support/wait_until.h"
 #include "support/wav_file.h"
 
 #include <algorithm>
@@ -432,7 +432,7 @@ TEST(NoSound, MixesInRealTime)
     unsigned int start, end;
     ZIRK_OS_Time_GetMs(&start);
     ASSERT_EQ(system->init(4, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
-    EXPECT_TRUE(happens([] { return blocks >= 50; }));
+    EXPECT_TRUE(waitUntil([] { return blocks >= 50; }));
     ASSERT_EQ(system->release(), ZIRK_OK);
     ZIRK_OS_Time_GetMs(&end);
     EXPECT_LE(blocks, int(end - start) / 10 + 1) << "never ahead";

@@ -390,7 +390,7 @@ TEST_F(PortTest, ASecondPortMayOpenWhileTheFirstIsRead)
         {
             if (id == 8)
             {
-                EXPECT_TRUE(happens([&] { return isRead.load(); }));
+                EXPECT_TRUE(waitUntil([&] { return isRead.load(); }));
                 return;
             }
             reader = std::thread(

@@ -270,7 +270,7 @@ private:
         ZIRK::Sound *const sound = makeSound(mSystem, mono(constant(0.5f, 4800)), ZIRK_LOOP_NORMAL);
         EXPECT_EQ(mSystem->playSound(sound, nullptr, false, nullptr), ZIRK_OK);
         Samples heard;
-        EXPECT_TRUE(happens(
+        EXPECT_TRUE(waitUntil(
             [&]
             {
                 mSystem->update();

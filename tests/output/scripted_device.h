@@ -2,9 +2,9 @@
 // keeps what it has played. A buffered device has its own thread.
 #pragma once
 #include "output/output_description.h"
-#include "support/happens.h"
 #include "support/make_sound.h"
 #include "support/offline_engine.h"
+#include "support/wait_until.h"
 #include "system/pluginfactory.h"
 #include "system/systemi.h"
 #include "zirk.hpp"
@@ -228,7 +228,7 @@ private:
         {
             EXPECT_TRUE(id == 7 || id == 8);
             const auto playOn = [state](int frames)
-            { return happens([state, end = of(state).read + frames] { return of(state).read >= end; }); };
+            { return waitUntil([state, end = of(state).read + frames] { return of(state).read >= end; }); };
             const bool readsOn = of(state).readsPortToItsEnd;
             EXPECT_TRUE(!readsOn || playOn(4096));
             of(state).portOpen = false;

@@ -1,7 +1,7 @@
 // What profiling tools get from the engine, the graph of units and its performance figures, and what they can change
 // there.
-#include "support/happens.h"
 #include "support/tool.h"
+#include "support/wait_until.h"
 
 #include <gtest/gtest.h>
 
@@ -48,7 +48,7 @@ std::vector<Node> nodesOf(ZIRK::DSP *unit, const std::vector<Node> &all)
 
 TEST(ProfileGraph, ShowsEachUnitBelowTheOneThatItFeeds)
 {
-    OfflineEngine engine(withLink(ZIRK_INIT_METER_ALL));
+    OfflineEngine engine(setupWithProfiler(ZIRK_INIT_METER_ALL));
     Tool tool(engine.system());
     ZIRK::ChannelGroup *master = nullptr, *group = nullptr;
     ZIRK::DSP *head = nullptr, *shared = nullptr, *left = nullptr, *right = nullptr, *source = nullptr;
@@ -68,7 +68,7 @@ TEST(ProfileGraph, ShowsEachUnitBelowTheOneThatItFeeds)
     EXPECT_EQ(right->setBypass(true), ZIRK_OK);
     engine.renderBlocks(4);
 
-    tool.ask(kGraph);
+    tool.subscribe(kGraph);
     const ToolPacket picture = tool.next(kGraph);
     EXPECT_EQ(picture.version(), 6);
     EXPECT_EQ(picture.at<uint32_t>(12), 48000u);
@@ -98,9 +98,9 @@ TEST(ProfileGraph, ShowsEachUnitBelowTheOneThatItFeeds)
 
 TEST(ProfileGraph, ReportsLevelsInWholeDecibels)
 {
-    OfflineEngine engine(withLink(ZIRK_INIT_METER_ALL));
+    OfflineEngine engine(setupWithProfiler(ZIRK_INIT_METER_ALL));
     Tool tool(engine.system());
-    tool.ask(kGraph);
+    tool.subscribe(kGraph);
     ZIRK::ChannelGroup *master = nullptr;
     ZIRK::DSP *head = nullptr;
     EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
@@ -116,16 +116,16 @@ TEST(ProfileGraph, ReportsLevelsInWholeDecibels)
             const std::vector<Node> nodes = nodesOf(head, nodesOf(tool.next(kGraph)));
             return nodes.size() == 1 && nodes[0].levels == std::vector<int>{level, -80};
         };
-        EXPECT_TRUE(happens(shows)) << peak;
+        EXPECT_TRUE(waitUntil(shows)) << peak;
         channel->stop();
     }
 }
 
 TEST(ProfileGraph, FollowsTheToolsCommands)
 {
-    OfflineEngine engine(withLink());
+    OfflineEngine engine(setupWithProfiler());
     Tool tool(engine.system());
-    tool.ask(kGraph);
+    tool.subscribe(kGraph);
     ZIRK::ChannelGroup *master = nullptr;
     ZIRK::DSP *head = nullptr;
     EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
@@ -137,7 +137,7 @@ TEST(ProfileGraph, FollowsTheToolsCommands)
         return bypassed;
     };
     const auto showsName = [&](const char *name)
-    { return happens([&] { return nodesOf(tool.next(kGraph)).at(0).name.find(name) != std::string::npos; }); };
+    { return waitUntil([&] { return nodesOf(tool.next(kGraph)).at(0).name.find(name) != std::string::npos; }); };
 
     tool.send(kGraph, 3, bytesOf(uint64_t(head)), 6); // without the value
     tool.send(kGraph, 3, bytesOf(uint64_t(123), uint8_t(1)), 6);
@@ -146,21 +146,21 @@ TEST(ProfileGraph, FollowsTheToolsCommands)
     EXPECT_TRUE(showsName(" [0 0]"));
     EXPECT_FALSE(isBypassed());
     tool.send(kGraph, 3, bytesOf(uint64_t(head), uint8_t(1)), 6);
-    EXPECT_TRUE(happens([&] { return engine->update(), isBypassed(); }));
+    EXPECT_TRUE(waitUntil([&] { return engine->update(), isBypassed(); }));
     tool.send(kGraph, 1, bytesOf("Show None", uint8_t(0)), 6);
-    EXPECT_TRUE(happens([&] { return nodesOf(tool.next(kGraph)).at(0).name.find('[') == std::string::npos; }));
+    EXPECT_TRUE(waitUntil([&] { return nodesOf(tool.next(kGraph)).at(0).name.find('[') == std::string::npos; }));
 }
 
 TEST(ProfileGraph, ReportsAnyNumberOfUnits)
 {
     constexpr int kUnits = 1000;
-    OfflineEngine engine(withLink());
+    OfflineEngine engine(setupWithProfiler());
     Tool tool(engine.system());
     ZIRK::ChannelGroup *groups[kUnits];
     for (ZIRK::ChannelGroup *&group : groups)
         EXPECT_EQ(engine->createChannelGroup("one", &group), ZIRK_OK);
     engine.renderBlocks(1);
-    tool.ask(kGraph);
+    tool.subscribe(kGraph);
     EXPECT_GT(nodesOf(tool.next(kGraph)).size(), size_t(kUnits));
     for (ZIRK::ChannelGroup *group : groups)
         EXPECT_EQ(group->release(), ZIRK_OK);
@@ -168,7 +168,7 @@ TEST(ProfileGraph, ReportsAnyNumberOfUnits)
 
 TEST(ProfileStats, ReportsPlayingChannels)
 {
-    EngineSetup setup = withLink();
+    EngineSetup setup = setupWithProfiler();
     setup.maxChannels = 20;
     setup.softwareChannels = 2;
     OfflineEngine engine(setup);
@@ -176,7 +176,7 @@ TEST(ProfileStats, ReportsPlayingChannels)
     for (int i = 0; i < 5; ++i)
         engine.play(engine.sound(mono(constant(0.1f, 100)), 48000, ZIRK_LOOP_NORMAL));
     engine.renderBlocks(2);
-    tool.ask(kFigures);
+    tool.subscribe(kFigures);
     const ToolPacket figures = tool.next(kFigures);
     EXPECT_EQ(figures.bytes.size(), 72u);
     EXPECT_GT(figures.at<float>(12), 0);     // mixer

@@ -1,8 +1,8 @@
 // The connection to profiling tools: which tool gets which packets and when, and that no tool can block the game.
 #include "profile/profile_client.h"
-#include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/tool.h"
+#include "support/wait_until.h"
 
 #include <gtest/gtest.h>
 
@@ -74,18 +74,18 @@ TEST(ProfileLink, SendsRequestedPacketsBothWays)
     Link link;
     Messages &messages = link.messages;
     Tool tool(link.port, link.update);
-    tool.ask(Messages::kType, 3);
+    tool.subscribe(Messages::kType, 3);
     messages.put(3, "from the game");
     EXPECT_EQ(tool.next(Messages::kType, 3).bytes.substr(12), "from the game");
 
     tool.send(Messages::kType, 4, "nobody has asked for such");
     tool.send(Messages::kType, 3, "from the tool");
-    EXPECT_TRUE(happens([&] { return link.update(), !messages.incoming.empty(); }));
+    EXPECT_TRUE(waitUntil([&] { return link.update(), !messages.incoming.empty(); }));
     EXPECT_EQ(messages.incoming.front().substr(12), "from the tool");
 
     EXPECT_EQ(messages.clients, 1);
     tool.disconnect();
-    EXPECT_TRUE(happens([&] { return link.update(), messages.clients == 0; }));
+    EXPECT_TRUE(waitUntil([&] { return link.update(), messages.clients == 0; }));
 }
 
 TEST(ProfileLink, DisconnectsAToolThatSendsInvalidPackets)
@@ -109,7 +109,7 @@ TEST(ProfileLink, DisconnectsAToolThatSendsInvalidPackets)
     {
         Tool tool(link.port, link.update);
         tool.sendBytes(bytes);
-        EXPECT_TRUE(tool.isCutOff()) << name;
+        EXPECT_TRUE(tool.waitUntilCutOff()) << name;
     }
 }
 
@@ -119,16 +119,16 @@ TEST(ProfileLink, AToolThatStopsSendingOrReadingBlocksNothing)
     constexpr size_t kSize = 100'000;
     Link link;
     Tool silent(link.port, link.update), deaf(link.port, link.update), other(link.port, link.update);
-    silent.ask(Messages::kType, 1);
+    silent.subscribe(Messages::kType, 1);
     silent.send(Messages::kType, 1, "arrives"); // when this packet has arrived, so has the request before it
-    EXPECT_TRUE(happens([&] { return link.update(), !link.messages.incoming.empty(); }));
+    EXPECT_TRUE(waitUntil([&] { return link.update(), !link.messages.incoming.empty(); }));
     const int before = memoryInUse();
     silent.sendBytes(bytesOf(uint32_t(100'000'000), uint32_t(0), Messages::kType, uint8_t(1), uint8_t(0), uint8_t(0)));
 
-    deaf.ask(Messages::kType, 2);
+    deaf.subscribe(Messages::kType, 2);
     for (int i = 0; i < kPackets; ++i)
         link.messages.put(2, std::string(kSize, char(i)));
-    other.ask(Messages::kType, 3);
+    other.subscribe(Messages::kType, 3);
     const auto updates = [&] // until the buffers of the operating system are full, too
     {
         const size_t left = link.messages.outgoing.size();
@@ -139,7 +139,7 @@ TEST(ProfileLink, AToolThatStopsSendingOrReadingBlocksNothing)
         }
         return left < kPackets && left == link.messages.outgoing.size();
     };
-    EXPECT_TRUE(happens(updates));
+    EXPECT_TRUE(waitUntil(updates));
     EXPECT_GT(link.messages.outgoing.size(), 0u);
     EXPECT_LT(memoryInUse() - before, 1'000'000);
 
@@ -151,14 +151,14 @@ TEST(ProfileLink, SendsNoMoreOftenThanEachToolWants)
 {
     Link link;
     Tool rare(link.port, link.update), eager(link.port, link.update);
-    rare.ask(Messages::kType, 1, 3'600'000);
-    rare.ask(Messages::kType, 1, 0); // has no effect: the first interval counts
-    eager.ask(Messages::kType);      // every packet
+    rare.subscribe(Messages::kType, 1, 3'600'000);
+    rare.subscribe(Messages::kType, 1, 0); // has no effect: the first interval counts
+    eager.subscribe(Messages::kType);      // every packet
     for (Tool *tool : {&rare, &eager})
     {
         link.messages.incoming.clear();
         tool->send(Messages::kType, 1, "their requests have come");
-        EXPECT_TRUE(happens([&] { return link.update(), !link.messages.incoming.empty(); }));
+        EXPECT_TRUE(waitUntil([&] { return link.update(), !link.messages.incoming.empty(); }));
     }
     link.messages.put(1, "first");
     link.messages.put(1, "second");
@@ -180,7 +180,7 @@ TEST(ProfileLink, ListensWhenThePortIsFreeAgain)
     EXPECT_TRUE(log.contains("port " + std::to_string(first.port) + " is currently in use"));
     first.end();
     Tool tool(second.port, second.update);
-    tool.ask(Messages::kType);
+    tool.subscribe(Messages::kType);
     second.messages.put(0, "here");
     EXPECT_EQ(tool.next(Messages::kType).bytes.substr(12), "here");
 }
@@ -198,6 +198,6 @@ TEST(ProfileLink, ConnectsTwoGames)
     EXPECT_EQ(client->connect(uint16_t(server.port), "127.0.0.1", 1000), ZIRK_OK);
     EXPECT_EQ(messages.clients, 1);
     server.end();
-    EXPECT_TRUE(happens([&] { return client->update(), messages.clients == 0; }));
+    EXPECT_TRUE(waitUntil([&] { return client->update(), messages.clients == 0; }));
     EXPECT_EQ(client->release(), ZIRK_OK);
 }

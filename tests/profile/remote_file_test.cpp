@@ -1,6 +1,6 @@
 // Files over the connection to tools: the game reads a tool's files, and a tool reads the game's.
-#include "support/happens.h"
 #include "support/tool.h"
+#include "support/wait_until.h"
 #include "support/wav_file.h"
 
 #include <algorithm>
@@ -86,7 +86,7 @@ struct OpeningSound
     ZIRK_OPENSTATE finish(std::initializer_list<FileTool *> tools)
     {
         ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
-        EXPECT_TRUE(happens(
+        EXPECT_TRUE(waitUntil(
             [&]
             {
                 engine->update();
@@ -106,7 +106,7 @@ struct OpeningSound
 TEST(RemoteFile, PlaysFromTheFirstToolThatHasTheFile)
 {
     const Samples wave = constant(0.25f, 100'000);
-    OfflineEngine engine(withLink());
+    OfflineEngine engine(setupWithProfiler());
     FileTool poor(engine.system(), {}), rich(engine.system(), {{"music/long.wav", makeWav(stereo(wave, wave), 48000)}});
     {
         OpeningSound opening(engine, "zirk:///remote/music/long.wav");
@@ -121,12 +121,12 @@ TEST(RemoteFile, PlaysFromTheFirstToolThatHasTheFile)
         EXPECT_EQ(missing.finish({&poor, &rich}), ZIRK_OPENSTATE_ERROR);
         EXPECT_EQ(rich.asked.back(), "ZIRK:///Remote/none.wav");
     }
-    EXPECT_TRUE(happens([&] { return engine->update(), rich.serve(), rich.open.empty(); })) << "all are closed";
+    EXPECT_TRUE(waitUntil([&] { return engine->update(), rich.serve(), rich.open.empty(); })) << "all are closed";
 }
 
 TEST(RemoteFile, FailsWhenItsToolDisconnects)
 {
-    OfflineEngine engine(withLink());
+    OfflineEngine engine(setupWithProfiler());
     FileTool tool(engine.system(), {});
     OpeningSound opening(engine, "zirk:///remote/a.wav");
     EXPECT_EQ(tool.next(kFiles).subtype(), OPEN);
@@ -138,7 +138,7 @@ TEST(RemoteFile, FailsWhenItsToolDisconnects)
 
 TEST(RemoteFile, DoesNotBlockTheReleaseOfSoundsAndSystems)
 {
-    OfflineEngine engine(withLink());
+    OfflineEngine engine(setupWithProfiler());
     FileTool tool(engine.system(), {});
     {
         OpeningSound released(engine, "zirk:///remote/a.wav");
@@ -158,7 +158,7 @@ TEST(ServedFile, ToolsMayReadFilesOfTheGame)
     std::ofstream(path) << bytes;
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
 
-    OfflineEngine engine(withLink());
+    OfflineEngine engine(setupWithProfiler());
     Tool tool(engine.system());
     const auto open = [&](uint32_t index, const std::string &name, uint8_t version = 0)
     {
@@ -203,6 +203,6 @@ TEST(ServedFile, ToolsMayReadFilesOfTheGame)
     {
         Tool other(engine.system());
         other.send(kFiles, subtype, payload);
-        EXPECT_TRUE(other.isCutOff()) << int(subtype) << " with " << payload.size() << " bytes";
+        EXPECT_TRUE(other.waitUntilCutOff()) << int(subtype) << " with " << payload.size() << " bytes";
     }
 }

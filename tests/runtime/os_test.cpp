@@ -2,8 +2,8 @@
 // devices.
 #include "linux/os_rtkit.h"
 #include "runtime/os.h"
-#include "support/happens.h"
 #include "support/log_capture.h"
+#include "support/wait_until.h"
 
 #include <cmath>
 #include <dlfcn.h>
@@ -168,7 +168,7 @@ TEST(CriticalSection, ItsOwnerInheritsThePriorityOfAWaiter)
             ZIRK_OS_CriticalSection_Enter(crit);
             ZIRK_OS_CriticalSection_Leave(crit);
         });
-    EXPECT_TRUE(happens([&] { return !mayBeRealTime || priority() == -12; }));
+    EXPECT_TRUE(waitUntil([&] { return !mayBeRealTime || priority() == -12; }));
     ZIRK_OS_CriticalSection_Leave(crit);
     mixer.join();
     EXPECT_EQ(priority(), own);
@@ -438,7 +438,7 @@ TEST(DeviceList, ReportsAChangeOnceWhenItHasBeenQuietForASecond)
     unsigned int before, after;
     ZIRK_OS_Time_GetMs(&before);
     ZIRK_OS_DeviceListChanged();
-    EXPECT_TRUE(happens(changed));
+    EXPECT_TRUE(waitUntil(changed));
     ZIRK_OS_Time_GetMs(&after);
     EXPECT_GT(after - before, 1000u) << "since the last change";
     EXPECT_FALSE(changed());

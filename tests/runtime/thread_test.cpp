@@ -1,7 +1,7 @@
 // The engine's threads: start and end, and their priorities, processors and signals.
 #include "runtime/thread.h"
-#include "support/happens.h"
 #include "support/log_capture.h"
+#include "support/wait_until.h"
 
 #include <csignal>
 #include <cstring>
@@ -35,7 +35,7 @@ TEST(Thread, CallsItsBodyOncePerSignalUntilClosed)
         gCallCount = 0;
         thread.wakeupThread();
         thread.wakeupThread();
-        EXPECT_TRUE(happens([] { return gCallCount >= 2; }));
+        EXPECT_TRUE(waitUntil([] { return gCallCount >= 2; }));
         ZIRK_OS_Time_Sleep(10);
         EXPECT_EQ(gCallCount, 2);
         EXPECT_EQ(thread.closeThread(), ZIRK_OK);

@@ -4,9 +4,9 @@
 #include "sound/player.h"
 #include "sound/stream.h"
 #include "support/flac_file.h"
-#include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
+#include "support/wait_until.h"
 #include "support/wav_file.h"
 #include "system/systemi.h"
 #include "zirk.h"
@@ -151,7 +151,7 @@ std::vector<float> levels(OfflineEngine &engine, ZIRK::Sound *healthy, int block
     for (int i = 0; i < blocks; ++i)
     {
         system->refillStreams(true); // the stream thread may be late on a busy machine
-        EXPECT_TRUE(happens([&] { return !isStarving(*inside, UINT32_MAX); }));
+        EXPECT_TRUE(waitUntil([&] { return !isStarving(*inside, UINT32_MAX); }));
         for (float last = -1; float sample : engine.renderBlocks(1).left())
             if (std::exchange(last, sample) == sample && (found.empty() || found.back() != sample))
                 found.push_back(sample);
@@ -188,7 +188,7 @@ TEST(LateStream, DoesNotInterruptOtherStreams)
         {
             SoundI *inside = nullptr;
             EXPECT_EQ(SoundI::validate(streams[i], &inside, nullptr), ZIRK_OK);
-            EXPECT_TRUE(happens([&] { return !isStarving(*inside, 1); }));
+            EXPECT_TRUE(waitUntil([&] { return !isStarving(*inside, 1); }));
         }
         EXPECT_EQ(levels(engine, streams[2], 60).back(), 0.875f);
         for (ZIRK::Sound *stream : streams)
@@ -229,7 +229,7 @@ TEST(LateStream, ResumesWhereItWouldHaveBeen)
             {
                 if (isAwake)
                 {
-                    EXPECT_TRUE(happens([&] { return !isStarving(*inside, UINT32_MAX); }));
+                    EXPECT_TRUE(waitUntil([&] { return !isStarving(*inside, UINT32_MAX); }));
                 }
                 // The stream thread may be late on a busy machine.
                 static_cast<SystemI *>(inside->mSystem)->refillStreams(true);
@@ -248,7 +248,7 @@ TEST(LateStream, ResumesWhereItWouldHaveBeen)
         isEjected ? void(file.isEjected = true) : file.sleep(true);
         EXPECT_GT(listen(150, false), 0);
         isEjected ? void(file.isEjected = false) : file.sleep(false);
-        EXPECT_TRUE(happens([&] { return listen(1) == 0; }));
+        EXPECT_TRUE(waitUntil([&] { return listen(1) == 0; }));
         EXPECT_EQ(listen(100), 0);
         unsigned int places[2] = {};
         EXPECT_EQ(stream->getPosition(&places[0], ZIRK_TIMEUNIT_PCM), ZIRK_OK);
@@ -433,13 +433,13 @@ TEST(LateStream, ASlowLoadDoesNotBlockTheSeekOfAnother)
         return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING;
     };
     ZIRK::Sound *stream = open(healthy, ZIRK_CREATESTREAM);
-    EXPECT_TRUE(happens([&] { return isReady(stream); }));
+    EXPECT_TRUE(waitUntil([&] { return isReady(stream); }));
     late.sleep(true);
     ZIRK::Sound *level = open(late, ZIRK_CREATESAMPLE);
     ZIRK::Channel *channel = engine.play(stream);
     engine.renderBlocks(2);
     EXPECT_EQ(channel->setPosition(kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    EXPECT_TRUE(happens([&] { return isReady(stream); })) << "the seek";
+    EXPECT_TRUE(waitUntil([&] { return isReady(stream); })) << "the seek";
     EXPECT_FALSE(isReady(level));
     EXPECT_EQ(peak(engine.renderBlocks(2).left()), 0.5f);
     late.sleep(false);
@@ -462,7 +462,7 @@ TEST(LateStream, DoesNotBlockEventsThatSeekIt)
         ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
         return stream->getOpenState(&state, nullptr, nullptr, nullptr) == ZIRK_OK && state == ZIRK_OPENSTATE_READY;
     };
-    ASSERT_TRUE(happens(isReady));
+    ASSERT_TRUE(waitUntil(isReady));
     file.sleep(true);
 
     struct Calls
@@ -481,7 +481,7 @@ TEST(LateStream, DoesNotBlockEventsThatSeekIt)
     Thread events;
     ASSERT_EQ(events.initThread("events", make, &calls, ZIRK_THREAD_TYPE_QUORIN_UPDATE, false, 0, system, false),
               ZIRK_OK);
-    EXPECT_TRUE(happens([&] { return calls.areMade.load(); }));
+    EXPECT_TRUE(waitUntil([&] { return calls.areMade.load(); }));
     file.sleep(false);
     EXPECT_EQ(events.closeThread(), ZIRK_OK);
     EXPECT_EQ(stream->release(), ZIRK_OK);
@@ -510,7 +510,7 @@ TEST(LateStream, TakesANewLoopWhileItSeeks)
         EXPECT_EQ(stream->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
         return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING;
     };
-    ASSERT_TRUE(happens(isReady));
+    ASSERT_TRUE(waitUntil(isReady));
     ZIRK::Channel *const channels[] = {engine.play(stream), engine.play(sample)};
     EXPECT_EQ(peak(engine.renderBlocks(2).left()), 0);
 
@@ -522,7 +522,7 @@ TEST(LateStream, TakesANewLoopWhileItSeeks)
     }
     EXPECT_FALSE(isReady());
     file.sleep(false);
-    ASSERT_TRUE(happens(isReady));
+    ASSERT_TRUE(waitUntil(isReady));
     EXPECT_EQ(peak(engine.renderBlocks(3 * kRate / 512).left()), 0);
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
@@ -537,7 +537,7 @@ TEST(LateStream, ItsFileCallbackMayCallTheEngineWhileTheHostWaits)
     ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL, &info, &stream),
               ZIRK_OK);
     ZIRK::Channel *channel = nullptr;
-    ASSERT_TRUE(happens([&] { return engine->playSound(stream, nullptr, false, &channel) == ZIRK_OK; }));
+    ASSERT_TRUE(waitUntil([&] { return engine->playSound(stream, nullptr, false, &channel) == ZIRK_OK; }));
     engine.renderBlocks(2);
     file.systemToQuery = engine.system();
     file.readMs = 20;
@@ -580,7 +580,7 @@ TEST(LateStream, TakesANewLoopWhileItIsRefilled)
     ASSERT_EQ(system->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL, &info, &stream),
               ZIRK_OK);
     ZIRK::Channel *channel = nullptr;
-    ASSERT_TRUE(happens([&] { return system->playSound(stream, nullptr, false, &channel) == ZIRK_OK; }));
+    ASSERT_TRUE(waitUntil([&] { return system->playSound(stream, nullptr, false, &channel) == ZIRK_OK; }));
     const auto position = [&]
     {
         unsigned int now = 0;
@@ -594,16 +594,16 @@ TEST(LateStream, TakesANewLoopWhileItIsRefilled)
     for (bool isInTime = false; !isInTime;) // repeated if the machine is too busy
     {
         setLoop(4 * kRate);
-        ASSERT_TRUE(happens([&] { return position() < kEnd / 2; }));
+        ASSERT_TRUE(waitUntil([&] { return position() < kEnd / 2; }));
         unsigned int from = 0;
-        ASSERT_TRUE(happens([&] { return (from = position()) > kEnd * 3 / 4; }));
+        ASSERT_TRUE(waitUntil([&] { return (from = position()) > kEnd * 3 / 4; }));
         const uint32_t start = nowMs();
         file.sleep(true);
         setLoop(kEnd + kRate / 10);
         ZIRK_OS_Time_Sleep(20);
         setLoop(kEnd);
         file.sleep(false);
-        ASSERT_TRUE(happens([&] { return !voice->isRefillPending(); }));
+        ASSERT_TRUE(waitUntil([&] { return !voice->isRefillPending(); }));
         isInTime = from + (nowMs() - start + 20) * kRate / 1000 < kEnd;
         float loudest = 0;
         while (nowMs() - start < 500)
@@ -675,7 +675,7 @@ TEST(LateStream, LayersSoughtTogetherStayInSync)
                                return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING;
                            });
     };
-    ASSERT_TRUE(happens(areReady));
+    ASSERT_TRUE(waitUntil(areReady));
     ZIRK::Channel *channels[2] = {};
     const auto play = [&]
     {
@@ -710,7 +710,7 @@ TEST(LateStream, LayersSoughtTogetherStayInSync)
         return areReady() && hasGoneOn(positions[0]) && hasGoneOn(positions[1]);
     };
     play();
-    ASSERT_TRUE(happens(arePlaying));
+    ASSERT_TRUE(waitUntil(arePlaying));
     for (const std::function<void()> &call : {std::function<void()>(playAgain), std::function<void()>(move)})
         // Repeated, as the layers don't wait for each other for ever on a busy machine.
         for (uint32_t ms = UINT32_MAX; ms > 300;)
@@ -718,9 +718,9 @@ TEST(LateStream, LayersSoughtTogetherStayInSync)
             loudest = 0;
             const uint32_t start = nowMs();
             call();
-            ASSERT_TRUE(happens(areReady));
+            ASSERT_TRUE(waitUntil(areReady));
             ms = nowMs() - start;
-            ASSERT_TRUE(happens(arePlaying));
+            ASSERT_TRUE(waitUntil(arePlaying));
             EXPECT_TRUE(loudest == 0 || ms > 300) << loudest;
         }
     EXPECT_EQ(system->release(), ZIRK_OK);
@@ -746,7 +746,7 @@ TEST(LateStream, DoesNotDelayOtherStreamsWhilePaused)
         EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
         return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING;
     };
-    ASSERT_TRUE(happens([&] { return isReady(line) && isReady(song); }));
+    ASSERT_TRUE(waitUntil([&] { return isReady(line) && isReady(song); }));
     ASSERT_EQ(system->playSound(line, nullptr, false, &lineChannel), ZIRK_OK);
     ASSERT_EQ(system->playSound(song, nullptr, true, &songChannel), ZIRK_OK);
 
@@ -764,10 +764,10 @@ TEST(LateStream, DoesNotDelayOtherStreamsWhilePaused)
             EXPECT_EQ(lineChannel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             return position > 2 * kRate;
         };
-        EXPECT_TRUE(happens(goesOn));
+        EXPECT_TRUE(waitUntil(goesOn));
         ms = nowMs() - start;
         files[1].sleep(false);
-        ASSERT_TRUE(happens([&] { return isReady(line) && isReady(song); }));
+        ASSERT_TRUE(waitUntil([&] { return isReady(line) && isReady(song); }));
     }
     EXPECT_LE(ms, 400u);
     EXPECT_EQ(system->release(), ZIRK_OK);
@@ -794,7 +794,7 @@ TEST(LateStream, ReadingOneByHandDoesNotBlockUpdates)
             EXPECT_EQ(got, 5u * kRate * 4);
             done = true;
         });
-    EXPECT_TRUE(happens([&] { return slow.position > 100'000; }));
+    EXPECT_TRUE(waitUntil([&] { return slow.position > 100'000; }));
     int updates = 0;
     for (unsigned int length = 0; !done; ++updates)
     {
@@ -817,7 +817,7 @@ TEST(LateStream, StopsReadingWhenReleased)
     ZIRK_CREATESOUNDEXINFO info = slow.info(false);
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound("", ZIRK_NONBLOCKING | ZIRK_CREATESAMPLE, &info, &sound), ZIRK_OK);
-    EXPECT_TRUE(happens([&] { return slow.position > 100'000; }));
+    EXPECT_TRUE(waitUntil([&] { return slow.position > 100'000; }));
     EXPECT_EQ(sound->release(), ZIRK_OK);
     EXPECT_LT(slow.position, slow.bytes.size());
     EXPECT_EQ(errors.text(), "") << "the file is good";

@@ -6,11 +6,11 @@
 #include "sound/sound_rig.h"
 #include "sound/stream.h"
 #include "support/flac_file.h"
-#include "support/happens.h"
 #include "support/http_server.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/ogg_file.h"
+#include "support/wait_until.h"
 #include "support/wav_file.h"
 #include "system/systemi.h"
 
@@ -186,7 +186,7 @@ TEST_P(NetStream, PlaysAStationWithItsTitles)
     titles.front() = "StreamTitle='One - First';";
     titles.back() = "StreamTitle='Two - Second';";
     HttpServer server(respond("ICY 200 OK", "icy-name:Radio Loopback\r\nicy-metaint:8000\r\n",
-                              withTitles(makeWav(song(), kRate), 8000, titles)));
+                              insertStationTitles(makeWav(song(), kRate), 8000, titles)));
     ZIRK::Sound *station = open(server.url("/live.wav"), ZIRK_CREATESTREAM | GetParam());
     ASSERT_TRUE(station);
     EXPECT_EQ(tag(station, "icy-name"), "Radio Loopback");
@@ -378,7 +378,7 @@ TEST_P(NetStream, AStationThatWasVirtualIsHeardAgain)
         EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
         return !isVirtual;
     };
-    EXPECT_TRUE(happens(isBack));
+    EXPECT_TRUE(waitUntil(isBack));
     engine.renderBlocks(1);
     const Samples heard = engine.renderBlocks(20).left();
     const int place = int(heard[0] * 32768);
@@ -417,7 +417,7 @@ TEST_P(DeadServer, DoesNotBlockARelease)
                     [&](HttpConnection &client)
                     {
                         client.send(said);
-                        client.fallSilent();
+                        client.sendNothingMore();
                     });
                 auto engine = std::make_unique<OfflineEngine>(EngineSetup{.flags = flags});
                 EXPECT_EQ((*engine)->setNetworkTimeout(60'000), ZIRK_OK);
@@ -435,7 +435,7 @@ TEST_P(DeadServer, DoesNotBlockARelease)
                     sound->getOpenState(&state, nullptr, nullptr, nullptr);
                     return state == expected;
                 };
-                EXPECT_TRUE(happens(isThere)) << state;
+                EXPECT_TRUE(waitUntil(isThere)) << state;
                 if (plays && flags == ZIRK_INIT_NORMAL)
                 {
                     engine->play(sound);
@@ -460,7 +460,7 @@ static void waitForData(ZIRK::Sound *stream)
 {
     SoundI *inside = nullptr;
     ASSERT_EQ(SoundI::validate(stream, &inside, nullptr), ZIRK_OK);
-    EXPECT_TRUE(happens(
+    EXPECT_TRUE(waitUntil(
         [&]
         {
             // The lock of the thread that updates streams.
@@ -598,7 +598,7 @@ TEST(SlowServer, AVirtualSoundKeepsItsPositionAndEndsOnTime)
     isSilentForAWhile();
     waits = false;
     float heard = 0;
-    EXPECT_TRUE(happens(
+    EXPECT_TRUE(waitUntil(
         [&]
         {
             const Samples out = engine.renderBlocks(1).left();
@@ -630,7 +630,7 @@ TEST(SlowServer, ASeekDoesNotBlockOtherStreams)
         [&, serve = serveFile(wav)](HttpConnection &client)
         {
             if (dead)
-                client.fallSilent();
+                client.sendNothingMore();
             else
                 serve(client);
         });

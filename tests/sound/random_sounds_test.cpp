@@ -227,10 +227,10 @@ void answer(HttpConnection &client)
         return respond("HTTP/1.1 404 Not Found")(client);
     case STALLS:
         respond("HTTP/1.1 200 OK", length + "\r\n", bytes.substr(0, bytes.size() / 2))(client);
-        return client.fallSilent();
+        return client.sendNothingMore();
     default:
         return respond("HTTP/1.1 200 OK", "icy-metaint: 1000\r\n",
-                       withTitles(bytes, 1000, {"StreamTitle='One';", "", "StreamTitle='Two';"}))(client);
+                       insertStationTitles(bytes, 1000, {"StreamTitle='One';", "", "StreamTitle='Two';"}))(client);
     }
 }
 

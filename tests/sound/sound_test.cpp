@@ -2,8 +2,8 @@
 #include "sound/sound_rig.h"
 #include "sound/stream.h"
 #include "support/flac_file.h"
-#include "support/happens.h"
 #include "support/log_capture.h"
+#include "support/wait_until.h"
 #include "support/wav_file.h"
 
 #include <cstring>
@@ -407,9 +407,9 @@ TEST(StreamThread, TheReadCallbackMayUseTheSoundUntilItsReleaseReturns)
         ASSERT_EQ(
             engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL | mode, &exinfo, &sound),
             ZIRK_OK);
-        EXPECT_TRUE(happens([&] { return engine->playSound(sound, nullptr, false, nullptr) == ZIRK_OK; }));
+        EXPECT_TRUE(waitUntil([&] { return engine->playSound(sound, nullptr, false, nullptr) == ZIRK_OK; }));
         voice.isAsked = false;
-        EXPECT_TRUE(happens(
+        EXPECT_TRUE(waitUntil(
             [&]
             {
                 engine.renderBlocks(1);

@@ -1,8 +1,8 @@
 // Files with several sounds, through a codec that the test registers as any host can:
 //     "BANK", the number of sounds, for each its length in samples; then 16-bit mono samples, one sound behind the
 //     other.
-#include "support/happens.h"
 #include "support/offline_engine.h"
+#include "support/wait_until.h"
 #include "system/systemi.h"
 #include "zirk.h"
 #include "zirk_codec.h"
@@ -296,12 +296,12 @@ TEST_F(SubSounds, AStreamThatIsOnlyOpenedGivesEachItsDataSyncPointsAndGroup)
             EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
             return state == ZIRK_OPENSTATE_READY;
         };
-        EXPECT_TRUE(happens([&] { return isReady(parent); }));
+        EXPECT_TRUE(waitUntil([&] { return isReady(parent); }));
         for (const int index : {0, 2, 1})
         {
             ZIRK::Sound *sound = nullptr;
             ASSERT_EQ(parent->getSubSound(index, &sound), ZIRK_OK);
-            EXPECT_TRUE(happens([&] { return isReady(sound); }));
+            EXPECT_TRUE(waitUntil([&] { return isReady(sound); }));
             int16_t first = 0;
             EXPECT_EQ(sound->readData(&first, sizeof first, nullptr), ZIRK_OK);
             EXPECT_EQ(first, sampleOf(index, 0));
@@ -317,7 +317,7 @@ TEST_F(SubSounds, AStreamThatIsOnlyOpenedGivesEachItsDataSyncPointsAndGroup)
             EXPECT_EQ(sound->getSoundGroup(&group), ZIRK_OK);
             EXPECT_EQ(group, music);
             expectPlays(sound, index);
-            EXPECT_TRUE(happens([&] { return engine->update() == ZIRK_OK && isReady(sound); }));
+            EXPECT_TRUE(waitUntil([&] { return engine->update() == ZIRK_OK && isReady(sound); }));
         }
         EXPECT_EQ(parent->release(), ZIRK_OK);
     }

@@ -4,11 +4,11 @@
 #include "codec/mpeg_files.h"
 #include "sound/soundi.h"
 #include "support/flac_file.h"
-#include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/ogg_file.h"
 #include "support/stress.h"
+#include "support/wait_until.h"
 #include "support/wav_file.h"
 
 #include <gtest/gtest.h>
@@ -53,7 +53,7 @@ struct Twin
     {
         SoundI *inside = nullptr;
         EXPECT_EQ(SoundI::validate(sound, &inside, nullptr), ZIRK_OK);
-        EXPECT_TRUE(happens([&] { return !inside->mBusyCount; }));
+        EXPECT_TRUE(waitUntil([&] { return !inside->mBusyCount; }));
     }
     bool isPlaying() const
     {

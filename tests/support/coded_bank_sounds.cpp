@@ -7,20 +7,20 @@
 
 namespace
 {
-// A group of 32 samples, encoded with one predictor and one shift. `decoded` is what the decoder must return for the
-// group.
+// A group of 32 ADPCM samples. A predictor with two coefficients predicts each sample from the previous two, `last` and
+// `beforeLast`. A code of 4 bits then adds a correction in steps of 2^shift. `decoded` is what the decoder must return.
 struct Group
 {
-    Group(const int16_t *wanted, int first, int second, int shift, int last, int before)
+    Group(const int16_t *wanted, int firstCoefficient, int secondCoefficient, int shift, int last, int beforeLast)
     {
         for (int i = 0; i < 32; ++i)
         {
-            const double expected = (double(last) * first - double(before) * second) / 64;
-            const double unit = std::ldexp(1.0, shift);
-            const int code = int(std::clamp(std::floor((wanted[i] - expected) / unit + 0.5), -8.0, 7.0));
+            const double predicted = (double(last) * firstCoefficient - double(beforeLast) * secondCoefficient) / 64;
+            const double step = std::ldexp(1.0, shift);
+            const int code = int(std::clamp(std::floor((wanted[i] - predicted) / step + 0.5), -8.0, 7.0));
             codes[i] = code & 15;
-            before = last;
-            last = decoded[i] = int(std::clamp(std::floor(code * unit + expected), -32768.0, 32767.0));
+            beforeLast = last;
+            last = decoded[i] = int(std::clamp(std::floor(code * step + predicted), -32768.0, 32767.0));
             error += std::pow(wanted[i] - last, 2.0);
         }
     }
@@ -32,12 +32,12 @@ struct Group
 
 BankSound zadpcmBankSound(const Signal &signal, int rate)
 {
-    constexpr int kFirst[] = {0, 60, 122, 115, 98};
-    constexpr int kSecond[] = {0, 0, 60, 52, 55};
+    constexpr int kFirstCoefficients[] = {0, 60, 122, 115, 98};
+    constexpr int kSecondCoefficients[] = {0, 0, 60, 52, 55};
     BankSound sound = {signal.channels, rate, uint32_t(signal.frames())};
     sound.decoded = signal;
     const int blocks = (signal.frames() + 255) / 256;
-    std::vector<int16_t> last(signal.channels), before(signal.channels);
+    std::vector<int16_t> last(signal.channels), beforeLast(signal.channels);
     for (int block = 0; block < blocks; ++block)
         for (int channel = 0; channel < signal.channels; ++channel)
         {
@@ -46,17 +46,17 @@ BankSound zadpcmBankSound(const Signal &signal, int rate)
             for (int i = 0; i < count; ++i)
                 wanted[i] = sample16(signal.samples[size_t((block * 256 + i) * signal.channels + channel)]);
             uint32_t predictors = 0, shifts = 0;
-            const std::string history = bytesOf(last[channel]) + bytesOf(before[channel]);
+            const std::string history = bytesOf(last[channel]) + bytesOf(beforeLast[channel]);
             std::string codes;
             for (int group = 0; group < 8; ++group)
             {
-                Group best(wanted + group * 32, 0, 0, 12, last[channel], before[channel]);
+                Group best(wanted + group * 32, 0, 0, 12, last[channel], beforeLast[channel]);
                 int predictor = 0, shift = 12;
                 for (int p = 0; p < 5; ++p)
                     for (int s = 0; s < 13; ++s)
                     {
-                        const Group tried(wanted + group * 32, kFirst[p], kSecond[p], s, last[channel],
-                                          before[channel]);
+                        const Group tried(wanted + group * 32, kFirstCoefficients[p], kSecondCoefficients[p], s,
+                                          last[channel], beforeLast[channel]);
                         if (tried.error < best.error)
                         {
                             best = tried;
@@ -72,7 +72,7 @@ BankSound zadpcmBankSound(const Signal &signal, int rate)
                     sound.decoded.samples[size_t((block * 256 + group * 32 + i) * signal.channels + channel)] =
                         float(best.decoded[i]) / 32768;
                 last[channel] = int16_t(best.decoded[31]);
-                before[channel] = int16_t(best.decoded[30]);
+                beforeLast[channel] = int16_t(best.decoded[30]);
             }
             sound.data += bytesOf(predictors) + bytesOf(shifts) + history + codes;
         }

@@ -1,4 +1,4 @@
-// Makes banks of instruments (DLS Level 1) without any of the engine's code.
+// Makes instrument banks for MIDI songs (DLS Level 1) without any of the engine's code.
 //
 //     DlsFile bank;
 //     bank.waves = {{.samples = sine(440, 44100, 44100), .unityNote = 69}};
@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+// Makes a source, such as an envelope, control a destination, such as the pitch. The numbers are those of the format.
 struct DlsConnection
 {
     int source, control, destination;
@@ -18,13 +19,14 @@ struct DlsConnection
     int transform = 0;
 };
 
-struct DlsSample // "wsmp"
+// The pitch, level and loop with which a wave plays: the chunk "wsmp".
+struct DlsSample
 {
     int unityNote = 60;
-    int fineTune = 0;
-    int32_t attenuation = 0;
-    int loopStart = 0;
-    int loopLength = 0; // 0: none
+    int fineTune = 0;        // in cents
+    int32_t attenuation = 0; // in 1/655360 dB; positive is louder
+    int loopStart = 0;       // in frames, like the length
+    int loopLength = 0;      // 0: no loop
 };
 
 struct DlsWaveFile
@@ -33,10 +35,10 @@ struct DlsWaveFile
     int rate = 44100;
     int bits = 16;
     int channels = 1;
-    bool hasSample = true;
+    bool hasSample = true; // whether the wave has a chunk "wsmp"
     DlsSample sample = {};
     std::string name = "";
-    int tag = 1;
+    int tag = 1; // format tag; 1: PCM
 };
 
 struct DlsRegionFile
@@ -44,7 +46,7 @@ struct DlsRegionFile
     int wave = 0;
     int keyLow = 0, keyHigh = 127;
     int keyGroup = 0;
-    bool hasSample = false;
+    bool hasSample = false; // whether the region replaces the wave's chunk "wsmp" by its own
     DlsSample sample = {};
     std::vector<DlsConnection> articulation = {};
 };
@@ -63,16 +65,17 @@ class DlsFile
 public:
     std::string bytes() const
     {
-        std::string instrumentList, pool, links;
+        std::string instrumentList, waveList, waveOffsets;
         for (const DlsInstrumentFile &each : instruments)
             instrumentList += instrument(each);
         for (const DlsWaveFile &each : waves)
         {
-            links += number(uint32_t(pool.size()));
-            pool += wave(each);
+            waveOffsets += number(uint32_t(waveList.size()));
+            waveList += wave(each);
         }
         return chunk("RIFF", "DLS " + chunk("colh", number(instruments.size())) + list("lins", instrumentList) +
-                                 chunk("ptbl", number(8) + number(waves.size()) + links) + list("wvpl", pool));
+                                 chunk("ptbl", number(8) + number(waves.size()) + waveOffsets) +
+                                 list("wvpl", waveList));
     }
 
     std::vector<DlsInstrumentFile> instruments = {{}};
@@ -89,7 +92,7 @@ public:
     static std::string list(const std::string &type, const std::string &chunks) { return chunk("LIST", type + chunks); }
 
 private:
-    static std::string names(const std::string &name)
+    static std::string nameInfo(const std::string &name)
     {
         return name.empty() ? "" : list("INFO", chunk("INAM", name + '\0'));
     }
@@ -123,7 +126,7 @@ private:
         for (const DlsRegionFile &one : each.regions)
             regions += region(one);
         return list("ins ", chunk("insh", number(each.regions.size()) + number(each.bank) + number(each.program)) +
-                                list("lrgn", regions) + articulation(each.articulation) + names(each.name));
+                                list("lrgn", regions) + articulation(each.articulation) + nameInfo(each.name));
     }
     // 8-bit samples are unsigned.
     static std::string wave(const DlsWaveFile &each)
@@ -137,6 +140,7 @@ private:
         const int frame = each.channels * each.bits / 8;
         return list("wave", chunk("fmt ", number(each.tag, 2) + number(each.channels, 2) + number(each.rate) +
                                               number(each.rate * frame) + number(frame, 2) + number(each.bits, 2)) +
-                                chunk("data", data) + (each.hasSample ? sample(each.sample) : "") + names(each.name));
+                                chunk("data", data) + (each.hasSample ? sample(each.sample) : "") +
+                                nameInfo(each.name));
     }
 };

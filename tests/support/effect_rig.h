@@ -25,7 +25,8 @@ public:
     ZIRK::DSP *operator->() const { return mUnit; }
     OfflineEngine &engine() { return mEngine; }
 
-    // Plays a signal into the unit. The unit starts afresh, but keeps its parameters. render() continues the playback.
+    // Plays a signal into the unit. The unit starts as after a reset, but keeps its parameters. render() continues the
+    // playback.
     void play(const Signal &signal)
     {
         if (mChannel)

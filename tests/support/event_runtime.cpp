@@ -60,11 +60,11 @@ Signal EventRuntime::renderBlocks(int count)
     return mOutput.rendered;
 }
 
-Samples EventRuntime::rendered(size_t without)
+Samples EventRuntime::rendered(size_t skippedSamples)
 {
     const std::lock_guard lock(mOutput.renderedMutex);
     const Samples &all = mOutput.rendered.samples;
-    return {all.begin() + long(without), all.end()};
+    return {all.begin() + long(skippedSamples), all.end()};
 }
 
 ZIRK_QUORIN_PLAYBACK_STATE stateOf(ZIRK::Quorin::EventInstance *instance)

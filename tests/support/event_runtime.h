@@ -9,7 +9,7 @@ class EventRuntime
 public:
     explicit EventRuntime(ZIRK_QUORIN_INITFLAGS flags = ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE |
                                                         ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
-                          const EngineSetup &engine = {});
+                          const EngineSetup &setup = {});
     // The test fails if memory has leaked.
     ~EventRuntime();
     EventRuntime(const EventRuntime &) = delete;
@@ -18,15 +18,15 @@ public:
     ZIRK::Quorin::System *system() const { return mSystem; }
 
     ZIRK::Quorin::Bank *load(const EventBank &bank, ZIRK_RESULT expected = ZIRK_OK);
+    // Events are found by the model numbers that they have in the EventBank.
     ZIRK::Quorin::EventDescription *event(uint32_t number);
-    // Creates an instance of the event with this number.
-    ZIRK::Quorin::EventInstance *create(uint32_t event);
+    ZIRK::Quorin::EventInstance *create(uint32_t number);
 
     // Calls System::update once for each block, and returns what was mixed.
     Signal renderBlocks(int count);
-    // Returns everything that was mixed since the last renderBlocks(), without the first `without` samples. May be
-    // called while another thread is mixing.
-    Samples rendered(size_t without = 0);
+    // Returns everything that was mixed since the last renderBlocks() began, but skips the first `skippedSamples`
+    // values. May be called while another thread is mixing.
+    Samples rendered(size_t skippedSamples = 0);
 
 private:
     int mMemoryBefore;

@@ -93,4 +93,4 @@ CALL(Geometry, getUserData),
 CALL(Reverb3D, release), CALL(Reverb3D, set3DAttributes), CALL(Reverb3D, get3DAttributes),
 CALL(Reverb3D, setProperties), CALL(Reverb3D, getProperties), CALL(Reverb3D, setActive), CALL(Reverb3D, getActive),
 CALL(Reverb3D, setUserData), CALL(Reverb3D, getUserData),
-// clang-format on
+    // clang-format on

@@ -58,4 +58,4 @@ CALL(System_SetParameterByIDWithLabel), CALL(System_SetParameterByName), CALL(Sy
 CALL(System_SetParametersByIDs), CALL(System_SetUserData), CALL(System_StartCommandCapture),
 CALL(System_StopCommandCapture), CALL(System_UnloadAll), CALL(System_UnregisterPlugin), CALL(System_Update),
 CALL(VCA_GetID), CALL(VCA_GetPath), CALL(VCA_GetVolume), CALL(VCA_IsValid), CALL(VCA_SetVolume),
-// clang-format on
+    // clang-format on

@@ -1,5 +1,5 @@
-// Fake sound devices, which a test plugs in and out and whose clock it controls. All functions but `run` may be called
-// from any thread.
+// Fake sound devices. The test plugs them in and out, and controls their clock. All functions except run() may be
+// called from any thread.
 //
 //     FakeAudio audio;
 //     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {44100, 2}});
@@ -9,8 +9,8 @@
 #pragma once
 #include "audiodevice.h"
 #include "bank_writer/signal.h"
-#include "support/happens.h"
 #include "support/mixer_ahead.h"
+#include "support/wait_until.h"
 
 #include <cstring>
 #include <gtest/gtest.h>
@@ -23,7 +23,7 @@ struct FakeDevice
     std::string id;
     AudioFormat format;
     bool input = false;
-    Signal signal; // what an output has played, or what an input records in a loop
+    Signal signal; // an output: what it has played; an input: what it records, in a loop
     ZIRK_RESULT openResult = ZIRK_OK;
     AudioRequest request = {};     // the request with which the device was last opened
     AudioStream *stream = nullptr; // null unless the device is open
@@ -67,18 +67,19 @@ public:
     {
         for (FakeDevice *device : mDevices)
             if (device->stream && device->input)
-                hear(*device, frames);
+                record(*device, frames);
             else if (device->stream)
                 play(*device, frames);
     }
 
-    // Like run(), but does not wait for the engine. For a thread that serves as the clock of the devices.
+    // Like run(), but does not wait for the engine. A thread that calls this regularly serves as the clock of the
+    // devices.
     void runFreely(int frames)
     {
         std::lock_guard lock(mMutex);
         for (FakeDevice *device : mDevices)
             if (device->stream && device->input)
-                hear(*device, frames);
+                record(*device, frames);
             else if (device->stream)
             {
                 Samples &played = device->signal.samples;
@@ -88,7 +89,7 @@ public:
             }
     }
 
-    // Calls `change` while no runFreely() is under way.
+    // Calls `change` while no other thread is in runFreely().
     template <class Change> void change(Change change)
     {
         std::lock_guard lock(mMutex);
@@ -97,9 +98,9 @@ public:
 
     ZIRK::System *engine = nullptr;          // the engine that plays on these devices
     std::atomic<bool> listsDevices = true;   // false: the list of devices is empty
-    std::atomic<bool> listingBlocks = false; // asking for the list of devices blocks
-    std::atomic<bool> inputsTimeOut = false; // asking for the list of inputs times out
-    std::atomic<bool> openingBlocks = false; // opening a device blocks
+    std::atomic<bool> listingBlocks = false; // while true, the list of devices does not arrive
+    std::atomic<bool> inputsTimeOut = false; // true: the request for the list of inputs times out
+    std::atomic<bool> openingBlocks = false; // while true, opening a device does not return
     std::atomic<int> opening = 0;            // number of threads that are opening a device
 
 private:
@@ -118,7 +119,7 @@ private:
 
     int list(bool inputs, AudioEndpoint *endpoints, int capacity) override
     {
-        EXPECT_TRUE(happens([&] { return !listingBlocks; }));
+        EXPECT_TRUE(waitUntil([&] { return !listingBlocks; }));
         if (inputs && inputsTimeOut)
             return -1;
         if (!listsDevices)
@@ -141,7 +142,7 @@ private:
                      AudioStream **opened) override
     {
         ++opening;
-        EXPECT_TRUE(happens([&] { return !openingBlocks; }));
+        EXPECT_TRUE(waitUntil([&] { return !openingBlocks; }));
         --opening;
         std::lock_guard lock(mMutex);
         for (FakeDevice *device : mDevices)
@@ -177,7 +178,7 @@ private:
         const uint32_t total = block * uint32_t(device.request.blocks);
         const auto isFull = [&] { return isMixerAhead(engine) && stream.queuedFrames() + block > total; };
         Samples chunk(size_t(block) * size_t(stream.format.channels));
-        while (happens(isFull))
+        while (waitUntil(isFull))
         {
             if (frames == 0)
                 return;
@@ -190,11 +191,11 @@ private:
         ADD_FAILURE() << "the engine plays nothing";
     }
 
-    static void hear(FakeDevice &device, int frames)
+    static void record(FakeDevice &device, int frames)
     {
-        const Signal &heard = device.signal;
-        for (; frames > 0; --frames, device.position = (device.position + 1) % heard.frames())
-            device.stream->ring.write(&heard.samples[size_t(device.position) * heard.channels], 1);
+        const Signal &recorded = device.signal;
+        for (; frames > 0; --frames, device.position = (device.position + 1) % recorded.frames())
+            device.stream->ring.write(&recorded.samples[size_t(device.position) * recorded.channels], 1);
     }
 
     std::mutex mMutex;

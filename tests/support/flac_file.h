@@ -14,7 +14,7 @@ struct FlacOptions
     int bits = 16;
     int rate = 44100;
     int blockSize = 4096;
-    bool knowsLength = true; // false: the header has no length, as if written to a pipe
+    bool knowsLength = true; // false: the header has no length, as if the file had been written to a pipe
     std::vector<std::string> comments = {};
 };
 

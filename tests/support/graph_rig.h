@@ -1,4 +1,4 @@
-// The mixer alone: units and connections, rendered block by block, without channels, sounds or an output.
+// Renders units and their connections block by block, without the rest of an engine: no channels, sounds or output.
 //
 //     GraphRig rig;
 //     DSPI *head = rig.effect(), *source = rig.source(stereo(left, right));
@@ -45,7 +45,7 @@ public:
         mDSPLevelsPool.close();
     }
 
-    // Makes a unit that is active and belongs to the running graph. The description must outlive the rig.
+    // Makes an active unit. The description must outlive the rig.
     DSPI *unit(const ZIRK_DSP_DESCRIPTION *description, int type = 0)
     {
         DSPI *made = make<DSPI>().release();
@@ -65,7 +65,7 @@ public:
         mUnits.push_back(made);
         return static_cast<Unit *>(made);
     }
-    // Makes a unit that passes its input on.
+    // Makes a unit that copies its input to its output.
     DSPI *effect(const char *name = "pass")
     {
         mDescriptions.push_back(describe(name));
@@ -91,7 +91,7 @@ public:
         return description;
     }
 
-    // Does what the mixer thread does for each block. Passes the samples to `use`.
+    // Does what the mixer thread does for each block, and passes the mixed samples to `use`.
     template <class Use> void renderBlock(DSPI *head, Use use)
     {
         SystemCrit user(this, CRIT_DSP_USER), premix(this, CRIT_DSP_PREMIX);

@@ -1,5 +1,5 @@
-// A bank in all the ways in which a host can pass it to the runtime: in a file, in memory that is copied or used in
-// place, or through callbacks.
+// Loads a bank in each way that hosts have: from a file, from memory that is copied or used in place, and through
+// callbacks.
 #pragma once
 #include "zirk_quorin.h"
 
@@ -13,14 +13,14 @@
 #include <thread>
 #include <unistd.h>
 
-// File callbacks that read from a string. The user data is the address of a pointer to that string, so that a copy of
-// the user data works as well.
+// File callbacks that read from a string. The user data is the address of a pointer to that string. When the runtime
+// copies the user data, it copies the pointer, which works as well.
 struct HostFile
 {
     static inline std::atomic<int> opened = 0;
     static inline std::atomic<unsigned> reads = 0;
-    static inline std::atomic<unsigned> failing = 0; // n: each n-th read fails; 0: none
-    static inline std::atomic<int> delayMs = 0;      // of each read
+    static inline std::atomic<unsigned> failing = 0; // n: each n-th read fails; 0: no read fails
+    static inline std::atomic<int> delayMs = 0;      // how long each read takes
     const std::string *text;
     size_t position = 0;
 

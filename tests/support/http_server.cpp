@@ -1,5 +1,5 @@
 #include "support/http_server.h"
-#include "support/happens.h"
+#include "support/wait_until.h"
 
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
@@ -14,10 +14,10 @@ bool HttpConnection::send(const std::string &bytes)
 {
     for (size_t sent = 0; sent < bytes.size();)
     {
-        pollfd room = {mSocket, POLLOUT, 0};
+        pollfd writable = {mSocket, POLLOUT, 0};
         if (mEnding)
             return false;
-        if (poll(&room, 1, kStepMs) == 0)
+        if (poll(&writable, 1, kStepMs) == 0)
             continue;
         const ssize_t count = ::send(mSocket, bytes.data() + sent, bytes.size() - sent, MSG_NOSIGNAL | MSG_DONTWAIT);
         if (count <= 0)
@@ -33,18 +33,19 @@ void HttpConnection::pause(int ms)
         usleep(kStepMs * 1000);
 }
 
-void HttpConnection::fallSilent()
+void HttpConnection::sendNothingMore()
 {
-    pollfd gone = {mSocket, POLLIN | POLLRDHUP, 0};
-    while (!mEnding && poll(&gone, 1, kStepMs) == 0)
+    pollfd disconnection = {mSocket, POLLIN | POLLRDHUP, 0};
+    while (!mEnding && poll(&disconnection, 1, kStepMs) == 0)
         ;
 }
 
 HttpServer::HttpServer(std::vector<HttpAnswer> answers) : mAnswers(std::move(answers))
 {
     mListener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    // Packets of the size that real networks have. On the loopback address packets would have 64 KB. The kernel would
-    // only send one when a slow reader has room for all of it, and would check that at longer and longer intervals.
+    // Limits packets to the size that they have in real networks. Otherwise, packets on the loopback address have 64
+    // KB. The kernel sends such a packet only when the buffer of a slow reader has room for all of it, and checks this
+    // at longer and longer intervals.
     const int bytes = 1460;
     EXPECT_EQ(setsockopt(mListener, IPPROTO_TCP, TCP_MAXSEG, &bytes, sizeof bytes), 0);
     sockaddr_in address = {};
@@ -70,8 +71,8 @@ void HttpServer::serve()
     std::vector<std::thread> clients;
     for (size_t index = 0; !mEnding;)
     {
-        pollfd caller = {mListener, POLLIN, 0};
-        if (poll(&caller, 1, kStepMs) <= 0)
+        pollfd newClient = {mListener, POLLIN, 0};
+        if (poll(&newClient, 1, kStepMs) <= 0)
             continue;
         const int client = accept(mListener, nullptr, nullptr);
         clients.emplace_back([this, client, index] { answer(client, index); });
@@ -101,7 +102,7 @@ void HttpServer::answer(int socket, size_t index)
     }
     mAnswers[std::min(index, mAnswers.size() - 1)](connection);
     shutdown(socket, SHUT_WR);
-    connection.fallSilent(); // closing with unread data would discard what was sent
+    connection.sendNothingMore(); // closing a socket with unread data would discard the response
     close(socket);
 }
 
@@ -118,10 +119,10 @@ int HttpServer::numRequests() const
 
 std::string HttpServer::request(int index) const
 {
-    const bool came = happens([&] { return numRequests() > index; });
-    EXPECT_TRUE(came) << "no request " << index;
+    const bool hasCome = waitUntil([&] { return numRequests() > index; });
+    EXPECT_TRUE(hasCome) << "no request " << index;
     std::lock_guard lock(mMutex);
-    return came ? mRequests[size_t(index)] : "";
+    return hasCome ? mRequests[size_t(index)] : "";
 }
 
 HttpAnswer respond(const std::string &status, const std::string &headers, const std::string &body)
@@ -141,13 +142,13 @@ HttpAnswer serveFile(const std::string &bytes)
     };
 }
 
-std::string withTitles(const std::string &audio, size_t interval, const std::vector<std::string> &titles)
+std::string insertStationTitles(const std::string &audio, size_t interval, const std::vector<std::string> &titles)
 {
     std::string out;
-    for (size_t at = 0, i = 0; at < audio.size(); at += interval, ++i)
+    for (size_t position = 0, i = 0; position < audio.size(); position += interval, ++i)
     {
-        out += audio.substr(at, interval);
-        if (audio.size() - at < interval)
+        out += audio.substr(position, interval);
+        if (audio.size() - position < interval)
             break;
         const std::string text = i < titles.size() ? titles[i] : "";
         out += char((text.size() + 15) / 16);

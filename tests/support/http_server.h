@@ -1,4 +1,4 @@
-// A web server on the loopback address that answers just as a test wants: slowly, in part, or with false headers.
+// A web server on the loopback address that answers as a test tells it to: slowly, incompletely, or with wrong headers.
 //
 //     HttpServer server{respond("HTTP/1.0 200 OK", "", bytes)};
 //     file.open(server.url("/song").c_str(), ...);
@@ -19,7 +19,7 @@ public:
     // False if the client has disconnected.
     bool send(const std::string &bytes);
     // Sends nothing more, and waits until the client disconnects or the test ends.
-    void fallSilent();
+    void sendNothingMore();
     void pause(int ms);
 
     std::string request; // with its headers
@@ -40,7 +40,7 @@ public:
     ~HttpServer();
 
     int port() const { return mPort; }
-    // "127.0.0.1:port", with `login` before it.
+    // Returns "http://127.0.0.1:port" and `path`. `login` ("name:password@") stands before the address.
     std::string url(const std::string &path, const std::string &login = "") const;
 
     int numRequests() const;
@@ -62,9 +62,9 @@ private:
 
 // Sends a whole response. Each header must end in "\r\n"; the length of the body is not added.
 HttpAnswer respond(const std::string &status, const std::string &headers = "", const std::string &body = "");
-// Serves a file as a good server does: the client can ask for a range of bytes.
+// Serves a file. The client can request the bytes from any position on.
 HttpAnswer serveFile(const std::string &bytes);
 
-// Inserts a title after every `interval` bytes of audio, as radio stations do. An empty title means that the previous
-// title is still valid. After the last of `titles`, all titles are empty.
-std::string withTitles(const std::string &audio, size_t interval, const std::vector<std::string> &titles);
+// Inserts a title after every `interval` bytes of audio, as internet radio stations do. An empty title means that the
+// previous title is still valid. After the last of `titles`, only empty titles follow.
+std::string insertStationTitles(const std::string &audio, size_t interval, const std::vector<std::string> &titles);

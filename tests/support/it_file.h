@@ -1,5 +1,6 @@
-// Makes IT modules as a tracker would save them. Patterns are written as trackers show them: each channel has a note,
-// an instrument, the byte of the volume column and a command. Dots stand for empty fields, bars separate the channels.
+// Makes modules in the IT format. Patterns are written as music trackers show them: each channel has a note, an
+// instrument, the byte of the volume column and an effect with its parameter. Dots stand for empty fields, and bars
+// separate the channels.
 //
 //     ITFile file;
 //     file.samples = {{.frames = {...}}};
@@ -24,33 +25,33 @@ struct ITFile
         int rate = 8363;
         int volume = 64;
         int globalVolume = 64;
-        int pan = 0;             // plus 128 if the sample has its own
+        int pan = 0;             // 0 to 64, plus 128 if the sample has its own pan
         int vibrato[4] = {};     // speed, depth, rate, wave
         std::string packed = {}; // compressed data, which replaces `frames`
-        int convert = 1;
+        int convert = 1;         // 1: signed samples
     };
     struct Envelope
     {
-        int flags = 0;                               // 1 on, 2 loop, 4 sustain, 8 carry, 128 filter
+        int flags = 0; // 1: on, 2: loop, 4: sustain loop, 8: carry, 128: controls the filter instead of the pitch
         std::vector<std::pair<int, int>> nodes = {}; // tick and value
         int loop[4] = {};                            // begin and end of the loop, then of the sustain loop
     };
     struct Instrument
     {
         int sample = 1;
-        int newNote = 0;
-        int duplicate = 0, duplicateAction = 0;
+        int newNote = 0;                        // what a new note does with the old one; 0: cuts it
+        int duplicate = 0, duplicateAction = 0; // which notes count as duplicates, and what happens with the older one
         int fadeout = 0;
         int panSeparation = 0, panCentre = 60;
         int globalVolume = 128;
         int pan = 128;
         int cutoff = 0, resonance = 0; // plus 128 if they are set
-        int effectSlot = 0;            // plus 128 if there is one
+        int effectSlot = 0;            // plus 128 if the instrument has an effect
         Envelope volumeEnvelope = {}, panEnvelope = {}, pitchEnvelope = {};
     };
     using Pattern = std::vector<std::string>; // rows
 
-    int flags = 8; // linear pitch; 4 is added for instruments
+    int flags = 8; // 8: linear pitch; bytes() adds 4 if there are instruments
     int speed = 6, tempo = 125;
     int globalVolume = 128;
     int compatibleVersion = 0x214;
@@ -77,34 +78,35 @@ struct ITFile
         file += chars(orders);
         size_t offsets = file.size();
         file += std::string(4 * (instruments.size() + samples.size() + emptySamples + patterns.size()), 0) + extensions;
-        const auto begin = [&](size_t &at)
+        // Starts a part of the file, and stores its position at `offset`.
+        const auto startPart = [&](size_t &offset)
         {
-            put(file, at, uint32_t(file.size()));
-            at += 4;
+            put(file, offset, uint32_t(file.size()));
+            offset += 4;
         };
         if (size_t at = messageAt; !message.empty())
-            begin(at);
+            startPart(at);
         file += message;
         for (const Instrument &instrument : instruments)
         {
-            begin(offsets);
+            startPart(offsets);
             file += header(instrument);
         }
         std::vector<size_t> data;
         for (const Sample &sample : samples)
         {
-            begin(offsets);
+            startPart(offsets);
             data.push_back(file.size() + 72);
             file += header(sample);
         }
         for (int i = 0; i < emptySamples; ++i)
         {
-            begin(offsets);
+            startPart(offsets);
             file += header(Sample());
         }
         for (const Pattern &pattern : patterns)
         {
-            begin(offsets);
+            startPart(offsets);
             std::string packed;
             for (const std::string &row : pattern)
                 packed += packedRow(row);
@@ -112,7 +114,7 @@ struct ITFile
         }
         for (size_t i = 0; i < samples.size(); ++i)
         {
-            begin(data[i]);
+            startPart(data[i]);
             file += samples[i].packed;
             if (samples[i].packed.empty())
                 for (int16_t frame : samples[i].frames)

@@ -37,7 +37,7 @@ public:
     }
     MidiTrack &text(int tick, int type, const std::string &text)
     {
-        return event(tick, std::string{char(0xFF), char(type)} + variable(int(text.size())) + text);
+        return event(tick, std::string{char(0xFF), char(type)} + variableLengthNumber(int(text.size())) + text);
     }
     MidiTrack &end(int tick) { return event(tick, {0xFF, 0x2F, 0}); }
 
@@ -46,15 +46,15 @@ public:
         std::vector<Event> events(mEvents.begin(), mEvents.end());
         std::stable_sort(events.begin(), events.end(), [](const Event &a, const Event &b) { return a.tick < b.tick; });
         std::string out;
-        int before = 0;
+        int previousTick = 0;
         for (const Event &each : events)
         {
-            out += variable(each.tick - before) + each.bytes;
-            before = each.tick;
+            out += variableLengthNumber(each.tick - previousTick) + each.bytes;
+            previousTick = each.tick;
         }
         return out;
     }
-    static std::string variable(int value)
+    static std::string variableLengthNumber(int value)
     {
         std::string out(1, char(value & 0x7F));
         while (value >>= 7)
@@ -79,14 +79,15 @@ public:
     MidiTrack &track() { return mTracks.emplace_back(); }
     std::string bytes() const
     {
-        std::string out = "MThd" + big(6, 4) + big(1, 2) + big(int(mTracks.size()), 2) + big(mDivision, 2);
+        std::string out =
+            "MThd" + bigEndian(6, 4) + bigEndian(1, 2) + bigEndian(int(mTracks.size()), 2) + bigEndian(mDivision, 2);
         for (const MidiTrack &each : mTracks)
-            out += "MTrk" + big(int(each.bytes().size()), 4) + each.bytes();
+            out += "MTrk" + bigEndian(int(each.bytes().size()), 4) + each.bytes();
         return out;
     }
 
 private:
-    static std::string big(int value, int size)
+    static std::string bigEndian(int value, int size)
     {
         std::string out;
         for (int i = size - 1; i >= 0; --i)
@@ -94,6 +95,6 @@ private:
         return out;
     }
 
-    std::deque<MidiTrack> mTracks; // a deque, so that references stay valid
+    std::deque<MidiTrack> mTracks; // a deque, so that references to tracks stay valid
     int mDivision;
 };

@@ -1,5 +1,5 @@
-// For some outputs a separate thread mixes ahead into a ring buffer. A test that controls the time of a fake device
-// must wait for that thread.
+// For some outputs, a separate thread mixes ahead of the device into a ring buffer. A test that controls the clock of a
+// fake device must wait for that thread.
 #pragma once
 #include "output/outputringbuffer.h"
 #include "system/systemi.h"
@@ -9,8 +9,8 @@
 // Has the mixer filled the ring buffer of the output?
 inline bool isMixerAhead(ZIRK::System *system)
 {
-    SystemI *inside = nullptr;
-    EXPECT_EQ(SystemI::validate(system, &inside, nullptr), ZIRK_OK);
-    const OutputRingBuffer *buffer = inside ? inside->mOutputRingBuffer : nullptr;
+    SystemI *internal = nullptr;
+    EXPECT_EQ(SystemI::validate(system, &internal, nullptr), ZIRK_OK);
+    const OutputRingBuffer *buffer = internal ? internal->mOutputRingBuffer : nullptr;
     return !buffer || buffer->isFilled();
 }

@@ -1,4 +1,4 @@
-// Makes modules as trackers would save them: the same song as MOD, S3M or XM.
+// Makes modules (songs of music trackers). The same song can be saved as MOD, S3M or XM.
 //
 //     ModuleFile file;
 //     file.patterns = {{{.row = 0, .note = kMiddleC, .instrument = 1}, {.row = 8, .effect = 0xD}}};
@@ -13,14 +13,15 @@
 constexpr int kMiddleC = 49; // plays a sample at its own rate; 0 is no note
 constexpr int kModuleKeyOff = 97;
 
-// Effects and volume bytes as the format has them; S3M counts its letters from 1.
+// One cell of a pattern. Effects and volumes are the numbers that the format stores. S3M stores effect A as 1, B as 2
+// ...
 struct ModuleCell
 {
     int row = 0;
     int channel = 0;
     int note = 0;
     int instrument = 0;
-    int volume = 0; // 0: none
+    int volume = 0; // 0: the cell sets no volume
     int effect = 0;
     int parameter = 0;
 };
@@ -32,7 +33,7 @@ struct ModuleSample
     int loopLength = 0;
     int volume = 64;
     // Only for XM modules.
-    std::vector<std::pair<int, int>> envelope = {}; // ticks and volumes; the second is the sustain point
+    std::vector<std::pair<int, int>> envelope = {}; // ticks and volumes; the second point is the sustain point
     int fadeout = 0;
 };
 
@@ -40,7 +41,7 @@ struct ModuleFile
 {
     int channels = 4;
     int speed = 6; // MOD files do not store it: always 6
-    int rows = 64; // of XM patterns
+    int rows = 64; // rows in each pattern, only for XM
     std::vector<int> orders = {0};
     std::vector<std::vector<ModuleCell>> patterns = {{}};
     std::vector<ModuleSample> samples;
@@ -52,8 +53,8 @@ struct ModuleFile
         for (size_t i = 0; i < 31; ++i)
         {
             const ModuleSample sample = i < samples.size() ? samples[i] : ModuleSample();
-            file += text("Sample", 22) + big(int(sample.frames.size()) / 2) + byte(0) + byte(sample.volume) +
-                    big(sample.loopStart / 2) + big(sample.loopLength / 2);
+            file += text("Sample", 22) + bigEndian(int(sample.frames.size()) / 2) + byte(0) + byte(sample.volume) +
+                    bigEndian(sample.loopStart / 2) + bigEndian(sample.loopLength / 2);
         }
         file += byte(int(orders.size())) + byte(127);
         file += list(orders, 128, 0);
@@ -84,7 +85,7 @@ struct ModuleFile
         const size_t pointers = file.size();
         file += std::string(2 * (samples.size() + patterns.size()), 0);
         size_t next = pointers;
-        const auto point = [&]
+        const auto startPart = [&] // starts a part of the file and stores its position in the table
         {
             file.resize((file.size() + 15) / 16 * 16);
             file.replace(next, 2, word(int(file.size() / 16)));
@@ -92,7 +93,7 @@ struct ModuleFile
         };
         for (const ModuleSample &sample : samples)
         {
-            point();
+            startPart();
             const int length = int(sample.frames.size());
             file += byte(1) + text("", 12) + byte(0) + word(int(file.size() / 16) + 5) + dword(length) +
                     dword(sample.loopStart) + dword(sample.loopStart + sample.loopLength) + byte(sample.volume) +
@@ -103,7 +104,7 @@ struct ModuleFile
         }
         for (const auto &pattern : patterns)
         {
-            point();
+            startPart();
             file += word(0);
             for (int row = 0; row < 64; ++row)
             {
@@ -125,7 +126,7 @@ struct ModuleFile
         return file;
     }
 
-    // With linear periods.
+    // Uses linear periods: the same number of steps for each semitone.
     std::string xm() const
     {
         std::string file = "Extended Module: " + text("A song", 20) + byte(0x1A) + text("", 20) + word(0x104) +
@@ -163,9 +164,9 @@ struct ModuleFile
             file += dword(int(sample.frames.size())) + dword(sample.loopStart) + dword(sample.loopLength) +
                     byte(sample.volume) + byte(0) + byte(sample.loopLength ? 1 : 0) + byte(128) + byte(0) + byte(0) +
                     text("Sample", 22);
-            int before = 0;
+            int previous = 0; // XM stores differences
             for (int8_t frame : sample.frames)
-                file += byte(frame - std::exchange(before, frame));
+                file += byte(frame - std::exchange(previous, frame));
         }
         return file;
     }
@@ -174,7 +175,7 @@ private:
     static std::string byte(int value) { return std::string(1, char(value)); }
     static std::string word(int value) { return byte(value) + byte(value >> 8); }
     static std::string dword(int value) { return word(value) + word(value >> 16); }
-    static std::string big(int value) { return byte(value >> 8) + byte(value); }
+    static std::string bigEndian(int value) { return byte(value >> 8) + byte(value); }
     static std::string text(std::string value, size_t length)
     {
         value.resize(length);

@@ -15,9 +15,9 @@ struct EngineSetup
 {
     int rate = 48000;
     ZIRK_SPEAKERMODE speakermode = ZIRK_SPEAKERMODE_STEREO;
-    int rawSpeakers = 0; // number of channels with ZIRK_SPEAKERMODE_RAW
-    int deviceRate = 0;  // sample rate of the output; 0: the mixer's rate
-    ZIRK_SPEAKERMODE deviceMode = ZIRK_SPEAKERMODE_DEFAULT;
+    int rawSpeakers = 0;                                    // number of channels with ZIRK_SPEAKERMODE_RAW
+    int deviceRate = 0;                                     // sample rate of the output; 0: the mixer's rate
+    ZIRK_SPEAKERMODE deviceMode = ZIRK_SPEAKERMODE_DEFAULT; // speaker mode of the output; default: the mixer's
     unsigned int blockLength = 512;
     int maxChannels = 32;
     int softwareChannels = 64;
@@ -28,7 +28,7 @@ struct EngineSetup
     ZIRK_INITFLAGS flags = ZIRK_INIT_STREAM_FROM_UPDATE; // so that nothing depends on the speed of other threads
 };
 
-// Returns how many bytes the library has allocated, without memory that is only waiting to be freed.
+// Returns how many bytes the library has allocated. First frees the memory that is only waiting to be freed.
 int memoryInUse();
 
 // The output plugin that collects what the engine mixes.

@@ -7,8 +7,8 @@
 
 inline std::chrono::seconds stressTime(int usualSeconds)
 {
-    const char *const wanted = getenv("ZIRK_STRESS_SECONDS");
-    return std::chrono::seconds(wanted ? atoi(wanted) : usualSeconds);
+    const char *const variable = getenv("ZIRK_STRESS_SECONDS");
+    return std::chrono::seconds(variable ? atoi(variable) : usualSeconds);
 }
 
 // Returns the first `usual` seeds, and then new seeds until the time is up or a test has failed:
@@ -17,7 +17,7 @@ inline std::chrono::seconds stressTime(int usualSeconds)
 class Seeds
 {
 public:
-    explicit Seeds(int usual) : mFirst(given()), mUsualEnd(mFirst + usual) {}
+    explicit Seeds(int usual) : mFirst(firstSeed()), mUsualEnd(mFirst + usual) {}
 
     struct End
     {
@@ -35,10 +35,10 @@ public:
     End end() const { return {}; }
 
 private:
-    static int given()
+    static int firstSeed()
     {
-        const char *const wanted = getenv("ZIRK_STRESS_SEED");
-        return wanted ? atoi(wanted) : 0;
+        const char *const variable = getenv("ZIRK_STRESS_SEED");
+        return variable ? atoi(variable) : 0;
     }
     bool hasMore(int seed) const { return seed < mUsualEnd || std::chrono::steady_clock::now() < mTimeUp; }
 

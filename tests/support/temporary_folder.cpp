@@ -1,5 +1,5 @@
-// Gives each test program its own folder for testing::TempDir(), as many of them run at once. The folder is deleted
-// when the program ends.
+// Gives each test program its own folder for testing::TempDir(), because many of these programs run at the same time.
+// The folder is deleted when the program ends.
 #include <cstdlib>
 #include <filesystem>
 #include <string>

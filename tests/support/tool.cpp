@@ -1,5 +1,5 @@
 #include "support/tool.h"
-#include "support/happens.h"
+#include "support/wait_until.h"
 
 #include <algorithm>
 #include <arpa/inet.h>
@@ -28,7 +28,7 @@ int freePort()
     return ntohs(address.sin_port);
 }
 
-EngineSetup withLink(ZIRK_INITFLAGS flags)
+EngineSetup setupWithProfiler(ZIRK_INITFLAGS flags)
 {
     EngineSetup setup;
     setup.flags |= ZIRK_INIT_PROFILE_ENABLE | flags;
@@ -49,7 +49,7 @@ Tool::Tool(ZIRK::System *system) : Tool(portOf(system), [system] { system->updat
 Tool::Tool(int port, std::function<void()> update) : mUpdate(std::move(update))
 {
     const sockaddr_in address = loopback(port);
-    const auto connects = [&]
+    const auto isConnected = [&]
     {
         disconnect();
         mUpdate();
@@ -58,9 +58,9 @@ Tool::Tool(int port, std::function<void()> update) : mUpdate(std::move(update))
         socklen_t size = sizeof own;
         return connect(mSocket, reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0 &&
                getsockname(mSocket, reinterpret_cast<sockaddr *>(&own), &size) == 0 &&
-               own.sin_port != address.sin_port; // without a listener a socket may connect to itself
+               own.sin_port != address.sin_port; // while nobody listens on the port, a socket may connect to itself
     };
-    EXPECT_TRUE(happens(connects));
+    EXPECT_TRUE(waitUntil(isConnected));
 }
 
 void Tool::disconnect()
@@ -70,7 +70,7 @@ void Tool::disconnect()
     mSocket = -1;
 }
 
-void Tool::ask(uint8_t type, uint8_t subtype, uint32_t intervalMs)
+void Tool::subscribe(uint8_t type, uint8_t subtype, uint32_t intervalMs)
 {
     send(0, 0, bytesOf(type, subtype, intervalMs));
 }
@@ -82,7 +82,7 @@ void Tool::send(uint8_t type, uint8_t subtype, const std::string &payload, uint8
 
 void Tool::sendBytes(const std::string &bytes)
 {
-    const auto sends = [&, sent = size_t(0)]() mutable
+    const auto isSent = [&, sent = size_t(0)]() mutable
     {
         const ssize_t count = ::send(mSocket, bytes.data() + sent, bytes.size() - sent, MSG_NOSIGNAL | MSG_DONTWAIT);
         if (count < 0 && errno != EAGAIN)
@@ -92,7 +92,7 @@ void Tool::sendBytes(const std::string &bytes)
             mUpdate();
         return sent == bytes.size();
     };
-    EXPECT_TRUE(happens(sends));
+    EXPECT_TRUE(waitUntil(isSent));
 }
 
 void Tool::receive()
@@ -137,8 +137,8 @@ void Tool::dropAll()
 
 ToolPacket Tool::next(uint8_t type, uint8_t subtype)
 {
-    const auto comes = [&] { return mIsCutOff || has(type, subtype) || (mUpdate(), has(type, subtype)); };
-    EXPECT_TRUE(happens(comes));
+    const auto hasArrived = [&] { return mIsCutOff || has(type, subtype) || (mUpdate(), has(type, subtype)); };
+    EXPECT_TRUE(waitUntil(hasArrived));
     const auto found = find(type, subtype);
     if (found == mPackets.end())
     {
@@ -150,9 +150,9 @@ ToolPacket Tool::next(uint8_t type, uint8_t subtype)
     return packet;
 }
 
-bool Tool::isCutOff()
+bool Tool::waitUntilCutOff()
 {
-    return happens(
+    return waitUntil(
         [&]
         {
             mUpdate();

@@ -1,8 +1,8 @@
-// The other side of the profiler link: a tool that connects to a running game and speaks its protocol.
+// Plays the part of a profiler: connects to a running game and exchanges packets with it.
 //
-//     OfflineEngine engine(withLink());
+//     OfflineEngine engine(setupWithProfiler());
 //     Tool tool(engine.system());
-//     tool.ask(9);                                  // engine figures
+//     tool.subscribe(9);                                  // statistics of the engine
 //     EXPECT_EQ(tool.next(9).at<int16_t>(34), 32);  // channels
 #pragma once
 #include "support/offline_engine.h"
@@ -12,19 +12,20 @@
 #include <functional>
 #include <string>
 
-// A packet with its header. `place` is an offset in bytes from the start of the header.
+// A packet with its header.
 struct ToolPacket
 {
-    std::string bytes; // empty if no packet has come
+    std::string bytes; // with the header; empty if no packet has come
 
     uint8_t type() const { return at<uint8_t>(8); }
     uint8_t subtype() const { return at<uint8_t>(9); }
     uint8_t version() const { return at<uint8_t>(10); }
-    template <class T> T at(size_t place) const
+    // Reads a value at an offset in bytes from the start of the header.
+    template <class T> T at(size_t offset) const
     {
         T value = {};
-        if (place + sizeof value <= bytes.size())
-            memcpy(&value, bytes.data() + place, sizeof value);
+        if (offset + sizeof value <= bytes.size())
+            memcpy(&value, bytes.data() + offset, sizeof value);
         return value;
     }
 };
@@ -44,10 +45,10 @@ template <class... Values> std::string bytesOf(Values... values)
     return all;
 }
 
-// A TCP port on which nobody listens.
+// Returns a TCP port on which nobody listens.
 int freePort();
-// Settings for an engine with the profiler link, on a free port.
-EngineSetup withLink(ZIRK_INITFLAGS flags = 0);
+// Returns settings for an engine to which tools can connect, on a free port.
+EngineSetup setupWithProfiler(ZIRK_INITFLAGS flags = 0);
 
 class Tool
 {
@@ -58,16 +59,19 @@ public:
     ~Tool() { disconnect(); }
     Tool(const Tool &) = delete;
 
-    void ask(uint8_t type, uint8_t subtype = 255, uint32_t intervalMs = 0xFFFFFFFF);
+    // Asks the game to send packets of this kind from now on, at most one in each interval. Subtype 255 stands for all
+    // subtypes. By default, there is no limit.
+    void subscribe(uint8_t type, uint8_t subtype = 255, uint32_t intervalMs = 0xFFFFFFFF);
     void send(uint8_t type, uint8_t subtype, const std::string &payload = "", uint8_t version = 0);
     void sendBytes(const std::string &bytes);
-    // Waits for a packet of this kind and returns it. Packets of other kinds are kept. The test fails if none comes.
+    // Waits for a packet of this kind and returns it. Packets of other kinds are kept. The test fails if no packet
+    // comes.
     ToolPacket next(uint8_t type, uint8_t subtype = 255);
     // Has a packet of this kind already arrived?
     bool has(uint8_t type, uint8_t subtype = 255);
     void dropAll(); // discards all packets that have come
     // Waits until the game has closed the connection.
-    bool isCutOff();
+    bool waitUntilCutOff();
     void disconnect();
 
 private:

@@ -10,11 +10,11 @@
 
 struct WavFile
 {
-    int format = 0; // 1 integers, 3 floats
+    int format = 0; // 1: integers, 3: floats
     int bits = 0;
     int rate = 0;
     Signal signal;
-    bool complete = false; // all sizes fit the file
+    bool complete = false; // the sizes in the headers agree with the length of the file
 };
 
 // Reads 16-bit integers and 32-bit floats.

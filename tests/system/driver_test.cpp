@@ -1,10 +1,10 @@
 // How outputs and devices are chosen, refused, lost and found again. The output is a plugin with devices that the test
 // controls.
 #include "runtime/os.h"
-#include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/make_sound.h"
 #include "support/offline_engine.h"
+#include "support/wait_until.h"
 #include "zirk.hpp"
 
 #include <gtest/gtest.h>
@@ -156,7 +156,7 @@ TEST_F(Driver, AnOutputThatFailsToRestartOnceIsTriedAgain)
             EXPECT_EQ(mSystem->update(), ZIRK_OK);
             gDevice.initResult = gDevice.startResult = ZIRK_OK;
             gDevice.drivers = {1, 2};
-            EXPECT_TRUE(happens(
+            EXPECT_TRUE(waitUntil(
                 [&]
                 {
                     EXPECT_EQ(mSystem->update(), ZIRK_OK);

@@ -1,7 +1,7 @@
 // Systems are created, initialised, closed and released, in any order that a host may try and with failures on the way.
-#include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
+#include "support/wait_until.h"
 #include "zirk.hpp"
 
 #include <gtest/gtest.h>
@@ -330,7 +330,7 @@ int failAtEachRequest(bool heapIsEmpty)
             EXPECT_EQ(system->release(), ZIRK_OK);
         }
         // A search for devices may end later, on a thread of its own.
-        EXPECT_TRUE(happens([] { return gBlocksOut == 0; }));
+        EXPECT_TRUE(waitUntil([] { return gBlocksOut == 0; }));
         if (testing::Test::HasFailure())
             break;
     }

@@ -1,9 +1,9 @@
 // Many threads of one host use one engine, while another thread updates it and the mixer has a thread of its own.
-#include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/make_sound.h"
 #include "support/offline_engine.h"
 #include "support/stress.h"
+#include "support/wait_until.h"
 #include "support/wav_file.h"
 #include "zirk.hpp"
 #include "zirk_units.h"
@@ -107,7 +107,7 @@ TEST(Threads, TheStreamThreadSleepsWhileThereAreNoStreams)
     info.length = unsigned(file.size());
     ZIRK::Sound *stream = nullptr;
     ASSERT_EQ(engine->createStream(file.data(), ZIRK_OPENMEMORY, &info, &stream), ZIRK_OK);
-    EXPECT_TRUE(happens([&] { return sleepsOfStreamThread() > before + 5; }));
+    EXPECT_TRUE(waitUntil([&] { return sleepsOfStreamThread() > before + 5; }));
     EXPECT_EQ(stream->release(), ZIRK_OK);
     EXPECT_TRUE(comesToRest());
 }
@@ -187,12 +187,12 @@ TEST(Threads, RemovingACallbackWaitsUntilItHasReturned)
     const auto block = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     {
         runs = true;
-        EXPECT_TRUE(happens([] { return mayEnd.load(); }));
+        EXPECT_TRUE(waitUntil([] { return mayEnd.load(); }));
         runs = false;
         return ZIRK_OK;
     };
     EXPECT_EQ(system->setCallback(block, ZIRK_SYSTEM_CALLBACK_PREMIX), ZIRK_OK);
-    EXPECT_TRUE(happens([] { return runs.load(); }));
+    EXPECT_TRUE(waitUntil([] { return runs.load(); }));
     std::thread other(
         []
         {
