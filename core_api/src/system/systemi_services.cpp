@@ -185,17 +185,17 @@ ZIRK_RESULT sumMonoMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE source, float 
     return ZIRK_OK;
 }
 
-ZIRK_RESULT sumStereoMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE source, int hop, float *matrix, float pan,
+ZIRK_RESULT sumStereoMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE source, int stride, float *matrix, float pan,
                             float lowfrequencygain, float overallgain)
 {
     const Pan *layout = nullptr;
     ZIRK_TRY(layoutOf(state, source, matrix, layout));
-    ZIRK_TRY(checkMatrixStride(hop, layout->channels()));
-    layout->sumStereo(hop, matrix, pan, lowfrequencygain, overallgain);
+    ZIRK_TRY(checkMatrixStride(stride, layout->channels()));
+    layout->sumStereo(stride, matrix, pan, lowfrequencygain, overallgain);
     return ZIRK_OK;
 }
 
-ZIRK_RESULT sumSurroundMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE source, ZIRK_SPEAKERMODE target, int hop,
+ZIRK_RESULT sumSurroundMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE source, ZIRK_SPEAKERMODE target, int stride,
                               float *matrix, ZIRK_DSP_PAN_SURROUND_FLAGS flags, float direction, float extent,
                               float rotation, float lowfrequencygain, float overallgain)
 {
@@ -203,29 +203,30 @@ ZIRK_RESULT sumSurroundMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE source, ZI
     const Pan *to = nullptr;
     ZIRK_TRY(layoutOf(state, source, matrix, from));
     ZIRK_TRY(layoutOf(state, target, matrix, to));
-    ZIRK_TRY(checkMatrixStride(hop, from->channels()));
-    Pan::sumSurround(*from, *to, hop, matrix, int(flags), direction, extent, rotation, lowfrequencygain, overallgain);
+    ZIRK_TRY(checkMatrixStride(stride, from->channels()));
+    Pan::sumSurround(*from, *to, stride, matrix, int(flags), direction, extent, rotation, lowfrequencygain,
+                     overallgain);
     return ZIRK_OK;
 }
 
-ZIRK_RESULT sumMonoToSurroundMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE target, int hop, float *matrix,
+ZIRK_RESULT sumMonoToSurroundMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE target, int stride, float *matrix,
                                     float direction, float extent, float lowfrequencygain, float overallgain)
 {
     const Pan *layout = nullptr;
     ZIRK_TRY(layoutOf(state, target, matrix, layout));
-    ZIRK_TRY(checkMatrixStride(hop, 1));
-    layout->sumMonoToSurround(hop, matrix, direction, extent, lowfrequencygain, overallgain);
+    ZIRK_TRY(checkMatrixStride(stride, 1));
+    layout->sumMonoToSurround(stride, matrix, direction, extent, lowfrequencygain, overallgain);
     return ZIRK_OK;
 }
 
-ZIRK_RESULT sumStereoToSurroundMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE target, int hop, float *matrix,
+ZIRK_RESULT sumStereoToSurroundMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE target, int stride, float *matrix,
                                       float direction, float extent, float rotation, float lowfrequencygain,
                                       float overallgain)
 {
     const Pan *layout = nullptr;
     ZIRK_TRY(layoutOf(state, target, matrix, layout));
-    ZIRK_TRY(checkMatrixStride(hop, 2));
-    layout->sumStereoToSurround(hop, matrix, direction, extent, rotation, lowfrequencygain, overallgain);
+    ZIRK_TRY(checkMatrixStride(stride, 2));
+    layout->sumStereoToSurround(stride, matrix, direction, extent, rotation, lowfrequencygain, overallgain);
     return ZIRK_OK;
 }
 
