@@ -7,7 +7,7 @@ ZIRK_RESULT ArrayMemory::checkedAlloc(void **out, int count, size_t elementSize,
     *out = nullptr;
     if (bytes >= 1 && bytes <= kLargestBuffer)
         *out = tracked ? MemPool::global().alloc(bytes) : MemPool::global().allocUntracked(bytes);
-    ZIRK_ASSERT(*out, ZIRK_ERR_NO_MEMORY);
+    ZIRK_ASSERT_TEXT(*out, "*buffer_out", ZIRK_ERR_NO_MEMORY);
     return ZIRK_OK;
 }
 

@@ -57,7 +57,7 @@ template <class MapType> struct MapIterator
         int node = mNodeIndex;
         mMap->advance(bucket, node);
         int *link = mPreviousIndex != INDEX_NONE ? &mMap->mNodes[mPreviousIndex].next : &mMap->mBuckets[mBucketIndex];
-        ZIRK_ASSERT(*link == mNodeIndex, ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_ASSERT_TEXT(*link == mNodeIndex, "*listPtr == mNodeIndex", ZIRK_ERR_INTERNAL_FAULT);
         mMap->removeNode(*link);
         if (bucket != mBucketIndex)
             mPreviousIndex = INDEX_NONE;

@@ -281,7 +281,8 @@ ZIRK_RESULT SystemI::connectOutput(int blockCount, int additionalBlocks)
 
 ZIRK_RESULT SystemI::createOutputRingBuffer(int blockCount, int additionalBlocks)
 {
-    ZIRK_ASSERT((blockCount > 0) && (additionalBlocks >= 0), ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(blockCount > 0 && additionalBlocks >= 0, "(numBlocks > 0) && (additionalBlocks >= 0)",
+                     ZIRK_ERR_INTERNAL_FAULT);
     const uint32_t frameBytes = uint32_t(mSpeakerModeChannels) * uint32_t(sizeof(float));
     if (mOutputRingBuffer &&
         mOutputRingBuffer->canReuse(mDSPBlockSize, uint32_t(blockCount + additionalBlocks), frameBytes))
