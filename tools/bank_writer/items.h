@@ -117,6 +117,8 @@ struct TempoItem
 struct EventItem
 {
     uint32_t number;
+    // Instruments start when the timeline reaches them. Then a triggered one plays on its own, while a time-locked one
+    // always plays what belongs to the position of the timeline.
     std::vector<TriggerItem> triggered = {}, timeLocked = {};
     std::vector<SustainItem> sustainPoints = {};
     std::vector<TransitionItem> transitions = {};
