@@ -1,4 +1,4 @@
-// What a host does to events in their own callbacks.
+// Event callbacks: when they come, and what a host may call in them.
 #include "support/event_runtime.h"
 
 #include <cmath>
@@ -7,17 +7,17 @@
 
 namespace
 {
-// Does something once, in the first callback of one kind.
+// Runs `action` once, in the first callback of one type.
 struct Reaction
 {
-    ZIRK_QUORIN_EVENT_CALLBACK_TYPE in;
-    std::function<void(ZIRK::Quorin::EventInstance *)> what;
+    ZIRK_QUORIN_EVENT_CALLBACK_TYPE type;
+    std::function<void(ZIRK::Quorin::EventInstance *)> action;
     bool isDone = false;
 
     void listenTo(ZIRK::Quorin::EventInstance *instance)
     {
         EXPECT_EQ(instance->setUserData(this), ZIRK_OK);
-        EXPECT_EQ(instance->setCallback(react, in), ZIRK_OK);
+        EXPECT_EQ(instance->setCallback(react, type), ZIRK_OK);
     }
     static ZIRK_RESULT react(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *handle, void *)
     {
@@ -25,7 +25,7 @@ struct Reaction
         void *self = nullptr;
         instance->getUserData(&self);
         if (Reaction &reaction = *static_cast<Reaction *>(self); !std::exchange(reaction.isDone, true))
-            reaction.what(instance);
+            reaction.action(instance);
         return ZIRK_OK;
     }
 };
@@ -44,7 +44,7 @@ EventBank bankWithDrone()
 }
 } // namespace
 
-TEST(Callback, MayStopTheEventThatBegins)
+TEST(Callback, MayStopTheEventWhileItStarts)
 {
     constexpr ZIRK_QUORIN_EVENT_CALLBACK_TYPE kWhileStarting[] = {
         ZIRK_QUORIN_EVENT_CALLBACK_STARTING, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND, ZIRK_QUORIN_EVENT_CALLBACK_STARTED,
@@ -68,9 +68,9 @@ TEST(Callback, MayStopTheEventThatBegins)
         }
 }
 
-// Hosts that reuse their instances look for a stopped one in this callback. The state must be STOPPED there, also after
-// two stops.
-TEST(Callback, StoppedComesWhenTheStateIsStopped)
+// Hosts that reuse instances look for stopped ones in the STOPPED callback. The state must already be STOPPED there,
+// also when the host has stopped the instance twice.
+TEST(Callback, TheStateIsStoppedInTheStoppedCallback)
 {
     for (const auto mode : {ZIRK_QUORIN_STOP_IMMEDIATE, ZIRK_QUORIN_STOP_ALLOWFADEOUT})
     {
@@ -78,8 +78,8 @@ TEST(Callback, StoppedComesWhenTheStateIsStopped)
         runtime.load(bankWithDrone());
         ZIRK::Quorin::EventInstance *drone = runtime.create(100);
         ZIRK_QUORIN_PLAYBACK_STATE state = ZIRK_QUORIN_PLAYBACK_PLAYING;
-        Reaction look{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED, [&](auto *instance) { state = stateOf(instance); }};
-        look.listenTo(drone);
+        Reaction readState{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED, [&](auto *instance) { state = stateOf(instance); }};
+        readState.listenTo(drone);
         EXPECT_EQ(drone->start(), ZIRK_OK);
         runtime.renderBlocks(4);
         EXPECT_EQ(drone->stop(mode), ZIRK_OK);
@@ -89,34 +89,34 @@ TEST(Callback, StoppedComesWhenTheStateIsStopped)
         EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED) << mode;
         EXPECT_EQ(drone->start(), ZIRK_OK);
         EXPECT_EQ(drone->stop(mode), ZIRK_OK);
-        // Until the next update has carried out the start and the stop.
+        // The state stays STOPPING until the next update has carried out the start and the stop.
         EXPECT_EQ(stateOf(drone), ZIRK_QUORIN_PLAYBACK_STOPPING);
         runtime.renderBlocks(1);
         EXPECT_EQ(stateOf(drone), ZIRK_QUORIN_PLAYBACK_STOPPED);
     }
 }
 
-// The start steals the place of a paused instance, which ends at once. In its STOPPED callback the host stops the
-// instance that is being started.
+// The bus allows only one instance, so the start steals the paused one, which ends immediately. In the STOPPED callback
+// of that one, the host stops the instance that is just being started.
 TEST(Callback, AStartCancelledWhileItStealsAnInstanceIsRefused)
 {
     EventRuntime runtime;
     runtime.load(bankWithDrone());
-    ZIRK::Quorin::EventInstance *before = runtime.create(100), *drone = runtime.create(100);
-    EXPECT_EQ(before->start(), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *stolen = runtime.create(100), *drone = runtime.create(100);
+    EXPECT_EQ(stolen->start(), ZIRK_OK);
     runtime.renderBlocks(4);
-    EXPECT_EQ(before->setPaused(true), ZIRK_OK);
+    EXPECT_EQ(stolen->setPaused(true), ZIRK_OK);
     runtime.renderBlocks(4);
-    Reaction takeBack{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED,
-                      [&](auto *) { EXPECT_EQ(drone->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK); }};
-    takeBack.listenTo(before);
-    Reaction hear{ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED,
-                  [](auto *instance) { EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED); }};
-    hear.listenTo(drone);
+    Reaction cancelStart{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED,
+                         [&](auto *) { EXPECT_EQ(drone->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK); }};
+    cancelStart.listenTo(stolen);
+    Reaction checkState{ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED,
+                        [](auto *instance) { EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED); }};
+    checkState.listenTo(drone);
     EXPECT_EQ(drone->start(), ZIRK_OK);
     runtime.renderBlocks(4);
-    EXPECT_TRUE(takeBack.isDone);
-    EXPECT_TRUE(hear.isDone);
+    EXPECT_TRUE(cancelStart.isDone);
+    EXPECT_TRUE(checkState.isDone);
 }
 
 TEST(Callback, MayStopItsEventWithoutAClick)
@@ -141,15 +141,16 @@ TEST(Callback, MayStopItsEventWithoutAClick)
 }
 
 // The bus lets only one instance play.
-TEST(Callback, AStolenEventsCallbackMayStopTheNewOne)
+TEST(Callback, OfAStolenEventMayStopTheEventThatStealsIt)
 {
     EventRuntime runtime;
     runtime.load(bankWithDrone());
     ZIRK::Quorin::EventInstance *first = runtime.create(100), *second = runtime.create(100);
     Reaction stop{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED, [&](auto *) { second->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }};
     stop.listenTo(first);
-    Reaction hear{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED, [](auto *) { ADD_FAILURE() << "stopped before it began"; }};
-    hear.listenTo(second);
+    Reaction refuseStopped{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED,
+                           [](auto *) { ADD_FAILURE() << "stopped before it began"; }};
+    refuseStopped.listenTo(second);
     EXPECT_EQ(first->start(), ZIRK_OK);
     EXPECT_EQ(first->setPaused(true), ZIRK_OK); // so that its end needs no fade
     runtime.renderBlocks(4);
@@ -159,13 +160,14 @@ TEST(Callback, AStolenEventsCallbackMayStopTheNewOne)
     EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_STOPPED);
     EXPECT_EQ(second->release(), ZIRK_OK);
     runtime.renderBlocks(4);
-    EXPECT_EQ(first->start(), ZIRK_OK); // the bus checks again how many play
+    EXPECT_EQ(first->start(), ZIRK_OK); // the bus counts its playing events again
     EXPECT_EQ(first->setPaused(false), ZIRK_OK);
     EXPECT_GT(peak(runtime.renderBlocks(4).left()), 0.3f);
 }
 
-// A full bus looks for its quietest event. One of them has just come near, which starts a sound of the host in it. In
-// the callback for that sound the host stops another event, whose place the new one takes.
+// A new event starts on a full bus, which looks for its quietest event to steal it. One of the events has just come
+// near the listener, which starts a host sound in it. In the callback for that sound, the host stops another event. So
+// the new event can play without stealing.
 TEST(Callback, MayStopAnEventWhileALimitComparesIt)
 {
     EventBank bank;
@@ -181,7 +183,7 @@ TEST(Callback, MayStopAnEventWhileALimitComparesIt)
     bank.add(guard);
     EventRuntime runtime;
     runtime.load(bank);
-    const auto place = [](ZIRK::Quorin::EventInstance *instance, float x)
+    const auto moveTo = [](ZIRK::Quorin::EventInstance *instance, float x)
     {
         const ZIRK_3D_ATTRIBUTES attributes{{x, 0, 0}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
         EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
@@ -192,13 +194,13 @@ TEST(Callback, MayStopAnEventWhileALimitComparesIt)
     Reaction stop{ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND,
                   [&](auto *) { EXPECT_EQ(guards[1]->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK); }};
     stop.listenTo(guards[0]);
-    place(guards[0], 60);
-    place(guards[1], 20);
+    moveTo(guards[0], 60);
+    moveTo(guards[1], 20);
     EXPECT_EQ(guards[0]->start(), ZIRK_OK);
     EXPECT_EQ(guards[1]->start(), ZIRK_OK);
     runtime.renderBlocks(4);
-    place(guards[0], 2);
-    place(guards[2], 40);
+    moveTo(guards[0], 2);
+    moveTo(guards[2], 40);
     EXPECT_EQ(guards[2]->start(), ZIRK_OK);
     runtime.renderBlocks(4);
     EXPECT_TRUE(stop.isDone);
@@ -207,21 +209,23 @@ TEST(Callback, MayStopAnEventWhileALimitComparesIt)
     EXPECT_EQ(stateOf(guards[2]), ZIRK_QUORIN_PLAYBACK_SUSTAINING);
 }
 
-// To find out which events are in the way of an inner event, a limit schedules the others up to that time. That starts
-// a sound of the host in one of them, and in the callback for it the host restarts the event around another.
+// Before an inner event begins, its instance limit counts the instances that will play at that time. For this, the
+// runtime schedules the other events up to that time. In one of them this starts a host sound, and in the callback for
+// that sound the host restarts the event that contains another instance.
 TEST(Callback, MayRestartAnEventWhileALimitCountsItsInnerEvents)
 {
     constexpr float kLevel = 0.125f;
-    for (uint32_t place = 24000; place < 24512; place += 40) // around the end of what is scheduled by then
+    for (uint32_t position = 24000; position < 24512;
+         position += 40) // around the time up to which events are scheduled
     {
         EventBank bank;
         EventItem guard{.number = 200, .maxInstances = 2, .stealingMode = 2}, camp{.number = 100},
             patrol{.number = 110};
         const uint32_t steps = bank.waveform(constant(kLevel, 4800));
         guard.triggered = {{bank.instrument(steps, guard, {.loopCount = -1}), 0, 480000},
-                           {bank.programmer("shout", guard), place, 4800}};
+                           {bank.programmer("shout", guard), position, 4800}};
         camp.triggered = {{bank.nested(200, camp), 0, 480000}};
-        patrol.triggered = {{bank.nested(200, patrol), place + 20, 480000}};
+        patrol.triggered = {{bank.nested(200, patrol), position + 20, 480000}};
         for (EventItem *event : {&guard, &camp, &patrol})
         {
             event->sustainPoints = {470000};
@@ -237,11 +241,11 @@ TEST(Callback, MayRestartAnEventWhileALimitCountsItsInnerEvents)
             EXPECT_EQ(each->start(), ZIRK_OK);
         const Samples heard = runtime.renderBlocks(80).left();
         EXPECT_TRUE(restart.isDone);
-        EXPECT_NEAR(heard.back() / (kLevel * std::sqrt(0.5f)), 2, 0.01f) << place;
+        EXPECT_NEAR(heard.back() / (kLevel * std::sqrt(0.5f)), 2, 0.01f) << position;
     }
 }
 
-TEST(Callback, MaySeekInTheTimelineThatCallsIt)
+TEST(Callback, MaySeekOnTheTimelineThatCallsIt)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -344,8 +348,8 @@ TEST(Callback, GetsTheWholeMarkerNameAlsoWhenDeferred)
     }
 }
 
-// Hosts clear what they show for markers when STOPPED comes. No marker may follow it, even while the sound still fades
-// out.
+// Hosts show subtitles at markers, and remove them in the STOPPED callback. So no marker may follow that callback, even
+// while the sound still fades out.
 TEST(Callback, GetsNoMarkerOfAnInnerEventAfterStopped)
 {
     EventBank bank;
@@ -359,13 +363,13 @@ TEST(Callback, GetsNoMarkerOfAnInnerEventAfterStopped)
     bank.add(outer);
     EventRuntime runtime;
     runtime.load(bank);
-    static int told, late;
-    static bool isOver;
-    told = late = isOver = 0;
+    static int callbacksBefore, callbacksAfter;
+    static bool isStopped;
+    callbacksBefore = callbacksAfter = isStopped = 0;
     const auto note = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
     {
-        isOver |= type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED;
-        ++(isOver ? late : told);
+        isStopped |= type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED;
+        ++(isStopped ? callbacksAfter : callbacksBefore);
         return ZIRK_OK;
     };
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
@@ -376,11 +380,11 @@ TEST(Callback, GetsNoMarkerOfAnInnerEventAfterStopped)
     runtime.renderBlocks(20);
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     runtime.renderBlocks(10);
-    EXPECT_GT(told, 20);
-    EXPECT_EQ(late, 1); // STOPPED itself
+    EXPECT_GT(callbacksBefore, 20);
+    EXPECT_EQ(callbacksAfter, 1); // STOPPED itself
 }
 
-// A host that follows single sounds, as for lip sync or subtitles, must be told of the end of each.
+// A host that tracks single sounds, for example for lip sync, must get a callback at the end of each.
 TEST(Callback, ReportsTheEndOfEachSound)
 {
     EventBank bank;

@@ -1,4 +1,4 @@
-// Instruments with a probability play as often as their author has set, and as long as they would without it.
+// Instruments with a probability play as often as the sound designer has set. If they play, they play to their end.
 #include "support/event_runtime.h"
 
 #include <gtest/gtest.h>
@@ -7,29 +7,30 @@
 
 namespace
 {
-constexpr uint32_t kPass = 4800, kMark = 8; // in ticks; level at the start of each pass of a loop
+constexpr uint32_t kPassTicks = 4800, kPassStartLevel = 8; // length of a loop; level of the sound that starts each pass
 
-// The sounds have the levels 1, 2, 4 and so on, so that their sum tells which of them play.
+// The sounds have the levels 1, 2, 4 and so on (in sixteenths), so that the bits of their sum tell which of them play.
 uint32_t sound(EventBank &bank, EventItem &event, uint32_t level, uint32_t length, float percent = 100)
 {
     return bank.instrument(bank.waveform(constant(float(level) / 16, length)), event, {.probability = percent});
 }
-uint32_t levelsOf(float sample)
+// Returns the sum of the levels that are heard. A mono sound has the gain sqrt(1/2) in each stereo speaker.
+uint32_t levelSum(float sample)
 {
     return uint32_t(std::lround(sample * std::sqrt(2.0f) * 16));
 }
 } // namespace
 
-TEST(Probability, HoldsInEachPassOfALoop)
+TEST(Probability, IsAppliedInEachPassOfALoop)
 {
     constexpr float kPercents[] = {10, 50, 75};
-    for (const bool isLocked : {false, true})
+    for (const bool isTimeLocked : {false, true})
     {
         EventBank bank;
-        EventItem event{.number = 100, .transitions = {{901, 900, kPass, kPass}}, .markers = {{900, 0, ""}}};
-        event.triggered = {{sound(bank, event, kMark, 600), 0, 600}};
+        EventItem event{.number = 100, .transitions = {{901, 900, kPassTicks, kPassTicks}}, .markers = {{900, 0, ""}}};
+        event.triggered = {{sound(bank, event, kPassStartLevel, 600), 0, 600}};
         for (uint32_t i = 0; i < 3; ++i)
-            (isLocked ? event.timeLocked : event.triggered)
+            (isTimeLocked ? event.timeLocked : event.triggered)
                 .push_back({sound(bank, event, 1 << i, 2400, kPercents[i]), 1200, 2400});
         bank.add(event);
         EventRuntime runtime;
@@ -37,21 +38,22 @@ TEST(Probability, HoldsInEachPassOfALoop)
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         const Samples out = runtime.renderBlocks(6000).left();
         const size_t first = size_t(std::find_if(out.begin(), out.end(), [](float x) { return x != 0; }) - out.begin());
-        int passes = 0, came[3] = {}, both = 0;
-        for (size_t at = first + 2400; at < out.size(); at += kPass, ++passes)
+        int passes = 0, timesHeard[3] = {}, timesBothHeard = 0; // both: the sounds with 50 and 75 percent
+        for (size_t at = first + 2400; at < out.size(); at += kPassTicks, ++passes)
         {
-            const uint32_t levels = levelsOf(out[at]);
+            const uint32_t levels = levelSum(out[at]);
             for (int i = 0; i < 3; ++i)
-                came[i] += levels >> i & 1;
-            both += (levels & 6) == 6;
+                timesHeard[i] += levels >> i & 1;
+            timesBothHeard += (levels & 6) == 6;
         }
         for (int i = 0; i < 3; ++i) // tolerance: five standard deviations
-            EXPECT_NEAR(float(came[i]) / float(passes), kPercents[i] / 100, 2.5f / std::sqrt(float(passes)));
-        EXPECT_NEAR(float(both) / float(passes), 0.375f, 2.5f / std::sqrt(float(passes)));
+            EXPECT_NEAR(float(timesHeard[i]) / float(passes), kPercents[i] / 100, 2.5f / std::sqrt(float(passes)));
+        // Each sound is decided on its own: 50 percent of 75 percent.
+        EXPECT_NEAR(float(timesBothHeard) / float(passes), 0.375f, 2.5f / std::sqrt(float(passes)));
     }
 }
 
-TEST(Probability, IsDrawnOnceAcrossASustainPoint)
+TEST(Probability, IsNotAppliedAgainAfterASustainPoint)
 {
     EventBank bank;
     EventItem event{.number = 100, .sustainPoints = {4800}};
@@ -64,15 +66,16 @@ TEST(Probability, IsDrawnOnceAcrossASustainPoint)
     for (int turn = 0; turn < 20; ++turn)
     {
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        const uint32_t before = levelsOf(runtime.renderBlocks(6).left().back());
+        const uint32_t before = levelSum(runtime.renderBlocks(6).left().back());
         runtime.renderBlocks(10);
         EXPECT_EQ(instance->keyOff(), ZIRK_OK);
-        EXPECT_EQ(levelsOf(runtime.renderBlocks(6).left().back()), before);
+        EXPECT_EQ(levelSum(runtime.renderBlocks(6).left().back()), before);
     }
 }
 
-// One draw decides for both sides of a sustain point, also for a sound that still waits for its own delay there.
-TEST(Probability, IsDrawnOnceForASoundDelayedPastASustainPoint)
+// One random decision holds before and after a sustain point. Here the sounds are still waiting for their own delay
+// when the timeline stops at the sustain point.
+TEST(Probability, IsAppliedOnceToASoundDelayedPastASustainPoint)
 {
     EventBank bank;
     EventItem event{.number = 100, .sustainPoints = {4800}};
@@ -87,13 +90,13 @@ TEST(Probability, IsDrawnOnceForASoundDelayedPastASustainPoint)
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
     constexpr int kTurns = 100;
-    int came = 0;
+    int timesHeard = 0;
     for (int turn = 0; turn < kTurns; ++turn)
     {
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        EXPECT_EQ(levelsOf(runtime.renderBlocks(16).left().back()), 0u);
+        EXPECT_EQ(levelSum(runtime.renderBlocks(16).left().back()), 0u);
         EXPECT_EQ(instance->keyOff(), ZIRK_OK);
-        came += std::popcount(levelsOf(runtime.renderBlocks(12).left().back()));
+        timesHeard += std::popcount(levelSum(runtime.renderBlocks(12).left().back()));
     }
-    EXPECT_NEAR(float(came) / (4 * kTurns), 0.5f, 0.125f); // tolerance: five standard deviations
+    EXPECT_NEAR(float(timesHeard) / (4 * kTurns), 0.5f, 0.125f); // tolerance: five standard deviations
 }

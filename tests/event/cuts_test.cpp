@@ -1,4 +1,4 @@
-// Whatever cuts a sound off, it ends with a short fade and never with a step.
+// Sounds that are cut off, in whatever way, end with a short fade and never with a click.
 #include "event/hang.h"
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
@@ -11,11 +11,12 @@ namespace
 {
 using Instance = ZIRK::Quorin::EventInstance;
 constexpr float kLevel = 0.25f;
-constexpr uint32_t kOwnSound = 100, kHostsSound = 101, kSentSound = 102; // the last one is also heard through a return
-constexpr uint32_t kObject = 103, kTransmitted = 104;                    // these are not heard through the buses
-const float kSide = std::sqrt(0.5f);                                     // gain of a mono sound in each stereo speaker
+constexpr uint32_t kBankSound = 100, kHostSound = 101;
+constexpr uint32_t kSentSound = 102;                  // also sent to a return bus, so it is heard twice
+constexpr uint32_t kObject = 103, kTransmitted = 104; // do not pass through the buses
+const float kSide = std::sqrt(0.5f);                  // gain of a mono sound in each stereo speaker
 
-// A slow rise to a constant level, so that every step in the output is a fault of the runtime.
+// Rises slowly to a constant level, so that every sudden step in the output is a fault of the runtime.
 Samples slowRise()
 {
     Samples samples(48000, kLevel);
@@ -24,22 +25,23 @@ Samples slowRise()
     return samples;
 }
 
-struct Stage
+// A runtime with all these events, and an instance of one of them.
+struct PlayingEvent
 {
     EventRuntime runtime;
-    ZIRK::Quorin::Bank *events = nullptr;
+    ZIRK::Quorin::Bank *eventBank = nullptr;
     Instance *instance = nullptr;
     static inline ZIRK::Sound *sHostsSound = nullptr;
     static inline int sReturned = 0;
 
-    explicit Stage(uint32_t event)
+    explicit PlayingEvent(uint32_t event)
     {
         EventBank mixer, bank; // two banks, so that the buses stay when the events are unloaded
         mixer.bankID = 9;
-        EventItem own{.number = kOwnSound}, hosts{.number = kHostsSound};
-        const uint32_t track = bank.track(own, {});
-        own.triggered = {{bank.instrument(bank.waveform({slowRise(), 1}), own, {.track = track}), 0, 48000}};
-        hosts.triggered = {{bank.programmer("line", hosts), 0, 48000}};
+        EventItem fromBank{.number = kBankSound}, fromHost{.number = kHostSound};
+        const uint32_t track = bank.track(fromBank, {});
+        fromBank.triggered = {{bank.instrument(bank.waveform({slowRise(), 1}), fromBank, {.track = track}), 0, 48000}};
+        fromHost.triggered = {{bank.programmer("line", fromHost), 0, 48000}};
         EventItem sent{.number = kSentSound};
         sent.effects = {bank.send(mixer.returnBus("bus:/Hall", {.number = 500}), 1)};
         sent.triggered = {{bank.instrument(bank.waveform({slowRise(), 1}), sent), 0, 48000}};
@@ -53,10 +55,10 @@ struct Stage
             each->triggered = {{bank.instrument(bank.waveform({slowRise(), 1}), *each), 0, 48000}};
             bank.add(*each);
         }
-        bank.add(own);
-        bank.add(hosts);
+        bank.add(fromBank);
+        bank.add(fromHost);
         runtime.load(mixer);
-        events = runtime.load(bank);
+        eventBank = runtime.load(bank);
         ZIRK::System *engine = nullptr;
         EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
         ZIRK::DSP *receiver = nullptr; // released with the engine
@@ -81,24 +83,26 @@ struct Stage
     }
 };
 
+// Something that cuts off the sound of an event.
 struct Cut
 {
     const char *what;
-    std::function<ZIRK_RESULT(Stage &)> act;
+    std::function<ZIRK_RESULT(PlayingEvent &)> act;
     bool endsSound;
 };
-const Cut kStop = {"stop", [](Stage &stage) { return stage.instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }, true};
+const Cut kStop = {"stop", [](PlayingEvent &playing) { return playing.instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE); },
+                   true};
 
 void expectShortFade(uint32_t event, const Cut &cut)
 {
     SCOPED_TRACE(cut.what + (" " + std::to_string(event)));
-    Stage stage(event);
-    ASSERT_EQ(stage.instance->start(), ZIRK_OK);
-    Samples out = stage.runtime.renderBlocks(20).left();
+    PlayingEvent playing(event);
+    ASSERT_EQ(playing.instance->start(), ZIRK_OK);
+    Samples out = playing.runtime.renderBlocks(20).left();
     const float level = out.back();
-    ASSERT_GT(level, (event == kSentSound ? 1.9f : 0.9f) * kLevel * kSide);
-    ASSERT_EQ(cut.act(stage), ZIRK_OK);
-    const Samples after = stage.runtime.renderBlocks(cut.endsSound ? 4 : 20).left();
+    ASSERT_GT(level, (event == kSentSound ? 1.9f : 0.9f) * kLevel * kSide); // the return bus doubles the level
+    ASSERT_EQ(cut.act(playing), ZIRK_OK);
+    const Samples after = playing.runtime.renderBlocks(cut.endsSound ? 4 : 20).left();
     out.insert(out.end(), after.begin(), after.end());
     float largest = 0;
     for (size_t i = 1; i < out.size(); ++i)
@@ -111,25 +115,25 @@ void expectShortFade(uint32_t event, const Cut &cut)
 TEST(Cuts, ARestartStopOrUnloadEndsInAShortFade)
 {
     const Cut cuts[] = {
-        {"start again", [](Stage &stage) { return stage.instance->start(); }, false},
+        {"start again", [](PlayingEvent &playing) { return playing.instance->start(); }, false},
         {"stop and start again",
-         [](Stage &stage)
+         [](PlayingEvent &playing)
          {
-             EXPECT_EQ(kStop.act(stage), ZIRK_OK);
-             return stage.instance->start();
+             EXPECT_EQ(kStop.act(playing), ZIRK_OK);
+             return playing.instance->start();
          },
          false},
-        {"start again as time stops",
-         [](Stage &stage)
+        {"start again and set the pitch to 0",
+         [](PlayingEvent &playing)
          {
-             EXPECT_EQ(stage.instance->start(), ZIRK_OK);
-             return stage.instance->setPitch(0);
+             EXPECT_EQ(playing.instance->start(), ZIRK_OK);
+             return playing.instance->setPitch(0);
          },
          true},
         kStop,
-        {"unload", [](Stage &stage) { return stage.events->unload(); }, true},
+        {"unload", [](PlayingEvent &playing) { return playing.eventBank->unload(); }, true},
     };
-    for (const uint32_t event : {kOwnSound, kHostsSound, kSentSound})
+    for (const uint32_t event : {kBankSound, kHostSound, kSentSound})
         for (const Cut &cut : cuts)
             expectShortFade(event, cut);
 }
@@ -172,30 +176,31 @@ TEST(Cuts, TheReverbOfAnUnloadedBusFadesOut)
     EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
     const Samples after = runtime.renderBlocks(1).left();
     out.insert(out.end(), after.begin(), after.end());
-    float usual = 0;
+    float largestStepBefore = 0;
     for (size_t i = 1; i < end; ++i)
-        usual = std::max(usual, std::abs(out[i] - out[i - 1]));
-    EXPECT_GT(usual, 0);
+        largestStepBefore = std::max(largestStepBefore, std::abs(out[i] - out[i - 1]));
+    EXPECT_GT(largestStepBefore, 0);
     for (size_t i = end; i < out.size(); ++i)
-        ASSERT_LT(std::abs(out[i] - out[i - 1]), 1.5f * usual) << i - end;
+        ASSERT_LT(std::abs(out[i] - out[i - 1]), 1.5f * largestStepBefore) << i - end;
 }
 
-// The inner event has no end of its own, and is cut off where its place on the timeline ends.
-TEST(Cuts, AnInnerEventEndsInAShortFadeWhereItsPlaceEnds)
+// The inner event has no end of its own. It is cut off at the end of its clip, the span of the outer timeline in which
+// it plays.
+TEST(Cuts, AnInnerEventEndsInAShortFadeAtTheEndOfItsClip)
 {
     struct
     {
         const char *what;
-        bool sends = false;      // the inner event sends to a return before its fader
+        bool sends = false;      // the inner event also sends to a return bus, before its fader
         int hang = 0;            // length of a hang of the game, in blocks
         bool moves = false;      // the inner event is in a playlist whose volume moves
-        float delay = 0;         // of the start, in ms: later than the end of the place
-        bool hasRelease = false; // a release, beyond the end of the inner event's timeline
-    } const cases[] = {{.what = "in a return", .sends = true},
-                       {.what = "late", .hang = 40},
+        float delay = 0;         // the start is delayed by this many ms, beyond the end of the clip
+        bool hasRelease = false; // the sound has a release that lasts longer than the inner event's timeline
+    } const cases[] = {{.what = "with a send", .sends = true},
+                       {.what = "during a hang", .hang = 40},
                        {.what = "in a playlist", .moves = true},
-                       {.what = "begun in a hang", .hang = 40, .delay = 100},
-                       {.what = "in a release", .hasRelease = true}};
+                       {.what = "with a delayed start during a hang", .hang = 40, .delay = 100},
+                       {.what = "during its release", .hasRelease = true}};
     for (const auto &[what, sends, hang, moves, delay, hasRelease] : cases)
     {
         SCOPED_TRACE(what);
@@ -212,19 +217,19 @@ TEST(Cuts, AnInnerEventEndsInAShortFadeWhereItsPlaceEnds)
         else
             drone.instruments = {tone};
         bank.add(drone);
-        uint32_t place = bank.nested(200, scene, {.isEntry = moves});
+        uint32_t clip = bank.nested(200, scene, {.isEntry = moves});
         if (moves)
         {
             InstrumentItem playlist{.number = bank.next()};
             playlist.properties = {{.index = 0, .modulators = {bank.oscillator(playlist.number, 0, 0, 3, 6)}}};
-            place = bank.multi({place}, scene, 0, playlist);
+            clip = bank.multi({clip}, scene, 0, playlist);
         }
         if (delay)
-            place = bank.instrument(bank.waveform(constant(kLevel, 9600)), scene,
-                                    {.loopCount = -1, .minimumDelay = delay, .maximumDelay = delay});
+            clip = bank.instrument(bank.waveform(constant(kLevel, 9600)), scene,
+                                   {.loopCount = -1, .minimumDelay = delay, .maximumDelay = delay});
         scene.timeLocked = {{bank.silence(-1, scene), 0, 96000}};
         const uint32_t start = delay ? 20000 : 0, end = 24100;
-        (moves ? scene.triggered : scene.timeLocked).push_back({place, start, end - start});
+        (moves ? scene.triggered : scene.timeLocked).push_back({clip, start, end - start});
         bank.add(scene);
         EventRuntime runtime;
         runtime.load(bank);
@@ -241,20 +246,20 @@ TEST(Cuts, AnInnerEventEndsInAShortFadeWhereItsPlaceEnds)
     }
 }
 
-// The clock of a slow playlist counts less time until the cut than the clock of the event around it.
+// The clock of a slow playlist runs slower than the clock of its event, so the time until the cut is shorter on it.
 TEST(Cuts, APlaylistEndsInAShortFadeAtAnyPitch)
 {
     for (const float pitch : {0.0f, -3.0f, -24.0f})
     {
         EventBank bank;
         EventItem event{.number = 100};
-        const uint32_t on = bank.parameter({.name = "On", .value = 1});
+        const uint32_t isOn = bank.parameter({.name = "On", .value = 1});
         const uint32_t drone =
             bank.instrument(bank.waveform(constant(kLevel, 9600)), event, {.loopCount = -1, .isEntry = true});
         const uint32_t playlist =
             bank.multi({drone}, event, 0,
-                       {.pitch = pitch, .flags = 1, .conditions = EventBank::within(bank.parameterOf(on), 0.5f, 1)});
-        event.parameters = {bank.use(bank.parameterOf(on), {}, {playlist})};
+                       {.pitch = pitch, .flags = 1, .conditions = EventBank::within(bank.parameterOf(isOn), 0.5f, 1)});
+        event.parameters = {bank.use(bank.parameterOf(isOn), {}, {playlist})};
         event.sustainPoints = {480};
         bank.add(event);
         EventRuntime runtime;
@@ -274,11 +279,11 @@ TEST(Cuts, APlaylistEndsInAShortFadeAtAnyPitch)
 TEST(Cuts, ASoundEndsInAShortFadeWhileItsVolumeFalls)
 {
     constexpr uint32_t kGain = 4, kProduct = 4, kFall = 240;
-    for (const uint32_t beyond : {8, 32, 56}) // samples from the start of a block to the end of the sound
+    for (const uint32_t framesIntoBlock : {8, 32, 56}) // the sound ends this far from the start of a block
     {
         EventBank bank;
         EventItem event{.number = 100};
-        const uint32_t number = bank.next(), end = 40 * 512 + beyond;
+        const uint32_t number = bank.next(), end = 40 * 512 + framesIntoBlock;
         event.curves = {bank.curve(number, kGain, {{float(end - kFall), 1}, {float(end), 0}}, true)};
         bank.instrument(bank.waveform(constant(kLevel, 48000)), event,
                         {.flags = 1,
@@ -292,12 +297,12 @@ TEST(Cuts, ASoundEndsInAShortFadeWhileItsVolumeFalls)
         runtime.renderBlocks(10);
         const Samples out = runtime.renderBlocks(40).left();
         EXPECT_EQ(out.back(), 0);
-        EXPECT_LT(largestStep(out), 2.1f * kLevel * kSide / 64) << beyond;
+        EXPECT_LT(largestStep(out), 2.1f * kLevel * kSide / 64) << framesIntoBlock;
     }
 }
 
-// The release of this engine sound lowers only its pitch, so that the sound still has its full level when the release
-// ends.
+// The sound is that of an engine: its release only lowers the pitch. So the sound still has its full level when the
+// release ends.
 TEST(Cuts, ASoundEndsInAShortFadeAfterItsRelease)
 {
     constexpr uint32_t kPitch = 1;
@@ -317,7 +322,7 @@ TEST(Cuts, ASoundEndsInAShortFadeAfterItsRelease)
     EXPECT_LT(largestStep({out.begin() + 1, out.end()}), 2.1f * kLevel * kSide / 64);
 }
 
-// The end of the playlist's place is scheduled while its clock still runs at another speed.
+// The end of the playlist's clip is scheduled while the playlist's clock still runs at another speed.
 TEST(Cuts, APlaylistEndsInAShortFadeWhileItsPitchChanges)
 {
     for (uint32_t length = 12000; length < 36000; length += 2000)
@@ -341,15 +346,16 @@ TEST(Cuts, APlaylistEndsInAShortFadeWhileItsPitchChanges)
     }
 }
 
-// The next entry is scheduled for where the current one would end at its old pitch.
-TEST(Cuts, AnEntryWhosePitchChangesLeadsToTheNextWithoutAClick)
+// The next entry is scheduled for the time at which the current entry would end at its old pitch. Both entries fade in
+// and out by themselves.
+TEST(Cuts, APlaylistEntryWithAChangingPitchIsFollowedWithoutAClick)
 {
     for (int length = 9000; length < 17000; length += 1000)
     {
         Samples sound = constant(kLevel, length);
-        constexpr int kEdge = 200;
-        for (int i = 0; i < kEdge; ++i)
-            sound[size_t(i)] = sound[size_t(length - 1 - i)] = kLevel * float(i) / kEdge;
+        constexpr int kFade = 200;
+        for (int i = 0; i < kFade; ++i)
+            sound[size_t(i)] = sound[size_t(length - 1 - i)] = kLevel * float(i) / kFade;
         EventBank bank;
         EventItem event{.number = 100};
         const uint32_t entry = bank.next(), wave = bank.oscillator(entry, 1, 0, 2, 3);
@@ -364,7 +370,7 @@ TEST(Cuts, AnEntryWhosePitchChangesLeadsToTheNextWithoutAClick)
     }
 }
 
-// The end of a short sound is scheduled together with its start. The shortest ones are over before a whole fade-out.
+// The end of a short sound is scheduled together with its start. The shortest sounds are shorter than a fade-out.
 TEST(Cuts, AShortSoundKeepsItsVolumeUntilItsFade)
 {
     for (const int length : {4000, 60, 16})
@@ -385,7 +391,7 @@ TEST(Cuts, AShortSoundKeepsItsVolumeUntilItsFade)
     }
 }
 
-TEST(Cuts, ASoundWhoseWholePlacePassesInAHangIsNotHeard)
+TEST(Cuts, ASoundIsNotHeardIfItsWholeClipPassesDuringAHang)
 {
     for (const bool isPlaylist : {false, true})
     {
@@ -407,9 +413,9 @@ TEST(Cuts, ASoundWhoseWholePlacePassesInAHangIsNotHeard)
     }
 }
 
-// The end of the loop's place passes while the game hangs. The loop is silent only at its own ends, so it must play on
-// to the next of them.
-TEST(Cuts, ALoopWhosePlaceEndsInAHangPlaysToItsNextEnd)
+// The end of the loop's clip passes while the game hangs. The loop is silent only at its own start and end, so it must
+// play on to the end of the current pass.
+TEST(Cuts, ALoopWhoseClipEndsDuringAHangFinishesItsPass)
 {
     constexpr int kPass = 9000;
     Samples swell(kPass);
@@ -456,8 +462,8 @@ TEST(Cuts, AnInnerEventOfAFadedOutPlaylistStaysSilent)
     EXPECT_LT(*std::max_element(after.begin(), after.end()), 0.001f);
 }
 
-// These sounds bypass the point where the mixer fades out what leaves a bus, so that their instruments must fade them
-// out.
+// When a sound leaves a bus, the mixer fades it out. These sounds do not pass through the buses, so their instruments
+// must fade them out.
 TEST(Cuts, ObjectsAndTransmittedSoundsEndInAShortFade)
 {
     for (const uint32_t event : {kObject, kTransmitted})

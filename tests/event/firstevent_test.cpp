@@ -1,30 +1,30 @@
-// The whole way of an event, from its bank to the output.
+// Plays one simple event, from its bank to the output.
 #include "support/event_runtime.h"
 
 #include <gtest/gtest.h>
 
 namespace
 {
-// Where sound begins and ends, in samples.
-struct Heard
+// The range of frames in which sound is heard; `end` is the frame after it.
+struct SoundRange
 {
     int first = -1, end = -1;
-    bool operator==(const Heard &) const = default;
+    bool operator==(const SoundRange &) const = default;
 };
-Heard heardIn(const Samples &samples)
+SoundRange rangeOfSound(const Samples &samples)
 {
-    Heard heard;
+    SoundRange heard;
     for (int i = 0; i < int(samples.size()); ++i)
         if (samples[i] != 0)
             heard = {heard.first < 0 ? i : heard.first, i + 1};
     return heard;
 }
-std::ostream &operator<<(std::ostream &out, const Heard &heard)
+std::ostream &operator<<(std::ostream &out, const SoundRange &heard)
 {
     return out << heard.first << " to " << heard.end;
 }
 
-// One tone of 4800 samples, half a second after the start.
+// The event plays a tone of 4800 frames, half a second after its start.
 EventBank bankWithTone(uint32_t number = 100)
 {
     EventBank bank;
@@ -35,7 +35,7 @@ EventBank bankWithTone(uint32_t number = 100)
 }
 } // namespace
 
-TEST(FirstEvent, PlaysOnItsSampleAndIsReleasedAtItsEnd)
+TEST(FirstEvent, PlaysOnTheExactSampleAndIsReleasedAtItsEnd)
 {
     EventRuntime runtime;
     runtime.load(bankWithTone());
@@ -45,7 +45,7 @@ TEST(FirstEvent, PlaysOnItsSampleAndIsReleasedAtItsEnd)
         EXPECT_EQ(instance->start(), ZIRK_OK);
         EXPECT_EQ(instance->release(), ZIRK_OK);
         const Signal out = runtime.renderBlocks(80);
-        EXPECT_EQ(heardIn(out.left()), (Heard{24000, 28800}));
+        EXPECT_EQ(rangeOfSound(out.left()), (SoundRange{24000, 28800}));
         EXPECT_EQ(out.left(), out.right());
         EXPECT_FALSE(instance->isValid());
     }
@@ -60,7 +60,7 @@ TEST(FirstEvent, StopsWhenTheHostStopsIt)
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
     EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STARTING);
-    runtime.renderBlocks(50); // it sounds from block 46 on
+    runtime.renderBlocks(50); // the tone begins in block 46
     EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
     EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_PLAYING);
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
@@ -87,7 +87,7 @@ TEST(FirstEvent, LeavesNoMemoryBehind)
         runtime.renderBlocks(2);
         EXPECT_FALSE(instance->isValid());
         EXPECT_FALSE(bank->isValid());
-        if (repeat == 50) // the memory pools have grown to their size by then
+        if (repeat == 50) // the memory pools have reached their final size by then
             before = memoryInUse();
     }
     EXPECT_EQ(memoryInUse(), before);

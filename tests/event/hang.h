@@ -12,7 +12,8 @@ inline void simulateHang(EventRuntime &runtime, int blocks)
         EXPECT_EQ(engine->update(), ZIRK_OK);
 }
 
-// An event callback that renders a block: on a device the mixer doesn't wait for the rest of an update.
+// An event callback that mixes one block, because a real device also continues to mix during an update of the event
+// runtime.
 inline ZIRK_RESULT mixOneBlock(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *handle, void *)
 {
     ZIRK::Quorin::System *system = nullptr;

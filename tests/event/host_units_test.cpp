@@ -1,4 +1,4 @@
-// Units that the host adds to the channel group of an event process all of its sound, whatever the event does.
+// Units of the host: effects that it adds to the channel group of an event, and plugins that it registers for events.
 #include "support/event_runtime.h"
 
 #include <gtest/gtest.h>
@@ -7,11 +7,12 @@
 #include <cstring>
 #include <sys/mman.h>
 
-TEST(HostUnits, ProcessAllSoundOfTheirEvent)
+TEST(HostUnits, AnAddedUnitProcessesAllSoundOfItsEvent)
 {
     using Instance = ZIRK::Quorin::EventInstance;
     constexpr int kNone = 1;
-    const auto heard = [](int place)
+    // Plays an event with a unit that halves the level, at this index of the group's chain.
+    const auto render = [](int index)
     {
         EventBank bank;
         EventItem event{.number = 100};
@@ -23,14 +24,14 @@ TEST(HostUnits, ProcessAllSoundOfTheirEvent)
         runtime.renderBlocks(1);
         ZIRK::System *engine = nullptr;
         ZIRK::ChannelGroup *group = nullptr;
-        ZIRK::DSP *half = nullptr;
+        ZIRK::DSP *halvingUnit = nullptr;
         EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
         EXPECT_EQ(instance->getChannelGroup(&group), ZIRK_OK);
-        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &half), ZIRK_OK);
-        EXPECT_EQ(half->setWetDryMix(1, 0.5f, 0), ZIRK_OK);
-        if (place != kNone)
+        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &halvingUnit), ZIRK_OK);
+        EXPECT_EQ(halvingUnit->setWetDryMix(1, 0.5f, 0), ZIRK_OK);
+        if (index != kNone)
         {
-            EXPECT_EQ(group->addDSP(place, half), ZIRK_OK);
+            EXPECT_EQ(group->addDSP(index, halvingUnit), ZIRK_OK);
         }
         Samples all;
         for (ZIRK_RESULT (*act)(Instance *) :
@@ -50,19 +51,19 @@ TEST(HostUnits, ProcessAllSoundOfTheirEvent)
             const Samples some = runtime.renderBlocks(3).left();
             all.insert(all.end(), some.begin(), some.end());
         }
-        group->removeDSP(half);
-        EXPECT_EQ(half->release(), ZIRK_OK);
+        group->removeDSP(halvingUnit);
+        EXPECT_EQ(halvingUnit->release(), ZIRK_OK);
         return all;
     };
-    Samples expected = heard(kNone);
+    Samples expected = render(kNone);
     for (float &sample : expected)
         sample /= 2;
-    for (const int place : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_FADER, ZIRK_CHANNELCONTROL_DSP_TAIL})
-        EXPECT_LT(difference(heard(place), expected), 1e-5f) << place;
+    for (const int index : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_FADER, ZIRK_CHANNELCONTROL_DSP_TAIL})
+        EXPECT_LT(difference(render(index), expected), 1e-5f) << index;
 }
 
-// A paused bus gives silence, so that it has nothing to fade in when it resumes: the event must begin with its full
-// attack.
+// An event starts while its bus is paused. When the bus resumes, there is no earlier sound that would have to fade in.
+// So the event must begin at its full level.
 TEST(HostUnits, AnEventStartedWhileItsBusIsPausedKeepsItsAttack)
 {
     ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Own"};
@@ -84,7 +85,7 @@ TEST(HostUnits, AnEventStartedWhileItsBusIsPausedKeepsItsAttack)
     runtime.load(bank);
     ZIRK::Quorin::Bus *bus = nullptr;
     EXPECT_EQ(runtime->getBus("bus:/Group", &bus), ZIRK_OK);
-    EXPECT_EQ(bus->lockChannelGroup(), ZIRK_OK); // so that the bus's channel group exists before the event
+    EXPECT_EQ(bus->lockChannelGroup(), ZIRK_OK); // creates the bus's channel group before the event starts
     runtime.renderBlocks(4);
     EXPECT_EQ(bus->setPaused(true), ZIRK_OK);
     runtime.renderBlocks(4);
@@ -98,8 +99,8 @@ TEST(HostUnits, AnEventStartedWhileItsBusIsPausedKeepsItsAttack)
     EXPECT_NEAR(*first, first[500], 1e-4f);
 }
 
-// A playing event keeps the plugin that was registered when it started. The second plugin has one more parameter, which
-// the bank doesn't know.
+// The host replaces a plugin by another one with the same name. A playing event must keep the plugin that was
+// registered when it started. The new plugin has one more parameter than the bank contains.
 TEST(HostUnits, APlayingEventKeepsThePluginThatItStartedWith)
 {
     static ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT, .name = "gain"};
@@ -161,10 +162,10 @@ TEST(HostUnits, APlayingEventKeepsThePluginThatItStartedWith)
     EXPECT_EQ(runtime->unregisterPlugin("Own"), ZIRK_OK);
     EXPECT_NEAR(heard(), 0.125f, 1e-4f) << "without the plugin";
     EXPECT_EQ(runtime->registerPlugin(&second), ZIRK_OK);
-    EXPECT_NEAR(heard(), -0.5f, 1e-4f) << "with another one of its name";
+    EXPECT_NEAR(heard(), -0.5f, 1e-4f) << "with the second plugin";
 }
 
-// Many plugins do so where the parameter is a meter.
+// Many plugins refuse to set a parameter that is only a meter.
 TEST(HostUnits, APluginMayRefuseParameterValuesOfTheBank)
 {
     ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT, .name = "level"};
@@ -191,8 +192,8 @@ TEST(HostUnits, APluginMayRefuseParameterValuesOfTheBank)
     EXPECT_NEAR(runtime.renderBlocks(4).left().back(), std::sqrt(0.5f), 1e-4f);
 }
 
-// The record of older kits is shorter, and may stand at the very end of a library's data: nothing behind it may be
-// read.
+// Plugins that were built with an older SDK have a shorter description. It may lie at the very end of readable memory,
+// so the runtime must not read beyond it.
 TEST(HostUnits, TheShorterDescriptionOfOlderPluginsIsNotReadPastItsEnd)
 {
     constexpr size_t kPage = 4096;

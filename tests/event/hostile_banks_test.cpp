@@ -1,8 +1,8 @@
-// Well-formed banks with values that no author would choose: transitions that jump to each other, grids and sounds
-// without length, events and playlists that contain themselves, numbers that are NaN or infinite. Whatever the values,
-// each update must end soon, and the output must be finite.
+// Banks with a valid format, but with values that no sound designer would choose: transitions that jump to each other,
+// grids and sounds of length 0, events and playlists that contain themselves, numbers that are NaN or infinite.
+// Whatever the values, each update must return soon, and the output must be finite.
 //
-// Other banks than these few:  test_event --gtest_filter='*HostileBanks*' --gtest_shuffle --gtest_repeat=1000
+// To test more banks: test_event --gtest_filter='*HostileBanks*' --gtest_shuffle --gtest_repeat=1000
 #include "support/event_runtime.h"
 
 #include <cfloat>
@@ -18,9 +18,10 @@ constexpr int kInstruments = 8; // of each event
 constexpr int kMarkers = 4;
 constexpr uint32_t kParameters[] = {50, 51};
 
-struct World
+// Writes such a bank, with random content.
+struct BankWriter
 {
-    explicit World(uint32_t seed) : random(seed) { extremeInterval = 2 + below(8); }
+    explicit BankWriter(uint32_t seed) : random(seed) { extremeInterval = 2 + below(8); }
 
     uint32_t below(uint32_t limit) { return random() % limit; }
     bool wantsExtreme() { return below(extremeInterval) == 0; }
@@ -44,7 +45,7 @@ struct World
     }
     uint32_t choice(uint32_t choices) { return wantsExtreme() ? uint32_t(random()) : below(choices); }
 
-    // --- Numbers of items that may not have been written yet, so that items can refer to each other.
+    // --- Numbers of items. An item may not have been written yet, so that items can refer to each other.
     uint32_t event() { return 1000 * (1 + below(kEvents)); }
     uint32_t instrumentOf(uint32_t event) { return event + 100 + below(kInstruments); }
     uint32_t markerOf(uint32_t event) { return event + 200 + below(wantsExtreme() ? kMarkers + 1 : kMarkers); }
@@ -168,11 +169,11 @@ struct World
         }
     }
 
-    std::vector<TriggerItem> places(uint32_t event)
+    std::vector<TriggerItem> clips(uint32_t event)
     {
         std::vector<TriggerItem> all(below(4));
-        for (TriggerItem &place : all)
-            place = {event + 100 + below(kInstruments / 2), ticks(), ticks()};
+        for (TriggerItem &clip : all)
+            clip = {event + 100 + below(kInstruments / 2), ticks(), ticks()};
         return all;
     }
     TransitionTimelineItem transitionTimeline(const EventItem &event)
@@ -180,8 +181,8 @@ struct World
         if (below(2))
             return {};
         TransitionTimelineItem item = {.length = ticks(), .leadIn = ticks(), .leadOut = ticks()};
-        item.triggered = places(event.number);
-        item.timeLocked = places(event.number);
+        item.triggered = clips(event.number);
+        item.timeLocked = clips(event.number);
         if (below(2))
             item.fadeOut = {{event.masterTrack(), bank.shape(points(true), true)}};
         if (below(2))
@@ -193,8 +194,8 @@ struct World
         EventItem event{.number = number_};
         for (uint32_t i = 0; i < kInstruments; ++i)
             addInstrument(event, number_ + 100 + i, i >= kInstruments / 2);
-        event.triggered = places(number_);
-        event.timeLocked = places(number_);
+        event.triggered = clips(number_);
+        event.timeLocked = clips(number_);
         for (uint32_t i = below(3); i; --i)
             event.sustainPoints.push_back({ticks(), condition()});
         for (uint32_t i = 0; i < kMarkers; ++i)
@@ -251,7 +252,7 @@ struct World
     std::vector<uint32_t> curves, timelineCurves; // of the event that is being written
 };
 
-double processorSeconds()
+double threadCpuSeconds()
 {
     timespec time;
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
@@ -263,55 +264,55 @@ class HostileBanks : public testing::TestWithParam<uint32_t>
 };
 } // namespace
 
-TEST_P(HostileBanks, UpdatesEndSoonAndTheOutputIsFinite)
+TEST_P(HostileBanks, UpdatesReturnSoonAndTheOutputIsFinite)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     const uint32_t seed =
         GetParam() + 1000 * uint32_t(GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 0);
     SCOPED_TRACE(seed);
-    World world(seed);
-    world.write();
+    BankWriter writer(seed);
+    writer.write();
     EventRuntime runtime;
-    if (!runtime.load(world.bank))
+    if (!runtime.load(writer.bank))
         return;
     ZIRK::Quorin::EventInstance *instances[6] = {};
     double longest = 0;
     for (int frame = 0; frame < 300; ++frame)
     {
-        ZIRK::Quorin::EventInstance *&instance = instances[world.below(std::size(instances))];
-        switch (frame < 6 ? 0 : world.below(40))
+        ZIRK::Quorin::EventInstance *&instance = instances[writer.below(std::size(instances))];
+        switch (frame < 6 ? 0 : writer.below(40))
         {
         case 0:
             instance->release();
-            instance = runtime.create(world.event());
+            instance = runtime.create(writer.event());
             instance->setCallback([](auto, auto, void *) { return ZIRK_OK; });
             instance->start();
             break;
         case 1:
-            instance->setTimelinePosition(world.count(1000));
+            instance->setTimelinePosition(writer.count(1000));
             break;
         case 2:
-            instance->setParameterByName("First", world.number(1));
+            instance->setParameterByName("First", writer.number(1));
             break;
         case 3:
-            instance->setParameterByName("Second", world.number(1));
+            instance->setParameterByName("Second", writer.number(1));
             break;
         case 4:
             instance->keyOff();
             break;
         case 5:
-            instance->setPaused(world.below(2));
+            instance->setPaused(writer.below(2));
             break;
         case 6:
-            instance->setPitch(world.number(4));
+            instance->setPitch(writer.number(4));
             break;
         case 7:
-            instance->stop(ZIRK_QUORIN_STOP_MODE(world.below(2)));
+            instance->stop(ZIRK_QUORIN_STOP_MODE(writer.below(2)));
             break;
         }
-        const double before = processorSeconds();
-        runtime->update(); // fails for what can't play, while the rest continues
-        longest = std::max(longest, processorSeconds() - before);
+        const double before = threadCpuSeconds();
+        runtime->update(); // fails if something can't play, but the rest continues
+        longest = std::max(longest, threadCpuSeconds() - before);
     }
     for (const float sample : runtime.rendered())
         ASSERT_TRUE(std::isfinite(sample));

@@ -1,4 +1,5 @@
-// What each kind of instrument plays.
+// What each kind of instrument plays, and when. Each instrument has a clip, the span of the event's timeline in which
+// it plays.
 #include "event/hang.h"
 #include "support/event_runtime.h"
 #include "support/http_server.h"
@@ -16,7 +17,7 @@ namespace
 {
 const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
-// The levels that are heard one after another, without the silence between them.
+// Returns the levels that are heard one after another, without the silence between them.
 std::vector<float> levelsIn(const Samples &samples)
 {
     std::vector<float> levels;
@@ -31,14 +32,14 @@ std::vector<float> levelsIn(const Samples &samples)
     return levels;
 }
 
-// Where sound begins after silence, in samples.
-std::vector<int> beginsIn(const Samples &samples)
+// Returns the frames in which sound begins after silence.
+std::vector<int> soundStarts(const Samples &samples)
 {
-    std::vector<int> begins;
+    std::vector<int> starts;
     for (int i = 0; i < int(samples.size()); ++i)
         if (samples[i] != 0 && (i == 0 || samples[i - 1] == 0))
-            begins.push_back(i);
-    return begins;
+            starts.push_back(i);
+    return starts;
 }
 
 float peakOf(const Samples &samples)
@@ -46,23 +47,25 @@ float peakOf(const Samples &samples)
     return *std::max_element(samples.begin(), samples.end()) / kSide;
 }
 
+// A bank with one event, to which each test adds instruments.
 struct Rig
 {
     EventBank bank;
     EventItem event{.number = 100};
-    // An entry for a playlist: 50 ms of sound at this level.
+    // Makes an entry for a playlist: 50 ms of sound with this level.
     uint32_t blip(float level)
     {
         return bank.instrument(bank.waveform(constant(level, 2400)), event, {.isEntry = true});
     }
-    void play(EventRuntime &runtime)
+    void load(EventRuntime &runtime)
     {
         bank.add(event);
         runtime.load(bank);
     }
 };
 
-std::vector<float> startedOnce(EventRuntime &runtime, int blocks = 20)
+// Plays a new instance of the event, and returns the levels that are heard.
+std::vector<float> levelsOfNewInstance(EventRuntime &runtime, int blocks = 20)
 {
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
@@ -70,24 +73,25 @@ std::vector<float> startedOnce(EventRuntime &runtime, int blocks = 20)
     return levelsIn(runtime.renderBlocks(blocks).left());
 }
 
-void serveLateLine(HttpConnection &client)
+// Serves a sound as a slow server would.
+void serveSoundLate(HttpConnection &client)
 {
     client.pause(100);
     serveFile(makeWav(mono(constant(0.3f, 24000)), 48000))(client);
 }
 } // namespace
 
-TEST(Instruments, APlaylistGoesThroughItsEntries)
+TEST(Instruments, APlaylistPlaysItsEntriesInOrder)
 {
     Rig rig;
     const uint32_t kGlobal = 3; // play mode: all instances of the event share the position in the playlist
     rig.event.triggered = {
         {rig.bank.multi({rig.blip(0.1f), rig.blip(0.2f), rig.blip(0.3f)}, rig.event, kGlobal), 0, 480}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     std::vector<float> heard;
     for (int i = 0; i < 4; ++i)
-        for (float level : startedOnce(runtime))
+        for (float level : levelsOfNewInstance(runtime))
             heard.push_back(level);
     EXPECT_EQ(heard, (std::vector{0.1f, 0.2f, 0.3f, 0.1f}));
 }
@@ -98,7 +102,7 @@ TEST(Instruments, APlaylistSurvivesTheReleaseOfItsEventInACallback)
     Rig rig;
     rig.event.triggered = {{rig.bank.multi({rig.blip(0.1f)}, rig.event, 0, {.loopCount = 9}), 0, 48000}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     const auto end = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *itself, void *)
     {
@@ -113,7 +117,7 @@ TEST(Instruments, APlaylistSurvivesTheReleaseOfItsEventInACallback)
     EXPECT_FALSE(instance->isValid());
 }
 
-TEST(Instruments, AShuffledPlaylistRepeatsNoEntryInARow)
+TEST(Instruments, AShuffledPlaylistPlaysNoEntryTwiceInARow)
 {
     for (const float weight : {1.0f, 2.0f}) // weight of the first entry; the others have 1
     {
@@ -126,7 +130,7 @@ TEST(Instruments, AShuffledPlaylistRepeatsNoEntryInARow)
             rig.bank.multi({first, rig.blip(0.2f), rig.blip(0.3f)}, rig.event, kShuffle, {.loopCount = -1});
         rig.event.triggered = {{list, 0, 960000}};
         EventRuntime runtime;
-        rig.play(runtime);
+        rig.load(runtime);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         const std::vector<float> heard = levelsIn(runtime.renderBlocks(1500).left());
@@ -147,14 +151,14 @@ TEST(Instruments, AScattererPlaysAtItsIntervals)
             rig.bank.instrument(rig.bank.waveform(constant(0.1f, interval / 2)), rig.event, {.isEntry = true});
         rig.event.triggered = {{rig.bank.scatterer({blip}, float(interval) / 48000, 4, rig.event), 0, 48000}};
         EventRuntime runtime;
-        rig.play(runtime);
+        rig.load(runtime);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        EXPECT_EQ(beginsIn(runtime.renderBlocks(80).left()), (std::vector{0, interval, 2 * interval, 3 * interval}));
+        EXPECT_EQ(soundStarts(runtime.renderBlocks(80).left()), (std::vector{0, interval, 2 * interval, 3 * interval}));
     }
 }
 
-// A machine gun, whose shots are scheduled ahead: none may begin after the end of a burst, and the next burst must
-// continue with the next shot.
+// The shots of a machine gun are scheduled ahead of time. No shot may begin after the end of a burst, and the next
+// burst must continue with the next shot.
 TEST(Instruments, APlaylistStartsNoEntryAfterItsEnd)
 {
     constexpr int kShot = 1440, kShots = 5;
@@ -181,7 +185,7 @@ TEST(Instruments, APlaylistStartsNoEntryAfterItsEnd)
         rig.event.parameters = {rig.bank.use(rig.bank.parameterOf(fire), {}, {gun})};
         rig.event.sustainPoints = {480};
         EventRuntime runtime;
-        rig.play(runtime);
+        rig.load(runtime);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         std::vector<float> heard;
@@ -190,11 +194,12 @@ TEST(Instruments, APlaylistStartsNoEntryAfterItsEnd)
             EXPECT_EQ(instance->setParameterByName("Fire", 1), ZIRK_OK);
             const Samples firing = runtime.renderBlocks(20).left();
             EXPECT_EQ(instance->setParameterByName("Fire", 0), ZIRK_OK);
-            const Samples behind = runtime.renderBlocks(20).left();
-            constexpr int kHeardFrom = 2 * 512 + 64; // two blocks until the parameter takes effect, and a fade
-            const std::vector<int> begins = beginsIn(behind);
-            EXPECT_LE(begins.empty() ? 0 : begins.back(), kHeardFrom);
-            for (const Samples *samples : {&firing, &behind})
+            const Samples afterBurst = runtime.renderBlocks(20).left();
+            constexpr int kLastStart =
+                2 * 512 + 64; // the parameter takes effect after two blocks, and then the sound fades out
+            const std::vector<int> starts = soundStarts(afterBurst);
+            EXPECT_LE(starts.empty() ? 0 : starts.back(), kLastStart);
+            for (const Samples *samples : {&firing, &afterBurst})
                 for (const float level : levelsIn(*samples))
                     if (heard.empty() || level != heard.back())
                         heard.push_back(level);
@@ -205,7 +210,7 @@ TEST(Instruments, APlaylistStartsNoEntryAfterItsEnd)
     }
 }
 
-// An entry that begins before the end of the playlist's place plays in full, however short the time that is left.
+// An entry that begins before the end of the playlist's clip plays in full, however little of the clip is left.
 TEST(Instruments, AnEntryStartedJustBeforeThePlaylistsEndPlaysInFull)
 {
     constexpr uint32_t kInner = 200, kLength = 24000;
@@ -218,14 +223,14 @@ TEST(Instruments, AnEntryStartedJustBeforeThePlaylistsEndPlaysInFull)
         const uint32_t entry = rig.bank.nested(kInner, rig.event, {.isEntry = true});
         rig.event.triggered = {{rig.bank.multi({entry, rig.blip(0.3f)}, rig.event, 0, {.loopCount = -1}), 0, end}};
         EventRuntime runtime;
-        rig.play(runtime);
-        EXPECT_EQ(startedOnce(runtime, 70), (std::vector<float>{0.1f, 0.3f})) << end;
+        rig.load(runtime);
+        EXPECT_EQ(levelsOfNewInstance(runtime, 70), (std::vector<float>{0.1f, 0.3f})) << end;
     }
 }
 
-// The scatterer's pitch follows a parameter: it stands still at 0 and runs normally at 1. The sounds of the time at 0
-// must not follow later.
-TEST(Instruments, AScattererDoesNotCatchUpAfterAStandstill)
+// The scatterer's pitch follows a parameter: at 0 the scatterer stands still, at 1 it runs at normal speed. It must not
+// play the missed sounds later.
+TEST(Instruments, AScattererSkipsTheSoundsOfATimeAtPitch0)
 {
     Rig rig;
     const uint32_t speed = rig.bank.parameter({.name = "Speed"});
@@ -233,7 +238,7 @@ TEST(Instruments, AScattererDoesNotCatchUpAfterAStandstill)
     const InstrumentItem item = {.pitchParameter = rig.bank.parameterOf(speed)};
     rig.event.triggered = {{rig.bank.scatterer({rig.blip(0.1f)}, 0.1f, 4, rig.event, item), 0, 480000}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_EQ(levelsIn(runtime.renderBlocks(100).left()), std::vector<float>{});
@@ -241,9 +246,9 @@ TEST(Instruments, AScattererDoesNotCatchUpAfterAStandstill)
     EXPECT_EQ(levelsIn(runtime.renderBlocks(100).left()), (std::vector{0.1f, 0.1f, 0.1f, 0.1f}));
 }
 
-// The mixer continues while the game hangs. Sounds that missed their start are played late, but not all of them at
-// once.
-TEST(Instruments, SoundsMissedInAHangPlayLateButNotAllAtOnce)
+// The mixer continues while the game hangs. Sounds that missed their start are played late, but not all of them at the
+// same time.
+TEST(Instruments, SoundsMissedDuringAHangPlayLateButNotAllTogether)
 {
     constexpr float kLevel = 0.01f;
     constexpr int kBlocksBefore = 6;
@@ -260,7 +265,7 @@ TEST(Instruments, SoundsMissedInAHangPlayLateButNotAllAtOnce)
             EventItem inner{.number = 200};
             inner.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(kLevel, 9600)), inner), 0, 480}};
             rig.bank.add(inner);
-            for (uint32_t i = 2; i < uint32_t(shots) + 2; ++i) // after what is scheduled before the hang
+            for (uint32_t i = 2; i < uint32_t(shots) + 2; ++i) // later than anything that is scheduled before the hang
                 rig.event.triggered.push_back(
                     {kind == "nested"      ? rig.bank.nested(200, rig.event)
                      : kind == "multi"     ? rig.bank.multi({rig.blip(kLevel)}, rig.event)
@@ -268,7 +273,7 @@ TEST(Instruments, SoundsMissedInAHangPlayLateButNotAllAtOnce)
                                            : rig.bank.instrument(rig.bank.waveform(constant(kLevel, 9600)), rig.event),
                      4800 * i, 480});
             EventRuntime runtime;
-            rig.play(runtime);
+            rig.load(runtime);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             runtime.renderBlocks(kBlocksBefore);
             simulateHang(runtime, hang);
@@ -285,13 +290,13 @@ TEST(Instruments, ASoundPlaysInFullWhenItsCallbackBlocks)
     constexpr int kLength = 9600;
     rig.event.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.1f, kLength)), rig.event), 9600, 480}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    static EventRuntime *held;
-    held = &runtime;
+    static EventRuntime *blocked;
+    blocked = &runtime;
     const auto hang = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
     {
-        simulateHang(*held, 20);
+        simulateHang(*blocked, 20);
         return ZIRK_OK;
     };
     EXPECT_EQ(instance->setCallback(hang, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
@@ -300,19 +305,19 @@ TEST(Instruments, ASoundPlaysInFullWhenItsCallbackBlocks)
     EXPECT_EQ(std::count(out.begin(), out.end(), 0.0f), ptrdiff_t(out.size()) - kLength);
 }
 
-// The scatterer leaves out the sounds of the hang. Otherwise a longer hang would be followed by a louder burst.
-TEST(Instruments, AScattererSkipsTheSoundsOfAHang)
+// The scatterer must not play the sounds of the hang later: the longer the hang, the louder they would be together.
+TEST(Instruments, AScattererSkipsTheSoundsMissedDuringAHang)
 {
     Rig rig;
     rig.event.triggered = {{rig.bank.scatterer({rig.blip(0.01f)}, 0.1f, 33, rig.event), 0, 480000}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     for (const int hang : {0, 100, 300})
     {
         simulateHang(runtime, hang);
-        EXPECT_LT(peakOf(runtime.renderBlocks(30).left()), 0.021f)
-            << hang; // at most one late sound together with the next
+        // At most one late sound plays together with the next one.
+        EXPECT_LT(peakOf(runtime.renderBlocks(30).left()), 0.021f) << hang;
     }
 }
 
@@ -324,7 +329,7 @@ TEST(Instruments, AnEventPlaysWithinAnother)
     rig.bank.add(inner);
     rig.event.triggered = {{rig.bank.nested(200, rig.event), 4800, 9600}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(40).left();
@@ -333,14 +338,14 @@ TEST(Instruments, AnEventPlaysWithinAnother)
     EXPECT_NE(out[9600], 0);
 }
 
-// A siren sounds until it is stopped, and then plays an ending. The stop is scheduled ahead, and must be heard exactly
-// where the siren's place ends.
-TEST(Instruments, AnInnerEventPlaysItsEndingWhereItsPlaceEnds)
+// A siren plays until it is stopped, and then plays an ending. The stop is scheduled ahead of time, and must be heard
+// exactly at the end of the siren's clip.
+TEST(Instruments, AnInnerEventPlaysItsEndingAtTheEndOfItsClip)
 {
     constexpr uint32_t kStopsByConditions = 16, kStopping = 3, kNotStopping = 0x103, kSampleAccurate = 1;
     const auto when = [](uint32_t condition) { return bytes(uint32_t(sizeof condition), condition); };
     for (const int length : {600, 24000})
-        for (const char *place : {"triggered", "time-locked", "playlist"})
+        for (const char *kind : {"triggered", "time-locked", "playlist"})
         {
             EventBank bank;
             EventItem siren{.number = 200, .flags = 1 | kStopsByConditions, .schedulingMode = kSampleAccurate};
@@ -352,23 +357,23 @@ TEST(Instruments, AnInnerEventPlaysItsEndingWhereItsPlaceEnds)
             bank.add(siren);
             const uint32_t alone = bank.nested(200, scene);
             const uint32_t playlist = bank.multi({bank.nested(200, scene, {.isEntry = true})}, scene);
-            std::vector<TriggerItem> &places = place == std::string("time-locked") ? scene.timeLocked : scene.triggered;
-            places = {{place == std::string("playlist") ? playlist : alone, 0, uint32_t(length)}};
+            std::vector<TriggerItem> &clips = kind == std::string("time-locked") ? scene.timeLocked : scene.triggered;
+            clips = {{kind == std::string("playlist") ? playlist : alone, 0, uint32_t(length)}};
             bank.add(scene);
             EventRuntime runtime;
             runtime.load(bank);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             const Samples out = runtime.renderBlocks(80).left();
-            const int start = beginsIn(out).at(0);
-            EXPECT_NEAR(out[start + length - 100], 0.1f * kSide, 1e-4f) << length << place;
-            EXPECT_NEAR(out[start + length + 100], 0.2f * kSide, 1e-4f) << length << place;
-            EXPECT_NEAR(out[start + length + 9400], 0.2f * kSide, 1e-4f) << length << place;
-            EXPECT_EQ(out[start + length + 9600], 0) << length << place;
+            const int start = soundStarts(out).at(0);
+            EXPECT_NEAR(out[start + length - 100], 0.1f * kSide, 1e-4f) << length << kind;
+            EXPECT_NEAR(out[start + length + 100], 0.2f * kSide, 1e-4f) << length << kind;
+            EXPECT_NEAR(out[start + length + 9400], 0.2f * kSide, 1e-4f) << length << kind;
+            EXPECT_EQ(out[start + length + 9600], 0) << length << kind;
         }
 }
 
-// The inner event takes the value from the outer event's parameter, unless the instrument that plays it has a curve for
-// it.
+// The inner event takes the value of a parameter from the outer event, unless the instrument that plays the inner event
+// has a curve for that parameter.
 TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
 {
     EventBank bank;
@@ -424,11 +429,11 @@ TEST(Instruments, AnInnerEventStartsWithParametersSetDuringAPause)
     EXPECT_NEAR(peak(runtime.renderBlocks(40).left()), 0.05f * kSide, 1e-4f);
 }
 
-// This includes inner events with another sound that has a release of its own, and fade-outs of the instrument or
-// playlist that plays the inner event.
-TEST(Instruments, AnInnerEventFadesWithTheOuterOne)
+// The release may belong to the outer event itself, or to the instrument or playlist that plays the inner event. The
+// inner event also has a sound with a shorter release of its own.
+TEST(Instruments, AnInnerEventFadesOutWithTheReleaseOfTheOuterEvent)
 {
-    for (const std::string fading : {"event", "instrument", "playlist"})
+    for (const std::string releaseOf : {"event", "instrument", "playlist"})
     {
         EventBank bank;
         EventItem inner{.number = 200}, outer{.number = 100};
@@ -440,9 +445,9 @@ TEST(Instruments, AnInnerEventFadesWithTheOuterOne)
                                              {.properties = release(chime, 50), .number = chime})};
         bank.add(inner);
         InstrumentItem item{.number = instrument};
-        (fading == "event" ? outer.trackProperties : item.properties) =
-            release(fading == "event" ? outer.masterTrack() : instrument, 200);
-        outer.instruments = {fading == "playlist"
+        (releaseOf == "event" ? outer.trackProperties : item.properties) =
+            release(releaseOf == "event" ? outer.masterTrack() : instrument, 200);
+        outer.instruments = {releaseOf == "playlist"
                                  ? bank.multi({bank.nested(200, outer, {.isEntry = true})}, outer, 0, item)
                                  : bank.nested(200, outer, item)};
         outer.sustainPoints = {4800};
@@ -454,14 +459,15 @@ TEST(Instruments, AnInnerEventFadesWithTheOuterOne)
         runtime.renderBlocks(20);
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
         const Samples out = runtime.renderBlocks(40).left();
-        EXPECT_NEAR(out[9600 / 2], 0.25f * kSide * std::pow(10.0f, -0.5f), 0.01f) << fading;
-        EXPECT_EQ(out[9600 + 2000], 0) << fading;
-        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << fading;
+        EXPECT_NEAR(out[9600 / 2], 0.25f * kSide * std::pow(10.0f, -0.5f), 0.01f) << releaseOf;
+        EXPECT_EQ(out[9600 + 2000], 0) << releaseOf;
+        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << releaseOf;
     }
 }
 
-// A stop ends the sounds of the inner event, but the tail of its echo is as loud as without an outer event.
-TEST(Instruments, TheEchoOfAnInnerEventRingsOut)
+// A stop ends the sounds of the inner event, but its echo has a tail. The tail must be as loud as that of the same
+// event without an outer event.
+TEST(Instruments, TheEchoOfAnInnerEventPlaysItsTailAfterAStop)
 {
     constexpr uint32_t kEcho = 6;
     EventBank bank;
@@ -471,7 +477,7 @@ TEST(Instruments, TheEchoOfAnInnerEventRingsOut)
     outer.triggered = {{bank.nested(100, outer), 0, 480000}};
     bank.add(inner);
     bank.add(outer);
-    const auto echo = [&](uint32_t event)
+    const auto tailLevel = [&](uint32_t event)
     {
         EventRuntime runtime;
         runtime.load(bank);
@@ -485,17 +491,17 @@ TEST(Instruments, TheEchoOfAnInnerEventRingsOut)
         EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
         return level;
     };
-    const float alone = echo(100);
+    const float alone = tailLevel(100);
     EXPECT_GT(alone, 0.1f);
-    EXPECT_NEAR(echo(200), alone, 1e-3f);
+    EXPECT_NEAR(tailLevel(200), alone, 1e-3f);
 }
 
-TEST(Instruments, TheHostGivesASound)
+TEST(Instruments, AProgrammerInstrumentPlaysTheHostsSoundAndReturnsIt)
 {
     Rig rig;
     rig.event.triggered = {{rig.bank.programmer("line", rig.event), 0, 4800}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     static ZIRK::Sound *sound;
     static int given, returned;
     given = returned = 0;
@@ -543,7 +549,7 @@ TEST(Instruments, TheHostGivesASound)
 TEST(Instruments, AnOfflineOutputWaitsForAHostSoundFromTheNetwork)
 {
     static std::string url;
-    const HttpServer server(serveLateLine);
+    const HttpServer server(serveSoundLate);
     url = server.url("/line.wav");
     Rig rig;
     rig.event.triggered = {{rig.bank.programmer("line", rig.event), 0, 24000}};
@@ -591,17 +597,17 @@ TEST(Instruments, AnOfflineOutputWaitsForAHostSoundFromTheNetwork)
     EXPECT_EQ(runtime->release(), ZIRK_OK);
 }
 
-// The event is stopped while the host's sound still opens. The runtime returns the sound when it has opened, and must
-// report no errors of its own calls meanwhile.
+// The event is stopped while the host's sound is still opening. The runtime returns the sound as soon as it has opened.
+// Until then, none of the runtime's own calls may report an error.
 TEST(Instruments, AHostSoundThatIsStillOpeningIsReturnedWithoutErrors)
 {
     static std::string url;
-    const HttpServer server(serveLateLine);
+    const HttpServer server(serveSoundLate);
     url = server.url("/line.wav");
     Rig rig;
     rig.event.triggered = {{rig.bank.programmer("line", rig.event), 0, 24000}};
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, {.isRealTime = true});
-    rig.play(runtime);
+    rig.load(runtime);
     static ZIRK::System *engine;
     ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
     static int returned, errors;
@@ -631,26 +637,26 @@ TEST(Instruments, AHostSoundThatIsStillOpeningIsReturnedWithoutErrors)
     EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
 }
 
-TEST(Instruments, AnEffectPlaysATone)
+TEST(Instruments, AnEffectInstrumentPlaysTheToneOfItsOscillator)
 {
     constexpr uint32_t kOscillator = 2;
-    constexpr double kHertz = 375, kTurn = 6.283185307179586;
+    constexpr double kHertz = 375, kTwoPi = 6.283185307179586;
     Rig rig;
     const uint32_t tone = rig.bank.effect(kOscillator, {bytes(1u, 0), bytes(0u, float(kHertz))}); // a sine
     rig.event.triggered = {{rig.bank.effectInstrument(tone, rig.event, {.volume = -6.0206f}), 700, 48000}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(40).left();
     for (int i = 0; i < int(out.size()); ++i)
     {
-        const double expected = i < 700 ? 0 : 0.5 * kSide * std::sin(kTurn * kHertz / 48000 * (i - 700));
+        const double expected = i < 700 ? 0 : 0.5 * kSide * std::sin(kTwoPi * kHertz / 48000 * (i - 700));
         ASSERT_NEAR(out[i], expected, 1e-3) << i;
     }
 }
 
-// The envelope on the effect's frequency starts with the sound, not with the event, and its release is heard after the
-// sound's place.
+// An envelope controls the frequency of an oscillator. The envelope starts with the sound, not with the event, and its
+// release begins at the end of the sound's clip.
 TEST(Instruments, AnEnvelopeOnAnEffectParameterStartsWithItsSound)
 {
     constexpr uint32_t kOscillator = 2, kFrequency = 1001, kUnit = 5000;
@@ -662,18 +668,19 @@ TEST(Instruments, AnEnvelopeOnAnEffectParameterStartsWithItsSound)
     rig.event.triggered = {{rig.bank.effectInstrument(kUnit, rig.event), kStart, kLength},
                            {rig.bank.silence(4000, rig.event), 0, 192000}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(170).left();
     const auto hertz = [&](int from, int to)
     { return periods(Samples(out.begin() + from, out.begin() + to)) * 48000.0 / (to - from); };
     EXPECT_NEAR(hertz(kStart, kStart + 2400), 525, 100); // 400 Hz, rising by 250 Hz in this time
     EXPECT_NEAR(hertz(kStart + 21600, kStart + kLength), 2400, 60);
-    EXPECT_NEAR(hertz(kStart + kLength + 9600, kStart + kLength + 14400), 1400, 200); // half of the way down
+    EXPECT_NEAR(hertz(kStart + kLength + 9600, kStart + kLength + 14400), 1400,
+                200); // about half of the release has passed
     EXPECT_EQ(peak(Samples(out.begin() + kStart + kLength + 26000, out.end())), 0);
 }
 
-// A plugin that declares a finite length plays to its end: here one second, although its place is 0.2 s long.
+// A plugin that declares a finite length plays to its end: here one second, although its clip lasts only 0.2 seconds.
 TEST(Instruments, APluginOfFiniteLengthPlaysToItsEnd)
 {
     static constexpr int kFrames = 48000;
@@ -698,9 +705,9 @@ TEST(Instruments, APluginOfFiniteLengthPlaysToItsEnd)
     shot.setparameterdata = [](ZIRK_DSP_STATE *, int, void *, unsigned int) { return ZIRK_OK; };
     shot.getparameterdata = [](ZIRK_DSP_STATE *, int, void **data, unsigned int *length, char *)
     {
-        static ZIRK_DSP_PARAMETER_FINITE_LENGTH length1 = {1};
-        *data = &length1;
-        *length = sizeof length1;
+        static ZIRK_DSP_PARAMETER_FINITE_LENGTH isFinite = {1};
+        *data = &isFinite;
+        *length = sizeof isFinite;
         return ZIRK_OK;
     };
     Rig rig;
@@ -709,7 +716,7 @@ TEST(Instruments, APluginOfFiniteLengthPlaysToItsEnd)
     EventRuntime runtime;
     EXPECT_EQ(runtime->registerPlugin(&shot), ZIRK_OK);
     runtime.renderBlocks(1);
-    rig.play(runtime);
+    rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(110).left();
@@ -725,18 +732,19 @@ TEST(Instruments, ACommandStopsAnotherEvent)
     EventItem loop{.number = 200};
     loop.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.2f, 4800)), loop, {.loopCount = -1}), 0, 480}};
     rig.bank.add(loop);
-    const uint32_t kStopAtOnce = 1;
-    rig.event.triggered = {{rig.bank.command(kStopAtOnce, 200, 0, rig.event), 4800, 480}};
+    const uint32_t kStopImmediately = 1;
+    rig.event.triggered = {{rig.bank.command(kStopImmediately, 200, 0, rig.event), 4800, 480}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     ZIRK::Quorin::EventInstance *looping = runtime.create(200);
     EXPECT_EQ(looping->start(), ZIRK_OK);
     EXPECT_EQ(levelsIn(runtime.renderBlocks(50).left()), (std::vector{0.2f}));
-    startedOnce(runtime, 30);
+    levelsOfNewInstance(runtime, 30);
     EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
 }
 
-// In a playlist or an inner event a command is scheduled ahead. It must still run at the same time as one on a track.
+// A command in a playlist or an inner event is scheduled ahead of time. It must still run at the same time as a command
+// on a track.
 TEST(Instruments, ACommandInAPlaylistOrInnerEventRunsOnTime)
 {
     constexpr uint32_t kStartEvent = 4;
@@ -755,9 +763,9 @@ TEST(Instruments, ACommandInAPlaylistOrInnerEventRunsOnTime)
                                     : rig.bank.command(kStartEvent, 200, 0, rig.event),
                                 24000, 480}};
         EventRuntime runtime;
-        rig.play(runtime);
+        rig.load(runtime);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        return beginsIn(runtime.renderBlocks(80).left());
+        return soundStarts(runtime.renderBlocks(80).left());
     };
     const std::vector<int> alone = play("track");
     ASSERT_EQ(alone.size(), 1u);
@@ -766,7 +774,7 @@ TEST(Instruments, ACommandInAPlaylistOrInnerEventRunsOnTime)
         EXPECT_EQ(play(where), alone) << where;
 }
 
-TEST(Instruments, LimitsStealTheOldestOrRefuse)
+TEST(Instruments, AnInstanceLimitStealsTheOldestOrRefusesTheNewOne)
 {
     for (const auto &[mode, expected] : {std::pair{2u, 0.2f}, {0u, 0.1f}}) // 2 steals the oldest, 0 refuses the new one
     {
@@ -781,7 +789,7 @@ TEST(Instruments, LimitsStealTheOldestOrRefuse)
             rig.bank.instrument(rig.bank.waveform(constant(0.2f, 48000)), rig.event, {.isEntry = true});
         rig.event.triggered = {{rig.bank.multi({first, second}, rig.event, kGlobal), 0, 480}};
         EventRuntime runtime;
-        rig.play(runtime);
+        rig.load(runtime);
         for (int i = 0; i < 2; ++i)
         {
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
@@ -791,7 +799,8 @@ TEST(Instruments, LimitsStealTheOldestOrRefuse)
     }
 }
 
-// Only one instance of the bar may play at a time. In a loop the next one must follow without a gap.
+// An instrument plays one bar of music in a loop, and only one instance of it may play at a time. The next bar must
+// follow without a gap.
 TEST(Instruments, ALoopedInstrumentWithALimitOf1LeavesNoGap)
 {
     enum Kind
@@ -831,7 +840,7 @@ TEST(Instruments, ALoopedInstrumentWithALimitOf1LeavesNoGap)
         rig.event.markers = {{50, 0, "again"}};
         rig.event.transitions = {{51, 50, kBar, kBar}};
         EventRuntime runtime;
-        rig.play(runtime);
+        rig.load(runtime);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         for (const float sample : runtime.renderBlocks(100).left())
             ASSERT_NEAR(sample, 0.1f * kSide, 1e-4f) << kind;
@@ -845,7 +854,7 @@ TEST(Instruments, APlaylistLeavesNoGapAndNoOverlap)
     rig.event.triggered = {
         {rig.bank.multi({rig.blip(0.1f), pause, rig.blip(0.2f)}, rig.event, 0, {.loopCount = 3}), 100, 48000}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(30).left();
     const std::pair<int, float> steps[] = {{100, 0.1f}, {2500, 0}, {3100, 0.2f}, {5500, 0.1f}, {7900, 0}};
@@ -863,14 +872,14 @@ TEST(Instruments, APlaylistPauseOfLength0LeavesNoGap)
     const uint32_t pause = rig.bank.silence(0, rig.event, {.isEntry = true});
     rig.event.triggered = {{rig.bank.multi({shot, pause}, rig.event, 0, {.loopCount = -1}), 0, 48000}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     for (const float sample : runtime.renderBlocks(60).left())
         ASSERT_NEAR(sample, 0.1f * kSide, 1e-4f);
 }
 
-// The inner playlists have a pitch of their own and end between two samples of the outer one. No sample may have both
-// their sound and the next.
+// The inner playlists have a pitch of their own, so each ends between two samples of the outer playlist. No sample may
+// contain both the sound of an inner playlist and the sound after it.
 TEST(Instruments, ANestedPlaylistWithAPitchDoesNotOverlapTheNextSound)
 {
     Rig rig;
@@ -884,14 +893,14 @@ TEST(Instruments, ANestedPlaylistWithAPitchDoesNotOverlapTheNextSound)
     }
     rig.event.triggered = {{rig.bank.multi(entries, rig.event, 0, {.loopCount = int(entries.size()) - 1}), 0, 480000}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(80).left();
     EXPECT_NEAR(*std::max_element(out.begin(), out.end()), 0.25f * kSide, 1e-3f);
 }
 
-// The entries seldom last whole mixer samples. The fractions must neither add up nor leave a gap.
-TEST(Instruments, APlaylistKeepsTimeAtAnyRate)
+// An entry seldom lasts a whole number of mixer samples. The rounding errors must neither add up nor leave gaps.
+TEST(Instruments, APlaylistDoesNotDriftAtAnySampleRate)
 {
     constexpr int kFrames = 2411;
     for (const int rate : {44100, 22050, 48000})
@@ -907,15 +916,15 @@ TEST(Instruments, APlaylistKeepsTimeAtAnyRate)
                 entries.push_back(rig.bank.silence(pauseMs, rig.event, {.isEntry = true}));
             rig.event.triggered = {{rig.bank.multi(entries, rig.event, 0, {.loopCount = -1}), 0, 4800000}};
             EventRuntime runtime;
-            rig.play(runtime);
+            rig.load(runtime);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             const Samples out = runtime.renderBlocks(1600).left();
-            const double round = kFrames * 48000.0 / rate + double(pauseMs) * 48;
+            const double passLength = kFrames * 48000.0 / rate + double(pauseMs) * 48;
             int bars = 1;
             for (int i = 1; i < int(out.size()); ++i)
                 if (out[i] > 0.4f * kSide && out[i - 1] <= 0.4f * kSide)
                 {
-                    ASSERT_NEAR(i, bars * round, 1) << "bar " << bars;
+                    ASSERT_NEAR(i, bars * passLength, 1) << "bar " << bars;
                     ++bars;
                 }
             EXPECT_GT(bars, 100);
@@ -924,9 +933,9 @@ TEST(Instruments, APlaylistKeepsTimeAtAnyRate)
         }
 }
 
-// Whether the entries stand still for a while, become faster or slower: there is neither a gap nor an overlap between
-// them.
-TEST(Instruments, APlaylistFollowsThePitchOfItsEntries)
+// The first entry plays at normal speed, stands still for a while, and continues faster or slower. There must be
+// neither a gap nor an overlap between the entries.
+TEST(Instruments, PlaylistEntriesJoinOnTheExactSampleWhenTheirPitchChanges)
 {
     constexpr int kLength = 24000, kBefore = 20 * 512;
     for (const float pitch : {2.0f, 0.5f})
@@ -940,7 +949,7 @@ TEST(Instruments, APlaylistFollowsThePitchOfItsEntries)
                                                   {.isEntry = true, .pitchParameter = rig.bank.parameterOf(speed)}));
         rig.event.triggered = {{rig.bank.multi(entries, rig.event, 0, {.loopCount = 1}), 0, 480000}};
         EventRuntime runtime;
-        rig.play(runtime);
+        rig.load(runtime);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->setParameterByName("Speed", 1), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
@@ -964,15 +973,15 @@ TEST(Instruments, APlaylistSkipsAnEntryThatCannotPlay)
     rig.event.triggered = {
         {rig.bank.multi({missing, rig.blip(0.1f), rig.blip(0.2f)}, rig.event, 0, {.loopCount = 3}), 0, 48000}};
     EventRuntime runtime;
-    rig.play(runtime);
-    EXPECT_EQ(startedOnce(runtime, 30), (std::vector{0.1f, 0.2f}));
+    rig.load(runtime);
+    EXPECT_EQ(levelsOfNewInstance(runtime, 30), (std::vector{0.1f, 0.2f}));
 }
 
-TEST(Instruments, AnEndlessPlaylistResumesWhenThereIsMemoryAgain)
+TEST(Instruments, AnEndlessPlaylistResumesAfterAMemoryShortage)
 {
-    static std::atomic<bool> isScarce;
+    static std::atomic<bool> isMemoryFull;
     const auto allocate = [](unsigned size, ZIRK_MEMORY_TYPE, const char *)
-    { return isScarce ? nullptr : std::malloc(size); };
+    { return isMemoryFull ? nullptr : std::malloc(size); };
     const auto release = [](void *memory, ZIRK_MEMORY_TYPE, const char *) { std::free(memory); };
     ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, allocate, nullptr, release, ~0u), ZIRK_OK);
     for (const bool isScatterer : {false, true})
@@ -983,28 +992,28 @@ TEST(Instruments, AnEndlessPlaylistResumesWhenThereIsMemoryAgain)
                                             : rig.bank.multi({blip}, rig.event, 0, {.loopCount = -1}),
                                 0, 480000}};
         EventRuntime runtime;
-        rig.play(runtime);
+        rig.load(runtime);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         EXPECT_GT(peak(runtime.renderBlocks(20).left()), 0) << isScatterer;
-        isScarce = true;
+        isMemoryFull = true;
         for (int i = 0; i < 20; ++i)
             runtime->update();
-        isScarce = false;
+        isMemoryFull = false;
         runtime.renderBlocks(20);
         EXPECT_GT(peak(runtime.renderBlocks(20).left()), 0) << isScatterer;
     }
     EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
 }
 
-// The event's author has chosen that the host loads its samples by hand, and the host has not done so.
+// The sound designer has chosen that the host must load the event's samples itself, and the host has not done so.
 TEST(Instruments, MissingSampleDataIsLoggedOnce)
 {
-    constexpr uint32_t kIsForHost = 1, kIsLoadedByHand = 4;
+    constexpr uint32_t kIsForHost = 1, kIsLoadedByHost = 4;
     Rig rig;
-    rig.event.flags = kIsForHost | kIsLoadedByHand;
+    rig.event.flags = kIsForHost | kIsLoadedByHost;
     rig.event.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.5f, 9600)), rig.event), 0, 9600}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->setCallback([](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
                                     { return ZIRK_ERR_FILE_MISSING; },
@@ -1016,22 +1025,22 @@ TEST(Instruments, MissingSampleDataIsLoggedOnce)
     const std::string text = log.text(), line = "No samples loaded for event {";
     ASSERT_NE(text.find(line), std::string::npos) << text;
     EXPECT_EQ(text.find(line, text.find(line) + 1), std::string::npos) << text;
-    EXPECT_TRUE(log.contains(ZIRK_ResultMessage(ZIRK_ERR_FILE_MISSING)))
-        << text; // the error that the callback returned
+    // The error that the callback has returned must be in the log, too.
+    EXPECT_TRUE(log.contains(ZIRK_ResultMessage(ZIRK_ERR_FILE_MISSING))) << text;
     EXPECT_EQ(runtime.event(100)->loadSampleData(), ZIRK_OK);
     EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_GT(peak(runtime.renderBlocks(10).left()), 0.3f);
 }
 
-// An endless playlist would otherwise try its entries for ever.
+// Otherwise an endless playlist would try its entries for ever.
 TEST(Instruments, APlaylistEndsWhenNothingInItCanPlay)
 {
     Rig rig;
     const uint32_t missing = rig.bank.instrument(rig.bank.looseWaveform("nowhere.wav"), rig.event, {.isEntry = true});
     rig.event.triggered = {{rig.bank.multi({missing, missing}, rig.event, 0, {.loopCount = -1}), 0, 480000}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     LogCapture log;
     runtime.renderBlocks(10);
@@ -1053,25 +1062,25 @@ TEST(Instruments, APlaylistResumesAtItsPositionAfterASustainPoint)
         {rig.bank.multi({entry}, rig.event, 0, {.startOffset = 1200, .startOffsetPercent = 10}), 0, 48000}};
     rig.event.sustainPoints = {4800, 9600, 14400};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    for (const int halt : {0, 4800, 9600})
+    for (const int sustainPoint : {0, 4800, 9600}) // at which the timeline has waited; 0: the start
     {
         const Samples out = runtime.renderBlocks(20).left();
         const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
         ASSERT_GT(out.end() - begin, 4800);
-        EXPECT_NEAR(begin[1000] / kSide * 48000, 1200 + 4800 + halt + 1000, 2);
+        EXPECT_NEAR(begin[1000] / kSide * 48000, 1200 + 4800 + sustainPoint + 1000, 2);
         EXPECT_EQ(instance->keyOff(), ZIRK_OK);
     }
 }
 
-// After the key-off the inner playlist plays all that it has left, wherever the sustain point lies in its entries and
-// between the update passes.
+// After the key-off, the inner playlist plays the rest of its entries, wherever the sustain point lies in an entry and
+// between two update passes.
 TEST(Instruments, ANestedPlaylistResumesAtItsPositionAfterASustainPoint)
 {
     for (const uint32_t speed : {1u, 2u}) // speed of the playlist's track
-        for (uint32_t halt = 6000; halt < 12000; halt += 350)
+        for (uint32_t sustainPoint = 6000; sustainPoint < 12000; sustainPoint += 350)
         {
             Rig rig;
             const uint32_t track = rig.bank.track(rig.event, {.pitch = speed == 2 ? 12.0f : 0.0f});
@@ -1080,9 +1089,9 @@ TEST(Instruments, ANestedPlaylistResumesAtItsPositionAfterASustainPoint)
             const uint32_t song =
                 rig.bank.multi({inner, rig.blip(0.3f)}, rig.event, 0, {.loopCount = 7, .track = track});
             rig.event.timeLocked = {{song, 0, 48000}};
-            rig.event.sustainPoints = {halt};
+            rig.event.sustainPoints = {sustainPoint};
             EventRuntime runtime;
-            rig.play(runtime);
+            rig.load(runtime);
             ZIRK::Quorin::EventInstance *instance = runtime.create(100);
             EXPECT_EQ(instance->start(), ZIRK_OK);
             runtime.renderBlocks(40);
@@ -1093,8 +1102,8 @@ TEST(Instruments, ANestedPlaylistResumesAtItsPositionAfterASustainPoint)
             {
                 const float level = i < 12 ? 0.1f * float(1 + i % 3) : 0;
                 const uint32_t middle = (i * 2400 + 1200) / speed;
-                const float heard = middle > halt + 100 ? begin[middle - halt] / kSide : level;
-                EXPECT_NEAR(heard, level, 1e-3f) << "entry " << i << ", halt " << halt << ", speed " << speed;
+                const float heard = middle > sustainPoint + 100 ? begin[middle - sustainPoint] / kSide : level;
+                EXPECT_NEAR(heard, level, 1e-3f) << "entry " << i << ", halt " << sustainPoint << ", speed " << speed;
             }
         }
 }
@@ -1118,7 +1127,7 @@ TEST(Instruments, APlaylistStaysInSyncWhenASustainPointLiesBetweenTwoEntries)
                             {rig.bank.instrument(stem, rig.event), 0, 4 * kEntry}};
     rig.event.sustainPoints = {kEntry};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(30);
@@ -1138,7 +1147,7 @@ TEST(Instruments, AFinishedPlaylistIsNotHeardAgainAfterASustainPoint)
     rig.event.timeLocked = {{rig.bank.multi({first, second}, rig.event), 0, 48000}};
     rig.event.sustainPoints = {9600};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(30);
@@ -1158,7 +1167,7 @@ TEST(Instruments, AFinishedSoundIsHeardAgainWhenTheTimelineLoopsBack)
     rig.event.markers = {{loop, kLoopStart, "loop"}};
     rig.event.transitions = {{rig.bank.next(), loop, kHalt, kHalt}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     for (int round = 0; round < 3; ++round)
@@ -1170,8 +1179,8 @@ TEST(Instruments, AFinishedSoundIsHeardAgainWhenTheTimelineLoopsBack)
     }
 }
 
-// The next pass of the outer playlist is scheduled together with the rest of the first one, and must begin with the
-// first blip again.
+// The next pass of the outer playlist is scheduled together with the rest of its first pass, and must begin with the
+// first entry again.
 TEST(Instruments, ThePassAfterASustainPointStartsWithTheFirstPlaylistEntry)
 {
     Rig rig;
@@ -1181,7 +1190,7 @@ TEST(Instruments, ThePassAfterASustainPointStartsWithTheFirstPlaylistEntry)
     rig.event.timeLocked = {{rig.bank.multi({inner}, rig.event, 0, {.loopCount = -1}), 0, 12200}};
     rig.event.sustainPoints = {8000}; // in the second blip
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(40);
@@ -1192,9 +1201,10 @@ TEST(Instruments, ThePassAfterASustainPointStartsWithTheFirstPlaylistEntry)
     EXPECT_NEAR(begin[1600 + 1200], 0.1f * kSide, 1e-4f);
 }
 
-// The inner event's pitch, its loops and the playlist entries before it count for where it is entered. The value of
-// each sample is its position in the sound.
-TEST(Instruments, AnInnerEventEnteredInItsMiddleStartsWhereItWouldBe)
+// The outer event starts in the middle of its timeline. The inner event must then play from the position that it would
+// have reached by then. This position depends on the inner event's pitch, on its loops and on earlier playlist entries.
+// The value of each sample is its position in the sound.
+TEST(Instruments, AnInnerEventEnteredInItsMiddleStartsAtTheRightPosition)
 {
     constexpr int kLength = 24000, kLate = 700; // ms
     Samples ruler(kLength);
@@ -1218,24 +1228,24 @@ TEST(Instruments, AnInnerEventEnteredInItsMiddleStartsWhereItWouldBe)
                 instrument = rig.bank.multi({instrument}, rig.event, 0, {.loopCount = -1});
             rig.event.timeLocked = {{instrument, 0, 480000}};
             EventRuntime runtime;
-            rig.play(runtime);
+            rig.load(runtime);
             ZIRK::Quorin::EventInstance *instance = runtime.create(100);
             EXPECT_EQ(instance->setTimelinePosition(position), ZIRK_OK);
             EXPECT_EQ(instance->start(), ZIRK_OK);
             return runtime.renderBlocks(90).left();
         };
         const Samples whole = play(0), late = play(kLate);
-        constexpr int kPlace = 2000; // in samples, after the fade-in
-        EXPECT_NEAR(late[kPlace] * kLength, whole[kLate * 48 + kPlace] * kLength, 2) << kind;
-        EXPECT_GT(late[kPlace], 0) << kind;
+        constexpr int kFrame = 2000; // after the fade-in
+        EXPECT_NEAR(late[kFrame] * kLength, whole[kLate * 48 + kFrame] * kLength, 2) << kind;
+        EXPECT_GT(late[kFrame], 0) << kind;
     }
 }
 
-// A playlist that is entered late sounds like one that has played since the start of its place. Each entry is a ramp,
-// so that all its samples differ.
-TEST(Instruments, ATimeLockedPlaylistEnteredInItsMiddleStartsWhereItWouldBe)
+// The condition of a playlist becomes true in the middle of its clip. From then on, the playlist must sound as if it
+// had played since the start of the clip. Each entry is a ramp, so that all its samples differ.
+TEST(Instruments, ATimeLockedPlaylistEnteredInItsMiddleStartsAtTheRightPosition)
 {
-    const auto play = [](int frame, bool isNested)
+    const auto play = [](int startBlock, bool isNested)
     {
         Rig rig;
         const auto entry = [&](float level, int length, int loops, float pitch)
@@ -1257,31 +1267,32 @@ TEST(Instruments, ATimeLockedPlaylistEnteredInItsMiddleStartsWhereItWouldBe)
         rig.event.timeLocked = {{song, 0, 480000}};
         rig.event.parameters = {rig.bank.use(power, {}, {song})};
         EventRuntime runtime;
-        rig.play(runtime);
+        rig.load(runtime);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-        EXPECT_EQ(instance->setParameterByName("Power", frame == 0), ZIRK_OK);
+        EXPECT_EQ(instance->setParameterByName("Power", startBlock == 0), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        runtime.renderBlocks(frame);
+        runtime.renderBlocks(startBlock);
         EXPECT_EQ(instance->setParameterByName("Power", 1), ZIRK_OK);
-        runtime.renderBlocks(100 - frame);
+        runtime.renderBlocks(100 - startBlock);
         return runtime.renderBlocks(80).left();
     };
     for (const bool isNested : {false, true})
     {
         const Samples whole = play(0, isNested);
-        for (const int frame : {5, 17, 40, 80})
+        for (const int startBlock : {5, 17, 40, 80})
         {
-            const Samples late = play(frame, isNested);
-            long others = 0; // samples that differ: only at the borders of entries, which may be a sample off
+            const Samples late = play(startBlock, isNested);
+            long differences = 0; // only where an entry begins or ends, which may be a sample off
             for (size_t i = 0; i < late.size(); ++i)
-                others += std::fabs(late[i] - whole[i]) > 1e-3f;
-            EXPECT_LT(others, 200) << "frame " << frame << ", nested " << isNested;
+                differences += std::fabs(late[i] - whole[i]) > 1e-3f;
+            EXPECT_LT(differences, 200) << "block " << startBlock << ", nested " << isNested;
         }
     }
 }
 
-// Ten minutes of short entries lie before the position of the seek. None of them needs to be scheduled.
-TEST(Instruments, ATimeLockedPlaylistIsHeardAtOnceAfterAFarSeek)
+// Ten minutes of short entries lie before the position of the seek. The playlist must skip them without scheduling
+// each.
+TEST(Instruments, ATimeLockedPlaylistIsHeardImmediatelyAfterASeekFarAhead)
 {
     constexpr int kStep = 4800;
     Samples ruler(kStep);
@@ -1291,17 +1302,17 @@ TEST(Instruments, ATimeLockedPlaylistIsHeardAtOnceAfterAFarSeek)
     const uint32_t step = rig.bank.instrument(rig.bank.waveform(ruler), rig.event, {.isEntry = true});
     rig.event.timeLocked = {{rig.bank.multi({step}, rig.event, 0, {.loopCount = -1}), 0, 48000 * 3600}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(20);
     EXPECT_EQ(instance->setTimelinePosition(600025), ZIRK_OK);
     const Samples out = runtime.renderBlocks(4).left();
-    constexpr int kSoughtAfter = 2 * 512, kPlace = 25 * 48;
-    EXPECT_NEAR(out.back() / kSide * kStep, kPlace + 4 * 512 - 1 - kSoughtAfter, 2);
+    constexpr int kSeekDelay = 2 * 512, kFrameInEntry = 25 * 48; // 600025 ms is 25 ms after the start of an entry
+    EXPECT_NEAR(out.back() / kSide * kStep, kFrameInEntry + 4 * 512 - 1 - kSeekDelay, 2);
 }
 
-// The place of the sound begins while the game hangs. The value of each sample is its position in the sound.
+// The clip of the sound begins while the game hangs. The value of each sample is its position in the sound.
 TEST(Instruments, TimeLockedInstrumentsStayInSyncAfterAHang)
 {
     Samples ruler(96000);
@@ -1325,7 +1336,7 @@ TEST(Instruments, TimeLockedInstrumentsStayInSyncAfterAHang)
             instrument = rig.bank.instrument(wave, rig.event);
         rig.event.timeLocked = {{instrument, 12000, 96000}};
         EventRuntime runtime;
-        rig.play(runtime);
+        rig.load(runtime);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         runtime.renderBlocks(1);
         simulateHang(runtime, 60);
@@ -1350,19 +1361,20 @@ TEST(Instruments, AScattererPlaysOnItsGrid)
         rig.event.tempos = {{0, 100}}; // an eighth lasts 14400 samples
         const bool isEntry = place >= InAPlaylist;
         const uint32_t track = place == OnATrackWithAPitch ? rig.bank.track(rig.event, {.pitch = 12}) : 0;
-        uint32_t made = rig.bank.scatterer({rig.blip(0.1f)}, {.count = 3, .gridUnit = kEighths, .gridCount = 1},
-                                           rig.event, {.isEntry = isEntry, .track = track});
+        uint32_t instrument = rig.bank.scatterer({rig.blip(0.1f)}, {.count = 3, .gridUnit = kEighths, .gridCount = 1},
+                                                 rig.event, {.isEntry = isEntry, .track = track});
         if (isEntry)
-            made = rig.bank.multi({made}, rig.event, 0, {.pitch = place == InAPlaylistWithAPitch ? 12.0f : 0});
-        rig.event.triggered = {{made, 14400, 96000}};
+            instrument =
+                rig.bank.multi({instrument}, rig.event, 0, {.pitch = place == InAPlaylistWithAPitch ? 12.0f : 0});
+        rig.event.triggered = {{instrument, 14400, 96000}};
         EventRuntime runtime;
-        rig.play(runtime);
+        rig.load(runtime);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        EXPECT_EQ(beginsIn(runtime.renderBlocks(120).left()), (std::vector{14400, 28800, 43200})) << place;
+        EXPECT_EQ(soundStarts(runtime.renderBlocks(120).left()), (std::vector{14400, 28800, 43200})) << place;
     }
 }
 
-TEST(Instruments, OneSeedGivesOneSequence)
+TEST(Instruments, ARandomPlaylistPlaysTheSameSequenceInEachNewRuntime)
 {
     constexpr uint32_t kRandom = 1;
     const auto sequence = []
@@ -1371,7 +1383,7 @@ TEST(Instruments, OneSeedGivesOneSequence)
         const std::vector<uint32_t> entries = {rig.blip(0.1f), rig.blip(0.2f), rig.blip(0.3f), rig.blip(0.4f)};
         rig.event.triggered = {{rig.bank.multi(entries, rig.event, kRandom, {.loopCount = 40}), 0, 96000}};
         EventRuntime runtime;
-        rig.play(runtime);
+        rig.load(runtime);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         return levelsIn(runtime.renderBlocks(200).left());
     };
@@ -1380,7 +1392,7 @@ TEST(Instruments, OneSeedGivesOneSequence)
     EXPECT_EQ(sequence(), first);
 }
 
-// The playlist contains itself and starts three copies each time, and the event contains itself twice.
+// The playlist contains itself and starts three copies of itself each time, and the event contains itself twice.
 TEST(Instruments, AnEventThatContainsItselfCanBeStopped)
 {
     Rig rig;
@@ -1391,7 +1403,7 @@ TEST(Instruments, AnEventThatContainsItselfCanBeStopped)
     rig.event.triggered = {
         {outer, 0, 480}, {rig.bank.nested(100, rig.event), 0, 480}, {rig.bank.nested(100, rig.event), 0, 480}};
     EventRuntime runtime;
-    rig.play(runtime);
+    rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(20);
@@ -1400,11 +1412,11 @@ TEST(Instruments, AnEventThatContainsItselfCanBeStopped)
     EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
 }
 
-// The calls of a frame take effect together: the instance limit compares distances at the position that is set after
-// the start.
-TEST(Instruments, APositionSetAfterTheStartCountsForTheLimit)
+// All calls of one frame take effect together. So the instance limit must use the position that is set in the same
+// frame, after the start.
+TEST(Instruments, TheInstanceLimitUsesAPositionSetRightAfterTheStart)
 {
-    const ZIRK_3D_ATTRIBUTES ears = {{1000, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}},
+    const ZIRK_3D_ATTRIBUTES listener = {{1000, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}},
                              near = {{1001, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}},
                              away = {{1030, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}};
     Rig rig;
@@ -1414,8 +1426,8 @@ TEST(Instruments, APositionSetAfterTheStartCountsForTheLimit)
     rig.event.effects = {rig.bank.panner(1, 50)};
     rig.event.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.5f, 48000)), rig.event), 0, 48000}};
     EventRuntime runtime;
-    rig.play(runtime);
-    EXPECT_EQ(runtime->setListenerAttributes(0, &ears), ZIRK_OK);
+    rig.load(runtime);
+    EXPECT_EQ(runtime->setListenerAttributes(0, &listener), ZIRK_OK);
     ZIRK::Quorin::EventInstance *first = runtime.create(100), *second = runtime.create(100);
     EXPECT_EQ(first->start(), ZIRK_OK);
     EXPECT_EQ(first->set3DAttributes(&away), ZIRK_OK);

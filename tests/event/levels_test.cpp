@@ -1,5 +1,5 @@
-// What the host changes on playing events is heard as a short ramp to the new level: no click, no gap and no moment
-// with double the level.
+// When the host changes the level of playing events, the level moves to its new value in a short ramp: without a click,
+// without a gap, and without a moment in which a sound is heard twice.
 #include "support/event_runtime.h"
 
 #include <functional>
@@ -7,32 +7,33 @@
 
 namespace
 {
-// An endless tone of 0.5, heard as 1 here, on a bus with a VCA; the bus plays two such events at most.
-struct Stage
+// An event with an endless tone, on a bus with a VCA. The bus lets at most two events play. render() scales the output
+// so that the tone has the level 1.
+struct ToneOnBus
 {
     EventRuntime runtime;
     ZIRK::Quorin::EventInstance *drone = nullptr;
     ZIRK::Quorin::Bus *bus = nullptr;
     ZIRK::Quorin::VCA *vca = nullptr;
 
-    explicit Stage(float vcaVolume = 1)
+    explicit ToneOnBus(float vcaVolume = 1)
     {
         EventBank bank;
-        const uint32_t all = bank.vca("vca:/All");
+        const uint32_t vcaOfBus = bank.vca("vca:/All");
         const uint32_t group = bank.groupBus(
             "bus:/Group",
-            {.vcas = {all}, .maxPolyphony = 2, .stealingMode = 2, .properties = {{.index = 0, .type = 1}}});
+            {.vcas = {vcaOfBus}, .maxPolyphony = 2, .stealingMode = 2, .properties = {{.index = 0, .type = 1}}});
         bank.inputBus(10, group);
         const uint32_t tone = bank.waveform(constant(0.5f, 4800));
         EventItem drone{.number = 100, .maxInstances = 1, .stealingMode = 1, .inputBus = 10};
         drone.triggered = {{bank.instrument(tone, drone, {.loopCount = -1}), 0, 48000}};
         drone.sustainPoints = {480};
         bank.add(drone);
-        EventItem other{.number = 200, .inputBus = 10}; // silent
+        EventItem other{.number = 200, .inputBus = 10}; // silent, but counts for the limit of the bus
         other.triggered = {{bank.instrument(bank.waveform(constant(0, 4800)), other, {.loopCount = -1}), 0, 48000}};
         other.sustainPoints = {480};
         bank.add(other);
-        EventItem calm{.number = 300, .flags = 3, .inputBus = 0};
+        EventItem calm{.number = 300, .flags = 3, .inputBus = 0}; // a snapshot that lowers the bus by 20 dB
         calm.snapshot = bank.snapshot({.entries = {{group, 0, -20}}});
         bank.add(calm);
         runtime.load(bank);
@@ -62,13 +63,13 @@ TEST(Levels, ChangesByTheHostLeaveNoClick)
 {
     struct Step
     {
-        std::function<ZIRK_RESULT(Stage &)> act;
+        std::function<ZIRK_RESULT(ToneOnBus &)> act;
         int blocks; // to render before the next step
     };
-    const auto pause = [](bool paused) { return [=](Stage &s) { return s.drone->setPaused(paused); }; };
-    const auto pauseBus = [](bool paused) { return [=](Stage &s) { return s.bus->setPaused(paused); }; };
-    const auto stop = [](Stage &s) { return s.drone->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); };
-    const auto startQuiet = [](Stage &s) // only the loudest instance of this event is heard
+    const auto pause = [](bool paused) { return [=](ToneOnBus &s) { return s.drone->setPaused(paused); }; };
+    const auto pauseBus = [](bool paused) { return [=](ToneOnBus &s) { return s.bus->setPaused(paused); }; };
+    const auto stop = [](ToneOnBus &s) { return s.drone->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); };
+    const auto startQuiet = [](ToneOnBus &s) // a second instance; only the loudest instance of this event is heard
     {
         ZIRK::Quorin::EventInstance *quiet = s.runtime.create(100);
         EXPECT_EQ(quiet->setVolume(0.5f), ZIRK_OK);
@@ -78,7 +79,7 @@ TEST(Levels, ChangesByTheHostLeaveNoClick)
     {
         const char *what;
         std::vector<Step> steps;
-        float level;
+        float level; // after the last step
     } cases[] = {
         {"paused", {{pause(true), 8}}, 0},
         {"paused for a while", {{pause(true), 8}, {pause(false), 8}}, 1},
@@ -89,41 +90,43 @@ TEST(Levels, ChangesByTheHostLeaveNoClick)
          1},
         {"its bus paused", {{pauseBus(true), 8}}, 0},
         {"its bus paused for a while", {{pauseBus(true), 8}, {pauseBus(false), 8}}, 1},
-        {"its bus paused and resumed at once", {{pauseBus(true), 1}, {pauseBus(false), 8}}, 1},
-        {"its bus paused in the end", {{pauseBus(true), 1}, {pauseBus(false), 1}, {pauseBus(true), 8}}, 0},
-        {"its bus resumed in the end",
+        {"its bus paused and resumed in the next block", {{pauseBus(true), 1}, {pauseBus(false), 8}}, 1},
+        {"its bus paused, resumed and paused", {{pauseBus(true), 1}, {pauseBus(false), 1}, {pauseBus(true), 8}}, 0},
+        {"its bus paused, resumed, paused and resumed",
          {{pauseBus(true), 8}, {pauseBus(false), 1}, {pauseBus(true), 1}, {pauseBus(false), 8}},
          1},
-        {"both paused, and one resumed", {{pause(true), 1}, {pauseBus(true), 8}, {pauseBus(false), 8}}, 0},
-        {"muted", {{[](Stage &s) { return s.bus->setMute(true); }, 8}}, 0},
-        {"softer", {{[](Stage &s) { return s.drone->setVolume(0.25f); }, 8}}, 0.25f},
-        {"softer by its VCA", {{[](Stage &s) { return s.vca->setVolume(0.25f); }, 8}}, 0.25f},
-        {"softer by a snapshot", {{[](Stage &s) { return s.start(300), ZIRK_OK; }, 8}}, 0.1f},
+        {"event and bus paused, and only the bus resumed",
+         {{pause(true), 1}, {pauseBus(true), 8}, {pauseBus(false), 8}},
+         0},
+        {"muted", {{[](ToneOnBus &s) { return s.bus->setMute(true); }, 8}}, 0},
+        {"volume lowered", {{[](ToneOnBus &s) { return s.drone->setVolume(0.25f); }, 8}}, 0.25f},
+        {"volume of its VCA lowered", {{[](ToneOnBus &s) { return s.vca->setVolume(0.25f); }, 8}}, 0.25f},
+        {"lowered by a snapshot", {{[](ToneOnBus &s) { return s.start(300), ZIRK_OK; }, 8}}, 0.1f},
         {"stopped", {{stop, 8}}, 0},
-        {"stopped at once", {{[](Stage &s) { return s.drone->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }, 8}}, 0},
-        {"stopped at once and released",
-         {{[](Stage &s) { return s.drone->stop(ZIRK_QUORIN_STOP_IMMEDIATE), s.drone->release(); }, 8}},
+        {"stopped immediately", {{[](ToneOnBus &s) { return s.drone->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }, 8}}, 0},
+        {"stopped immediately and released",
+         {{[](ToneOnBus &s) { return s.drone->stop(ZIRK_QUORIN_STOP_IMMEDIATE), s.drone->release(); }, 8}},
          0},
-        {"stopped at once with its bus",
-         {{[](Stage &s) { return s.bus->stopAllEvents(ZIRK_QUORIN_STOP_IMMEDIATE); }, 8}},
+        {"all events of its bus stopped immediately",
+         {{[](ToneOnBus &s) { return s.bus->stopAllEvents(ZIRK_QUORIN_STOP_IMMEDIATE); }, 8}},
          0},
-        {"stopped in slow motion", {{[](Stage &s) { return s.drone->setPitch(0.1f); }, 1}, {stop, 8}}, 0},
-        {"stolen", {{[](Stage &s) { return s.start(200, 2), ZIRK_OK; }, 8}}, 0},
-        {"beside one that is too quiet to be heard", {{startQuiet, 8}}, 1},
-        {"followed by that one", {{startQuiet, 8}, {stop, 8}}, 0.5f},
+        {"stopped in slow motion", {{[](ToneOnBus &s) { return s.drone->setPitch(0.1f); }, 1}, {stop, 8}}, 0},
+        {"stolen by two events on the same bus", {{[](ToneOnBus &s) { return s.start(200, 2), ZIRK_OK; }, 8}}, 0},
+        {"beside a quieter instance, which is not heard", {{startQuiet, 8}}, 1},
+        {"stopped beside a quieter instance, which is heard from then on", {{startQuiet, 8}, {stop, 8}}, 0.5f},
     };
     for (const auto &c : cases)
     {
         SCOPED_TRACE(c.what);
-        Stage stage;
-        Samples out = stage.render(1);
+        ToneOnBus tone;
+        Samples out = tone.render(1);
         for (const Step &step : c.steps)
         {
-            EXPECT_EQ(step.act(stage), ZIRK_OK);
-            const Samples next = stage.render(step.blocks);
+            EXPECT_EQ(step.act(tone), ZIRK_OK);
+            const Samples next = tone.render(step.blocks);
             out.insert(out.end(), next.begin(), next.end());
         }
-        constexpr float kSteepest = 3.0f / 64; // up to three fades of 64 samples at once
+        constexpr float kSteepest = 3.0f / 64; // up to three fades of 64 samples at the same time
         for (size_t i = 1; i < out.size(); ++i)
         {
             ASSERT_LE(std::abs(out[i] - out[i - 1]), kSteepest) << "at sample " << i;
@@ -134,28 +137,28 @@ TEST(Levels, ChangesByTheHostLeaveNoClick)
     }
 }
 
-TEST(Levels, AnEventStoppedAtPitch0StartsAgainWithItsAttack)
+TEST(Levels, AnEventStoppedAtPitch0StartsAgainWithoutAFadeIn)
 {
-    Stage stage;
-    stage.render(2);
-    EXPECT_EQ(stage.drone->setPitch(0), ZIRK_OK);
-    stage.render(4);
-    EXPECT_EQ(stage.drone->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
-    EXPECT_EQ(stage.drone->setPitch(1), ZIRK_OK);
-    stage.render(4);
-    EXPECT_EQ(stage.drone->start(), ZIRK_OK);
-    for (const float sample : stage.render(4))
+    ToneOnBus tone;
+    tone.render(2);
+    EXPECT_EQ(tone.drone->setPitch(0), ZIRK_OK);
+    tone.render(4);
+    EXPECT_EQ(tone.drone->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    EXPECT_EQ(tone.drone->setPitch(1), ZIRK_OK);
+    tone.render(4);
+    EXPECT_EQ(tone.drone->start(), ZIRK_OK);
+    for (const float sample : tone.render(4))
         ASSERT_TRUE(sample == 0 || sample > 0.99f) << sample;
 }
 
 // The bus is created with its first event, after the volume of its VCA was set.
-TEST(Levels, AVCAVolumeSetBeforeTheFirstEventApplies)
+TEST(Levels, AVCAVolumeSetBeforeTheFirstEventAppliesToIt)
 {
-    Stage stage(0.25f);
-    EXPECT_NEAR(stage.render(1).front(), 0.25f, 1e-4f);
+    ToneOnBus tone(0.25f);
+    EXPECT_NEAR(tone.render(1).front(), 0.25f, 1e-4f);
 }
 
-// Without lookahead every sound begins a little late, as after a hang.
+// Without lookahead, every sound begins a little late, as it would after the game has hung.
 TEST(Levels, ALatePlaylistHasItsVolumeFromItsFirstSample)
 {
     EventBank bank;
@@ -174,23 +177,23 @@ TEST(Levels, ALatePlaylistHasItsVolumeFromItsFirstSample)
         ASSERT_NEAR(*sample, 0.5f * std::sqrt(0.5f) * std::pow(10.0f, -12.0f / 20), 1e-4f) << sample - first;
 }
 
-TEST(Levels, OverflowFailsNoUpdate)
+TEST(Levels, UpdatesSucceedWhenALevelOverflows)
 {
     for (const float level : {1e30f, -1e30f}) // a negative level inverts the signal
     {
-        Stage stage;
-        EXPECT_EQ(stage.drone->setVolume(1e30f), ZIRK_OK);
-        EXPECT_EQ(stage.bus->setVolume(level), ZIRK_OK);
-        EXPECT_EQ(stage.vca->setVolume(1e30f), ZIRK_OK);
-        stage.start(300);
-        stage.render(2); // checks that the updates which apply the snapshot succeed
-        EXPECT_EQ(stage.vca->setVolume(0), ZIRK_OK);
-        stage.render(2);
-        EXPECT_EQ(stage.render(1).back(), 0);
+        ToneOnBus tone;
+        EXPECT_EQ(tone.drone->setVolume(1e30f), ZIRK_OK);
+        EXPECT_EQ(tone.bus->setVolume(level), ZIRK_OK);
+        EXPECT_EQ(tone.vca->setVolume(1e30f), ZIRK_OK);
+        tone.start(300);
+        tone.render(2); // checks that the updates which apply the snapshot succeed
+        EXPECT_EQ(tone.vca->setVolume(0), ZIRK_OK);
+        tone.render(2);
+        EXPECT_EQ(tone.render(1).back(), 0);
     }
 }
 
-// Sound editors draw short fades against clicks. A fade of any length must follow the drawn line, without steps.
+// Sound designers draw short fades to avoid clicks. A fade of any length must follow the drawn line, without steps.
 TEST(Levels, FadesDrawnOnTheTimelineHaveNoSteps)
 {
     constexpr uint32_t kGain = 4, kMultiplies = 4, kBegin = 9700, kLength = 24000;
@@ -199,15 +202,16 @@ TEST(Levels, FadesDrawnOnTheTimelineHaveNoSteps)
         {
             EventBank bank;
             EventItem event{.number = 100}, inner{.number = 200};
-            const uint32_t drawn = bank.next(), tone = bank.waveform(constant(0.5f, 48000));
-            const float begin = kBegin, end = kBegin + kLength, way = float(length);
-            event.curves = {bank.curve(drawn, kGain, {{begin, 0}, {begin + way, 1}, {end - way, 1}, {end, 0}}, true)};
+            const uint32_t faded = bank.next(), tone = bank.waveform(constant(0.5f, 48000));
+            const float begin = kBegin, end = kBegin + kLength, fadeLength = float(length);
+            event.curves = {
+                bank.curve(faded, kGain, {{begin, 0}, {begin + fadeLength, 1}, {end - fadeLength, 1}, {end, 0}}, true)};
             const InstrumentItem item{.properties = {{.index = kGain, .curves = event.curves, .method = kMultiplies}},
-                                      .number = drawn};
+                                      .number = faded};
             inner.triggered = {{bank.instrument(tone, inner)}};
             bank.add(inner);
             isInner ? bank.nested(inner.number, event, item) : bank.instrument(tone, event, item);
-            event.timeLocked = {{drawn, kBegin, kLength}};
+            event.timeLocked = {{faded, kBegin, kLength}};
             bank.add(event);
             EventRuntime runtime;
             runtime.load(bank);
@@ -216,13 +220,13 @@ TEST(Levels, FadesDrawnOnTheTimelineHaveNoSteps)
             float furthest = 0; // largest distance from the drawn line, in samples
             for (int i = 0; i < length; ++i)
                 for (const float sample : {out[size_t(i)], out[kLength - size_t(i)]})
-                    furthest = std::max(furthest, std::abs(sample / (0.5f * std::sqrt(0.5f)) * way - float(i)));
+                    furthest = std::max(furthest, std::abs(sample / (0.5f * std::sqrt(0.5f)) * fadeLength - float(i)));
             EXPECT_LT(furthest, 20) << "in " << length << " samples" << (isInner ? " of an inner event" : "");
         }
 }
 
-// An envelope may let a sound swell, or a host that sets the volume in each frame. With only a short ramp in each
-// update the sound would flutter.
+// An envelope raises the volume a little in each update, and so may a host. The level must rise evenly. If it only
+// moved in a short ramp at the start of each update, the sound would flutter.
 TEST(Levels, AnEnvelopeRaisesTheVolumeWithoutFlutter)
 {
     EventBank bank;
@@ -237,12 +241,13 @@ TEST(Levels, AnEnvelopeRaisesTheVolumeWithoutFlutter)
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(40).left(9600);
     constexpr size_t kRamp = 64;
-    const float even = std::pow(10.0f, 80.0f / 20 * kRamp / 24000); // 80 dB in half a second
+    const float evenRise = std::pow(10.0f, 80.0f / 20 * kRamp / 24000); // 80 dB in half a second
     for (size_t i = 0; i + kRamp < out.size(); ++i)
-        ASSERT_LT(out[i + kRamp] / out[i], even * 1.02f) << i;
+        ASSERT_LT(out[i + kRamp] / out[i], evenRise * 1.02f) << i;
 }
 
-// A fast tremolo with hard edges keeps its level for some update passes between them.
+// A square wave changes the volume. Between two of its edges lie several update passes, in which the level must not
+// move.
 TEST(Levels, ASquareTremoloChangesTheLevelOnlyAtItsEdges)
 {
     EventBank bank;
@@ -266,12 +271,12 @@ TEST(Levels, ASquareTremoloChangesTheLevelOnlyAtItsEdges)
     EXPECT_LE(between, 31 * 64); // in one second 31 edges of 64 samples
 }
 
-// The oscillator moves from one random value to the next in half a cycle, which is 15 blocks here. Each new value comes
-// at the start of a block.
+// The oscillator moves from one random value to the next in half a cycle, which lasts 15 blocks here. The level is
+// updated at the start of each block.
 TEST(Levels, SmoothNoiseMovesTheLevelWithoutJumps)
 {
     constexpr uint32_t kSmoothNoise = 6;
-    constexpr float kAmount = 20, kMostInABlock = kAmount / 15;
+    constexpr float kAmount = 20, kMaxDbPerBlock = kAmount / 15;
     EventBank bank;
     EventItem wind{.number = 100};
     const uint32_t sound = bank.next(), gusts = bank.oscillator(sound, 0, kSmoothNoise, 3.125f, kAmount);
@@ -286,5 +291,5 @@ TEST(Levels, SmoothNoiseMovesTheLevelWithoutJumps)
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(600).left(4800);
     for (size_t i = 512; i < out.size(); i += 512)
-        EXPECT_LE(std::fabs(20 * std::log10(out[i] / out[i - 512])), kMostInABlock + 0.01f) << "at frame " << i;
+        EXPECT_LE(std::fabs(20 * std::log10(out[i] / out[i - 512])), kMaxDbPerBlock + 0.01f) << "at frame " << i;
 }

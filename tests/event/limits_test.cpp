@@ -1,4 +1,4 @@
-// Limits on how many events or instruments play: only what is heard counts.
+// Limits on the number of events or instruments that play at the same time.
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
 
@@ -18,10 +18,11 @@ ZIRK_3D_ATTRIBUTES at(float x)
 }
 } // namespace
 
-// A hi-hat of 150 ms every 200 ms: with a limit of one instance each must be heard in full.
+// A hi-hat sound of 150 ms plays every 200 ms. With a limit of one instance, each of these sounds must still be heard
+// in full.
 TEST(Limits, SoundsThatNeverOverlapAllPlay)
 {
-    constexpr int kHat = 7200, kApart = 9600, kHats = 5;
+    constexpr int kHat = 7200, kDistance = 9600, kHats = 5;
     struct Rig
     {
         EventBank bank;
@@ -69,26 +70,28 @@ TEST(Limits, SoundsThatNeverOverlapAllPlay)
         if (rig.song.triggered[0].length == kHat)
         {
             rig.song.markers = {{50, 0, "again"}};
-            rig.song.transitions = {{51, 50, kApart, kApart}};
+            rig.song.transitions = {{51, 50, kDistance, kDistance}};
         }
         rig.bank.add(rig.song);
         EventRuntime runtime;
         runtime.load(rig.bank);
         ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        const Samples out = runtime.renderBlocks(kHats * kApart / kBlock).left();
+        const Samples out = runtime.renderBlocks(kHats * kDistance / kBlock).left();
         int wrong = 0;
         for (int i = 0; i < int(out.size()); ++i)
         {
-            const int into = i % kApart;
-            const bool isEdge = into % kHat < 64 || into > kHat - 64; // a nested event may fade there
-            wrong += !isEdge && std::abs(out[i] - (into < kHat ? 0.5f * kSide : 0)) > 1e-4f;
+            const int framesSinceHat = i % kDistance;
+            const bool isEdge =
+                framesSinceHat % kHat < 64 || framesSinceHat > kHat - 64; // an inner event may fade in and out there
+            wrong += !isEdge && std::abs(out[i] - (framesSinceHat < kHat ? 0.5f * kSide : 0)) > 1e-4f;
         }
         EXPECT_EQ(wrong, 0) << what;
     }
 }
 
-// The next call of a bird would cut off the last one. But the ambience is switched off before that.
-TEST(Limits, LetTheLastSoundOfAScattererPlayOut)
+// Each bird call would be cut off by the next one. But the scatterer is switched off before the next call, so the last
+// call must play to its end.
+TEST(Limits, LetTheLastSoundOfAScattererPlayToItsEnd)
 {
     constexpr int kCall = 36000, kBlocks = 44; // the next call would begin in the 47th block
     EventBank bank;
@@ -113,8 +116,8 @@ TEST(Limits, LetTheLastSoundOfAScattererPlayOut)
         ASSERT_NEAR(out[i], i + kBlocks * kBlock < kCall ? 0.5f * kSide : 0, 1e-4f) << i;
 }
 
-// Music is scheduled ahead. The inner event that must make room for the next pass of the loop is heard until that pass
-// begins.
+// Music is scheduled ahead of time. In each pass of the loop, a new inner event steals the previous one. The previous
+// one must still be heard until the new pass begins.
 TEST(Limits, AStolenInnerEventPlaysUntilItsSuccessorBegins)
 {
     constexpr int kBar = 12000, kBars = 8;
@@ -140,8 +143,8 @@ TEST(Limits, AStolenInnerEventPlaysUntilItsSuccessorBegins)
     }
 }
 
-// An event of which only the reverb tail is left no longer counts for the limit.
-TEST(Limits, AReverbTailDoesNotCount)
+// An event whose sound has ended does not count for the limit any more, even while its reverb still has a tail.
+TEST(Limits, AReverbTailDoesNotCountForTheLimit)
 {
     constexpr uint32_t kReverb = 19;
     EventBank bank;
@@ -161,7 +164,7 @@ TEST(Limits, AReverbTailDoesNotCount)
     }
 }
 
-TEST(Limits, AVirtualEventSilencesTheReverbOfItsInnerEvent)
+TEST(Limits, TheSendOfAVirtualEventsInnerEventIsSilent)
 {
     EventBank bank;
     const uint32_t hall = bank.returnBus("bus:/Hall", {});
@@ -181,8 +184,9 @@ TEST(Limits, AVirtualEventSilencesTheReverbOfItsInnerEvent)
     }
 }
 
-// Each instance is as loud as the one before and must take its place, at any level of the reverb that both send to.
-TEST(Limits, ANewInstanceCountsWithItsReverbSend)
+// Each new instance is as loud as the previous one, so it must replace that one. Both send to a return bus, and this
+// must hold at any volume of that bus.
+TEST(Limits, TheLevelOfANewInstanceIncludesItsSend)
 {
     for (const float hallVolume : {-6.0f, 3.0f})
         for (const uint32_t mode : {kVirtual, kQuietest})
@@ -207,7 +211,7 @@ TEST(Limits, ANewInstanceCountsWithItsReverbSend)
         }
 }
 
-TEST(Limits, ABypassedSendDoesNotCount)
+TEST(Limits, TheLevelOfAnEventExcludesABypassedSend)
 {
     constexpr uint32_t kBypassed = 1;
     EventBank bank;
@@ -223,20 +227,20 @@ TEST(Limits, ABypassedSendDoesNotCount)
     }
     EventRuntime runtime;
     runtime.load(bank);
-    ZIRK::Quorin::EventInstance *soft = runtime.create(100), *loud = runtime.create(200);
-    EXPECT_EQ(soft->setVolume(0.1f), ZIRK_OK);
-    EXPECT_EQ(soft->start(), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *quiet = runtime.create(100), *loud = runtime.create(200);
+    EXPECT_EQ(quiet->setVolume(0.1f), ZIRK_OK);
+    EXPECT_EQ(quiet->start(), ZIRK_OK);
     runtime.renderBlocks(3);
     EXPECT_EQ(loud->start(), ZIRK_OK);
     runtime.renderBlocks(3);
     EXPECT_EQ(stateOf(loud), ZIRK_QUORIN_PLAYBACK_PLAYING);
-    EXPECT_EQ(stateOf(soft), ZIRK_QUORIN_PLAYBACK_STOPPED);
+    EXPECT_EQ(stateOf(quiet), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-// A soft hit follows a loud one on a drum with a single voice. Its attack must not get lost.
-TEST(Limits, ASoftSoundReplacesALoudOneAtOnce)
+// A drum may play one hit at a time, and a quiet hit follows a loud one. The attack of the quiet hit must be heard.
+TEST(Limits, AQuietSoundReplacesALoudOneWithoutDelay)
 {
-    for (const bool isBusFull : {false, true}) // false: the host stops the loud one
+    for (const bool isBusFull : {false, true}) // false: the host stops the loud hit
     {
         EventBank bank;
         bank.inputBus(10, bank.groupBus("bus:/Drums", {.maxPolyphony = isBusFull ? 1 : 2, .stealingMode = kOldest}));
@@ -245,20 +249,21 @@ TEST(Limits, ASoftSoundReplacesALoudOneAtOnce)
         bank.add(drum);
         EventRuntime runtime;
         runtime.load(bank);
-        ZIRK::Quorin::EventInstance *loud = runtime.create(100), *soft = runtime.create(100);
+        ZIRK::Quorin::EventInstance *loud = runtime.create(100), *quiet = runtime.create(100);
         EXPECT_EQ(loud->start(), ZIRK_OK);
         runtime.renderBlocks(4);
         EXPECT_EQ(isBusFull ? ZIRK_OK : loud->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
-        EXPECT_EQ(soft->setVolume(0.5f), ZIRK_OK);
-        EXPECT_EQ(soft->start(), ZIRK_OK);
+        EXPECT_EQ(quiet->setVolume(0.5f), ZIRK_OK);
+        EXPECT_EQ(quiet->start(), ZIRK_OK);
         constexpr int kFade = 64; // fade-out of the loud hit, in samples
         EXPECT_LT(difference(runtime.renderBlocks(4).left(kFade), constant(0.25f * kSide, 4 * kBlock - kFade)), 1e-4f)
             << isBusFull;
     }
 }
 
-// An event in its release no longer counts for its bus. An instance that replaces it needs a free place on the bus.
-TEST(Limits, AnEventThatReplacesAReleasingOneNeedsAFreePlaceOnTheBus)
+// An event in its release does not count for the limit of its bus any more. So another event has started on the bus,
+// which is full now. A new instance of the first event may replace the releasing one, but finds no room on the bus.
+TEST(Limits, AnInstanceThatReplacesAReleasingOneStillNeedsRoomOnItsBus)
 {
     EventBank bank;
     bank.inputBus(10, bank.groupBus("bus:/Game", {.maxPolyphony = 1}));
@@ -285,9 +290,9 @@ TEST(Limits, AnEventThatReplacesAReleasingOneNeedsAFreePlaceOnTheBus)
     EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-// The host starts each hit when the last one has ended, louder or softer than that. In the next block the place must be
-// free.
-TEST(Limits, APlaceIsFreeInTheBlockAfterItsSoundHasEnded)
+// The host starts each hit in the block after the end of the previous one. The previous hit must not count for the
+// limit any more, whether it was louder or quieter.
+TEST(Limits, ASoundStopsCountingInTheBlockAfterItsEnd)
 {
     constexpr int kBlocks = 9;
     constexpr uint32_t kRefuses = 0;
@@ -316,8 +321,8 @@ TEST(Limits, APlaceIsFreeInTheBlockAfterItsSoundHasEnded)
         }
 }
 
-// The calls of a frame take effect together, in any order: the limit must compare the events at the positions that they
-// and the listener have at the end of the frame.
+// All calls of one frame take effect together, whatever their order. The limit must compare the events at the positions
+// that they and the listener have at the end of the frame.
 TEST(Limits, EventsAreComparedAtTheirPositionsAtTheEndOfTheFrame)
 {
     constexpr int kLimit = 4;
@@ -338,20 +343,20 @@ TEST(Limits, EventsAreComparedAtTheirPositionsAtTheEndOfTheFrame)
                 ZIRK::Quorin::EventInstance *units[2 * kLimit];
                 for (const int first : {0, kLimit})
                 {
-                    const ZIRK_3D_ATTRIBUTES place = at(first ? 1000 : 0);
+                    const ZIRK_3D_ATTRIBUTES attributes = at(first ? 1000 : 0);
                     if (isListenerFirst)
                     {
-                        EXPECT_EQ(runtime->setListenerAttributes(0, &place), ZIRK_OK);
+                        EXPECT_EQ(runtime->setListenerAttributes(0, &attributes), ZIRK_OK);
                     }
                     for (int i = first; i < first + kLimit; ++i)
                     {
                         units[i] = runtime.create(100);
                         EXPECT_EQ(units[i]->start(), ZIRK_OK);
-                        EXPECT_EQ(units[i]->set3DAttributes(&place), ZIRK_OK);
+                        EXPECT_EQ(units[i]->set3DAttributes(&attributes), ZIRK_OK);
                     }
                     if (!isListenerFirst)
                     {
-                        EXPECT_EQ(runtime->setListenerAttributes(0, &place), ZIRK_OK);
+                        EXPECT_EQ(runtime->setListenerAttributes(0, &attributes), ZIRK_OK);
                     }
                     runtime.renderBlocks(4);
                 }
@@ -363,8 +368,8 @@ TEST(Limits, EventsAreComparedAtTheirPositionsAtTheEndOfTheFrame)
             }
 }
 
-// Two hits in one frame: the first one steals the oldest instance, and the host starts that same instance for the
-// second.
+// Two hits start in one frame. The first hit steals the oldest instance, and the host starts this same instance again
+// for the second hit.
 TEST(Limits, AStolenInstanceMayStartAgainInTheSameFrame)
 {
     for (const uint32_t mode : {kOldest, kQuietest})
@@ -394,7 +399,7 @@ TEST(Limits, AStolenInstanceMayStartAgainInTheSameFrame)
         }
 }
 
-TEST(Limits, TheInstanceStartedLastInAFramePlays)
+TEST(Limits, OfSeveralStartsInOneFrameTheLastInstancePlays)
 {
     EventBank bank;
     EventItem line{.number = 100, .maxInstances = 1, .stealingMode = kOldest};
@@ -410,11 +415,11 @@ TEST(Limits, TheInstanceStartedLastInAFramePlays)
     EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-// The parameter makes a hit up to 20 dB quieter. The louder hit must be heard, whichever starts first and whatever its
-// instance has played before.
+// A parameter makes a hit up to 20 dB quieter. The louder of two hits must be heard, whichever starts first, and
+// whatever the second instance has played before.
 TEST(Limits, ANewInstanceIsComparedAtTheLevelSetByItsParameters)
 {
-    for (const bool isUsed : {false, true})
+    for (const bool hasPlayedBefore : {false, true})
         for (const bool isLouderFirst : {false, true})
         {
             EventBank bank;
@@ -433,7 +438,7 @@ TEST(Limits, ANewInstanceIsComparedAtTheLevelSetByItsParameters)
                 runtime.renderBlocks(4);
             };
             ZIRK::Quorin::EventInstance *const first = runtime.create(100), *const second = runtime.create(100);
-            if (isUsed)
+            if (hasPlayedBefore)
             {
                 play(second, isLouderFirst ? 10 : 0);
                 EXPECT_EQ(second->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
@@ -442,14 +447,14 @@ TEST(Limits, ANewInstanceIsComparedAtTheLevelSetByItsParameters)
             play(first, isLouderFirst ? 8 : 2);
             play(second, isLouderFirst ? 2 : 8);
             EXPECT_NEAR(runtime.renderBlocks(1).left().back(), 0.25f * kSide * std::pow(10.0f, -4 / 20.0f), 1e-4f)
-                << "used: " << isUsed << ", the louder one first: " << isLouderFirst;
+                << "used: " << hasPlayedBefore << ", the louder one first: " << isLouderFirst;
         }
 }
 
-// An instance whose last play has faded out counts with its full level when it starts again.
-TEST(Limits, ARestartedInstanceCountsWithItsFullLevel)
+// An instance has faded out the last time that it played. When it starts again, the limit must use its full level.
+TEST(Limits, ARestartedInstanceIsComparedAtItsFullLevel)
 {
-    for (const bool hasRelease : {true, false}) // false: its timeline fades it out
+    for (const bool hasRelease : {true, false}) // false: a curve on the timeline fades the sound out
     {
         EventBank bank;
         EventItem line{.number = 100, .maxInstances = 1, .stealingMode = kQuietest};
@@ -476,7 +481,7 @@ TEST(Limits, ARestartedInstanceCountsWithItsFullLevel)
 
 // A game starts all sounds of a scene in one frame, and all of them fade in from silence. The limit must still keep the
 // loudest one.
-TEST(Limits, TheLoudestOfSeveralFadeInsPlays)
+TEST(Limits, TheLoudestOfSeveralEventsThatFadeInPlays)
 {
     for (const bool isBusLimited : {false, true})
         for (const bool isLoudestFirst : {false, true})
@@ -530,8 +535,8 @@ TEST(Limits, AHostMayPlayMoreEventsThanThereAreChannels)
               kEvents);
 }
 
-// For example, it begins to rain on each roof of a city.
-TEST(Limits, AnyNumberOfEventsMayFollowAParameter)
+// A global parameter starts an instrument in each of 1500 events, for example the rain on each roof of a city.
+TEST(Limits, AParameterMayStartSoundsInAnyNumberOfEvents)
 {
     constexpr int kRoofs = 1500, kRain = 90;
     EventBank bank;
@@ -558,12 +563,12 @@ TEST(Limits, AnyNumberOfEventsMayFollowAParameter)
     EXPECT_EQ(playing, kRoofs);
 }
 
-// A city with more loops than channels. Wherever the listener goes, by a jump or in a flight, all loops of that place
-// must be heard.
+// A city has more loops than there are channels. The listener moves to one place after another, in large or small
+// steps. All loops of the current place must be heard.
 TEST(Limits, ChannelsGoToLoopsNearTheListener)
 {
     constexpr int kPlaces = 40, kUnits = 8; // units at each place
-    for (const float step : {100.0f, 5.0f})
+    for (const float step : {100.0f, 5.0f}) // how far the listener moves in each update
     {
         EventBank bank;
         EventItem unit{.number = 100, .maxInstances = kPlaces * kUnits};
@@ -575,10 +580,10 @@ TEST(Limits, ChannelsGoToLoopsNearTheListener)
         for (int i = 0; i < kPlaces * kUnits; ++i)
         {
             ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-            ZIRK_3D_ATTRIBUTES place = at(float(i % kPlaces) * 1000);
-            // So that the units of a place become audible in different updates.
-            place.position.y = -0.5f - float(i / kPlaces);
-            EXPECT_EQ(instance->set3DAttributes(&place), ZIRK_OK);
+            ZIRK_3D_ATTRIBUTES attributes = at(float(i % kPlaces) * 1000);
+            // The units of a place have different heights, so that they become audible in different updates.
+            attributes.position.y = -0.5f - float(i / kPlaces);
+            EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
             EXPECT_EQ(instance->start(), ZIRK_OK);
         }
         float level = 0;
@@ -599,7 +604,8 @@ TEST(Limits, ChannelsGoToLoopsNearTheListener)
     }
 }
 
-// When there are more loops than channels, the loops take channels from each other, but not while they are paused.
+// When there are more loops than channels, the loops take channels from each other. They must not do so while they are
+// paused.
 TEST(Limits, PausedLoopsTakeNoChannels)
 {
     EventBank bank;
@@ -608,33 +614,33 @@ TEST(Limits, PausedLoopsTakeNoChannels)
     bank.add(unit);
     EventRuntime runtime; // with 128 channels
     runtime.load(bank);
-    static int changes;
+    static int startedSounds;
     for (int i = 0; i < 140; ++i)
     {
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         const auto count = [](unsigned int, ZIRK_QUORIN_EVENTINSTANCE *, void *)
         {
-            ++changes;
+            ++startedSounds;
             return ZIRK_OK;
         };
         EXPECT_EQ(instance->setCallback(count, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
     }
-    constexpr int kLong = 10 * 48000 / kBlock;
+    constexpr int kTenSeconds = 10 * 48000 / kBlock;
     ZIRK::Quorin::Bus *master = nullptr;
     ASSERT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
     for (const bool isPaused : {false, true})
     {
         EXPECT_EQ(master->setPaused(isPaused), ZIRK_OK);
         runtime.renderBlocks(8);
-        changes = 0;
-        runtime.renderBlocks(kLong);
-        EXPECT_EQ(changes == 0, isPaused) << changes;
+        startedSounds = 0;
+        runtime.renderBlocks(kTenSeconds);
+        EXPECT_EQ(startedSounds == 0, isPaused) << startedSounds;
     }
 }
 
-// A loop that has lost its channel to more important sounds comes back when one of them has ended. It must not take the
-// channel of one that plays.
+// A loop has lost its channel to sounds with a higher priority. It must not take back a channel while these sounds
+// play, but must return when one of them has ended.
 TEST(Limits, ALoopTakesNoChannelFromAMoreImportantSound)
 {
     EventBank bank;

@@ -1,5 +1,6 @@
-// Two hosts do the same to two events, but one of them also makes calls that must change nothing: it adds units that
-// pass the sound on, sets values that are set already, and starts and stops other events. Both must hear the same.
+// Two hosts make the same calls for two events. One of them also makes calls that must not change the sound: it adds
+// units that copy their input, sets values again that are already set, and starts and stops other events. The output of
+// both must be the same.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -35,7 +36,7 @@ struct Host
         EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
         EXPECT_EQ(runtime->getBus("bus:/Group", &bus), ZIRK_OK);
         EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &passing), ZIRK_OK);
+        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &copyUnit), ZIRK_OK);
         for (size_t i = 0; i < events.size(); ++i)
             events[i] = runtime.create(100 + uint32_t(i));
         snapshot = runtime.create(200);
@@ -45,22 +46,22 @@ struct Host
     ~Host()
     {
         removeUnit();
-        EXPECT_EQ(passing->release(), ZIRK_OK);
+        EXPECT_EQ(copyUnit->release(), ZIRK_OK);
     }
     void removeUnit()
     {
-        if (ZIRK::ChannelGroup *group = std::exchange(at, nullptr))
+        if (ZIRK::ChannelGroup *group = std::exchange(groupWithUnit, nullptr))
         {
-            EXPECT_EQ(group->removeDSP(passing), ZIRK_OK);
+            EXPECT_EQ(group->removeDSP(copyUnit), ZIRK_OK);
         }
     }
-    void addUnit(ZIRK::ChannelGroup *group, unsigned place)
+    void addUnit(ZIRK::ChannelGroup *group, unsigned index)
     {
-        constexpr int kPlaces[] = {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_FADER,
-                                   ZIRK_CHANNELCONTROL_DSP_TAIL};
+        constexpr int kIndices[] = {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_FADER,
+                                    ZIRK_CHANNELCONTROL_DSP_TAIL};
         removeUnit();
-        at = group;
-        EXPECT_EQ(group->addDSP(kPlaces[place % 3], passing), ZIRK_OK);
+        groupWithUnit = group;
+        EXPECT_EQ(group->addDSP(kIndices[index % 3], copyUnit), ZIRK_OK);
     }
 
     EventRuntime runtime;
@@ -68,15 +69,15 @@ struct Host
     Instance *snapshot = nullptr;
     ZIRK::Quorin::Bus *bus = nullptr;
     ZIRK::System *engine = nullptr;
-    ZIRK::DSP *passing = nullptr;
-    ZIRK::ChannelGroup *at = nullptr; // the group that has the unit `passing`
+    ZIRK::DSP *copyUnit = nullptr;
+    ZIRK::ChannelGroup *groupWithUnit = nullptr; // the group to which `copyUnit` is added
 };
 
-// A call of the host; `a` is a random number from 0 to 4095.
+// A call of the host. Its arguments are made from `random`, a number from 0 to 4095.
 struct Call
 {
     const char *name;
-    void (*act)(Host &host, Instance &event, unsigned a);
+    void (*act)(Host &host, Instance &event, unsigned random);
 };
 constexpr Call kEffectiveCalls[] = {
     {"start", [](Host &, Instance &event, unsigned) { event.start(); }},
@@ -88,23 +89,23 @@ constexpr Call kEffectiveCalls[] = {
     {"pause bus", [](Host &host, Instance &, unsigned a) { host.bus->setPaused(a % 2); }},
     {"mute bus", [](Host &host, Instance &, unsigned a) { host.bus->setMute(a % 2); }},
 };
-constexpr Call kNeedless[] = {
-    {"unit into event",
+constexpr Call kNeedlessCalls[] = {
+    {"add unit to event",
      [](Host &host, Instance &event, unsigned a)
      {
          ZIRK::ChannelGroup *group = nullptr;
          EXPECT_EQ(event.getChannelGroup(&group), ZIRK_OK);
          host.addUnit(group, a);
      }},
-    {"unit into bus",
+    {"add unit to bus",
      [](Host &host, Instance &, unsigned a)
      {
          ZIRK::ChannelGroup *group = nullptr;
          EXPECT_EQ(host.bus->getChannelGroup(&group), ZIRK_OK);
          host.addUnit(group, a);
      }},
-    {"unit out", [](Host &host, Instance &, unsigned) { host.removeUnit(); }},
-    {"all anew",
+    {"remove unit", [](Host &host, Instance &, unsigned) { host.removeUnit(); }},
+    {"set current values again",
      [](Host &host, Instance &event, unsigned)
      {
          float value = 0;
@@ -118,7 +119,7 @@ constexpr Call kNeedless[] = {
          EXPECT_EQ(host.bus->getVolume(&value), ZIRK_OK);
          EXPECT_EQ(host.bus->setVolume(value), ZIRK_OK);
      }},
-    {"another one",
+    {"create and release another instance",
      [](Host &host, Instance &, unsigned a)
      {
          Instance *other = host.runtime.create(100 + a % 2);
@@ -135,9 +136,9 @@ TEST(NeedlessCalls, DoNotChangeTheSoundOfEvents)
 {
     struct Step
     {
-        const Call *call; // null: render `a` blocks
+        const Call *call; // null: render `argument` blocks
         bool isNeedless;
-        unsigned a;
+        unsigned argument;
     };
     for (const int seed : Seeds(200))
     {
@@ -150,13 +151,13 @@ TEST(NeedlessCalls, DoNotChangeTheSoundOfEvents)
             if (kind < 2)
                 steps.push_back({&kEffectiveCalls[random() % std::size(kEffectiveCalls)], false, a});
             else if (kind < 5)
-                steps.push_back({&kNeedless[random() % std::size(kNeedless)], true, a});
+                steps.push_back({&kNeedlessCalls[random() % std::size(kNeedlessCalls)], true, a});
             else
                 steps.push_back({nullptr, false, a % 4 + 1});
             story += (steps.back().call ? steps.back().call->name : "blocks") + std::string(" ") +
-                     std::to_string(steps.back().a) + ", ";
+                     std::to_string(steps.back().argument) + ", ";
         }
-        const auto heard = [&](bool doesAll)
+        const auto render = [&](bool withNeedlessCalls)
         {
             Host host;
             Samples all;
@@ -166,19 +167,19 @@ TEST(NeedlessCalls, DoNotChangeTheSoundOfEvents)
                     const Samples some = host.runtime.renderBlocks(int(a)).samples;
                     all.insert(all.end(), some.begin(), some.end());
                 }
-                else if (doesAll || !isNeedless)
+                else if (withNeedlessCalls || !isNeedless)
                     call->act(host, *host.events[a / 64 % 2], a);
             return all;
         };
-        ASSERT_LT(difference(heard(true), heard(false)), 1e-4f) << "seed " << seed << ": " << story;
+        ASSERT_LT(difference(render(true), render(false)), 1e-4f) << "seed " << seed << ": " << story;
     }
 }
 
-// The event restarts and then stands still at pitch 0. What was heard of it must fade out once, also through an added
-// unit.
+// The event restarts and then stands still at pitch 0. The sound from before the restart must fade out as usual, also
+// when it passes through an added unit.
 TEST(NeedlessCalls, AddingAUnitKeepsTheFadeOutOfAnEvent)
 {
-    for (unsigned place = 0; place < 3; ++place)
+    for (unsigned index = 0; index < 3; ++index)
     {
         Host host;
         Instance &event = *host.events[0];
@@ -186,11 +187,11 @@ TEST(NeedlessCalls, AddingAUnitKeepsTheFadeOutOfAnEvent)
         EXPECT_EQ(event.start(), ZIRK_OK);
         host.runtime.renderBlocks(4);
         EXPECT_EQ(event.getChannelGroup(&group), ZIRK_OK);
-        host.addUnit(group, place);
+        host.addUnit(group, index);
         const float last = host.runtime.renderBlocks(6).left().back();
         EXPECT_GT(last, 0.1f);
         EXPECT_EQ(event.start(), ZIRK_OK);
         EXPECT_EQ(event.setPitch(0), ZIRK_OK);
-        EXPECT_NEAR(host.runtime.renderBlocks(1).left().front(), last, 0.01f) << place;
+        EXPECT_NEAR(host.runtime.renderBlocks(1).left().front(), last, 0.01f) << index;
     }
 }

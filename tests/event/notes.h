@@ -1,21 +1,21 @@
-// Music whose notes can be told apart wherever they sound together. Note n is a single sample of 2^-(n + 1), so what is
-// heard at one moment is a sum of them.
+// Music whose notes a test can tell apart, even when several begin at the same time. Note n is a click of a single
+// sample with the level 2^-(n + 1), so the bits of an output sample tell which notes begin there.
 #pragma once
 #include "support/event_runtime.h"
 
 #include <cmath>
 #include <gtest/gtest.h>
 
-constexpr int kNotes = 15; // from 0 on
+constexpr int kNotes = 15; // numbered from 0
 
 struct Note
 {
     int number;
-    long place; // in frames
+    long frame;
     bool operator==(const Note &) const = default;
     friend std::ostream &operator<<(std::ostream &out, const Note &note)
     {
-        return out << note.number << " at " << note.place;
+        return out << note.number << " at " << note.frame;
     }
 };
 
@@ -30,17 +30,18 @@ inline std::vector<Note> notesIn(const Samples &heard)
     return notes;
 }
 
-inline std::vector<long> placesOf(int number, const std::vector<Note> &notes)
+// Returns the frames at which one note begins.
+inline std::vector<long> framesOf(int number, const std::vector<Note> &notes)
 {
-    std::vector<long> places;
+    std::vector<long> frames;
     for (const Note &note : notes)
         if (note.number == number)
-            places.push_back(note.place);
-    return places;
+            frames.push_back(note.frame);
+    return frames;
 }
 
-// A bank with one event. The host sets the event's parameter "Go" to lead the music on; goCondition() is the condition
-// for that.
+// A bank with one event that plays notes. goCondition() is true after the host has set the event's parameter "Go" to 1.
+// Tests use it for transitions that wait for the host.
 struct Piece : EventBank
 {
     EventItem event{.number = 100};
@@ -68,7 +69,7 @@ struct Piece : EventBank
     void jump(uint32_t from, uint32_t to) { event.transitions.push_back({next(), marker(to), from, from}); }
 };
 
-// Plays a piece for some seconds, from its first block on; "Go" is set after `goAfter` seconds.
+// Plays a piece for `seconds` and returns the notes that were heard. Sets "Go" to 1 after `goAfter` seconds.
 inline std::vector<Note> perform(Piece &piece, double seconds, double goAfter = 1e9, unsigned block = 512)
 {
     piece.add(piece.event);
@@ -77,10 +78,11 @@ inline std::vector<Note> perform(Piece &piece, double seconds, double goAfter = 
     runtime.load(piece);
     ZIRK::Quorin::EventInstance *instance = runtime.create(piece.event.number);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    const int blocks = int(seconds * piece.rate / block), before = int(std::min(goAfter, seconds) * piece.rate / block);
-    Samples heard = runtime.renderBlocks(before).left();
+    const int blocks = int(seconds * piece.rate / block),
+              blocksBeforeGo = int(std::min(goAfter, seconds) * piece.rate / block);
+    Samples heard = runtime.renderBlocks(blocksBeforeGo).left();
     EXPECT_EQ(instance->setParameterByName("Go", 1), ZIRK_OK);
-    const Samples rest = runtime.renderBlocks(blocks - before).left();
+    const Samples rest = runtime.renderBlocks(blocks - blocksBeforeGo).left();
     heard.insert(heard.end(), rest.begin(), rest.end());
     return notesIn(heard);
 }

@@ -1,5 +1,5 @@
-// Events that start, stop and move each other, and a host that does the same in every callback. Nothing may break, and
-// the host must get back each sound that it lends.
+// Events start, stop and seek each other through commands, and the host makes similar calls in every callback. The
+// runtime must survive this, and must return each sound that the host provides.
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
 #include "support/stress.h"
@@ -18,9 +18,9 @@ uint32_t oneOf(uint32_t count)
     return gRandom() % count;
 }
 
-// An instrument of a random kind, which may play, start or stop any event, or move the parameter on which others
+// Makes a random instrument. It may play, start or stop any event, or change the parameter on which other instruments
 // depend.
-uint32_t someInstrument(EventBank &bank, const EventItem &event, uint32_t tone, const InstrumentItem &item)
+uint32_t makeRandomInstrument(EventBank &bank, const EventItem &event, uint32_t tone, const InstrumentItem &item)
 {
     const uint32_t other = kFirstEvent + oneOf(kEvents);
     const uint32_t inner = std::min(event.number + 1, kFirstEvent + kEvents); // so that no event contains itself
@@ -41,7 +41,7 @@ uint32_t someInstrument(EventBank &bank, const EventItem &event, uint32_t tone, 
     }
 }
 
-EventBank someEvents()
+EventBank makeRandomEvents()
 {
     EventBank bank;
     const uint32_t tone = bank.waveform(sine(440, 48000, 4800, 0.1f));
@@ -49,15 +49,15 @@ EventBank someEvents()
     for (uint32_t i = 0; i < kEvents; ++i)
     {
         EventItem event{.number = kFirstEvent + i, .maxInstances = 1 + int(oneOf(3)), .stealingMode = oneOf(6)};
-        std::vector<uint32_t> dangerous;
+        std::vector<uint32_t> conditional; // instruments that depend on the parameter
         for (int n = 0; n < 3; ++n)
         {
             const float from = float(oneOf(4));
             const std::string conditions = EventBank::within(kDanger, from, from + 1);
-            dangerous.push_back(someInstrument(bank, event, tone, {.conditions = conditions}));
-            event.triggered.push_back({someInstrument(bank, event, tone, {}), oneOf(4800), 9600});
+            conditional.push_back(makeRandomInstrument(bank, event, tone, {.conditions = conditions}));
+            event.triggered.push_back({makeRandomInstrument(bank, event, tone, {}), oneOf(4800), 9600});
         }
-        event.parameters = {bank.use(kDanger, {}, dangerous)};
+        event.parameters = {bank.use(kDanger, {}, conditional)};
         if (oneOf(2))
             event.sustainPoints = {9600};
         bank.add(event);
@@ -70,7 +70,7 @@ EventBank someEvents()
 
 struct Host
 {
-    explicit Host(EventRuntime &where) : runtime(where)
+    explicit Host(EventRuntime &eventRuntime) : runtime(eventRuntime)
     {
         EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
         for (ZIRK::Quorin::EventInstance *&place : instances)
@@ -85,7 +85,8 @@ struct Host
         return instance;
     }
 
-    void call(ZIRK::Quorin::EventInstance *self)
+    // Makes a random call. `self` is the instance whose callback this is, or null.
+    void makeCall(ZIRK::Quorin::EventInstance *self)
     {
         ZIRK::Quorin::EventInstance *any = self && oneOf(2) ? self : instances[oneOf(std::size(instances))];
         switch (oneOf(8))
@@ -94,7 +95,7 @@ struct Host
         case 1:
         {
             ZIRK::Quorin::EventInstance *&place = instances[oneOf(std::size(instances))];
-            place->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); // otherwise it might play for ever
+            place->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); // otherwise the instance might play for ever
             place->release();
             place = create();
             place->start();
@@ -122,29 +123,29 @@ struct Host
         auto *instance = reinterpret_cast<ZIRK::Quorin::EventInstance *>(handle);
         void *self = nullptr;
         instance->getUserData(&self);
-        static_cast<Host *>(self)->hear(type, instance, data);
+        static_cast<Host *>(self)->handleCallback(type, instance, data);
         return ZIRK_OK;
     }
-    void hear(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK::Quorin::EventInstance *instance, void *data)
+    void handleCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK::Quorin::EventInstance *instance, void *data)
     {
         auto *record = static_cast<ZIRK_QUORIN_HOST_SOUND *>(data);
         if (type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND)
         {
             record->sound = makeSound(engine, tone, ZIRK_DEFAULT);
-            lent[record->sound] = {instance, record->name};
+            providedSounds[record->sound] = {instance, record->name};
         }
         if (type == ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND)
         {
-            EXPECT_EQ(lent[record->sound], std::pair(instance, std::string(record->name)));
-            lent.erase(record->sound);
+            EXPECT_EQ(providedSounds[record->sound], std::pair(instance, std::string(record->name)));
+            providedSounds.erase(record->sound);
             EXPECT_EQ(record->sound->release(), ZIRK_OK);
         }
-        for (const auto &[sound, loan] : lent)
-            EXPECT_FALSE(type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED && loan.first == instance) << loan.second;
-        if (depth > 3 || ++calls > 20) // in one update
+        for (const auto &[sound, request] : providedSounds)
+            EXPECT_FALSE(type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED && request.first == instance) << request.second;
+        if (depth > 3 || ++calls > 20) // limits the calls in one update
             return;
         ++depth;
-        call(instance);
+        makeCall(instance);
         --depth;
     }
 
@@ -152,12 +153,13 @@ struct Host
     ZIRK::System *engine = nullptr;
     const Signal tone = mono(sine(330, 48000, 4800, 0.1f));
     ZIRK::Quorin::EventInstance *instances[8] = {};
-    std::map<ZIRK::Sound *, std::pair<ZIRK::Quorin::EventInstance *, std::string>> lent;
+    // The sounds that the host has provided and not got back, with the instance and the name of the instrument.
+    std::map<ZIRK::Sound *, std::pair<ZIRK::Quorin::EventInstance *, std::string>> providedSounds;
     int depth = 0, calls = 0;
 };
 } // namespace
 
-TEST(RandomCallbacks, BreakNothingAndReturnEveryLentSound)
+TEST(RandomCallbacks, BreakNothingAndReturnEverySoundOfTheHost)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     for (const int seed : Seeds(4))
@@ -165,17 +167,17 @@ TEST(RandomCallbacks, BreakNothingAndReturnEveryLentSound)
         SCOPED_TRACE(seed);
         gRandom.seed(uint32_t(seed));
         EventRuntime runtime;
-        runtime.load(someEvents());
+        runtime.load(makeRandomEvents());
         Host host(runtime);
         for (int block = 0; block < 150; ++block)
         {
             host.calls = 0;
-            host.call(nullptr);
+            host.makeCall(nullptr);
             runtime.renderBlocks(1);
         }
-        host.depth = 99; // from here on the host makes no calls in callbacks
+        host.depth = 99; // from now on, the host makes no calls in callbacks
         EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
         EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
-        EXPECT_TRUE(host.lent.empty());
+        EXPECT_TRUE(host.providedSounds.empty());
     }
 }

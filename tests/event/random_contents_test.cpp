@@ -1,7 +1,8 @@
-// Random content on timelines: sounds that loop, playlists, pauses and nested events, at any pitch, on timelines that
-// jump and halt, while a host seeks, pauses and sets parameters. A model computes what must be heard. It finds out when
-// each place on the timeline is entered and left, and plays the place's content from there. It knows nothing of update
-// passes, nor of what is scheduled ahead.
+// Plays random events and compares the notes that are heard with those that a simple model computes. The events contain
+// sounds that loop, playlists, pauses and inner events, at any pitch. Their timelines jump and stop at sustain points,
+// while the host seeks, pauses and sets parameters. The model finds out when the timeline enters and leaves each clip
+// (the span of a timeline in which an instrument plays), and plays the clip's content from there. It ignores update
+// passes and what the runtime schedules ahead.
 #include "event/notes.h"
 #include "support/stress.h"
 
@@ -14,7 +15,7 @@ namespace
 {
 constexpr double kNever = 1e12, kHeard = 48000 * 8;
 constexpr double kLookahead = 9600; // in ticks; nothing is scheduled further ahead
-constexpr int kNoteFrames = 8;      // so many that some of them are left at four times the speed
+constexpr int kNoteFrames = 8;      // enough that some frames are left at four times the speed
 
 struct Random
 {
@@ -23,7 +24,7 @@ struct Random
     bool chance(int percent) { return between(1, 100) <= percent; }
 };
 
-// --- What is played. All positions are in ticks.
+// --- What the events contain. All positions are in ticks.
 
 struct Score;
 struct Content
@@ -37,33 +38,34 @@ struct Content
     } kind = Sound;
     int number = 0;    // for a sound: its note
     double length = 0; // for a sound or a pause
-    int loops = 0;     // returns of a sound, -1: for ever; further entries of a playlist
+    int loops = 0;     // further passes of a sound, -1: endless; for a playlist: its number of entries - 1
     double pitch = 1;
     std::vector<Content> entries = {};
-    std::shared_ptr<Score> score = nullptr; // of an event
+    std::shared_ptr<Score> score = nullptr; // content of an inner event
 };
-struct Place
+struct Clip
 {
     double start, end;
     bool isTimeLocked;
     Content content;
-    bool isConditioned = false; // played only while a parameter allows it
+    bool hasCondition = false; // plays only while the host has set the parameter "Go"
 };
 struct Jump
 {
     double from, to;
-    // A transition may have a timeline of its own. The source continues for `in` of it, and the destination begins
-    // `out` before its end.
-    double length = 0, in = 0, out = 0;
-    std::vector<Place> places = {};
+    // A transition may have a timeline of its own. The old section continues during the first `leadIn` ticks of it, and
+    // the new section begins `leadOut` ticks before its end.
+    double length = 0, leadIn = 0, leadOut = 0;
+    std::vector<Clip> clips = {};
 };
+// The timeline of an event.
 struct Score
 {
-    std::vector<Place> places;
+    std::vector<Clip> clips;
     std::vector<Jump> jumps;
-    std::vector<double> halts = {};
+    std::vector<double> sustainPoints = {};
     double length = 0;
-    std::vector<std::pair<double, double>> allowed = {}; // when conditions are met
+    std::vector<std::pair<double, double>> goTimes = {}; // from when to when "Go" is set
 
     const Jump *nextJump(double position, bool includesStart = false) const
     {
@@ -73,41 +75,44 @@ struct Score
                 next = &jump;
         return next;
     }
-    double placeAfter(double passed) const
+    // The position that the timeline reaches from its start after some ticks.
+    double positionAfter(double elapsed) const
     {
         double position = 0;
-        for (const Jump *next; passed > 0 && (next = nextJump(position)) && next->from - position <= passed;)
+        for (const Jump *next; elapsed > 0 && (next = nextJump(position)) && next->from - position <= elapsed;)
         {
-            passed -= std::min(passed, next->from - position + next->length);
-            position = next->to + next->out;
+            elapsed -= std::min(elapsed, next->from - position + next->length);
+            position = next->to + next->leadOut;
         }
-        return position + passed;
+        return position + elapsed;
     }
 };
 struct Call // a call of the host between two blocks
 {
-    double time; // when it is heard
-    bool isSeek; // else a key-off
-    double position = 0;
-    double called = 0;
+    double time;         // when the call takes effect in the output
+    bool isSeek;         // else a key-off
+    double position = 0; // destination of a seek
+    double called = 0;   // when the host makes the call
 };
 
-// The gaps between a sound's notes grow, so that they tell the position in the sound.
-template <class Step> void eachNote(double length, Step step)
+// Calls `onNote` with the position of each note in a sound. The gaps between the notes grow, so that they tell the
+// position in the sound.
+template <class OnNote> void forEachNote(double length, OnNote onNote)
 {
-    for (double place = 0, gap = 700; place < length - 2 * kNoteFrames; place += gap, gap += 700)
-        step(place);
+    for (double position = 0, gap = 700; position < length - 2 * kNoteFrames; position += gap, gap += 700)
+        onNote(position);
 }
 
-// --- The model: when places are entered and left.
+// --- The model, first part: when the timeline enters and leaves each clip.
 
-struct Visit
+struct Visit // of the timeline in a clip
 {
-    const Place *place;
-    double start, offset, end = kNever;
-    int before = -1; // the visit that a halt has cut off and this one continues, or -1
+    const Clip *clip;
+    double start, offset, end = kNever; // `offset`: where in the clip's content playback begins
+    int previous = -1;                  // the visit that a sustain point has interrupted and this one continues, or -1
 };
 
+// Moves along a timeline, and lists its visits.
 class Walk
 {
 public:
@@ -118,59 +123,62 @@ public:
 
     std::vector<Visit> visits;
     std::vector<double> discontinuities; // times at which levels change
-    double ended = kNever;
-    std::string whyAmbiguous; // set where the model can't tell which of two things comes first
+    double endTime = kNever;
+    // Set if the model can't tell which of two things comes first. Such events are not compared.
+    std::string whyAmbiguous;
 
-    void go()
+    void run()
     {
         while (mTime < mUntil)
         {
-            const Jump *jump = mScore.nextJump(mPosition, mComesFromHalt);
-            const auto counts = [&](double halt) { return halt >= mHaltsCountFrom; };
-            const auto found = std::find_if(mScore.halts.begin(), mScore.halts.end(), counts);
-            const double halt = found == mScore.halts.end() ? kNever : *found;
-            const double reach = std::min({jump ? jump->from : kNever, halt, mScore.length + 1});
-            const double comes = mTime + reach - mPosition;
-            const bool leadsToHalt =
-                jump && reach == jump->from &&
-                std::find(mScore.halts.begin(), mScore.halts.end(), jump->to) != mScore.halts.end();
-            if (reach == halt || leadsToHalt)
+            const Jump *jump = mScore.nextJump(mPosition, mHasJustResumed);
+            const auto isAhead = [&](double sustainPoint) { return sustainPoint >= mSustainPointsFrom; };
+            const auto found = std::find_if(mScore.sustainPoints.begin(), mScore.sustainPoints.end(), isAhead);
+            const double sustainPoint = found == mScore.sustainPoints.end() ? kNever : *found;
+            const double nextPosition = std::min({jump ? jump->from : kNever, sustainPoint, mScore.length + 1});
+            const double nextTime = mTime + nextPosition - mPosition;
+            const bool jumpsToSustainPoint = jump && nextPosition == jump->from &&
+                                             std::find(mScore.sustainPoints.begin(), mScore.sustainPoints.end(),
+                                                       jump->to) != mScore.sustainPoints.end();
+            if (nextPosition == sustainPoint || jumpsToSustainPoint)
                 for (const Call &call : mCalls)
-                    if (!call.isSeek && call.called - 100 < comes && comes < call.time + 100)
-                        whyAmbiguous = "a key-off as it halts";
-            if (!mCalls.empty() && (mCalls.front().isSeek ? mCalls.front().time : mCalls.front().called) < comes)
+                    if (!call.isSeek && call.called - 100 < nextTime && nextTime < call.time + 100)
+                        whyAmbiguous = "a key-off just when the timeline stops";
+            if (!mCalls.empty() && (mCalls.front().isSeek ? mCalls.front().time : mCalls.front().called) < nextTime)
             {
                 const Call call = takeCall();
                 mKeyOffs += !call.isSeek;
-                if (call.isSeek && mKeyOffs > 0 && halt < mPosition + call.time - mTime + kLookahead)
-                    whyAmbiguous = "sought shortly before a halt that is passed over";
+                if (call.isSeek && mKeyOffs > 0 && sustainPoint < mPosition + call.time - mTime + kLookahead)
+                    whyAmbiguous = "a seek shortly before a sustain point that an earlier key-off has cancelled";
                 if (call.isSeek)
                 {
                     if (call.time > mTime)
                         advance(mPosition + call.time - mTime);
-                    for (const Place &place : mScore.places)
-                        if (std::fabs(place.end - mPosition) < 3)
-                            whyAmbiguous = "sought where a place ends";
+                    for (const Clip &clip : mScore.clips)
+                        if (std::fabs(clip.end - mPosition) < 3)
+                            whyAmbiguous = "a seek just when a clip ends";
                     goTo(call.position, true);
                 }
             }
-            else if (reach == halt && mKeyOffs > 0)
+            else if (nextPosition == sustainPoint && mKeyOffs > 0)
             {
                 --mKeyOffs;
-                mHaltsCountFrom = halt + kPastHalt;
+                mSustainPointsFrom = sustainPoint + kPastSustainPoint;
             }
             else
             {
-                if (reach > mPosition || reach == halt) // at a halt, the places around it are entered
-                    advance(reach);
-                if (reach == halt ? !waitAtHalt() : !(jump && reach == jump->from && take(*jump)))
+                // At a sustain point, the clips around it are entered.
+                if (nextPosition > mPosition || nextPosition == sustainPoint)
+                    advance(nextPosition);
+                if (nextPosition == sustainPoint ? !waitAtSustainPoint()
+                                                 : !(jump && nextPosition == jump->from && takeTransition(*jump)))
                     return;
             }
         }
     }
 
 private:
-    static constexpr double kPastHalt = 0.5;
+    static constexpr double kPastSustainPoint = 0.5;
 
     Call takeCall()
     {
@@ -179,61 +187,61 @@ private:
         return call;
     }
 
-    void leave(size_t place)
+    void leave(size_t clip)
     {
-        if (mOpen[place] >= 0)
-            visits[size_t(mOpen[place])].end = mTime;
-        mOpen[place] = -1;
+        if (mVisitOf[clip] >= 0)
+            visits[size_t(mVisitOf[clip])].end = mTime;
+        mVisitOf[clip] = -1;
     }
 
     void advance(double to)
     {
-        for (size_t i = 0; i < mScore.places.size(); ++i)
+        for (size_t i = 0; i < mScore.clips.size(); ++i)
         {
-            const Place &place = mScore.places[i];
-            const bool begins = mPosition <= place.start && place.start < to;
-            const bool isAround = mIsNew && place.start <= mPosition && mPosition < place.end;
-            const double at = begins ? place.start : mPosition;
-            if ((begins || isAround) && mOpen[i] < 0)
+            const Clip &clip = mScore.clips[i];
+            const bool begins = mPosition <= clip.start && clip.start < to;
+            const bool isAround = mHasJustArrived && clip.start <= mPosition && mPosition < clip.end;
+            const double at = begins ? clip.start : mPosition;
+            if ((begins || isAround) && mVisitOf[i] < 0)
             {
-                mOpen[i] = int(visits.size());
-                visits.push_back({&place, mTime + at - mPosition, place.isTimeLocked ? at - place.start : 0, kNever,
-                                  isAround ? mHalted[i] : -1});
+                mVisitOf[i] = int(visits.size());
+                visits.push_back({&clip, mTime + at - mPosition, clip.isTimeLocked ? at - clip.start : 0, kNever,
+                                  isAround ? mInterruptedVisitOf[i] : -1});
             }
-            if (mOpen[i] >= 0 && mPosition <= place.end && place.end < to)
+            if (mVisitOf[i] >= 0 && mPosition <= clip.end && clip.end < to)
             {
-                visits[size_t(mOpen[i])].end = mTime + place.end - mPosition;
-                mOpen[i] = -1;
+                visits[size_t(mVisitOf[i])].end = mTime + clip.end - mPosition;
+                mVisitOf[i] = -1;
             }
         }
-        std::fill(mHalted.begin(), mHalted.end(), -1);
+        std::fill(mInterruptedVisitOf.begin(), mInterruptedVisitOf.end(), -1);
         mTime += to - mPosition;
         mPosition = to;
-        mIsNew = mComesFromHalt = false;
+        mHasJustArrived = mHasJustResumed = false;
     }
 
-    void goTo(double to, bool isSought)
+    void goTo(double to, bool isSeek)
     {
-        for (size_t i = 0; i < mScore.places.size(); ++i)
+        for (size_t i = 0; i < mScore.clips.size(); ++i)
         {
-            const Place &place = mScore.places[i];
-            if (place.isTimeLocked || to < place.start || to >= place.end || (!isSought && mPosition >= place.end))
+            const Clip &clip = mScore.clips[i];
+            if (clip.isTimeLocked || to < clip.start || to >= clip.end || (!isSeek && mPosition >= clip.end))
                 leave(i);
         }
         discontinuities.push_back(mTime);
-        std::fill(mHalted.begin(), mHalted.end(), -1);
-        mPosition = mHaltsCountFrom = to;
-        mIsNew = true;
-        mComesFromHalt = false;
+        std::fill(mInterruptedVisitOf.begin(), mInterruptedVisitOf.end(), -1);
+        mPosition = mSustainPointsFrom = to;
+        mHasJustArrived = true;
+        mHasJustResumed = false;
     }
 
-    bool waitAtHalt()
+    bool waitAtSustainPoint()
     {
         discontinuities.push_back(mTime);
-        for (size_t i = 0; i < mScore.places.size(); ++i)
-            if (mOpen[i] >= 0 && mScore.places[i].isTimeLocked)
+        for (size_t i = 0; i < mScore.clips.size(); ++i)
+            if (mVisitOf[i] >= 0 && mScore.clips[i].isTimeLocked)
             {
-                mHalted[i] = mOpen[i];
+                mInterruptedVisitOf[i] = mVisitOf[i];
                 leave(i);
             }
         if (mCalls.empty())
@@ -241,14 +249,14 @@ private:
         const Call call = takeCall();
         mTime = std::max(mTime, call.time);
         discontinuities.push_back(mTime);
-        mHaltsCountFrom = mPosition + kPastHalt;
-        mIsNew = mComesFromHalt = true;
+        mSustainPointsFrom = mPosition + kPastSustainPoint;
+        mHasJustArrived = mHasJustResumed = true;
         if (call.isSeek)
             goTo(call.position, true);
         return true;
     }
 
-    bool take(const Jump &jump)
+    bool takeTransition(const Jump &jump)
     {
         if (jump.length == 0)
         {
@@ -257,56 +265,56 @@ private:
         }
         const double begin = mTime;
         discontinuities.push_back(begin);
-        for (const Place &place : jump.places)
-            visits.push_back({&place, begin + place.start, 0, begin + place.end});
-        if (mComesFromHalt && jump.in > 0)
-            whyAmbiguous = "a transition begins where it halted";
-        if (jump.in > 0)
-            advance(mPosition + jump.in);
-        for (size_t i = 0; i < mScore.places.size(); ++i)
+        for (const Clip &clip : jump.clips)
+            visits.push_back({&clip, begin + clip.start, 0, begin + clip.end});
+        if (mHasJustResumed && jump.leadIn > 0)
+            whyAmbiguous = "a transition begins at a sustain point";
+        if (jump.leadIn > 0)
+            advance(mPosition + jump.leadIn);
+        for (size_t i = 0; i < mScore.clips.size(); ++i)
             leave(i);
         discontinuities.push_back(mTime);
-        mTime = begin + jump.length - jump.out;
+        mTime = begin + jump.length - jump.leadOut;
         goTo(jump.to, false);
-        mHaltsCountFrom = jump.to + jump.out;
+        mSustainPointsFrom = jump.to + jump.leadOut;
         for (const Call &call : mCalls)
             if (call.time > begin - 100 && call.time < begin + jump.length + kLookahead)
-                whyAmbiguous = "a call in a transition";
+                whyAmbiguous = "a call during a transition";
         return true;
     }
 
 public:
-    // The event ends behind its last place, unless something still plays there.
+    // The event ends after its last clip, unless something still plays there.
     void end()
     {
         if (mPosition <= mScore.length)
             return;
-        ended = mTime - 1;
+        endTime = mTime - 1;
         if (!mCalls.empty())
-            whyAmbiguous = "a call behind the end";
+            whyAmbiguous = "a call after the end";
     }
 
 private:
     const Score &mScore;
     const double mUntil;
     double mTime = 0, mPosition;
-    double mHaltsCountFrom = 0; // only halts from this position on count
+    double mSustainPointsFrom = 0; // sustain points before this position are ignored
     int mKeyOffs = 0;
-    bool mIsNew = true; // just arrived at this position: places that began before it are entered as well
-    bool mComesFromHalt = false;
+    bool mHasJustArrived = true; // has jumped here, so clips that began before this position are entered, too
+    bool mHasJustResumed = false;
     std::vector<Call> mCalls;
-    // Index of the latest visit for each place, or -1.
-    std::vector<int> mOpen = std::vector<int>(mScore.places.size(), -1), mHalted = mOpen;
+    // For each clip: the index of its current visit, and of the visit that the last sustain point interrupted, or -1.
+    std::vector<int> mVisitOf = std::vector<int>(mScore.clips.size(), -1), mInterruptedVisitOf = mVisitOf;
 };
 
-// --- The model: what is heard of contents.
+// --- The model, second part: what is heard of the content of each clip.
 
 // The clock of an event, playlist or sound, which may run faster than the one around it.
-struct Time
+struct Clock
 {
-    double begin = 0, pace = 1;
-    double heard(double time) const { return begin + time / pace; }
-    Time inside(double start, double pitch) const { return {heard(start), pace * pitch}; }
+    double start = 0, speed = 1; // on the clock of the output
+    double toOutput(double time) const { return start + time / speed; }
+    Clock inner(double from, double pitch) const { return {toOutput(from), speed * pitch}; }
 };
 
 class Player
@@ -315,57 +323,57 @@ public:
     struct Heard
     {
         int number;
-        double place;
+        double time;
     };
     std::vector<Heard> heard;
     std::vector<double> discontinuities;
     std::string whyAmbiguous;
 
     // Returns when the score ends by itself. That is below 0 if its end lies before `position`.
-    double playScore(const Score &score, Time clock, double position, double cut, const std::vector<Call> &calls = {})
+    double playScore(const Score &score, Clock clock, double position, double cut, const std::vector<Call> &calls = {})
     {
         if (position > score.length)
             return score.length - position;
-        Walk walk(score, position, std::min(cut, (kHeard + 48000 - clock.begin) * clock.pace), calls);
-        walk.go();
+        Walk walk(score, position, std::min(cut, (kHeard + 48000 - clock.start) * clock.speed), calls);
+        walk.run();
         walk.end();
         for (const double discontinuity : walk.discontinuities)
-            discontinuities.push_back(clock.heard(discontinuity));
+            discontinuities.push_back(clock.toOutput(discontinuity));
         if (!walk.whyAmbiguous.empty())
             whyAmbiguous = walk.whyAmbiguous;
 
-        std::vector<Visit> visits = score.allowed.empty() ? walk.visits : splitByConditions(score, walk.visits);
+        std::vector<Visit> visits = score.goTimes.empty() ? walk.visits : splitByConditions(score, walk.visits);
         std::vector<size_t> order(visits.size());
         for (size_t i = 0; i < order.size(); ++i)
             order[i] = i;
         std::stable_sort(order.begin(), order.end(),
                          [&](size_t a, size_t b) { return visits[a].start < visits[b].start; });
-        double ended = std::max(walk.ended, 0.0);
-        Orders orders;
-        std::vector<Orders> before(visits.size());
+        double endTime = std::max(walk.endTime, 0.0);
+        LastEntries lastEntries;
+        std::vector<LastEntries> lastEntriesBefore(visits.size());
         std::vector<double> ends(visits.size());
         for (const size_t i : order)
         {
             Visit &visit = visits[i];
-            const Content &content = visit.place->content;
-            if (visit.before >= 0 && content.kind == Content::Playlist) // a playlist knows what it has played
+            const Content &content = visit.clip->content;
+            if (visit.previous >= 0 && content.kind == Content::Playlist) // a playlist continues with its next entry
             {
-                const Visit &last = visits[size_t(visit.before)];
+                const Visit &last = visits[size_t(visit.previous)];
                 visit.offset = last.offset + last.end - last.start;
-                restore(content, before[size_t(visit.before)], orders);
+                restore(content, lastEntriesBefore[size_t(visit.previous)], lastEntries);
             }
-            before[i] = orders;
-            const bool isLocked = visit.place->isTimeLocked;
-            ends[i] = play(content, clock, visit.start, visit.offset, isLocked ? std::min(cut, visit.end) : cut,
-                           isLocked ? kNever : visit.end, orders);
-            if (!isLocked)
-                ended = std::max(ended, ends[i]);
+            lastEntriesBefore[i] = lastEntries;
+            const bool isTimeLocked = visit.clip->isTimeLocked;
+            ends[i] = play(content, clock, visit.start, visit.offset, isTimeLocked ? std::min(cut, visit.end) : cut,
+                           isTimeLocked ? kNever : visit.end, lastEntries);
+            if (!isTimeLocked)
+                endTime = std::max(endTime, ends[i]);
         }
-        return ended;
+        return endTime;
     }
 
 private:
-    using Orders = std::map<int, int>; // the last entry of each playlist
+    using LastEntries = std::map<int, int>; // index of the last entry that each playlist has played
     std::map<int, double> mPlaylistEnds;
 
     std::vector<Visit> splitByConditions(const Score &score, const std::vector<Visit> &all)
@@ -373,26 +381,26 @@ private:
         std::vector<Visit> visits;
         for (const Visit &visit : all)
         {
-            if (!visit.place->isConditioned)
+            if (!visit.clip->hasCondition)
                 visits.push_back(visit);
             else
-                for (const auto &[on, off] : score.allowed)
+                for (const auto &[on, off] : score.goTimes)
                 {
                     Visit part = visit;
                     part.start = std::max(visit.start, on);
                     part.end = std::min(visit.end, off);
-                    part.offset += visit.place->isTimeLocked ? part.start - visit.start : 0;
+                    part.offset += visit.clip->isTimeLocked ? part.start - visit.start : 0;
                     if (part.start < part.end)
                         visits.push_back(part);
                     for (const double change : {on, off})
                         if (std::fabs(change - visit.start) < 100 || std::fabs(change - visit.end) < 100)
-                            whyAmbiguous = "a condition changes at an edge";
+                            whyAmbiguous = "a condition changes just when a clip begins or ends";
                 }
         }
         return visits;
     }
 
-    static void restore(const Content &content, const Orders &from, Orders &to)
+    static void restore(const Content &content, const LastEntries &from, LastEntries &to)
     {
         if (content.kind != Content::Playlist)
             return;
@@ -402,83 +410,84 @@ private:
             restore(entry, from, to);
     }
 
-    // Plays content from `offset` on, up to a cut; nothing more of it begins from `stop` on. Returns when the next
-    // content may follow, which is before `start` if `offset` lies behind its end. All times are those of the clock
-    // around it.
-    double play(const Content &content, Time around, double start, double offset, double cut, double stop,
-                Orders &orders)
+    // Plays content from `offset` on. At the time `cut`, the content is cut off. From the time `stop` on, loops and
+    // playlists begin no further pass or entry. Returns when the next content may follow, which is before `start` if
+    // `offset` lies after the content's end. All times are on the clock `outer`.
+    double play(const Content &content, Clock outer, double start, double offset, double cut, double stop,
+                LastEntries &lastEntries)
     {
         if (start >= cut)
             return start;
-        const auto inside = [&](double time) { return time >= kNever ? kNever : (time - start) * content.pitch; };
-        const Time clock = around.inside(start, content.pitch);
+        const auto toInner = [&](double time) { return time >= kNever ? kNever : (time - start) * content.pitch; };
+        const Clock clock = outer.inner(start, content.pitch);
         const double from = offset * content.pitch;
         if (offset)
-            discontinuities.push_back(clock.begin);
+            discontinuities.push_back(clock.start);
         if (cut < kNever)
-            discontinuities.push_back(around.heard(cut));
-        const double end = content.kind == Content::Pause   ? content.length - from
-                           : content.kind == Content::Sound ? playSound(content, clock, from, inside(cut), inside(stop))
+            discontinuities.push_back(outer.toOutput(cut));
+        const double end = content.kind == Content::Pause ? content.length - from
+                           : content.kind == Content::Sound
+                               ? playSound(content, clock, from, toInner(cut), toInner(stop))
                            : content.kind == Content::Event
-                               ? playScore(*content.score, clock, content.score->placeAfter(from), inside(cut))
-                               : playList(content, clock, from, inside(cut), inside(stop), orders);
+                               ? playScore(*content.score, clock, content.score->positionAfter(from), toInner(cut))
+                               : playList(content, clock, from, toInner(cut), toInner(stop), lastEntries);
         return end >= kNever ? kNever : start + end / content.pitch;
     }
 
-    double playSound(const Content &content, Time clock, double from, double cut, double stop)
+    double playSound(const Content &content, Clock clock, double from, double cut, double stop)
     {
         double begin = std::floor(from / content.length) * content.length - from;
         const double end = content.loops < 0 ? kNever : content.length * (1 + content.loops) - from - 0.01;
-        for (; begin < std::min(end, cut) && clock.heard(begin) < kHeard; begin += content.length)
+        for (; begin < std::min(end, cut) && clock.toOutput(begin) < kHeard; begin += content.length)
         {
-            if (content.loops < 0 && begin > stop) // a loop ends with the pass in which it is told to stop
+            if (content.loops < 0 && begin > stop) // an endless loop finishes its current pass
                 return begin;
-            if (content.loops < 0 && stop - begin < kLookahead * clock.pace)
-                whyAmbiguous = "a loop is left near its end";
-            const auto add = [&](double place)
+            if (content.loops < 0 && stop - begin < kLookahead * clock.speed)
+                whyAmbiguous = "a loop is stopped near the end of a pass";
+            const auto addNote = [&](double position)
             {
-                if (begin + place >= 0 && begin + place < cut)
-                    heard.push_back({content.number, clock.heard(begin + place)});
+                if (begin + position >= 0 && begin + position < cut)
+                    heard.push_back({content.number, clock.toOutput(begin + position)});
             };
-            eachNote(content.length, add);
+            forEachNote(content.length, addNote);
         }
         return end;
     }
 
-    double playList(const Content &content, Time clock, double from, double cut, double stop, Orders &orders)
+    double playList(const Content &content, Clock clock, double from, double cut, double stop, LastEntries &lastEntries)
     {
-        int &previous = orders.try_emplace(content.number, -1).first->second;
+        int &previous = lastEntries.try_emplace(content.number, -1).first->second;
         const double last = std::min(cut, stop);
-        if (clock.begin < mPlaylistEnds[content.number])
-            whyAmbiguous = "a playlist plays beside itself"; // either of the two may choose its entry first
+        if (clock.start < mPlaylistEnds[content.number])
+            whyAmbiguous = "two instances of a playlist overlap"; // either of them may choose its entry first
         double time = 0, left = from;
-        for (int count = 1 + content.loops; count > 0 && time < last && clock.heard(time) < kHeard + 48000; --count)
+        for (int count = 1 + content.loops; count > 0 && time < last && clock.toOutput(time) < kHeard + 48000; --count)
         {
             if (last - time < 200 * content.pitch)
-                whyAmbiguous = "an entry begins at the end";
+                whyAmbiguous = "an entry begins just when its playlist ends";
             previous = (previous + 1) % int(content.entries.size());
-            const double next = play(content.entries[size_t(previous)], clock, time, left, cut, stop, orders);
+            const double next = play(content.entries[size_t(previous)], clock, time, left, cut, stop, lastEntries);
             left = std::max(time - next, 0.0);
             time = std::max(time, next);
         }
         if (std::fabs(time - last) < 200 * content.pitch)
-            whyAmbiguous = "an entry ends at the end";
-        mPlaylistEnds[content.number] = clock.heard(std::min(time, cut)) + kLookahead;
+            whyAmbiguous = "an entry ends just when its playlist ends";
+        mPlaylistEnds[content.number] = clock.toOutput(std::min(time, cut)) + kLookahead;
         return time - left;
     }
 };
 
-// --- The generator. It fills the piece that is played and the score of the model with the same content.
+// --- The generator writes the same random content into the bank (`piece`) and into the score of the model.
 
 struct Composer
 {
     Random &random;
     Piece &piece;
     bool hasPitch, hasTracks, hasConditions, hasTransitions;
-    long grid; // in ticks; all places begin on it
-    std::vector<uint32_t> conditioned = {};
+    long grid; // in ticks; all clips begin and end on multiples of it
+    std::vector<uint32_t> conditionalInstruments = {};
     int notes = 0, playlists = 0;
-    std::string text = {};
+    std::string description = {};
 
     long randomPosition(long least, long most) const
     {
@@ -486,15 +495,18 @@ struct Composer
         return grid * random.between(first, std::max(most / grid, first));
     }
     static std::string number(double value) { return std::to_string(long(value)); }
-    void addLine(int depth, const std::string &line) { text += "\n" + std::string(size_t(2 + 2 * depth), ' ') + line; }
+    void addLine(int depth, const std::string &line)
+    {
+        description += "\n" + std::string(size_t(2 + 2 * depth), ' ') + line;
+    }
 
     uint32_t sound(const Content &content)
     {
         const double rate = piece.rate / 48000.0;
         Samples samples = ::silence(size_t(std::lround(content.length * rate)));
         const float level = std::ldexp(1.0f, -(content.number + 1));
-        eachNote(content.length,
-                 [&](double place) { std::fill_n(samples.begin() + long(place * rate), kNoteFrames, level); });
+        forEachNote(content.length,
+                    [&](double position) { std::fill_n(samples.begin() + long(position * rate), kNoteFrames, level); });
         return piece.waveform(stereo(samples, samples), 1, piece.rate);
     }
 
@@ -559,21 +571,21 @@ struct Composer
         return piece.nested(inner.number, event, item);
     }
 
-    Place addPlace(EventItem &event, std::vector<TriggerItem> &triggered, std::vector<TriggerItem> &timeLocked,
-                   long length, int depth, int octaves, bool isConditioned)
+    Clip addClip(EventItem &event, std::vector<TriggerItem> &triggered, std::vector<TriggerItem> &timeLocked,
+                 long length, int depth, int octaves, bool hasCondition)
     {
         const long start = randomPosition(0, length - 5000), end = randomPosition(start + 3000, length);
-        Place place{double(start), double(end), random.chance(60), {}, isConditioned};
-        addLine(depth, (place.isTimeLocked ? "locked in " : "triggered in ") + number(place.start) + " to " +
-                           number(place.end) + (isConditioned ? ", if it is let:" : ":"));
+        Clip clip{double(start), double(end), random.chance(60), {}, hasCondition};
+        addLine(depth, (clip.isTimeLocked ? "time-locked in " : "triggered in ") + number(clip.start) + " to " +
+                           number(clip.end) + (hasCondition ? ", while Go is set:" : ":"));
         InstrumentItem item;
-        if (isConditioned)
+        if (hasCondition)
             item.conditions = piece.goCondition();
-        const uint32_t instrument = compose(event, place.content, depth + 1, octaves, item, place.isTimeLocked);
-        (place.isTimeLocked ? timeLocked : triggered).push_back({instrument, uint32_t(start), uint32_t(end - start)});
-        if (isConditioned)
-            conditioned.push_back(instrument);
-        return place;
+        const uint32_t instrument = compose(event, clip.content, depth + 1, octaves, item, clip.isTimeLocked);
+        (clip.isTimeLocked ? timeLocked : triggered).push_back({instrument, uint32_t(start), uint32_t(end - start)});
+        if (hasCondition)
+            conditionalInstruments.push_back(instrument);
+        return clip;
     }
 
     void compose(EventItem &event, Score &score, int depth, int octaves, bool mayLoop)
@@ -581,10 +593,10 @@ struct Composer
         const long length = randomPosition(20000, 120000);
         for (long left = random.between(1, depth ? 2 : 4); left > 0; --left)
         {
-            const bool isConditioned = hasConditions && depth == 0 && random.chance(60);
-            score.places.push_back(
-                addPlace(event, event.triggered, event.timeLocked, length, depth, octaves, isConditioned));
-            score.length = std::max(score.length, score.places.back().end);
+            const bool hasCondition = hasConditions && depth == 0 && random.chance(60);
+            score.clips.push_back(
+                addClip(event, event.triggered, event.timeLocked, length, depth, octaves, hasCondition));
+            score.length = std::max(score.length, score.clips.back().end);
         }
         if (!mayLoop || !random.chance(70))
             return;
@@ -595,15 +607,17 @@ struct Composer
         event.markers.push_back({item.destination, uint32_t(to), "marker"});
         if (hasTransitions)
         {
-            const long all = randomPosition(8000, 60000), in = random.chance(50) ? randomPosition(1000, all) : 0;
-            const long out =
-                std::min(random.chance(50) ? randomPosition(1000, all) : 0, from - to - std::max(grid, 1000L));
-            jump.length = double(all), jump.in = double(in), jump.out = double(out);
-            addLine(depth, "  over " + number(jump.length) + ", in " + number(jump.in) + ", out " + number(jump.out));
-            item.timeline = {.length = uint32_t(all), .leadIn = uint32_t(in), .leadOut = uint32_t(out)};
+            const long duration = randomPosition(8000, 60000);
+            const long leadIn = random.chance(50) ? randomPosition(1000, duration) : 0;
+            const long leadOut =
+                std::min(random.chance(50) ? randomPosition(1000, duration) : 0, from - to - std::max(grid, 1000L));
+            jump.length = double(duration), jump.leadIn = double(leadIn), jump.leadOut = double(leadOut);
+            addLine(depth, "  during " + number(jump.length) + ", lead-in " + number(jump.leadIn) + ", lead-out " +
+                               number(jump.leadOut));
+            item.timeline = {.length = uint32_t(duration), .leadIn = uint32_t(leadIn), .leadOut = uint32_t(leadOut)};
             if (random.chance(50))
-                jump.places.push_back(
-                    addPlace(event, item.timeline.triggered, item.timeline.timeLocked, all, depth + 1, octaves, false));
+                jump.clips.push_back(addClip(event, item.timeline.triggered, item.timeline.timeLocked, duration,
+                                             depth + 1, octaves, false));
         }
         event.transitions.push_back(item);
         score.jumps.push_back(jump);
@@ -611,18 +625,18 @@ struct Composer
     }
 };
 
-// --- The host, who acts between blocks.
+// --- The host, which makes its calls between blocks.
 
 struct Host
 {
-    struct Move
+    struct TimelineCall
     {
         long block;
-        bool isSeek;
-        int ms = 0;
+        bool isSeek; // else a key-off
+        int ms = 0;  // destination of a seek
     };
-    std::vector<Move> moves;
-    std::vector<long> goChanges, pauseChanges; // blocks at which "Go" and the pause are switched; both are off at first
+    std::vector<TimelineCall> timelineCalls;
+    std::vector<long> goChanges, pauseChanges; // blocks at which "Go" or the pause changes; both are off at first
     long blockLength;                          // in frames
     int rate;
 
@@ -635,9 +649,9 @@ struct Host
     void act(ZIRK::Quorin::EventInstance *instance, long block) const
     {
         const auto expectOk = [](ZIRK_RESULT result) { EXPECT_EQ(result, ZIRK_OK); };
-        for (const Move &move : moves)
-            if (move.block == block)
-                expectOk(move.isSeek ? instance->setTimelinePosition(move.ms) : instance->keyOff());
+        for (const TimelineCall &call : timelineCalls)
+            if (call.block == block)
+                expectOk(call.isSeek ? instance->setTimelinePosition(call.ms) : instance->keyOff());
         if (changes(goChanges, block))
             expectOk(instance->setParameterByName("Go", isOn(goChanges, block)));
         if (changes(pauseChanges, block))
@@ -645,7 +659,7 @@ struct Host
     }
 
     double timeOf(long block) const { return double(block) * double(blockLength) * 48000 / rate; }
-    // Converts the event's own time to that of the output, which is later by all pauses.
+    // Converts a time on the event's clock, which stands still during pauses, to a time in the output.
     double addPauses(double time) const
     {
         for (size_t i = 0; i + 1 < pauseChanges.size(); i += 2)
@@ -654,7 +668,7 @@ struct Host
         return time;
     }
 
-    std::vector<long> someChanges(Random &random) const
+    std::vector<long> makeRandomChanges(Random &random) const
     {
         std::vector<long> all;
         for (long at = random.between(5000, 60000); at < long(kHeard); at += random.between(2 * 4096, 100000))
@@ -665,24 +679,25 @@ struct Host
     }
 };
 
-// Finds each note by its first frame at full level: at another speed the frames beside it may be interpolated.
+// Finds each note by the first frame in which it has its full level. At other speeds, the frames beside a note are
+// interpolated.
 std::vector<Note> wideNotesIn(const Samples &samples)
 {
     std::vector<Note> notes;
-    long before = 0;
+    long previousBits = 0;
     for (size_t i = 0; i + 1 < samples.size(); ++i)
     {
-        const long now = std::lround(samples[i] * 32768) & std::lround(samples[i + 1] * 32768);
+        const long bits = std::lround(samples[i] * 32768) & std::lround(samples[i + 1] * 32768);
         for (int number = 0; number < kNotes; ++number)
-            if (now & ~before & 1 << (kNotes - 1 - number))
+            if (bits & ~previousBits & 1 << (kNotes - 1 - number))
                 notes.push_back({number, long(i)});
-        before = now;
+        previousBits = bits;
     }
     return notes;
 }
 
-// Returns false where the model can't tell what is right.
-bool playPiece(int seed)
+// Plays one random event. Returns false if the model can't tell what must be heard.
+bool checkRandomPiece(int seed)
 {
     Random random{std::mt19937(uint32_t(seed))};
     constexpr int kRates[] = {48000, 48000, 44100, 32000, 96000};
@@ -697,46 +712,49 @@ bool playPiece(int seed)
     Score score;
     composer.compose(piece.event, score, 0, 0, true);
     Host host{.blockLength = 128L << random.between(0, 5), .rate = piece.rate};
-    if (!composer.conditioned.empty())
+    if (!composer.conditionalInstruments.empty())
     {
-        piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, composer.conditioned, {0.5f, 1})};
-        host.goChanges = host.someChanges(random);
+        piece.event.parameters = {
+            piece.use(piece.parameterOf(piece.layout), {}, composer.conditionalInstruments, {0.5f, 1})};
+        host.goChanges = host.makeRandomChanges(random);
         for (size_t i = 0; i < host.goChanges.size(); i += 2)
         {
-            score.allowed.push_back({host.timeOf(host.goChanges[i]), host.timeOf(host.goChanges[i + 1])});
-            composer.addLine(0, "let from " + Composer::number(score.allowed.back().first) + " to " +
-                                    Composer::number(score.allowed.back().second));
+            score.goTimes.push_back({host.timeOf(host.goChanges[i]), host.timeOf(host.goChanges[i + 1])});
+            composer.addLine(0, "Go is set from " + Composer::number(score.goTimes.back().first) + " to " +
+                                    Composer::number(score.goTimes.back().second));
         }
     }
     else if (random.chance(30))
         for (long left = random.between(1, 2); left > 0; --left)
-            score.halts.push_back(double(composer.randomPosition(3000, long(score.length))));
-    std::sort(score.halts.begin(), score.halts.end());
-    score.halts.erase(std::unique(score.halts.begin(), score.halts.end()), score.halts.end());
-    for (const double halt : score.halts)
+            score.sustainPoints.push_back(double(composer.randomPosition(3000, long(score.length))));
+    std::sort(score.sustainPoints.begin(), score.sustainPoints.end());
+    score.sustainPoints.erase(std::unique(score.sustainPoints.begin(), score.sustainPoints.end()),
+                              score.sustainPoints.end());
+    for (const double sustainPoint : score.sustainPoints)
     {
-        piece.event.sustainPoints.push_back({uint32_t(halt)});
-        composer.addLine(0, "halts at " + Composer::number(halt));
+        piece.event.sustainPoints.push_back({uint32_t(sustainPoint)});
+        composer.addLine(0, "sustain point at " + Composer::number(sustainPoint));
     }
     std::vector<Call> calls;
     bool isUnambiguous = true;
     if (host.goChanges.empty() && random.chance(20))
     {
-        host.pauseChanges = host.someChanges(random);
+        host.pauseChanges = host.makeRandomChanges(random);
         for (const long change : host.pauseChanges)
-            composer.addLine(0, "paused or not from " + Composer::number(host.timeOf(change)) + " on");
+            composer.addLine(0, "paused or resumed at " + Composer::number(host.timeOf(change)));
     }
     else
         for (long left = random.between(0, 4), at = 0; left > 0; --left)
         {
             at += random.between(10000, 100000);
-            const Host::Move move{at / host.blockLength, score.halts.empty() || random.chance(30),
-                                  int(random.between(0, long(score.length) / 48))};
-            host.moves.push_back(move);
-            calls.push_back({host.timeOf(move.block + 2), move.isSeek, move.ms * 48.0, host.timeOf(move.block)});
-            const auto isMeanwhile = [&](long change) { return change > move.block && change < move.block + 2; };
+            const Host::TimelineCall call{at / host.blockLength, score.sustainPoints.empty() || random.chance(30),
+                                          int(random.between(0, long(score.length) / 48))};
+            host.timelineCalls.push_back(call);
+            // Calls take effect in the output after two blocks.
+            calls.push_back({host.timeOf(call.block + 2), call.isSeek, call.ms * 48.0, host.timeOf(call.block)});
+            const auto isMeanwhile = [&](long change) { return change > call.block && change < call.block + 2; };
             isUnambiguous &= std::none_of(host.goChanges.begin(), host.goChanges.end(), isMeanwhile);
-            composer.addLine(0, (move.isSeek ? "sought " + Composer::number(calls.back().position) : "key-off") +
+            composer.addLine(0, (call.isSeek ? "seek to " + Composer::number(calls.back().position) : "key-off") +
                                     " at " + Composer::number(calls.back().time));
         }
 
@@ -744,10 +762,10 @@ bool playPiece(int seed)
     player.playScore(score, {}, 0, kNever, calls);
     auto &expected = player.heard;
     std::sort(expected.begin(), expected.end(),
-              [](const auto &a, const auto &b) { return std::pair(a.number, a.place) < std::pair(b.number, b.place); });
-    const auto isTwice = [](const auto &a, const auto &b) { return a.number == b.number && b.place - a.place < 20; };
+              [](const auto &a, const auto &b) { return std::pair(a.number, a.time) < std::pair(b.number, b.time); });
+    const auto overlap = [](const auto &a, const auto &b) { return a.number == b.number && b.time - a.time < 20; };
     if (!isUnambiguous || !player.whyAmbiguous.empty() ||
-        std::adjacent_find(expected.begin(), expected.end(), isTwice) != expected.end())
+        std::adjacent_find(expected.begin(), expected.end(), overlap) != expected.end())
         return false;
 
     piece.add(piece.event);
@@ -765,7 +783,7 @@ bool playPiece(int seed)
     }
     std::vector<Player::Heard> heard;
     for (const Note &note : wideNotesIn(samples))
-        heard.push_back({note.number, double(note.place) * 48000 / piece.rate});
+        heard.push_back({note.number, double(note.frame) * 48000 / piece.rate});
 
     std::vector<double> discontinuities;
     for (const double discontinuity : player.discontinuities)
@@ -775,36 +793,36 @@ bool playPiece(int seed)
     std::string problems;
     const auto compare = [&](const char *what, const auto &notes, const auto &others)
     {
-        constexpr double kFade = 200, kRounding = 9; // each pitch and each event adds a rounding
+        constexpr double kFade = 200, kRounding = 9; // each pitch and each inner event adds a rounding error
         for (const auto &note : notes)
         {
-            const double place = note.place;
-            const auto isNear = [&](double discontinuity) { return std::fabs(discontinuity - place) < kFade; };
+            const double time = note.time;
+            const auto isNear = [&](double discontinuity) { return std::fabs(discontinuity - time) < kFade; };
             const auto isSame = [&](const auto &other)
-            { return other.number == note.number && std::fabs(other.place - place) <= kRounding; };
-            if (place < kHeard - 20 && std::none_of(discontinuities.begin(), discontinuities.end(), isNear) &&
+            { return other.number == note.number && std::fabs(other.time - time) <= kRounding; };
+            if (time < kHeard - 20 && std::none_of(discontinuities.begin(), discontinuities.end(), isNear) &&
                 std::none_of(others.begin(), others.end(), isSame))
                 problems += std::string("\n  ") + what + " note " + std::to_string(note.number) + " at " +
-                            Composer::number(place);
+                            Composer::number(time);
         }
     };
     for (auto &note : expected)
-        note.place = host.addPauses(note.place);
+        note.time = host.addPauses(note.time);
     compare("missing:", expected, heard);
     compare("too much:", heard, expected);
     EXPECT_EQ(problems.substr(0, 500), "")
-        << "Piece " << seed << " at " << piece.rate << " Hz, in blocks of " << host.blockLength << composer.text;
+        << "Piece " << seed << " at " << piece.rate << " Hz, in blocks of " << host.blockLength << composer.description;
     return true;
 }
 } // namespace
 
-TEST(RandomContents, SoundAsTheModelComputes)
+TEST(RandomContents, PlayTheNotesThatTheModelComputes)
 {
-    int all = 0, sure = 0;
+    int all = 0, compared = 0;
     for (const int seed : Seeds(100))
     {
         ++all;
-        sure += playPiece(seed);
+        compared += checkRandomPiece(seed);
     }
-    EXPECT_GT(sure, all / 3);
+    EXPECT_GT(compared, all / 3);
 }

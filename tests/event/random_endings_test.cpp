@@ -1,5 +1,6 @@
-// Nested events are stopped. Each event may have a release, and so may the instruments and playlists that play it. Each
-// sounds until the innermost release around it is over.
+// Several events are nested in each other, and the outermost one is stopped. Each event may have a release, and so may
+// the instruments and playlists that play it. Each event must be heard until the innermost of the releases that apply
+// to it is over.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -14,39 +15,40 @@ struct Release // the release of a volume envelope
 
     double levelAt(double since) const { return since > 0 && seconds > 0 ? final * std::min(since / seconds, 1.0) : 0; }
 };
-struct Link
+struct Releases
 {
     Release event, instrument, playlist; // releases of the event itself, and of what plays it
 };
 
-// The outermost event comes first. Each has a steady sound.
-class Chain
+// Events that are nested in each other, the outermost event first. Each plays a constant sound.
+class NestedEvents
 {
 public:
-    explicit Chain(uint32_t seed) : mRandom(seed)
+    explicit NestedEvents(uint32_t seed) : mRandom(seed)
     {
-        mLinks.resize(2 + mRandom() % 3);
-        for (Link &link : mLinks)
-            for (Release *release : {&link.event, &link.instrument, &link.playlist})
-                if (mRandom() % 3 == 0 && (&link != &mLinks[0] || release == &link.event))
+        mReleases.resize(2 + mRandom() % 3);
+        for (Releases &releases : mReleases)
+            for (Release *release : {&releases.event, &releases.instrument, &releases.playlist})
+                if (mRandom() % 3 == 0 && (&releases != &mReleases[0] || release == &releases.event))
                     *release = {0.1 + double(mRandom() % 400) / 1000, -6.0 - double(mRandom() % 40)};
-        for (size_t i = mLinks.size(); i-- > 0;)
-            write(i);
+        for (size_t i = mReleases.size(); i-- > 0;)
+            addEvent(i);
     }
+    // The level of all events together, some seconds after the stop.
     double levelAt(double since) const
     {
-        double sum = 0, decibels = 0, lasts = 0, longest = 1e9;
-        for (const Link &link : mLinks)
+        double sum = 0, decibels = 0, duration = 0, longest = 1e9;
+        for (const Releases &releases : mReleases)
         {
-            if (link.playlist.seconds > 0) // a playlist's release ends all that it plays
-                longest = std::min(longest, lasts = link.playlist.seconds);
-            if (link.instrument.seconds > 0)
-                lasts = link.instrument.seconds;
-            if (link.event.seconds > 0)
-                lasts = link.event.seconds;
-            for (const Release &release : {link.event, link.instrument, link.playlist})
+            if (releases.playlist.seconds > 0) // a playlist's release ends all that it plays
+                longest = std::min(longest, duration = releases.playlist.seconds);
+            if (releases.instrument.seconds > 0)
+                duration = releases.instrument.seconds;
+            if (releases.event.seconds > 0)
+                duration = releases.event.seconds;
+            for (const Release &release : {releases.event, releases.instrument, releases.playlist})
                 decibels += release.levelAt(since);
-            sum += since < std::min(lasts, longest) ? std::pow(10, decibels / 20) : 0;
+            sum += since < std::min(duration, longest) ? std::pow(10, decibels / 20) : 0;
         }
         return sum;
     }
@@ -54,27 +56,27 @@ public:
     EventBank bank;
 
 private:
-    std::vector<PropertyItem> moved(const Release &release, uint32_t owner)
+    std::vector<PropertyItem> volumeWith(const Release &release, uint32_t owner)
     {
         if (release.seconds <= 0)
             return {};
         const float ms = float(release.seconds * 1000), final = float(release.final);
         return {{.index = 0, .modulators = {bank.envelope(owner, 0, 0, 0, 0, 0, 0, 0, ms, final)}}};
     }
-    void write(size_t i)
+    void addEvent(size_t i)
     {
         EventItem event{.number = uint32_t(100 + 10 * i)};
-        event.trackProperties = moved(mLinks[i].event, event.masterTrack());
+        event.trackProperties = volumeWith(mReleases[i].event, event.masterTrack());
         event.instruments = {bank.instrument(bank.waveform(constant(0.125f, 4800)), event, {.loopCount = -1})};
-        if (i + 1 < mLinks.size())
+        if (i + 1 < mReleases.size())
         {
-            const Link &inner = mLinks[i + 1];
+            const Releases &inner = mReleases[i + 1];
             const bool isInPlaylist = inner.playlist.seconds > 0;
             const uint32_t number = bank.next(), playlist = bank.next();
-            const uint32_t nested =
-                bank.nested(event.number + 10, event,
-                            {.isEntry = isInPlaylist, .properties = moved(inner.instrument, number), .number = number});
-            const InstrumentItem around{.properties = moved(inner.playlist, playlist), .number = playlist};
+            const uint32_t nested = bank.nested(
+                event.number + 10, event,
+                {.isEntry = isInPlaylist, .properties = volumeWith(inner.instrument, number), .number = number});
+            const InstrumentItem around{.properties = volumeWith(inner.playlist, playlist), .number = playlist};
             event.instruments.push_back(isInPlaylist ? bank.multi({nested}, event, 0, around) : nested);
         }
         event.sustainPoints = {4800};
@@ -82,7 +84,7 @@ private:
     }
 
     std::mt19937 mRandom;
-    std::vector<Link> mLinks;
+    std::vector<Releases> mReleases;
 };
 } // namespace
 
@@ -90,7 +92,7 @@ TEST(RandomEndings, LastUntilTheInnermostReleaseIsOver)
 {
     for (const int seed : Seeds(60))
     {
-        const Chain chain{uint32_t(seed)};
+        const NestedEvents chain{uint32_t(seed)};
         EventRuntime runtime;
         runtime.load(chain.bank);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
@@ -108,7 +110,7 @@ TEST(RandomEndings, LastUntilTheInnermostReleaseIsOver)
             }
             const double heard = out[i] / (0.125 * std::sqrt(0.5));
             ASSERT_TRUE(heard > least - 0.01 && heard < most + 0.01)
-                << "seed " << seed << ", " << i << " frames behind the stop: " << heard << ", should be " << least
+                << "seed " << seed << ", " << i << " frames after the stop: " << heard << ", should be " << least
                 << " to " << most;
         }
     }

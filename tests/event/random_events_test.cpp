@@ -1,5 +1,5 @@
 // Random calls in any order and with any values, also inside callbacks, while banks are loaded, unloaded and changed by
-// their author. Nothing may break, and no memory may leak.
+// live updates. Nothing may break, and no memory may leak.
 #include "event/random_bank.h"
 #include "manager/manager.h"
 #include "support/event_runtime.h"
@@ -30,21 +30,21 @@ bool oneIn(uint32_t count)
 
 // --- Random values.
 
-// Handles that calls have returned, also of objects that are gone.
+// Handles that calls have returned. Their objects may already be destroyed.
 constexpr int kObjects = 24;
 template <class T> std::atomic<T *> gObjects[kObjects];
-template <class T> [[gnu::noinline]] void keep(T *object)
+template <class T> [[gnu::noinline]] void storeHandle(T *object)
 {
     if (object)
         gObjects<T>[gRandom() % kObjects] = object;
 }
-template <class T> [[gnu::noinline]] T *object()
+template <class T> [[gnu::noinline]] T *randomHandle()
 {
     if (oneIn(64)) // a handle of another type
         return reinterpret_cast<T *>(gObjects<ZIRK_QUORIN_BANK>[gRandom() % kObjects].load());
     return gObjects<T>[gRandom() % kObjects];
 }
-template <class... T> void forgetObjects()
+template <class... T> void clearHandles()
 {
     (std::fill(std::begin(gObjects<T>), std::end(gObjects<T>), nullptr), ...);
 }
@@ -55,7 +55,7 @@ constexpr bool isObject = std::is_same_v<T, ZIRK_QUORIN_SYSTEM> || std::is_same_
                           std::is_same_v<T, ZIRK_QUORIN_COMMANDREPLAY>;
 
 // Memory for an output argument, large enough for any size that a call names.
-[[gnu::noinline]] void *scratchBuffer() // not inlined, as the compiler would be slow with hundreds of calls
+[[gnu::noinline]] void *scratchBuffer() // not inlined, because the compiler would need long for hundreds of calls
 {
     constexpr size_t kSize = 1 << 19;
     thread_local const std::unique_ptr<char[]> buffers(new char[8 * kSize]());
@@ -66,7 +66,7 @@ constexpr bool isObject = std::is_same_v<T, ZIRK_QUORIN_SYSTEM> || std::is_same_
     return buffer;
 }
 
-template <class T> [[gnu::noinline]] T number()
+template <class T> [[gnu::noinline]] T randomNumber()
 {
     if constexpr (std::is_enum_v<T>)
         return T(gRandom() % 8);
@@ -81,14 +81,14 @@ ZIRK_RESULT onSystem(ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, voi
 
 template <class T> struct Argument
 {
-    T value = number<T>();
+    T value = randomNumber<T>();
 };
 template <class T> struct Argument<T *>
 {
     Argument()
     {
         if constexpr (isObject<T>)
-            value = object<T>();
+            value = randomHandle<T>();
         else if constexpr (!std::is_function_v<T>)
             value = gRandom() % 16 ? static_cast<T *>(scratchBuffer()) : nullptr;
     }
@@ -100,7 +100,7 @@ template <class T> struct Argument<T **>
     ~Argument()
     {
         if constexpr (isObject<T>)
-            keep(*value);
+            storeHandle(*value);
     }
     T **value = static_cast<T **>(scratchBuffer());
 };
@@ -117,7 +117,7 @@ template <> struct Argument<const ZIRK_GUID *>
 };
 template <> struct Argument<const ZIRK_3D_ATTRIBUTES *>
 {
-    ZIRK_3D_ATTRIBUTES at = {{number<float>(), 0, 1}, {}, {0, 0, 1}, {0, 1, 0}};
+    ZIRK_3D_ATTRIBUTES at = {{randomNumber<float>(), 0, 1}, {}, {0, 0, 1}, {0, 1, 0}};
     const ZIRK_3D_ATTRIBUTES *value = &at;
 };
 template <> struct Argument<ZIRK_QUORIN_PARAMETER_ID>
@@ -159,7 +159,7 @@ struct Call
 constexpr Call kCalls[] = {
 #include "support/every_event_call.h"
 };
-// Calls that games make all the time.
+// Calls that games make often.
 constexpr Call kUsualCalls[] = {
     CALL(EventInstance_Start),
     CALL(EventInstance_Start),
@@ -192,89 +192,89 @@ template <size_t N> void callOneOf(const Call (&calls)[N])
         ADD_FAILURE() << call.name << ": " << result;
 }
 
-void play(ZIRK_QUORIN_SYSTEM *system)
+void startRandomEvent(ZIRK_QUORIN_SYSTEM *system)
 {
     ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
     ZIRK_QUORIN_EVENTINSTANCE *instance = nullptr;
     const ZIRK_GUID id = guid(pick<uint32_t>({200, 300, 400, 1001, 1002, 1003}));
     if (ZIRK_Quorin_System_GetEventByID(system, &id, &event) != ZIRK_OK)
         return;
-    keep(event);
+    storeHandle(event);
     if (ZIRK_Quorin_EventDescription_CreateInstance(event, &instance) != ZIRK_OK)
         return;
     ZIRK_Quorin_EventInstance_SetCallback(instance, onEvent, ZIRK_QUORIN_EVENT_CALLBACK_ALL);
     ZIRK_Quorin_EventInstance_Start(instance);
-    // Otherwise an instance that the host forgets would play for ever.
-    ZIRK_QUORIN_EVENTINSTANCE *forgotten = gObjects<ZIRK_QUORIN_EVENTINSTANCE>[gRandom() % kObjects].exchange(instance);
-    ZIRK_Quorin_EventInstance_Stop(forgotten, ZIRK_QUORIN_STOP_ALLOWFADEOUT);
-    ZIRK_Quorin_EventInstance_Release(forgotten);
+    // The new instance replaces the handle of another one, which would otherwise play for ever.
+    ZIRK_QUORIN_EVENTINSTANCE *replaced = gObjects<ZIRK_QUORIN_EVENTINSTANCE>[gRandom() % kObjects].exchange(instance);
+    ZIRK_Quorin_EventInstance_Stop(replaced, ZIRK_QUORIN_STOP_ALLOWFADEOUT);
+    ZIRK_Quorin_EventInstance_Release(replaced);
 }
 
-void load(ZIRK_QUORIN_SYSTEM *system)
+void loadRandomBank(ZIRK_QUORIN_SYSTEM *system)
 {
     static const std::string one = someBank(1).bytes(), old = someBank(3, 0, 100).bytes();
     static const HostBank banks[] = {HostBank(one), HostBank(someBank(2).bytes()), HostBank(old),
                                      HostBank(one.substr(0, one.size() / 2))};
     if (oneIn(3))
-        ZIRK_Quorin_Bank_Unload(object<ZIRK_QUORIN_BANK>());
+        ZIRK_Quorin_Bank_Unload(randomHandle<ZIRK_QUORIN_BANK>());
     ZIRK_QUORIN_BANK *bank = nullptr;
     banks[oneIn(16) ? 3 : gRandom() % 3].load(
         system, gRandom() % HostBank::kWays,
         gRandom() % 4 ? ZIRK_QUORIN_LOAD_BANK_NONBLOCKING : ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank);
-    keep(bank);
+    storeHandle(bank);
 }
 
-// Bank files that a tool sends as live updates.
+// Paths of banks that the authoring tool sends as live updates.
 std::vector<std::string> gUpdates;
 
-void changeBank(ZIRK_QUORIN_SYSTEM *system)
+void receiveRandomUpdate(ZIRK_QUORIN_SYSTEM *system)
 {
     if (Manager *manager = findObject<Manager>(uint32_t(reinterpret_cast<uintptr_t>(system))))
         manager->receiveLiveUpdateBank(gUpdates[gRandom() % gUpdates.size()].c_str());
 }
 
-bool gCallsAnything = true; // false: only the calls that games make all the time
-bool gIsQuiet = false;      // no calls are made in callbacks
+bool gCallsAnything = true; // false: only the calls that games make often
+bool gIsQuiet = false;      // true: no calls are made in callbacks
 
-void doAnything(ZIRK_QUORIN_SYSTEM *system)
+void makeRandomCall(ZIRK_QUORIN_SYSTEM *system)
 {
     const uint32_t what = gRandom() % 32;
     if (what == 0)
-        load(system);
+        loadRandomBank(system);
     else if (what == 1 && !gUpdates.empty() && gDepth == 0) // live updates never come in a callback
-        changeBank(system);
+        receiveRandomUpdate(system);
     else if (what < 6)
-        play(system);
+        startRandomEvent(system);
     else if (what < 20 || !gCallsAnything)
         callOneOf(kUsualCalls);
     else
         callOneOf(kCalls);
 }
 
-void inCallback()
+void callInCallback()
 {
     ZIRK_QUORIN_SYSTEM *const system = gObjects<ZIRK_QUORIN_SYSTEM>[0];
     if (!system || gIsQuiet || gDepth > 1 || !oneIn(4))
         return;
     ++gDepth;
-    doAnything(system);
+    makeRandomCall(system);
     --gDepth;
 }
 ZIRK_RESULT onEvent(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
 {
     if (oneIn(12))
         ZIRK_Quorin_EventInstance_Release(instance);
-    inCallback();
+    callInCallback();
     return ZIRK_OK;
 }
 ZIRK_RESULT onSystem(ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *, void *)
 {
-    inCallback();
+    callInCallback();
     return ZIRK_OK;
 }
 
-// Banks and sounds load in updates, or on threads of their own.
-ZIRK_QUORIN_INITFLAGS modeOf(int seed)
+// Banks and samples load in updates with odd seeds, and on separate threads with even ones.
+ZIRK_QUORIN_INITFLAGS flagsFor(int seed)
 {
     return ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | (seed % 2 ? ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE : 0);
 }
@@ -301,15 +301,15 @@ protected:
     static void begin(EventRuntime &runtime, uint32_t seed)
     {
         gRandom.seed(seed);
-        forgetObjects<ZIRK_QUORIN_EVENTDESCRIPTION, ZIRK_QUORIN_EVENTINSTANCE, ZIRK_QUORIN_BUS, ZIRK_QUORIN_VCA,
-                      ZIRK_QUORIN_BANK, ZIRK_QUORIN_COMMANDREPLAY>();
+        clearHandles<ZIRK_QUORIN_EVENTDESCRIPTION, ZIRK_QUORIN_EVENTINSTANCE, ZIRK_QUORIN_BUS, ZIRK_QUORIN_VCA,
+                     ZIRK_QUORIN_BANK, ZIRK_QUORIN_COMMANDREPLAY>();
         for (auto &each : gObjects<ZIRK_QUORIN_SYSTEM>)
             each = reinterpret_cast<ZIRK_QUORIN_SYSTEM *>(runtime.system());
     }
     static void act(int most)
     {
         for (uint32_t i = gRandom() % uint32_t(most + 1); i > 0; --i)
-            doAnything(gObjects<ZIRK_QUORIN_SYSTEM>[0]);
+            makeRandomCall(gObjects<ZIRK_QUORIN_SYSTEM>[0]);
     }
 
 private:
@@ -323,7 +323,7 @@ TEST_F(RandomEvents, BreakNothingInOneThread)
     for (const int seed : Seeds(12))
     {
         SCOPED_TRACE(seed);
-        EventRuntime runtime(modeOf(seed));
+        EventRuntime runtime(flagsFor(seed));
         begin(runtime, uint32_t(seed));
         for (int block = 0; block < 400; ++block)
         {
@@ -333,7 +333,7 @@ TEST_F(RandomEvents, BreakNothingInOneThread)
     }
 }
 
-TEST_F(RandomEvents, BreakNothingWhileAnAuthorChangesThem)
+TEST_F(RandomEvents, BreakNothingDuringLiveUpdates)
 {
     for (uint32_t seed = 1; seed <= 40; ++seed)
     {
@@ -343,12 +343,12 @@ TEST_F(RandomEvents, BreakNothingWhileAnAuthorChangesThem)
     for (const int seed : Seeds(12))
     {
         SCOPED_TRACE(seed);
-        EventRuntime runtime(modeOf(seed));
+        EventRuntime runtime(flagsFor(seed));
         begin(runtime, uint32_t(seed));
         for (int block = 0; block < 400; ++block)
         {
             act(3);
-            runtime->update(); // fails for what an author has broken, while the rest continues
+            runtime->update(); // fails if a live update has broken something, but the rest continues
         }
     }
 }
@@ -388,9 +388,9 @@ TEST_F(RandomEvents, BreakNothingBetweenThreads)
 }
 
 // A game plays for hours, and unloads everything whenever a new level begins.
-TEST_F(RandomEvents, NeedNoMoreMemoryAfterHours)
+TEST_F(RandomEvents, DoNotNeedMoreAndMoreMemory)
 {
-    gCallsAnything = false; // with values that a game may have
+    gCallsAnything = false; // calls with arbitrary values could legally need more memory
     EventRuntime runtime;
     begin(runtime, 1);
     int most = 0, levels = 0;
@@ -408,7 +408,7 @@ TEST_F(RandomEvents, NeedNoMoreMemoryAfterHours)
         EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
         runtime.renderBlocks(4);
         gIsQuiet = false;
-        if (++levels < 6) // by then pools and lists have their size
+        if (++levels < 6) // after five levels, pools and lists have reached their final size
             most = std::max(most, memoryInUse());
         else
             EXPECT_LE(memoryInUse(), most + most / 4);

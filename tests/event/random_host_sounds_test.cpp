@@ -1,5 +1,5 @@
-// A sound that a host plays in the channel group of a bus takes the same way as the events there. Inverted, and started
-// at the same clock, it must cancel the same sound of an event, whatever happens to the buses meanwhile.
+// A host plays sounds in the channel group of a bus, and an event on this bus plays the same sounds. The host's sounds
+// are inverted and start at the same clocks, so the output must stay silent, whatever happens to the buses meanwhile.
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
 #include "support/stress.h"
@@ -7,7 +7,7 @@
 
 #include <random>
 
-TEST(RandomHostSounds, SoundLikeThoseOfEvents)
+TEST(RandomHostSounds, AreProcessedLikeTheSoundsOfEvents)
 {
     constexpr uint32_t kEvent = 100, kInput = 10;
     constexpr int kSounds = 5, kFrames = 30;
@@ -18,15 +18,15 @@ TEST(RandomHostSounds, SoundLikeThoseOfEvents)
         EventBank bank;
         bank.inputBus(kInput, bank.groupBus("bus:/Inner", bank.groupBus("bus:/Outer")));
         EventItem event{.number = kEvent, .inputBus = kInput};
-        // Silent; its channel tells when the event starts.
+        // A silent sound, whose channel tells at which clock the event starts.
         event.triggered = {{bank.instrument(bank.waveform(constant(0, 480)), event)}};
         Samples tones[kSounds];
-        uint32_t places[kSounds];
+        uint32_t starts[kSounds];
         for (int i = 0; i < kSounds; ++i)
         {
             tones[i] = sine(100 + float(below(400)), 48000, 2000 + below(18000), 0.1f);
-            places[i] = 4800 + uint32_t(below(30000));
-            event.triggered.push_back({bank.instrument(bank.waveform(tones[i]), event), places[i]});
+            starts[i] = 4800 + uint32_t(below(30000));
+            event.triggered.push_back({bank.instrument(bank.waveform(tones[i]), event), starts[i]});
         }
         bank.add(event);
         EventRuntime runtime;
@@ -52,7 +52,7 @@ TEST(RandomHostSounds, SoundLikeThoseOfEvents)
         {
             ZIRK::Sound *sound = makeSound(engine, mono(tones[i]), ZIRK_DEFAULT);
             ASSERT_EQ(engine->playSound(sound, groups[0], true, &channel), ZIRK_OK);
-            EXPECT_EQ(channel->setDelay(start + places[i], 0), ZIRK_OK);
+            EXPECT_EQ(channel->setDelay(start + starts[i], 0), ZIRK_OK);
             EXPECT_EQ(channel->setVolume(-1), ZIRK_OK);
             EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
         }

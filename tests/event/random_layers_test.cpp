@@ -1,6 +1,7 @@
 // Time-locked layers of music, nested in each other: sounds, playlists and inner events, which loop and have pitches.
-// Wherever the timeline is entered, each layer must be where it would be had it played from the start. An inner event
-// that follows itself must not fail at its own instance limit.
+// When playback starts in the middle of the timeline, each layer must begin at the position that it would have reached
+// from the start. When an inner event is followed by a new instance of itself, its instance limit must not refuse the
+// new one.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -11,11 +12,12 @@ namespace
 constexpr uint32_t kSong = 100, kSampleAccurate = 1;
 constexpr int kBlocks = 160;
 
-struct Author
+// Makes and plays a random song.
+struct SongBuilder
 {
     EventBank bank;
     std::mt19937 random;
-    bool isLimited = false; // of each inner event only one instance may play
+    bool isLimited = false; // each inner event allows only one instance
     uint32_t lastEvent = 1000;
 
     uint32_t below(uint32_t end) { return uint32_t(random() % end); }
@@ -49,7 +51,7 @@ struct Author
         bank.add(event);
         return event.number;
     }
-    // Plays the song from `startMs` on. With an `end` it jumps from there to `destination`.
+    // Plays the song from `startMs` on. Unless `end` is 0, the song jumps from there to `destination`.
     Samples play(uint32_t seed, int startMs, uint32_t end = 0, uint32_t destination = 0)
     {
         random.seed(seed);
@@ -70,44 +72,46 @@ struct Author
     }
 };
 
-// Counts the samples that are not heard near their place in `wanted`. With a pitch, sounds end between two samples, and
-// one sample of a slow event lasts several of the mixer.
-long countOthers(const Samples &heard, const Samples &wanted, size_t shift)
+// Counts the samples of `heard` that differ from all samples of `expected` near the same position. Exact positions
+// can't be compared: with a pitch, sounds end between two samples, and one sample of a slow event lasts for several
+// mixer samples.
+long countDifferences(const Samples &heard, const Samples &expected, size_t offset)
 {
     constexpr float kTolerance = 4e-3f;
     constexpr size_t kBegin = 1300, kNear = 16;
-    long others = 0;
-    for (size_t i = kBegin; i + shift + kNear < wanted.size() && i < heard.size(); ++i)
+    long differences = 0;
+    for (size_t i = kBegin; i + offset + kNear < expected.size() && i < heard.size(); ++i)
     {
-        bool isThere = false;
-        for (size_t other = i + shift - kNear; other <= i + shift + kNear && !isThere; ++other)
-            isThere = std::fabs(heard[i] - wanted[other]) < kTolerance;
-        others += !isThere;
+        bool isFound = false;
+        for (size_t other = i + offset - kNear; other <= i + offset + kNear && !isFound; ++other)
+            isFound = std::fabs(heard[i] - expected[other]) < kTolerance;
+        differences += !isFound;
     }
-    return others;
+    return differences;
 }
 } // namespace
 
-TEST(RandomLayers, StartWhereTheyWouldBeHoweverLateTheyAreEntered)
+TEST(RandomLayers, StartAtTheRightPositionInTheMiddleOfTheTimeline)
 {
-    constexpr long kBorders = 2000;
+    constexpr long kAllowedDifferences = 2000; // where sounds begin and end
     for (const int seed : Seeds(40))
     {
-        const Samples whole = Author().play(uint32_t(seed), 0);
+        const Samples whole = SongBuilder().play(uint32_t(seed), 0);
         for (const int start : {150, 700})
-            EXPECT_LT(countOthers(Author().play(uint32_t(seed), start), whole, size_t(start) * 48), kBorders)
+            EXPECT_LT(countDifferences(SongBuilder().play(uint32_t(seed), start), whole, size_t(start) * 48),
+                      kAllowedDifferences)
                 << "seed " << seed << " from " << start << " ms";
     }
 }
 
-TEST(RandomLayers, DoNotFailAtTheirOwnInstanceLimit)
+TEST(RandomLayers, AnInstanceLimitOf1DoesNotRefuseTheNextPass)
 {
     for (const int seed : Seeds(40))
     {
         const uint32_t end = 20000 + uint32_t(seed) * 977 % 9000, destination = uint32_t(seed) * 1511 % 20000;
-        Author limited;
+        SongBuilder limited;
         limited.isLimited = true;
         const Samples heard = limited.play(uint32_t(seed), 0, end, destination);
-        EXPECT_LT(difference(heard, Author().play(uint32_t(seed), 0, end, destination)), 1e-3f) << "seed " << seed;
+        EXPECT_LT(difference(heard, SongBuilder().play(uint32_t(seed), 0, end, destination)), 1e-3f) << "seed " << seed;
     }
 }

@@ -1,5 +1,5 @@
-// Limits on events and buses, with releases, pauses and cooldowns. A separate model says which events play and which
-// are heard.
+// Limits on events and buses, with releases, pauses and cooldowns. The test computes in a simple way of its own which
+// instances must play, and which of them are heard.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -7,13 +7,13 @@
 
 namespace
 {
-constexpr int kEvents = 3, kInstancesPerEvent = 5,
-              kFrameBlocks = 12; // blocks; a release of 150 ms is over in the second frame
+constexpr int kEvents = 3, kInstancesPerEvent = 5;
+constexpr int kFrameBlocks = 12; // long frames: a release of 150 ms ends in the second one
 constexpr uint32_t kRefuse = 0, kVirtual = 1, kOldest = 2, kQuietest = 3;
 
 struct Limit
 {
-    int most;
+    int maxInstances;
     uint32_t mode;
 };
 
@@ -21,8 +21,8 @@ struct Event
 {
     Limit limit;
     bool hasRelease;
-    int cooldown;         // frames
-    int lastStart = -100; // frame
+    int cooldownFrames;
+    int lastStartFrame = -100;
 };
 
 struct Player
@@ -37,14 +37,15 @@ struct Player
     Event *event;
     State state = Stopped;
     bool isPaused = false, hasBegun = false;
-    int order = 0, frames = 0; // place in the order of starts; frames since the release began
+    int startNumber = 0;   // higher for instances that started later
+    int releaseFrames = 0; // since the release began
     float volume = 1;
 
-    float level() const { return frames > 0 ? volume / 1000 : volume; }
+    float level() const { return releaseFrames > 0 ? volume / 1000 : volume; }
     bool outranks(uint32_t mode, const Player &other) const
     {
         const bool isByLevel = mode == kQuietest || mode == kVirtual;
-        return isByLevel && level() != other.level() ? level() > other.level() : order > other.order;
+        return isByLevel && level() != other.level() ? level() > other.level() : startNumber > other.startNumber;
     }
 };
 
@@ -60,12 +61,13 @@ struct Game
     explicit Game(int seed) : random(uint32_t(seed))
     {
         EventBank bank;
-        bank.inputBus(10, bank.groupBus("bus:/Game", {.maxPolyphony = bus.most, .stealingMode = bus.mode}));
+        bank.inputBus(10, bank.groupBus("bus:/Game", {.maxPolyphony = bus.maxInstances, .stealingMode = bus.mode}));
         for (uint32_t number = 100; Event & event : events)
         {
             event = {limit({kRefuse, kVirtual, kOldest, kQuietest}), below(2) == 0, below(3)};
-            EventItem item{.number = number, .maxInstances = event.limit.most, .stealingMode = event.limit.mode};
-            item.cooldown = event.cooldown > 0 ? float(event.cooldown * kFrameBlocks - 6) * 512 / 48000 : 0;
+            EventItem item{
+                .number = number, .maxInstances = event.limit.maxInstances, .stealingMode = event.limit.mode};
+            item.cooldown = event.cooldownFrames > 0 ? float(event.cooldownFrames * kFrameBlocks - 6) * 512 / 48000 : 0;
             item.inputBus = 10;
             item.instruments = {bank.instrument(bank.waveform(constant(0.01f, 4800)), item, {.loopCount = -1})};
             const uint32_t release = bank.envelope(item.masterTrack(), 0, 0, 0, 0, 0, 0, 0, 150, -80);
@@ -84,47 +86,49 @@ struct Game
     int below(int end) { return int(random() % uint32_t(end)); }
     Limit limit(const std::vector<uint32_t> &modes) { return {1 + below(4), modes[size_t(below(int(modes.size())))]}; }
 
-    // Finds the player that has to stop for the new one, or null. Returns false if the new one may not begin.
+    // Returns whether a new instance may start. Sets `stolen` to the instance that has to stop for the new one, or to
+    // null.
     template <class Counts> bool admits(const Player &starting, const Limit &limit, Player *&stolen, Counts counts)
     {
         int count = 0;
         for (Player &each : players)
             if (&each != &starting && counts(each) && ++count && (!stolen || stolen->outranks(limit.mode, each)))
                 stolen = &each;
-        if (count < limit.most)
+        if (count < limit.maxInstances)
             stolen = nullptr;
         return !stolen || (limit.mode != kRefuse && starting.outranks(limit.mode, *stolen));
     }
     void start(Player &player)
     {
         Event &event = *player.event;
-        if (frame - event.lastStart < event.cooldown)
-            return; // an instance that plays already continues
+        if (frame - event.lastStartFrame < event.cooldownFrames)
+            return; // an instance that is already playing continues
         player.state = Player::Stopped;
-        player.frames = 0;
+        player.releaseFrames = 0;
         player.hasBegun = false;
-        player.order = ++starts;
-        Player *ofEvent = nullptr, *ofBus = nullptr;
+        player.startNumber = ++starts;
+        Player *stolenFromEvent = nullptr, *stolenFromBus = nullptr;
         const auto isSame = [&](const Player &each) { return each.event == &event && each.state != Player::Stopped; };
-        const auto isOnBus = [&](const Player &each) { return each.state == Player::Playing && &each != ofEvent; };
-        if ((event.limit.mode != kVirtual && !admits(player, event.limit, ofEvent, isSame)) ||
-            !admits(player, bus, ofBus, isOnBus))
+        const auto isOnBus = [&](const Player &each)
+        { return each.state == Player::Playing && &each != stolenFromEvent; };
+        if ((event.limit.mode != kVirtual && !admits(player, event.limit, stolenFromEvent, isSame)) ||
+            !admits(player, bus, stolenFromBus, isOnBus))
             return;
-        for (Player *each : {ofEvent, ofBus})
+        for (Player *each : {stolenFromEvent, stolenFromBus})
             if (each)
                 each->state = Player::Stopped;
         player.state = Player::Playing;
-        event.lastStart = frame;
+        event.lastStartFrame = frame;
     }
-    bool isUnheard(const Player &player) const
+    bool isVirtual(const Player &player) const
     {
-        const auto isBefore = [&](const Player &each)
+        const auto isMoreImportant = [&](const Player &each)
         {
             return each.event == player.event && each.state != Player::Stopped && &each != &player &&
                    each.outranks(kVirtual, player);
         };
         return player.event->limit.mode == kVirtual && player.state != Player::Stopped &&
-               std::ranges::count_if(players, isBefore) >= player.event->limit.most;
+               std::ranges::count_if(players, isMoreImportant) >= player.event->limit.maxInstances;
     }
 
     void play()
@@ -157,14 +161,14 @@ struct Game
         for (Player &each : players)
         {
             each.hasBegun |= !each.isPaused;
-            if (each.state == Player::Releasing && ++each.frames == 2)
+            if (each.state == Player::Releasing && ++each.releaseFrames == 2)
                 each.state = Player::Stopped;
         }
     }
 };
 } // namespace
 
-TEST(RandomLimits, KeepTheEventsThatTheModelKeeps)
+TEST(RandomLimits, LetTheExpectedInstancesPlay)
 {
     for (const int seed : Seeds(40))
     {
@@ -181,7 +185,7 @@ TEST(RandomLimits, KeepTheEventsThatTheModelKeeps)
                 EXPECT_EQ(player.instance->isVirtual(&isVirtual), ZIRK_OK);
                 EXPECT_EQ(stateOf(player.instance), kStates[player.state])
                     << &player - &game.players[0] << " in frame " << game.frame;
-                EXPECT_EQ(isVirtual, game.isUnheard(player))
+                EXPECT_EQ(isVirtual, game.isVirtual(player))
                     << &player - &game.players[0] << " in frame " << game.frame;
             }
         }

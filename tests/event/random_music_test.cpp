@@ -1,5 +1,6 @@
-// Random songs, and a model that computes when their notes are heard. It walks along the timeline in ticks, note by
-// note, and knows nothing of update passes, clocks or what is scheduled ahead.
+// Plays random songs and compares the notes that are heard with those that a simple model computes. The model moves
+// along the timeline in ticks. It ignores update passes, clocks and what the runtime schedules ahead. A clip is the
+// span of a timeline in which an instrument plays.
 #include "event/notes.h"
 
 #include <algorithm>
@@ -23,7 +24,7 @@ struct Random
     }
 };
 
-// --- What the song is made of. All positions are in ticks.
+// --- What a song consists of. All positions are in ticks.
 
 struct Tempo
 {
@@ -36,42 +37,44 @@ struct Grid
     uint32_t unit = 0;
     int count = 0;
 };
-struct Sound // a note that comes `after` ticks behind the start of its place; `isExact`: to the sample
+struct Sound
 {
     int note;
-    long after;
-    bool isExact;
+    long delay;   // from the start of the clip
+    bool isExact; // whether the note is heard on the exact sample
 };
-struct Place
+struct Clip
 {
     long start, end;
     std::vector<Sound> sounds;
     Grid grid;
     bool isTimeLocked = false;
 };
-struct Lead
+// The timeline of a transition. The old section continues during the first `leadIn` ticks of it, and the new section
+// begins `leadOut` ticks before its end.
+struct TransitionTimeline
 {
-    long length = 0, in = 0, out = 0;
-    std::vector<Place> places;
+    long length = 0, leadIn = 0, leadOut = 0;
+    std::vector<Clip> clips;
 };
 struct Jump
 {
-    long start, end, destination; // at one point, or on the points of a grid while "Go" is set
+    long start, end, destination; // jumps at `start`, or on the points of a grid while "Go" is set
     Grid grid;
-    Lead lead;
-    bool mayFireInLead = false;
+    TransitionTimeline timeline;
+    bool mayJumpDuringLeads = false; // whether this works in the lead-in and lead-out of another transition
 };
 struct Song
 {
     std::vector<Tempo> tempos;
-    std::vector<Place> places;
+    std::vector<Clip> clips;
     std::vector<Jump> jumps; // in the order in which they are tried
 };
 
 // --- The model.
 
-// The next point of the grid from a position on. The grid begins anew at each change of tempo.
-long onGrid(const Song &song, long position, const Grid &grid)
+// Returns the next point of the grid from a position on. The grid starts again at each change of tempo.
+long nextGridPoint(const Song &song, long position, const Grid &grid)
 {
     size_t current = 0;
     while (current + 1 < song.tempos.size() && song.tempos[current + 1].position <= position)
@@ -89,14 +92,14 @@ long onGrid(const Song &song, long position, const Grid &grid)
 class Player
 {
 public:
-    // Jumps that wait for "Go" count from the time `goTime` on.
+    // Jumps that wait for "Go" are possible from the time `goTime` on.
     Player(const Song &song, long end, long goTime) : goTime(goTime), mSong(song), mEnd(end) {}
 
     struct Heard
     {
         int note;
         long time;
-        bool isExact; // to the sample
+        bool isExact; // whether the note is heard on the exact sample
     };
     const long goTime;
     std::vector<Heard> heard;
@@ -109,7 +112,7 @@ public:
 
     void play()
     {
-        Walk walk{0, 0, std::vector<bool>(mSong.places.size())};
+        Walk walk{0, 0, std::vector<bool>(mSong.clips.size())};
         while (walk.time < mEnd)
         {
             const auto [jump, position] = nextJump(walk, false);
@@ -119,7 +122,7 @@ public:
         }
     }
 
-    // The next point of the grid that is heard from a time on.
+    // Returns when the next point of the grid is heard, from a time on.
     long nextOnGrid(long time, const Grid &grid) const
     {
         for (size_t i = 0; i < sections.size(); ++i)
@@ -128,7 +131,7 @@ public:
             if (!isLast && sections[i + 1].time <= time)
                 continue;
             const long begin = std::max(time, sections[i].time), offset = sections[i].position - sections[i].time;
-            const long point = onGrid(mSong, begin + offset, grid) - offset;
+            const long point = nextGridPoint(mSong, begin + offset, grid) - offset;
             if (isLast || point < sections[i + 1].time)
                 return point;
         }
@@ -136,20 +139,20 @@ public:
     }
 
 private:
-    // A walk along the timeline, or along the part of it that is heard during a transition.
+    // A position that moves along the timeline, or along the part of it that is heard during a transition.
     struct Walk
     {
         long time, position;
-        std::vector<bool> isActive;   // by place
-        bool isNew = true;            // just arrived here: places that began before the position are entered as well
-        bool comesFromBefore = false; // though it begins to count only now
+        std::vector<bool> isActive;    // for each clip
+        bool hasJustJumped = true;     // so clips that began before this position are entered as well
+        bool comesFromLeadOut = false; // has reached this position during a lead-out; a jump here is still possible
     };
 
-    void sound(const Place &place, long time, long position)
+    void addSounds(const Clip &clip, long time, long position)
     {
-        const long wait = place.grid.unit ? onGrid(mSong, position, place.grid) - position : 0;
-        for (const Sound &each : place.sounds)
-            heard.push_back({each.note, time + wait + each.after, each.isExact});
+        const long wait = clip.grid.unit ? nextGridPoint(mSong, position, clip.grid) - position : 0;
+        for (const Sound &each : clip.sounds)
+            heard.push_back({each.note, time + wait + each.delay, each.isExact});
     }
 
     void advance(Walk &walk, long length)
@@ -157,24 +160,24 @@ private:
         const long from = walk.position, to = from + length;
         if (length == 0)
             return;
-        for (size_t i = 0; i < mSong.places.size(); ++i)
+        for (size_t i = 0; i < mSong.clips.size(); ++i)
         {
-            const Place &place = mSong.places[i];
-            const bool begins = from <= place.start && place.start < to;
-            const bool isAround = walk.isNew && place.start <= from && from < place.end;
+            const Clip &clip = mSong.clips[i];
+            const bool begins = from <= clip.start && clip.start < to;
+            const bool isAround = walk.hasJustJumped && clip.start <= from && from < clip.end;
             if ((begins || isAround) && !walk.isActive[i])
             {
                 walk.isActive[i] = true;
-                const long at = begins ? place.start : from;
-                if (begins || !place.isTimeLocked) // otherwise the place's note is over
-                    sound(place, walk.time + at - from, at);
+                const long at = begins ? clip.start : from;
+                if (begins || !clip.isTimeLocked) // otherwise the clip's note has already ended
+                    addSounds(clip, walk.time + at - from, at);
             }
-            if (from <= place.end && place.end < to)
+            if (from <= clip.end && clip.end < to)
                 walk.isActive[i] = false;
         }
         walk.time += length;
         walk.position = to;
-        walk.isNew = walk.comesFromBefore = false;
+        walk.hasJustJumped = walk.comesFromLeadOut = false;
     }
 
     std::pair<const Jump *, long> nextJump(const Walk &walk, bool inLead) const
@@ -183,17 +186,17 @@ private:
         long position = LONG_MAX;
         for (const Jump &jump : mSong.jumps)
         {
-            if (inLead && !jump.mayFireInLead)
+            if (inLead && !jump.mayJumpDuringLeads)
                 continue;
             long at = jump.start;
             if (jump.grid.unit)
             {
-                at =
-                    onGrid(mSong, std::max({walk.position, jump.start, walk.position + goTime - walk.time}), jump.grid);
+                at = nextGridPoint(mSong, std::max({walk.position, jump.start, walk.position + goTime - walk.time}),
+                                   jump.grid);
                 if (at >= jump.end)
                     continue;
             }
-            else if (at < walk.position || (at == walk.position && !walk.comesFromBefore))
+            else if (at < walk.position || (at == walk.position && !walk.comesFromLeadOut))
                 continue;
             if (at < position)
             {
@@ -207,40 +210,41 @@ private:
     void jumpTo(Walk &walk, long destination)
     {
         cuts.push_back(walk.time);
-        for (size_t i = 0; i < mSong.places.size(); ++i)
+        for (size_t i = 0; i < mSong.clips.size(); ++i)
         {
-            const Place &place = mSong.places[i];
-            const bool isAround = place.start <= destination && destination < place.end && walk.position < place.end;
-            walk.isActive[i] = walk.isActive[i] && isAround && !place.isTimeLocked;
+            const Clip &clip = mSong.clips[i];
+            const bool isAround = clip.start <= destination && destination < clip.end && walk.position < clip.end;
+            walk.isActive[i] = walk.isActive[i] && isAround && !clip.isTimeLocked;
         }
         walk.position = destination;
-        walk.isNew = true;
-        walk.comesFromBefore = false;
+        walk.hasJustJumped = true;
+        walk.comesFromLeadOut = false;
     }
 
     void takeJump(Walk &walk, const Jump &jump)
     {
-        const Lead &lead = jump.lead;
-        if (lead.length == 0)
+        const TransitionTimeline &timeline = jump.timeline;
+        if (timeline.length == 0)
         {
             jumpTo(walk, jump.destination);
             sections.push_back({walk.time, walk.position});
             return;
         }
-        for (const Place &place : lead.places)
-            sound(place, walk.time + place.start, 0);
-        const long leadOut = walk.time + lead.length - lead.out;
-        cuts.push_back(walk.time + lead.in);
-        cuts.push_back(walk.time + lead.length);
+        for (const Clip &clip : timeline.clips)
+            addSounds(clip, walk.time + clip.start, 0);
+        const long leadOutStart = walk.time + timeline.length - timeline.leadOut;
+        cuts.push_back(walk.time + timeline.leadIn);
+        cuts.push_back(walk.time + timeline.length);
         Walk source = walk;
-        source.isNew = source.comesFromBefore = false;
-        playLead(source, lead.in, false, leadOut);
-        walk = {leadOut, jump.destination, std::vector<bool>(mSong.places.size())};
+        source.hasJustJumped = source.comesFromLeadOut = false;
+        playLead(source, timeline.leadIn, false, leadOutStart);
+        walk = {leadOutStart, jump.destination, std::vector<bool>(mSong.clips.size())};
         sections.push_back({walk.time, walk.position});
-        playLead(walk, lead.out, true, mEnd);
+        playLead(walk, timeline.leadOut, true, mEnd);
     }
 
-    // Until `heardUntil`, when another section takes over, the jumps on the way begin new sections.
+    // Plays a lead-in or lead-out. The jumps in it begin new sections, but only until `heardUntil`, when another
+    // section takes over.
     void playLead(Walk &walk, long length, bool isDestination, long heardUntil)
     {
         const long end = walk.time + length;
@@ -250,7 +254,7 @@ private:
             const long ahead = position - walk.position, left = end - walk.time;
             const bool jumps = jump && (ahead < left || (isDestination && ahead == left));
             advance(walk, std::min(ahead, left));
-            walk.comesFromBefore = walk.time == end;
+            walk.comesFromLeadOut = walk.time == end;
             if (!jumps)
                 continue;
             jumpTo(walk, jump->destination);
@@ -265,7 +269,7 @@ private:
 
 // --- The generator.
 
-// Fills the piece that is played and the song of the model with the same content.
+// Writes the same random content into the bank (`piece`) and into the song of the model.
 struct Composer
 {
     Random &random;
@@ -277,7 +281,8 @@ struct Composer
     static long eighths(const Tempo &tempo, double count) { return std::lround(count * 1440000 / double(tempo.tempo)); }
     static double eighthsPerBar(const Tempo &tempo) { return tempo.upper * 8.0 / tempo.lower; }
 
-    // Creates an instrument and lists what is heard of it: a note, the same note twice, or a note in another event.
+    // Creates an instrument, and lists its notes in `sounds`: one note, the same note twice, or a note in an inner
+    // event.
     uint32_t compose(const InstrumentItem &item, bool isTimeLocked, std::vector<Sound> &sounds)
     {
         const int note = notes++, kind = isPlain || isTimeLocked || item.quantizationUnit ? 9 : random.between(0, 9);
@@ -292,39 +297,40 @@ struct Composer
         EventItem inner{.number = piece.next()};
         piece.next(), piece.next(); // numbers of the event's timeline and master track
         sounds = {{note, random.between(0, 9000), false}};
-        inner.triggered = {{piece.instrument(piece.sound(note), inner), uint32_t(sounds[0].after), 100}};
+        inner.triggered = {{piece.instrument(piece.sound(note), inner), uint32_t(sounds[0].delay), 100}};
         piece.add(inner);
         return piece.nested(inner.number, piece.event);
     }
 
-    // Adds a place to a section that ends at `end`, and that the player may leave on the grid `exits`.
-    void addPlace(const Tempo &tempo, long end, const Grid &exits)
+    // Adds a clip to a section that ends at `end`. A transition may leave the section on the points of the grid
+    // `exits`.
+    void addClip(const Tempo &tempo, long end, const Grid &exits)
     {
         constexpr long kShortest = 300;
-        Place place;
+        Clip clip;
         const long length = end - tempo.position;
-        place.start =
+        clip.start =
             tempo.position + (random.chance(60) ? eighths(tempo, random.between(0, int(length / eighths(tempo, 1))))
                                                 : random.between(0, int(length)));
-        place.start = std::clamp(place.start, tempo.position, end - kShortest);
-        place.end = random.chance(30) ? end : random.between(int(place.start + kShortest), int(end));
-        place.isTimeLocked = random.chance(40);
+        clip.start = std::clamp(clip.start, tempo.position, end - kShortest);
+        clip.end = random.chance(30) ? end : random.between(int(clip.start + kShortest), int(end));
+        clip.isTimeLocked = random.chance(40);
         InstrumentItem item;
-        if (!isPlain && !place.isTimeLocked && random.chance(30))
+        if (!isPlain && !clip.isTimeLocked && random.chance(30))
         {
-            // Whether a jump is found before or after a sound behind it is quantised is open, so such places are left
-            // out.
-            place.grid = {kEighths, random.between(1, 2)};
-            const long point = onGrid(song, place.start, place.grid);
-            if (point + kShortest >= end || onGrid(song, place.start, exits) <= point)
-                place.grid = {};
-            item.quantizationUnit = place.grid.unit;
-            item.quantizationCount = place.grid.count;
+            // The sound may be quantised to a point after the next jump. It is undefined whether the runtime finds the
+            // jump or quantises the sound first, so such grids are not used.
+            clip.grid = {kEighths, random.between(1, 2)};
+            const long point = nextGridPoint(song, clip.start, clip.grid);
+            if (point + kShortest >= end || nextGridPoint(song, clip.start, exits) <= point)
+                clip.grid = {};
+            item.quantizationUnit = clip.grid.unit;
+            item.quantizationCount = clip.grid.count;
         }
-        const uint32_t instrument = compose(item, place.isTimeLocked, place.sounds);
-        (place.isTimeLocked ? piece.event.timeLocked : piece.event.triggered)
-            .push_back({instrument, uint32_t(place.start), uint32_t(place.end - place.start)});
-        song.places.push_back(place);
+        const uint32_t instrument = compose(item, clip.isTimeLocked, clip.sounds);
+        (clip.isTimeLocked ? piece.event.timeLocked : piece.event.triggered)
+            .push_back({instrument, uint32_t(clip.start), uint32_t(clip.end - clip.start)});
+        song.clips.push_back(clip);
     }
 
     void addJump(const Jump &jump)
@@ -333,18 +339,19 @@ struct Composer
                             uint32_t(jump.end)};
         if (jump.grid.unit)
             item.conditions = piece.goCondition();
-        item.flags = jump.mayFireInLead ? 2 : 0;
+        item.flags = jump.mayJumpDuringLeads ? 2 : 0;
         item.quantizationUnit = jump.grid.unit;
         item.quantizationCount = jump.grid.count;
-        item.timeline = {
-            .length = uint32_t(jump.lead.length), .leadIn = uint32_t(jump.lead.in), .leadOut = uint32_t(jump.lead.out)};
+        item.timeline = {.length = uint32_t(jump.timeline.length),
+                         .leadIn = uint32_t(jump.timeline.leadIn),
+                         .leadOut = uint32_t(jump.timeline.leadOut)};
         song.jumps.push_back(jump);
-        if (jump.lead.length && random.chance(60))
+        if (jump.timeline.length && random.chance(60))
         {
-            Place place{.start = random.between(0, int(jump.lead.length - 1)), .end = jump.lead.length};
-            place.sounds = {{notes, 0, true}};
-            item.timeline.triggered = {{piece.note(notes++), uint32_t(place.start), uint32_t(place.end - place.start)}};
-            song.jumps.back().lead.places = {place};
+            Clip clip{.start = random.between(0, int(jump.timeline.length - 1)), .end = jump.timeline.length};
+            clip.sounds = {{notes, 0, true}};
+            item.timeline.triggered = {{piece.note(notes++), uint32_t(clip.start), uint32_t(clip.end - clip.start)}};
+            song.jumps.back().timeline.clips = {clip};
         }
         piece.event.transitions.push_back(item);
     }
@@ -368,48 +375,49 @@ struct Composer
             const long end = song.tempos[size_t(i) + 1].position;
             const Grid exits = random.chance(50) ? Grid{kBars, 1} : Grid{kEighths, random.between(1, 4)};
             for (int count = random.between(1, 4); count > 0; --count)
-                addPlace(tempo, end, exits);
-            addJump({.start = end, .end = end, .destination = tempo.position, .mayFireInLead = random.chance(50)});
+                addClip(tempo, end, exits);
+            addJump({.start = end, .end = end, .destination = tempo.position, .mayJumpDuringLeads = random.chance(50)});
             if (i + 1 == sections)
-                break; // the song stays there
+                break; // the song stays in its last section
             Jump next{.start = tempo.position, .end = end, .grid = exits};
             next.destination = song.tempos[size_t(random.between(i + 1, sections - 1))].position;
             if (random.chance(60))
             {
-                next.lead.length =
+                next.timeline.length =
                     random.chance(70) ? eighths(tempo, random.between(1, 8)) : random.between(500, 100000);
-                next.lead.in = random.chance(60) ? random.between(0, int(next.lead.length)) : 0;
-                next.lead.out = random.chance(60) ? random.between(0, int(next.lead.length)) : 0;
+                next.timeline.leadIn = random.chance(60) ? random.between(0, int(next.timeline.length)) : 0;
+                next.timeline.leadOut = random.chance(60) ? random.between(0, int(next.timeline.length)) : 0;
             }
             addJump(next);
         }
     }
 };
 
-// A note of the model where the runtime is to play it. Places in another event, or behind a sound, are rounded twice.
+// A note that the runtime must play. Notes in an inner event, or after another sound in a playlist, are rounded twice,
+// so they may be a sample off.
 struct Expected : Note
 {
     bool isExact;
     bool isHeardAs(const Note &other) const
     {
-        return number == other.number && std::labs(place - other.place) <= !isExact;
+        return number == other.number && std::labs(frame - other.frame) <= !isExact;
     }
 };
 
 std::string differences(const std::vector<Expected> &expected, const std::vector<Note> &heard)
 {
     std::string all;
-    const auto tell = [&](const char *what, const Note &note) {
+    const auto report = [&](const char *what, const Note &note) {
         all +=
-            std::string("\n  ") + what + " note " + std::to_string(note.number) + " at " + std::to_string(note.place);
+            std::string("\n  ") + what + " note " + std::to_string(note.number) + " at " + std::to_string(note.frame);
     };
     for (const Expected &each : expected)
         if (std::none_of(heard.begin(), heard.end(), [&](const Note &other) { return each.isHeardAs(other); }))
-            tell("missing:", each);
+            report("missing:", each);
     for (const Note &each : heard)
         if (std::none_of(expected.begin(), expected.end(),
                          [&](const Expected &other) { return other.isHeardAs(each); }))
-            tell("too much:", each);
+            report("unexpected:", each);
     return all;
 }
 
@@ -417,14 +425,15 @@ std::ostream &operator<<(std::ostream &out, const Song &song)
 {
     for (const Tempo &each : song.tempos)
         out << "\n  tempo at " << each.position << ": " << each.tempo << ", " << each.upper << "/" << each.lower;
-    for (const Place &each : song.places)
+    for (const Clip &each : song.clips)
         out << "\n  note " << each.sounds[0].note << " in " << each.start << " to " << each.end << ", "
-            << each.sounds.size() << " times after " << each.sounds[0].after << (each.isTimeLocked ? ", locked" : "")
-            << ", eighths " << each.grid.count;
+            << each.sounds.size() << " times after " << each.sounds[0].delay
+            << (each.isTimeLocked ? ", time-locked" : "") << ", eighths " << each.grid.count;
     for (const Jump &each : song.jumps)
         out << "\n  from " << each.start << " to " << each.end << " jumps to " << each.destination << ", grid "
-            << each.grid.unit << " * " << each.grid.count << ", lead " << each.lead.length << ", in " << each.lead.in
-            << ", out " << each.lead.out << (each.mayFireInLead ? ", also in a lead" : "");
+            << each.grid.unit << " * " << each.grid.count << ", transition of " << each.timeline.length << ", lead-in "
+            << each.timeline.leadIn << ", lead-out " << each.timeline.leadOut
+            << (each.mayJumpDuringLeads ? ", also during leads" : "");
     return out;
 }
 
@@ -432,7 +441,7 @@ enum class Verdict
 {
     Right,
     Wrong,
-    Undecided // a note is cut off at once, or comes twice at the same time
+    Undecided // a note is cut off right after its start, or comes twice at the same time; such songs are not compared
 };
 
 Verdict playSong(int seed)
@@ -445,28 +454,28 @@ Verdict playSong(int seed)
     composer.compose();
     // Setting "Go" also starts a note on the next beat.
     const Grid beat{kEighths, random.between(1, 4)};
-    const int struck = composer.notes++;
+    const int goNote = composer.notes++;
     const uint32_t instrument = piece.note(
-        struck, {.conditions = piece.goCondition(), .quantizationUnit = beat.unit, .quantizationCount = beat.count});
+        goNote, {.conditions = piece.goCondition(), .quantizationUnit = beat.unit, .quantizationCount = beat.count});
     piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {instrument}, {0.5f, 1})};
     EXPECT_LE(composer.notes, kNotes);
 
     constexpr long kLookahead = 4800, kHeard = 48000 * 11, kLength = 48000 * 12;
     const double goAfter = random.between(300, 6000) / 1000.0;
     const long goClock = long(goAfter * piece.rate / block) * long(block);
-    const auto ticksOf = [&](long clock) { return (clock * 48000 + piece.rate - 1) / piece.rate; };
-    const auto clockOf = [&](long ticks) { return ticks * piece.rate / 48000; };
+    const auto toTicks = [&](long clock) { return (clock * 48000 + piece.rate - 1) / piece.rate; };
+    const auto toFrames = [&](long ticks) { return ticks * piece.rate / 48000; };
     Player player(song, kLength,
-                  // All before this time is scheduled already.
-                  ticksOf(goClock - long(block) + std::max(clockOf(kLookahead), long(block))));
+                  // Everything before this time is already scheduled.
+                  toTicks(goClock - long(block) + std::max(toFrames(kLookahead), long(block))));
     player.play();
-    // A jump that is found later may come before the beat.
-    const long strike = player.nextOnGrid(ticksOf(goClock), beat);
-    const bool isSure =
-        std::none_of(player.sections.begin(), player.sections.end(),
-                     [&](const Player::Section &each) { return each.time >= player.goTime && each.time <= strike; });
-    if (isSure)
-        player.heard.push_back({struck, strike, true});
+    // If a jump comes before that beat, the model can't tell when the note is heard.
+    const long goNoteTime = player.nextOnGrid(toTicks(goClock), beat);
+    const bool isGoNoteCertain = std::none_of(player.sections.begin(), player.sections.end(),
+                                              [&](const Player::Section &each)
+                                              { return each.time >= player.goTime && each.time <= goNoteTime; });
+    if (isGoNoteCertain)
+        player.heard.push_back({goNote, goNoteTime, true});
 
     std::vector<Expected> expected;
     for (const Player::Heard &each : player.heard)
@@ -474,27 +483,27 @@ Verdict playSong(int seed)
         for (const long cut : player.cuts)
             if (each.time < cut && cut <= each.time + 200)
                 return Verdict::Undecided;
-        const Expected note{{each.note, clockOf(each.time)}, each.isExact};
+        const Expected note{{each.note, toFrames(each.time)}, each.isExact};
         for (const Expected &other : expected)
-            if (other.number == note.number && std::labs(other.place - note.place) < 3)
+            if (other.number == note.number && std::labs(other.frame - note.frame) < 3)
                 return Verdict::Undecided;
         if (each.time < kHeard)
             expected.push_back(note);
     }
     std::vector<Note> heard = perform(piece, kLength / 48000.0, goAfter, block);
     std::erase_if(heard, [&](const Note &each)
-                  { return each.place >= clockOf(kHeard) || (each.number == struck && !isSure); });
+                  { return each.frame >= toFrames(kHeard) || (each.number == goNote && !isGoNoteCertain); });
     const std::string problem = differences(expected, heard);
     if (problem.empty())
         return Verdict::Right;
-    ADD_FAILURE() << "Song " << seed << " at " << piece.rate << " Hz, in blocks of " << block
-                  << "; the player goes on at " << goClock << ", which strikes note " << struck << song << problem;
+    ADD_FAILURE() << "Song " << seed << " at " << piece.rate << " Hz, in blocks of " << block << "; \"Go\" is set at "
+                  << goClock << ", which starts note " << goNote << song << problem;
     return Verdict::Wrong;
 }
 } // namespace
 
-// More of them with ZIRK_SONGS=1000, or from another one on with ZIRK_FIRST_SONG.
-TEST(RandomMusic, EachNoteIsHeardWhereTheModelComputesIt)
+// ZIRK_SONGS=1000 plays more songs, and ZIRK_FIRST_SONG sets the seed of the first one.
+TEST(RandomMusic, EachNoteIsHeardWhenTheModelComputesIt)
 {
     const auto setting = [](const char *name, int usual)
     {
@@ -512,7 +521,8 @@ TEST(RandomMusic, EachNoteIsHeardWhereTheModelComputesIt)
     EXPECT_LE(undecided, count / 10);
 }
 
-// A seek leaves nothing of the old place, and plays on as if the song had begun at the new one.
+// After a seek, nothing from the old position is heard, and the song continues as if it had been started at the new
+// position.
 TEST(RandomMusic, ASeekSoundsLikeAStartAtThatPosition)
 {
     for (int seed = 0; seed < 40; ++seed)
@@ -539,15 +549,15 @@ TEST(RandomMusic, ASeekSoundsLikeAStartAtThatPosition)
             }
             EXPECT_EQ(instance->setTimelinePosition(position), ZIRK_OK);
             if (seeks)
-                runtime.renderBlocks(2); // until the seek is heard
+                runtime.renderBlocks(2); // the seek is heard after two blocks
             else
                 EXPECT_EQ(instance->start(), ZIRK_OK);
             heard[seeks] = notesIn(runtime.renderBlocks(200000 / block).left());
         }
-        // A note whose place includes both positions continues, and isn't heard again.
-        const auto beginsAtOnce = [](const Note &note) { return note.place == 0; };
+        // If a clip contains both positions, its note continues after a seek, and is not started again.
+        const auto isInFirstFrame = [](const Note &note) { return note.frame == 0; };
         for (std::vector<Note> &notes : heard)
-            std::erase_if(notes, beginsAtOnce);
+            std::erase_if(notes, isInFirstFrame);
         EXPECT_EQ(heard[0], heard[1]) << seed;
     }
 }

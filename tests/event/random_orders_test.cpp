@@ -1,5 +1,5 @@
-// Hosts that start, stop, pause, resume, seek, slow down and mute in any order, several times in a frame. The output
-// and the callbacks must match a simple model that knows nothing of clocks and fades.
+// A host starts, stops, pauses, resumes, seeks, slows down and mutes events in random order, several times in a frame.
+// The output and the callbacks must match a simple model, which ignores clocks and fades.
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
 #include "support/stress.h"
@@ -12,26 +12,26 @@
 
 namespace
 {
-constexpr int kEvents = 3, kBuses = 2;                 // the last bus has the others' events, too
-constexpr float kLevels[kEvents] = {0.1f, 0.2f, 0.4f}; // any sum tells which of them are heard
+constexpr int kEvents = 3, kBuses = 2;                 // bus 0 plays into bus 1
+constexpr float kLevels[kEvents] = {0.1f, 0.2f, 0.4f}; // each sum tells which events are heard
 constexpr int kWithHostSound = 1;                      // index of the event that plays a sound of the host
-constexpr int kSettleFrames = 20 * 1024;               // by then all fades and delays are over
+constexpr int kSettleFrames = 20 * 1024;               // after so many samples, all fades and delays are over
 
-// What a host has asked of one event, and what may still be heard of it.
+// What the host has set for one event, and how long ago the event was heard.
 struct EventModel
 {
     bool plays = false, isPaused = false;
     float pitch = 1;
     int sinceHeard = kSettleFrames; // samples since the event was last heard
     int sinceRun = kSettleFrames;   // samples since it last ran, whether heard or not
-    bool isCutOff = false;          // restarted: the old sound fades out beside the new one
+    bool isRestarted = false;       // the old sound fades out while the new one begins
 };
 
 struct Model
 {
     std::array<EventModel, kEvents> events;
     std::array<bool, kBuses> isPaused = {}, isMuted = {};
-    bool isMuting = false; // a bus fades out; an event that begins meanwhile is heard until then
+    bool isMuting = false; // a bus is fading out, and events that begin during the fade are still heard
 
     bool isHeard(int i) const { return isRunning(i) && !isMuted[1] && (i == 2 || !isMuted[0]); }
     bool isRunning(int i) const
@@ -39,14 +39,14 @@ struct Model
         const EventModel &event = events[size_t(i)];
         return event.plays && !event.isPaused && event.pitch > 0 && !isPaused[1] && (i == 2 || !isPaused[0]);
     }
-    // Moves on by some samples, and returns the highest level that may be heard in them.
+    // Advances the model by some samples, and returns the highest level that may be heard in them.
     float loudest(int samples, int fade)
     {
         float sum = 0;
         for (int i = 0; i < kEvents; ++i)
         {
             EventModel &event = events[size_t(i)];
-            sum += std::exchange(event.isCutOff, false) && event.sinceHeard < fade ? kLevels[i] : 0;
+            sum += std::exchange(event.isRestarted, false) && event.sinceHeard < fade ? kLevels[i] : 0;
             event.sinceRun = isRunning(i) ? 0 : event.sinceRun + samples;
             if (isHeard(i) || (isMuting && isRunning(i)))
                 event.sinceHeard = 0;
@@ -75,11 +75,11 @@ Samples tone(float level)
     return samples;
 }
 
-// Callbacks of one event since its creation.
+// Counts the callbacks of one event since its creation.
 struct CallbackCounts
 {
     std::atomic<int> starting = 0, started = 0, stopped = 0;
-    ZIRK::Sound *sound = nullptr; // which the host provides
+    ZIRK::Sound *sound = nullptr; // what the host provides for the event
     static ZIRK_RESULT add(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *handle, void *parameters)
     {
         void *self = nullptr;
@@ -94,14 +94,15 @@ struct CallbackCounts
     }
 };
 
-struct Stage
+// A runtime with three endless events on two buses.
+struct Host
 {
     EventRuntime runtime;
     std::array<ZIRK::Quorin::EventInstance *, kEvents> events = {};
     std::array<ZIRK::Quorin::Bus *, kBuses> buses = {};
     std::array<CallbackCounts, kEvents> callbacks = {};
 
-    Stage(ZIRK_QUORIN_INITFLAGS flags, unsigned blockLength)
+    Host(ZIRK_QUORIN_INITFLAGS flags, unsigned blockLength)
         : runtime(flags, {.blockLength = blockLength, .isRealTime = !(flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE)})
     {
         EventBank bank;
@@ -135,8 +136,8 @@ struct Stage
     }
 };
 
-// Makes the same random call on the runtime and on the model, and returns it as text.
-std::string act(std::mt19937 &random, Stage &stage, Model &model)
+// Makes a random call on the runtime, applies it to the model, and returns its description.
+std::string act(std::mt19937 &random, Host &host, Model &model)
 {
     const auto oneOf = [&](uint32_t count) { return random() % count; };
     std::ostringstream text;
@@ -147,14 +148,14 @@ std::string act(std::mt19937 &random, Stage &stage, Model &model)
         text << (on ? "" : "un") << (what ? "mute" : "pause") << " bus " << bus;
         (what ? model.isMuted : model.isPaused)[bus] = on;
         model.isMuting |= what && on;
-        EXPECT_EQ(what ? stage.buses[bus]->setMute(on) : stage.buses[bus]->setPaused(on), ZIRK_OK);
+        EXPECT_EQ(what ? host.buses[bus]->setMute(on) : host.buses[bus]->setPaused(on), ZIRK_OK);
         // An event that is unmuted while it fades out into a pause is heard in the rest of that fade.
         for (EventModel &event : model.events)
             event.sinceHeard = what && !on ? std::min(event.sinceHeard, event.sinceRun) : event.sinceHeard;
         return text.str();
     }
     const size_t i = oneOf(kEvents);
-    ZIRK::Quorin::EventInstance *event = stage.events[i];
+    ZIRK::Quorin::EventInstance *event = host.events[i];
     EventModel &expected = model.events[i];
     switch (oneOf(8))
     {
@@ -162,7 +163,7 @@ std::string act(std::mt19937 &random, Stage &stage, Model &model)
     case 1:
     case 2:
         text << "start " << i;
-        expected.isCutOff = true;
+        expected.isRestarted = true;
         expected.plays = true;
         EXPECT_EQ(event->start(), ZIRK_OK);
         break;
@@ -170,7 +171,7 @@ std::string act(std::mt19937 &random, Stage &stage, Model &model)
     case 4:
     {
         const bool fades = oneOf(2);
-        text << (fades ? "stop " : "cut ") << i;
+        text << (fades ? "stop " : "stop immediately ") << i;
         expected.plays = false;
         EXPECT_EQ(event->stop(fades ? ZIRK_QUORIN_STOP_ALLOWFADEOUT : ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
         break;
@@ -183,7 +184,7 @@ std::string act(std::mt19937 &random, Stage &stage, Model &model)
     case 6:
     {
         constexpr float kPitches[] = {0, 0.25f, 0.5f, 1, 2};
-        if (expected.pitch == 0) // an event that leaves pitch 0 may be heard in its fade, too
+        if (expected.pitch == 0) // an event that leaves pitch 0 may already be heard
             expected.sinceHeard = 0;
         expected.pitch = kPitches[oneOf(5)];
         text << "pitch " << i << " " << expected.pitch;
@@ -211,63 +212,63 @@ TEST_P(RandomOrders, OutputAndCallbacksMatchTheModel)
     for (const int seed : Seeds(isSynchronous ? 20 : 1))
     {
         std::mt19937 random{uint32_t(seed)};
-        Stage stage(flags, blockLength);
+        Host host(flags, blockLength);
         Model model;
-        std::string story;
+        std::string log;
         size_t heardBefore = 0; // samples
         const auto render = [&](int blocks)
         {
             if (isSynchronous)
-                return stage.runtime.renderBlocks(blocks).left();
+                return host.runtime.renderBlocks(blocks).left();
             Samples next;
-            while ((next = stage.runtime.rendered(heardBefore)).size() < size_t(blocks) * blockLength * 2 &&
+            while ((next = host.runtime.rendered(heardBefore)).size() < size_t(blocks) * blockLength * 2 &&
                    !HasFailure())
-                EXPECT_EQ(stage.runtime->flushCommands(), ZIRK_OK);
+                EXPECT_EQ(host.runtime->flushCommands(), ZIRK_OK);
             heardBefore += next.size();
             return Signal{next, 2}.left();
         };
         const int fade = 4 * int(blockLength) + 64; // longest fade of a bus, in samples
         float last = 0;
         const int settle = std::max(20, kSettleFrames / int(blockLength));
-        const int rounds = isSynchronous ? 40 : 8; // a thread takes its time between two blocks
+        const int rounds = isSynchronous ? 40 : 8; // fewer rounds with a mixer thread, which is slower
         for (int round = 0; round < rounds; ++round)
         {
             for (uint32_t frames = 1 + random() % 4; frames > 0; --frames)
             {
                 for (uint32_t calls = random() % 5; calls > 0; --calls)
-                    story += act(random, stage, model) + ", ";
+                    log += act(random, host, model) + ", ";
                 const int blocks = frames > 1 ? int(random() % 4) : settle;
-                story += "| " + std::to_string(blocks) + " | ";
+                log += "| " + std::to_string(blocks) + " | ";
                 Samples heard;
                 for (int i = 0; i < blocks; i += isSynchronous ? 1 : 2)
                 {
                     const Samples next = render(isSynchronous ? 1 : 2);
                     const float loudest = model.loudest(int(next.size()), fade);
-                    ASSERT_LE(peak(next) / kSide, loudest + 1e-3f) << "seed " << seed << ": " << story << " " << i;
+                    ASSERT_LE(peak(next) / kSide, loudest + 1e-3f) << "seed " << seed << ": " << log << " " << i;
                     for (const float sample : next)
                     {
-                        ASSERT_NEAR(sample, last, 4 * 0.7f / 64) << "seed " << seed << ": " << story << " " << i;
+                        ASSERT_NEAR(sample, last, 4 * 0.7f / 64) << "seed " << seed << ": " << log << " " << i;
                         last = sample;
                     }
                     heard.insert(heard.end(), next.begin(), next.end());
                 }
-                // The loudest of the last samples, as the tone may just be between two passes of its loop.
+                // The peak of the last samples counts, because a tone may just be between two passes of its loop.
                 if (frames == 1)
                 {
                     const Samples settled(heard.end() - kSettleFrames / 4, heard.end());
-                    ASSERT_NEAR(peak(settled) / kSide, model.level(), 1e-3f) << "seed " << seed << ": " << story;
+                    ASSERT_NEAR(peak(settled) / kSide, model.level(), 1e-3f) << "seed " << seed << ": " << log;
                 }
             }
             for (size_t i = 0; i < kEvents; ++i)
             {
-                const CallbackCounts &callbacks = stage.callbacks[i];
+                const CallbackCounts &callbacks = host.callbacks[i];
                 ASSERT_EQ(callbacks.started - callbacks.stopped, model.events[i].plays)
-                    << "seed " << seed << ": " << story;
-                ASSERT_EQ(callbacks.starting, callbacks.started) << "seed " << seed << ": " << story;
-                ASSERT_EQ(stateOf(stage.events[i]) == ZIRK_QUORIN_PLAYBACK_STOPPED, !model.events[i].plays)
-                    << "seed " << seed << ": " << story;
+                    << "seed " << seed << ": " << log;
+                ASSERT_EQ(callbacks.starting, callbacks.started) << "seed " << seed << ": " << log;
+                ASSERT_EQ(stateOf(host.events[i]) == ZIRK_QUORIN_PLAYBACK_STOPPED, !model.events[i].plays)
+                    << "seed " << seed << ": " << log;
             }
-            story += "\n";
+            log += "\n";
         }
     }
 }

@@ -1,4 +1,5 @@
-// Random events, each played in two ways that must sound the same. Other tests check what the events do.
+// Plays each random event in two setups that must sound the same, for example alone and as an inner event. Other tests
+// check what the events play.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -13,12 +14,13 @@ constexpr int kFrames = 40, kBlocksInFrame = 6; // the host acts between frames
 struct Variant
 {
     const char *name;
-    int idleBlocks = 0;       // before the start
-    bool isNested = false;    // in another event
-    bool isRestarted = false; // in the frame of its start
+    int idleBlocks = 0;       // how long the runtime is idle before the event starts
+    bool isNested = false;    // the song plays as an inner event
+    bool isRestarted = false; // the event is started twice in the same frame
     bool hasExtraBus = false;
-    bool hasNoJumps = false; // no jumps by a parameter, which would come too late for what is scheduled
-    float lookahead = -1;    // in samples; below 0: the default
+    bool hasNoJumps =
+        false; // the host does not make the song jump, because a jump would come too late for what is already scheduled
+    float lookahead = -1; // in samples; below 0: the default
     uint32_t version = kNewestVersion;
     float tolerance = 2e-3f;
 };
@@ -28,8 +30,8 @@ EventBank build(uint32_t seed, const Variant &variant)
     std::mt19937 random(seed);
     const auto below = [&](uint32_t end) { return uint32_t(random() % end); };
     EventBank bank(variant.version);
-    const uint32_t all = bank.groupBus("bus:/All", BusItem{.volume = -float(below(6))});
-    bank.inputBus(kInput, variant.hasExtraBus ? bank.groupBus("bus:/More", BusItem{.output = all}) : all);
+    const uint32_t bus = bank.groupBus("bus:/All", BusItem{.volume = -float(below(6))});
+    bank.inputBus(kInput, variant.hasExtraBus ? bank.groupBus("bus:/More", BusItem{.output = bus}) : bus);
     const auto tone = [&]
     { return bank.waveform(sine(100 + float(below(400)), 48000, 4000 + int(below(20000)), 0.1f)); };
 
@@ -38,7 +40,7 @@ EventBank build(uint32_t seed, const Variant &variant)
     bank.add(inner);
     song.triggered = {{bank.instrument(tone(), song), 0, 9600}};
     const uint32_t middle = kEighth * (1 + below(4)), end = 2 * middle; // ends of the first and second part
-    const uint32_t heard = variant.hasNoJumps ? middle : end;           // where the last sound may begin
+    const uint32_t lastStart = variant.hasNoJumps ? middle : end;       // where the last sound may begin
     const uint32_t tracks[] = {0, bank.track(song, {.volume = -3})};
     const uint32_t power = bank.parameter({.name = "Power", .flags = 1});
     std::vector<uint32_t> powered;
@@ -55,22 +57,24 @@ EventBank build(uint32_t seed, const Variant &variant)
         if (isPowered)
             item.conditions = EventBank::within(bank.parameterOf(power), 0.5f, 1);
         const uint32_t kind = below(6);
-        uint32_t made;
+        uint32_t instrument;
         if (kind == 0)
-            made = bank.nested(kInner, song, item);
+            instrument = bank.nested(kInner, song, item);
         else if (kind == 1)
         {
             const InstrumentItem entry{.loopCount = std::exchange(item.loopCount, 0), .isEntry = true};
-            made = bank.multi({bank.instrument(tone(), song, entry)}, song, 1, item);
+            instrument = bank.multi({bank.instrument(tone(), song, entry)}, song, 1, item);
         }
         else
-            made = bank.instrument(tone(), song, item);
+            instrument = bank.instrument(tone(), song, item);
         if (isPowered)
-            powered.push_back(made);
-        (below(2) ? song.triggered : song.timeLocked).push_back({made, below(heard), 2000 + below(heard)});
+            powered.push_back(instrument);
+        (below(2) ? song.triggered : song.timeLocked)
+            .push_back({instrument, below(lastStart), 2000 + below(lastStart)});
     }
 
-    // The host leads the song to each of its two parts, and both of them loop.
+    // The song has two parts, which both loop. With a parameter, the host makes the song jump from one part to the
+    // other.
     const uint32_t danger = bank.parameter({.name = "Danger", .flags = 1}), first = bank.next(), second = bank.next();
     const auto isIn = [&](float from, float to) { return EventBank::within(bank.parameterOf(danger), from, to); };
     song.tempos = {{0, 120}};
@@ -90,7 +94,7 @@ EventBank build(uint32_t seed, const Variant &variant)
     return bank;
 }
 
-// Returns what is heard, from the first sound on.
+// Returns the output from the first sound on.
 Samples play(uint32_t seed, const Variant &variant)
 {
     EventRuntime runtime;
@@ -132,12 +136,13 @@ Samples play(uint32_t seed, const Variant &variant)
 TEST(RandomPairs, SoundTheSameInEquivalentSetups)
 {
     const Variant variants[] = {
-        {.name = "later", .idleBlocks = 5},
+        {.name = "started later", .idleBlocks = 5},
         {.name = "nested", .isNested = true},
         {.name = "restarted", .isRestarted = true},
         {.name = "through more buses", .hasExtraBus = true},
-        // A change of pitch comes too late for what is scheduled, so that sounds may begin some samples apart.
-        {.name = "planned far ahead", .hasNoJumps = true, .lookahead = 9600, .tolerance = 0.03f},
+        // A change of pitch comes too late for what is already scheduled, so sounds may begin some samples earlier or
+        // later.
+        {.name = "scheduled far ahead", .hasNoJumps = true, .lookahead = 9600, .tolerance = 0.03f},
         {.name = "from an older bank", .version = 139}};
     for (const int seed : Seeds(60))
     {
@@ -145,7 +150,7 @@ TEST(RandomPairs, SoundTheSameInEquivalentSetups)
         {
             const Samples plain = play(
                 uint32_t(seed), {.hasNoJumps = variant.hasNoJumps, .lookahead = variant.hasNoJumps ? 1200.0f : -1});
-            if (plain.empty()) // it stays in a part without sounds
+            if (plain.empty()) // the song stays in a part without sounds
                 continue;
             Samples other = play(uint32_t(seed), variant);
             const size_t length = std::min(plain.size(), other.size());

@@ -1,6 +1,6 @@
-// Mixers in which buses duck each other: side chains of buses and returns lead to compressors and to modulators of
-// volumes, before and after the faders. The level must match that of a model, whatever is started, muted and turned
-// down.
+// Random mixers in which buses duck each other. Side chains, before and after the faders, lead to compressors and to
+// modulators of volumes. The output must have the level that the test computes, whatever the host starts, mutes or
+// turns down.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -8,7 +8,8 @@
 
 namespace
 {
-constexpr int kReturns = 2, kBuses = 5, kStrips = kReturns + kBuses, kNone = -1;
+constexpr int kReturns = 2, kGroups = 5, kStrips = kReturns + kGroups,
+              kNone = -1; // return buses have the first indices
 constexpr float kTone = 0.1f;
 constexpr float kCentre = 0.70710678f; // gain of a mono sound in each stereo speaker
 
@@ -21,14 +22,14 @@ struct Compressor
 {
     uint32_t number;
     float threshold, ratio;
-    double key = 0; // level at the side chain, in each speaker
+    double sideChainLevel = 0; // in each speaker
     double gain() const
     {
-        const double energy = 2 * key * key / gainOf(2 * threshold);
+        const double energy = 2 * sideChainLevel * sideChainLevel / gainOf(2 * threshold);
         return energy > 1 ? std::pow(energy, 0.5 / ratio - 0.5) : 1;
     }
 };
-struct Ducker // turns down by up to `amount` dB, for levels from -60 to -10 dB
+struct Ducker // a modulator that changes the volume by up to `amount` dB, for levels from -60 to -10 dB
 {
     uint32_t number;
     float amount;
@@ -38,14 +39,14 @@ struct Ducker // turns down by up to `amount` dB, for levels from -60 to -10 dB
         return power > 0 ? gainOf(amount * std::clamp((10 * std::log10(power) + 60) / 50, 0.0, 1.0)) : 1;
     }
 };
-struct Feed // a send or a side chain, to strips of lower numbers
+struct Feed // a send or a side chain, which leads to strips with lower indices
 {
     float level;
     bool isBypassed;
     int send = kNone;
     std::vector<int> compressors = {}, duckers = {};
 };
-struct Strip
+struct Strip // a return bus or a group bus
 {
     uint32_t number;
     std::vector<Feed> before = {}, after = {}; // before and after the fader
@@ -53,15 +54,16 @@ struct Strip
     Ducker ducker = {};
     float volume = 1; // set by the host
     bool isMuted = false, isPlaying = false;
-    double in = 0;
+    double inputLevel = 0;
 };
 
-// Lower numbers are fed by higher ones. All lead to the master bus.
+// All strips play into the master bus. Sends and side chains lead from strips with higher indices to strips with lower
+// ones.
 struct Mixer
 {
     EventBank bank;
     std::mt19937 random;
-    std::vector<Strip> strips;
+    std::vector<Strip> buses;
 
     explicit Mixer(int seed) : random(uint32_t(seed))
     {
@@ -70,9 +72,9 @@ struct Mixer
         {
             addStrip(i);
             EventItem event{.number = uint32_t(1000 + 100 * i), .inputBus = uint32_t(500 + i)};
-            bank.inputBus(event.inputBus, strips[size_t(i)].number);
+            bank.inputBus(event.inputBus, buses[size_t(i)].number);
             event.triggered = {{bank.instrument(tone, event, {.loopCount = -1})}};
-            event.sustainPoints = {480}; // the timeline halts here
+            event.sustainPoints = {480}; // the timeline waits here
             bank.add(event);
         }
     }
@@ -90,16 +92,16 @@ struct Mixer
             if (below(2))
             {
                 feed.send = below(std::min(strip, kReturns));
-                effects.push_back(bank.send(strips[size_t(feed.send)].number, feed.level, item));
+                effects.push_back(bank.send(buses[size_t(feed.send)].number, feed.level, item));
             }
             else
             {
                 std::vector<uint32_t> compressors, duckers;
                 for (int i = 0; i < strip; ++i)
                     if (const int kind = below(4); kind == 0)
-                        feed.compressors.push_back(i), compressors.push_back(strips[size_t(i)].compressor.number);
+                        feed.compressors.push_back(i), compressors.push_back(buses[size_t(i)].compressor.number);
                     else if (kind == 1)
-                        feed.duckers.push_back(i), duckers.push_back(strips[size_t(i)].ducker.number);
+                        feed.duckers.push_back(i), duckers.push_back(buses[size_t(i)].ducker.number);
                 effects.push_back(bank.sideChain(compressors, duckers, feed.level, item));
             }
             feeds.push_back(feed);
@@ -125,7 +127,7 @@ struct Mixer
         strip.after = feeds(i, item.postEffects);
         const std::string path = "bus:/" + std::to_string(i);
         i < kReturns ? bank.returnBus(path, item) : bank.groupBus(path, item);
-        strips.push_back(strip);
+        buses.push_back(strip);
     }
 
     void feed(const std::vector<Feed> &feeds, double level)
@@ -134,26 +136,26 @@ struct Mixer
         {
             const double fed = feed.isBypassed ? 0 : level * gainOf(feed.level);
             if (feed.send != kNone)
-                strips[size_t(feed.send)].in += fed;
+                buses[size_t(feed.send)].inputLevel += fed;
             for (const int i : feed.compressors)
-                strips[size_t(i)].compressor.key += fed;
+                buses[size_t(i)].compressor.sideChainLevel += fed;
             for (const int i : feed.duckers)
-                strips[size_t(i)].ducker.power += 2 * fed * fed;
+                buses[size_t(i)].ducker.power += 2 * fed * fed;
         }
     }
     double level()
     {
-        for (Strip &strip : strips)
+        for (Strip &strip : buses)
         {
-            const bool isReturn = &strip < &strips[kReturns];
-            strip.in = strip.isPlaying && !isReturn ? kTone * kCentre : 0;
-            strip.compressor.key = strip.ducker.power = 0;
+            const bool isReturn = &strip < &buses[kReturns];
+            strip.inputLevel = strip.isPlaying && !isReturn ? kTone * kCentre : 0;
+            strip.compressor.sideChainLevel = strip.ducker.power = 0;
         }
         double sum = 0;
-        for (size_t i = strips.size(); i-- > 0;)
-            if (Strip &strip = strips[i]; !strip.isMuted)
+        for (size_t i = buses.size(); i-- > 0;)
+            if (Strip &strip = buses[i]; !strip.isMuted)
             {
-                const double level = strip.in * strip.compressor.gain();
+                const double level = strip.inputLevel * strip.compressor.gain();
                 feed(strip.before, level);
                 const double faded = level * strip.ducker.gain() * strip.volume;
                 feed(strip.after, faded);
@@ -164,7 +166,7 @@ struct Mixer
 };
 } // namespace
 
-TEST(RandomSideChains, DuckAsTheModelComputes)
+TEST(RandomSideChains, DuckByTheComputedAmount)
 {
     for (const int seed : Seeds(60))
     {
@@ -176,7 +178,7 @@ TEST(RandomSideChains, DuckAsTheModelComputes)
             for (int count = 1 + mixer.below(4); count > 0; --count)
             {
                 const int number = mixer.below(kStrips);
-                Strip &strip = mixer.strips[size_t(number)];
+                Strip &strip = mixer.buses[size_t(number)];
                 ZIRK::Quorin::Bus *bus;
                 ASSERT_EQ(runtime->getBus(("bus:/" + std::to_string(number)).c_str(), &bus), ZIRK_OK);
                 if (!strip.isPlaying && number >= kReturns)

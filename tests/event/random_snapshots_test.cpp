@@ -1,5 +1,6 @@
-// Snapshots that the host starts, and others that have their place in scenes, which loop, begin paused and are stopped.
-// At each moment the mix must be that of all active snapshots. One that comes or goes may be a few blocks late.
+// The host starts snapshots directly, and also events ("scenes") that play a snapshot on their timeline. The scenes may
+// loop, start paused, and be stopped. At any time, the volume must be the one that results from all active snapshots. A
+// snapshot may start or end a few blocks late.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -8,14 +9,14 @@
 namespace
 {
 constexpr uint32_t kDrone = 100, kScenes = 200, kSnapshots = 500, kCount = 3;
-constexpr long kForever = 1 << 20, kLate = 8;
-constexpr float kBase = -6;
+constexpr long kForever = 1 << 20, kMaxDelay = 8; // in blocks
+constexpr float kBusVolume = -6;
 
-struct Player // a snapshot by itself, or a scene with one
+struct Player // a snapshot or a scene
 {
     uint32_t snapshot;
-    long begin = 0, length = kForever; // its place, in blocks
-    long from = kForever, to = kForever;
+    long begin = 0, length = kForever;   // when the scene plays its snapshot, in blocks from its start
+    long from = kForever, to = kForever; // blocks in which the snapshot is active
     bool isPlaying = false, isPaused = false;
     ZIRK::Quorin::EventInstance *instance = nullptr;
 };
@@ -33,7 +34,8 @@ struct Mix
     explicit Mix(uint32_t seed) : random(seed)
     {
         EventBank bank;
-        const uint32_t music = bank.groupBus("bus:/Music", {.volume = kBase, .properties = {{.index = 0, .type = 1}}});
+        const uint32_t music =
+            bank.groupBus("bus:/Music", {.volume = kBusVolume, .properties = {{.index = 0, .type = 1}}});
         bank.inputBus(10, music);
         EventItem drone{.number = kDrone, .inputBus = 10};
         drone.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), drone, {.loopCount = -1})};
@@ -75,18 +77,20 @@ struct Mix
             players[i].instance = runtime.create(i < kCount ? kSnapshots + i * 10 : kScenes + (i - kCount) * 10);
     }
 
-    // At half its intensity a snapshot moves the gain half of the way. One that scales multiplies the gain by its own.
+    // The gain of the bus while the players in the bit mask `active` apply their snapshots. At half intensity, a
+    // snapshot moves the gain half of the way to its own value. If it scales volumes, its own value is multiplied by
+    // the gain so far.
     float gainWith(uint32_t active) const
     {
         const auto gain = [](float decibels) { return std::pow(10.0f, decibels / 20); };
-        float level = gain(kBase);
+        float level = gain(kBusVolume);
         for (uint32_t each = 0; each < kCount; ++each)
             for (uint32_t i = 0; i < players.size(); ++i)
                 if (players[i].snapshot == each && active >> i & 1)
                 {
                     const SnapshotItem &item = snapshots[each];
-                    const float held = gain(item.entries[0].value) * (item.scalesVolumes ? level : 1);
-                    level += (held - level) * item.intensity / 100;
+                    const float target = gain(item.entries[0].value) * (item.scalesVolumes ? level : 1);
+                    level += (target - level) * item.intensity / 100;
                 }
         return level;
     }
@@ -99,9 +103,9 @@ struct Mix
             for (uint32_t i = 0; i < players.size(); ++i)
             {
                 const Player &each = players[i];
-                const bool mayBe = block >= each.from && block < each.to + kLate;
-                const bool mustBe = block >= each.from + kLate && block < each.to;
-                isPossible &= active >> i & 1 ? mayBe : !mustBe;
+                const bool mayBeActive = block >= each.from && block < each.to + kMaxDelay;
+                const bool mustBeActive = block >= each.from + kMaxDelay && block < each.to;
+                isPossible &= active >> i & 1 ? mayBeActive : !mustBeActive;
             }
             if (isPossible)
                 least = std::min(least, gainWith(active)), most = std::max(most, gainWith(active));
@@ -115,13 +119,13 @@ struct Mix
 };
 } // namespace
 
-TEST(RandomSnapshots, TheMixIsThatOfAllActiveSnapshots)
+TEST(RandomSnapshots, TheVolumeIsThatOfAllActiveSnapshotsTogether)
 {
     for (const int seed : Seeds(40))
     {
         SCOPED_TRACE(seed);
         Mix mix{uint32_t(seed)};
-        mix.runtime.renderBlocks(kLate);
+        mix.runtime.renderBlocks(kMaxDelay);
         for (long block = 0; block < 400 && !testing::Test::HasFatalFailure();)
         {
             Player &player = mix.players[mix.below(2 * kCount)];
@@ -137,7 +141,7 @@ TEST(RandomSnapshots, TheMixIsThatOfAllActiveSnapshots)
                 player.isPlaying = false;
                 player.to = std::min(player.to, block);
             }
-            else if (block > player.to + kLate || player.to == kForever)
+            else if (block > player.to + kMaxDelay || player.to == kForever)
             {
                 EXPECT_EQ(player.instance->setPaused(player.isPaused = mix.below(3) == 0), ZIRK_OK);
                 EXPECT_EQ(player.instance->start(), ZIRK_OK);

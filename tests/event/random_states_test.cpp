@@ -1,5 +1,5 @@
-// A host that starts, stops, pauses and moves events at random. Callbacks and getters must agree, and no more events
-// may play than the limits allow.
+// A host starts, stops, pauses and moves events at random. Callbacks and getters must report the same states, and no
+// more events may play than the limits allow.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -23,7 +23,8 @@ struct Limit
     uint32_t mode = uint32_t(below(5));
     int updatesOverLimit = 0; // number of updates in a row with too many events
 
-    // An event that has just played to its end frees its place before the host sees it stopped.
+    // An event that has just ended does not count for the limit any more, but the host still sees it playing for a few
+    // updates.
     void check(int playing)
     {
         updatesOverLimit = playing > maxInstances && mode != kVirtualize ? updatesOverLimit + 1 : 0;
@@ -36,7 +37,7 @@ struct Player
     int event = 0;
     bool isStarting = false, isPlaying = false, isVirtual = false, isPaused = false;
 
-    bool isActive() const { return isStarting || isPlaying; } // it may end while its samples load
+    bool isActive() const { return isStarting || isPlaying; } // an event may also end while its samples load
 };
 
 struct Game
@@ -44,7 +45,7 @@ struct Game
     Limit bus, events[kEvents];
     std::map<ZIRK::Quorin::EventInstance *, Player> players;
     ZIRK::Quorin::EventInstance *instances[kInstances] = {};
-    EventRuntime runtime; // the last member, as it is destroyed first and still makes callbacks
+    EventRuntime runtime; // the last member, because it is destroyed first and still makes callbacks then
 
     Game()
     {
@@ -93,10 +94,10 @@ struct Game
     void checkCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK::Quorin::EventInstance *instance)
     {
         Player &player = players[instance];
-        const auto expectChange = [](bool &state, bool now)
+        const auto expectChange = [](bool &state, bool newState)
         {
-            EXPECT_NE(state, now);
-            state = now;
+            EXPECT_NE(state, newState);
+            state = newState;
         };
         if (type == ZIRK_QUORIN_EVENT_CALLBACK_STARTING)
             expectChange(player.isStarting, true);
@@ -109,7 +110,8 @@ struct Game
             expectChange(player.isVirtual, type == ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL);
         else if (type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED || type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED)
         {
-            EXPECT_NE(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPING) << type; // the host may want to start it again
+            EXPECT_NE(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPING)
+                << type; // the host may want to start the instance again
             EXPECT_TRUE(player.isActive() || type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED);
             player.isStarting = player.isPlaying = player.isVirtual = false;
         }
@@ -143,7 +145,7 @@ struct Game
 
     void check()
     {
-        int all = 0, each[kEvents] = {};
+        int playingOnBus = 0, playing[kEvents] = {};
         for (const auto &[instance, player] : players)
         {
             const ZIRK_QUORIN_PLAYBACK_STATE state = stateOf(instance);
@@ -151,13 +153,13 @@ struct Game
             EXPECT_EQ(instance->isVirtual(&isVirtual), ZIRK_OK);
             EXPECT_EQ(isVirtual, player.isVirtual);
             EXPECT_EQ(state != ZIRK_QUORIN_PLAYBACK_STOPPED, player.isActive());
-            const bool counts = state == ZIRK_QUORIN_PLAYBACK_PLAYING && !player.isPaused;
-            all += counts;
-            each[player.event] += counts;
+            const bool isCounted = state == ZIRK_QUORIN_PLAYBACK_PLAYING && !player.isPaused;
+            playingOnBus += isCounted;
+            playing[player.event] += isCounted;
         }
-        bus.check(all);
+        bus.check(playingOnBus);
         for (int i = 0; i < kEvents; ++i)
-            events[i].check(each[i]);
+            events[i].check(playing[i]);
     }
 };
 } // namespace

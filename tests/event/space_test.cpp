@@ -1,4 +1,4 @@
-// 3D events: how positions, directions and distances to the listeners are heard.
+// 3D events: how their positions, directions and distances to the listeners affect the sound.
 #include "support/event_runtime.h"
 
 #include <cfloat>
@@ -14,6 +14,7 @@ ZIRK_3D_ATTRIBUTES at(float x, float y, float z)
     return {{x, y, z}, {}, {0, 0, 1}, {0, 1, 0}};
 }
 
+// A runtime with one bank, to which each test adds its events.
 class Scene
 {
 public:
@@ -25,7 +26,7 @@ public:
     {
     }
 
-    // An endless sound in mono.
+    // Makes an instrument that plays an endless mono sound.
     uint32_t drone(const EventItem &event, const InstrumentItem &item = {})
     {
         InstrumentItem looped = item;
@@ -38,13 +39,14 @@ public:
         event.sustainPoints = {480};
         bank.add(event);
     }
-    ZIRK::Quorin::EventInstance *start(const ZIRK_3D_ATTRIBUTES &place, uint32_t event = kEvent)
+    ZIRK::Quorin::EventInstance *start(const ZIRK_3D_ATTRIBUTES &attributes, uint32_t event = kEvent)
     {
         ZIRK::Quorin::EventInstance *instance = runtime.create(event);
-        EXPECT_EQ(instance->set3DAttributes(&place), ZIRK_OK);
+        EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         return instance;
     }
+    // Renders some blocks, and returns the level of each speaker at the end.
     Samples levels(int blocks = 10)
     {
         const Signal out = runtime.renderBlocks(blocks);
@@ -55,16 +57,17 @@ public:
     EventRuntime runtime;
 };
 
-double power(const Samples &levels)
+// The level of a sound that is spread over several speakers with constant power.
+double totalLevel(const Samples &speakerLevels)
 {
     double sum = 0;
-    for (const float level : levels)
+    for (const float level : speakerLevels)
         sum += level * level;
     return std::sqrt(sum);
 }
 } // namespace
 
-TEST(Space, TheLengthOfAListenersDirectionVectorsDoesNotCount)
+TEST(Space, TheLengthOfAListenersDirectionVectorsHasNoEffect)
 {
     Samples expected;
     for (const float scale : {1.0f, 1.1f, 100.0f, 1e-3f, 1e30f})
@@ -75,19 +78,20 @@ TEST(Space, TheLengthOfAListenersDirectionVectorsDoesNotCount)
         scene.runtime.load(scene.bank);
         ZIRK_3D_ATTRIBUTES listener = at(0, 0, 0);
         listener.forward = {0, 0, scale};
-        listener.up = {0, scale, 0.2f * scale}; // not quite at a right angle, as in games
+        listener.up = {0, scale, 0.2f * scale}; // not exactly at a right angle to `forward`, as in real games
         EXPECT_EQ(scene.runtime->setListenerAttributes(0, &listener), ZIRK_OK);
         scene.start(at(7, 0, 7));
         const Samples levels = scene.levels();
         if (expected.empty())
             expected = levels;
-        EXPECT_NEAR(power(levels), 0.5 * std::pow((50 - std::hypot(7, 7)) / 49, 2), 1e-3) << scale;
+        // The rolloff is the square of a straight line from 1 at distance 1 to 0 at distance 50.
+        EXPECT_NEAR(totalLevel(levels), 0.5 * std::pow((50 - std::hypot(7, 7)) / 49, 2), 1e-3) << scale;
         for (size_t i = 0; i < levels.size(); ++i)
             EXPECT_NEAR(levels[i], expected[i], 1e-4f) << scale << ", speaker " << i;
     }
 }
 
-TEST(Space, TheLengthOfAnEventsDirectionVectorsDoesNotCount)
+TEST(Space, TheLengthOfAnEventsDirectionVectorsHasNoEffect)
 {
     Scene scene;
     EventItem event{.number = kEvent};
@@ -95,15 +99,15 @@ TEST(Space, TheLengthOfAnEventsDirectionVectorsDoesNotCount)
         scene.bank.parameter({.name = "Facing", .maximum = 180, .kind = ZIRK_QUORIN_PARAMETER_TYPE_FACING})};
     scene.add(event, scene.drone(event));
     scene.runtime.load(scene.bank);
-    ZIRK_3D_ATTRIBUTES place = at(0, -1, -1); // looks past the listener's feet
-    place.forward = {0, 0, 10};
+    ZIRK_3D_ATTRIBUTES attributes = at(0, -1, -1); // the listener is ahead of the event and above it, at 45 degrees
+    attributes.forward = {0, 0, 10};
     for (const bool isPlacedFirst : {true, false})
     {
-        ZIRK::Quorin::EventInstance *instance = scene.start(isPlacedFirst ? place : at(0, 0, 0));
+        ZIRK::Quorin::EventInstance *instance = scene.start(isPlacedFirst ? attributes : at(0, 0, 0));
         if (!isPlacedFirst)
         {
             scene.levels(2);
-            EXPECT_EQ(instance->set3DAttributes(&place), ZIRK_OK);
+            EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
         }
         scene.levels(2);
         float facing = 0;
@@ -112,7 +116,7 @@ TEST(Space, TheLengthOfAnEventsDirectionVectorsDoesNotCount)
     }
 }
 
-// The parameter belongs to no event, so that only the listener moves it.
+// A global parameter has the same value for all events, so it depends on the listener only.
 TEST(Space, AGlobalParameterFollowsTheListenersHeading)
 {
     constexpr uint32_t kGlobal = 1;
@@ -138,7 +142,7 @@ TEST(Space, AGlobalParameterFollowsTheListenersHeading)
     }
 }
 
-// Whether the range is set in the frame of the start or later.
+// The host may set the maximum distance in the frame of the start or later.
 TEST(Space, TheDistanceRatioFollowsTheMaximumDistance)
 {
     Scene scene;
@@ -147,7 +151,7 @@ TEST(Space, TheDistanceRatioFollowsTheMaximumDistance)
     scene.add(event, scene.drone(event));
     scene.runtime.load(scene.bank);
     ZIRK::Quorin::EventInstance *instance = scene.start(at(0, 0, 11));
-    for (const float maximum : {101.0f, 41.0f}) // in the frame of the start, and later
+    for (const float maximum : {101.0f, 41.0f}) // the first one in the frame of the start
     {
         EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE, maximum), ZIRK_OK);
         scene.levels(2);
@@ -157,7 +161,8 @@ TEST(Space, TheDistanceRatioFollowsTheMaximumDistance)
     }
 }
 
-// Whether the instance plays or not.
+// The instance reports the range of its event, whether it plays or not, until the host sets another one. -1 removes the
+// host's value again.
 TEST(Space, AnInstanceReportsTheDistanceRangeOfItsEvent)
 {
     Scene scene;
@@ -182,19 +187,20 @@ TEST(Space, AnInstanceReportsTheDistanceRangeOfItsEvent)
     expectRange(2, 20);
 }
 
-// The calls of one frame take effect together, whatever their order. The listener near the new event doesn't count, as
-// it is not in the event's mask.
+// All calls of one frame take effect together, whatever their order. A second listener stands next to the new event,
+// but the event's listener mask excludes this listener. So the new event is the furthest one and is refused.
 TEST(Space, TheLimitUsesThePositionSetInTheFrameOfTheStart)
 {
     for (const bool startsFirst : {false, true})
     {
         Scene scene;
-        EventItem event{.number = kEvent, .maxInstances = 1, .stealingMode = 4}; // the furthest makes room
+        EventItem event{
+            .number = kEvent, .maxInstances = 1, .stealingMode = 4}; // 4: the furthest instance is stolen or refused
         scene.add(event, scene.drone(event));
         scene.runtime.load(scene.bank);
         EXPECT_EQ(scene.runtime->setNumListeners(2), ZIRK_OK);
-        const ZIRK_3D_ATTRIBUTES place = at(100, 0, 0);
-        EXPECT_EQ(scene.runtime->setListenerAttributes(1, &place), ZIRK_OK);
+        const ZIRK_3D_ATTRIBUTES attributes = at(100, 0, 0);
+        EXPECT_EQ(scene.runtime->setListenerAttributes(1, &attributes), ZIRK_OK);
         ZIRK::Quorin::EventInstance *playing = scene.start(at(5, 0, 0));
         scene.levels();
         ZIRK::Quorin::EventInstance *instance = scene.runtime.create(kEvent);
@@ -202,7 +208,7 @@ TEST(Space, TheLimitUsesThePositionSetInTheFrameOfTheStart)
         {
             EXPECT_EQ(instance->start(), ZIRK_OK);
         }
-        EXPECT_EQ(instance->set3DAttributes(&place), ZIRK_OK);
+        EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
         EXPECT_EQ(instance->setListenerMask(1), ZIRK_OK);
         if (!startsFirst)
         {
@@ -214,7 +220,8 @@ TEST(Space, TheLimitUsesThePositionSetInTheFrameOfTheStart)
     }
 }
 
-// Games park events at the largest numbers. They must be silent there, wherever the listener looks.
+// Games put unused events at the largest possible coordinates. They must be silent there, whatever direction the
+// listener faces.
 TEST(Space, AnEventAtTheLargestCoordinatesIsSilent)
 {
     Scene scene(ZIRK_SPEAKERMODE_STEREO);
@@ -225,15 +232,15 @@ TEST(Space, AnEventAtTheLargestCoordinatesIsSilent)
     listener.forward = {0.6f, 0, 0.8f};
     EXPECT_EQ(scene.runtime->setListenerAttributes(0, &listener), ZIRK_OK);
     ZIRK::Quorin::EventInstance *instance = scene.start(at(0, 0, 1));
-    EXPECT_GT(power(scene.levels()), 0.4);
+    EXPECT_GT(totalLevel(scene.levels()), 0.4);
     const ZIRK_3D_ATTRIBUTES nowhere = at(FLT_MAX, FLT_MAX, FLT_MAX);
     EXPECT_EQ(instance->set3DAttributes(&nowhere), ZIRK_OK);
-    EXPECT_EQ(power(scene.levels()), 0); // and each update answers ZIRK_OK
+    EXPECT_EQ(totalLevel(scene.levels()), 0); // levels() also checks that each update succeeds
     scene.start(nowhere);
-    EXPECT_EQ(power(scene.levels()), 0);
+    EXPECT_EQ(totalLevel(scene.levels()), 0);
 }
 
-TEST(Space, InnerAndStartedEventsTakeTheListenerMask)
+TEST(Space, InnerEventsAndEventsStartedByCommandsInheritTheListenerMask)
 {
     constexpr uint32_t kInner = 200;
     for (const bool rightHanded : {false, true})
@@ -251,19 +258,19 @@ TEST(Space, InnerAndStartedEventsTakeTheListenerMask)
             const ZIRK_3D_ATTRIBUTES first = at(1000, 0, 0), second = at(0, 0, 0);
             EXPECT_EQ(scene.runtime->setListenerAttributes(0, &first), ZIRK_OK);
             EXPECT_EQ(scene.runtime->setListenerAttributes(1, &second), ZIRK_OK);
-            for (const uint32_t mask : {1, 2}) // the event is where the second listener is
+            for (const uint32_t mask : {1, 2}) // the event is at the second listener, and far from the first one
             {
                 ZIRK::Quorin::EventInstance *instance = scene.runtime.create(kEvent);
                 EXPECT_EQ(instance->set3DAttributes(&second), ZIRK_OK);
                 EXPECT_EQ(instance->setListenerMask(mask), ZIRK_OK);
                 EXPECT_EQ(instance->start(), ZIRK_OK);
-                EXPECT_NEAR(power(scene.levels()), mask == 2 ? 0.5 : 0, 1e-3) << rightHanded << isNested;
+                EXPECT_NEAR(totalLevel(scene.levels()), mask == 2 ? 0.5 : 0, 1e-3) << rightHanded << isNested;
             }
         }
 }
 
-// In left-handed and right-handed worlds, positive x is on the right of a listener that was never turned. A sound that
-// an event places ahead of itself comes from the front when the event looks where the listener looks.
+// In left-handed and right-handed worlds, positive x is on the right of a listener that was never turned. If an event
+// plays a sound at a distance ahead of itself and faces the same way as the listener, the sound comes from the front.
 TEST(Space, LeftAndRightAreTheSameInLeftAndRightHandedWorlds)
 {
     for (const bool rightHanded : {false, true})
@@ -289,11 +296,12 @@ TEST(Space, LeftAndRightAreTheSameInLeftAndRightHandedWorlds)
         scene.start(here, 300);
         const Samples ahead = scene.levels();
         EXPECT_GT(ahead[2], 0.1f) << "the centre speaker, " << rightHanded;
-        EXPECT_NEAR(ahead[4] + ahead[5], 0, 1e-4f) << "those behind, " << rightHanded;
+        EXPECT_NEAR(ahead[4] + ahead[5], 0, 1e-4f) << "the speakers behind the listener, " << rightHanded;
     }
 }
 
-// Games compute velocities from positions. After a jump these are far above the speed of sound.
+// Games compute velocities from the positions in the last two frames. When an object jumps to another place, its
+// velocity can be far above the speed of sound. The pitch may then change by two octaves at most.
 TEST(Space, TheDopplerPitchStaysInRangeAfterAJump)
 {
     for (const bool isListener : {false, true})
@@ -306,25 +314,26 @@ TEST(Space, TheDopplerPitchStaysInRangeAfterAJump)
                  0, 480000}};
             scene.bank.add(event);
             scene.runtime.load(scene.bank);
-            ZIRK_3D_ATTRIBUTES place = at(0, 0, 100), listener = at(0, 0, 0);
-            (isListener ? listener : place).velocity.z = isListener ? -speed : speed;
+            ZIRK_3D_ATTRIBUTES attributes = at(0, 0, 100), listener = at(0, 0, 0);
+            (isListener ? listener : attributes).velocity.z = isListener ? -speed : speed;
             EXPECT_EQ(scene.runtime->setListenerAttributes(0, &listener), ZIRK_OK);
-            scene.start(place);
+            scene.start(attributes);
             scene.levels();
-            const Samples heard = scene.runtime.renderBlocks(47).left(); // half a second
-            int periods = 0;
+            const Samples heard =
+                scene.runtime.renderBlocks(47).left(); // half a second: 500 periods at the normal pitch
+            int heardPeriods = 0;
             for (size_t i = 1; i < heard.size(); ++i)
-                periods += heard[i - 1] < 0 && heard[i] >= 0;
-            EXPECT_GE(periods, 120) << speed;
-            EXPECT_LE(periods, 2010) << speed;
+                heardPeriods += heard[i - 1] < 0 && heard[i] >= 0;
+            EXPECT_GE(heardPeriods, 120) << speed;
+            EXPECT_LE(heardPeriods, 2010) << speed;
             if (speed == 0)
             {
-                EXPECT_NEAR(periods, 501, 2);
+                EXPECT_NEAR(heardPeriods, 501, 2);
             }
         }
 }
 
-TEST(Space, ARemovedOrWeightlessListenerHearsNothing)
+TEST(Space, AListenerWithWeight0OrARemovedOneHearsNothing)
 {
     Scene scene(ZIRK_SPEAKERMODE_STEREO);
     EventItem event{.number = kEvent, .effects = {scene.bank.panner(1, 50)}};
@@ -334,17 +343,17 @@ TEST(Space, ARemovedOrWeightlessListenerHearsNothing)
     const ZIRK_3D_ATTRIBUTES second = at(100, 0, 0);
     EXPECT_EQ(scene.runtime->setListenerAttributes(1, &second), ZIRK_OK);
     scene.start(second);
-    EXPECT_NEAR(power(scene.levels()), 0.5, 1e-3);
+    EXPECT_NEAR(totalLevel(scene.levels()), 0.5, 1e-3);
     EXPECT_EQ(scene.runtime->setListenerWeight(1, 0), ZIRK_OK);
-    EXPECT_EQ(power(scene.levels()), 0) << "it doesn't count";
+    EXPECT_EQ(totalLevel(scene.levels()), 0) << "a weight of 0";
     EXPECT_EQ(scene.runtime->setListenerWeight(1, 1), ZIRK_OK);
-    EXPECT_NEAR(power(scene.levels()), 0.5, 1e-3);
+    EXPECT_NEAR(totalLevel(scene.levels()), 0.5, 1e-3);
     EXPECT_EQ(scene.runtime->setNumListeners(1), ZIRK_OK);
-    EXPECT_EQ(power(scene.levels()), 0) << "it has left";
+    EXPECT_EQ(totalLevel(scene.levels()), 0) << "the listener was removed";
 }
 
-// Nothing moves, so that the plugin must be told of its position and range when it starts.
-TEST(Space, APluginInstrumentBeginsWithItsPlaceAndRange)
+// Nothing moves after the start, so the plugin must get its position and distance range when it starts.
+TEST(Space, APluginInstrumentStartsWithItsPositionAndRange)
 {
     static float x, minimum;
     static ZIRK_DSP_PARAMETER_DESC items[2] = {}, *parameters[] = {&items[0], &items[1]};

@@ -1,4 +1,4 @@
-// Starts of events, and the calls that come with them in one frame.
+// How events start, and how calls in the same frame affect the start.
 #include "event/hang.h"
 #include "support/event_runtime.h"
 
@@ -10,14 +10,14 @@ namespace
 {
 int gStopped, gRefused;
 
-ZIRK_RESULT count(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+ZIRK_RESULT countStoppedAndRefused(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
 {
     gStopped += type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED;
     gRefused += type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED;
     return ZIRK_OK;
 }
 
-// An endless tone, of which two may play.
+// An event with an endless tone. At most two instances of the event may play.
 EventItem drone(EventBank &bank, uint32_t stealingMode, float cooldown = 0)
 {
     EventItem drone{.number = 100, .maxInstances = 2, .stealingMode = stealingMode, .cooldown = cooldown};
@@ -27,8 +27,8 @@ EventItem drone(EventBank &bank, uint32_t stealingMode, float cooldown = 0)
 }
 } // namespace
 
-// The last instance starts in the frame in which the host stops all events. It must end, too, and the host must be told
-// of that once.
+// The last instance starts in the frame in which the host stops all events. This instance must end, too, and the host
+// must get exactly one callback about that: stopped or refused.
 TEST(Starts, AnEventStartedInTheFrameOfStopAllEventsEndsToo)
 {
     for (uint32_t stealingMode = 0; stealingMode <= 4; ++stealingMode)
@@ -44,7 +44,7 @@ TEST(Starts, AnEventStartedInTheFrameOfStopAllEventsEndsToo)
             Quorin::EventInstance *last = runtime.create(100);
             Quorin::Bus *master = nullptr;
             gStopped = gRefused = 0;
-            EXPECT_EQ(last->setCallback(count), ZIRK_OK);
+            EXPECT_EQ(last->setCallback(countStoppedAndRefused), ZIRK_OK);
             EXPECT_EQ(last->start(), ZIRK_OK);
             EXPECT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
             EXPECT_EQ(master->stopAllEvents(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
@@ -55,7 +55,7 @@ TEST(Starts, AnEventStartedInTheFrameOfStopAllEventsEndsToo)
         }
 }
 
-// The mixer continues between two starts of one frame. Both sounds must still begin in the same block.
+// The mixer mixes a block between two starts in the same frame. Both sounds must still begin in the same block.
 TEST(Starts, EventsStartedInOneFrameBeginInTheSameBlock)
 {
     for (const bool isLoaded : {true, false})
@@ -79,23 +79,24 @@ TEST(Starts, EventsStartedInOneFrameBeginInTheSameBlock)
     }
 }
 
-// What moves the pitch of an event must leave its notes in their places, at the first start and at the next. Examples
-// are an arpeggio with a random pitch, drums that begin high and fall, and a car that races by.
+// A sound must begin on the exact sample, also when something already changes the pitch of its event at the start: an
+// envelope, a curve or the Doppler effect. This must hold for the first start of an instance and for a restart.
 TEST(Starts, SoundsBeginOnTimeWhateverChangesThePitch)
 {
     constexpr uint32_t kSampleAccurate = 1, kPitch = 1;
-    const std::string envelope = "an envelope", attack = "its attack", curve = "a curve", speed = "its speed";
-    for (const std::string &mover : {envelope, attack, curve, speed})
+    const std::string envelope = "an envelope", attack = "the attack of an envelope", curve = "a curve",
+                      doppler = "the Doppler effect";
+    for (const std::string &changedBy : {envelope, attack, curve, doppler})
         for (const float semitones : {-12.0f, 0.0f, 12.0f})
         {
             EventBank bank;
             EventItem note{.number = 100, .schedulingMode = kSampleAccurate};
-            note.dopplerScale = mover == speed ? 100 : 0;
+            note.dopplerScale = changedBy == doppler ? 100 : 0;
             PropertyItem pitch{.index = kPitch};
-            if (mover == envelope || mover == attack)
+            if (changedBy == envelope || changedBy == attack)
                 pitch.modulators = {bank.envelope(note.masterTrack(), kPitch, 0, semitones, semitones,
-                                                  mover == attack ? 50 : 0, 0, 0, 0, semitones)};
-            else if (mover == curve)
+                                                  changedBy == attack ? 50 : 0, 0, 0, 0, semitones)};
+            else if (changedBy == curve)
                 pitch.curves =
                     note.curves = {bank.curve(note.masterTrack(), kPitch, {{0, semitones}, {48000, semitones}}, true)};
             note.trackProperties = {pitch};
@@ -105,15 +106,16 @@ TEST(Starts, SoundsBeginOnTimeWhateverChangesThePitch)
             runtime.load(bank);
             Quorin::EventInstance *instance = runtime.create(100);
             constexpr float kSpeedOfSound = 340;
-            const float away = kSpeedOfSound * (std::exp2(-semitones / 12) - 1);
-            const ZIRK_3D_ATTRIBUTES place = {{1, 0, 0}, {away, 0, 0}, {0, 0, 1}, {0, 1, 0}};
-            EXPECT_EQ(instance->set3DAttributes(&place), ZIRK_OK);
+            const float speedAway = kSpeedOfSound * (std::exp2(-semitones / 12) - 1); // shifts the pitch by `semitones`
+            const ZIRK_3D_ATTRIBUTES attributes = {{1, 0, 0}, {speedAway, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+            EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
             for (const bool isFirst : {true, false})
             {
                 EXPECT_EQ(instance->start(), ZIRK_OK);
                 const Samples out = runtime.renderBlocks(8).left();
                 const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
-                EXPECT_EQ(begin - out.begin(), 2 * 512) << mover << ", " << semitones << ", " << isFirst;
+                // Events are scheduled two blocks ahead.
+                EXPECT_EQ(begin - out.begin(), 2 * 512) << changedBy << ", " << semitones << ", " << isFirst;
                 EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
                 runtime.renderBlocks(4);
             }
@@ -129,10 +131,10 @@ TEST(Starts, TheCooldownRunsWhileTheGameHangs)
     ZIRK::System *engine = nullptr;
     EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
     Quorin::EventInstance *instance = runtime.create(100);
-    for (const int blocksBetween : {0, 30, 60}) // of 512 samples; half a second are 47
+    for (const int blocksBetween : {0, 30, 60}) // the cooldown of half a second lasts 47 blocks
     {
         gRefused = 0;
-        EXPECT_EQ(instance->setCallback(count), ZIRK_OK);
+        EXPECT_EQ(instance->setCallback(countStoppedAndRefused), ZIRK_OK);
         for (int i = 0; i < blocksBetween; ++i) // the mixer continues without updates of the runtime
             EXPECT_EQ(engine->update(), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
@@ -141,9 +143,9 @@ TEST(Starts, TheCooldownRunsWhileTheGameHangs)
     }
 }
 
-// Music is scheduled ahead. A cooldown must count the times at which events play, not those at which they are
-// scheduled.
-TEST(Starts, TheCooldownOfInnerEventsFollowsTheTimeline)
+// Music is scheduled ahead of time. A cooldown must run from the time at which an event plays, not from the time at
+// which it is scheduled.
+TEST(Starts, TheCooldownOfInnerEventsRunsInTimelineTime)
 {
     constexpr int kBar = 12000, kBars = 8;
     EventBank bank;
@@ -154,7 +156,7 @@ TEST(Starts, TheCooldownOfInnerEventsFollowsTheTimeline)
     bank.add(hit);
     song.triggered = {{bank.nested(200, song), 0, 100}};
     song.markers = {{50, 0, "again"}};
-    song.transitions = {{51, 50, kBar, kBar}}; // each 0.25 s
+    song.transitions = {{51, 50, kBar, kBar}}; // every 0.25 s, just longer than the cooldown
     bank.add(song);
     EventRuntime runtime;
     runtime.load(bank);
@@ -163,9 +165,9 @@ TEST(Starts, TheCooldownOfInnerEventsFollowsTheTimeline)
     EXPECT_EQ(std::count_if(out.begin(), out.end(), [](float sample) { return sample > 0.1f; }), kBars);
 }
 
-// The samples of two other banks load first, one in each update. What the game sets meanwhile must count when the event
-// begins.
-TEST(Starts, ValuesSetWhileTheSamplesLoadCountAtTheStart)
+// The event waits until the samples of two other banks are loaded, one bank in each update. What the game sets in the
+// meantime must already apply to the event's first sample.
+TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
 {
     constexpr uint32_t kPower = 91, kSampleAccurate = 1, kDelay = 2 * 512;
     const ZIRK_3D_ATTRIBUTES here = {{}, {}, {0, 0, 1}, {0, 1, 0}}, far = {{100, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}};
@@ -179,7 +181,7 @@ TEST(Starts, ValuesSetWhileTheSamplesLoadCountAtTheStart)
             banks[i].section(std::to_string(i));
             EventItem event{.number = 100 * (i + 1), .schedulingMode = kSampleAccurate};
             const uint32_t curve = banks[i].curve(event.masterTrack(), 0, {{0, -80}, {1, 0}});
-            const uint32_t slowly = banks[i].seek(kPower, 0.1f, 0.1f); // a tenth in a second
+            const uint32_t slowly = banks[i].seek(kPower, 0.1f, 0.1f); // moves the parameter by 0.1 in a second
             event.trackProperties = {{.index = 0, .curves = {curve}}};
             event.parameters = {
                 banks[i].parameter({.name = "Power", .properties = {{2, {}, {slowly}}}, .number = kPower}, {curve})};
@@ -194,6 +196,7 @@ TEST(Starts, ValuesSetWhileTheSamplesLoadCountAtTheStart)
         for (Quorin::Bank *other : others)
             EXPECT_EQ(other->loadSampleData(), ZIRK_OK);
         Quorin::EventInstance *instance = runtime.create(300);
+        // Sets one value so that the event is heard at full level, or is quieter or shorter.
         const auto set = [&](const std::string &what, bool isHeard)
         {
             if (what == "the listener")
@@ -205,6 +208,7 @@ TEST(Starts, ValuesSetWhileTheSamplesLoadCountAtTheStart)
             else
                 EXPECT_EQ(instance->setParameterByName("Power", isHeard), ZIRK_OK);
         };
+        // At first, everything but `change` is set so that the event is heard. `change` follows while the samples load.
         for (const char *each : changes)
             set(each, each != change);
         EXPECT_EQ(instance->start(), ZIRK_OK);
@@ -219,7 +223,7 @@ TEST(Starts, ValuesSetWhileTheSamplesLoadCountAtTheStart)
     }
 }
 
-// A handle that a host keeps from an earlier runtime must not be valid in any later one.
+// A host may keep handles of a runtime that it has released. They must not become valid in a later runtime.
 TEST(Starts, HandlesOfAnEarlierRuntimeStayInvalid)
 {
     EventBank bank;
@@ -236,8 +240,9 @@ TEST(Starts, HandlesOfAnEarlierRuntimeStayInvalid)
     }
 }
 
-// The host sets an end for the bus's channel group, and later removes it.
-TEST(Starts, ALoopIsHeardWhenTheDelayOfItsBusIsRemoved)
+// The host sets an end time in the past for the bus's channel group, which silences the group. Later the host removes
+// it.
+TEST(Starts, ALoopIsHeardAfterTheEndTimeOfItsBusIsRemoved)
 {
     EventBank bank;
     bank.inputBus(10, bank.groupBus("bus:/Music"));

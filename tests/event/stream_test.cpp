@@ -1,5 +1,5 @@
-// Events that stream from the file of their bank: from slow disks, through seeks and pauses, and while the bank is
-// unloaded.
+// Events whose sounds stream from the file of their bank: from slow disks, with seeks and pauses, and while the bank is
+// being unloaded.
 #include "support/event_runtime.h"
 #include "support/wait_until.h"
 
@@ -9,8 +9,8 @@
 
 namespace
 {
-// A bank in the host's own files. Each read takes `readMs` and makes a call to the engine, as hosts do that show what
-// is read.
+// Loads a bank through the host's file callbacks. Each read takes `readMs`, and calls the engine from the reading
+// thread, as some hosts do.
 class HostFile
 {
 public:
@@ -22,7 +22,7 @@ public:
         EXPECT_EQ(system->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bankOf(*this)), ZIRK_OK);
         mIsSlow = readMs > 0;
     }
-    ~HostFile() // streams read on until they stop
+    ~HostFile() // streams continue to read until they are closed
     {
         mIsSlow = false;
         readable = UINT_MAX;
@@ -31,11 +31,11 @@ public:
     }
     ZIRK::Quorin::Bank *bank = nullptr;
     std::atomic<bool> isRead = false;              // whether anything was read since the bank was loaded
-    std::atomic<unsigned int> readable = UINT_MAX; // offset in the file at which reads have to wait
+    std::atomic<unsigned int> readable = UINT_MAX; // reads from this offset on have to wait
     std::atomic<bool> isWaiting = false;           // whether a read waits for `readable`
 
 private:
-    struct Place
+    struct OpenFile
     {
         HostFile &file;
         unsigned int position;
@@ -44,39 +44,39 @@ private:
     static ZIRK_RESULT open(const char *, unsigned int *size, void **handle, void *file)
     {
         *size = unsigned(static_cast<HostFile *>(file)->mBytes.size());
-        *handle = new Place{*static_cast<HostFile *>(file), 0};
+        *handle = new OpenFile{*static_cast<HostFile *>(file), 0};
         ++static_cast<HostFile *>(file)->mOpen;
         return ZIRK_OK;
     }
     static ZIRK_RESULT close(void *handle, void *)
     {
-        --static_cast<Place *>(handle)->file.mOpen;
-        delete static_cast<Place *>(handle);
+        --static_cast<OpenFile *>(handle)->file.mOpen;
+        delete static_cast<OpenFile *>(handle);
         return ZIRK_OK;
     }
     static ZIRK_RESULT seek(void *handle, unsigned int position, void *)
     {
-        static_cast<Place *>(handle)->position = position;
+        static_cast<OpenFile *>(handle)->position = position;
         return ZIRK_OK;
     }
     static ZIRK_RESULT read(void *handle, void *buffer, unsigned int size, unsigned int *read, void *)
     {
-        Place &place = *static_cast<Place *>(handle);
-        while (place.position >= place.file.readable)
+        OpenFile &openFile = *static_cast<OpenFile *>(handle);
+        while (openFile.position >= openFile.file.readable)
         {
-            place.file.isWaiting = true;
+            openFile.file.isWaiting = true;
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
-        if (place.file.mIsSlow)
+        if (openFile.file.mIsSlow)
         {
-            place.file.isRead = true;
-            std::this_thread::sleep_for(std::chrono::milliseconds(place.file.mReadMs));
+            openFile.file.isRead = true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(openFile.file.mReadMs));
             int playing = 0, heard = 0;
-            EXPECT_EQ(place.file.mEngine->getChannelsPlaying(&playing, &heard), ZIRK_OK);
+            EXPECT_EQ(openFile.file.mEngine->getChannelsPlaying(&playing, &heard), ZIRK_OK);
         }
-        *read = std::min(size, unsigned(place.file.mBytes.size()) - place.position);
-        std::memcpy(buffer, place.file.mBytes.data() + place.position, *read);
-        place.position += *read;
+        *read = std::min(size, unsigned(openFile.file.mBytes.size()) - openFile.position);
+        std::memcpy(buffer, openFile.file.mBytes.data() + openFile.position, *read);
+        openFile.position += *read;
         return *read < size ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
     }
 
@@ -88,13 +88,13 @@ private:
     std::atomic<bool> mIsSlow = false;
 };
 
-// An output in real time, which doesn't wait for the disk.
+// The output runs in real time: the mixer does not wait for the disk.
 constexpr ZIRK_QUORIN_INITFLAGS kStreamFlags = ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE;
 const EngineSetup kStreamDevice = {.isRealTime = true};
-constexpr int kStreamWaits = 8192; // in samples; events with streams begin so much later, to give the disk time
+constexpr int kStreamDelay = 8192; // in frames; events with streams begin this much later, to give the disk time
 
-// Updates until a stream is open and plays on a channel.
-bool findsAChannel(EventRuntime &runtime)
+// Updates the runtime until a stream is open and plays on a channel.
+bool waitUntilStreamPlays(EventRuntime &runtime)
 {
     ZIRK::System *engine = nullptr;
     EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
@@ -120,12 +120,12 @@ EventBank bankWithStream(uint32_t number, int loopCount = 0)
 
 TEST(Stream, ABankMayBeUnloadedWhileItsStreamOpens)
 {
-    for (const bool hasTwin : {true, false}) // true: another bank has the event, too, and keeps it alive
+    for (const bool isInTwoBanks : {true, false}) // true: another bank contains the same event and keeps it loaded
     {
-        SCOPED_TRACE(hasTwin);
+        SCOPED_TRACE(isInTwoBanks);
         EventRuntime runtime;
         HostFile file(bankWithStream(1), runtime.system());
-        if (hasTwin)
+        if (isInTwoBanks)
             runtime.load(bankWithStream(2));
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
@@ -134,19 +134,19 @@ TEST(Stream, ABankMayBeUnloadedWhileItsStreamOpens)
             std::this_thread::yield();
         EXPECT_EQ(file.bank->unload(), ZIRK_OK);
         EXPECT_EQ(runtime->update(), ZIRK_OK);
-        EXPECT_EQ(instance->isValid(), hasTwin);
+        EXPECT_EQ(instance->isValid(), isInTwoBanks);
     }
 }
 
-// The disk needs longer than the event can wait, and maybe longer to seek to the new position. Layers of music must
-// stay together.
-TEST(Stream, ALayerThatOpensLateJoinsInSync)
+// A layer of music opens later than it should begin, because the disk is slow. When the layer is heard at last, it must
+// be in sync with the timeline, even if the seek to the right position also takes long.
+TEST(Stream, ALayerThatOpensLateStartsInSync)
 {
     struct Case
     {
         int readMs;
-        bool isPlaylist; // of two sounds, the first of which is over by then
-        int delay = kStreamWaits;
+        bool isPlaylist; // with two sounds; the first sound has ended before the file is open
+        int delay = kStreamDelay;
     };
     for (const auto &[readMs, isPlaylist, delay] : {Case{5, false}, {70, false}, {5, true}, {70, false, 0}})
     {
@@ -167,7 +167,7 @@ TEST(Stream, ALayerThatOpensLateJoinsInSync)
         HostFile file(bank, runtime.system(), readMs);
         file.readable = 0;
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-        if (delay != kStreamWaits)
+        if (delay != kStreamDelay)
         {
             EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY, float(delay)), ZIRK_OK);
         }
@@ -181,11 +181,12 @@ TEST(Stream, ALayerThatOpensLateJoinsInSync)
             std::this_thread::sleep_for(std::chrono::milliseconds(10)); // a device takes its time, too
             last = runtime.renderBlocks(1).left().back();
         }
-        EXPECT_NEAR(last * 262144, (frames - 1 - delay) % length, 8); // the tolerance is that of 16-bit samples
+        EXPECT_NEAR(last * 262144, (frames - 1 - delay) % length, 8); // 8: the resolution of 16-bit samples
     }
 }
 
-// A late layer seeks to where it would be by then. The disk takes longer for that than the rest of the layer lasts.
+// A late layer seeks to the position that it should have reached. But the disk needs more time for this seek than the
+// rest of the layer lasts.
 TEST(Stream, ALayerThatOpensTooLateIsNotHeard)
 {
     constexpr uint32_t kLength = 4 * 48000;
@@ -215,7 +216,8 @@ TEST(Stream, ALayerThatOpensTooLateIsNotHeard)
     EXPECT_EQ(peak(runtime.rendered()), 0);
 }
 
-// Hosts delay layers that start together, each as an event of its own. The file needs a few blocks to open.
+// Some hosts start several layers at the same time, each in an event of its own, and set a schedule delay so that all
+// files can open. No layer may lose its beginning.
 TEST(Stream, AScheduleDelayKeepsTheBeginningOfTheSound)
 {
     constexpr int kDelay = 20 * 512;
@@ -232,15 +234,16 @@ TEST(Stream, AScheduleDelayKeepsTheBeginningOfTheSound)
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(3);
     file.readable = UINT_MAX;
-    EXPECT_TRUE(findsAChannel(runtime));
+    EXPECT_TRUE(waitUntilStreamPlays(runtime));
     const Samples heard = runtime.renderBlocks(40).left();
     const auto first = std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; });
     ASSERT_NE(first, heard.end());
-    EXPECT_NEAR(*first * 262144, 1, 8); // the tolerance is that of 16-bit samples
+    EXPECT_NEAR(*first * 262144, 1, 8); // 8: the resolution of 16-bit samples
 }
 
-// One layer is in memory. The other one streams, and learns where its third sound begins only from the open files.
-TEST(Stream, LayersSoughtDuringAPauseResumeInSync)
+// One layer is in memory, the other one streams. The length of a streamed sound is only known when its file is open, so
+// the stream finds the start of its third sound later.
+TEST(Stream, LayersResumeInSyncAfterASeekDuringAPause)
 {
     const Samples sound = count(40000), none = silence(40000);
     EventBank bank;
@@ -274,8 +277,8 @@ TEST(Stream, LayersSoughtDuringAPauseResumeInSync)
     EXPECT_LT(difference(out.left(), out.right()), 1e-5f);
 }
 
-// The length of a streamed sound is known only when its file is open. After one pass over the playlist the entry at a
-// far position can be computed.
+// The length of a streamed sound is only known when its file is open. After opening each sound of the playlist once,
+// the runtime can compute which entry plays at a position far ahead.
 TEST(Stream, APlaylistSeeksFarAheadQuickly)
 {
     EventBank bank;
@@ -290,13 +293,13 @@ TEST(Stream, APlaylistSeeksFarAheadQuickly)
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_EQ(instance->setTimelinePosition(12000), ZIRK_OK);
-    int silent = 0;
-    for (; silent < 300 && peak(runtime.renderBlocks(1).left()) == 0; ++silent)
+    int silentBlocks = 0;
+    for (; silentBlocks < 300 && peak(runtime.renderBlocks(1).left()) == 0; ++silentBlocks)
         std::this_thread::sleep_for(std::chrono::milliseconds(10)); // a device takes its time, too
-    EXPECT_LT(silent, 100);
+    EXPECT_LT(silentBlocks, 100);
 }
 
-// A file opens at a position in whole milliseconds. The loop must still be in step to the sample.
+// Streams open at a position in whole milliseconds. The loop must still be in sync to the exact sample.
 TEST(Stream, ALoopResumesInSyncAfterASustainPoint)
 {
     constexpr uint32_t kLoop = 48 * 500 + 40;
@@ -322,32 +325,34 @@ TEST(Stream, ALoopResumesInSyncAfterASustainPoint)
     EXPECT_LT(difference(out.left(), out.right()), 1e-6f);
 }
 
-// The output belongs to the host and mixes as fast as it can: nothing may be late, however slow the disk is.
+// An offline output mixes as fast as it can, so the mixer must wait for the disk. No sound may begin late, however slow
+// the disk is.
 TEST(Stream, AnOfflineOutputWaitsForTheDisk)
 {
     EventRuntime runtime;
     HostFile file(bankWithStream(1, -1), runtime.system());
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    const auto silenceBefore = [&]
+    const auto countSilentFrames = [&]
     {
         const Samples heard = runtime.renderBlocks(40).left();
         return std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; }) - heard.begin();
     };
-    EXPECT_EQ(silenceBefore(), kStreamWaits);
+    EXPECT_EQ(countSilentFrames(), kStreamDelay);
     ZIRK::ChannelGroup *group = nullptr;
     EXPECT_EQ(instance->getChannelGroup(&group), ZIRK_OK);
     EXPECT_EQ(group->stop(), ZIRK_OK);
-    EXPECT_LE(silenceBefore(), kStreamWaits + 512) << "a loop that has lost its channel";
+    EXPECT_LE(countSilentFrames(), kStreamDelay + 512) << "a loop that has lost its channel";
 }
 
-// The disk stalls at first. Each section has its own level. After the stall one section is still to come: the last one,
-// or the first one of the next pass.
-TEST(Stream, SectionsFollowEachOtherAfterAStall)
+// Four sections of music play one after another, each with a level of its own. The disk delivers no data during the
+// first sections. Afterwards, the next section must be heard on time: the last one or, in a loop, the first one of the
+// next pass.
+TEST(Stream, TheNextSectionIsHeardAfterADiskStall)
 {
-    for (const auto &[loopCount, goesRound] : {std::pair(0, false), {-1, false}, {0, true}})
+    for (const auto &[loopCount, isLoop] : {std::pair(0, false), {-1, false}, {0, true}})
     {
-        SCOPED_TRACE(loopCount + 10 * goesRound);
+        SCOPED_TRACE(loopCount + 10 * isLoop);
         constexpr uint32_t kSection = 48000;
         EventBank bank;
         EventItem event{.number = 100};
@@ -358,7 +363,7 @@ TEST(Stream, SectionsFollowEachOtherAfterAStall)
                 bank.instrument(bank.waveform(stereo(sound, sound), 2), event, {.loopCount = loopCount});
             event.triggered.push_back({section, i * kSection, kSection});
         }
-        if (goesRound)
+        if (isLoop)
         {
             event.markers = {{200, 0, "Start"}};
             event.transitions = {{.number = 201, .destination = 200, .start = 4 * kSection, .end = 4 * kSection}};
@@ -369,11 +374,11 @@ TEST(Stream, SectionsFollowEachOtherAfterAStall)
         file.readable = 0;
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        runtime.renderBlocks((kStreamWaits + (goesRound ? 3 : 2) * kSection + 3 * kSection / 4) / 512);
+        runtime.renderBlocks((kStreamDelay + (isLoop ? 3 : 2) * kSection + 3 * kSection / 4) / 512);
         EXPECT_EQ(instance->setPaused(true), ZIRK_OK); // until a file is open
         runtime.renderBlocks(2);
         file.readable = UINT_MAX;
-        EXPECT_TRUE(findsAChannel(runtime));
+        EXPECT_TRUE(waitUntilStreamPlays(runtime));
         EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
         const auto play = [&](uint32_t frames)
         {
@@ -385,13 +390,14 @@ TEST(Stream, SectionsFollowEachOtherAfterAStall)
             }
             return loudest;
         };
-        // The earlier sections are over.
-        EXPECT_LT(play(kSection / 4 + (goesRound ? 4 * 512 : 0)), goesRound ? 0.401f : 0.301f);
-        EXPECT_NEAR(play(3 * kSection / 2), goesRound ? 0.2f : 0.4f, 1e-3f);
+        // The earlier sections must not be heard any more.
+        EXPECT_LT(play(kSection / 4 + (isLoop ? 4 * 512 : 0)), isLoop ? 0.401f : 0.301f);
+        EXPECT_NEAR(play(3 * kSection / 2), isLoop ? 0.2f : 0.4f, 1e-3f);
     }
 }
 
-// A line of dialogue is not time-locked: it is heard from its beginning, however long the file took to open.
+// A line of dialogue is triggered, not time-locked. So it is heard from its beginning, however long the file takes to
+// open.
 TEST(Stream, ADialogueLineThatOpensLateIsHeardInFull)
 {
     EventBank bank;
@@ -414,8 +420,9 @@ TEST(Stream, ADialogueLineThatOpensLateIsHeardInFull)
     EXPECT_EQ(heard, 24000);
 }
 
-// Other sounds have taken the loop's channel. Its file is still open, but seeks back to the start in the background.
-TEST(Stream, ALoopThatLostItsChannelResumesWhereItWouldBe)
+// A loop loses its channel. Its file stays open, but seeks back to the start in the background. The loop must return in
+// sync with the timeline.
+TEST(Stream, ALoopThatLostItsChannelResumesInSync)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -441,7 +448,7 @@ TEST(Stream, ALoopThatLostItsChannelResumesWhereItWouldBe)
               ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     int frames = 0;
-    const auto findPlace = [&] // position in the sound minus position in the output
+    const auto findOffset = [&] // position in the sound minus position in the output
     {
         float last = 0;
         for (; last == 0 && frames < 200000; frames += 512)
@@ -451,18 +458,18 @@ TEST(Stream, ALoopThatLostItsChannelResumesWhereItWouldBe)
         }
         return last * std::sqrt(2.0f) * 262144 - float(frames);
     };
-    const float place = findPlace();
+    const float offset = findOffset();
     ZIRK::ChannelGroup *group = nullptr;
     EXPECT_EQ(instance->getChannelGroup(&group), ZIRK_OK);
     EXPECT_EQ(group->stop(), ZIRK_OK);
-    EXPECT_NEAR(findPlace(), place, 8);
+    EXPECT_NEAR(findOffset(), offset, 8);
     EXPECT_EQ(played, 2);
     EXPECT_EQ(stopped, 1);
     EXPECT_EQ(errors, 0); // the host has made no call that fails
     EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
 }
 
-TEST(Stream, FollowsAParameterAsSoonInSlowMotion)
+TEST(Stream, AParameterTakesEffectAsQuicklyInSlowMotion)
 {
     for (const float pitch : {1.0f, 0.5f, 0.1f})
     {
@@ -484,31 +491,32 @@ TEST(Stream, FollowsAParameterAsSoonInSlowMotion)
         EXPECT_EQ(instance->setPitch(pitch), ZIRK_OK);
         runtime.renderBlocks(3);
         EXPECT_EQ(instance->setParameterByName("Near", 0), ZIRK_OK);
-        EXPECT_GT(runtime.renderBlocks(kStreamWaits / 512 - 1).left().back(), 0.3f) << pitch;
+        EXPECT_GT(runtime.renderBlocks(kStreamDelay / 512 - 1).left().back(), 0.3f) << pitch;
         EXPECT_LT(runtime.renderBlocks(3).left().back(), 0.001f) << pitch;
     }
 }
 
-// The limit lets only the last piece of music be heard. As a stream that piece begins late, and the old one must be
-// heard until then.
+// A limit lets only one piece of music be heard: the one that started last. A stream begins with a delay, so the old
+// piece must be heard until the new one begins.
 TEST(Stream, TheOldMusicPlaysUntilItsReplacementIsHeard)
 {
-    for (const uint32_t mode : {1, 2, 3}) // the old piece becomes virtual, or stops
-        for (const bool isOfBus : {false, true})
+    for (const uint32_t mode : {1, 2, 3}) // 1: the old piece becomes virtual; 2 and 3: it stops
+        for (const bool isBusLimited : {false, true})
         {
             EventBank bank;
-            bank.inputBus(10, bank.groupBus("bus:/Music", {.maxPolyphony = isOfBus ? 1 : 99, .stealingMode = mode}));
-            EventItem music{.number = 100, .maxInstances = isOfBus ? 99 : 1, .stealingMode = mode, .inputBus = 10};
+            bank.inputBus(10,
+                          bank.groupBus("bus:/Music", {.maxPolyphony = isBusLimited ? 1 : 99, .stealingMode = mode}));
+            EventItem music{.number = 100, .maxInstances = isBusLimited ? 99 : 1, .stealingMode = mode, .inputBus = 10};
             music.instruments = {bank.instrument(bank.waveform(constant(0.5f, 48000), 2), music, {.loopCount = -1})};
             bank.add(music);
             EventRuntime runtime;
             runtime.load(bank);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-            runtime.renderBlocks(2 * kStreamWaits / 512);
+            runtime.renderBlocks(2 * kStreamDelay / 512);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-            const Samples out = runtime.renderBlocks(2 * kStreamWaits / 512).left();
+            const Samples out = runtime.renderBlocks(2 * kStreamDelay / 512).left();
             EXPECT_LT(std::count_if(out.begin(), out.end(), [](float sample) { return sample < 0.1f; }), 1000)
-                << mode << isOfBus;
-            EXPECT_NEAR(out.back(), out[0] * (mode == 1 && isOfBus ? 2 : 1), 1e-4f) << mode << isOfBus;
+                << mode << isBusLimited;
+            EXPECT_NEAR(out.back(), out[0] * (mode == 1 && isBusLimited ? 2 : 1), 1e-4f) << mode << isBusLimited;
         }
 }

@@ -1,4 +1,6 @@
-// When instruments begin and end, and how the timeline moves.
+// When instruments begin and end on an event's timeline, and how the timeline moves. Each instrument has a clip, the
+// span of the timeline in which it plays. A triggered instrument starts when the timeline enters its clip, and then
+// plays on its own. A time-locked instrument always plays what belongs to the position of the timeline.
 #include "event/hang.h"
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
@@ -12,7 +14,7 @@ namespace
 constexpr int kBlock = 512;
 const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
-// The stretches of sound between silences, in samples: the first one, and the first one after the end.
+// Returns where sound is heard between silences: the first frame of each sound, and the frame after its end.
 using Span = std::pair<int, int>;
 std::vector<Span> spansIn(const Samples &samples)
 {
@@ -44,8 +46,9 @@ struct ReportedCallback
 std::vector<ReportedCallback> gCallbacks;
 ZIRK_RESULT recordCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *instance, void *parameters)
 {
-    int now = 0;
-    EXPECT_EQ(reinterpret_cast<ZIRK::Quorin::EventInstance *>(instance)->getTimelinePosition(&now), ZIRK_OK);
+    int timelinePosition = 0;
+    EXPECT_EQ(reinterpret_cast<ZIRK::Quorin::EventInstance *>(instance)->getTimelinePosition(&timelinePosition),
+              ZIRK_OK);
     if (type == ZIRK_QUORIN_EVENT_CALLBACK_MARKER)
     {
         const auto &marker = *static_cast<ZIRK_QUORIN_MARKER *>(parameters);
@@ -56,22 +59,23 @@ ZIRK_RESULT recordCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVE
         const auto &beat = *static_cast<ZIRK_QUORIN_BEAT *>(parameters);
         gCallbacks.push_back({type, beat.position, std::to_string(beat.bar) + "." + std::to_string(beat.beat)});
     }
-    EXPECT_GE(now, gCallbacks.back().position); // the timeline has passed the beat or marker, by less than a block
-    EXPECT_LE(now, gCallbacks.back().position + 1000 * kBlock / 48000 + 1);
+    // The timeline has passed the beat or marker by less than a block. Positions are in ms.
+    EXPECT_GE(timelinePosition, gCallbacks.back().position);
+    EXPECT_LE(timelinePosition, gCallbacks.back().position + 1000 * kBlock / 48000 + 1);
     return ZIRK_OK;
 }
 } // namespace
 
-TEST(Timeline, InstrumentsEndWithTheirPlaceOrPlayOut)
+TEST(Timeline, InstrumentsEndWithTheirClipOrPlayToTheirEnd)
 {
     EventBank bank;
     const uint32_t tone = bank.waveform(constant(0.5f, 9600));
     EventItem event{.number = 100};
     event.triggered = {{bank.instrument(tone, event), 4800, 2400}};
-    event.timeLocked = {{bank.instrument(tone, event, {.flags = 1}), 24000, 2400}};
+    event.timeLocked = {{bank.instrument(tone, event, {.flags = 1}), 24000, 2400}}; // 1: ends with its clip
     const uint32_t entry = bank.instrument(tone, event, {.isEntry = true});
-    event.triggered.push_back(
-        {bank.multi({entry}, event, 0, {.flags = 1}), 0, 2400}); // its end is known when the playlist starts
+    // The end of this clip is already known when the playlist starts.
+    event.triggered.push_back({bank.multi({entry}, event, 0, {.flags = 1}), 0, 2400});
     bank.add(event);
     EventRuntime runtime;
     runtime.load(bank);
@@ -79,32 +83,32 @@ TEST(Timeline, InstrumentsEndWithTheirPlaceOrPlayOut)
     EXPECT_EQ(spansIn(runtime.renderBlocks(80).left()), (std::vector<Span>{{0, 2400}, {4800, 14400}, {24000, 26400}}));
 }
 
-// The sound is longer than its place on the timeline and plays to its end, as one piece: the next update pass must not
-// start any of it again after a gap.
-TEST(Timeline, SoundsThatPlayOutDoNotRestart)
+// The sound is longer than its clip and plays to its end without a gap. The next update pass must not start any part of
+// the sound again.
+TEST(Timeline, ASoundLongerThanItsClipPlaysOnlyOnce)
 {
     const struct
     {
         int rate, frames, loopCount;
-        uint32_t place; // length of the sound's place on the timeline, in ticks
-        int heard;      // in samples, with the last one, which the sound fills only in part
+        uint32_t clipTicks; // length of the sound's clip
+        int heardFrames;    // including the last one, which the sound fills only in part
     } cases[] = {{44100, 1000, 0, 1000, 1089}, {44100, 1000, 0, 480, 1089}, {48000, 441, -1, 12345, 28 * 441}};
-    for (const auto &[rate, frames, loopCount, place, heard] : cases)
+    for (const auto &[rate, frames, loopCount, clipTicks, heardFrames] : cases)
     {
         EventBank bank;
         EventItem event{.number = 100};
         const uint32_t tone = bank.waveform(mono(constant(0.5f, frames)), 1, rate);
-        event.triggered = {{bank.instrument(tone, event, {.loopCount = loopCount}), 0, place}};
+        event.triggered = {{bank.instrument(tone, event, {.loopCount = loopCount}), 0, clipTicks}};
         bank.add(event);
         EventRuntime runtime;
         runtime.load(bank);
         start(runtime);
-        EXPECT_EQ(spansIn(runtime.renderBlocks(40).left()), (std::vector<Span>{{0, heard}})) << frames;
+        EXPECT_EQ(spansIn(runtime.renderBlocks(40).left()), (std::vector<Span>{{0, heardFrames}})) << frames;
     }
 }
 
-// Where the place of one loop ends and that of the next begins, there is neither a gap nor an overlap.
-TEST(Timeline, AdjacentLoopsJoinOnTheSample)
+// Where the clip of one loop ends and the next clip begins, there must be neither a gap nor an overlap.
+TEST(Timeline, AdjacentLoopsJoinOnTheExactSample)
 {
     for (const int rate : {48000, 44100, 32000})
     {
@@ -123,26 +127,26 @@ TEST(Timeline, AdjacentLoopsJoinOnTheSample)
     }
 }
 
-// At any pitch of the event and any mixer rate. Event 100 has each sound in a place of its own, event 101 has them in a
-// playlist.
-TEST(Timeline, SoundsJoinOnTheSampleAtAnyRate)
+// This must hold at any pitch of the event and at any sample rate of the mixer. In event 100, each sound has a clip of
+// its own. In event 101, the sounds are entries of a playlist.
+TEST(Timeline, SoundsJoinOnTheExactSampleAtAnyRate)
 {
     for (const int rate : {44100, 24000, 96000, 48000})
         for (const float pitch : {1.0f, 0.83f, 1.35f})
         {
             EventBank bank;
-            EventItem inPlaces{.number = 100}, inList{.number = 101};
+            EventItem withClips{.number = 100}, withPlaylist{.number = 101};
             std::vector<uint32_t> entries;
             uint32_t end = 0;
             for (uint32_t length = 2000; length < 5000; length += 271)
             {
                 const uint32_t sound = bank.waveform(constant(0.25f, int(length)));
-                inPlaces.triggered.push_back({bank.instrument(sound, inPlaces), end, length});
-                entries.push_back(bank.instrument(sound, inList, {.pitch = float(length % 7), .isEntry = true}));
+                withClips.triggered.push_back({bank.instrument(sound, withClips), end, length});
+                entries.push_back(bank.instrument(sound, withPlaylist, {.pitch = float(length % 7), .isEntry = true}));
                 end += length;
             }
-            inList.triggered = {{bank.multi(entries, inList, 0, {.loopCount = -1}), 0, end}};
-            for (const EventItem &event : {inPlaces, inList})
+            withPlaylist.triggered = {{bank.multi(entries, withPlaylist, 0, {.loopCount = -1}), 0, end}};
+            for (const EventItem &event : {withClips, withPlaylist})
                 bank.add(event);
             for (const uint32_t event : {100u, 101u})
             {
@@ -160,12 +164,12 @@ TEST(Timeline, SoundsJoinOnTheSampleAtAnyRate)
         }
 }
 
-// Places on the timeline are whole ticks long, but a sound with a pitch of its own may end between two ticks. Neither a
-// gap nor an overlap may be heard there.
-TEST(Timeline, SoundsOfAnyPitchJoinOnTheSample)
+// Clips last a whole number of ticks, but a sound with a pitch of its own may end between two ticks. Neither a gap nor
+// an overlap may be heard there.
+TEST(Timeline, SoundsOfAnyPitchJoinOnTheExactSample)
 {
     EventBank bank;
-    EventItem triggered{.number = 100}, locked{.number = 101};
+    EventItem triggered{.number = 100}, timeLocked{.number = 101};
     uint32_t end = 0;
     for (int i = 0; i < 300; ++i)
     {
@@ -174,40 +178,41 @@ TEST(Timeline, SoundsOfAnyPitchJoinOnTheSample)
         const uint32_t sound = bank.waveform(constant(0.25f, frames));
         const auto length = uint32_t(std::lround(frames / std::exp2(pitch / 12)));
         triggered.triggered.push_back({bank.instrument(sound, triggered, {.pitch = pitch}), end, length});
-        locked.timeLocked.push_back({bank.instrument(sound, locked, {.pitch = pitch}), end, length});
+        timeLocked.timeLocked.push_back({bank.instrument(sound, timeLocked, {.pitch = pitch}), end, length});
         end += length;
     }
-    for (const EventItem &event : {triggered, locked})
+    for (const EventItem &event : {triggered, timeLocked})
     {
         bank.add(event);
         EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, {.rate = 44100});
         runtime.load(bank);
         EXPECT_EQ(runtime.create(event.number)->start(), ZIRK_OK);
         const Samples heard = runtime.renderBlocks(int(double(end) * 44100 / 48000) / 512 - 1).left();
-        int doubled = 0, faded = 0;
+        int overlaps = 0, gaps = 0; // in samples
         for (size_t i = 1; i < heard.size(); ++i)
         {
-            doubled += heard[i] > 0.251f * kSide;
-            faded += heard[i] < 0.249f * kSide;
+            overlaps += heard[i] > 0.251f * kSide;
+            gaps += heard[i] < 0.249f * kSide;
         }
-        EXPECT_EQ(doubled, 0) << event.number;
-        EXPECT_EQ(faded, 0) << event.number;
+        EXPECT_EQ(overlaps, 0) << event.number;
+        EXPECT_EQ(gaps, 0) << event.number;
     }
 }
 
-// At 44100 Hz a tick is shorter than a sample: the command's place may begin on the same sample on which the loop ends.
+// At 44100 Hz, a tick is shorter than a sample. So the command's clip may begin on the same sample on which the loop
+// ends.
 TEST(Timeline, ACommandInTheLastTickOfALoopRuns)
 {
     constexpr uint32_t kIncrement = 3;
     constexpr int kLoop = 4801;
-    for (const bool isLocked : {false, true})
+    for (const bool isTimeLocked : {false, true})
     {
         EventBank bank;
         EventItem event{.number = 100};
-        const uint32_t turns = bank.next();
-        event.parameters = {bank.parameter({.name = "Turns", .maximum = 1000, .value = 0, .number = turns})};
-        (isLocked ? event.timeLocked : event.triggered)
-            .push_back({bank.command(kIncrement, turns, 1, event), kLoop - 1, 1});
+        const uint32_t passes = bank.next();
+        event.parameters = {bank.parameter({.name = "Turns", .maximum = 1000, .value = 0, .number = passes})};
+        (isTimeLocked ? event.timeLocked : event.triggered)
+            .push_back({bank.command(kIncrement, passes, 1, event), kLoop - 1, 1});
         event.markers = {{10, 0, "start"}};
         event.transitions = {{11, 10, kLoop, kLoop}};
         bank.add(event);
@@ -215,57 +220,58 @@ TEST(Timeline, ACommandInTheLastTickOfALoopRuns)
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *instance = start(runtime);
         runtime.renderBlocks(500);
-        float heard = 0;
-        EXPECT_EQ(instance->getParameterByName("Turns", nullptr, &heard), ZIRK_OK);
-        EXPECT_NEAR(heard, 498 * kBlock * 48000.0 / 44100 / kLoop, 1)
-            << isLocked; // the event starts two blocks after the call
+        float counted = 0;
+        EXPECT_EQ(instance->getParameterByName("Turns", nullptr, &counted), ZIRK_OK);
+        // The event starts two blocks after the call.
+        EXPECT_NEAR(counted, 498 * kBlock * 48000.0 / 44100 / kLoop, 1) << isTimeLocked;
     }
 }
 
-// This includes commands in the last tick before the sustain point, which may share its sample, and those whose places
-// reach beyond the sustain point.
+// The commands lie in the last tick before the sustain point, which may be the same sample, or in clips that reach
+// beyond the sustain point.
 TEST(Timeline, CommandsBeforeASustainPointRunOnce)
 {
-    constexpr uint32_t kIncrement = 3, kHalts = 13, kApart = 4801;
+    constexpr uint32_t kIncrement = 3, kSustainPoints = 13, kDistance = 4801;
     for (const auto &[ahead, length] : {std::pair{1u, 1u}, {480u, 960u}})
-        for (const bool isLocked : {false, true})
+        for (const bool isTimeLocked : {false, true})
         {
             EventBank bank;
             EventItem event{.number = 100};
-            const uint32_t done = bank.next();
-            event.parameters = {bank.parameter({.name = "Done", .maximum = 1000, .value = 0, .number = done})};
-            for (uint32_t halt = kApart; halt <= kHalts * kApart; halt += kApart)
+            const uint32_t commandCount = bank.next();
+            event.parameters = {bank.parameter({.name = "Done", .maximum = 1000, .value = 0, .number = commandCount})};
+            for (uint32_t sustainPoint = kDistance; sustainPoint <= kSustainPoints * kDistance;
+                 sustainPoint += kDistance)
             {
-                event.sustainPoints.push_back(halt);
-                (isLocked ? event.timeLocked : event.triggered)
-                    .push_back({bank.command(kIncrement, done, 1, event), halt - ahead, length});
+                event.sustainPoints.push_back(sustainPoint);
+                (isTimeLocked ? event.timeLocked : event.triggered)
+                    .push_back({bank.command(kIncrement, commandCount, 1, event), sustainPoint - ahead, length});
             }
             bank.add(event);
             EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
                                  {.rate = 44100});
             runtime.load(bank);
             ZIRK::Quorin::EventInstance *instance = start(runtime);
-            for (uint32_t halt = 1; halt <= kHalts; ++halt)
+            for (uint32_t sustainPoint = 1; sustainPoint <= kSustainPoints; ++sustainPoint)
             {
                 runtime.renderBlocks(15);
-                float heard = 0;
-                EXPECT_EQ(instance->getParameterByName("Done", nullptr, &heard), ZIRK_OK);
-                EXPECT_EQ(heard, halt) << length << (isLocked ? " locked" : "");
+                float counted = 0;
+                EXPECT_EQ(instance->getParameterByName("Done", nullptr, &counted), ZIRK_OK);
+                EXPECT_EQ(counted, sustainPoint) << length << (isTimeLocked ? " locked" : "");
                 EXPECT_EQ(instance->keyOff(), ZIRK_OK);
             }
         }
 }
 
-// Time-locked instruments fall silent at a sustain point. After the key-off they must come back, even a snapshot, which
-// has no end of its own, and a scatterer that is silent between two sounds just then.
+// Time-locked instruments stop at a sustain point, where the timeline waits for the key-off. After the key-off they
+// must continue: a snapshot, which has no end of its own, and a scatterer, which may just be silent between two sounds.
 TEST(Timeline, SnapshotsAndScatterersResumeAfterASustainPoint)
 {
     EventBank bank;
     const uint32_t bus = bank.groupBus("bus:/Music", BusItem{.properties = {{.index = 0, .type = 1}}});
     bank.inputBus(10, bus);
-    EventItem softer{.number = 200, .flags = 3, .inputBus = 0}, music{.number = 100, .inputBus = 10};
-    softer.snapshot = bank.snapshot({.entries = {{bus, 0, -20}}});
-    bank.add(softer);
+    EventItem quiet{.number = 200, .flags = 3, .inputBus = 0}, music{.number = 100, .inputBus = 10};
+    quiet.snapshot = bank.snapshot({.entries = {{bus, 0, -20}}});
+    bank.add(quiet);
     const uint32_t tone = bank.instrument(bank.waveform(constant(0.5f, 480)), music, {.loopCount = -1});
     const uint32_t drop = bank.instrument(bank.waveform(constant(0.5f, 480)), music, {.isEntry = true});
     music.triggered = {{tone, 0, 96000}};
@@ -275,23 +281,23 @@ TEST(Timeline, SnapshotsAndScatterersResumeAfterASustainPoint)
     EventRuntime runtime;
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = start(runtime);
-    for (const bool isHalted : {false, true, false})
+    for (const bool isSustaining : {false, true, false})
     {
         runtime.renderBlocks(10);
         const Samples heard = runtime.renderBlocks(12).left();
-        const auto [softest, loudest] = std::minmax_element(heard.begin(), heard.end());
-        EXPECT_NEAR(*softest, (isHalted ? 0.5f : 0.05f) * kSide, 1e-3f);
-        EXPECT_NEAR(*loudest, (isHalted ? 0.5f : 0.1f) * kSide, 1e-3f);
-        if (isHalted)
+        const auto [quietest, loudest] = std::minmax_element(heard.begin(), heard.end());
+        EXPECT_NEAR(*quietest, (isSustaining ? 0.5f : 0.05f) * kSide, 1e-3f);
+        EXPECT_NEAR(*loudest, (isSustaining ? 0.5f : 0.1f) * kSide, 1e-3f);
+        if (isSustaining)
         {
             EXPECT_EQ(instance->keyOff(), ZIRK_OK);
         }
     }
 }
 
-// Each bar of the music is a nested event, and the bars loop: the level must stay even wherever the loop ends between
-// two update passes.
-TEST(Timeline, NestedBarsLoopWithoutATick)
+// Each bar of the music is an inner event, and the bars loop. The level must stay constant, wherever the loop ends
+// between two update passes.
+TEST(Timeline, NestedBarsLoopWithoutAClick)
 {
     constexpr uint32_t kBar = 9600, kBars = 3;
     for (uint32_t intro = 0; intro < kBlock; intro += 64)
@@ -314,9 +320,9 @@ TEST(Timeline, NestedBarsLoopWithoutATick)
     }
 }
 
-// Loops and playlists of single bars must join without a gap, even where a bar ends between two samples, because of
-// the mixer's rate or because the event has another pitch.
-TEST(Timeline, NestedBarsJoinOnTheSampleAtAnyRate)
+// Bars in loops and playlists must follow each other without a gap, even where a bar ends between two samples. This
+// happens at other sample rates of the mixer and at other pitches of the event.
+TEST(Timeline, NestedBarsJoinOnTheExactSampleAtAnyRate)
 {
     constexpr int kBar = 22070;
     enum Kind
@@ -327,7 +333,7 @@ TEST(Timeline, NestedBarsJoinOnTheSampleAtAnyRate)
     };
     for (const auto &[rate, pitch] :
          {std::pair{44100, 1.0f}, {32000, 1.0f}, {96000, 1.0f}, {48000, 0.83f}, {48000, 1.35f}})
-        for (const bool isLocked : {false, true})
+        for (const bool isTimeLocked : {false, true})
             for (const Kind kind : {Event, Playlist, PlaylistOfEvents})
             {
                 EventBank bank;
@@ -342,7 +348,7 @@ TEST(Timeline, NestedBarsJoinOnTheSampleAtAnyRate)
                                                        : bank.nested(200, music, {.isEntry = true}));
                 const uint32_t bars = kind == Event ? bank.nested(200, music)
                                                     : bank.multi(entries, music, 0, {.loopCount = int(count) - 1});
-                (isLocked ? music.timeLocked : music.triggered).push_back({bars, 0, length});
+                (isTimeLocked ? music.timeLocked : music.triggered).push_back({bars, 0, length});
                 music.markers = {{50, 0, "loop"}};
                 music.transitions = {{51, 50, length, length}};
                 bank.add(music);
@@ -354,13 +360,13 @@ TEST(Timeline, NestedBarsJoinOnTheSampleAtAnyRate)
                 EXPECT_EQ(instance->start(), ZIRK_OK);
                 const Samples heard = runtime.renderBlocks(600).left();
                 EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f)
-                    << rate << " Hz at " << pitch << (isLocked ? ", locked" : "") << ", kind " << kind;
+                    << rate << " Hz at " << pitch << (isTimeLocked ? ", locked" : "") << ", kind " << kind;
             }
 }
 
-// A restarted event begins at once, on its last whole sample. At a low pitch that sample lies some mixer samples back,
-// and the bars must join all the same.
-TEST(Timeline, NestedBarsJoinOnTheSampleAfterARestart)
+// A restarted event begins immediately, at a whole sample of its own clock. At a low pitch, one such sample lasts
+// longer than a mixer sample, so the event may begin slightly in the past. Its bars must still join without a gap.
+TEST(Timeline, NestedBarsJoinOnTheExactSampleAfterARestart)
 {
     constexpr int kBar = 4800;
     EventBank bank;
@@ -384,8 +390,8 @@ TEST(Timeline, NestedBarsJoinOnTheSampleAfterARestart)
     }
 }
 
-// An effect instrument has no end of its own: it fades out where its place ends.
-TEST(Timeline, AnEffectInstrumentFadesOutWhereItsPlaceEnds)
+// An effect instrument has no end of its own.
+TEST(Timeline, AnEffectInstrumentFadesOutAtTheEndOfItsClip)
 {
     EventBank bank;
     constexpr uint32_t kOscillator = 2;
@@ -418,7 +424,8 @@ TEST(Timeline, SoundsLoopAndStartAtTheirOffset)
     for (int i = 1; i < 7200; ++i)
         ASSERT_NEAR(out[i], std::round(ramp[i % 2400] * 32768) / 32768 * kSide, 2e-5f) << i;
     EXPECT_EQ(out[7201], 0);
-    for (int i = 64; i < 1400; ++i) // the first 64 samples are a fade-in, as the sound begins in its middle
+    for (int i = 64; i < 1400;
+         ++i) // the first 64 samples are a fade-in, because playback begins in the middle of the sound
         ASSERT_NEAR(out[24000 + i], std::round(ramp[1000 + i] * 32768) / 32768 * kSide, 2e-5f) << i;
 }
 
@@ -441,12 +448,12 @@ TEST(Timeline, WaitsAtASustainPointForTheKeyOff)
     const std::vector<Span> spans = spansIn(runtime.renderBlocks(40).left());
     ASSERT_EQ(spans.size(), 1u);
     EXPECT_EQ(spans[0].second - spans[0].first, 480);
-    EXPECT_NEAR(spans[0].first, 4800,
-                12 * kBlock); // from the sustain point on, after what was scheduled before the key-off
+    // The sound begins 4800 ticks after the sustain point. The key-off takes effect after what is already scheduled.
+    EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock);
 }
 
-// What is heard after a key-off shortly before the sustain point at 24000. The halt there is scheduled by then, and
-// with it the end of all that plays.
+// Sends a key-off shortly before the sustain point at 24000, and returns what is heard afterwards. By then, the runtime
+// has already scheduled the stop at the sustain point and the end of everything that plays.
 static constexpr int kBlocksBeforeKeyOff = 42;
 static Samples renderAfterKeyOff(const EventBank &bank, int blocks)
 {
@@ -491,9 +498,9 @@ TEST(Timeline, AKeyOffJustBeforeASustainPointLeavesNoGap)
     }
 }
 
-// The inner event or playlist is silent when the key-off comes, and its end at the sustain point is scheduled already.
-// Its sound must still be heard.
-TEST(Timeline, AKeyOffBeforeASustainPointKeepsLaterSounds)
+// When the key-off comes, the inner event or playlist is still silent, and its end at the sustain point is already
+// scheduled. Its sound, which comes later, must still be heard.
+TEST(Timeline, AKeyOffJustBeforeASustainPointKeepsLaterSounds)
 {
     for (const bool isPlaylist : {false, true}) // false: an inner event
     {
@@ -515,9 +522,9 @@ TEST(Timeline, AKeyOffBeforeASustainPointKeepsLaterSounds)
     }
 }
 
-// The game starts one instance again and again, as for a weapon: a key-off that came too late for one burst must not
-// end the next.
-TEST(Timeline, AKeyOffCountsForOneStartOnly)
+// A game may use one instance for all bursts of a weapon. A key-off that comes too late for one burst must not end the
+// next burst.
+TEST(Timeline, AKeyOffAppliesToOneStartOnly)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -527,26 +534,26 @@ TEST(Timeline, AKeyOffCountsForOneStartOnly)
     EventRuntime runtime;
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    const auto holdsAfterStart = [&]
+    const auto sustainsAfterStart = [&]
     {
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(30);
-        const bool holds = stateOf(instance) == ZIRK_QUORIN_PLAYBACK_SUSTAINING;
+        const bool isSustaining = stateOf(instance) == ZIRK_QUORIN_PLAYBACK_SUSTAINING;
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
         runtime.renderBlocks(2);
-        return holds;
+        return isSustaining;
     };
-    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // in an earlier frame than the first start: it counts for that start
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // in a frame before the first start: the key-off applies to this start
     runtime.renderBlocks(2);
-    EXPECT_FALSE(holdsAfterStart());
+    EXPECT_FALSE(sustainsAfterStart());
     EXPECT_EQ(instance->keyOff(), ZIRK_OK);
     runtime.renderBlocks(2);
-    EXPECT_TRUE(holdsAfterStart());
-    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // in the same frame as the start: it counts, too
-    EXPECT_FALSE(holdsAfterStart());
+    EXPECT_TRUE(sustainsAfterStart());
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // in the same frame as the start: the key-off applies, too
+    EXPECT_FALSE(sustainsAfterStart());
 }
 
-TEST(Timeline, ATransitionJumpsToItsMarkerOnEachPass)
+TEST(Timeline, ATransitionJumpsToItsMarkerInEachPass)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -561,13 +568,13 @@ TEST(Timeline, ATransitionJumpsToItsMarkerOnEachPass)
     EXPECT_EQ(spans, (std::vector<Span>{{4800, 5280}, {12000, 12480}, {19200, 19680}, {26400, 26880}}));
 }
 
-// The sound in the inner event waits for the next eighth of the outer one, even if the mixer has run for a shorter time
-// than the sound must wait.
+// The sound in the inner event waits for the next eighth note of the outer event. This also works when the wait is
+// longer than the time for which the mixer has run.
 TEST(Timeline, AnInnerEventIsQuantisedToTheTempoOfTheOuterOne)
 {
     constexpr uint32_t kEighths = 2;
     constexpr int kEighth = 12000;
-    for (const uint32_t place : {0, 1000, 9000, 11999, 12001})
+    for (const uint32_t clipStart : {0, 1000, 9000, 11999, 12001})
     {
         EventBank bank;
         EventItem inner{.number = 200}, outer{.number = 100};
@@ -575,25 +582,25 @@ TEST(Timeline, AnInnerEventIsQuantisedToTheTempoOfTheOuterOne)
         const uint32_t tone = bank.waveform(constant(0.5f, 480));
         inner.triggered = {{bank.instrument(tone, inner, {.quantizationUnit = kEighths, .quantizationCount = 1}), 0}};
         bank.add(inner);
-        outer.triggered = {{bank.nested(inner.number, outer), place, 4800}};
+        outer.triggered = {{bank.nested(inner.number, outer), clipStart, 4800}};
         bank.add(outer);
         EventRuntime runtime;
         runtime.load(bank);
         start(runtime);
-        const int begin = (int(place) + kEighth - 1) / kEighth * kEighth;
-        EXPECT_EQ(spansIn(runtime.renderBlocks(60).left()), (std::vector<Span>{{begin, begin + 480}})) << place;
+        const int begin = (int(clipStart) + kEighth - 1) / kEighth * kEighth;
+        EXPECT_EQ(spansIn(runtime.renderBlocks(60).left()), (std::vector<Span>{{begin, begin + 480}})) << clipStart;
     }
 }
 
-// The player triggers a hit, and the music jumps before the next beat: the hit must fall on a beat of what plays by
-// then.
-TEST(Timeline, ASoundThatWaitsForABeatFollowsAJump)
+// The player triggers a hit, which waits for the next beat. Before that beat, the music jumps to another section with
+// other beat positions. The hit must be heard on a beat of the new section.
+TEST(Timeline, ASoundWaitingForABeatUsesTheBeatsAfterAJump)
 {
-    constexpr uint32_t kQuarter = 2, kBeat = 24000, kSecond = 16 * kBeat + 5000;
+    constexpr uint32_t kQuarter = 2, kBeat = 24000, kSecondSection = 16 * kBeat + 5000;
     for (const bool isNested : {false, true})
-        for (const bool isSought : {false, true})
+        for (const bool isSeek : {false, true}) // false: a transition
         {
-            SCOPED_TRACE(std::string(isNested ? "nested " : "") + (isSought ? "sought" : "jumped"));
+            SCOPED_TRACE(std::string(isNested ? "nested " : "") + (isSeek ? "seek" : "transition"));
             EventBank bank;
             EventItem inner{.number = 200}, music{.number = 100};
             EventItem &owner = isNested ? inner : music;
@@ -607,9 +614,9 @@ TEST(Timeline, ASoundThatWaitsForABeatFollowsAJump)
             inner.triggered = {{bank.silence(10000, inner), 0, 100 * kBeat}};
             bank.add(inner);
             music.triggered = {{bank.nested(inner.number, music), 0, 100 * kBeat}};
-            music.tempos = {{0, 120}, {kSecond, 120}};
-            music.markers = {{50, kSecond, "after"}};
-            music.transitions = {{51, 50, 0, kSecond, EventBank::within(bank.parameterOf(dead), 0.5f, 1)}};
+            music.tempos = {{0, 120}, {kSecondSection, 120}};
+            music.markers = {{50, kSecondSection, "after"}};
+            music.transitions = {{51, 50, 0, kSecondSection, EventBank::within(bank.parameterOf(dead), 0.5f, 1)}};
             bank.add(music);
             EventRuntime runtime;
             runtime.load(bank);
@@ -617,24 +624,24 @@ TEST(Timeline, ASoundThatWaitsForABeatFollowsAJump)
             runtime.renderBlocks(50); // a little after a beat
             EXPECT_EQ(runtime->setParameterByName("Hit", 1), ZIRK_OK);
             runtime.renderBlocks(10);
-            EXPECT_EQ(isSought ? instance->setTimelinePosition(int(kSecond / 48 + 1))
-                               : instance->setParameterByName("Dead", 1),
+            EXPECT_EQ(isSeek ? instance->setTimelinePosition(int(kSecondSection / 48 + 1))
+                             : instance->setParameterByName("Dead", 1),
                       ZIRK_OK);
             runtime.renderBlocks(1);
             const Samples heard = runtime.renderBlocks(100).left();
             const std::vector<Span> spans = spansIn(heard);
             ASSERT_EQ(spans.size(), 1u);
-            int now = 0; // in ms; at the end of what was heard, or up to a block earlier
-            EXPECT_EQ(instance->getTimelinePosition(&now), ZIRK_OK);
+            int endMs = 0; // position at the end of `heard`, or up to a block earlier
+            EXPECT_EQ(instance->getTimelinePosition(&endMs), ZIRK_OK);
             const int sinceHit = int(heard.size()) - spans[0].first;
-            const int position = now * 48 - int(kSecond) - sinceHit;
+            const int position = endMs * 48 - int(kSecondSection) - sinceHit; // of the hit in the second section
             EXPECT_NEAR(std::remainder(position, int(kBeat)), 0, 2 * kBlock);
         }
 }
 
-// The parameter changes in the last bar of the loop. While the drums wait for the next bar, the loop reaches their
-// place again: they must start only once.
-TEST(Timeline, ASoundThatWaitsForABarStartsOnlyOnceInALoop)
+// The condition of the drums becomes true in the last bar of the loop. While the drums wait for the next bar, the loop
+// enters their clip again. They must start only once.
+TEST(Timeline, ASoundWaitingForABarStartsOnlyOnceInALoop)
 {
     constexpr uint32_t kBars = 1, kBar = 12000, kLoop = 4 * kBar;
     EventBank bank;
@@ -662,16 +669,16 @@ TEST(Timeline, ASoundThatWaitsForABarStartsOnlyOnceInALoop)
     }
 }
 
-// The sound goes on at the same level for each kind of jump, also as an inner event of which only one instance may
-// play.
+// The sound must continue at the same level after each kind of jump, also when an inner event plays it that allows only
+// one instance.
 TEST(Timeline, AJumpBackWithinASoundLeavesNoGap)
 {
     constexpr uint32_t kRefuses = 0, kVirtualizes = 1, kStopsTheOldest = 2;
     for (const char *kind : {"sound", "playlist", "inner event", "event in an inner one"})
-        for (const char *way : {"jump", "lead-in", "lead-out", "seek"})
+        for (const char *jump : {"transition", "lead-in", "lead-out", "seek"})
             for (const uint32_t mode : {kRefuses, kVirtualizes, kStopsTheOldest})
             {
-                SCOPED_TRACE(std::string(kind) + ", " + way + ", " + std::to_string(mode));
+                SCOPED_TRACE(std::string(kind) + ", " + jump + ", " + std::to_string(mode));
                 EventBank bank;
                 EventItem event{.number = 100}, inner{.number = 200, .maxInstances = 1, .stealingMode = mode},
                     middle{.number = 300};
@@ -688,16 +695,16 @@ TEST(Timeline, AJumpBackWithinASoundLeavesNoGap)
                 event.timeLocked = {{song, 0, 48000}};
                 event.markers = {{50, 9600, "again"}};
                 event.transitions = {{51, 50, 24000, 24000}};
-                if (std::strncmp(way, "lead", 4) == 0)
+                if (std::strncmp(jump, "lead", 4) == 0)
                     event.transitions[0].timeline = {.length = 4800,
-                                                     .leadIn = way == std::string("lead-in") ? 4800u : 0u,
-                                                     .leadOut = way == std::string("lead-out") ? 4800u : 0u};
+                                                     .leadIn = jump == std::string("lead-in") ? 4800u : 0u,
+                                                     .leadOut = jump == std::string("lead-out") ? 4800u : 0u};
                 bank.add(event);
                 EventRuntime runtime;
                 runtime.load(bank);
                 ZIRK::Quorin::EventInstance *instance = start(runtime);
                 Samples heard = runtime.renderBlocks(20).left();
-                EXPECT_EQ(way == std::string("seek") ? instance->setTimelinePosition(100) : ZIRK_OK, ZIRK_OK);
+                EXPECT_EQ(jump == std::string("seek") ? instance->setTimelinePosition(100) : ZIRK_OK, ZIRK_OK);
                 const Samples more = runtime.renderBlocks(130).left();
                 heard.insert(heard.end(), more.begin(), more.end());
                 EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
@@ -730,8 +737,8 @@ TEST(Timeline, AJumpBackWithinAHostSoundLeavesNoGap)
     EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
 }
 
-// The bars end where the event jumps back, the long tone under them continues evenly, and the loud bar behind the jump
-// never begins.
+// An inner event plays a long tone and a tone for each bar. Where the outer event jumps back, a bar ends, the long tone
+// continues at the same level, and the loud bar after the jump point must never begin.
 TEST(Timeline, AJumpBackWithinAnInnerEventLeavesNoGap)
 {
     constexpr uint32_t kBar = 9600;
@@ -741,8 +748,8 @@ TEST(Timeline, AJumpBackWithinAnInnerEventLeavesNoGap)
         EventItem verse{.number = 200}, song{.number = 100};
         const auto tone = [&](float level, uint32_t bars)
         { return bank.instrument(bank.waveform(constant(level, int(bars * kBar))), verse); };
-        verse.timeLocked = {
-            {tone(0.25f, 4), 0, 3 * kBar + 200}}; // ends shortly after the jump, so that both are scheduled together
+        // The clip ends shortly after the jump point, so that both are scheduled together.
+        verse.timeLocked = {{tone(0.25f, 4), 0, 3 * kBar + 200}};
         for (uint32_t bar = 0; bar < 4; ++bar)
             verse.triggered.push_back({tone(bar < 3 ? 0.25f : 1, 1), bar * kBar, kBar});
         bank.add(verse);
@@ -760,7 +767,7 @@ TEST(Timeline, AJumpBackWithinAnInnerEventLeavesNoGap)
     }
 }
 
-// An event of one or more sections that jumps back at its end. Each section plays a looping sound.
+// An event with one or more sections that jumps back to a marker at its end. Each section plays a looping sound.
 struct LoopingSection
 {
     static constexpr uint32_t kLength = 24000;
@@ -801,8 +808,7 @@ TEST(Timeline, ALoopContinuesWithoutAGapWhenTheTimelineLoops)
     }
 }
 
-// The second section begins one tick before the jump back to the start, so that its loop has only just begun there. The
-// level must stay even.
+// The second loop begins only one tick before the jump back to the start. The level must stay constant.
 TEST(Timeline, ALoopStartedOneTickBeforeAJumpLeavesNoGap)
 {
     constexpr uint32_t kSection = 8000;
@@ -830,25 +836,28 @@ TEST(Timeline, ALoopThatMayNotContinueAcrossAJumpFadesOut)
             largest = std::max(largest, heard[i - 1] - heard[i]);
         return largest;
     };
-    const float fade =
-        0.5f * kSide / 32; // per sample: a fade-out over 64 samples, doubled because an attack may begin meanwhile
-    EXPECT_LT(largestFall(LoopingSection().play(8000, 0, 1, {.probability = 50})), fade);
-    EXPECT_LT(largestFall(LoopingSection().play(8000, 0, 1, {.minimumDelay = 50, .maximumDelay = 50})), fade);
+    // The level may fall by this much from one sample to the next: a fade-out over 64 samples, times two because an
+    // attack may begin at the same time.
+    const float largestAllowedFall = 0.5f * kSide / 32;
+    EXPECT_LT(largestFall(LoopingSection().play(8000, 0, 1, {.probability = 50})), largestAllowedFall);
+    EXPECT_LT(largestFall(LoopingSection().play(8000, 0, 1, {.minimumDelay = 50, .maximumDelay = 50})),
+              largestAllowedFall);
     LoopingSection swelling;
     constexpr uint32_t kInstrument = 77, kVolume = 0;
     const uint32_t attack = swelling.bank.envelope(kInstrument, kVolume, -80, 0, 0, 100, 0, 0, 0, 0);
     const PropertyItem volume{.index = kVolume, .modulators = {attack}};
-    EXPECT_LT(largestFall(swelling.play(8000, 0, 1, {.properties = {volume}, .number = kInstrument})), fade);
+    EXPECT_LT(largestFall(swelling.play(8000, 0, 1, {.properties = {volume}, .number = kInstrument})),
+              largestAllowedFall);
 
-    // The next section plays the same sound, but its condition holds it back, or it begins in the middle of the sound:
-    // the first loop must fade out.
-    for (const bool isKeptBack : {false, true})
+    // The next section has the same sound, but its condition is false, or it begins in the middle of the sound. So the
+    // first loop must not continue and must fade out.
+    for (const bool hasFalseCondition : {false, true})
     {
         EventBank bank;
         EventItem event{.number = 100};
         const uint32_t loop = bank.waveform(constant(0.5f, 4000)), danger = bank.parameter({.name = "Danger"});
         InstrumentItem next{.loopCount = -1};
-        if (isKeptBack)
+        if (hasFalseCondition)
             next.conditions = EventBank::within(bank.parameterOf(danger), 1, 1);
         else
             next.startOffsetPercent = 30;
@@ -859,7 +868,7 @@ TEST(Timeline, ALoopThatMayNotContinueAcrossAJumpFadesOut)
         EventRuntime runtime;
         runtime.load(bank);
         start(runtime);
-        EXPECT_LT(largestFall(runtime.renderBlocks(50).left()), fade) << isKeptBack;
+        EXPECT_LT(largestFall(runtime.renderBlocks(50).left()), largestAllowedFall) << hasFalseCondition;
     }
 }
 
@@ -885,7 +894,8 @@ TEST(Timeline, ATransitionPlaysItsOwnInstruments)
     EXPECT_EQ(spansIn(heard), (std::vector<Span>{{0, 7680}}));
 }
 
-// The chord is scheduled before the end of the transition is known. The transition's fade-in must not apply to it.
+// The chord begins after the transition, but is scheduled before the end of the transition is known. The transition's
+// fade-in must not apply to the chord.
 TEST(Timeline, TheFadeInOfATransitionDoesNotApplyToSoundsAfterIt)
 {
     EventBank bank;
@@ -907,7 +917,7 @@ TEST(Timeline, TheFadeInOfATransitionDoesNotApplyToSoundsAfterIt)
     EXPECT_NEAR(heard[begin], 0.5f * kSide, 1e-4f);
 }
 
-TEST(Timeline, ASeekEndsTheLoopsOfATransition)
+TEST(Timeline, ASeekOutOfATransitionEndsItsLoops)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -930,7 +940,7 @@ TEST(Timeline, ASeekEndsTheLoopsOfATransition)
     }
 }
 
-TEST(Timeline, MarkersAndBeatsAreReported)
+TEST(Timeline, MarkersAndBeatsAreReportedInOrder)
 {
     for (const ZIRK_QUORIN_INITFLAGS deferred : {0u, unsigned(ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS)})
     {
@@ -957,8 +967,8 @@ TEST(Timeline, MarkersAndBeatsAreReported)
     }
 }
 
-// The halt at the sustain point was scheduled, and the key-off cancels it. The marker before that point must still be
-// reported.
+// The stop at the sustain point was already scheduled, and the key-off cancels it. The marker just before the sustain
+// point must still be reported.
 TEST(Timeline, AKeyOffDuringAPauseSkipsNoMarker)
 {
     gCallbacks.clear();
@@ -982,11 +992,11 @@ TEST(Timeline, AKeyOffDuringAPauseSkipsNoMarker)
     EXPECT_EQ(gCallbacks, (std::vector<ReportedCallback>{{ZIRK_QUORIN_EVENT_CALLBACK_MARKER, 490, "door"}}));
 }
 
-// The inner event begins in the middle of the music, which then loops over it: each marker is reported once, when it is
-// heard.
-TEST(Timeline, MarkersOfAnInnerEventAreReportedWhenTheyAreHeard)
+// An inner event begins in the middle of the music, which then loops inside that event's clip. In each pass, each
+// marker must be reported once, at the time at which its position is heard.
+TEST(Timeline, MarkersOfAnInnerEventAreReportedWhenTheirPositionIsHeard)
 {
-    constexpr int kPlace = 24000, kDistance = 4800, kLoops = 5, kBeats = 14;
+    constexpr int kClipStart = 24000, kDistance = 4800, kLoops = 5, kBeats = 14;
     static int block;
     static std::vector<std::pair<int, int>> callbacks; // position in ms, and block in which the callback came
     const auto note = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
@@ -1000,9 +1010,9 @@ TEST(Timeline, MarkersOfAnInnerEventAreReportedWhenTheyAreHeard)
     for (uint32_t i = 0; i < 20; ++i)
         inner.markers.push_back({300 + i, i * kDistance, "beat"});
     bank.add(inner);
-    music.timeLocked = {{bank.nested(200, music), kPlace, 480000}};
-    music.markers = {{50, kPlace + kDistance, ""}};
-    music.transitions = {{51, 50, kPlace + kLoops * kDistance, kPlace + kLoops * kDistance}};
+    music.timeLocked = {{bank.nested(200, music), kClipStart, 480000}};
+    music.markers = {{50, kClipStart + kDistance, ""}};
+    music.transitions = {{51, 50, kClipStart + kLoops * kDistance, kClipStart + kLoops * kDistance}};
     bank.add(music);
     EventRuntime runtime;
     runtime.load(bank);
@@ -1017,15 +1027,15 @@ TEST(Timeline, MarkersOfAnInnerEventAreReportedWhenTheyAreHeard)
     {
         const int beat = i < kLoops ? i : 1 + (i - 1) % (kLoops - 1);
         EXPECT_EQ(callbacks[size_t(i)].first, beat * kDistance / 48) << i;
-        EXPECT_NEAR(callbacks[size_t(i)].second * kBlock, kPlace + i * kDistance, 2 * kBlock) << i;
+        EXPECT_NEAR(callbacks[size_t(i)].second * kBlock, kClipStart + i * kDistance, 2 * kBlock) << i;
     }
 }
 
-// The event is paused on a beat, as by a game that counts in before the music starts: the beat is reported when the
-// pause ends, not before.
+// The event is started or moved to a beat while it is paused, for example by a game that counts down before the music
+// starts. The beat must be reported when the pause ends, not before.
 TEST(Timeline, ABeatAtThePausedPositionIsReportedWhenThePauseEnds)
 {
-    for (const int sought : {0, 500})
+    for (const int seekMs : {0, 500}) // 0: no seek
     {
         gCallbacks.clear();
         EventBank bank;
@@ -1040,20 +1050,20 @@ TEST(Timeline, ABeatAtThePausedPositionIsReportedWhenThePauseEnds)
         EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(4);
-        if (sought)
+        if (seekMs)
         {
-            EXPECT_EQ(instance->setTimelinePosition(sought), ZIRK_OK);
+            EXPECT_EQ(instance->setTimelinePosition(seekMs), ZIRK_OK);
         }
         runtime.renderBlocks(4);
         EXPECT_EQ(gCallbacks, std::vector<ReportedCallback>());
         EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
         runtime.renderBlocks(4);
         EXPECT_EQ(gCallbacks,
-                  (std::vector<ReportedCallback>{{ZIRK_QUORIN_EVENT_CALLBACK_BEAT, sought, sought ? "1.2" : "1.1"}}));
+                  (std::vector<ReportedCallback>{{ZIRK_QUORIN_EVENT_CALLBACK_BEAT, seekMs, seekMs ? "1.2" : "1.1"}}));
     }
 }
 
-TEST(Timeline, APauseKeepsThePositionAndASeekMovesIt)
+TEST(Timeline, APauseKeepsThePositionAndASeekChangesIt)
 {
     EventBank bank;
     const uint32_t tone = bank.waveform(constant(0.5f, 480));
@@ -1077,12 +1087,13 @@ TEST(Timeline, APauseKeepsThePositionAndASeekMovesIt)
     EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock);
 }
 
-// At the time of the seek the end of the sound's place is scheduled already. It must be cancelled.
-TEST(Timeline, ASeekBackBeforeItsEndKeepsASoundPlaying)
+// At the time of the seek, the end of the sound's clip is already scheduled. The seek goes back into the clip and must
+// cancel this end.
+TEST(Timeline, ASeekBackJustBeforeTheEndOfAClipKeepsItsSoundPlaying)
 {
-    constexpr uint32_t kCut = 1;
+    constexpr uint32_t kEndsWithClip = 1;
     for (const bool hasEnvelope : {false, true})
-        for (const uint32_t flags : {0u, kCut})
+        for (const uint32_t flags : {0u, kEndsWithClip})
         {
             EventBank bank;
             EventItem scene{.number = 100};
@@ -1102,7 +1113,7 @@ TEST(Timeline, ASeekBackBeforeItsEndKeepsASoundPlaying)
         }
 }
 
-TEST(Timeline, ASeekWithinItsPlaceDoesNotRestartASound)
+TEST(Timeline, ASeekWithinAClipDoesNotRestartItsSound)
 {
     enum Kind
     {
@@ -1111,7 +1122,7 @@ TEST(Timeline, ASeekWithinItsPlaceDoesNotRestartASound)
         Playlist
     };
     for (const Kind kind : {Sound, InnerEvent, Playlist})
-        for (const int length : {24000, 60000}) // in samples; the shorter sound is over when the seek comes
+        for (const int length : {24000, 60000}) // in frames; the shorter sound has ended before the seek
         {
             EventBank bank;
             EventItem inner{.number = 200}, scene{.number = 100};
@@ -1136,8 +1147,8 @@ TEST(Timeline, ASeekWithinItsPlaceDoesNotRestartASound)
         }
 }
 
-// At the time of the seek the rest of this pass of the loop is scheduled already, and part of the next. The playlist
-// must still play its entries in order and leave none out.
+// At the time of the seek, the rest of this pass of the loop and a part of the next pass are already scheduled. The
+// playlist must still play all its entries in order.
 TEST(Timeline, ASeekSkipsNoPlaylistEntry)
 {
     constexpr int kEntries = 5, kLength = 600;
@@ -1159,20 +1170,20 @@ TEST(Timeline, ASeekSkipsNoPlaylistEntry)
     EXPECT_EQ(instance->setTimelinePosition(0), ZIRK_OK);
     const Samples more = runtime.renderBlocks(20).left();
     heard.insert(heard.end(), more.begin(), more.end());
-    int last = -1, steady = 0;
+    int last = -1, equalSamples = 0; // entries are recognised by 16 equal samples
     for (size_t i = 1; i < heard.size(); ++i)
     {
-        steady = heard[i] == heard[i - 1] ? steady + 1 : 0;
+        equalSamples = heard[i] == heard[i - 1] ? equalSamples + 1 : 0;
         const int entry = int(std::lround(heard[i] / (0.1f * kSide))) - 1;
-        if (steady < 16 || entry == last)
+        if (equalSamples < 16 || entry == last)
             continue;
         EXPECT_EQ(entry, (last + 1) % kEntries) << i;
         last = entry;
     }
 }
 
-// The jump back, at which the inner event is to be cut off, is scheduled when the event is stopped. But the timeline
-// then stands still, so that the release must be heard in full.
+// When the event is stopped, the next jump back is already scheduled, and it would cut off the inner event. But a
+// stopped timeline does not move any more, so the release of the inner event must be heard in full.
 TEST(Timeline, AnInnerEventStoppedJustBeforeALoopPointKeepsItsRelease)
 {
     EventBank bank;
@@ -1193,7 +1204,8 @@ TEST(Timeline, AnInnerEventStoppedJustBeforeALoopPointKeepsItsRelease)
     EXPECT_NEAR(runtime.renderBlocks(20).left()[9600 / 2], 0.25f * kSide * std::pow(10.0f, -0.5f), 0.01f);
 }
 
-// The seek moves a stopped event to the place of an instrument that loops for ever. It must not start.
+// The event is stopped and then moved into the clip of an instrument that loops for ever. This instrument must not
+// start.
 TEST(Timeline, ASeekDoesNotRestartAStoppedEvent)
 {
     EventBank bank;
@@ -1216,8 +1228,9 @@ TEST(Timeline, ASeekDoesNotRestartAStoppedEvent)
     }
 }
 
-// The echo of a stopped event may ring for long. A seek during that time counts for the next start.
-TEST(Timeline, ASeekAfterAStopCountsForTheNextStart)
+// After a stop, the echo of an event may be heard for a long time. A seek during that time must apply to the next
+// start.
+TEST(Timeline, ASeekAfterAStopAppliesToTheNextStart)
 {
     constexpr uint32_t kEcho = 6;
     EventBank bank;
@@ -1243,11 +1256,11 @@ TEST(Timeline, ASeekAfterAStopCountsForTheNextStart)
     }
 }
 
-// The seek is scheduled while the event runs at double speed. It must be heard as soon when the event is slowed down
-// right after.
-TEST(Timeline, ASeekIsHeardAtOnceInSlowMotion)
+// The seek is scheduled while the event runs at double speed, and the event is slowed down right afterwards. The new
+// position must still be heard without an extra delay.
+TEST(Timeline, ASeekIsHeardWithoutDelayInSlowMotion)
 {
-    constexpr uint32_t kForStreams = 2; // scheduling mode for streams, which are heard 8192 samples later
+    constexpr uint32_t kForStreams = 2; // scheduling mode that delays sounds by 8192 frames, so that streams can load
     for (const auto &[schedulingMode, blocks] : {std::pair{0u, 5}, {kForStreams, 20}})
         for (const int framesBetween : {0, 1})
         {
@@ -1270,8 +1283,8 @@ TEST(Timeline, ASeekIsHeardAtOnceInSlowMotion)
         }
 }
 
-// With a schedule delay of 0 there is neither a gap nor an overlap at the seek, and a loop whose channel was stopped is
-// back in the next block.
+// With a schedule delay of 0, a seek causes neither a gap nor an overlap. A loop whose channel was stopped by the host
+// is heard again in the next block.
 TEST(Timeline, ASeekWithAScheduleDelayOf0LeavesNoGap)
 {
     EventBank bank;
@@ -1294,7 +1307,7 @@ TEST(Timeline, ASeekWithAScheduleDelayOf0LeavesNoGap)
     EXPECT_NEAR(runtime.renderBlocks(1).left().back(), 0.25f * kSide, 1e-4f);
 }
 
-// A sound in memory needs no time to load. So without a delay it starts with the next block, even on an output that
+// A sound in memory needs no time to load. So with a delay of 0, it starts in the next block, even on an output that
 // runs in real time.
 TEST(Timeline, AScheduleDelayOf0StartsInTheNextBlock)
 {
@@ -1313,9 +1326,9 @@ TEST(Timeline, AScheduleDelayOf0StartsInTheNextBlock)
     EXPECT_NEAR(heard[kStart + 512 + 64], 0.25f * kSide, 1e-4f); // after a short fade-in
 }
 
-// A time-locked sound must be at the position that it would have had it played from its start, even if its place began
-// before the time at which the mixer started.
-TEST(Timeline, TimeLockedSoundsAreWhereTheyWouldBe)
+// After a start or a seek in the middle of its clip, a time-locked sound must play from the position that belongs to
+// the timeline's position. This must hold even if the clip would have begun before the mixer started.
+TEST(Timeline, TimeLockedSoundsFollowTheTimelineAfterASeek)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -1324,18 +1337,19 @@ TEST(Timeline, TimeLockedSoundsAreWhereTheyWouldBe)
     EventRuntime runtime;
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    const auto heardAt = [&](int block) { return runtime.renderBlocks(block).left().back() / kSide * 262144; };
+    const auto soundPositionAfter = [&](int blocks)
+    { return runtime.renderBlocks(blocks).left().back() / kSide * 262144; };
     EXPECT_EQ(instance->setTimelinePosition(1000), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    EXPECT_NEAR(heardAt(4), 48000 - 4800 + 4 * kBlock - 1, 8); // the tolerance is that of 16-bit samples
+    EXPECT_NEAR(soundPositionAfter(4), 48000 - 4800 + 4 * kBlock - 1, 8); // 8: the resolution of 16-bit samples
     EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
-    heardAt(20);
+    soundPositionAfter(20);
     int position = 0;
     EXPECT_EQ(instance->getTimelinePosition(&position), ZIRK_OK);
-    EXPECT_NEAR(heardAt(1), position * 48 - 4800 + kBlock, kBlock + 48);
+    EXPECT_NEAR(soundPositionAfter(1), position * 48 - 4800 + kBlock, kBlock + 48);
 }
 
-TEST(Timeline, ASeekCountsWhileTheSoundsStillLoad)
+TEST(Timeline, ASeekWhileTheSamplesLoadAppliesToTheStart)
 {
     EventRuntime runtime;
     EventBank bank;
@@ -1347,8 +1361,8 @@ TEST(Timeline, ASeekCountsWhileTheSoundsStillLoad)
     EXPECT_EQ(spansIn(runtime.renderBlocks(30).left()), (std::vector<Span>{{4800, 9600}}));
 }
 
-// The mixer renders a block between the two seeks. Both events must still play from the same position.
-TEST(Timeline, TwoEventsSoughtInOneFrameStayInSync)
+// The mixer mixes a block between the two seeks. Both events must still play from the same position.
+TEST(Timeline, TwoEventsStayInSyncAfterSeeksInTheSameFrame)
 {
     EventBank bank;
     const Samples song = count(96000), none = silence(96000);
@@ -1373,9 +1387,9 @@ TEST(Timeline, TwoEventsSoughtInOneFrameStayInSync)
     EXPECT_EQ(out.left().back(), out.right().back());
 }
 
-// The callback for the first sound comes while the timeline up to the sustain point is being scheduled, and moves the
-// event past that point.
-TEST(Timeline, ACallbackMaySeek)
+// The callback for the first sound comes while the runtime is scheduling the timeline up to the sustain point. In this
+// callback, the host moves the event past the sustain point.
+TEST(Timeline, ASoundCallbackMaySeekPastASustainPoint)
 {
     EventBank bank;
     const uint32_t tone = bank.waveform(constant(0.5f, 480));
@@ -1399,12 +1413,12 @@ TEST(Timeline, ACallbackMaySeek)
     EXPECT_EQ(spans.back().second - spans.back().first, 480);
 }
 
-// At 130 beats a minute a beat lasts 22153.846 samples. Four bars of it loop for an hour.
+// At 130 beats per minute, a beat lasts 22153.846 frames. Four bars loop for an hour.
 constexpr double kBeat = 60.0 * 48000 / 130;
-int gBeats;
+int gBeatCount;
 ZIRK_RESULT checkBeat(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
 {
-    EXPECT_EQ(static_cast<ZIRK_QUORIN_BEAT *>(parameters)->position, int(gBeats++ % 16 * kBeat + 0.5) / 48);
+    EXPECT_EQ(static_cast<ZIRK_QUORIN_BEAT *>(parameters)->position, int(gBeatCount++ % 16 * kBeat + 0.5) / 48);
     return ZIRK_OK;
 }
 
@@ -1425,32 +1439,32 @@ TEST(Timeline, StaysOnTheExactSampleForHours)
                              {.rate = rate, .blockLength = 2048});
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-        gBeats = 0;
+        gBeatCount = 0;
         EXPECT_EQ(instance->setCallback(checkBeat, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        const auto clockOf = [&](uint64_t ticks) { return ticks * uint64_t(rate) / 48000; };
+        const auto toFrames = [&](uint64_t ticks) { return ticks * uint64_t(rate) / 48000; };
         uint64_t clock = 0, pass = 0;
         while (clock < 3600 * uint64_t(rate))
         {
             const Signal out = runtime.renderBlocks(64);
             for (size_t i = 0; i < out.samples.size(); i += 2, ++clock)
             {
-                pass += clock >= clockOf((pass + 1) * kLoop);
-                const uint64_t first = clockOf(pass * kLoop + 1000), last = clockOf((pass + 1) * kLoop - 77);
+                pass += clock >= toFrames((pass + 1) * kLoop);
+                const uint64_t first = toFrames(pass * kLoop + 1000), last = toFrames((pass + 1) * kLoop - 77);
                 // The first sound lasts for 100 samples of 48 kHz.
                 const bool isHeard = (clock >= first && clock < first + (100 * rate + 47999) / 48000) || clock >= last;
                 if (isHeard != (out.samples[i] != 0))
-                    FAIL() << rate << " Hz, pass " << pass << ", " << clock - clockOf(pass * kLoop)
+                    FAIL() << rate << " Hz, pass " << pass << ", " << clock - toFrames(pass * kLoop)
                            << " samples after its start: " << out.samples[i];
             }
         }
-        EXPECT_NEAR(gBeats, double(clock) / rate * 130 / 60, 1);
+        EXPECT_NEAR(gBeatCount, double(clock) / rate * 130 / 60, 1);
     }
 }
 
-// After a pause, a seek or a change of pitch sounds begin as exactly as before. The test measures the distance between
-// two of them.
-TEST(Timeline, DistancesBetweenSoundsSurviveAPauseSeekOrPitchChange)
+// After a pause, a seek or a change of pitch, sounds must still begin on the exact sample. So the distance between two
+// sounds must stay exact.
+TEST(Timeline, DistancesBetweenSoundsAreExactAfterAPauseSeekOrPitchChange)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -1466,7 +1480,7 @@ TEST(Timeline, DistancesBetweenSoundsSurviveAPauseSeekOrPitchChange)
     } cases[] = {
         {"a pause", [](auto *each) { return each->setPaused(true); }, 12001},
         {"a seek", [](auto *each) { return each->setTimelinePosition(4000); }, 12001},
-        {"half the speed", [](auto *each) { return each->setPitch(0.5f); }, 24002},
+        {"half the pitch", [](auto *each) { return each->setPitch(0.5f); }, 24002},
     };
     for (const auto &c : cases)
     {
@@ -1478,7 +1492,7 @@ TEST(Timeline, DistancesBetweenSoundsSurviveAPauseSeekOrPitchChange)
         EXPECT_EQ(c.act(instance), ZIRK_OK);
         runtime.renderBlocks(31);
         EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
-        runtime.renderBlocks(30); // what was scheduled before the change
+        runtime.renderBlocks(30); // this much was already scheduled before the change
         const std::vector<Span> spans = spansIn(runtime.renderBlocks(150).left());
         ASSERT_GE(spans.size(), 3u);
         for (size_t i = 2; i < spans.size(); ++i) // the first sound may have begun before the change
@@ -1486,11 +1500,11 @@ TEST(Timeline, DistancesBetweenSoundsSurviveAPauseSeekOrPitchChange)
     }
 }
 
-// The value of each sample is its position in the sound. An event that starts 100 ms into its timeline must play the
-// sound from where the track's pitch would have brought it by then.
-TEST(Timeline, AStartInsideASoundAccountsForTheTracksPitch)
+// The value of each sample is its position in the sound. The event starts at 100 ms on its timeline. The sound must
+// begin at the position that it would have reached by then with the pitch of its track.
+TEST(Timeline, AStartInTheMiddleOfASoundUsesTheTracksPitch)
 {
-    constexpr int kPlace = 4800;
+    constexpr int kStart = 4800;
     for (const float pitch : {-12.0f, 0.0f, 12.0f})
     {
         EventBank bank;
@@ -1501,17 +1515,17 @@ TEST(Timeline, AStartInsideASoundAccountsForTheTracksPitch)
         EventRuntime runtime;
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
-        EXPECT_EQ(instance->setTimelinePosition(kPlace / 48), ZIRK_OK);
+        EXPECT_EQ(instance->setTimelinePosition(kStart / 48), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         const float speed = std::exp2(pitch / 12), kSide = std::sqrt(0.5f);
         const float last = runtime.renderBlocks(1).left().back() / kSide * 262144; // after the sound's fade-in
-        EXPECT_NEAR(last, (kPlace + 511) * speed, 2) << pitch;
+        EXPECT_NEAR(last, (kStart + 511) * speed, 2) << pitch;
     }
 }
 
-// At 16 times the speed one mixer block covers a long stretch of the timeline. The speed comes from the bus together
-// with either the instance or the instrument that plays the inner event.
-TEST(Timeline, FastEventsPlayEachNoteOnItsSample)
+// At 16 times the normal speed, one mixer block covers a long part of the timeline. The bus has 4 times the normal
+// pitch. The other factor of 4 comes from the instance, or from the instrument that plays the inner event.
+TEST(Timeline, FastEventsPlayEachNoteOnTheExactSample)
 {
     constexpr uint32_t kSampleAccurate = 1, kWithoutLookahead = 3;
     constexpr uint32_t kNotes = 40, kStep = 16000, kSpeed = 16;
@@ -1543,7 +1557,7 @@ TEST(Timeline, FastEventsPlayEachNoteOnItsSample)
         }
 }
 
-TEST(Timeline, LeavesARegionOnTheBarOnceItsConditionHolds)
+TEST(Timeline, ATransitionRegionJumpsAtTheNextBarAfterItsConditionBecomesTrue)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -1574,27 +1588,28 @@ TEST(Timeline, LeavesARegionOnTheBarOnceItsConditionHolds)
     EXPECT_EQ(spans[0].first, bar - kBefore * kBlock);
 }
 
-// The timeline is scheduled some 100 ms ahead. A condition that changes 41 ms before a place begins or ends must still
-// count there.
+// The timeline is scheduled about 100 ms ahead. A condition that changes 41 ms before a clip begins or ends must still
+// affect the sound there.
 TEST(Timeline, ConditionsStillApplyToScheduledSounds)
 {
-    constexpr int kChange = 43 * kBlock, kBegin = 24000, kLength = 24000; // in samples; kLength is that of the sound
+    constexpr int kChange = 43 * kBlock, kBegin = 24000,
+                  kLength = 24000; // in frames; kLength is the length of the sound
     constexpr int kFade = 64;
     const struct
     {
         const char *name;
         bool isTimeLocked;
-        TriggerItem place;
-        float before, after;
+        TriggerItem clip;
+        float before, after; // value of the parameter; the condition is true for 1
         Span heard;
     } cases[] = {
-        {"met before a place", false, {0, kBegin, 9600}, 0, 1, {kBegin, kBegin + kLength}},
-        {"met before a time-locked place", true, {0, kBegin, 9600}, 0, 1, {kBegin, kBegin + 9600}},
-        {"met before the end", false, {0, 0, kBegin}, 0, 1, {kChange, kChange + kLength}},
-        {"met before the time-locked end", true, {0, 0, kBegin}, 0, 1, {kChange, kBegin}},
-        {"no longer before a short place", false, {0, kBegin, 1200}, 1, 0, {}},
-        {"no longer before a short time-locked place", true, {0, kBegin, 1200}, 1, 0, {}},
-        {"no longer before the time-locked end", true, {0, 0, kBegin}, 1, 0, {0, kChange + kFade}},
+        {"becomes true before a clip", false, {0, kBegin, 9600}, 0, 1, {kBegin, kBegin + kLength}},
+        {"becomes true before a time-locked clip", true, {0, kBegin, 9600}, 0, 1, {kBegin, kBegin + 9600}},
+        {"becomes true before the end of a clip", false, {0, 0, kBegin}, 0, 1, {kChange, kChange + kLength}},
+        {"becomes true before the end of a time-locked clip", true, {0, 0, kBegin}, 0, 1, {kChange, kBegin}},
+        {"becomes false before a short clip", false, {0, kBegin, 1200}, 1, 0, {}},
+        {"becomes false before a short time-locked clip", true, {0, kBegin, 1200}, 1, 0, {}},
+        {"becomes false before the end of a time-locked clip", true, {0, 0, kBegin}, 1, 0, {0, kChange + kFade}},
     };
     for (const auto &each : cases)
         for (const float release : {0.0f, 10.0f}) // of a volume envelope, in ms; 0: no envelope
@@ -1606,10 +1621,10 @@ TEST(Timeline, ConditionsStillApplyToScheduledSounds)
             if (release > 0)
                 item.properties = {
                     {.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, release, -80)}}};
-            TriggerItem place = each.place;
-            place.instrument = bank.instrument(bank.waveform(constant(0.5f, kLength)), event, item);
-            (each.isTimeLocked ? event.timeLocked : event.triggered) = {place};
-            event.parameters = {bank.use(danger, {}, {place.instrument})};
+            TriggerItem clip = each.clip;
+            clip.instrument = bank.instrument(bank.waveform(constant(0.5f, kLength)), event, item);
+            (each.isTimeLocked ? event.timeLocked : event.triggered) = {clip};
+            event.parameters = {bank.use(danger, {}, {clip.instrument})};
             bank.add(event);
             EventRuntime runtime;
             runtime.load(bank);
@@ -1623,15 +1638,14 @@ TEST(Timeline, ConditionsStillApplyToScheduledSounds)
             const std::vector<Span> spans = spansIn(heard);
             const Span all = spans.empty() ? Span{} : Span{spans.front().first, spans.back().second};
             EXPECT_NEAR(all.first, each.heard.first, 2) << each.name << ", release " << release;
-            const int placeEnd = int(place.position + place.length); // the envelope's release begins here
-            const int end = release > 0 ? std::min(each.heard.second, placeEnd) : each.heard.second;
+            const int clipEnd = int(clip.position + clip.length); // the envelope's release begins here
+            const int end = release > 0 ? std::min(each.heard.second, clipEnd) : each.heard.second;
             EXPECT_NEAR(all.second, end, release > 0 ? 480 + 2 * kBlock : 2) << each.name << ", release " << release;
         }
 }
 
-// When the condition fails, the next passes of the loop are scheduled already, from start to end. None of them may be
-// heard.
-TEST(Timeline, AShortLoopFallsSilentWithItsCondition)
+// When the condition becomes false, the next passes of the loop are already scheduled. None of them may be heard.
+TEST(Timeline, AShortLoopEndsWhenItsConditionBecomesFalse)
 {
     constexpr int kChange = 43 * kBlock, kFade = 64;
     EventBank bank;
@@ -1655,7 +1669,8 @@ TEST(Timeline, AShortLoopFallsSilentWithItsCondition)
     EXPECT_LE(spans.empty() ? 0 : spans.back().second, kFade + 2);
 }
 
-// A seek cancels the scheduled end of the sound's place, but not the end that a condition has set in the same frame.
+// A seek cancels the scheduled end of the sound's clip. But it must not cancel the end of a sound whose condition
+// became false in the same frame.
 TEST(Timeline, ALoopEndedByItsConditionStaysSilentAfterASeek)
 {
     constexpr uint32_t kStreams = 2;
@@ -1679,9 +1694,10 @@ TEST(Timeline, ALoopEndedByItsConditionStaysSilentAfterASeek)
     EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
 }
 
-// The mixer reaches the jump shortly after an update pass for which the sound was still faded out. The volume must be
-// back at once.
-TEST(Timeline, AFadedSoundIsBackAtOnceWhereTheMusicJumps)
+// A curve on the timeline fades the sound out, and then the music jumps back to where the sound has its full volume.
+// The jump comes shortly after the start of a block. The full volume must be heard immediately, not only after the next
+// update pass.
+TEST(Timeline, AFadedSoundHasItsFullVolumeImmediatelyAfterAJumpBack)
 {
     constexpr uint32_t kGain = 4, kMultiplies = 4;
     constexpr int kJump = 40 * kBlock + 25, kRamp = 70;
@@ -1703,7 +1719,7 @@ TEST(Timeline, AFadedSoundIsBackAtOnceWhereTheMusicJumps)
     const Samples heard = runtime.renderBlocks(44).left();
     EXPECT_NEAR(heard[kJump - kRamp], 0.5f * kSide * (1 - float(kJump - kRamp - 10000) / 20000), 2e-3f);
     for (int i = kJump + kRamp; i < int(heard.size()); ++i)
-        ASSERT_NEAR(heard[i], 0.5f * kSide, 1e-4f) << i - kJump << " samples behind the jump";
+        ASSERT_NEAR(heard[i], 0.5f * kSide, 1e-4f) << i - kJump << " samples after the jump";
 }
 
 TEST(Timeline, NoScheduledSoundBeginsAfterAStop)
@@ -1722,9 +1738,9 @@ TEST(Timeline, NoScheduledSoundBeginsAfterAStop)
     EXPECT_EQ(peak(runtime.renderBlocks(40).left()), 0);
 }
 
-// Where a loop ends, a transition with a fill begins. The music must take the transition, wherever the update passes
-// divide the timeline.
-TEST(Timeline, ATransitionThatBeginsAtTheEndOfALoopTakesPrecedence)
+// At the end of a loop begins the region of another transition, which plays a fill. The timeline must take that
+// transition instead of the loop, wherever the update passes divide the timeline.
+TEST(Timeline, ATransitionRegionThatBeginsAtTheEndOfALoopTakesPrecedence)
 {
     constexpr uint32_t kBar = 33 * 64, kFill = 17 * 64, kRounds = 40;
     EventBank bank;
@@ -1768,7 +1784,8 @@ TEST(Timeline, AFailingInstrumentDoesNotStopTheOthers)
         EXPECT_EQ(spans[i], (Span{1200 * i, 1200 * i + 480}));
 }
 
-// A single event makes all its jumps. A thousand events share a limit on the jumps in each update pass.
+// The runtime limits the number of jumps in one update pass. A single event stays below this limit, but a thousand
+// events together exceed it.
 TEST(Timeline, AThousandEventsShareALimitOnJumpsPerUpdate)
 {
     EventBank bank;
@@ -1776,7 +1793,7 @@ TEST(Timeline, AThousandEventsShareALimitOnJumpsPerUpdate)
     event.markers = {{50, 0, "again"}};
     event.transitions = {{51, 50, 40, 40}};
     bank.add(event);
-    const auto jumpsOf = [&](int events)
+    const auto countJumps = [&](int events)
     {
         EventRuntime runtime;
         runtime.load(bank);
@@ -1787,14 +1804,15 @@ TEST(Timeline, AThousandEventsShareALimitOnJumpsPerUpdate)
         runtime.renderBlocks(20);
         return int(gCallbacks.size());
     };
-    const int alone = jumpsOf(1);
+    const int alone = countJumps(1);
     EXPECT_EQ(alone, 20 * kBlock / 40);
-    EXPECT_LT(jumpsOf(1000), 500 * alone);
+    EXPECT_LT(countJumps(1000), 500 * alone);
 }
 
 constexpr uint32_t kDuckedBus = 10, kMusicBus = 50, kDuck = 300;
 
-// Event 100 plays a level of 0.5 on a bus. The event kDuck has a snapshot that turns the bus down.
+// Event 100 plays a sound with the level 0.5 on a bus. The event kDuck has a snapshot that lowers the volume of this
+// bus.
 static void addDuckedMusic(EventBank &bank, const SnapshotItem &duck)
 {
     bank.groupBus("bus:/Music", {.properties = {{.index = 0, .type = 1}}, .number = kMusicBus});
@@ -1805,19 +1823,19 @@ static void addDuckedMusic(EventBank &bank, const SnapshotItem &duck)
     bank.add({.number = kDuck, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot(duck)});
 }
 
-// Event 200 holds the music down in each turn of a loop.
-static void addDuckingLoop(EventBank &bank, uint32_t turn)
+// Event 200 is a loop that plays the snapshot from start to end in each pass.
+static void addDuckingLoop(EventBank &bank, uint32_t length)
 {
     EventItem scene{.number = 200};
-    scene.timeLocked = {{bank.nested(kDuck, scene), 0, turn}};
+    scene.timeLocked = {{bank.nested(kDuck, scene), 0, length}};
     scene.markers = {{900, 0, "Begin"}};
-    scene.transitions = {{.number = 901, .destination = 900, .start = turn, .end = turn}};
+    scene.transitions = {{.number = 901, .destination = 900, .start = length, .end = length}};
     bank.add(scene);
 }
 
-// The timeline is scheduled ahead, but the snapshot takes effect only where its place begins, also inside an inner
-// event or a playlist.
-TEST(Timeline, ASnapshotTakesEffectWhereItsPlaceBegins)
+// The timeline is scheduled ahead of time, but the snapshot must take effect only at the start of its clip. This
+// includes snapshots inside an inner event or a playlist.
+TEST(Timeline, ASnapshotTakesEffectAtTheStartOfItsClip)
 {
     constexpr uint32_t kBegin = 24000, kInner = 400;
     for (const char *where : {"the event itself", "an inner event", "a playlist"})
@@ -1828,10 +1846,11 @@ TEST(Timeline, ASnapshotTakesEffectWhereItsPlaceBegins)
         inner.timeLocked = {{bank.nested(kDuck, inner), 0, 48000}};
         bank.add(inner);
         const std::string in = where;
-        const uint32_t place = in == "an inner event" ? bank.nested(kInner, scene)
-                               : in == "a playlist" ? bank.multi({bank.nested(kDuck, scene, {.isEntry = true})}, scene)
-                                                    : bank.nested(kDuck, scene);
-        scene.timeLocked = {{place, kBegin, 48000}};
+        const uint32_t instrument = in == "an inner event" ? bank.nested(kInner, scene)
+                                    : in == "a playlist"
+                                        ? bank.multi({bank.nested(kDuck, scene, {.isEntry = true})}, scene)
+                                        : bank.nested(kDuck, scene);
+        scene.timeLocked = {{instrument, kBegin, 48000}};
         bank.add(scene);
         EventRuntime runtime;
         runtime.load(bank);
@@ -1843,13 +1862,13 @@ TEST(Timeline, ASnapshotTakesEffectWhereItsPlaceBegins)
     }
 }
 
-// The snapshot has half its intensity, so that the level shows if it counted twice or set in too early.
-TEST(Timeline, ASnapshotInALoopHoldsEvenlyButNotWhilePaused)
+// The snapshot has half its intensity. So the level would show if the snapshot were applied twice, or too early.
+TEST(Timeline, ASnapshotInALoopAppliesConstantlyButNotWhilePaused)
 {
-    constexpr uint32_t kTurn = 24000;
+    constexpr uint32_t kLoop = 24000;
     EventBank bank;
     addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -20}}, .intensity = 50});
-    addDuckingLoop(bank, kTurn);
+    addDuckingLoop(bank, kLoop);
     EventRuntime runtime;
     runtime.load(bank);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
@@ -1866,12 +1885,12 @@ TEST(Timeline, ASnapshotInALoopHoldsEvenlyButNotWhilePaused)
     };
     expectLevel(1, 10);
     EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
-    expectLevel(0.55f, 3 * kTurn / 512);
+    expectLevel(0.55f, 3 * kLoop / 512);
 }
 
-// After the seek the old snapshot holds until the new one takes its place. In a pause no new one starts, so the old one
-// must stay.
-TEST(Timeline, ASnapshotInNestedEventsHoldsThroughASeekDuringAPause)
+// After a seek, the old instance of the snapshot stays until the new one starts. During a pause no new one starts, so
+// the old one must stay.
+TEST(Timeline, ASnapshotInAnInnerEventStaysDuringAPauseWithASeek)
 {
     EventBank bank;
     addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -20}}});
@@ -1892,16 +1911,16 @@ TEST(Timeline, ASnapshotInNestedEventsHoldsThroughASeekDuringAPause)
     EXPECT_NEAR(*std::max_element(out.begin(), out.end()), 0.05f * std::sqrt(0.5f), 1e-3f);
 }
 
-// After a hang a late snapshot overlaps the one of the next pass. Counted twice, they would turn the music down twice
-// as far.
-TEST(Timeline, ASnapshotInALoopCountsOnceWhenTheGameHasHung)
+// After the game has hung, the late snapshot of one pass overlaps the snapshot of the next pass. If both were applied,
+// the volume of the music would be lowered twice.
+TEST(Timeline, ASnapshotInALoopIsAppliedOnceAfterAHang)
 {
-    for (const uint32_t turn : {24000u, 4800u}) // half a second; 0.1 s, so that several passes fall into one hang
+    for (const uint32_t length : {24000u, 4800u}) // the short loop has several passes during one hang
     {
-        SCOPED_TRACE(turn);
+        SCOPED_TRACE(length);
         EventBank bank;
         addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -6}}, .scalesVolumes = true});
-        addDuckingLoop(bank, turn);
+        addDuckingLoop(bank, length);
         EventRuntime runtime;
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);

@@ -1,4 +1,4 @@
-// What parameters, modulators, buses and VCAs do to the sound.
+// How parameters, modulators, snapshots, buses and VCAs change the sound.
 #include "playback/modulator.h"
 #include "support/event_runtime.h"
 
@@ -10,7 +10,7 @@ namespace
 constexpr int kBlock = 512;
 const float kSide = std::sqrt(0.5f);
 
-// An endless tone of 0.5, whose track curves and modulators can move.
+// An event with an endless tone. Tests add curves and modulators that change its master track.
 struct Drone
 {
     EventBank bank;
@@ -24,43 +24,43 @@ struct Drone
         if (!instrument)
             instrument = bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1});
         event.triggered = {{instrument, 0, 48000}};
-        event.sustainPoints = {480}; // the timeline halts here
+        event.sustainPoints = {480}; // the timeline waits here
         bank.add(event);
         runtime.load(bank);
         instance = runtime.create(event.number);
         EXPECT_EQ(instance->start(), ZIRK_OK);
     }
-    // Renders some blocks, and returns the gain on the tone in the last sample.
+    // Renders some blocks, and returns the gain of the tone in the last sample.
     float gain(int blocks = 8) { return runtime.renderBlocks(blocks).left().back() / (0.5f * kSide); }
 };
 
-float decibels(float value)
+float gainOf(float decibels)
 {
-    return std::pow(10.0f, value / 20);
+    return std::pow(10.0f, decibels / 20);
 }
 } // namespace
 
-TEST(Values, AParameterMovesTheVolumeByItsCurve)
+TEST(Values, AParameterChangesTheVolumeByItsCurve)
 {
     Drone drone;
     const uint32_t curve = drone.bank.curve(drone.event.masterTrack(), 0, {{0, -20}, {10, 0}});
     drone.event.trackProperties = {{.index = 0, .curves = {curve}}};
     drone.event.parameters = {drone.bank.parameter({.name = "Power", .maximum = 10}, {curve})};
     drone.start();
-    EXPECT_NEAR(drone.gain(), decibels(-20), 1e-3f);
+    EXPECT_NEAR(drone.gain(), gainOf(-20), 1e-3f);
     EXPECT_EQ(drone.instance->setParameterByName("power", 5), ZIRK_OK);
-    EXPECT_NEAR(drone.gain(), decibels(-10), 1e-3f);
+    EXPECT_NEAR(drone.gain(), gainOf(-10), 1e-3f);
     EXPECT_EQ(drone.instance->setParameterByName("Power", 50), ZIRK_OK);
     EXPECT_NEAR(drone.gain(), 1, 1e-3f);
-    float value = 0, heard = 0;
-    EXPECT_EQ(drone.instance->getParameterByName("Power", &value, &heard), ZIRK_OK);
+    float value = 0, finalValue = 0;
+    EXPECT_EQ(drone.instance->getParameterByName("Power", &value, &finalValue), ZIRK_OK);
     EXPECT_EQ(value, 10);
-    EXPECT_EQ(heard, 10);
+    EXPECT_EQ(finalValue, 10);
 }
 
-// The clock of a slower track or playlist falls further behind the longer it plays. The parameter must take effect at
-// once all the same.
-TEST(Values, AnInstrumentFollowsAParameterAtOnceWhateverItsPitch)
+// The clock of a slow track or playlist falls further and further behind the clock of the event. A parameter must still
+// take effect immediately.
+TEST(Values, AParameterTakesEffectImmediatelyWhateverThePitch)
 {
     for (const bool isInPlaylist : {false, true})
     {
@@ -75,13 +75,13 @@ TEST(Values, AnInstrumentFollowsAParameterAtOnceWhateverItsPitch)
             instrument = drone.bank.multi({instrument}, drone.event, 0, {.pitch = -2});
         drone.event.parameters = {drone.bank.parameter({.name = "Power", .maximum = 10}, {curve})};
         drone.start(instrument);
-        EXPECT_NEAR(drone.gain(900), decibels(-20), 1e-3f);
+        EXPECT_NEAR(drone.gain(900), gainOf(-20), 1e-3f);
         EXPECT_EQ(drone.instance->setParameterByName("Power", 10), ZIRK_OK);
         EXPECT_NEAR(drone.gain(), 1, 1e-3f) << isInPlaylist;
     }
 }
 
-TEST(Values, AGlobalParameterMovesAllEvents)
+TEST(Values, OnlyTheSystemSetsAGlobalParameter)
 {
     Drone drone;
     constexpr uint32_t kGlobal = 1;
@@ -92,20 +92,20 @@ TEST(Values, AGlobalParameterMovesAllEvents)
     EXPECT_NEAR(drone.gain(), 1, 1e-3f);
     EXPECT_EQ(drone.instance->setParameterByName("Night", 1), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(drone.runtime->setParameterByName("Night", 1), ZIRK_OK);
-    EXPECT_NEAR(drone.gain(), decibels(-6), 1e-3f);
+    EXPECT_NEAR(drone.gain(), gainOf(-6), 1e-3f);
 }
 
-TEST(Values, AnEnvelopeRisesAndFalls)
+TEST(Values, AnEnvelopePlaysItsAttackSustainAndRelease)
 {
     Drone drone;
-    const uint32_t envelope =
-        drone.bank.envelope(drone.event.masterTrack(), 0, -80, 0, -6, 100, 0, 100, 100, -80); // times in ms
+    // The times are in ms.
+    const uint32_t envelope = drone.bank.envelope(drone.event.masterTrack(), 0, -80, 0, -6, 100, 0, 100, 100, -80);
     drone.event.trackProperties = {{.index = 0, .modulators = {envelope}}};
     drone.start();
     const Samples attack = drone.runtime.renderBlocks(12).left();
     EXPECT_LT(attack[100], 0.01f);
     EXPECT_NEAR(attack[5200] / (0.5f * kSide), 1, 0.1f);
-    EXPECT_NEAR(drone.gain(20), decibels(-6), 0.02f); // the envelope's sustain level
+    EXPECT_NEAR(drone.gain(20), gainOf(-6), 0.02f); // the envelope's sustain level
     EXPECT_EQ(drone.instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
     EXPECT_GT(drone.gain(2), 0.05f); // the release has only begun
     drone.runtime.renderBlocks(30);
@@ -114,21 +114,19 @@ TEST(Values, AnEnvelopeRisesAndFalls)
     EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-// The envelope must also be released where a place is so short that its end is scheduled together with its start.
-TEST(Values, AnEnvelopeIsReleasedAfterAPlaceOfAnyLength)
+// The release must also be heard after a clip so short that its end is scheduled together with its start.
+TEST(Values, AnEnvelopeIsReleasedAfterAClipOfAnyLength)
 {
     for (const int length : {2400, 24000})
-        for (const InstrumentItem &sound :
-             {InstrumentItem{.loopCount = -1},
-              InstrumentItem{.flags = 1}}) // a loop, and a sound that is cut off at the end of its place
+        for (const InstrumentItem &sound : {InstrumentItem{.loopCount = -1},
+                                            InstrumentItem{.flags = 1}}) // a loop, and a sound that ends with its clip
         {
             EventBank bank;
             EventItem event{.number = 100};
             InstrumentItem item = sound;
             item.number = bank.next();
-            item.properties = {
-                {.index = 0,
-                 .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 200, -20)}}}; // a release of 200 ms
+            // A release of 200 ms.
+            item.properties = {{.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 200, -20)}}};
             const uint32_t tone = bank.waveform(constant(0.5f, sound.flags ? 48000 : 900));
             event.triggered = {{bank.instrument(tone, event, item), 0, uint32_t(length)}};
             bank.add(event);
@@ -136,12 +134,12 @@ TEST(Values, AnEnvelopeIsReleasedAfterAPlaceOfAnyLength)
             runtime.load(bank);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             const Samples out = runtime.renderBlocks(80).left();
-            EXPECT_NEAR(out[size_t(length) + 4800] / (0.5f * kSide), decibels(-10), 0.05f) << length;
+            EXPECT_NEAR(out[size_t(length) + 4800] / (0.5f * kSide), gainOf(-10), 0.05f) << length;
             EXPECT_EQ(out[size_t(length) + 9600 + 2 * kBlock], 0) << length;
         }
 }
 
-TEST(Values, AnOscillatorSwingsAroundTheValue)
+TEST(Values, AnOscillatorMovesTheVolumeUpAndDownByHalfItsAmount)
 {
     Drone drone;
     const uint32_t kSquare = 1;
@@ -156,31 +154,31 @@ TEST(Values, AnOscillatorSwingsAroundTheValue)
         least = std::min(least, out[i] / (0.5f * kSide));
         most = std::max(most, out[i] / (0.5f * kSide));
     }
-    EXPECT_NEAR(most, decibels(6), 0.02f);
-    EXPECT_NEAR(least, decibels(-6), 0.02f);
+    EXPECT_NEAR(most, gainOf(6), 0.02f);
+    EXPECT_NEAR(least, gainOf(-6), 0.02f);
 }
 
-TEST(Values, BusesAndVCAsScaleWhatPlaysThroughThem)
+TEST(Values, BusesAndVCAsScaleTheEventsThatPlayThroughThem)
 {
     Drone drone;
-    const uint32_t all = drone.bank.vca("vca:/All");
-    const uint32_t group = drone.bank.groupBus("bus:/Music", EventBank::kMasterBus, -6, {}, {all});
+    const uint32_t vcaOfBus = drone.bank.vca("vca:/All");
+    const uint32_t group = drone.bank.groupBus("bus:/Music", EventBank::kMasterBus, -6, {}, {vcaOfBus});
     drone.bank.inputBus(10, group);
     drone.event.inputBus = 10;
     drone.start();
-    EXPECT_NEAR(drone.gain(), decibels(-6), 1e-3f);
+    EXPECT_NEAR(drone.gain(), gainOf(-6), 1e-3f);
     ZIRK::Quorin::Bus *bus = nullptr;
     ZIRK::Quorin::VCA *vca = nullptr;
     ASSERT_EQ(drone.runtime->getBus("bus:/music", &bus), ZIRK_OK);
     ASSERT_EQ(drone.runtime->getVCA("vca:/All", &vca), ZIRK_OK);
     EXPECT_EQ(bus->setVolume(0.5f), ZIRK_OK);
-    EXPECT_NEAR(drone.gain(), 0.5f * decibels(-6), 1e-3f);
+    EXPECT_NEAR(drone.gain(), 0.5f * gainOf(-6), 1e-3f);
     EXPECT_EQ(vca->setVolume(0.5f), ZIRK_OK);
-    EXPECT_NEAR(drone.gain(), 0.25f * decibels(-6), 1e-3f);
-    float volume = 0, heard = 0;
-    EXPECT_EQ(bus->getVolume(&volume, &heard), ZIRK_OK);
+    EXPECT_NEAR(drone.gain(), 0.25f * gainOf(-6), 1e-3f);
+    float volume = 0, finalVolume = 0; // the final volume includes the VCA and the volume of the bank
+    EXPECT_EQ(bus->getVolume(&volume, &finalVolume), ZIRK_OK);
     EXPECT_EQ(volume, 0.5f);
-    EXPECT_NEAR(heard, 0.25f * decibels(-6), 1e-3f);
+    EXPECT_NEAR(finalVolume, 0.25f * gainOf(-6), 1e-3f);
     EXPECT_EQ(bus->setMute(true), ZIRK_OK);
     EXPECT_EQ(drone.gain(), 0);
     EXPECT_EQ(bus->setMute(false), ZIRK_OK);
@@ -188,14 +186,14 @@ TEST(Values, BusesAndVCAsScaleWhatPlaysThroughThem)
     drone.gain();
     EXPECT_EQ(peak(drone.runtime.renderBlocks(4).left()), 0);
     EXPECT_EQ(bus->setPaused(false), ZIRK_OK);
-    EXPECT_NEAR(drone.gain(), 0.25f * decibels(-6), 1e-3f);
+    EXPECT_NEAR(drone.gain(), 0.25f * gainOf(-6), 1e-3f);
     EXPECT_EQ(bus->stopAllEvents(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     drone.runtime.renderBlocks(2);
     EXPECT_EQ(peak(drone.runtime.renderBlocks(4).left()), 0);
 }
 
 // The music is ducked by up to 12 dB, in proportion to the level of the speech between -40 dB and full scale.
-TEST(Values, ASideChainLetsOneBusDuckAnother)
+TEST(Values, ASideChainMakesOneBusDuckAnother)
 {
     EventBank bank;
     constexpr uint32_t kVolume = 0;
@@ -207,7 +205,7 @@ TEST(Values, ASideChainLetsOneBusDuckAnother)
     {
         const uint32_t tone = bank.waveform(constant(0.5f, 4800));
         event->triggered = {{bank.instrument(tone, *event, {.loopCount = -1}), 0, 48000}};
-        event->sustainPoints = {480}; // the timeline halts here
+        event->sustainPoints = {480}; // the timeline waits here
         bank.add(*event);
     }
     EventRuntime runtime;
@@ -218,7 +216,7 @@ TEST(Values, ASideChainLetsOneBusDuckAnother)
     EXPECT_NEAR(level(40), 1, 1e-3f);
     ZIRK::Quorin::EventInstance *voice = runtime.create(speech.number);
     EXPECT_EQ(voice->start(), ZIRK_OK);
-    const float ducked = decibels(-12 * (1 + 20 * std::log10(tone) / 40));
+    const float ducked = gainOf(-12 * (1 + 20 * std::log10(tone) / 40));
     EXPECT_GT(level(6) - 1, ducked + 0.2f); // the attack has only begun
     EXPECT_NEAR(level(20) - 1, ducked, 1e-3f);
     EXPECT_EQ(voice->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
@@ -226,9 +224,9 @@ TEST(Values, ASideChainLetsOneBusDuckAnother)
     EXPECT_NEAR(level(30), 1, 1e-3f);
 }
 
-// Speech on a bus with a volume of 0 still feeds two side chains: a bypassed one of a compressor, which must do
-// nothing, and one on a return, which ducks the music.
-TEST(Values, SilentSpeechDucksMusicUnlessItsSideChainIsOff)
+// Speech on a bus with a volume of 0 still feeds two side chains. One of them leads to a compressor, but is bypassed
+// and must have no effect. The other one is on a return bus and ducks the music.
+TEST(Values, SpeechAtVolume0DucksMusicUnlessItsSideChainIsMuted)
 {
     EventBank bank;
     constexpr uint32_t kVolume = 0, kCompressor = 18, kBypassed = 1;
@@ -246,7 +244,7 @@ TEST(Values, SilentSpeechDucksMusicUnlessItsSideChainIsOff)
     for (EventItem *event : {&speech, &music})
     {
         event->triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), *event, {.loopCount = -1})}};
-        event->sustainPoints = {480}; // the timeline halts here
+        event->sustainPoints = {480}; // the timeline waits here
         bank.add(*event);
     }
     EventRuntime runtime;
@@ -254,12 +252,13 @@ TEST(Values, SilentSpeechDucksMusicUnlessItsSideChainIsOff)
     EXPECT_EQ(runtime.create(speech.number)->start(), ZIRK_OK);
     EXPECT_EQ(runtime.create(music.number)->start(), ZIRK_OK);
     const auto level = [&] { return runtime.renderBlocks(40).left().back() / (0.5f * kSide); };
-    const float ducked = decibels(-12);
+    const float ducked = gainOf(-12);
     const struct
     {
         const char *bus;
         bool isMuted;
-        float volume, heard;
+        float volume;
+        float level; // of speech and music together
     } steps[] = {{"bus:/Speech", false, 0, ducked}, {"bus:/Speech", false, 1, 1 + ducked}, {"bus:/Speech", true, 1, 1},
                  {"bus:/Speech", true, 0, 1},       {"bus:/Speech", false, 0, ducked},     {"bus:/Hall", true, 1, 1}};
     for (const auto &step : steps)
@@ -268,19 +267,19 @@ TEST(Values, SilentSpeechDucksMusicUnlessItsSideChainIsOff)
         ASSERT_EQ(runtime->getBus(step.bus, &bus), ZIRK_OK);
         EXPECT_EQ(bus->setMute(step.isMuted), ZIRK_OK);
         EXPECT_EQ(bus->setVolume(step.volume), ZIRK_OK);
-        EXPECT_NEAR(level(), step.heard, 2e-3f) << "step " << &step - steps;
+        EXPECT_NEAR(level(), step.level, 2e-3f) << "step " << &step - steps;
     }
 }
 
-// Speech is stopped while its bus is paused. The music comes back to its full volume in the pause, and must not be
-// ducked again when the bus resumes.
+// Speech is stopped while its bus is paused. During the pause, the ducked music returns to its full volume. It must not
+// be ducked again when the bus resumes.
 TEST(Values, SpeechStoppedDuringAPauseDucksNothingAfterwards)
 {
     constexpr uint32_t kVolume = 0, kCompressor = 18, kMono = 0x100;
     const auto number = [](float value) { return bytes(0u, value); };
-    for (const char *listener : {"level", "spectrum", "compressor"})
+    for (const char *duckedBy : {"level", "spectrum", "compressor"})
     {
-        SCOPED_TRACE(listener);
+        SCOPED_TRACE(duckedBy);
         EventBank bank;
         const uint32_t compressor = bank.effect(
             kCompressor,
@@ -289,7 +288,7 @@ TEST(Values, SpeechStoppedDuringAPauseDucksNothingAfterwards)
         const uint32_t duck = bank.follower(0, kVolume, -40, -60, -20, 5, 200);
         const uint32_t spectral =
             bank.spectralFollower(0, kVolume, -40, 0, -60, -20, 5, 200, bank.mapping({{0, -80}, {1, 0}}));
-        const bool isLevel = *listener == 'l', isSpectrum = *listener == 's';
+        const bool isLevel = *duckedBy == 'l', isSpectrum = *duckedBy == 's';
         const uint32_t chain = isLevel      ? bank.sideChain({}, {duck})
                                : isSpectrum ? bank.spectralSideChain({spectral}, 20, 20000, kMono)
                                             : bank.sideChain({compressor}, {});
@@ -305,7 +304,7 @@ TEST(Values, SpeechStoppedDuringAPauseDucksNothingAfterwards)
             EventItem item{.number = event, .inputBus = event / 100 + 9};
             const Samples sound = event == 100 ? sine(750, 48000, 4800, 0.5f) : constant(0.5f, 4800);
             item.triggered = {{bank.instrument(bank.waveform(sound), item, {.loopCount = -1})}};
-            item.sustainPoints = {480}; // the timeline halts here
+            item.sustainPoints = {480}; // the timeline waits here
             bank.add(item);
         }
         EventRuntime runtime;
@@ -327,8 +326,9 @@ TEST(Values, SpeechStoppedDuringAPauseDucksNothingAfterwards)
     }
 }
 
-// A return in the paused bus sends on to another return. When only the bus resumes and the drone stays paused, nothing
-// may be heard of what was sent before the pause.
+// The drone sends to a return bus, which sends to a second return bus. The first return bus belongs to a group that is
+// paused together with the drone. When only the group resumes, nothing may be heard of the sound that was sent before
+// the pause.
 TEST(Values, SoundSentBeforeAPauseIsNotHeardAfterIt)
 {
     Drone drone;
@@ -348,8 +348,8 @@ TEST(Values, SoundSentBeforeAPauseIsNotHeardAfterIt)
     EXPECT_EQ(peak(drone.runtime.renderBlocks(8).left()), 0);
 }
 
-// The drone plays only while the return that it sends to is paused. When that return resumes, it must not send any of
-// the drone on to the next one.
+// The drone sends to a return bus, which sends to a second one. The drone plays only while the first return bus is
+// paused. When that bus resumes, it must not pass any of the drone on to the second return bus.
 TEST(Values, SoundSentDuringAPauseIsNotHeardAfterIt)
 {
     Drone drone;
@@ -371,22 +371,22 @@ TEST(Values, SoundSentDuringAPauseIsNotHeardAfterIt)
     EXPECT_EQ(peak(drone.runtime.renderBlocks(8).left()), 0);
 }
 
-TEST(Values, TheHostSetsVolumeAndPitch)
+TEST(Values, TheHostSetsTheVolumeAndPitchOfAnInstance)
 {
     Drone drone;
     drone.start();
     EXPECT_EQ(drone.instance->setVolume(0.25f), ZIRK_OK);
     EXPECT_NEAR(drone.gain(), 0.25f, 1e-3f);
-    float volume = 0, heard = 0;
-    EXPECT_EQ(drone.instance->getVolume(&volume, &heard), ZIRK_OK);
+    float volume = 0, finalVolume = 0;
+    EXPECT_EQ(drone.instance->getVolume(&volume, &finalVolume), ZIRK_OK);
     EXPECT_EQ(volume, 0.25f);
-    EXPECT_NEAR(heard, 0.25f, 1e-6f);
+    EXPECT_NEAR(finalVolume, 0.25f, 1e-6f);
     EXPECT_EQ(drone.instance->setPitch(-1), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(drone.instance->setPitch(2), ZIRK_OK);
     EXPECT_NEAR(drone.gain(), 0.25f, 1e-3f);
 }
 
-TEST(Values, ASendAddsWhatItsReturnPlays)
+TEST(Values, ASendIsHeardThroughItsReturnBus)
 {
     Drone drone;
     const uint32_t hall = drone.bank.returnBus("bus:/Hall", {.volume = -6});
@@ -394,10 +394,10 @@ TEST(Values, ASendAddsWhatItsReturnPlays)
     drone.bank.inputBus(10, group);
     drone.event.inputBus = 10;
     drone.start();
-    EXPECT_NEAR(drone.gain(), 1 + decibels(-9), 1e-3f);
+    EXPECT_NEAR(drone.gain(), 1 + gainOf(-9), 1e-3f);
 }
 
-TEST(Values, AMutedBusIsSilentWhereverItsEventsSend)
+TEST(Values, AMutedBusAlsoSilencesTheSendsOfItsEvents)
 {
     EventBank bank;
     const uint32_t hall = bank.returnBus("bus:/Hall", {});
@@ -424,14 +424,14 @@ TEST(Values, AMutedBusIsSilentWhereverItsEventsSend)
             {
                 EXPECT_EQ(instance->start(), ZIRK_OK);
             }
-            EXPECT_NEAR(gain(), mute ? 0 : 1 + decibels(-6), 1e-3f) << event;
+            EXPECT_NEAR(gain(), mute ? 0 : 1 + gainOf(-6), 1e-3f) << event;
         }
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
         EXPECT_EQ(instance->release(), ZIRK_OK);
     }
 }
 
-TEST(Values, ASnapshotHoldsABusWhileItPlays)
+TEST(Values, ASnapshotSetsTheVolumeOfABusWhileItPlays)
 {
     Drone drone;
     const uint32_t world = drone.bank.groupBus("bus:/World", {.volume = -3, .properties = {{.index = 0, .type = 1}}});
@@ -441,16 +441,16 @@ TEST(Values, ASnapshotHoldsABusWhileItPlays)
     calm.snapshot = drone.bank.snapshot({.entries = {{world, 0, -18}}});
     drone.bank.add(calm);
     drone.start();
-    EXPECT_NEAR(drone.gain(), decibels(-3), 1e-3f);
+    EXPECT_NEAR(drone.gain(), gainOf(-3), 1e-3f);
     ZIRK::Quorin::EventInstance *snapshot = drone.runtime.create(calm.number);
     EXPECT_EQ(snapshot->start(), ZIRK_OK);
-    EXPECT_NEAR(drone.gain(), decibels(-18), 1e-3f);
+    EXPECT_NEAR(drone.gain(), gainOf(-18), 1e-3f);
     EXPECT_EQ(snapshot->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
-    EXPECT_NEAR(drone.gain(), decibels(-3), 1e-3f);
+    EXPECT_NEAR(drone.gain(), gainOf(-3), 1e-3f);
 }
 
-// Each snapshot alone turns the bus down by 12 dB. In no block may both count, or neither.
-TEST(Values, ASnapshotReplacesAnotherWithoutAGapInOneFrame)
+// Each snapshot lowers the bus by 12 dB. In each block, exactly one of them must be applied.
+TEST(Values, ASnapshotReplacesAnotherInTheSameFrameWithoutAGap)
 {
     Drone drone;
     const uint32_t world = drone.bank.groupBus("bus:/World", {.properties = {{.index = 0, .type = 1}}});
@@ -462,25 +462,26 @@ TEST(Values, ASnapshotReplacesAnotherWithoutAGapInOneFrame)
                         .inputBus = 0,
                         .snapshot = drone.bank.snapshot({.entries = {{world, 0, -12}}, .scalesVolumes = true})});
     drone.start();
-    ZIRK::Quorin::EventInstance *now = drone.runtime.create(300), *next = drone.runtime.create(400);
-    EXPECT_EQ(now->start(), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *playing = drone.runtime.create(300), *next = drone.runtime.create(400);
+    EXPECT_EQ(playing->start(), ZIRK_OK);
     drone.runtime.renderBlocks(4);
     for (const bool startsFirst : {false, true})
     {
-        const ZIRK_RESULT before = startsFirst ? next->start() : ZIRK_OK;
-        EXPECT_EQ(now->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
-        const ZIRK_RESULT behind = startsFirst ? ZIRK_OK : next->start();
-        EXPECT_EQ(before, ZIRK_OK);
-        EXPECT_EQ(behind, ZIRK_OK);
+        const ZIRK_RESULT startBeforeStop = startsFirst ? next->start() : ZIRK_OK;
+        EXPECT_EQ(playing->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+        const ZIRK_RESULT startAfterStop = startsFirst ? ZIRK_OK : next->start();
+        EXPECT_EQ(startBeforeStop, ZIRK_OK);
+        EXPECT_EQ(startAfterStop, ZIRK_OK);
         const Samples heard = drone.runtime.renderBlocks(8).left();
         const auto [least, most] = std::minmax_element(heard.begin(), heard.end());
         EXPECT_NEAR(*least / *most, 1, 1e-3f) << startsFirst;
-        std::swap(now, next);
+        std::swap(playing, next);
     }
 }
 
-// Of two snapshots with the same priority the one that was started last counts, even when both start in the same frame.
-TEST(Values, TheSnapshotStartedLastWinsAtEqualPriority)
+// Of two snapshots with the same priority, only the one that was started last is applied, even when both start in the
+// same frame.
+TEST(Values, OfSnapshotsWithEqualPriorityTheLastOneIsApplied)
 {
     Drone drone;
     const uint32_t world = drone.bank.groupBus("bus:/World", {.properties = {{.index = 0, .type = 1}}});
@@ -498,14 +499,15 @@ TEST(Values, TheSnapshotStartedLastWinsAtEqualPriority)
     {
         EXPECT_EQ(snapshots[1 - last]->start(), ZIRK_OK);
         EXPECT_EQ(snapshots[last]->start(), ZIRK_OK);
-        EXPECT_NEAR(drone.gain(), decibels(kSnapshots[last].second), 1e-3f);
+        EXPECT_NEAR(drone.gain(), gainOf(kSnapshots[last].second), 1e-3f);
     }
 }
 
-// Volumes blend as gains, from the lowest priority to the highest.
+// Snapshots are applied from the lowest priority to the highest. At half its intensity, a snapshot moves the gain (not
+// the decibels) half of the way to its own value.
 TEST(Values, SnapshotsBlendByIntensityAndPriority)
 {
-    const float base = decibels(-3), low = decibels(-18), lowest = decibels(-40);
+    const float base = gainOf(-3), low = gainOf(-18), lowest = gainOf(-40);
     const auto between = [](float from, float to, float share) { return from + (to - from) * share; };
     constexpr uint32_t kAverage = 3;
     const struct
@@ -514,13 +516,19 @@ TEST(Values, SnapshotsBlendByIntensityAndPriority)
         std::vector<SnapshotItem> snapshots;
         float expected;
     } cases[] = {
-        {"half of one", {{.intensity = 50}}, between(base, low, 0.5f)},
-        {"one that scales", {{.scalesVolumes = true}}, base * low},
-        {"half of one that scales", {{.scalesVolumes = true, .intensity = 50}}, base * between(1, low, 0.5f)},
-        {"the later of two", {{}, {}}, lowest},
-        {"the more important of two", {{.priority = 1}, {.intensity = 50}}, low},
-        {"half of the more important", {{.priority = 1, .intensity = 50}, {}}, between(lowest, low, 0.5f)},
-        {"a group", {{.blendMethod = kAverage}, {.blendMethod = kAverage, .intensity = 50}}, (low + lowest / 2) / 1.5f},
+        {"one at half intensity", {{.intensity = 50}}, between(base, low, 0.5f)},
+        {"one that multiplies the volume", {{.scalesVolumes = true}}, base * low},
+        {"one that multiplies the volume, at half intensity",
+         {{.scalesVolumes = true, .intensity = 50}},
+         base * between(1, low, 0.5f)},
+        {"two of equal priority: the later one", {{}, {}}, lowest},
+        {"the first one has the higher priority", {{.priority = 1}, {.intensity = 50}}, low},
+        {"the first one has the higher priority, at half intensity",
+         {{.priority = 1, .intensity = 50}, {}},
+         between(lowest, low, 0.5f)},
+        {"two that are averaged by their intensities",
+         {{.blendMethod = kAverage}, {.blendMethod = kAverage, .intensity = 50}},
+         (low + lowest / 2) / 1.5f},
     };
     for (const auto &c : cases)
     {
@@ -549,28 +557,29 @@ TEST(Values, SnapshotsBlendByIntensityAndPriority)
     }
 }
 
-TEST(Values, ASendMayBeBeforeOrAfterTheFader)
+TEST(Values, ASendBeforeTheFaderIgnoresTheVolumeOfItsBus)
 {
-    for (const bool isBehind : {false, true})
+    for (const bool isAfterFader : {false, true})
     {
         Drone drone;
         const uint32_t hall = drone.bank.returnBus("bus:/Hall", {});
         const std::vector<uint32_t> sends = {drone.bank.send(hall, -6)};
-        const uint32_t group = drone.bank.groupBus("bus:/Dry", isBehind ? BusItem{.volume = -20, .postEffects = sends}
-                                                                        : BusItem{.volume = -20, .effects = sends});
+        const uint32_t group =
+            drone.bank.groupBus("bus:/Dry", isAfterFader ? BusItem{.volume = -20, .postEffects = sends}
+                                                         : BusItem{.volume = -20, .effects = sends});
         drone.bank.inputBus(10, group);
         drone.event.inputBus = 10;
         drone.start();
-        EXPECT_NEAR(drone.gain(), decibels(-20) + decibels(isBehind ? -26 : -6), 1e-3f);
+        EXPECT_NEAR(drone.gain(), gainOf(-20) + gainOf(isAfterFader ? -26 : -6), 1e-3f);
     }
 }
 
-TEST(Values, APannerPlacesTheEvent)
+TEST(Values, APannerPlacesTheEventLeftAndRightOfTheListener)
 {
     Drone drone;
     drone.event.effects = {drone.bank.panner(1, 20)};
     drone.start();
-    const auto heardAt = [&](float x)
+    const auto levelsAt = [&](float x)
     {
         ZIRK_3D_ATTRIBUTES place = {};
         place.position.x = x;
@@ -580,20 +589,20 @@ TEST(Values, APannerPlacesTheEvent)
         const Signal out = drone.runtime.renderBlocks(2);
         return std::pair{peak(out.left()), peak(out.right())};
     };
-    const auto [left, right] = heardAt(10);
+    const auto [left, right] = levelsAt(10);
     EXPECT_GT(right, 0.01f);
     EXPECT_LT(left, 0.01f * right);
-    const auto [mirroredLeft, mirroredRight] = heardAt(-10);
+    const auto [mirroredLeft, mirroredRight] = levelsAt(-10);
     EXPECT_NEAR(mirroredLeft, right, 1e-4f);
     EXPECT_NEAR(mirroredRight, left, 1e-4f);
-    EXPECT_EQ(heardAt(21).second, 0); // beyond the maximum distance
+    EXPECT_EQ(levelsAt(21).second, 0); // beyond the maximum distance
 }
 
-// Each update pass sets the volume to the value of the formula for the time since the first sound. In some scheduling
-// modes that sound comes later.
+// In each update pass, a modulator sets the volume to the value of its formula for the time since the first sound. In
+// some scheduling modes, the first sound comes later.
 TEST(Values, ModulatorsFollowTheirFormulas)
 {
-    constexpr double kTurn = 6.283185307179586;
+    constexpr double kTwoPi = 6.283185307179586;
     const auto cycle = [](double time) { return std::fmod(time * 2, 1.0); }; // 2 Hz
     using Formula = std::function<double(double)>;
     const struct
@@ -603,9 +612,9 @@ TEST(Values, ModulatorsFollowTheirFormulas)
         Formula decibelsAt;
     } cases[] = {
         {"sine", [](EventBank &bank, uint32_t track) { return bank.oscillator(track, 0, 0, 2, 12); },
-         [](double time) { return 6 * std::sin(kTurn * 2 * time); }},
+         [](double time) { return 6 * std::sin(kTwoPi * 2 * time); }},
         {"triangle", [](EventBank &bank, uint32_t track) { return bank.oscillator(track, 0, 2, 2, 12); },
-         [](double time) { return 6 * std::asin(std::sin(kTurn * 2 * time)) * 4 / kTurn; }},
+         [](double time) { return 6 * std::asin(std::sin(kTwoPi * 2 * time)) * 4 / kTwoPi; }},
         {"saw", [](EventBank &bank, uint32_t track) { return bank.oscillator(track, 0, 3, 2, 12, 90); },
          [&](double time) { return 6 * (2 * cycle(time + 0.125 + 0.25) - 1); }},
         {"envelope",
@@ -615,8 +624,8 @@ TEST(Values, ModulatorsFollowTheirFormulas)
              return time < 0.2 ? -30 + 30 * time / 0.2 : time < 0.3 ? 0 : time < 0.45 ? -12 * (time - 0.3) / 0.15 : -12;
          }},
     };
-    constexpr uint32_t kAtOnce = 0, kSampleAccurate = 1;
-    for (const auto &[mode, wait] : {std::pair{kAtOnce, 0}, {kSampleAccurate, 2}})
+    constexpr uint32_t kImmediately = 0, kSampleAccurate = 1;
+    for (const auto &[mode, silentBlocks] : {std::pair{kImmediately, 0}, {kSampleAccurate, 2}})
         for (const auto &c : cases)
         {
             SCOPED_TRACE(c.what);
@@ -624,13 +633,14 @@ TEST(Values, ModulatorsFollowTheirFormulas)
             drone.event.schedulingMode = mode;
             drone.event.trackProperties = {{.index = 0, .modulators = {c.make(drone.bank, drone.event.masterTrack())}}};
             drone.start();
-            EXPECT_TRUE(wait == 0 || drone.gain(wait) == 0);
+            EXPECT_TRUE(silentBlocks == 0 || drone.gain(silentBlocks) == 0);
             for (int pass = 0; pass < 60; ++pass)
                 ASSERT_NEAR(20 * std::log10(drone.gain(1)), c.decibelsAt(pass * kBlock / 48000.0), 0.02) << pass;
         }
 }
 
-// At a rate of 0 the oscillator stands still. It must continue from there without a jump, however long that has lasted.
+// At a rate of 0, the oscillator stands still. When its rate rises again, it must continue without a jump, however long
+// it has stood still.
 TEST(Values, AnOscillatorContinuesFromWhereItStoodStill)
 {
     Drone drone;
@@ -647,16 +657,16 @@ TEST(Values, AnOscillatorContinuesFromWhereItStoodStill)
     for (int pass = 0; pass < 24; ++pass)
     {
         const float gain = drone.gain(1);
-        EXPECT_NEAR(20 * std::log10(gain / last), 0, 6 * 6.2832f * kBlock / 48000 + 0.01f)
-            << pass; // the sine's steepest slope
+        // The tolerance is the steepest slope of the sine.
+        EXPECT_NEAR(20 * std::log10(gain / last), 0, 6 * 6.2832f * kBlock / 48000 + 0.01f) << pass;
         last = gain;
     }
-    EXPECT_GT(last, 1.5f); // after a quarter of a second
+    EXPECT_GT(last, 1.5f); // after a quarter of a cycle the sine is at its maximum
 }
 
-// The end of the place is scheduled ahead, but the oscillator runs until then. During the release it keeps its last
-// value.
-TEST(Values, AnOscillatorRunsUntilItsPlaceEnds)
+// The end of a clip is scheduled ahead of time, but the oscillator must run until the clip ends. During the release,
+// the oscillator keeps its last value.
+TEST(Values, AnOscillatorRunsUntilItsClipEnds)
 {
     constexpr uint32_t kTriangle = 2, kEnd = 24000;
     EventBank bank;
@@ -671,12 +681,12 @@ TEST(Values, AnOscillatorRunsUntilItsPlaceEnds)
     runtime.load(bank);
     ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(60).left();
-    EXPECT_NEAR(out[kEnd - 12000 + kBlock] / (0.1f * kSide), decibels(6), 0.05f);
+    EXPECT_NEAR(out[kEnd - 12000 + kBlock] / (0.1f * kSide), gainOf(6), 0.05f);
     EXPECT_NEAR(out[kEnd + 4800] / (0.1f * kSide), 1, 0.05f);
 }
 
-// A tremolo with one cycle for each beat rises on the beats, wherever its instrument begins.
-TEST(Values, AnOscillatorKeepsTheTempo)
+// A tremolo with one cycle for each beat must rise on the beats, wherever its instrument begins.
+TEST(Values, ATempoSyncedOscillatorStartsItsCyclesOnTheBeat)
 {
     constexpr int kBeat = 24000, kRamp = 64;
     constexpr uint32_t kSquare = 1, kTempoSync = 1;
@@ -693,15 +703,15 @@ TEST(Values, AnOscillatorKeepsTheTempo)
         runtime.load(bank);
         ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
         const Samples out = runtime.renderBlocks(8 * kBeat / kBlock).left();
-        int late = 0;
+        int mostLate = 0; // frames from a beat to the rise
         for (int i = int(start) + kBeat; i < int(out.size()); ++i)
             if (out[i - 1] < 0.05f && out[i] >= 0.05f)
-                late = std::max(late, i % kBeat);
-        EXPECT_LE(late, kBlock + kRamp) << start; // the oscillator moves once in each update pass
+                mostLate = std::max(mostLate, i % kBeat);
+        EXPECT_LE(mostLate, kBlock + kRamp) << start; // the oscillator moves once in each update pass
     }
 }
 
-TEST(Values, ASeekModulatorLimitsTheSpeed)
+TEST(Values, ASeekModulatorLimitsTheSpeedOfAParameter)
 {
     Drone drone;
     constexpr uint32_t kParameter = 500;
@@ -712,15 +722,15 @@ TEST(Values, ASeekModulatorLimitsTheSpeed)
     drone.gain(4);
     const auto valueAfter = [&](int blocks)
     {
-        float value = 0, heard = 0;
+        float value = 0, finalValue = 0; // as set, and on the way there
         drone.gain(blocks);
-        EXPECT_EQ(drone.instance->getParameterByName("Power", &value, &heard), ZIRK_OK);
-        return heard;
+        EXPECT_EQ(drone.instance->getParameterByName("Power", &value, &finalValue), ZIRK_OK);
+        return finalValue;
     };
     constexpr float kSeconds = 20 * kBlock / 48000.0f;
     EXPECT_EQ(drone.instance->setParameterByName("Power", 8), ZIRK_OK);
-    const float begun = valueAfter(1);
-    EXPECT_NEAR(valueAfter(20) - begun, 10 * kSeconds, 1e-3f);
+    const float rising = valueAfter(1);
+    EXPECT_NEAR(valueAfter(20) - rising, 10 * kSeconds, 1e-3f);
     EXPECT_EQ(valueAfter(100), 8);
     EXPECT_EQ(drone.instance->setParameterByName("Power", 0), ZIRK_OK);
     const float falling = valueAfter(1);
@@ -751,15 +761,16 @@ TEST(Values, AnInnerEventFollowsAParameterThatIsStillMoving)
     runtime.renderBlocks(60);
     for (int i = 0; i < 3; ++i)
     {
-        float value = 0, now = 0;
+        float value = 0, finalValue = 0;
         const float heard = runtime.renderBlocks(10).left().back() / (0.5f * kSide);
-        EXPECT_EQ(instance->getParameterByName("Power", &value, &now), ZIRK_OK);
-        EXPECT_NEAR(20 * std::log10(heard), -20 + 2 * now, 0.5f);
+        EXPECT_EQ(instance->getParameterByName("Power", &value, &finalValue), ZIRK_OK);
+        EXPECT_NEAR(20 * std::log10(heard), -20 + 2 * finalValue, 0.5f);
     }
 }
 
-// A segment of the envelope that has begun keeps its time, even if a parameter changes that time meanwhile.
-TEST(Values, AnEnvelopeSegmentKeepsTheTimeThatItStartedWith)
+// Parameters control the lengths of the attack and the release. A segment of the envelope that has already begun keeps
+// the length that it began with.
+TEST(Values, AnEnvelopeSegmentKeepsTheLengthThatItBeganWith)
 {
     Drone drone;
     constexpr uint32_t kEnvelope = 600, kAttack = 23, kRelease = 26;
@@ -776,14 +787,14 @@ TEST(Values, AnEnvelopeSegmentKeepsTheTimeThatItStartedWith)
     drone.start();
     EXPECT_NEAR(drone.gain(20), 1, 1e-4f);
     EXPECT_EQ(drone.instance->setParameterByName("Size", 1), ZIRK_OK);
-    EXPECT_NEAR(drone.gain(2), 1, 1e-4f) << "it is not back in its attack";
+    EXPECT_NEAR(drone.gain(2), 1, 1e-4f) << "the attack must not begin again";
     EXPECT_EQ(drone.instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
     const float before = 20 * std::log10(drone.gain(30));
     EXPECT_EQ(drone.instance->setParameterByName("Tail", 1), ZIRK_OK);
     EXPECT_NEAR(20 * std::log10(drone.gain(10)) - before, -80 * 10 * kBlock / 48000.0f, 0.05f) << "80 dB in a second";
 }
 
-TEST(Values, AStepInACurveAppliesAtItsOwnValueToo)
+TEST(Values, AStepInACurveAppliesFromExactlyItsPosition)
 {
     Drone drone;
     constexpr uint32_t kDiscrete = 8;
@@ -798,8 +809,8 @@ TEST(Values, AStepInACurveAppliesAtItsOwnValueToo)
     }
 }
 
-// The parameter moves by 0.001 in five seconds. Within an update pass that is less than a float near 64 can show, but
-// it must not get lost.
+// The parameter moves by 0.001 in five seconds. In one update pass, it moves by less than the resolution of a float
+// near 64, but these small steps must add up.
 TEST(Values, ParametersMayMoveVerySlowly)
 {
     constexpr uint32_t kParameter = 500;
@@ -823,7 +834,7 @@ TEST(Values, ParametersMayMoveVerySlowly)
     }
 }
 
-// An installation may follow the time of day with such an oscillator.
+// A sound installation may use such an oscillator to follow the time of day.
 TEST(Values, AnOscillatorMayHaveAPeriodOfADay)
 {
     constexpr uint32_t kSawUp = 3;
@@ -834,8 +845,8 @@ TEST(Values, AnOscillatorMayHaveAPeriodOfADay)
          .modulators = {drone.bank.oscillator(drone.event.masterTrack(), 0, kSawUp, 1 / kDay, kSwing, 230)}}};
     drone.start();
     const float before = drone.gain(10), after = drone.gain(1000);
-    const double wanted = kSwing * 1000 * kBlock / 48000 / kDay;
-    EXPECT_NEAR(20 * std::log10(double(after) / before), wanted, wanted / 50);
+    const double expected = kSwing * 1000 * kBlock / 48000 / kDay;
+    EXPECT_NEAR(20 * std::log10(double(after) / before), expected, expected / 50);
 }
 
 TEST(Values, AParameterWithAVelocityStandsStillWhileItsBusIsPaused)
@@ -845,24 +856,24 @@ TEST(Values, AParameterWithAVelocityStandsStillWhileItsBusIsPaused)
     drone.event.inputBus = 10;
     drone.event.parameters = {drone.bank.parameter({.name = "Heat", .maximum = 100, .velocity = 10})};
     drone.start();
-    const auto moved = [&]
+    const auto changeInOneSecond = [&]
     {
-        float before = 0, now = 0;
+        float before = 0, after = 0;
         EXPECT_EQ(drone.instance->getParameterByName("Heat", nullptr, &before), ZIRK_OK);
         drone.runtime.renderBlocks(94); // a second
-        EXPECT_EQ(drone.instance->getParameterByName("Heat", nullptr, &now), ZIRK_OK);
-        return now - before;
+        EXPECT_EQ(drone.instance->getParameterByName("Heat", nullptr, &after), ZIRK_OK);
+        return after - before;
     };
     drone.gain();
-    EXPECT_NEAR(moved(), 10, 0.2f);
+    EXPECT_NEAR(changeInOneSecond(), 10, 0.2f);
     ZIRK::Quorin::Bus *bus = nullptr;
     ASSERT_EQ(drone.runtime->getBus("bus:/Cars", &bus), ZIRK_OK);
     EXPECT_EQ(bus->setPaused(true), ZIRK_OK);
-    EXPECT_NEAR(moved(), 0, 0.5f) << "its bus is paused, a few blocks ahead";
+    EXPECT_NEAR(changeInOneSecond(), 0, 0.5f) << "the bus is paused; the pause takes effect a few blocks later";
     EXPECT_EQ(bus->setPaused(false), ZIRK_OK);
     EXPECT_EQ(drone.instance->setPitch(0.25f), ZIRK_OK);
     drone.gain();
-    EXPECT_NEAR(moved(), 2.5f, 0.1f) << "slow motion";
+    EXPECT_NEAR(changeInOneSecond(), 2.5f, 0.1f) << "slow motion";
 }
 
 TEST(Values, TheModulatorClockStaysPreciseForAMonth)
@@ -879,8 +890,9 @@ TEST(Values, TheModulatorClockStaysPreciseForAMonth)
     }
 }
 
-// The fixed seed of a runtime draws the same numbers each time; a fair draw exceeds the limits once in a hundred seeds.
-TEST(Values, ARandomModulatorDrawsEvenlyAtEachStart)
+// A runtime has a fixed seed, so the test gets the same random numbers each time. Even with perfect random numbers, one
+// seed in a hundred would exceed the limits below.
+TEST(Values, ARandomModulatorPicksANewUniformValueAtEachStart)
 {
     Drone drone;
     constexpr int kDraws = 330, kFaces = 11;
@@ -897,17 +909,17 @@ TEST(Values, ARandomModulatorDrawsEvenlyAtEachStart)
                               .properties = {{.index = kValue, .modulators = {roll}, .mapping = faces}},
                               .number = kDice})};
     drone.start();
-    std::vector<float> shares; // of the way from -6 dB to 6 dB
+    std::vector<float> shares; // 0 for -6 dB, 1 for 6 dB
     int rolled[kFaces] = {};
     for (int i = 0; i < kDraws; ++i)
     {
         const float gain = drone.gain(2);
-        EXPECT_NEAR(drone.gain(4), gain, 1e-4f) << "it holds";
+        EXPECT_NEAR(drone.gain(4), gain, 1e-4f) << "the value stays until the next start";
         shares.push_back((20 * std::log10(gain) + 6) / 12);
-        float value = 0, heard = -1;
-        EXPECT_EQ(drone.instance->getParameterByName("Dice", &value, &heard), ZIRK_OK);
-        ASSERT_TRUE(heard >= 0 && heard < kFaces && heard == std::floor(heard)) << heard;
-        ++rolled[int(heard)];
+        float value = 0, finalValue = -1;
+        EXPECT_EQ(drone.instance->getParameterByName("Dice", &value, &finalValue), ZIRK_OK);
+        ASSERT_TRUE(finalValue >= 0 && finalValue < kFaces && finalValue == std::floor(finalValue)) << finalValue;
+        ++rolled[int(finalValue)];
         EXPECT_EQ(drone.instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
         drone.runtime.renderBlocks(3);
         EXPECT_EQ(drone.instance->start(), ZIRK_OK);
@@ -915,9 +927,9 @@ TEST(Values, ARandomModulatorDrawsEvenlyAtEachStart)
     std::sort(shares.begin(), shares.end());
     for (int i = 0; i < kDraws; ++i)
         EXPECT_NEAR(shares[i], (i + 0.5f) / kDraws, 1.63f / std::sqrt(float(kDraws))) << i;
-    float unevenness = 0; // chi squared
+    float chiSquared = 0; // how far the counts are from equal ones
     constexpr float kExpected = float(kDraws) / kFaces;
     for (const int count : rolled)
-        unevenness += (float(count) - kExpected) * (float(count) - kExpected) / kExpected;
-    EXPECT_LT(unevenness, 23.2f);
+        chiSquared += (float(count) - kExpected) * (float(count) - kExpected) / kExpected;
+    EXPECT_LT(chiSquared, 23.2f);
 }
