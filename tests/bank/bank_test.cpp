@@ -1,5 +1,5 @@
-// Whole banks: loaded from each kind of source, with their paths, tables and sample data, and what happens with damaged
-// ones.
+// Loads whole banks from each kind of source, and checks their paths, sound tables and sample data. Damaged banks must
+// be refused.
 #include "bank/bankloader.h"
 #include "bank/resourceloader.h"
 #include "bank_writer/bank.h"
@@ -19,7 +19,7 @@ namespace
 {
 constexpr int kFrames = 3000;
 
-// A rising line: each sample shows its position.
+// The value of each sample is its position.
 Signal ramp()
 {
     Signal signal{{}, 1};
@@ -33,16 +33,16 @@ std::string waveform(uint32_t number, uint32_t subsound, uint32_t mode = 1, uint
     return chunk("WAV ", id(number), element(soundBank, subsound, mode));
 }
 
-// Encrypts like an authoring tool: the engine reverses the bits of each byte and then applies the key.
-std::string enciphered(std::string bytes, const std::string &key)
+// Encrypts bytes as the authoring tool does. To decrypt a byte, the engine reverses its bits and then applies the key.
+std::string encrypt(std::string bytes, const std::string &key)
 {
     for (size_t i = 0; i < bytes.size(); ++i)
     {
         const uint8_t plain = uint8_t(bytes[i] ^ key[i % key.size()]);
-        uint8_t turned = 0;
+        uint8_t reversed = 0;
         for (int bit = 0; bit < 8; ++bit)
-            turned |= uint8_t((plain >> bit & 1) << (7 - bit));
-        bytes[i] = char(turned);
+            reversed |= uint8_t((plain >> bit & 1) << (7 - bit));
+        bytes[i] = char(reversed);
     }
     return bytes;
 }
@@ -54,7 +54,7 @@ BankBytes bankWithSound(const char *key = nullptr)
     sounds.sounds = {pcmBankSound(mono(constant(0.5f, 100)), 48000), pcmBankSound(ramp(), 48000)};
     BankBytes bank;
     bank.lists["WAVS"] = {waveform(20, 1), waveform(21, 0), waveform(22, 1, 0), waveform(23, 1, 2)};
-    bank.sampleBanks = {key ? enciphered(sounds.bytes(), key) : sounds.bytes()};
+    bank.sampleBanks = {key ? encrypt(sounds.bytes(), key) : sounds.bytes()};
     return bank;
 }
 
@@ -67,7 +67,7 @@ BankSource inMemory(const std::string &file)
     return source;
 }
 
-// The bank gets its own copy of the user data, a pointer to `file`.
+// `file` must outlive the bank: the user data, which the bank copies, is a pointer to it.
 BankSource throughCallbacks(const std::string &file)
 {
     const std::string *text = &file;
@@ -82,7 +82,7 @@ BankSource throughCallbacks(const std::string &file)
     return source;
 }
 
-Samples decoded(ZIRK::Sound *sound)
+Samples readSamples(ZIRK::Sound *sound)
 {
     void *data = nullptr, *rest = nullptr;
     unsigned int bytes = 0, restBytes = 0;
@@ -104,8 +104,8 @@ BankWaveformResourceModel &waveformOf(const RuntimeBankModel &bank, uint32_t num
     return *bank.mModels.find(Ref<BankWaveformResourceModel>(guid(number)));
 }
 
-// Requests a sound's samples and returns them with a reference, which the caller must remove.
-SampleInstance *samplesOf(const RuntimeBankModel &bank, uint32_t number, ResourceLoader &loader)
+// Requests the samples of a waveform. The caller must remove the returned reference.
+SampleInstance *requestSamples(const RuntimeBankModel &bank, uint32_t number, ResourceLoader &loader)
 {
     SampleInstance *sample = nullptr;
     EXPECT_EQ(make<WaveformSamples>(waveformOf(bank, number), loader).release()->loadSampleData(bank.mBankTag, &sample),
@@ -141,16 +141,16 @@ TEST_P(BankSources, GiveTheSameSampleData)
         ResourceLoader loader;
         ASSERT_EQ(sounds.init(engine.system()), ZIRK_OK);
         ASSERT_EQ(loader.init(engine.system(), &sounds, 0, isAsynchronous), ZIRK_OK);
-        SampleInstance *sample = samplesOf(bank, 20, loader), *compressed = samplesOf(bank, 22, loader);
+        SampleInstance *sample = requestSamples(bank, 20, loader), *compressed = requestSamples(bank, 22, loader);
         EXPECT_EQ(sample->getLoadingState(), LoadingState::Loading);
         EXPECT_EQ(loader.flush(), ZIRK_OK);
         ASSERT_EQ(sample->getLoadingState(), LoadingState::Loaded);
         ASSERT_EQ(compressed->getLoadingState(), LoadingState::Loaded);
-        EXPECT_EQ(decoded(sample->sound()), ramp().samples);
+        EXPECT_EQ(readSamples(sample->sound()), ramp().samples);
         EXPECT_EQ(sample->removeReference(true), ZIRK_OK);
         EXPECT_EQ(compressed->removeReference(true), ZIRK_OK);
         EXPECT_EQ(loader.usedBytes(), 0u);
-        EXPECT_FALSE(waveformOf(bank, 20).mInstance); // its last sample instance has freed it
+        EXPECT_FALSE(waveformOf(bank, 20).mInstance); // removing the last reference has freed it
         EXPECT_EQ(loader.close(), ZIRK_OK);
     }
     EXPECT_EQ(HostFile::opened, 0);
@@ -217,7 +217,8 @@ TEST(Banks, InvalidBanksAreRefusedWithTheMatchingError)
 
 TEST(Banks, PathsAndSoundsAreFound)
 {
-    // The tree of paths: "bus:/" has the children "a", with "ab" below it, and "Music". Lookups ignore case.
+    // The paths form a tree: "bus:/" has the children "a" and "Music", and "a" has the child "ab". Searches ignore
+    // case.
     const auto node = [](uint32_t key, char prefix, uint32_t below, uint32_t children)
     { return bytes(key | uint32_t(uint8_t(prefix)) << 24, below | children << 24); };
     const std::string texts = std::string("bus:/\0a\0b\0Music", 16);
@@ -272,11 +273,11 @@ TEST(Banks, SampleDataBeyondTheEndOfTheFileIsRefused)
 {
     OfflineEngine engine;
     const std::string good = bankWithSound().bytes();
-    const size_t place = good.find("SNDH") + 12; // behind the headers of the chunk and of the array
+    const size_t firstEntry = good.find("SNDH") + 12; // after the headers of the chunk and of the array
     for (const auto &[offset, length] :
          {std::pair{0xFFFFFF00u, 0x200u}, {uint32_t(good.size()), 1u}, {0u, 0xFFFFFFFFu}})
     {
-        const std::string file = std::string(good).replace(place, 8, bytes(offset, length));
+        const std::string file = std::string(good).replace(firstEntry, 8, bytes(offset, length));
         RuntimeBankModel bank(2, 0);
         ASSERT_EQ(load(engine.system(), file, bank), ZIRK_OK);
         SoundInfo info;
@@ -292,15 +293,15 @@ TEST(BankLoader, HandlesRequestsInOrder)
     {
         OfflineEngine engine;
         const std::string file = BankBytes().bytes();
-        RuntimeBankModel first(2, 0), second(3, 0), leaving(4, 0);
+        RuntimeBankModel first(2, 0), second(3, 0), unloaded(4, 0);
         first.mFile.setSource(inMemory(file), nullptr);
         second.mFile.setSource(inMemory(file), nullptr);
         BankLoader loader;
         ASSERT_EQ(loader.init(engine.system(), isAsynchronous), ZIRK_OK);
         EXPECT_EQ(loader.queueBank({BankLoadEntry::Load, &first}), ZIRK_OK);
         EXPECT_EQ(loader.queueBank({BankLoadEntry::Load, &second}), ZIRK_OK);
-        EXPECT_EQ(loader.queueBank({BankLoadEntry::Unload, &leaving}), ZIRK_OK);
-        for (RuntimeBankModel *expected : {&first, &second, &leaving})
+        EXPECT_EQ(loader.queueBank({BankLoadEntry::Unload, &unloaded}), ZIRK_OK);
+        for (RuntimeBankModel *expected : {&first, &second, &unloaded})
         {
             BankLoadEntry done;
             EXPECT_TRUE(loader.isBusy());
@@ -315,8 +316,9 @@ TEST(BankLoader, HandlesRequestsInOrder)
     }
 }
 
-// Events may end at any time: before the loading thread has seen their request, while it loads, and afterwards. Whoever
-// ends them holds the engine's lock, for which the loading thread may be waiting.
+// Events may release their samples at any time: before the loading thread has seen the request, while the thread loads
+// the samples, or afterwards. The thread that releases them holds the engine's lock, for which the loading thread may
+// be waiting.
 TEST(ResourceLoader, SamplesMayBeReleasedWhileTheyLoad)
 {
     OfflineEngine engine;
@@ -331,8 +333,8 @@ TEST(ResourceLoader, SamplesMayBeReleasedWhileTheyLoad)
     ASSERT_EQ(SystemI::validate(engine.system(), &core, nullptr), ZIRK_OK);
     for (int i = 0; i < 300; ++i)
     {
-        SampleInstance *samples[] = {samplesOf(bank, 20, loader), samplesOf(bank, 21, loader),
-                                     samplesOf(bank, 22, loader)};
+        SampleInstance *samples[] = {requestSamples(bank, 20, loader), requestSamples(bank, 21, loader),
+                                     requestSamples(bank, 22, loader)};
         loader.update();
         for (int wait = 0; wait < i; ++wait)
             std::this_thread::yield();
@@ -357,7 +359,7 @@ TEST(ResourceLoader, KeepsUnusedSamplesWithinItsBudget)
     sounds.init(engine.system());
     ASSERT_EQ(loader.init(engine.system(), &sounds, kFrames * 2, false), ZIRK_OK);
 
-    SampleInstance *samples[] = {samplesOf(bank, 20, loader), samplesOf(bank, 21, loader)};
+    SampleInstance *samples[] = {requestSamples(bank, 20, loader), requestSamples(bank, 21, loader)};
     loader.update(true);
     ASSERT_EQ(samples[0]->getLoadingState(), LoadingState::Loaded);
     EXPECT_EQ(samples[0]->removeReference(true), ZIRK_OK); // fits the budget exactly
@@ -374,9 +376,9 @@ TEST(ResourceLoader, KeepsUnusedSamplesWithinItsBudget)
     EXPECT_EQ(loader.close(), ZIRK_OK);
 }
 
-// A stream still reads from its bank's file after the bank has been unloaded. So the host's close callback must not
-// come before the stream ends, and the user data must exist until then.
-TEST(SoundLoader, StreamsPlayOnAfterTheirBankIsUnloaded)
+// A stream continues to read from its bank's file after the bank has been unloaded. So the host's close callback must
+// not come before the stream ends, and the user data must exist until then.
+TEST(SoundLoader, StreamsContinueAfterTheirBankIsUnloaded)
 {
     OfflineEngine engine;
     const std::string file = bankWithSound().bytes();
@@ -410,7 +412,8 @@ TEST(Effects, ParametersAreClampedToTheRangeOfTheirUnit)
     OfflineEngine engine;
     BuiltInEffectModel effect;
     effect.mDSPType = ZIRK_DSP_TYPE_LOWPASS;
-    ASSERT_EQ(effect.init(engine.system()), ZIRK_OK); // the bank had no values for them
+    ASSERT_EQ(effect.init(engine.system()),
+              ZIRK_OK); // no bank has set the parameters, so they get the defaults of the unit
     EXPECT_GT(effect.getNumDSPParameters(), 0);
     EXPECT_EQ(effect.setProperty(PropertyIndex::FirstGenericIndex, 1e9f), ZIRK_OK);
     EXPECT_EQ(effect.getParameter(0)->mFloat, float(effect.getParameter(0)->mMaximum));
@@ -418,7 +421,7 @@ TEST(Effects, ParametersAreClampedToTheRangeOfTheirUnit)
     EXPECT_EQ(effect.init(engine.system()), ZIRK_ERR_PLUGIN_OTHER);
 
     PluginEffectModel plugin;
-    ASSERT_EQ(plugin.mPluginName.set("Nobody has it"), ZIRK_OK);
+    ASSERT_EQ(plugin.mPluginName.set("No such plugin"), ZIRK_OK);
     EXPECT_EQ(plugin.init(engine.system(), true), ZIRK_ERR_PLUGIN_UNAVAILABLE);
     EXPECT_TRUE(plugin.allowsMissingProperties());
 }

@@ -1,4 +1,4 @@
-// A bank with every kind of item: each value that the author has set must arrive in the models.
+// Writes a bank with every kind of item, and checks that each value arrives in the models that the runtime loads.
 #include "bank/bankloader.h"
 #include "bank_writer/event_bank.h"
 #include "model/effect.h"
@@ -113,13 +113,13 @@ TEST_F(EveryItem, EachValueOfTheMixerIsLoaded)
     EXPECT_EQ(get<SpectralSideChainEffectModel>(spectrum).channel(), 2u);
     EXPECT_EQ(get<SpectralSideChainEffectModel>(spectrum).mModulators[0], guid(spectral));
 
-    const auto &held = get<SnapshotModel>(snapshot);
-    ASSERT_TRUE(held.findProperty(guid(group), 1));
-    EXPECT_EQ(held.findProperty(guid(group), 1)->value, 5);
-    EXPECT_EQ(held.mPriority, 7u);
-    EXPECT_TRUE(held.mScalesVolumes);
-    EXPECT_EQ(held.mBlendMethod, uint32_t(Resolution_Average));
-    EXPECT_EQ(held.mIntensity, 60);
+    const auto &snapshotModel = get<SnapshotModel>(snapshot);
+    ASSERT_TRUE(snapshotModel.findProperty(guid(group), 1));
+    EXPECT_EQ(snapshotModel.findProperty(guid(group), 1)->value, 5);
+    EXPECT_EQ(snapshotModel.mPriority, 7u);
+    EXPECT_TRUE(snapshotModel.mScalesVolumes);
+    EXPECT_EQ(snapshotModel.mBlendMethod, uint32_t(Resolution_Average));
+    EXPECT_EQ(snapshotModel.mIntensity, 60);
 }
 
 TEST_F(EveryItem, EachValueOfAnEventIsLoaded)
@@ -135,27 +135,27 @@ TEST_F(EveryItem, EachValueOfAnEventIsLoaded)
                                             .labels = {"a", "bc"},
                                             .velocity = 4});
     const uint32_t parameter = bank.parameterOf(layout);
-    const uint32_t all = bank.instrument(waveform, event,
-                                         {.volume = -6,
-                                          .pitch = 2,
-                                          .loopCount = 3,
-                                          .flags = 1,
-                                          .probability = 90,
-                                          .startOffset = 480,
-                                          .conditions = EventBank::within(parameter, 1, 2),
-                                          .track = track,
-                                          .distance = 0.5f,
-                                          .minimumDelay = 10,
-                                          .maximumDelay = 20,
-                                          .quantizationUnit = 1,
-                                          .quantizationCount = 4,
-                                          .pitchParameter = parameter,
-                                          .pitchReference = 3,
-                                          .pitchAtMinimum = 0.25f,
-                                          .startOffsetMs = 100,
-                                          .startOffsetPercent = 25,
-                                          .maxPolyphony = 5,
-                                          .stealingMode = 2});
+    const uint32_t instrument = bank.instrument(waveform, event,
+                                                {.volume = -6,
+                                                 .pitch = 2,
+                                                 .loopCount = 3,
+                                                 .flags = 1,
+                                                 .probability = 90,
+                                                 .startOffset = 480,
+                                                 .conditions = EventBank::within(parameter, 1, 2),
+                                                 .track = track,
+                                                 .distance = 0.5f,
+                                                 .minimumDelay = 10,
+                                                 .maximumDelay = 20,
+                                                 .quantizationUnit = 1,
+                                                 .quantizationCount = 4,
+                                                 .pitchParameter = parameter,
+                                                 .pitchReference = 3,
+                                                 .pitchAtMinimum = 0.25f,
+                                                 .startOffsetMs = 100,
+                                                 .startOffsetPercent = 25,
+                                                 .maxPolyphony = 5,
+                                                 .stealingMode = 2});
     const uint32_t entry = bank.instrument(loose, event, {.isEntry = true, .weight = 3});
     const uint32_t multi = bank.multi({entry}, event, 2);
     const uint32_t scatterer = bank.scatterer({entry}, {0.5f, 1.5f, 9, 4, 2, 150, 2, 6, 1}, event);
@@ -164,7 +164,7 @@ TEST_F(EveryItem, EachValueOfAnEventIsLoaded)
     const uint32_t effect = bank.effectInstrument(bank.effect(3, {}), event);
     const uint32_t silence = bank.silence(40, event), command = bank.command(2, parameter, 1.5f, event);
     const uint32_t fade = bank.shape({{0, 0}, {480, 1}}, true), mapping = bank.mapping({{0, -80}, {1, 0}});
-    event.triggered = {{all, 10, 20}, {multi, 30, 40}};
+    event.triggered = {{instrument, 10, 20}, {multi, 30, 40}};
     event.timeLocked = {{scatterer, 50, 60}};
     event.sustainPoints = {{70, EventBank::within(parameter, 2, 3)}};
     event.markers = {{50, 80, "verse", 90}};
@@ -212,13 +212,13 @@ TEST_F(EveryItem, EachValueOfAnEventIsLoaded)
     EXPECT_EQ(model.mDopplerScale, 50);
     EXPECT_EQ(model.mMaximumDistance, 30);
     EXPECT_EQ(model.mParameterIds[0], get<ParameterModel>(parameter).calculatePublicID());
-    const PropertyModel *moved = model.findProperty(PropertyIndex::DopplerScale);
-    ASSERT_TRUE(moved);
-    EXPECT_EQ(moved->mMethod, Resolution_Multiply);
-    EXPECT_EQ(moved->mMapping, guid(mapping));
-    ASSERT_EQ(moved->mModulators.count(), 3);
+    const PropertyModel *automated = model.findProperty(PropertyIndex::DopplerScale);
+    ASSERT_TRUE(automated);
+    EXPECT_EQ(automated->mMethod, Resolution_Multiply);
+    EXPECT_EQ(automated->mMapping, guid(mapping));
+    ASSERT_EQ(automated->mModulators.count(), 3);
     const auto modulator = [&](int index) -> const ModulatorModel &
-    { return *loaded.mModels.find(moved->mModulators[index]); };
+    { return *loaded.mModels.find(automated->mModulators[index]); };
     EXPECT_EQ(valueOf(modulator(0), PropertyIndex::Phase), 90);
     EXPECT_EQ(valueOf(modulator(0), PropertyIndex::Rate), 0.5f);
     EXPECT_EQ(valueOf(modulator(1), PropertyIndex::Amount), 8);
@@ -235,43 +235,43 @@ TEST_F(EveryItem, EachValueOfAnEventIsLoaded)
     EXPECT_EQ(rain.mVelocity, 4);
     EXPECT_STREQ(rain.mLabels[1].text(), "bc");
 
-    const auto &placed = get<WaveformInstrumentModel>(all);
-    EXPECT_EQ(placed.mWaveform, guid(waveform));
-    EXPECT_EQ(placed.mTimeline, guid(event.timeline()));
-    EXPECT_EQ(placed.mOutput.bus, guid(track));
-    EXPECT_FALSE(placed.mConditions.isEmpty());
-    const std::pair<float, float> numbers[] = {{placed.mVolume, -6},
-                                               {placed.mPitch, 2},
-                                               {placed.mLoopCount, 3},
-                                               {placed.mFlags, 1},
-                                               {placed.mTriggerProbability, 90},
-                                               {placed.mStartOffset, 480},
-                                               {placed.mDistance, 0.5f},
-                                               {placed.mMinimumDelayMs, 10},
-                                               {placed.mMaximumDelayMs, 20},
-                                               {placed.mQuantization.count, 4},
-                                               {placed.mAutoPitchReference, 3},
-                                               {placed.mAutoPitchAtMinimum, 0.25f},
-                                               {placed.mStartOffsetMs, 100},
-                                               {placed.mStartOffsetPercent, 25},
-                                               {placed.mMaxPolyphony, 5},
-                                               {placed.mStealingMode, 2}};
+    const auto &instrumentModel = get<WaveformInstrumentModel>(instrument);
+    EXPECT_EQ(instrumentModel.mWaveform, guid(waveform));
+    EXPECT_EQ(instrumentModel.mTimeline, guid(event.timeline()));
+    EXPECT_EQ(instrumentModel.mOutput.bus, guid(track));
+    EXPECT_FALSE(instrumentModel.mConditions.isEmpty());
+    const std::pair<float, float> numbers[] = {{instrumentModel.mVolume, -6},
+                                               {instrumentModel.mPitch, 2},
+                                               {instrumentModel.mLoopCount, 3},
+                                               {instrumentModel.mFlags, 1},
+                                               {instrumentModel.mTriggerProbability, 90},
+                                               {instrumentModel.mStartOffset, 480},
+                                               {instrumentModel.mDistance, 0.5f},
+                                               {instrumentModel.mMinimumDelayMs, 10},
+                                               {instrumentModel.mMaximumDelayMs, 20},
+                                               {instrumentModel.mQuantization.count, 4},
+                                               {instrumentModel.mAutoPitchReference, 3},
+                                               {instrumentModel.mAutoPitchAtMinimum, 0.25f},
+                                               {instrumentModel.mStartOffsetMs, 100},
+                                               {instrumentModel.mStartOffsetPercent, 25},
+                                               {instrumentModel.mMaxPolyphony, 5},
+                                               {instrumentModel.mStealingMode, 2}};
     for (size_t i = 0; i < std::size(numbers); ++i)
         EXPECT_EQ(numbers[i].first, numbers[i].second) << i;
-    EXPECT_EQ(placed.mAutoPitchParameter, guid(parameter));
+    EXPECT_EQ(instrumentModel.mAutoPitchParameter, guid(parameter));
 
     EXPECT_EQ(get<LooseWaveformResourceModel>(loose).mLoadingMode, WaveformLoadingMode::CompressedSample);
     EXPECT_EQ(get<BankWaveformResourceModel>(waveform).mLoadingMode, WaveformLoadingMode::Stream);
     EXPECT_EQ(get<MultiInstrumentModel>(multi).mPlayMode, PlaylistPlayMode::Shuffle);
     EXPECT_EQ(get<MultiInstrumentModel>(multi).mEntries[0].weight, 3);
-    const auto &spawns = get<ScattererInstrumentModel>(scatterer);
-    EXPECT_EQ(spawns.mMaxSpawnPolyphony, 4);
-    EXPECT_EQ(spawns.mSpawnCount, 9);
-    EXPECT_EQ(spawns.mMaximumInterval, 1.5f);
-    EXPECT_EQ(spawns.mSpawnStealingMode, StealingMode_Oldest);
-    EXPECT_EQ(spawns.mSpawnRate, 150);
-    EXPECT_EQ(spawns.mSpawnGrid.count, 6);
-    EXPECT_EQ(spawns.mPlayMode, PlaylistPlayMode::Random);
+    const auto &scattererModel = get<ScattererInstrumentModel>(scatterer);
+    EXPECT_EQ(scattererModel.mMaxSpawnPolyphony, 4);
+    EXPECT_EQ(scattererModel.mSpawnCount, 9);
+    EXPECT_EQ(scattererModel.mMaximumInterval, 1.5f);
+    EXPECT_EQ(scattererModel.mSpawnStealingMode, StealingMode_Oldest);
+    EXPECT_EQ(scattererModel.mSpawnRate, 150);
+    EXPECT_EQ(scattererModel.mSpawnGrid.count, 6);
+    EXPECT_EQ(scattererModel.mPlayMode, PlaylistPlayMode::Random);
     EXPECT_STREQ(get<ProgrammerInstrumentModel>(programmer).mInstrumentName.text(), "line");
     EXPECT_EQ(get<EventInstrumentModel>(nested).mIntensity, 80);
     EXPECT_EQ(valueOf(get<EventInstrumentModel>(nested), 1000), 2.5f);

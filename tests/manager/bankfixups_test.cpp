@@ -1,4 +1,4 @@
-// Banks of old versions, and how their content is converted when they load.
+// How the content of old bank versions is converted when the banks load.
 #include "manager/bankfixups.h"
 #include "model/effect.h"
 #include "model/instrument.h"
@@ -21,7 +21,8 @@ struct Models final : ModelRegistry::Owner
     ModelRegistry registry;
 };
 
-// The content of an old bank file. The numbers of each class must ascend.
+// The models of a bank with an old file version. Models of the same class must be added in ascending order of their
+// numbers.
 struct OldFile
 {
     OldFile(Models &models, uint32_t version) : registry(models.registry) { bank.mFileVersion = version; }
@@ -83,11 +84,11 @@ template <class Kind> std::vector<uint32_t> numbers(const DynamicArray<Ref<Kind>
 using Numbers = std::vector<uint32_t>;
 } // namespace
 
-TEST(OldBank, PlaysAsInItsOwnVersion)
+TEST(OldBank, RangesSeekSpeedsAndEnvelopesInSecondsStillWork)
 {
     EventRuntime runtime;
     EventBank bank{116};
-    EventItem event{.number = 100, .sustainPoints = {96000}}; // the timeline is this long
+    EventItem event{.number = 100, .sustainPoints = {96000}}; // the timeline ends here
     const uint32_t instrument = bank.instrument(bank.waveform(constant(0.5f, 96000)), event);
     event.parameters = {bank.parameter({.name = "Power", .seekSpeed = 2}, {}, {instrument}, {0.5f, 1})};
     const uint32_t envelope = bank.envelope(event.masterTrack(), 0, -80, 0, 0, 2, 0, 0, 0, -80); // times in seconds
@@ -96,7 +97,7 @@ TEST(OldBank, PlaysAsInItsOwnVersion)
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0); // the parameter is outside the range
+    EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0); // the parameter is outside the instrument's range
     EXPECT_EQ(instance->setParameterByName("Power", 1), ZIRK_OK);
     // The parameter is still moving: it needs 12000 samples for half of its range.
     EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
@@ -127,7 +128,7 @@ TEST(OldBank, EnvelopesAreConvertedToMillisecondsAndEndInSilence)
         fill(first);
         fill(second);
         EXPECT_EQ(first.load(), ZIRK_OK);
-        EXPECT_EQ(second.load(), ZIRK_OK); // shares the envelope, which is converted already
+        EXPECT_EQ(second.load(), ZIRK_OK); // contains the same envelope, which is already converted
         const auto *envelope = static_cast<AHDSRModulatorModel *>(models.registry.find<ModulatorModel>(guid(2)));
         EXPECT_FLOAT_EQ(envelope->mAttackTime, each.attack) << each.version;
         EXPECT_EQ(envelope->mFinalValue, each.final) << each.version;
@@ -196,7 +197,7 @@ TEST(OldBank, AnEventTakesTheDistanceRangeOfItsPanners)
     EXPECT_EQ(flat.mMaximumDistance, 0);
 }
 
-TEST(OldBank, EventsLoseParametersThatAreMissing)
+TEST(OldBank, EventsDropParametersThatAreMissingInTheBank)
 {
     for (uint32_t version : {117, 133}) // versions without and with public IDs
     {
@@ -219,18 +220,19 @@ TEST(OldBank, EventsLoseParametersThatAreMissing)
     }
 }
 
-TEST(OldBank, ATrackBelongsToTheEventThatItIsRoutedTo)
+TEST(OldBank, ATrackBelongsToTheEventIntoWhichItPlays)
 {
-    for (const auto &[end, result, tracks] : {std::tuple{2u, ZIRK_OK, Numbers{10, 11, 12}},
-                                              {10u, ZIRK_ERR_INTERNAL_FAULT, {}}, // the tracks form a ring
-                                              {99u, ZIRK_ERR_INTERNAL_FAULT, {}}})
+    for (const auto &[lastOutput, result, tracks] :
+         {std::tuple{2u, ZIRK_OK, Numbers{10, 11, 12}},
+          {10u, ZIRK_ERR_INTERNAL_FAULT, {}}, // the tracks play into each other
+          {99u, ZIRK_ERR_INTERNAL_FAULT, {}}})
     {
         Models models;
         OldFile file(models, 106);
         EventModel &event = file.addEvent(1, 2);
         file.add<GroupBusModel>(10).mOutput.bus = guid(11);
         file.add<GroupBusModel>(11).mOutput.bus = guid(12);
-        file.add<GroupBusModel>(12).mOutput.bus = guid(end);
+        file.add<GroupBusModel>(12).mOutput.bus = guid(lastOutput);
         EXPECT_EQ(file.load(), result);
         EXPECT_EQ(numbers(event.mTrackBuses), tracks);
     }
@@ -284,10 +286,10 @@ TEST(OldBank, AnInstrumentDropsObsoleteProperties)
         for (InstrumentModel *instrument : std::initializer_list<InstrumentModel *>{&waveform, &multi})
             property(*instrument, index);
     EXPECT_EQ(file.load(), ZIRK_OK);
-    Numbers left;
+    Numbers remaining;
     for (const Owned<PropertyModel> &each : waveform.mProperties)
-        left.push_back(each->mIndex);
-    EXPECT_EQ(left, (Numbers{0, 8}));
+        remaining.push_back(each->mIndex);
+    EXPECT_EQ(remaining, (Numbers{0, 8}));
     EXPECT_EQ(multi.mProperties.count(), 5);
 }
 
@@ -325,7 +327,7 @@ TEST(OldBank, ASideChainTargetsModulatorsInsteadOfEnvelopeFollowers)
     EXPECT_EQ(modulator.mAmount, -12);
 }
 
-TEST(OldBank, AutomatedVolumesContainThatOfTheInstrument)
+TEST(OldBank, VolumeCurvesIncludeTheVolumeOfTheirInstrument)
 {
     Models models;
     OldFile file(models, 85);
@@ -334,7 +336,7 @@ TEST(OldBank, AutomatedVolumesContainThatOfTheInstrument)
     PropertyModel &volume = property(instrument, PropertyIndex::Volume, PropertyType_Volume);
     volume.mMapping = guid(2);
     push(volume.mAutomations, guid(3));
-    auto &mapping = file.add<MappingModel>(2); // half a unit for each decibel
+    auto &mapping = file.add<MappingModel>(2); // each decibel is half a unit on the slider
     push(mapping.mPoints, MappingModel::Point{-40, -80});
     push(mapping.mPoints, MappingModel::Point{0, 0});
     file.add<ControllerModel>(3).mCurve = guid(4);
@@ -343,10 +345,10 @@ TEST(OldBank, AutomatedVolumesContainThatOfTheInstrument)
     push(curve.mPoints, CurvePoint{.value = -39});
     EXPECT_EQ(file.load(), ZIRK_OK);
     EXPECT_FLOAT_EQ(curve.mPoints[0].value, -13);
-    EXPECT_FLOAT_EQ(curve.mPoints[1].value, -40); // clamped at silence
+    EXPECT_FLOAT_EQ(curve.mPoints[1].value, -40); // clamped to -80 dB, which is silence
 }
 
-TEST(OldBank, AnOpenSpeakerModeIsTakenFromTheMixer)
+TEST(OldBank, ADefaultSpeakerModeIsTakenFromTheMasterBus)
 {
     Models models;
     OldFile file(models, 72);
@@ -366,7 +368,7 @@ TEST(OldBank, AnOpenSpeakerModeIsTakenFromTheMixer)
     file.add<SideChainEffectModel>(5);
     file.add<SideChainEffectModel>(6);
     EXPECT_EQ(file.load(), ZIRK_OK);
-    for (int repeat = 0; repeat < 2; ++repeat) // this runs again for each bank with a mixer
+    for (int repeat = 0; repeat < 2; ++repeat) // runs again for each bank that contains a master bus
         EXPECT_EQ(fixUpSpeakerModes(file.bank, models.registry, masterBus), ZIRK_OK);
     EXPECT_EQ(multi.mOutput.speakerMode, uint32_t(ZIRK_SPEAKERMODE_5POINT1));
     EXPECT_EQ(programmer.mOutput.speakerMode, uint32_t(ZIRK_SPEAKERMODE_MONO));

@@ -1,4 +1,4 @@
-// Banks that have events, sounds or buses in common, while they are loaded and unloaded.
+// Several banks that contain the same events, sounds or buses are loaded and unloaded.
 #include "support/event_runtime.h"
 #include "support/host_bank.h"
 
@@ -10,7 +10,8 @@ namespace
 {
 const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
-// A tone that a curve and an envelope turn down to half of its level.
+// A bank with an event that plays a tone. A curve and an envelope each lower the tone by 3 dB, together to half its
+// level.
 EventBank bankWithTone(uint32_t number)
 {
     constexpr float kHalf = -6.0206f / 2;
@@ -28,8 +29,8 @@ EventBank bankWithTone(uint32_t number)
 }
 } // namespace
 
-// The second bank lacks some of the event's content, as from another build. When the first bank is unloaded, it must
-// leave that content to the second.
+// Both banks contain the event, but the second one lacks some of its content. When the first bank is unloaded, this
+// content must stay loaded for the event of the second bank.
 TEST(Banks, AnIncompleteBankKeepsTheContentSharedWithAnUnloadedOne)
 {
     for (const std::vector<const char *> &missing :
@@ -43,7 +44,7 @@ TEST(Banks, AnIncompleteBankKeepsTheContentSharedWithAnUnloadedOne)
         ZIRK::Quorin::EventInstance *playing = runtime.create(100);
         EXPECT_EQ(playing->start(), ZIRK_OK);
         runtime.renderBlocks(10);
-        EXPECT_EQ(whole->unload(), ZIRK_OK); // the samples that this bank has decoded play on
+        EXPECT_EQ(whole->unload(), ZIRK_OK); // the samples that this bank has decoded must continue to play
         EXPECT_EQ(playing->setParameterByName("Power", 1), ZIRK_OK);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 2 * 0.25f * kSide, 1e-3f);
@@ -53,9 +54,9 @@ TEST(Banks, AnIncompleteBankKeepsTheContentSharedWithAnUnloadedOne)
     }
 }
 
-// Two projects in one game have the same names. Until the first one is unloaded, its names are those that the host
-// gets.
-TEST(Banks, ANameStaysWithTheProjectThatWasLoadedFirst)
+// A game loads the banks of two projects that use the same names. Until the first project is unloaded, these names must
+// stand for its objects.
+TEST(Banks, ANameStandsForTheObjectOfTheProjectThatWasLoadedFirst)
 {
     const auto project = [](uint32_t number)
     {
@@ -100,8 +101,8 @@ TEST(Banks, ANameStaysWithTheProjectThatWasLoadedFirst)
     }
 }
 
-// The last event of the leaving bank makes a callback as it goes, which loads another event's samples. Both banks have
-// that event, and the samples are still to be read from the leaving bank's file.
+// While a bank is being unloaded, the last callback of one of its events loads the samples of another event. Both banks
+// contain that event, and its samples are still read from the file of the first bank.
 TEST(Banks, SamplesMayBeLoadedFromABankThatIsBeingUnloaded)
 {
     constexpr uint32_t kOwn = 200;
@@ -111,9 +112,9 @@ TEST(Banks, SamplesMayBeLoadedFromABankThatIsBeingUnloaded)
     own.add(event);
     const HostBank first(own.bytes()), second(bankWithTone(2).bytes());
     EventRuntime runtime;
-    ZIRK::Quorin::Bank *leaving = nullptr, *staying = nullptr;
-    ASSERT_EQ(first.load(runtime.system(), 0, ZIRK_QUORIN_LOAD_BANK_NORMAL, &leaving), ZIRK_OK);
-    ASSERT_EQ(second.load(runtime.system(), 0, ZIRK_QUORIN_LOAD_BANK_NORMAL, &staying), ZIRK_OK);
+    ZIRK::Quorin::Bank *unloadedBank = nullptr, *otherBank = nullptr;
+    ASSERT_EQ(first.load(runtime.system(), 0, ZIRK_QUORIN_LOAD_BANK_NORMAL, &unloadedBank), ZIRK_OK);
+    ASSERT_EQ(second.load(runtime.system(), 0, ZIRK_QUORIN_LOAD_BANK_NORMAL, &otherBank), ZIRK_OK);
     ZIRK::Quorin::EventDescription *shared = runtime.event(100);
     ZIRK::Quorin::EventInstance *playing = runtime.create(kOwn);
     const auto load = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
@@ -126,14 +127,15 @@ TEST(Banks, SamplesMayBeLoadedFromABankThatIsBeingUnloaded)
     EXPECT_EQ(playing->setCallback(load, ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED), ZIRK_OK);
     EXPECT_EQ(playing->start(), ZIRK_OK);
     runtime.renderBlocks(2);
-    EXPECT_EQ(leaving->unload(), ZIRK_OK);
+    EXPECT_EQ(unloadedBank->unload(), ZIRK_OK);
     runtime.renderBlocks(3);
     ZIRK_QUORIN_LOADING_STATE state;
     EXPECT_EQ(shared->getSampleLoadingState(&state), ZIRK_OK);
     EXPECT_EQ(state, ZIRK_QUORIN_LOADING_STATE_LOADED);
 }
 
-// The loading thread is busy with another bank. Then it comes to a sound that only the leaving bank has.
+// The loading thread is busy with another bank. Meanwhile a bank is unloaded, and the next sound for the thread is one
+// that only this bank contains.
 TEST(Banks, ABankMayBeUnloadedWhileItsSoundsLoad)
 {
     constexpr uint32_t kOwn = 200;
@@ -173,8 +175,9 @@ TEST(Banks, ABankMayBeUnloadedWhileItsSoundsLoad)
     EXPECT_FALSE(banks[0]->isValid());
 }
 
-// The bus is unloaded and its event stops. That event must no longer count for the limit on the bus above.
-TEST(Banks, AnUnloadedBusFreesItsPlacesInTheLimitAboveIt)
+// An event plays through a bus into an outer bus with a limit of one event. The bank of the first bus is unloaded, and
+// then the event stops. The event must not count for the limit of the outer bus any more.
+TEST(Banks, AnEventOfAnUnloadedBusStopsCountingForTheOuterBus)
 {
     constexpr uint32_t kLimited = 50, kBetween = 51;
     EventBank above, between;
@@ -213,7 +216,7 @@ TEST(Banks, AnUnloadedBusFreesItsPlacesInTheLimitAboveIt)
     EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_PLAYING);
 }
 
-// The host's file access fails for a moment, while the bank loads its samples.
+// The host's file callbacks fail while the bank loads its samples, and work again afterwards.
 TEST(Banks, SamplesThatFailedToLoadAreLoadedAgain)
 {
     const HostBank file(bankWithTone(1).bytes());
@@ -226,12 +229,13 @@ TEST(Banks, SamplesThatFailedToLoadAreLoadedAgain)
     EXPECT_EQ(runtime.renderBlocks(10).left().back(), 0);
     HostFile::failing = 0;
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    constexpr int kEvents = 2; // the waiting loop starts, too, and both play
+    constexpr int kEvents = 2; // the loop that could not start before now starts, too
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kEvents * 0.25f * kSide, 1e-3f);
 }
 
-// The first bank was built without the samples. The second one has them, for another event that plays the same sound.
-TEST(Banks, PlayTheirOwnCopyOfASoundThatAnotherBankLacks)
+// The first bank was built without samples. The second bank contains the samples, for another event that plays the same
+// sound.
+TEST(Banks, AnEventPlaysItsSoundAlthoughAnotherBankLacksTheSamples)
 {
     EventBank both;
     const uint32_t sound = both.waveform(constant(0.5f, 4800));
@@ -257,7 +261,8 @@ TEST(Banks, PlayTheirOwnCopyOfASoundThatAnotherBankLacks)
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0.5f * kSide, 1e-3f);
 }
 
-// An event stays loaded while banks are loaded and unloaded that have the event, its sound, or both.
+// Three banks contain an event, its sound, or both. They are loaded and unloaded in different orders, but there is
+// always one with the event.
 TEST(Banks, AnEventFindsItsSoundsInAnyLoadedBank)
 {
     EventBank both;
@@ -270,7 +275,8 @@ TEST(Banks, AnEventFindsItsSoundsInAnyLoadedBank)
     sound.bankID = 3;
     sound.lists["EVTS"].clear();
     const std::map<char, std::string> files = {{'e', silent.bytes()}, {'s', sound.bytes()}, {'b', both.bytes()}};
-    // Each step loads a bank, or unloads it if it is loaded.
+    // Each letter is a bank (e: event, s: sound, b: both). The step loads the bank, or unloads it if it is already
+    // loaded.
     for (const auto &[way, steps] : {std::pair{1u, "sebe"}, {0u, "esbsbs"}})
     {
         SCOPED_TRACE(steps);

@@ -1,4 +1,4 @@
-// Live update: an author changes banks while their events play.
+// Live update: a sound designer changes banks while their events play. The authoring tool sends the changed banks.
 #include "manager/manager.h"
 #include "support/event_runtime.h"
 #include "support/log_capture.h"
@@ -15,7 +15,8 @@ namespace
 const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 constexpr float kTone = 0.125f;
 
-struct Tones
+// A bank that is being built, with an event that plays one tone.
+struct BankInProgress
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -24,17 +25,17 @@ struct Tones
     TriggerItem first = {bank.instrument(wave, event), 0, 480000};
 };
 
-// A bank with one tone on a group bus, which `change` edits as an author does.
-using Edit = std::function<void(Tones &)>;
-EventBank tones(const Edit &change = {})
+// Makes a bank with an event that plays one tone. `change` edits the bank as a sound designer would.
+using Edit = std::function<void(BankInProgress &)>;
+EventBank makeBank(const Edit &change = {})
 {
-    Tones tones;
-    tones.bank.section("changes"); // items added by a change must not renumber the others
+    BankInProgress t;
+    t.bank.section("changes"); // items that a change adds must not renumber the others
     if (change)
-        change(tones);
-    tones.event.triggered.insert(tones.event.triggered.begin(), tones.first);
-    tones.bank.add(tones.event);
-    return tones.bank;
+        change(t);
+    t.event.triggered.insert(t.event.triggered.begin(), t.first);
+    t.bank.add(t.event);
+    return t.bank;
 }
 
 Manager &managerOf(const EventRuntime &runtime)
@@ -42,7 +43,7 @@ Manager &managerOf(const EventRuntime &runtime)
     return *findObject<Manager>(uint32_t(reinterpret_cast<uintptr_t>(runtime.system())));
 }
 
-template <class Bank> void push(EventRuntime &runtime, const Bank &bank)
+template <class Bank> void sendLiveUpdate(EventRuntime &runtime, const Bank &bank)
 {
     const std::string path = testing::TempDir() + "update.bank";
     std::ofstream(path, std::ios::binary) << bank.bytes();
@@ -57,12 +58,12 @@ float levelOf(const Signal &signal)
 }
 } // namespace
 
-TEST(LiveUpdate, PlayingEventsFollowEachEditWithoutAGap)
+TEST(LiveUpdate, PlayingEventsApplyEachEditWithoutAGap)
 {
     const float half = -6.0206f;
     const auto sendTo = [](bool isConnected)
     {
-        return [=](Tones &t)
+        return [=](BankInProgress &t)
         {
             const uint32_t back = t.bank.returnBus("bus:/return", {});
             t.event.effects = {t.bank.send(isConnected ? back : 0, 0), t.bank.send(back, -80)};
@@ -72,57 +73,60 @@ TEST(LiveUpdate, PlayingEventsFollowEachEditWithoutAGap)
     {
         const char *name;
         Edit before, after;
-        float expected; // level in tones
+        float expected; // level after the edit; 1 is one tone
     } cases[] = {
-        {"a track's volume", {}, [&](Tones &t) { t.event.trackVolume = half; }, 0.5f},
+        {"a track's volume", {}, [&](BankInProgress &t) { t.event.trackVolume = half; }, 0.5f},
         {"an instrument's volume",
          {},
-         [&](Tones &t)
+         [&](BankInProgress &t)
          {
              t.bank.lists["WAIS"].clear();
              t.bank.instrument(t.wave, t.event, {.volume = half, .number = t.first.instrument});
          },
          0.5f},
-        {"an instrument more",
+        {"an added instrument",
          {},
-         [](Tones &t) {
+         [](BankInProgress &t) {
              t.event.triggered = {{t.bank.instrument(t.wave, t.event), 0, 480000}};
          },
          2},
-        {"an instrument more on a track of its own",
+        {"an added instrument on a track of its own",
          {},
-         [&](Tones &t)
+         [&](BankInProgress &t)
          {
              const uint32_t track = t.bank.track(t.event, {.volume = half});
              t.event.triggered = {{t.bank.instrument(t.wave, t.event, {.track = track}), 0, 480000}};
          },
          1.5f},
-        {"a track less",
-         [](Tones &t)
+        {"a removed track",
+         [](BankInProgress &t)
          {
              const uint32_t track = t.bank.track(t.event, {});
              t.event.triggered = {{t.bank.instrument(t.wave, t.event, {.track = track}), 0, 480000}};
          },
          {},
          1},
-        {"an instrument that starts with the event",
+        {"an added instrument that starts with the event",
          {},
-         [](Tones &t) { t.event.instruments = {t.bank.instrument(t.wave, t.event)}; },
+         [](BankInProgress &t) { t.event.instruments = {t.bank.instrument(t.wave, t.event)}; },
          2},
         {"a curve on the track's volume",
          {},
-         [&](Tones &t)
+         [&](BankInProgress &t)
          {
              const uint32_t curve = t.bank.curve(t.event.masterTrack(), 0, {{0, half}, {1, half}});
              t.event.parameters = {t.bank.parameter({.name = "bend"}, {curve})};
              t.event.trackProperties = {{.index = 0, .curves = {curve}, .type = 1}};
          },
          0.5f},
-        {"the volume of the mixer", {}, [&](Tones &t) { t.bank.masterBus({.output = 0, .volume = half}); }, 0.5f},
-        {"a send without its return", sendTo(true), sendTo(false), 1},
-        {"another way through the mixer",
+        {"the volume of the mixer",
          {},
-         [&](Tones &t)
+         [&](BankInProgress &t) { t.bank.masterBus({.output = 0, .volume = half}); },
+         0.5f},
+        {"a send that loses its return bus", sendTo(true), sendTo(false), 1},
+        {"another bus for the event",
+         {},
+         [&](BankInProgress &t)
          {
              const uint32_t group = t.bank.groupBus("bus:/quiet", EventBank::kMasterBus, half);
              t.bank.lists["IBSS"].clear();
@@ -134,14 +138,14 @@ TEST(LiveUpdate, PlayingEventsFollowEachEditWithoutAGap)
     {
         SCOPED_TRACE(each.name);
         EventRuntime runtime;
-        runtime.load(tones(each.before));
+        runtime.load(makeBank(each.before));
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         const float before = levelOf(runtime.renderBlocks(20));
-        push(runtime, tones(each.after));
+        sendLiveUpdate(runtime, makeBank(each.after));
         const Signal out = runtime.renderBlocks(20);
         const float after = each.expected * kTone * kSide;
-        // Lower while one path fades out and another one fades in.
+        // While one path fades out and another one fades in, the level may be slightly lower.
         const float least = std::min(before, after) * 63 / 64;
         EXPECT_NEAR(levelOf(out), after, 1e-4f);
         for (float sample : out.left())
@@ -149,14 +153,15 @@ TEST(LiveUpdate, PlayingEventsFollowEachEditWithoutAGap)
         ZIRK_QUORIN_PLAYBACK_STATE state;
         EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
         EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_PLAYING);
-        // The old bank must bring the old level back.
-        push(runtime, tones(each.before));
+        // Sending the old bank must restore the old level.
+        sendLiveUpdate(runtime, makeBank(each.before));
         EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), before, 1e-4f);
     }
 }
 
-// When the scatterer changes to a grid, the time that it still had to wait must not count as missed entries.
-TEST(LiveUpdate, AScattererMovesFromIntervalsToAGrid)
+// The scatterer is waiting for its next interval when it changes to a grid. The grid points of this waiting time must
+// not be played as missed sounds.
+TEST(LiveUpdate, AScattererChangesFromIntervalsToAGridWithoutExtraSounds)
 {
     constexpr uint32_t kEighths = 2;
     const auto scattered = [](const ScattererItem &spawn)
@@ -172,15 +177,16 @@ TEST(LiveUpdate, AScattererMovesFromIntervalsToAGrid)
     runtime.load(scattered({.minimumInterval = 5, .maximumInterval = 5}));
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     runtime.renderBlocks(10);
-    push(runtime, scattered({.minimumInterval = 5, .maximumInterval = 5, .gridUnit = kEighths, .gridCount = 1}));
+    sendLiveUpdate(runtime,
+                   scattered({.minimumInterval = 5, .maximumInterval = 5, .gridUnit = kEighths, .gridCount = 1}));
     EXPECT_NEAR(peak(runtime.renderBlocks(50).left()), kTone * kSide, 1e-4f);
 }
 
-// Banks that a tool pushes contain no samples. A changed sound comes as a file of its own.
+// Banks of a live update contain no samples. For a changed sound, the authoring tool sends a separate file.
 TEST(LiveUpdate, ChangedSoundsPlayFromTheirOwnFiles)
 {
     EventRuntime runtime;
-    runtime.load(tones());
+    runtime.load(makeBank());
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     float last = levelOf(runtime.renderBlocks(20));
     constexpr uint32_t kDecoded = 1, kStream = 2;
@@ -188,15 +194,15 @@ TEST(LiveUpdate, ChangedSoundsPlayFromTheirOwnFiles)
     {
         const std::string path = testing::TempDir() + "sound" + std::to_string(level) + ".wav";
         std::ofstream(path, std::ios::binary) << makeWav(mono(constant(level * kTone, 480000)), 48000);
-        push(runtime, tones(
-                          [&](Tones &t)
-                          {
-                              t.bank.lists["WAIS"].clear();
-                              const uint32_t sound = t.bank.looseWaveform(path, mode);
-                              t.bank.instrument(sound, t.event, {.number = t.first.instrument});
-                          }));
+        sendLiveUpdate(runtime, makeBank(
+                                    [&](BankInProgress &t)
+                                    {
+                                        t.bank.lists["WAIS"].clear();
+                                        const uint32_t sound = t.bank.looseWaveform(path, mode);
+                                        t.bank.instrument(sound, t.event, {.number = t.first.instrument});
+                                    }));
         const float expected = level * kTone * kSide;
-        const auto isThere = [&]
+        const auto hasNewLevel = [&]
         {
             for (const float sample : runtime.renderBlocks(1).left())
             {
@@ -205,38 +211,42 @@ TEST(LiveUpdate, ChangedSoundsPlayFromTheirOwnFiles)
             }
             return std::fabs(last - expected) < 1e-4f;
         };
-        EXPECT_TRUE(waitUntil(isThere)) << level;
+        EXPECT_TRUE(waitUntil(hasNewLevel)) << level;
     }
 }
 
-// Each event reports its new instrument while other events still have the old model. The host then seeks one of those.
+// A live update adds an instrument to an event with two instances. The first instance starts the instrument while the
+// second one still has the old model. In this callback, the host seeks in the second instance.
 TEST(LiveUpdate, AHostMaySeekEventsThatAreNotUpdatedYet)
 {
     static ZIRK::Quorin::EventInstance *instances[2];
-    static int moved;
-    moved = 0;
+    static int callbacks;
+    callbacks = 0;
     EventRuntime runtime;
-    runtime.load(tones());
+    runtime.load(makeBank());
     for (ZIRK::Quorin::EventInstance *&instance : instances)
     {
         instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
     }
     runtime.renderBlocks(20);
-    const auto moveOther = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
+    const auto seekOther = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
     {
         ZIRK::Quorin::EventInstance *const other = instances[instance == instances[0]];
-        if (moved++ > 0)
+        if (callbacks++ > 0)
             return ZIRK_OK;
         EXPECT_EQ(other->setTimelinePosition(1000), ZIRK_OK);
         return ZIRK_OK;
     };
     for (ZIRK::Quorin::EventInstance *instance : instances)
-        EXPECT_EQ(instance->setCallback(moveOther, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
+        EXPECT_EQ(instance->setCallback(seekOther, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
     const LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
-    push(runtime, tones([](Tones &t) { t.event.triggered = {{t.bank.instrument(t.wave, t.event), 0, 480000}}; }));
+    sendLiveUpdate(runtime, makeBank(
+                                [](BankInProgress &t) {
+                                    t.event.triggered = {{t.bank.instrument(t.wave, t.event), 0, 480000}};
+                                }));
     EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), 4 * kTone * kSide, 1e-4f);
-    EXPECT_GT(moved, 0);
+    EXPECT_GT(callbacks, 0);
     EXPECT_EQ(log.text(), "");
 }
 
@@ -244,7 +254,7 @@ TEST(LiveUpdate, RemovedContentFadesOut)
 {
     const auto nest = [](uint32_t inner)
     {
-        return [=](Tones &t)
+        return [=](BankInProgress &t)
         {
             EventItem tone{.number = 200}, silence{.number = 300};
             tone.triggered = {{t.bank.instrument(t.wave, tone), 0, 480000}};
@@ -259,32 +269,32 @@ TEST(LiveUpdate, RemovedContentFadesOut)
         Edit before, after;
     } cases[] = {
         {"a triggered instrument",
-         [](Tones &t) {
+         [](BankInProgress &t) {
              t.event.triggered = {{t.bank.instrument(t.wave, t.event), 0, 480000}};
          }},
-        {"a time-locked one",
-         [](Tones &t) {
+        {"a time-locked instrument",
+         [](BankInProgress &t) {
              t.event.timeLocked = {{t.bank.instrument(t.wave, t.event), 0, 480000}};
          }},
-        {"one that starts with the event",
-         [](Tones &t) { t.event.instruments = {t.bank.instrument(t.wave, t.event)}; }},
+        {"an instrument that starts with the event",
+         [](BankInProgress &t) { t.event.instruments = {t.bank.instrument(t.wave, t.event)}; }},
         {"a track",
-         [](Tones &t)
+         [](BankInProgress &t)
          {
              const uint32_t track = t.bank.track(t.event, {});
              t.event.triggered = {{t.bank.instrument(t.wave, t.event, {.track = track}), 0, 480000}};
          }},
-        {"an inner event, for another one", nest(200), nest(300)},
+        {"an inner event, replaced by another one", nest(200), nest(300)},
     };
     for (const auto &each : cases)
     {
         SCOPED_TRACE(each.name);
         EventRuntime runtime;
-        runtime.load(tones(each.before));
+        runtime.load(makeBank(each.before));
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         float last = levelOf(runtime.renderBlocks(20));
         EXPECT_NEAR(last, 2 * kTone * kSide, 1e-4f);
-        push(runtime, tones(each.after));
+        sendLiveUpdate(runtime, makeBank(each.after));
         for (const float sample : runtime.renderBlocks(20).left())
         {
             EXPECT_LT(std::fabs(sample - last), 1.6f * kTone * kSide / 64);
@@ -294,7 +304,7 @@ TEST(LiveUpdate, RemovedContentFadesOut)
     }
 }
 
-// The move to another bus and the restart there must be short fades.
+// Neither the move to another bus nor the restart there may click.
 TEST(LiveUpdate, MovesAnEventToAnotherBusWithoutAClick)
 {
     Samples rise(480000, kTone);
@@ -315,25 +325,25 @@ TEST(LiveUpdate, MovesAnEventToAnotherBusWithoutAClick)
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     Samples out;
-    const auto hear = [&](int blocks, float level)
+    const auto renderAndCheck = [&](int blocks, float level)
     {
         const Samples some = runtime.renderBlocks(blocks).left();
         out.insert(out.end(), some.begin(), some.end());
         EXPECT_NEAR(out.back(), level * kTone * kSide, 1e-4f);
     };
-    hear(20, 1);
-    push(runtime, on(11));
-    hear(5, 0.5f);
+    renderAndCheck(20, 1);
+    sendLiveUpdate(runtime, on(11));
+    renderAndCheck(5, 0.5f);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    hear(20, 0.5f);
+    renderAndCheck(20, 0.5f);
     for (size_t i = 1; i < out.size(); ++i)
         EXPECT_LT(std::fabs(out[i] - out[i - 1]), 1.1f * kTone * kSide / 64) << i;
 }
 
-// The event waits before its start, so that its own clock differs from the mixer's.
+// The instance is created long before its start, so that its clock differs from the mixer's clock.
 TEST(LiveUpdate, AnEventMovedToAnotherBusAsItStartsKeepsItsTiming)
 {
-    constexpr uint32_t kSecond = 24000;
+    constexpr uint32_t kSecondTone = 24000;
     const auto on = [](uint32_t bus)
     {
         EventBank bank;
@@ -341,7 +351,8 @@ TEST(LiveUpdate, AnEventMovedToAnotherBusAsItStartsKeepsItsTiming)
         bank.inputBus(11, EventBank::kMasterBus);
         EventItem event{.number = 100, .inputBus = bus};
         const uint32_t tone = bank.waveform(constant(kTone, 480000));
-        event.triggered = {{bank.instrument(tone, event), 0, 480000}, {bank.instrument(tone, event), kSecond, 480000}};
+        event.triggered = {{bank.instrument(tone, event), 0, 480000},
+                           {bank.instrument(tone, event), kSecondTone, 480000}};
         bank.add(event);
         return bank;
     };
@@ -350,25 +361,25 @@ TEST(LiveUpdate, AnEventMovedToAnotherBusAsItStartsKeepsItsTiming)
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     runtime.renderBlocks(30);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    push(runtime, on(11));
+    sendLiveUpdate(runtime, on(11));
     const Samples out = runtime.renderBlocks(70).left();
-    const auto reaches = [&](float level)
+    const auto findLevel = [&](float level)
     { return std::find_if(out.begin(), out.end(), [=](float sample) { return sample > level * kTone * kSide; }); };
-    EXPECT_EQ(reaches(1.5f) - reaches(0.5f), kSecond);
+    EXPECT_EQ(findLevel(1.5f) - findLevel(0.5f), kSecondTone);
 }
 
-// Snapshots must control the send's level, also while the send exists twice for a moment.
+// During the change, the send exists twice for a moment: at its old and at its new position.
 TEST(LiveUpdate, ASendMovedAcrossTheFaderOrToAnotherBusKeepsItsLevel)
 {
     const float kHalf = 20 * std::log10(0.5f);
-    struct Place
+    struct Position
     {
         uint32_t bus;
         bool isBeforeFader;
-        float heard; // level of a tone on each bus, and of the send
+        float level; // of the tones on the two buses, and of the send, together
     };
-    const Place places[] = {{500, true, 1.5f}, {500, false, 1.25f}, {501, true, 1.5f}};
-    const auto at = [&](const Place &place)
+    const Position positions[] = {{500, true, 1.5f}, {500, false, 1.25f}, {501, true, 1.5f}};
+    const auto withSendAt = [&](const Position &position)
     {
         EventBank bank;
         bank.returnBus("bus:/Return", {.number = 600});
@@ -377,8 +388,8 @@ TEST(LiveUpdate, ASendMovedAcrossTheFaderOrToAnotherBusKeepsItsLevel)
         for (const uint32_t number : {500u, 501u})
         {
             BusItem bus{.volume = kHalf, .number = number};
-            if (number == place.bus)
-                (place.isBeforeFader ? bus.effects : bus.postEffects) = {send};
+            if (number == position.bus)
+                (position.isBeforeFader ? bus.effects : bus.postEffects) = {send};
             bank.groupBus("bus:/" + std::to_string(number), bus);
             bank.inputBus(number + 10, number);
             EventItem event{.number = number * 10, .inputBus = number + 10};
@@ -387,20 +398,20 @@ TEST(LiveUpdate, ASendMovedAcrossTheFaderOrToAnotherBusKeepsItsLevel)
         }
         return bank;
     };
-    for (const Place &from : places)
-        for (const Place &to : places)
+    for (const Position &from : positions)
+        for (const Position &to : positions)
         {
             EventRuntime runtime;
-            runtime.load(at(from));
+            runtime.load(withSendAt(from));
             for (const uint32_t event : {5000u, 5010u})
                 EXPECT_EQ(runtime.create(event)->start(), ZIRK_OK);
-            EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), from.heard * kTone * kSide, 1e-4f);
-            push(runtime, at(to));
-            EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), to.heard * kTone * kSide, 1e-4f);
+            EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), from.level * kTone * kSide, 1e-4f);
+            sendLiveUpdate(runtime, withSendAt(to));
+            EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), to.level * kTone * kSide, 1e-4f);
         }
 }
 
-TEST(LiveUpdate, AnInstrumentThatIsTriggeredInAnotherWayPlaysOnce)
+TEST(LiveUpdate, AnInstrumentThatStartsInAnotherWayStillPlaysOnce)
 {
     enum Way
     {
@@ -428,7 +439,7 @@ TEST(LiveUpdate, AnInstrumentThatIsTriggeredInAnotherWayPlaysOnce)
             runtime.load(with(from));
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             runtime.renderBlocks(20);
-            push(runtime, with(to));
+            sendLiveUpdate(runtime, with(to));
             EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), kTone * kSide, 1e-4f) << from << " to " << to;
         }
 }
@@ -451,14 +462,15 @@ TEST(LiveUpdate, AnInnerEventMovedToAnotherTrackStillStops)
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(20);
-    push(runtime, on(true));
+    sendLiveUpdate(runtime, on(true));
     EXPECT_NEAR(levelOf(runtime.renderBlocks(5)), kTone * kSide / 2, 1e-4f);
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
     EXPECT_EQ(levelOf(runtime.renderBlocks(5)), 0);
     EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-// The stopped event would never end.
+// The update adds an endless instrument to an event that is fading out. If this instrument started, the event would
+// never end.
 TEST(LiveUpdate, AnEventThatFadesOutStartsNoNewInstruments)
 {
     const auto with = [](bool hasMore, bool isOnTimeline)
@@ -487,13 +499,13 @@ TEST(LiveUpdate, AnEventThatFadesOutStartsNoNewInstruments)
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(20);
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
-        push(runtime, with(true, isOnTimeline));
+        sendLiveUpdate(runtime, with(true, isOnTimeline));
         runtime.renderBlocks(10);
         EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << isOnTimeline;
     }
 }
 
-// The objects that refer to the deleted one haven't changed.
+// The last update restores the deleted object. Other objects refer to it, but have not changed themselves.
 TEST(LiveUpdate, ADeletedBusOrVCAWorksAgainWhenItIsRestored)
 {
     const float kHalf = 20 * std::log10(0.5f);
@@ -509,7 +521,7 @@ TEST(LiveUpdate, ADeletedBusOrVCAWorksAgainWhenItIsRestored)
     {
         const char *list;
         uint32_t type, number;
-        float heardWithout;
+        float levelWithout;
     };
     for (const Part &part : {Part{"GBSS", 1, group, 1}, Part{"RBSS", 2, effects, 0.5f}, Part{"VCAS", 8, vca, 1.5f}})
     {
@@ -522,13 +534,13 @@ TEST(LiveUpdate, ADeletedBusOrVCAWorksAgainWhenItIsRestored)
         without.lists[part.list].clear();
         without.flags = BankBytes::kHasLiveUpdate;
         without.deleted = array({::bytes(id(part.number), part.type)});
-        push(runtime, without);
-        EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), part.heardWithout * kTone * kSide, 1e-4f);
-        push(runtime, bank);
+        sendLiveUpdate(runtime, without);
+        EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), part.levelWithout * kTone * kSide, 1e-4f);
+        sendLiveUpdate(runtime, bank);
         EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), 1.5f * kTone * kSide, 1e-4f);
-        ZIRK::Quorin::VCA *tones = nullptr;
-        EXPECT_EQ(runtime.system()->getVCA("vca:/Tones", &tones), ZIRK_OK);
-        EXPECT_EQ(tones->setVolume(0.5f), ZIRK_OK);
+        ZIRK::Quorin::VCA *restoredVCA = nullptr;
+        EXPECT_EQ(runtime.system()->getVCA("vca:/Tones", &restoredVCA), ZIRK_OK);
+        EXPECT_EQ(restoredVCA->setVolume(0.5f), ZIRK_OK);
         EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), 1.25f * kTone * kSide, 1e-4f);
     }
 }
@@ -561,13 +573,14 @@ TEST(LiveUpdate, AnInnerEventThatIsReplacedJustBeforeItsEndStops)
         runtime.load(with(200, false));
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         EXPECT_NEAR(levelOf(runtime.renderBlocks(kBlocks)), kTone * kSide, 1e-4f);
-        push(runtime, with(200, isRemoved));
-        push(runtime, with(300, isRemoved));
+        sendLiveUpdate(runtime, with(200, isRemoved));
+        sendLiveUpdate(runtime, with(300, isRemoved));
         EXPECT_EQ(levelOf(runtime.renderBlocks(20)), 0) << isRemoved;
     }
 }
 
-// Events with streams start later. An event that has lost its streams must start at once.
+// Events with streams start with a delay. An event whose streams were removed by a live update must start without this
+// delay.
 TEST(LiveUpdate, AnEventThatNoLongerStreamsStartsWithoutDelay)
 {
     constexpr uint32_t kDecoded = 1, kStream = 2;
@@ -581,30 +594,31 @@ TEST(LiveUpdate, AnEventThatNoLongerStreamsStartsWithoutDelay)
         bank.add(event);
         return bank;
     };
-    const auto silenceBefore = [&](uint32_t first, uint32_t last)
+    const auto countSilentFrames = [&](uint32_t first, uint32_t last)
     {
         EventRuntime runtime;
         runtime.load(playing(first));
         ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
         runtime.renderBlocks(4);
         if (first != last)
-            push(runtime, playing(last));
+            sendLiveUpdate(runtime, playing(last));
         runtime.renderBlocks(4);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         const Samples out = runtime.renderBlocks(40).left();
         return std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; }) - out.begin();
     };
-    EXPECT_EQ(silenceBefore(kStream, kDecoded), silenceBefore(kDecoded, kDecoded));
-    EXPECT_EQ(silenceBefore(kDecoded, kStream), silenceBefore(kStream, kStream));
+    EXPECT_EQ(countSilentFrames(kStream, kDecoded), countSilentFrames(kDecoded, kDecoded));
+    EXPECT_EQ(countSilentFrames(kDecoded, kStream), countSilentFrames(kStream, kStream));
 }
 
-// Of two snapshots with the same priority the later one counts, as in a game that has loaded this bank from the start.
+// Of two snapshots with the same priority, the one that was started later is applied. This must also hold after a live
+// update has made the priorities equal.
 TEST(LiveUpdate, SnapshotsThatGetEqualPrioritiesKeepTheirOrder)
 {
     const auto mixed = [](uint32_t firstPriority)
     {
-        return tones(
-            [=](Tones &t)
+        return makeBank(
+            [=](BankInProgress &t)
             {
                 constexpr uint32_t kVolume = 0, kToVolume = 1;
                 t.bank.masterBus({.output = 0, .properties = {{.index = kVolume, .type = kToVolume}}});
@@ -624,7 +638,7 @@ TEST(LiveUpdate, SnapshotsThatGetEqualPrioritiesKeepTheirOrder)
         EXPECT_EQ(runtime.create(event)->start(), ZIRK_OK);
     for (const auto &[priority, level] : {std::pair(0u, 0.25f), {1u, 0.25f}, {2u, 0.5f}})
     {
-        push(runtime, mixed(priority));
+        sendLiveUpdate(runtime, mixed(priority));
         EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), level * kTone * kSide, 1e-4f) << priority;
     }
 }

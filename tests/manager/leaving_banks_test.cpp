@@ -1,4 +1,5 @@
-// Events that play while a bank is unloaded which has some of their content, and what the host is told.
+// A bank is unloaded while events play that use some of its content: what is still heard, and which callbacks the host
+// gets.
 #include "bank_writer/sample_bank.h"
 #include "support/event_runtime.h"
 #include "support/host_bank.h"
@@ -15,14 +16,14 @@ constexpr uint32_t kEvent = 100, kBus = 50;
 constexpr float kTone = 0.4f;
 const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
-// An endless tone through a group bus.
-struct Level
+// A bank with an event that plays an endless tone on a group bus.
+struct ToneBank
 {
     EventBank bank;
     EventItem event{.number = kEvent, .inputBus = 4};
     BusItem group{.number = kBus};
 
-    BankBytes make()
+    BankBytes complete()
     {
         bank.inputBus(4, bank.groupBus("bus:/Group", group));
         event.triggered = {
@@ -32,7 +33,7 @@ struct Level
     }
 };
 
-// Moves the items of one list, from `first` on, to a bank of their own.
+// Moves the items of one list, from the index `first` on, to a new bank.
 BankBytes splitOff(BankBytes &bank, const char *list, long first = 0)
 {
     BankBytes other;
@@ -53,7 +54,7 @@ Quorin::Bank *load(EventRuntime &runtime, const BankBytes &bank)
     return loaded;
 }
 
-// The end of an event, as its callbacks report it.
+// The STOPPED and DESTROYED callbacks of an event, in their order.
 std::string gCallbacks;
 ZIRK_RESULT recordCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
 {
@@ -64,41 +65,42 @@ ZIRK_RESULT recordCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVE
 }
 } // namespace
 
-// A second bank has some item of the event or its bus alone, as with mods or builds that don't match. Without that bank
-// the event must play on, and lose only that item's effect.
-TEST(UnloadedBank, APlayingEventLosesOnlyWhatThatBankHad)
+// A second bank contains one item of the event or its bus, which the first bank lacks. This can happen with mods, or
+// with banks from different builds. When the second bank is unloaded, the event must continue to play, without that
+// item.
+TEST(UnloadedBank, APlayingEventLosesOnlyTheItemsOfThatBank)
 {
     const struct
     {
         const char *list;
-        long kept;
-        std::function<void(Level &)> use;
+        long numKept; // items of this list that stay in the first bank
+        std::function<void(ToneBank &)> addItem;
     } cases[] = {
         {"TLNS", 0, {}},
         {"MBSS", 1, {}},
         {"WAIS", 0, {}},
-        {"VCAS", 0, [](Level &level) { level.group.vcas = {level.bank.vca("vca:/Voices")}; }},
-        {"BEFX", 0, [](Level &level) { level.group.effects = {level.bank.effect(3, {bytes(0u, 20000.0f)})}; }},
-        {"BEFX", 0, [](Level &level) { level.event.effects = {level.bank.effect(3, {bytes(0u, 20000.0f)})}; }},
+        {"VCAS", 0, [](ToneBank &tone) { tone.group.vcas = {tone.bank.vca("vca:/Voices")}; }},
+        {"BEFX", 0, [](ToneBank &tone) { tone.group.effects = {tone.bank.effect(3, {bytes(0u, 20000.0f)})}; }},
+        {"BEFX", 0, [](ToneBank &tone) { tone.event.effects = {tone.bank.effect(3, {bytes(0u, 20000.0f)})}; }},
         {"CRVS", 0,
-         [](Level &level)
+         [](ToneBank &tone)
          {
-             const uint32_t curve = level.bank.curve(level.event.masterTrack(), 0, {{0, 0}, {1, 0}});
-             level.event.trackProperties = {{.index = 0, .curves = {curve}}};
-             level.event.parameters = {level.bank.parameter({.name = "Power"}, {curve})};
+             const uint32_t curve = tone.bank.curve(tone.event.masterTrack(), 0, {{0, 0}, {1, 0}});
+             tone.event.trackProperties = {{.index = 0, .curves = {curve}}};
+             tone.event.parameters = {tone.bank.parameter({.name = "Power"}, {curve})};
          }},
-        {"PRMS", 0, [](Level &level) { level.event.parameters = {level.bank.parameter({.name = "Power"})}; }},
+        {"PRMS", 0, [](ToneBank &tone) { tone.event.parameters = {tone.bank.parameter({.name = "Power"})}; }},
         {"PRMS", 0,
-         [](Level &level) { level.event.parameters = {level.bank.parameter({.name = "Power", .flags = 1})}; }},
+         [](ToneBank &tone) { tone.event.parameters = {tone.bank.parameter({.name = "Power", .flags = 1})}; }},
     };
     for (const auto &each : cases)
     {
         SCOPED_TRACE(each.list);
-        Level level;
-        if (each.use)
-            each.use(level);
-        BankBytes bank = level.make();
-        const BankBytes other = splitOff(bank, each.list, each.kept);
+        ToneBank tone;
+        if (each.addItem)
+            each.addItem(tone);
+        BankBytes bank = tone.complete();
+        const BankBytes other = splitOff(bank, each.list, each.numKept);
         EventRuntime runtime;
         Quorin::Bank *leaving = load(runtime, other);
         load(runtime, bank);
@@ -111,7 +113,7 @@ TEST(UnloadedBank, APlayingEventLosesOnlyWhatThatBankHad)
         playing->setParameterByName("Power", 1);
         EXPECT_EQ(playing->start(), ZIRK_OK);
         runtime.renderBlocks(10);
-        load(runtime, other); // the tone must have its level again
+        load(runtime, other); // must not fail while the event plays
         runtime.renderBlocks(10);
     }
 }
@@ -119,7 +121,7 @@ TEST(UnloadedBank, APlayingEventLosesOnlyWhatThatBankHad)
 TEST(UnloadedBank, ItsEventsReportStoppedAndDestroyed)
 {
     EventRuntime runtime;
-    Quorin::Bank *bank = load(runtime, Level().make());
+    Quorin::Bank *bank = load(runtime, ToneBank().complete());
     Quorin::EventInstance *playing = runtime.create(kEvent);
     EXPECT_EQ(playing->setCallback(recordCallback), ZIRK_OK);
     EXPECT_EQ(playing->start(), ZIRK_OK);
@@ -130,7 +132,8 @@ TEST(UnloadedBank, ItsEventsReportStoppedAndDestroyed)
     EXPECT_EQ(gCallbacks, "stopped destroyed ");
 }
 
-// The event waits for samples from a slow disk. Unloading its bank must not wait for all of them.
+// An event waits for many samples from a slow disk. When its bank is unloaded, the runtime must not read all these
+// samples first.
 TEST(UnloadedBank, TheSamplesOfItsEventsAreNotLoadedAnyMore)
 {
     EventBank bank;
@@ -156,7 +159,8 @@ TEST(UnloadedBank, TheSamplesOfItsEventsAreNotLoadedAnyMore)
     HostFile::failing = 0;
 }
 
-// The host has lent a sound that streams from a bank in memory. It unloads that bank to load another language.
+// The host provides a sound that streams from a bank in memory. Then it unloads this bank, for example to change the
+// language. The event must return the sound.
 TEST(UnloadedBank, AHostSoundThatPlaysFromItIsReturned)
 {
     EventBank bank, words;
@@ -170,13 +174,13 @@ TEST(UnloadedBank, AHostSoundThatPlaysFromItIsReturned)
     runtime.load(bank);
     Quorin::Bank *language = runtime.load(words);
     static Quorin::System *system;
-    static bool isLent;
+    static bool isInUse;
     system = runtime.system();
-    const auto lend = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *data)
+    const auto provideOrRelease = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *data)
     {
         auto *line = static_cast<ZIRK_QUORIN_HOST_SOUND *>(data);
-        isLent = type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND;
-        if (!isLent)
+        isInUse = type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND;
+        if (!isInUse)
             return line->sound->release();
         ZIRK_QUORIN_SOUND_INFO info = {};
         ZIRK::System *engine = nullptr;
@@ -186,42 +190,43 @@ TEST(UnloadedBank, AHostSoundThatPlaysFromItIsReturned)
         return engine->createSound(info.name_or_data, info.mode | ZIRK_CREATESTREAM, &info.exinfo, &line->sound);
     };
     Quorin::EventInstance *playing = runtime.create(kEvent);
-    EXPECT_EQ(playing->setCallback(lend, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
+    EXPECT_EQ(playing->setCallback(provideOrRelease,
+                                   ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
               ZIRK_OK);
     EXPECT_EQ(playing->start(), ZIRK_OK);
     EXPECT_NEAR(runtime.renderBlocks(30).left().back(), kTone * kSide, 0.01f);
-    EXPECT_TRUE(isLent);
+    EXPECT_TRUE(isInUse);
     EXPECT_EQ(language->unload(), ZIRK_OK);
     runtime.renderBlocks(1);
-    EXPECT_FALSE(isLent);
+    EXPECT_FALSE(isInUse);
     EXPECT_EQ(stateOf(playing), ZIRK_QUORIN_PLAYBACK_PLAYING);
 }
 
-// The mixer's bank is unloaded and loaded again while an event plays. The event must play on without a click.
+// The bank with the buses is unloaded and loaded again while an event plays. The event must continue without a click.
 TEST(MixerBank, ControlsPlayingEventsAgainWhenItIsReloaded)
 {
     for (const char *buses : {"GBSS", "IBSS"})
     {
         SCOPED_TRACE(buses);
-        Level level;
-        BankBytes bank = level.make();
+        ToneBank tone;
+        BankBytes bank = tone.complete();
         const BankBytes mixer = splitOff(bank, buses);
         EventRuntime runtime;
         Quorin::Bank *leaving = load(runtime, mixer);
         load(runtime, bank);
         EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
         Samples out;
-        const auto hear = [&]
+        const auto renderAndCheck = [&]
         {
             const Samples more = runtime.renderBlocks(5).left();
             out.insert(out.end(), more.begin(), more.end());
             EXPECT_NEAR(out.back(), kTone * kSide, 0.01f);
         };
-        hear();
+        renderAndCheck();
         EXPECT_EQ(leaving->unload(), ZIRK_OK);
-        hear();
+        renderAndCheck();
         load(runtime, mixer);
-        hear();
+        renderAndCheck();
         for (size_t i = 1024; i < out.size(); ++i) // after the start of the event
             ASSERT_LT(std::fabs(out[i] - out[i - 1]), 1.1f * kTone * kSide / 64) << i;
         const ZIRK_GUID id = guid(kBus);
@@ -234,7 +239,7 @@ TEST(MixerBank, ControlsPlayingEventsAgainWhenItIsReloaded)
 
 TEST(MixerBank, UnloadingItRightAfterAStartKeepsTheLevel)
 {
-    BankBytes bank = Level().make();
+    BankBytes bank = ToneBank().complete();
     const BankBytes mixer = splitOff(bank, "IBSS");
     EventRuntime runtime;
     Quorin::Bank *leaving = load(runtime, mixer);
@@ -244,12 +249,12 @@ TEST(MixerBank, UnloadingItRightAfterAStartKeepsTheLevel)
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSide, 0.01f);
 }
 
-// A VCA that controls another one.
+// The VCA controls another VCA, which is in a bank that stays loaded.
 TEST(MixerBank, AReloadedVCAWorksAgain)
 {
-    Level level;
-    level.group.vcas = {level.bank.vca("vca:/Inner", {level.bank.vca("vca:/Outer")})};
-    BankBytes bank = level.make();
+    ToneBank tone;
+    tone.group.vcas = {tone.bank.vca("vca:/Inner", {tone.bank.vca("vca:/Outer")})};
+    BankBytes bank = tone.complete();
     std::vector<std::string> &vcas = bank.lists["VCAS"];
     std::swap(vcas[0], vcas[1]); // the inner VCA stays in the first bank
     const BankBytes other = splitOff(bank, "VCAS", 1);
@@ -269,14 +274,14 @@ TEST(MixerBank, AReloadedVCAWorksAgain)
     }
 }
 
-// A global parameter, which fades the event out.
+// A global parameter in the unloaded bank controls the volume of the event.
 TEST(UnloadedBank, ItsParametersWorkAgainWhenItIsReloaded)
 {
-    Level level;
-    const uint32_t curve = level.bank.curve(level.event.masterTrack(), 0, {{0, 0}, {1, -80}});
-    level.event.trackProperties = {{.index = 0, .curves = {curve}}};
-    level.event.parameters = {level.bank.parameter({.name = "Power", .flags = 1}, {curve})};
-    BankBytes bank = level.make();
+    ToneBank tone;
+    const uint32_t curve = tone.bank.curve(tone.event.masterTrack(), 0, {{0, 0}, {1, -80}});
+    tone.event.trackProperties = {{.index = 0, .curves = {curve}}};
+    tone.event.parameters = {tone.bank.parameter({.name = "Power", .flags = 1}, {curve})};
+    BankBytes bank = tone.complete();
     const BankBytes other = splitOff(bank, "PRMS");
     EventRuntime runtime;
     Quorin::Bank *leaving = load(runtime, other);
@@ -291,7 +296,7 @@ TEST(UnloadedBank, ItsParametersWorkAgainWhenItIsReloaded)
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0, 0.001f);
 }
 
-TEST(MixerBank, TheMasterBusIsFoundWhileAnyBankHasOne)
+TEST(MixerBank, TheMasterBusIsFoundWhileAnyBankContainsOne)
 {
     EventBank other;
     other.bankID = 2;
@@ -299,7 +304,7 @@ TEST(MixerBank, TheMasterBusIsFoundWhileAnyBankHasOne)
     std::string &bus = other.lists["MBSS"][0];
     bus.replace(bus.find(id(EventBank::kMasterBus)), id(9).size(), id(9));
     EventRuntime runtime;
-    load(runtime, Level().make());
+    load(runtime, ToneBank().complete());
     Quorin::Bank *second = runtime.load(other);
     EXPECT_EQ(second->unload(), ZIRK_OK);
     runtime.renderBlocks(1);
@@ -307,25 +312,24 @@ TEST(MixerBank, TheMasterBusIsFoundWhileAnyBankHasOne)
     EXPECT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
 }
 
-// The test decides when the disk answers.
+// A read callback blocks for as long as the test wants.
 TEST(UnloadedBank, DoesNotWaitForAReadOfItsFile)
 {
-    static std::atomic<bool> isHeld, isReading;
+    static std::atomic<bool> isBlocked, isReading;
     static std::string file;
     static const std::string *const text = &file;
     constexpr uint32_t kStream = 200;
-    Level level;
+    ToneBank tone;
     EventItem streamed{.number = kStream};
-    streamed.triggered = {
-        {level.bank.instrument(level.bank.waveform(constant(kTone, 480000), 2), streamed), 0, 480000}};
-    level.bank.add(streamed);
-    file = level.make().bytes();
+    streamed.triggered = {{tone.bank.instrument(tone.bank.waveform(constant(kTone, 480000), 2), streamed), 0, 480000}};
+    tone.bank.add(streamed);
+    file = tone.complete().bytes();
     const auto open = [](const char *name, unsigned int *size, void **handle, void *)
     { return HostFile::open(name, size, handle, const_cast<const std::string **>(&text)); };
     const auto read = [](void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *data)
     {
         isReading = true;
-        for (int ms = 0; isHeld && ms < 3000; ++ms)
+        for (int ms = 0; isBlocked && ms < 3000; ++ms)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         isReading = false;
         return HostFile::read(handle, buffer, size, bytesRead, data);
@@ -339,22 +343,23 @@ TEST(UnloadedBank, DoesNotWaitForAReadOfItsFile)
         EXPECT_EQ(engine->setFileSystem(open, HostFile::close, read, HostFile::seek, nullptr, nullptr, -1), ZIRK_OK);
         Quorin::Bank *bank = nullptr;
         ASSERT_EQ(runtime->loadBankFile("Level.bank", ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
-        isHeld = true;
+        isBlocked = true;
         EXPECT_EQ(isStream ? runtime.create(kStream)->start() : bank->loadSampleData(), ZIRK_OK);
         EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && isReading; }));
         EXPECT_EQ(bank->unload(), ZIRK_OK);
         EXPECT_EQ(runtime->update(), ZIRK_OK);
         EXPECT_TRUE(isReading);
         EXPECT_FALSE(bank->isValid());
-        isHeld = false;
+        isBlocked = false;
         EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && HostFile::opened == 0; }));
     }
 }
 
-// The player restarts the level while the game still loads. What hasn't been read by then is no longer needed.
-TEST(UnloadedBank, IsReadNoFurtherIfItStillLoads)
+// The player restarts the level while the game is still loading banks. Data that has not been read yet must not be read
+// any more.
+TEST(UnloadedBank, IsNotReadAnyFurtherIfItWasStillLoading)
 {
-    static std::atomic<bool> isHeld, isReading;
+    static std::atomic<bool> isBlocked, isReading;
     static std::atomic<int> reads;
     static std::string file;
     static const std::string *const text = &file;
@@ -367,7 +372,7 @@ TEST(UnloadedBank, IsReadNoFurtherIfItStillLoads)
     {
         ++reads;
         isReading = true;
-        while (isHeld)
+        while (isBlocked)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         return HostFile::read(handle, buffer, size, bytesRead, data);
     };
@@ -375,7 +380,7 @@ TEST(UnloadedBank, IsReadNoFurtherIfItStillLoads)
     ZIRK::System *engine = nullptr;
     EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
     EXPECT_EQ(engine->setFileSystem(open, HostFile::close, read, HostFile::seek, nullptr, nullptr, -1), ZIRK_OK);
-    isHeld = true;
+    isBlocked = true;
     isReading = false;
     reads = 0;
     Quorin::Bank *begun = nullptr, *waiting = nullptr;
@@ -384,12 +389,12 @@ TEST(UnloadedBank, IsReadNoFurtherIfItStillLoads)
     EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && isReading; }));
     EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
     EXPECT_EQ(runtime->update(), ZIRK_OK);
-    isHeld = false;
+    isBlocked = false;
     EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && !begun->isValid() && !waiting->isValid(); }));
     EXPECT_EQ(reads, 1);
 }
 
-// The entry of an audio table lies in the bank's memory, which the host may free from then on.
+// The entries of an audio table lie in the bank's memory, which the host may free after the unload.
 TEST(UnloadedBank, TheSoundsOfItsAudioTableAreNoLongerFound)
 {
     for (const bool all : {false, true})
@@ -405,9 +410,9 @@ TEST(UnloadedBank, TheSoundsOfItsAudioTableAreNoLongerFound)
     }
 }
 
-// Two regions of a game have the same river in their banks. The player may leave one region, whose memory the game then
-// reuses.
-static Samples hearRiver(bool leaves, const SampleBank &sounds, uint32_t mode, int loopCount)
+// Two banks in memory, for two regions of a game, contain the same event of a river. Returns what is heard of it. If
+// `leaves` is true, the player leaves the first region: its bank is unloaded, and the game overwrites its memory.
+static Samples renderRiver(bool leaves, const SampleBank &sounds, uint32_t mode, int loopCount)
 {
     EventBank bank;
     EventItem river{.number = kEvent};
@@ -437,7 +442,7 @@ static Samples hearRiver(bool leaves, const SampleBank &sounds, uint32_t mode, i
     return runtime.rendered();
 }
 
-TEST(UnloadedBank, ItsSoundsPlayOnFromAnotherBankThatHasThem)
+TEST(UnloadedBank, ItsSoundsContinueFromAnotherBankThatContainsThem)
 {
     constexpr uint32_t kCompressed = 0, kDecoded = 1, kStream = 2;
     const Signal wind = mono(sine(330, 48000, 4800)), water = mono(sine(441, 48000, 48000));
@@ -450,14 +455,15 @@ TEST(UnloadedBank, ItsSoundsPlayOnFromAnotherBankThatHasThem)
             for (const int loopCount : {0, -1})
             {
                 SCOPED_TRACE(testing::Message() << mode << " " << each.format << " " << loopCount);
-                const Samples heard = hearRiver(true, each, mode, loopCount);
+                const Samples heard = renderRiver(true, each, mode, loopCount);
                 EXPECT_GT(peak(heard), 0.1f);
-                EXPECT_EQ(heard, hearRiver(false, each, mode, loopCount));
+                EXPECT_EQ(heard, renderRiver(false, each, mode, loopCount));
             }
 }
 
-// A thread still seeks to the middle of the sound, which takes the longer the longer the sound is.
-TEST(UnloadedBank, AStreamThatHasJustBegunPlaysOnFromAnotherBank)
+// The stream starts in the middle of a long sound. Its thread is still seeking to this position when the bank is
+// unloaded.
+TEST(UnloadedBank, AStreamThatIsStillSeekingContinuesFromAnotherBank)
 {
     constexpr uint32_t kStream = 2;
     const Signal water = mono(sine(441, 48000, 480000));
@@ -487,27 +493,28 @@ TEST(UnloadedBank, AStreamThatHasJustBegunPlaysOnFromAnotherBank)
     }
 }
 
-// A callback unloads a bank in the frame of its load. The host must be told, as it may need the bank's memory.
+// A callback unloads a bank in the same frame in which the host has requested to load it. The host must still get the
+// callback for the unload, because it may want to free the bank's memory.
 TEST(UnloadedBank, IsReportedEvenIfItsLoadNeverBegan)
 {
     static Quorin::Bank *next, *unloaded;
     unloaded = nullptr;
     EventRuntime runtime;
-    const std::string file = Level().make().bytes();
-    Quorin::Bank *bank = load(runtime, Level().make());
+    const std::string file = ToneBank().complete().bytes();
+    Quorin::Bank *bank = load(runtime, ToneBank().complete());
     Quorin::EventInstance *playing = runtime.create(kEvent);
-    const auto callOff = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+    const auto unloadNext = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
     { return next->unload(); };
-    EXPECT_EQ(playing->setCallback(callOff, ZIRK_QUORIN_EVENT_CALLBACK_STOPPED), ZIRK_OK);
+    EXPECT_EQ(playing->setCallback(unloadNext, ZIRK_QUORIN_EVENT_CALLBACK_STOPPED), ZIRK_OK);
     EXPECT_EQ(playing->start(), ZIRK_OK);
     runtime.renderBlocks(2);
     EXPECT_EQ(bank->unload(), ZIRK_OK);
     EXPECT_EQ(runtime->loadBankMemory(file.data(), int(file.size()), ZIRK_QUORIN_LOAD_MEMORY,
                                       ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &next),
               ZIRK_OK);
-    const auto onUnloaded = [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *gone, void *)
+    const auto onUnloaded = [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *bank, void *)
     {
-        unloaded = gone == next ? next : unloaded;
+        unloaded = bank == next ? next : unloaded;
         return ZIRK_OK;
     };
     EXPECT_EQ(runtime->setCallback(onUnloaded, ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED), ZIRK_OK);
@@ -516,7 +523,8 @@ TEST(UnloadedBank, IsReportedEvenIfItsLoadNeverBegan)
     EXPECT_FALSE(next->isValid());
 }
 
-// The output mixes in update, so that no time passes while a call waits.
+// A stopped stream fades out before its bank is freed. But the offline output mixes only in update(), so the fade makes
+// no progress while a call waits.
 TEST(UnloadedBank, DoesNotWaitForAStreamThatFadesOut)
 {
     EventBank bank, sounds;

@@ -1,4 +1,4 @@
-// Banks of old versions: what the host hears and what the getters say.
+// Banks of old versions: how they sound, and what the getters return for them.
 #include "support/event_runtime.h"
 #include "zirk_units.h"
 
@@ -13,22 +13,22 @@ const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo spea
 constexpr float kTone = 0.5f;
 constexpr uint32_t kEvent = 100;
 
-// A bank of an old version with one event, which halts at a sustain point while the test listens.
-struct Old
+// A runtime and a bank of an old version with one event.
+struct OldBankRig
 {
-    explicit Old(uint32_t version) : bank(version) {}
+    explicit OldBankRig(uint32_t version) : bank(version) {}
 
     void load()
     {
         bank.add(event);
         loaded = runtime.load(bank);
     }
-    // The gain on the tone after some samples.
-    float levelAt(int samples)
+    // Plays the event, and returns the gain of the tone after some frames.
+    float gainAt(int frames)
     {
         load();
         EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
-        return runtime.renderBlocks(samples / 512 + 3).left()[size_t(samples)] / (kTone * kSide);
+        return runtime.renderBlocks(frames / 512 + 3).left()[size_t(frames)] / (kTone * kSide);
     }
 
     EventBank bank;
@@ -37,7 +37,7 @@ struct Old
     Quorin::Bank *loaded = nullptr;
 };
 
-unsigned parameterFlags(Old &old, const ParameterItem &parameter)
+unsigned parameterFlags(OldBankRig &old, const ParameterItem &parameter)
 {
     old.event.parameters = {old.bank.parameter(parameter)};
     old.load();
@@ -46,7 +46,7 @@ unsigned parameterFlags(Old &old, const ParameterItem &parameter)
     return description.flags;
 }
 
-bool isBypassed(ZIRK::ChannelGroup *track, ZIRK_DSP_TYPE wanted)
+bool isBypassed(ZIRK::ChannelGroup *track, ZIRK_DSP_TYPE searchedType)
 {
     int count = 0;
     EXPECT_EQ(track->getNumDSPs(&count), ZIRK_OK);
@@ -55,7 +55,7 @@ bool isBypassed(ZIRK::ChannelGroup *track, ZIRK_DSP_TYPE wanted)
         ZIRK::DSP *unit = nullptr;
         ZIRK_DSP_TYPE type;
         bool bypass = false;
-        if (track->getDSP(i, &unit) == ZIRK_OK && unit->getType(&type) == ZIRK_OK && type == wanted)
+        if (track->getDSP(i, &unit) == ZIRK_OK && unit->getType(&type) == ZIRK_OK && type == searchedType)
             return unit->getBypass(&bypass) == ZIRK_OK && bypass;
     }
     ADD_FAILURE() << "no such unit";
@@ -63,28 +63,29 @@ bool isBypassed(ZIRK::ChannelGroup *track, ZIRK_DSP_TYPE wanted)
 }
 } // namespace
 
-TEST(OldBanks, EveryVersionPlaysTheSame)
+TEST(OldBanks, ATonePlaysTheSameFromEveryVersion)
 {
     for (uint32_t version = 69; version <= kNewestVersion; ++version)
     {
-        Old old(version);
+        OldBankRig old(version);
         old.event.triggered = {{old.bank.instrument(old.bank.waveform(constant(kTone, 48000)), old.event)}};
-        EXPECT_NEAR(old.levelAt(10000), 1, 1e-3f) << version;
+        EXPECT_NEAR(old.gainAt(10000), 1, 1e-3f) << version;
     }
 }
 
-// What only later versions store must be derived when an old bank loads.
+// Some settings are only stored in later versions. When an older bank loads, the runtime must set them so that the bank
+// sounds as it did.
 TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
 {
     const struct
     {
         const char *name;
-        uint32_t since; // the first version that stores it
-        std::function<float(Old &)> answer;
-        float before, after;
+        uint32_t since; // the first version that stores the setting
+        std::function<float(OldBankRig &)> measure;
+        float before, after; // expected from a bank of the last version before `since`, and from one of version `since`
     } cases[] = {
-        {"waveforms stream as their instruments say", 70,
-         [](Old &old)
+        {"whether a waveform streams was set in its instruments", 70,
+         [](OldBankRig &old)
          {
              old.event.triggered = {{old.bank.instrument(old.bank.waveform(constant(kTone, 48000), 2), old.event)}};
              old.load();
@@ -93,8 +94,8 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
              return float(isStream);
          },
          1, 1},
-        {"the pitch at a parameter's minimum", 80,
-         [](Old &old)
+        {"the pitch at the minimum of a parameter was minimum / reference", 80,
+         [](OldBankRig &old)
          {
              Samples ramp(48000);
              for (size_t i = 0; i < ramp.size(); ++i)
@@ -104,25 +105,25 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
              old.event.triggered = {{old.bank.instrument(
                  old.bank.waveform(ramp), old.event,
                  {.pitchParameter = old.bank.parameterOf(speed), .pitchReference = 8, .pitchAtMinimum = 0.5f})}};
-             return old.levelAt(24000) * kTone * 2;
+             return old.gainAt(24000) * kTone * 2;
          },
          0.25f, 0.5f},
-        {"time-locked instruments repeat as long as their place lasts", 84,
-         [](Old &old)
+        {"time-locked instruments repeated to the end of their clip", 84,
+         [](OldBankRig &old)
          {
              old.event.timeLocked = {{old.bank.instrument(old.bank.waveform(constant(kTone, 4800)), old.event)}};
-             return old.levelAt(30000);
+             return old.gainAt(30000);
          },
          1, 0},
-        {"others play as often as they say", 84,
-         [](Old &old)
+        {"triggered instruments played once, as they do now", 84,
+         [](OldBankRig &old)
          {
              old.event.triggered = {{old.bank.instrument(old.bank.waveform(constant(kTone, 4800)), old.event)}};
-             return old.levelAt(30000);
+             return old.gainAt(30000);
          },
          0, 0},
-        {"envelopes rise straight", 87,
-         [](Old &old)
+        {"envelopes had straight segments", 87,
+         [](OldBankRig &old)
          {
              const float seconds = 0.512f, steep = 1;
              const uint32_t envelope =
@@ -130,20 +131,20 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
                                     bytes(-20.0f, 0.0f, 0.0f, seconds, 0.0f, 0.0f, 0.0f, steep, 0.0f, 0.0f));
              old.event.trackProperties = {{.index = 0, .modulators = {envelope}}};
              old.event.triggered = {{old.bank.instrument(old.bank.waveform(constant(kTone, 48000)), old.event)}};
-             return 20 * std::log10(old.levelAt(12288 + 512)); // half of the attack, as of the last update
+             return 20 * std::log10(old.gainAt(12288 + 512)); // half of the attack, as set by the last update pass
          },
          -10, -20 + 20 / (1 + 32.333336f)},
-        {"playlists that don't end by themselves are cut", 88,
-         [](Old &old)
+        {"endless playlists were cut off at the end of their clip", 88,
+         [](OldBankRig &old)
          {
              const uint32_t entry = old.bank.instrument(old.bank.waveform(constant(kTone, 4800)), old.event,
                                                         {.loopCount = -1, .isEntry = true});
              old.event.triggered = {{old.bank.multi({entry}, old.event), 0, 12000}};
-             return old.levelAt(14000);
+             return old.gainAt(14000);
          },
          0, 1},
-        {"loudness meters rest", 89,
-         [](Old &old)
+        {"loudness meters were bypassed", 89,
+         [](OldBankRig &old)
          {
              constexpr uint32_t kMeter = 30;
              old.event.effects = {old.bank.effect(kMeter, {})};
@@ -156,8 +157,8 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
              return float(isBypassed(track, ZIRK_DSP_TYPE_LOUDNESS_METER));
          },
          1, 0},
-        {"events within others are none of the host's", 97,
-         [](Old &old)
+        {"the bus told whether the host sees an event", 97,
+         [](OldBankRig &old)
          {
              old.bank.inputBus(20, 0);
              EventItem inner{.number = 200, .flags = 0, .inputBus = 20};
@@ -169,8 +170,8 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
              return float(count);
          },
          1, 0},
-        {"snapshots don't end by themselves", 100,
-         [](Old &old)
+        {"snapshots did not end by themselves", 100,
+         [](OldBankRig &old)
          {
              old.event.inputBus = 0;
              old.event.snapshot = old.bank.snapshot({});
@@ -183,14 +184,14 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
              return float(state);
          },
          ZIRK_QUORIN_PLAYBACK_PLAYING, ZIRK_QUORIN_PLAYBACK_STOPPED},
-        {"compressors know whether they listen to side chains", 110,
-         [](Old &old)
+        {"a parameter told whether a compressor uses its side chain", 110,
+         [](OldBankRig &old)
          {
              constexpr uint32_t kCompressor = 18, kSpeech = 200;
              const auto number = [](float value) { return bytes(0u, value); };
-             const std::string listens = bytes(3u, uint16_t(sizeof(int)), 1);
-             const uint32_t compressor =
-                 old.bank.effect(kCompressor, {number(-60), number(50), number(1), number(10), number(0), listens});
+             const std::string usesSideChain = bytes(3u, uint16_t(sizeof(int)), 1);
+             const uint32_t compressor = old.bank.effect(
+                 kCompressor, {number(-60), number(50), number(1), number(10), number(0), usesSideChain});
              const uint32_t sideChain = old.bank.sideChain({compressor}, {});
              old.bank.inputBus(10, old.bank.groupBus("bus:/Music", BusItem{.effects = {compressor}}));
              old.bank.inputBus(20, old.bank.groupBus("bus:/Speech", BusItem{.effects = {sideChain}}));
@@ -205,13 +206,13 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
              EXPECT_EQ(old.runtime.create(kEvent)->start(), ZIRK_OK);
              return std::round(old.runtime.renderBlocks(40).left().back() / (kTone * kSide));
          },
-         1, 2}, // with the speech
-        {"automatic parameters are read-only", 114,
-         [](Old &old)
+         1, 2}, // the speech alone, as it ducks the music; or both
+        {"built-in parameters were always read-only", 114,
+         [](OldBankRig &old)
          { return float(parameterFlags(old, {.name = "Distance", .kind = 1}) & ZIRK_QUORIN_PARAMETER_READONLY); },
          1, 0},
-        {"parameters with labels say so", 141,
-         [](Old &old) {
+        {"whether a parameter has labels followed from its labels", 141,
+         [](OldBankRig &old) {
              return float(parameterFlags(old, {.name = "Night", .labels = {"No", "Yes"}}) &
                           ZIRK_QUORIN_PARAMETER_LABELED);
          },
@@ -222,8 +223,8 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
         SCOPED_TRACE(each.name);
         for (const auto &[version, expected] : {std::pair{each.since - 1, each.before}, {each.since, each.after}})
         {
-            Old old(version);
-            EXPECT_NEAR(each.answer(old), expected, 1e-3f) << version;
+            OldBankRig old(version);
+            EXPECT_NEAR(each.measure(old), expected, 1e-3f) << version;
         }
     }
 }
@@ -246,8 +247,8 @@ TEST(OldBanks, WaveformsOfAnotherBankPlayInAnyLoadOrder)
     }
 }
 
-// In old versions an effect on the music's side measured the speech. Now a modulator does that. Either bank may load
-// first, and play already.
+// In old versions, an effect in the bank of the music measured the level of the speech. Now a modulator does this.
+// Either bank may load first, and its event may already play when the other bank loads.
 TEST(OldBanks, SpeechDucksMusicInAnyLoadOrder)
 {
     constexpr uint32_t kFollower = 50, kMusicBus = 60, kSpeech = 200, kVersion = 82;

@@ -1,5 +1,5 @@
-// An author changes random projects while they play. At the end the game must sound like one that has loaded only the
-// last bank.
+// A sound designer changes a random project while a game plays it, and the game receives the changed banks as live
+// updates. At the end, the game must sound like a game that has loaded only the last bank.
 #include "manager/manager.h"
 #include "support/event_runtime.h"
 #include "support/stress.h"
@@ -18,7 +18,7 @@ struct Instrument
 {
     float volume;
     uint32_t start;
-    bool exists, hasTrack, hasCondition;
+    bool exists, hasTrack, hasCondition; // `hasTrack`: plays on the event's own track, not on the master track
 };
 struct Event
 {
@@ -29,7 +29,7 @@ struct Event
 };
 struct Bus
 {
-    uint32_t output; // a bus with a lower index, or the bus itself: the master bus
+    uint32_t output; // index of a lower bus; its own index stands for the master bus
     float volume;
 };
 struct Snapshot
@@ -40,7 +40,7 @@ struct Snapshot
 
 struct Project
 {
-    explicit Project(std::mt19937 &from) : random(from)
+    explicit Project(std::mt19937 &generator) : random(generator)
     {
         for (uint32_t i = 0; i < kBuses; ++i)
             buses[i] = {below(i + 1), volume()};
@@ -56,7 +56,7 @@ struct Project
     uint32_t below(uint32_t end) { return uint32_t(random() % end); }
     float volume() { return -float(below(12)); }
 
-    // Copies some random part of another project.
+    // Replaces a random part by that of another random project.
     void change()
     {
         const Project other(random);
@@ -111,7 +111,7 @@ private:
             curves.clear();
         item.trackProperties = {{.index = kVolume, .curves = curves}};
         const uint32_t track = bank.track(item, {.volume = -3, .number = number + 10});
-        std::vector<uint32_t> conditioned;
+        std::vector<uint32_t> conditional; // instruments that depend on the parameter
         for (uint32_t i = 0; i < kInstruments; ++i)
         {
             const Instrument &each = event.instruments[i];
@@ -122,12 +122,12 @@ private:
             if (each.hasCondition)
             {
                 sound.conditions = EventBank::within(number + kParameter, 0.5f, 1);
-                conditioned.push_back(sound.number);
+                conditional.push_back(sound.number);
             }
             item.triggered.push_back({bank.instrument(wave, item, sound), each.start, 4'800'000});
         }
         item.parameters = {
-            bank.parameter({.name = "Power", .value = 0, .number = number + kParameter}, curves, conditioned)};
+            bank.parameter({.name = "Power", .value = 0, .number = number + kParameter}, curves, conditional)};
         bank.add(item);
     }
 
@@ -137,7 +137,7 @@ private:
     Snapshot snapshots[kSnapshots];
 };
 
-void push(EventRuntime &runtime, const EventBank &bank)
+void sendLiveUpdate(EventRuntime &runtime, const EventBank &bank)
 {
     const std::string path = testing::TempDir() + "random_update.bank";
     std::ofstream(path, std::ios::binary) << bank.bytes();
@@ -147,6 +147,7 @@ void push(EventRuntime &runtime, const EventBank &bank)
         std::this_thread::yield();
 }
 
+// What the host does in one frame.
 struct Step
 {
     uint32_t call, event;
@@ -155,7 +156,8 @@ struct Step
     std::optional<EventBank> update;
 };
 
-float perform(const EventBank &bank, const std::vector<Step> &steps, bool isUpdated)
+// Returns the level after all steps.
+float play(const EventBank &bank, const std::vector<Step> &steps, bool withUpdates)
 {
     EventRuntime runtime;
     runtime.load(bank);
@@ -171,8 +173,8 @@ float perform(const EventBank &bank, const std::vector<Step> &steps, bool isUpda
             EXPECT_EQ(event->setParameterByName("Power", step.value), ZIRK_OK);
         else
             EXPECT_EQ(event->setVolume(step.value), ZIRK_OK);
-        if (isUpdated && step.update)
-            push(runtime, *step.update);
+        if (withUpdates && step.update)
+            sendLiveUpdate(runtime, *step.update);
         runtime.renderBlocks(step.blocks);
     }
     return runtime.renderBlocks(80).left().back();
@@ -199,6 +201,6 @@ TEST(RandomUpdates, EndWithTheSoundOfTheLastBank)
             project.change();
             steps.back().update = project.bank();
         }
-        EXPECT_NEAR(perform(first, steps, true), perform(project.bank(), steps, false), 2e-4f) << "seed " << seed;
+        EXPECT_NEAR(play(first, steps, true), play(project.bank(), steps, false), 2e-4f) << "seed " << seed;
     }
 }

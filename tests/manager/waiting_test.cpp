@@ -1,4 +1,4 @@
-// Calls that wait: which threads they wait for, where they are refused, and what continues meanwhile.
+// Calls that wait for other threads: where they are refused, and what must continue while they wait.
 #include "support/event_runtime.h"
 #include "support/host_bank.h"
 #include "support/make_sound.h"
@@ -26,7 +26,8 @@ int gResult;
 Quorin::Bank *gBank;
 } // namespace
 
-// Another thread may wait for the one that makes the callback.
+// A callback must not make calls that wait for another thread, because that thread may be waiting for the thread of the
+// callback.
 TEST(Waiting, IsRefusedInCallbacks)
 {
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE |
@@ -48,7 +49,7 @@ TEST(Waiting, IsRefusedInCallbacks)
     EXPECT_EQ(gResult, ZIRK_ERR_WRONG_THREAD);
     EXPECT_EQ(gBank, nullptr);
 
-    // The same is true of a file callback of a bank.
+    // The same is true for the file callbacks of a bank.
     static std::string file;
     static const std::string *const text = &file;
     file = bankWithTone(2).bytes();
@@ -66,9 +67,9 @@ TEST(Waiting, IsRefusedInCallbacks)
     EXPECT_EQ(gResult, ZIRK_ERR_WRONG_THREAD);
 }
 
-// An event callback holds the API lock. The sound that it starts waits for a stream, whose file callback calls the
-// runtime, too.
-TEST(Waiting, TwoThreadsThatWaitForEachOtherGetAnError)
+// An event callback runs with the API lock and starts an event that waits for a stream. The file callback of that
+// stream, on another thread, calls the runtime and waits for the API lock.
+TEST(Waiting, AFileCallbackGetsAnErrorInsteadOfADeadlock)
 {
     EventBank bank = bankWithTone();
     EventItem streamed{.number = 200};
@@ -89,7 +90,7 @@ TEST(Waiting, TwoThreadsThatWaitForEachOtherGetAnError)
         return HostFile::open(name, size, handle, data);
     };
 
-    // Only an offline output waits for streams.
+    // The mixer waits for streams only on an offline output.
     Quorin::System *runtime = nullptr;
     ZIRK::System *engine = nullptr;
     ASSERT_EQ(Quorin::System::create(&runtime), ZIRK_OK);
@@ -122,8 +123,8 @@ TEST(Waiting, TwoThreadsThatWaitForEachOtherGetAnError)
     EXPECT_EQ(runtime->release(), ZIRK_OK);
 }
 
-// The end callback of a channel comes in the update pass, which holds the engine's lock. The loading thread needs that
-// lock, too.
+// The end callback of a channel comes in the update pass, while the engine's lock is held. The loading thread also
+// needs this lock, so unloading must not wait for that thread.
 TEST(Waiting, ABankMayBeUnloadedInAnEngineCallbackWhileItsSamplesLoad)
 {
     const HostBank file(bankWithTone().bytes());
@@ -137,7 +138,7 @@ TEST(Waiting, ABankMayBeUnloadedInAnEngineCallbackWhileItsSamplesLoad)
     HostFile::delayMs = 100;
     EXPECT_EQ(bank->loadSampleData(), ZIRK_OK);
     runtime.renderBlocks(1);
-    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // time for the thread to begin its read
+    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // so that the loading thread has begun to read
     EXPECT_EQ(engine->playSound(sound, nullptr, false, &channel), ZIRK_OK);
     const auto unload =
         [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *, void *)
@@ -155,7 +156,8 @@ TEST(Waiting, ABankMayBeUnloadedInAnEngineCallbackWhileItsSamplesLoad)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// The host's file is closed when the read has ended. Everything else continues meanwhile.
+// A bank is unloaded while the host's read callback blocks. The file can only be closed after the read, but all other
+// calls must continue.
 TEST(Waiting, AReadInAnUnloadedBankBlocksNoOtherCall)
 {
     static std::string file;
@@ -173,9 +175,9 @@ TEST(Waiting, AReadInAnUnloadedBankBlocksNoOtherCall)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         return HostFile::read(handle, buffer, size, read, data);
     };
-    for (const bool isHosts : {false, true})
+    for (const bool isReadByHost : {false, true}) // whether the host or the runtime has opened the sound
     {
-        SCOPED_TRACE(isHosts);
+        SCOPED_TRACE(isReadByHost);
         isStuck = false;
         EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
         ZIRK::System *engine = nullptr;
@@ -186,8 +188,9 @@ TEST(Waiting, AReadInAnUnloadedBankBlocksNoOtherCall)
         ZIRK_QUORIN_SOUND_INFO line;
         ZIRK::Sound *sound = nullptr;
         EXPECT_EQ(runtime->getSoundInfo("Line", &line), ZIRK_OK);
-        EXPECT_EQ(isHosts ? engine->createSound(line.name_or_data, line.mode | ZIRK_NONBLOCKING, &line.exinfo, &sound)
-                          : bank->loadSampleData(),
+        EXPECT_EQ(isReadByHost
+                      ? engine->createSound(line.name_or_data, line.mode | ZIRK_NONBLOCKING, &line.exinfo, &sound)
+                      : bank->loadSampleData(),
                   ZIRK_OK);
         runtime.renderBlocks(1);
         while (HostFile::opened == 0)
@@ -203,7 +206,8 @@ TEST(Waiting, AReadInAnUnloadedBankBlocksNoOtherCall)
     }
 }
 
-// In an offline render a slow disk must not be heard: each call that waits mixes one block.
+// In an offline render, the output must not depend on the speed of the disk. So each call that waits mixes exactly one
+// block.
 TEST(Waiting, EachWaitingCallMixesOnlyOneBlockOffline)
 {
     const HostBank file(bankWithTone().bytes());
@@ -230,7 +234,7 @@ TEST(Waiting, ABankRequestedAfterUnloadAllIsLoaded)
     EXPECT_TRUE(after->isValid());
 }
 
-TEST(OutputHandles, AreNullWhenAnArgumentIsMissing)
+TEST(OutputHandles, AreSetToNullWhenAnArgumentIsMissing)
 {
     EventRuntime runtime;
     const auto isCleared = [](auto call)
@@ -244,7 +248,7 @@ TEST(OutputHandles, AreNullWhenAnArgumentIsMissing)
     EXPECT_TRUE(isCleared([&](Quorin::Bank *&bank) { return runtime->getBankByID(nullptr, &bank); }));
 }
 
-// If the host could close the engine, the runtime would accept all calls but stay silent.
+// If the host could close the engine, the runtime would still accept all calls, but would stay silent.
 TEST(EngineOfARuntime, CannotBeClosedByTheHost)
 {
     EventRuntime runtime;

@@ -1,4 +1,5 @@
-// How banks store chunks, elements and arrays, and how the reader reacts to damaged ones.
+// How bank files store numbers and chunks, and how the reader handles damaged data. Chunks and array elements store
+// their length, so that readers can skip data that newer versions have added.
 #include "bank_writer/bytes.h"
 #include "model/curve.h"
 #include "runtime/hash.h"
@@ -8,8 +9,8 @@
 
 namespace
 {
-// Reads the bytes with `read` and returns the result of the stream.
-template <class Read> ZIRK_RESULT reading(const std::string &bytes, Read read)
+// Reads the bytes with the function `read`, and returns the result of the stream.
+template <class Read> ZIRK_RESULT readBytes(const std::string &bytes, Read read)
 {
     BankReader file(bytes);
     read(file.stream);
@@ -17,13 +18,13 @@ template <class Read> ZIRK_RESULT reading(const std::string &bytes, Read read)
 }
 } // namespace
 
-TEST(BankStream, SmallNumbersTakeTwoBytes)
+TEST(BankStream, CompactNumbersUpTo32767TakeTwoBytes)
 {
     for (const auto &[number, stored] :
          {std::pair{0x7FFFu, bytes(uint16_t(0x7FFF))}, {0x8000u, bytes(0x18000u)}, {0x3FFFFFFFu, bytes(0x7FFFFFFFu)}})
     {
         uint32_t value = 0;
-        EXPECT_EQ(reading(stored, [&](BankStream &s) { s.serializeCompact(value); }), ZIRK_OK);
+        EXPECT_EQ(readBytes(stored, [&](BankStream &s) { s.serializeCompact(value); }), ZIRK_OK);
         EXPECT_EQ(value, number);
         uint8_t out[4] = {};
         BankStream writer(out);
@@ -40,13 +41,13 @@ TEST(BankStream, DataAddedByNewerVersionsIsSkipped)
                              chunk("MAP ", id(7), array({longerPoint, longerPoint}), std::string("end")) +
                              chunk("LAST", 5u);
     uint32_t last = 0;
-    EXPECT_EQ(reading(file,
-                      [&](BankStream &s)
-                      {
-                          mapping.serialize(s);
-                          const BankScope chunk{s, "LAST"};
-                          s.serialize(last);
-                      }),
+    EXPECT_EQ(readBytes(file,
+                        [&](BankStream &s)
+                        {
+                            mapping.serialize(s);
+                            const BankScope chunk{s, "LAST"};
+                            s.serialize(last);
+                        }),
               ZIRK_OK);
     ASSERT_EQ(mapping.mPoints.count(), 2);
     EXPECT_EQ(mapping.mPoints[1].y, 2.0f);
@@ -78,7 +79,7 @@ TEST(BankStream, CountsLargerThanTheDataAreRefused)
 }
 
 // The expected values are those that the author of the hash has published.
-TEST(Hash, GivesTwoResultsAtOnce)
+TEST(Hash, GivesThePublishedResults)
 {
     const struct
     {

@@ -1,4 +1,6 @@
-// The models of a bank: each value is read correctly, and writing a model gives the same bytes again.
+// Reads models from the bytes of a bank file: each value must arrive in its field, and writing the model must give the
+// same bytes again. In these bytes, a chunk has a name and a length, a list is a chunk that contains chunks, an array
+// stores the length of its elements, and an element is a group of values that stores its length.
 #include "bank_writer/bytes.h"
 #include "model/effect.h"
 #include "model/event.h"
@@ -13,11 +15,11 @@
 
 namespace
 {
-constexpr float kNoValue = 3.4028235e38f;
+constexpr float kNoValue = 3.4028235e38f; // as a parameter's initial value: the minimum
 
-std::string written(ModelBase &model, uint32_t version)
+std::string writeModel(ModelBase &model, uint32_t version)
 {
-    BankStream counter({}, version);
+    BankStream counter({}, version); // writes nothing, but counts the bytes
     model.serialize(counter);
     std::string image(counter.mPosition, '\xEE');
     BankStream s(std::span(reinterpret_cast<uint8_t *>(image.data()), image.size()), version);
@@ -32,12 +34,12 @@ template <class Model> ZIRK_RESULT read(const std::string &bytes, uint32_t versi
     return BankReader(bytes, version).read(*model);
 }
 
-// Reads a model, and expects the same bytes when it is written again.
+// Reads a model, writes it again, and expects the same bytes.
 template <class Model> Owned<Model> roundTrip(const std::string &bytes, uint32_t version = kNewestVersion)
 {
     Owned<Model> model;
     EXPECT_EQ(read(bytes, version, model), ZIRK_OK);
-    EXPECT_EQ(written(*model, version), bytes);
+    EXPECT_EQ(writeModel(*model, version), bytes);
     return model;
 }
 
@@ -53,7 +55,7 @@ std::string instrumentBody(const std::string &conditions = bytes(0u))
 }
 } // namespace
 
-TEST(Models, AnEventHasItsTracksAndLimits)
+TEST(Models, ReadTheTracksLimitsAndPropertiesOfAnEvent)
 {
     const std::string property = chunk("PROP", 10u, uint16_t(4), uint16_t(1), id(30), array({id(31)}), array({id(32)}));
     const auto event = roundTrip<EventModel>(list(
@@ -82,13 +84,13 @@ TEST(Models, AnEventHasItsTracksAndLimits)
     EXPECT_EQ(event->getDefaultValue(PropertyIndex::MaximumDistance, &farthest), ZIRK_OK);
     EXPECT_EQ(scale, 50.0f);
     EXPECT_EQ(farthest, 30.0f);
-    const PropertyModel *moved = event->findProperty(PropertyIndex::DopplerScale);
-    ASSERT_TRUE(moved);
-    EXPECT_EQ(moved->mMethod, Resolution_Multiply);
-    EXPECT_EQ(moved->mType, PropertyType_Volume);
-    EXPECT_EQ(moved->mMapping, guid(30));
-    EXPECT_EQ(moved->mAutomations[0], guid(31));
-    EXPECT_EQ(moved->mModulators[0], guid(32));
+    const PropertyModel *automated = event->findProperty(PropertyIndex::DopplerScale);
+    ASSERT_TRUE(automated);
+    EXPECT_EQ(automated->mMethod, Resolution_Multiply);
+    EXPECT_EQ(automated->mType, PropertyType_Volume);
+    EXPECT_EQ(automated->mMapping, guid(30));
+    EXPECT_EQ(automated->mAutomations[0], guid(31));
+    EXPECT_EQ(automated->mModulators[0], guid(32));
 }
 
 TEST(Models, EventsOfOldBanksGetDefaultsForNewerFields)
@@ -110,7 +112,7 @@ TEST(Models, EventsOfOldBanksGetDefaultsForNewerFields)
     EXPECT_EQ(event->mStealingMode, StealingMode_Furthest);
 }
 
-TEST(Models, AnEventNeedsATimelineAndTracks)
+TEST(Models, RefuseAnEventWithoutATimelineOrTracks)
 {
     for (const auto &[snapshot, timeline, input, master, expected] : {std::tuple{0, 2, 3, 4, ZIRK_OK},
                                                                       {9, 2, 0, 4, ZIRK_OK},
@@ -125,16 +127,16 @@ TEST(Models, AnEventNeedsATimelineAndTracks)
     }
 }
 
-TEST(Models, ATimelineHasItsInstrumentsPointsAndMarkers)
+TEST(Models, ReadTheClipsMarkersAndTransitionsOfATimeline)
 {
-    const std::string place = bytes(id(10), 100u, 50u), other = bytes(id(11), 200u, 60u);
+    const std::string firstClip = bytes(id(10), 100u, 50u), secondClip = bytes(id(11), 200u, 60u);
     const std::string transition = list(
         "TRAN", chunk("TRNB", id(20), id(21), 1000u, 2000u, bytes(4u, 0x0003u), 1u, 2, 75.0f, uint32_t(0x14)),
-        chunk("TRTL", 480u, array({bytes(id(40), id(41))}), array({place}), array({other}), 100u, 200u,
+        chunk("TRTL", 480u, array({bytes(id(40), id(41))}), array({firstClip}), array({secondClip}), 100u, 200u,
               array({bytes(id(42), id(43))}), array({bytes(id(44), id(45))}), id(46), array({bytes(id(47), id(48))})));
     const auto timeline = roundTrip<TimelineModel>(
         list("TMLN",
-             chunk("TLNB", id(1), array({place}), array({other}), array({bytes(300u, 0u)}, false),
+             chunk("TLNB", id(1), array({firstClip}), array({secondClip}), array({bytes(300u, 0u)}, false),
                    array({bytes(id(21), 5000u, text("B"), 70u)}, false), array({bytes(id(3), 3u, 4u, 0u, 90.0f)})),
              list("TRNS", chunk("LCNT", 1), transition), chunk("CTRO", array({id(50), id(51)}))));
     EXPECT_EQ(timeline->triggered()[0].instrument, guid(10));
@@ -161,7 +163,7 @@ TEST(Models, ATimelineHasItsInstrumentsPointsAndMarkers)
     EXPECT_EQ(timeline->getLength(), 5200u); // the destination marker at 5000, plus the transition's lead-out of 200
 }
 
-TEST(Models, TransitionsOfOldBanksHaveRangesAndSingleFlags)
+TEST(Models, ConvertTheConditionsAndFlagsOfOldTransitions)
 {
     struct Event : EvaluatorInput
     {
@@ -173,6 +175,7 @@ TEST(Models, TransitionsOfOldBanksHaveRangesAndSingleFlags)
         }
         float value;
     } event;
+    // Old versions store a range for each parameter instead of conditions, and a byte for each flag.
     const std::string ranges = array({bytes(id(5), 0.0f, 1.0f), bytes(id(5), 0.5f, 2.0f)});
     const std::string flags = bytes(0u, true, false, true, true, false);
     Owned<TimelineModel> timeline;
@@ -188,15 +191,15 @@ TEST(Models, TransitionsOfOldBanksHaveRangesAndSingleFlags)
     EXPECT_EQ(timeline->mSustainPoints[1].position, 200u);
     ASSERT_EQ(timeline->mTransitionRegions.count(), 1);
     const TransitionRegion &region = timeline->mTransitionRegions[0];
-    EXPECT_EQ(region.mFlags, 0x5u); // the last byte repeats the flag before it, and overrides it
-    for (const auto &[value, holds] : {std::pair{0.25f, false}, {0.5f, true}, {1.0f, true}, {1.5f, false}})
+    EXPECT_EQ(region.mFlags, 0x5u); // old files store the last flag twice, and the second value counts
+    for (const auto &[value, isTrue] : {std::pair{0.25f, false}, {0.5f, true}, {1.0f, true}, {1.5f, false}})
     {
         event.value = value;
-        EXPECT_EQ(region.mConditions.evaluateParameters(event), holds) << value;
+        EXPECT_EQ(region.mConditions.evaluateParameters(event), isTrue) << value;
     }
 }
 
-TEST(Models, AnInstrumentHasTheFieldsOfAllKinds)
+TEST(Models, ReadTheFieldsThatAllKindsOfInstrumentsHave)
 {
     const auto waveform = roundTrip<WaveformInstrumentModel>(
         list("WAIT", chunk("WAIB", id(1), id(7)), instrumentBody(bytes(4u, 0x0003u)), kNoProperties));
@@ -224,7 +227,7 @@ TEST(Models, AnInstrumentHasTheFieldsOfAllKinds)
     EXPECT_EQ(waveform->setProperty(4, 1), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-TEST(Models, EachKindOfInstrumentHasItsOwnPart)
+TEST(Models, ReadTheFieldsOfEachKindOfInstrument)
 {
     const std::string playlist = chunk("PLST", 1u, 1u, array({bytes(id(5), 2.0f), bytes(id(6), 1.0f)}));
     const std::string rest = instrumentBody() + kNoProperties;
@@ -244,9 +247,10 @@ TEST(Models, EachKindOfInstrumentHasItsOwnPart)
         roundTrip<ProgrammerInstrumentModel>(list("PRIT", chunk("PRIB", id(1), text("line")), rest));
     EXPECT_STREQ(programmer->mInstrumentName.text(), "line");
 
-    const std::string given = list("PRPS");
+    const std::string emptyProperties = list("PRPS");
     const auto nested = roundTrip<EventInstrumentModel>(
-        list("EVIT", chunk("EVIB", id(1), id(2), 80.0f, array({bytes(1001u, id(3), 0.5f)})), instrumentBody(), given));
+        list("EVIT", chunk("EVIB", id(1), id(2), 80.0f, array({bytes(1001u, id(3), 0.5f)})), instrumentBody(),
+             emptyProperties));
     float value = 0;
     EXPECT_TRUE(nested->getPropertyInfo(1001, value));
     EXPECT_EQ(value, 0.5f);
@@ -261,12 +265,13 @@ TEST(Models, EachKindOfInstrumentHasItsOwnPart)
     EXPECT_EQ(silence->mLengthMs, 250.0f);
 }
 
-TEST(Models, TheEndlessCountOfOldScatterersIsConverted)
+TEST(Models, ConvertTheSpawnCountOfOldEndlessScatterers)
 {
     const std::string rest = chunk("PLST", 1u, 1u, array({})) +
                              chunk("INST", id(1), 0.0f, 0.0f, 0, 0u, 0.0f, 0.0f, 0.0f, 0.0f, 0u, 0, id(0), 0.0f, 0.0f,
                                    5, routing(8), 2u, 0u, 0.0f, 0.0f, 0u) +
                              kNoProperties;
+    // A count of 33 means that the scatterer never ends. Older versions stored 0 or INT32_MAX for that.
     for (const auto &[version, stored, expected] :
          {std::tuple{137, 0, 33}, {138, 0, 0}, {141, INT32_MAX, 33}, {142, INT32_MAX, INT32_MAX}})
     {
@@ -277,7 +282,7 @@ TEST(Models, TheEndlessCountOfOldScatterersIsConverted)
     }
 }
 
-TEST(Models, ABusHasItsRoutingEffectsAndLimits)
+TEST(Models, ReadTheRoutingEffectsAndLimitsOfABus)
 {
     const std::string shared = chunk("BUS ", 3u, 2u, array({id(5)}), array({id(6), id(7)}), element(-3.0f, 1.0f),
                                      array({id(8)}), 10, 2u, array({bytes(3u)}), array({bytes(2u), bytes(0u)}), -1, 4u);
@@ -308,7 +313,7 @@ TEST(Models, ABusHasItsRoutingEffectsAndLimits)
     EXPECT_EQ(vca->mVCAs[0], guid(3));
 }
 
-TEST(Models, AnEffectHasTheParametersOfItsUnit)
+TEST(Models, ReadTheParametersOfEachKindOfEffect)
 {
     const std::string shared = chunk("EFFB", 3u, 50.0f, -1.0f, -2.0f, -3.0f) + kNoProperties;
     const std::string parameters =
@@ -347,7 +352,7 @@ TEST(Models, AnEffectHasTheParametersOfItsUnit)
               ZIRK_ERR_FILE_LOAD);
 }
 
-TEST(Models, EachKindOfModulatorHasItsOwnPart)
+TEST(Models, ReadTheFieldsOfEachKindOfModulator)
 {
     const auto modulator = [](uint32_t kind, const std::string &own)
     {
@@ -356,9 +361,9 @@ TEST(Models, EachKindOfModulatorHasItsOwnPart)
         BankReader file(item);
         Owned<ModulatorModel> model = ModulatorModel::read(file.stream);
         EXPECT_TRUE(model) << kind;
-        if (kind != 1) // a random modulator always has its owner's time base, so it isn't written as it was read
+        if (kind != 1) // a random modulator always has its owner's time base, so it is not written back as it was read
         {
-            EXPECT_EQ(written(*model, kNewestVersion), item) << kind;
+            EXPECT_EQ(writeModel(*model, kNewestVersion), item) << kind;
         }
         return model;
     };
@@ -369,7 +374,7 @@ TEST(Models, EachKindOfModulatorHasItsOwnPart)
     };
     const auto envelope = modulator(0, bytes(0.1f, 1.0f, 0.5f, 10.0f, 20.0f, 30.0f, 40.0f, 0.0f, 1.0f, -1.0f, 0.2f));
     EXPECT_EQ(property(*envelope, 19), 1.0f);
-    EXPECT_EQ(property(*envelope, 15), 0.0f); // the same level as a plain value, not a mapped one
+    EXPECT_EQ(property(*envelope, 15), 0.0f); // also the peak level, but for a modulated property without a mapping
     EXPECT_EQ(property(*envelope, 21), 0.2f);
     EXPECT_EQ(property(*envelope, 26), 40.0f);
     EXPECT_TRUE(std::isnan(property(*envelope, 22)));
@@ -389,7 +394,7 @@ TEST(Models, EachKindOfModulatorHasItsOwnPart)
     EXPECT_EQ(unknown.stream.mResult, ZIRK_ERR_FILE_LOAD);
 }
 
-TEST(Models, AParameterHasItsRangeAndLabels)
+TEST(Models, ReadTheRangeAndLabelsOfAParameter)
 {
     const auto parameter =
         roundTrip<ParameterModel>(list("PARM",
@@ -405,7 +410,7 @@ TEST(Models, AParameterHasItsRangeAndLabels)
     EXPECT_STREQ(label, "Hi");
     EXPECT_EQ(length, 3);
     EXPECT_EQ(parameter->getLabel(2, label, 3, &length), ZIRK_ERR_TEXT_CUT);
-    EXPECT_STREQ(label, "H") << "no half character";
+    EXPECT_STREQ(label, "H") << "the two bytes of a UTF-8 character are not separated";
     EXPECT_EQ(length, 2);
     EXPECT_EQ(parameter->getLabelIndex("High", &value), ZIRK_OK);
     EXPECT_EQ(value, 1.0f);
@@ -424,7 +429,7 @@ TEST(Models, AParameterHasItsRangeAndLabels)
         read(list("PARM", chunk("PRMB", id(1), 8u, 0u, text("x"), 0.0f, 4.0f, 1.0f, 0.0f, 5.0f, 6.0f), kNoProperties),
              120, old),
         ZIRK_OK);
-    EXPECT_EQ(old->mMaximum, 3.0f); // old versions store the first whole number that is too large
+    EXPECT_EQ(old->mMaximum, 3.0f); // old versions store the maximum of a discrete parameter plus 1
 
     Owned<ParameterLayoutModel> layout;
     ASSERT_EQ(read(list("PMLO", chunk("PMLB", id(1), id(2), id(0), array({bytes(id(3), 2.0f, 3.0f)})),
@@ -437,7 +442,7 @@ TEST(Models, AParameterHasItsRangeAndLabels)
     EXPECT_EQ(layout->mControllers[0], guid(4));
 }
 
-TEST(Models, ASnapshotHasItsPropertyValues)
+TEST(Models, ReadThePropertyValuesOfASnapshot)
 {
     const auto snapshot = roundTrip<SnapshotModel>(list(
         "SNAP",

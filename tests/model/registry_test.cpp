@@ -1,4 +1,4 @@
-// The registry of models: which ones exist while banks are loaded and unloaded, and which sample data an event keeps
+// The registry of models: which models exist while banks are loaded and unloaded, and which sample data an event keeps
 // loaded.
 #include "bank_writer/bytes.h"
 #include "model/eventapidata.h"
@@ -13,13 +13,14 @@
 
 namespace
 {
-// A placeholder: no test here accesses the bank.
-RuntimeBankModel &someBank()
+// A reference to a bank that the tests only pass on and never access.
+RuntimeBankModel &unusedBank()
 {
     static int bank;
     return reinterpret_cast<RuntimeBankModel &>(bank);
 }
 
+// Loaded sample data. `all` lists the sample data that is currently loaded, by the numbers of the waveforms.
 struct Sample final : SampleReference
 {
     Sample(const ZIRK_GUID &id, BankTag bank, std::multimap<uint32_t, Sample *> &all) : mID(id), mBank(bank), mAll(all)
@@ -54,7 +55,7 @@ struct Runtime final : ModelRegistry::Owner, EventServices
     }
     ZIRK_RESULT onDuplicateModel(ModelBase &, ModelBase &, RuntimeBankModel &) override
     {
-        ++twins;
+        ++duplicates;
         return ZIRK_OK;
     }
     void onModelUnload(ModelBase &model) override { order += "-" + std::to_string(model.mID.Data1) + " "; }
@@ -69,15 +70,15 @@ struct Runtime final : ModelRegistry::Owner, EventServices
     }
     ZIRK_RESULT addBankDependentEvent(EventModel &, BankTag bank) override
     {
-        dependent += std::to_string(bank) + " ";
+        dependencies += std::to_string(bank) + " ";
         return ZIRK_OK;
     }
     void removeBankDependentEvent(EventModel &, BankTag bank) override
     {
-        dependent += "-" + std::to_string(bank) + " ";
+        dependencies += "-" + std::to_string(bank) + " ";
     }
 
-    std::string loaded() const
+    std::string loadedWaveforms() const
     {
         std::string all;
         for (const auto &[waveform, sample] : samples)
@@ -86,9 +87,10 @@ struct Runtime final : ModelRegistry::Owner, EventServices
     }
 
     ModelRegistry registry;
-    std::string order, dependent;
-    int twins = 0;
-    uint32_t refused = 0;
+    std::string order; // numbers of the models in the order in which they were registered; unloaded ones negative
+    std::string dependencies; // banks on which an event depends, because they have its samples; removed ones negative
+    int duplicates = 0;
+    uint32_t refused = 0; // registering the model with this number fails
     std::multimap<uint32_t, Sample *> samples;
 };
 
@@ -100,20 +102,20 @@ template <class Model> Model *add(BankModels &bank, uint32_t number)
     return model.release();
 }
 
-void place(TimelineModel &timeline, uint32_t event, std::vector<uint32_t> instruments)
+void addToTimeline(TimelineModel &timeline, uint32_t event, std::vector<uint32_t> instruments)
 {
     // Only reading from a bank can fill these lists.
-    std::vector<std::string> places;
+    std::vector<std::string> clips;
     for (uint32_t each : instruments)
-        places.push_back(bytes(id(each), 0u, 1u));
+        clips.push_back(bytes(id(each), 0u, 1u));
     const std::string item =
-        list("TMLN", chunk("TLNB", id(event), array(places), array({}), array({}), array({}), array({})), list("TRNS"),
+        list("TMLN", chunk("TLNB", id(event), array(clips), array({}), array({}), array({}), array({})), list("TRNS"),
              chunk("CTRO", array({})));
     EXPECT_EQ(BankReader(item).read(timeline), ZIRK_OK);
 }
 } // namespace
 
-TEST(Registry, KeepsAModelAsLongAsABankHasIt)
+TEST(Registry, KeepsAModelAsLongAsAnyLoadedBankContainsIt)
 {
     Runtime runtime;
     BankModels first, second;
@@ -121,13 +123,13 @@ TEST(Registry, KeepsAModelAsLongAsABankHasIt)
     add<EventModel>(first, 2);
     add<GroupBusModel>(second, 1);
     add<VCAModel>(second, 3);
-    ASSERT_EQ(runtime.registry.add(first, someBank()), ZIRK_OK);
+    ASSERT_EQ(runtime.registry.add(first, unusedBank()), ZIRK_OK);
     EXPECT_EQ(runtime.order, "1 2 "); // the event comes after everything that it uses
     BusModel *bus = runtime.registry.find<BusModel>(guid(1));
     ASSERT_TRUE(bus);
     EXPECT_FALSE(runtime.registry.find<MasterBusModel>(guid(1)));
-    ASSERT_EQ(runtime.registry.add(second, someBank()), ZIRK_OK);
-    EXPECT_EQ(runtime.twins, 1);
+    ASSERT_EQ(runtime.registry.add(second, unusedBank()), ZIRK_OK);
+    EXPECT_EQ(runtime.duplicates, 1);
     EXPECT_EQ(second.find<BusModel>(guid(1)), bus); // the existing one
     EXPECT_EQ(bus->mBankCount, 2u);
 
@@ -140,17 +142,17 @@ TEST(Registry, KeepsAModelAsLongAsABankHasIt)
     EXPECT_FALSE(runtime.registry.find<MixerStripModel>(guid(3)));
 }
 
-TEST(Registry, RemovesABankThatFailedHalfway)
+TEST(Registry, RemovesTheModelsOfABankThatFailedToLoad)
 {
     Runtime runtime;
     BankModels good, bad;
     add<GroupBusModel>(good, 1);
-    ASSERT_EQ(runtime.registry.add(good, someBank()), ZIRK_OK);
+    ASSERT_EQ(runtime.registry.add(good, unusedBank()), ZIRK_OK);
     add<GroupBusModel>(bad, 1);
     add<GroupBusModel>(bad, 2);
     add<GroupBusModel>(bad, 3);
     runtime.refused = 2;
-    EXPECT_EQ(runtime.registry.add(bad, someBank()), ZIRK_ERR_BANK_LOADED);
+    EXPECT_EQ(runtime.registry.add(bad, unusedBank()), ZIRK_ERR_BANK_LOADED);
     runtime.registry.remove(bad);
     EXPECT_TRUE(runtime.registry.find<BusModel>(guid(1)));
     EXPECT_FALSE(runtime.registry.find<BusModel>(guid(2)));
@@ -173,47 +175,47 @@ TEST(EventData, SampleDataIsLoadedOnceForAllReferences)
     ASSERT_EQ(playlist->mEntries.pushBack({guid(playing(11, 101)), 1}), ZIRK_OK);
     add<EventInstrumentModel>(bank, 12)->mEvent = guid(2);
     add<EventInstrumentModel>(bank, 13)->mEvent = guid(1);
-    place(*add<TimelineModel>(bank, 21), 21, {playing(14, 100), 10, 12, playing(16, 300)});
-    place(*add<TimelineModel>(bank, 22), 22, {playing(15, 200), 13, playing(17, 102)});
+    addToTimeline(*add<TimelineModel>(bank, 21), 21, {playing(14, 100), 10, 12, playing(16, 300)});
+    addToTimeline(*add<TimelineModel>(bank, 22), 22, {playing(15, 200), 13, playing(17, 102)});
     EventModel *event = add<EventModel>(bank, 1);
     event->mTimeline = guid(21);
     add<EventModel>(bank, 2)->mTimeline = guid(22);
     for (uint32_t waveform : {100, 101, 200})
         add<BankWaveformResourceModel>(bank, waveform)->mLoadingMode = WaveformLoadingMode::Sample;
     add<BankWaveformResourceModel>(bank, 102)->mLoadingMode = WaveformLoadingMode::Stream;
-    ASSERT_EQ(runtime.registry.add(bank, someBank()), ZIRK_OK);
+    ASSERT_EQ(runtime.registry.add(bank, unusedBank()), ZIRK_OK);
 
     event->mAPIData = make<EventModelAPIData>(*event, runtime);
     EventModelAPIData &data = *event->mAPIData;
     ASSERT_EQ(data.addOwnerBank(1), ZIRK_OK);
     EXPECT_EQ(event->scheduleDelayMode(), 0u);
     EXPECT_EQ(data.incrementInstanceCount(), ZIRK_OK); // although waveform 300 is missing
-    EXPECT_EQ(runtime.loaded(), "100 101 200 ");
-    EXPECT_EQ(runtime.dependent, "2 ");
+    EXPECT_EQ(runtime.loadedWaveforms(), "100 101 200 ");
+    EXPECT_EQ(runtime.dependencies, "2 ");
     EXPECT_EQ(event->scheduleDelayMode(), 2u); // one of its waveforms is streamed
     EXPECT_EQ(data.incrementEventLoadCount(), ZIRK_OK);
     EXPECT_EQ(data.decrementInstanceCount(), ZIRK_OK);
-    EXPECT_EQ(runtime.loaded(), "100 101 200 ");
+    EXPECT_EQ(runtime.loadedWaveforms(), "100 101 200 ");
 
-    // Another bank brings the missing waveform.
+    // Another bank contains the missing waveform.
     BankModels assets;
     add<BankWaveformResourceModel>(assets, 300)->mLoadingMode = WaveformLoadingMode::Sample;
-    ASSERT_EQ(runtime.registry.add(assets, someBank()), ZIRK_OK);
+    ASSERT_EQ(runtime.registry.add(assets, unusedBank()), ZIRK_OK);
     EXPECT_EQ(data.onBankLoaded(), ZIRK_OK);
-    EXPECT_EQ(runtime.loaded(), "100 101 200 300 ");
+    EXPECT_EQ(runtime.loadedWaveforms(), "100 101 200 300 ");
 
     EXPECT_EQ(data.getSampleLoadingState(), LoadingState::Loaded);
     runtime.samples.find(200)->second->mState = LoadingState::Loading;
     EXPECT_EQ(data.getSampleLoadingState(), LoadingState::Loading);
 
     EXPECT_EQ(data.decrementEventLoadCount(), ZIRK_OK);
-    EXPECT_EQ(runtime.loaded(), "");
+    EXPECT_EQ(runtime.loadedWaveforms(), "");
     // A callback may release the data before its load has been counted.
     EXPECT_EQ(data.decrementEventLoadCount(), ZIRK_OK);
     EXPECT_EQ(data.incrementEventLoadCount(), ZIRK_OK);
-    EXPECT_EQ(runtime.loaded(), "");
+    EXPECT_EQ(runtime.loadedWaveforms(), "");
     EXPECT_EQ(data.decrementEventLoadCountShadow(), ZIRK_ERR_RESOURCE_NOT_LOADED);
     runtime.registry.remove(assets);
     runtime.registry.remove(bank);
-    EXPECT_EQ(runtime.dependent, "2 3 -2 -3 ");
+    EXPECT_EQ(runtime.dependencies, "2 3 -2 -3 ");
 }

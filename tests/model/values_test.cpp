@@ -1,4 +1,5 @@
-// The calculations of models: musical time, curves and conditions. Comments give the formulas of the expected values.
+// Musical time, curves and conditions, as models of a bank compute them. Comments give the formulas of the expected
+// values.
 #include "bank_writer/bytes.h"
 #include "model/curve.h"
 #include "model/timeline.h"
@@ -15,7 +16,7 @@ struct Tempo
     uint32_t upper = 4, lower = 4;
 };
 
-void fill(TimelineModel &timeline, const std::vector<Tempo> &markers)
+void setTempos(TimelineModel &timeline, const std::vector<Tempo> &markers)
 {
     ASSERT_EQ(timeline.mTempoMarkers.resize(int(markers.size())), ZIRK_OK);
     for (size_t i = 0; i < markers.size(); ++i)
@@ -38,6 +39,7 @@ CurvePoint point(float position, float value, uint32_t kind = CurvePoint::Expone
     return result;
 }
 
+// The event for which conditions are evaluated. Its parameter 1 has the value `value`.
 struct Event : EvaluatorInput
 {
     bool isStopping() const override { return stopping; }
@@ -64,11 +66,11 @@ TEST(MusicalTime, PositionsAreQuantisedToTheNextGridPoint)
         Quantization grid;
         uint64_t position, expected;
     } cases[] = {
-        // 4/4 at 120: an eighth takes 12,000 ticks.
+        // 4/4 at 120 beats per minute: an eighth note lasts 12,000 ticks.
         {{}, kBar, 100000, 192000},
         {{}, kBar, 96000, 96000},
         {{}, {Quantization::Unit::Eighth, 3}, 1, 36000},
-        // Before the first marker the grid runs backwards from it.
+        // Before the first tempo marker, the grid is counted backwards from that marker.
         {{{48000, 120}}, kEighth, 30000, 36000},
         {{{48000, 120}}, kEighth, 24000, 24000},
         {{{48000, 120}}, kEighth, 50000, 60000},
@@ -76,9 +78,9 @@ TEST(MusicalTime, PositionsAreQuantisedToTheNextGridPoint)
         // The next tempo begins a new grid.
         {{{0, 120}, {100000, 60}}, kBar, 99000, 100000},
         {{{0, 120, 6, 8}}, kBar, 1, 72000},
-        {{{0, 120, 7, 16}}, kBar, 1, 42000}, // a bar isn't a whole number of eighths
+        {{{0, 120, 7, 16}}, kBar, 1, 42000}, // a bar isn't a whole number of eighth notes
         {{{0, 120, 1, 16}}, kBar, 7, 6000},
-        // A tempo of 0, and grids without a width.
+        // With a tempo of 0 or a grid without a width, the position stays the same or moves to the next tempo marker.
         {{{0, 0}}, kBar, 7, 7},
         {{{0, 0}, {500, 120}}, kBar, 7, 500},
         {{}, {Quantization::Unit::Bar, 0}, 7, 7},
@@ -89,7 +91,7 @@ TEST(MusicalTime, PositionsAreQuantisedToTheNextGridPoint)
     for (const auto &each : cases)
     {
         TimelineModel timeline;
-        fill(timeline, each.markers);
+        setTempos(timeline, each.markers);
         uint64_t quantized = 0;
         EXPECT_EQ(timeline.quantize(each.position, each.grid, &quantized), ZIRK_OK);
         EXPECT_EQ(quantized, each.expected) << each.position;
@@ -97,7 +99,7 @@ TEST(MusicalTime, PositionsAreQuantisedToTheNextGridPoint)
     for (const Tempo &wrong : {Tempo{0, -1}, {0, NAN}, {0, 120, 5, 32}, {0, 120, 0, 4}, {0, 120, 4, 0}})
     {
         TimelineModel timeline;
-        fill(timeline, {wrong});
+        setTempos(timeline, {wrong});
         uint64_t quantized = 0;
         EXPECT_EQ(timeline.quantize(1, kBar, &quantized), ZIRK_ERR_INTERNAL_FAULT);
     }
@@ -106,16 +108,16 @@ TEST(MusicalTime, PositionsAreQuantisedToTheNextGridPoint)
 TEST(MusicalTime, BarsConvertToTimeAndBackAcrossTempos)
 {
     TimelineModel timeline;
-    fill(timeline, {{0, 120}, {48000, 60}, {96000, 0}, {100000, 90, 6, 8}});
+    setTempos(timeline, {{0, 120}, {48000, 60}, {96000, 0}, {100000, 90, 6, 8}});
     double bars = 0;
     EXPECT_EQ(timeline.timeToBars(0, 96000, &bars), ZIRK_OK);
-    EXPECT_DOUBLE_EQ(bars, 3); // two quarters at 120, one at 60
+    EXPECT_DOUBLE_EQ(bars, 3); // two quarter notes at 120 beats per minute, one at 60
     for (const uint32_t duration : {0u, 1000u, 70000u, 500000u})
     {
-        uint32_t back = 0;
+        uint32_t convertedBack = 0;
         EXPECT_EQ(timeline.timeToBars(1000, duration, &bars), ZIRK_OK);
-        EXPECT_EQ(timeline.barsToTime(1000, &back, bars), ZIRK_OK);
-        EXPECT_NEAR(back, duration, 1) << duration;
+        EXPECT_EQ(timeline.barsToTime(1000, &convertedBack, bars), ZIRK_OK);
+        EXPECT_NEAR(convertedBack, duration, 1) << duration;
     }
 }
 
@@ -131,7 +133,7 @@ TEST(Curves, EachSegmentHasItsShape)
         {point(0, 0), -1, 0},
         {point(0, 0), 20, 1},
         {point(0, 0, CurvePoint::Exponential, 1), 5, (std::exp(steepness / 2) - 1) / (std::exp(steepness) - 1)},
-        {point(0, 0, CurvePoint::SCurve, 1), 2.5f, 0.0625f}, // half of (2t)^3
+        {point(0, 0, CurvePoint::SCurve, 1), 2.5f, 0.0625f}, // (2t)^3 / 2, with t = 0.25
         {point(0, 0, CurvePoint::SCurve, 1), 7.5f, 0.9375f},
         {point(0, 0, CurvePoint::SCurve, -1), 2.5f, 0.4375f},
         {point(0, 0, CurvePoint::Decibels), 5, std::log(2.5f) / std::log(4.0f)},
@@ -184,7 +186,7 @@ TEST(Conditions, AreEvaluatedFromLeftToRight)
         {bytes(0x0101u), 0, false, false},                                          // not true
         {bytes(0x0001u, 0x1201u), 0, false, false},                                 // true xor true
         {bytes(0x0010u, 1.5f, 0x2210u, 1.0f), 0, false, true},                      // 1.5 > 1
-        {bytes(0x0010u, 3.0f, 0x4020u, 0.0f, 2.0f, 0x2010u, 2.0f), 0, false, true}, // 3, at most 2, = 2
+        {bytes(0x0010u, 3.0f, 0x4020u, 0.0f, 2.0f, 0x2010u, 2.0f), 0, false, true}, // 3, clamped to [0, 2], is 2
         {bytes(speed, 0x5220u, 0.0f, 1.0f), 1, false, false},                       // in [0, 1)
         {bytes(other, 0x5020u, 0.0f, 1.0f), 7, false, true},                        // an unknown parameter counts as 0
         {bytes(speed, 0x2012u, 0x0010u, 2.0f, 0x3010u, 3.0f, 0x30u, 0x1103u), 5, false, true}, // = (2 + 3), or stopping
