@@ -1,4 +1,5 @@
-// For tests of captures: a bank with moving sounds, saved to a file, and captures read as lists of lines.
+// For tests of captures (text files with the calls of a host): a bank with moving cars and their horns, which can be
+// saved to a file, and a function that reads the lines of a capture.
 #pragma once
 #include "support/event_runtime.h"
 
@@ -8,11 +9,11 @@
 #include <random>
 #include <sstream>
 
-struct Street : EventBank
+struct StreetBank : EventBank
 {
     static constexpr uint32_t kCar = 100, kHorn = 200;
 
-    explicit Street(uint32_t number = 1, int mostCars = 32)
+    explicit StreetBank(uint32_t number = 1, int maxCars = 32)
     {
         bankID = number;
         city = vca("vca:/City");
@@ -32,8 +33,8 @@ struct Street : EventBank
         car.effects = {panner(1, 100)};
         car.trackProperties = {{kVolume, {speedCurve}}};
         car.inputBus = 4;
-        car.maxInstances = mostCars;
-        car.stealingMode = 4; // the furthest one stops
+        car.maxInstances = maxCars;
+        car.stealingMode = 4; // 4: a new car replaces the furthest one
         add(car);
 
         EventItem horn{.number = kHorn};
@@ -59,7 +60,7 @@ struct Street : EventBank
     uint32_t city, traffic, weather, speed, gear;
 };
 
-inline std::vector<std::string> linesOf(const std::string &path)
+inline std::vector<std::string> readLines(const std::string &path)
 {
     std::vector<std::string> lines;
     std::ifstream file(path);

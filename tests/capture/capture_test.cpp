@@ -1,4 +1,4 @@
-// What a capture writes to its file, and when it fails.
+// What a capture (a text file with the calls of a host) contains, and when capturing fails.
 #include "capture_host.h"
 
 #include "support/log_capture.h"
@@ -18,11 +18,11 @@ protected:
     {
         EXPECT_EQ(runtime->startCommandCapture(kFile.c_str(), flags), ZIRK_OK);
     }
-    // Stops the capture and returns its lines without the header and the flush at the end.
+    // Stops the capture and returns its lines, without the header of 13 lines and without the flush at the end.
     std::vector<std::string> stop(ZIRK_RESULT expected = ZIRK_OK)
     {
         EXPECT_EQ(runtime->stopCommandCapture(), expected);
-        std::vector<std::string> lines = linesOf(kFile);
+        std::vector<std::string> lines = readLines(kFile);
         EXPECT_EQ(lines.back(), "System::flushCommands");
         lines.pop_back();
         if (lines.back().starts_with("Playback::frame")) // an empty frame at the end
@@ -35,7 +35,7 @@ protected:
 using Lines = std::vector<std::string>;
 } // namespace
 
-TEST_F(Capture, HasAFrameForEachPassWithCommandsAndForEachIdleSecond)
+TEST_F(Capture, HasAFrameForEachUpdateWithCommandsAndForEachIdleSecond)
 {
     start();
     runtime.renderBlocks(1);
@@ -60,9 +60,9 @@ TEST_F(Capture, WritesTheSameInEveryLocale)
     EXPECT_EQ(lines.back(), "System::setListenerWeight, 0, 0.1");
 }
 
-TEST_F(Capture, BeginsWithTheCurrentState)
+TEST_F(Capture, BeginsWithCommandsThatRestoreTheCurrentState)
 {
-    const Street bank;
+    const StreetBank bank;
     const std::string path = bank.save("street.bank");
     Quorin::Bank *loaded;
     Quorin::Bus *bus;
@@ -70,22 +70,22 @@ TEST_F(Capture, BeginsWithTheCurrentState)
     ASSERT_EQ(runtime->loadBankFile(path.c_str(), 0, &loaded), ZIRK_OK);
     ASSERT_EQ(runtime->getBus("bus:/Traffic", &bus), ZIRK_OK);
     ASSERT_EQ(runtime->getVCA("vca:/City", &vca), ZIRK_OK);
-    Quorin::EventInstance *car = runtime.create(Street::kCar);
-    const ZIRK_3D_ATTRIBUTES place = {{1, 2, 3}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
-    const ZIRK_VECTOR ears = {4, 5, 6};
+    Quorin::EventInstance *car = runtime.create(StreetBank::kCar);
+    const ZIRK_3D_ATTRIBUTES attributes = {{1, 2, 3}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+    const ZIRK_VECTOR attenuationPosition = {4, 5, 6};
     const ZIRK_RESULT results[] = {
         loaded->loadSampleData(),
         loaded->loadSampleData(),
-        runtime.event(Street::kCar)->loadSampleData(),
+        runtime.event(StreetBank::kCar)->loadSampleData(),
         bus->setVolume(0.5f),
         bus->setMute(true),
         vca->setVolume(0.25f),
         runtime->setNumListeners(2),
-        runtime->setListenerAttributes(1, &place, &ears),
+        runtime->setListenerAttributes(1, &attributes, &attenuationPosition),
         runtime->setListenerWeight(1, 0.5f),
         runtime->setParameterByName("Weather", 3),
         car->setParameterByName("Speed", 50),
-        car->set3DAttributes(&place),
+        car->set3DAttributes(&attributes),
         car->setListenerMask(2),
         car->setVolume(0.5f),
         car->setPitch(2),
@@ -108,7 +108,7 @@ TEST_F(Capture, BeginsWithTheCurrentState)
         snprintf(text, sizeof(text), "{%08x-0000-0000-0000-000000000000}", which);
         return std::string(text);
     };
-    const std::string b = number(loaded), e = number(runtime.event(Street::kCar)), i = number(car),
+    const std::string b = number(loaded), e = number(runtime.event(StreetBank::kCar)), i = number(car),
                       at = "{{1,2,3},{0,0,0},{0,0,1},{0,1,0}}";
     start(ZIRK_QUORIN_CAPTURE_NORMAL);
     EXPECT_EQ(stop(), (Lines{"Playback::frame, 0",
@@ -117,7 +117,7 @@ TEST_F(Capture, BeginsWithTheCurrentState)
                              "Playback::loadBankFinished, " + id(1) + ", " + b + ", 0",
                              "Bank::loadSampleData, " + b,
                              "Bank::loadSampleData, " + b,
-                             "Bank::getEventListItem, " + b + ", 0, " + id(Street::kCar) + ", " + e,
+                             "Bank::getEventListItem, " + b + ", 0, " + id(StreetBank::kCar) + ", " + e,
                              "EventDescription::loadSampleData, " + e,
                              "Bank::getBusListItem, " + b + ", 0, " + id(bank.traffic) + ", " + number(bus),
                              "Bus::setVolume, " + number(bus) + ", 0.5",
@@ -146,10 +146,10 @@ TEST_F(Capture, BeginsWithTheCurrentState)
                              "# Finished printing initial instance state"}));
 }
 
-// Readers of older versions take at most 511 characters per line.
+// Older versions can only read lines of up to 511 characters.
 TEST_F(Capture, SplitsListsThatAreTooLongForALine)
 {
-    Street bank;
+    StreetBank bank;
     runtime.load(bank);
     constexpr int kCount = 32;
     ZIRK_QUORIN_PARAMETER_ID ids[kCount];
@@ -199,12 +199,12 @@ TEST_F(Capture, ContinuesWhenASecondStartIsRefused)
     EXPECT_EQ(runtime->startCommandCapture("/no/such/folder/x", 0), ZIRK_ERR_FILE_LOAD);
     EXPECT_EQ(runtime->startCommandCapture(nullptr, 0), ZIRK_ERR_BAD_ARGUMENT);
     start(ZIRK_QUORIN_CAPTURE_FLUSH | ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE);
-    EXPECT_EQ(linesOf(kFile).size(), 13u); // this flag writes each line to the file at once
+    EXPECT_EQ(readLines(kFile).size(), 13u); // with this flag, each line is written to the file immediately
     EXPECT_EQ(runtime->startCommandCapture(kFile.c_str(), 0), ZIRK_ERR_BANK_LOADED);
     EXPECT_EQ(runtime->setNumListeners(2), ZIRK_OK);
     EXPECT_EQ(stop().back(), "System::setNumListeners, 2");
 
-    start(); // a capture that still runs ends with its runtime
+    start(); // a capture that is not stopped ends with its runtime
 }
 
 // A line feed in a name must not start another command.

@@ -1,13 +1,14 @@
-// The lines of a capture: which ones the reader accepts or skips, and that each reads back as it was written.
+// The lines of a capture: each command must be read as it was written, and the reader must skip invalid lines.
 #include "capture_host.h"
 
 #include "support/log_capture.h"
 
 namespace
 {
-struct Loaded
+// A replay that has been loaded from this text.
+struct LoadedReplay
 {
-    explicit Loaded(const std::string &text, ZIRK_RESULT expected = ZIRK_OK)
+    explicit LoadedReplay(const std::string &text, ZIRK_RESULT expected = ZIRK_OK)
     {
         const std::string path = testing::TempDir() + "lines.txt";
         std::ofstream(path, std::ios::binary) << text;
@@ -34,11 +35,12 @@ struct Loaded
 const std::string kVersion = "Playback::version, 2, 131858\n";
 } // namespace
 
-// Every command that a capture can contain. Those with lists begin with their size in bytes; the command's text that a
-// replay shows has no such number.
+// All commands that a capture can contain. The first argument of commands with lists is their size in bytes. The text
+// that a replay returns for them does not contain this size.
 TEST(CaptureLines, ReadBackAsTheyWereWritten)
 {
-    const std::string id = "{01234567-89ab-cdef-0123-456789abcdef}", place = "{{1.5,-2,0},{0,0,0},{0,0,1},{0,1,0}}";
+    const std::string id = "{01234567-89ab-cdef-0123-456789abcdef}",
+                      attributes = "{{1.5,-2,0},{0,0,0},{0,0,1},{0,1,0}}";
     const std::vector<std::string> lines = {
         "Playback::version, 2, 131858",
         "Playback::frame, 18446744073709551615",
@@ -64,7 +66,7 @@ TEST(CaptureLines, ReadBackAsTheyWereWritten)
         "System::setParameterByName, Weather, 1e+06, false",
         "System::setParameterByNameWithLabel, Weather, Rain, false",
         "System::setNumListeners, 2",
-        "System::setListenerAttributes, 1, " + place + ", {0,0,1}, true",
+        "System::setListenerAttributes, 1, " + attributes + ", {0,0,1}, true",
         "System::setListenerWeight, 1, 0.25",
         "System::registerPlugin",
         "System::unregisterPlugin, My Unit",
@@ -97,7 +99,7 @@ TEST(CaptureLines, ReadBackAsTheyWereWritten)
         "EventDescription::releaseAllInstances, 8",
         "EventInstance::setVolume, 11, 0.33333334",
         "EventInstance::setPitch, 11, -0",
-        "EventInstance::set3DAttributes, 11, " + place,
+        "EventInstance::set3DAttributes, 11, " + attributes,
         "EventInstance::setListenerMask, 11, 4294967295",
         "EventInstance::setProperty, 11, 2, -1",
         "EventInstance::setReverbLevel, 11, 3, 0.5",
@@ -140,22 +142,22 @@ TEST(CaptureLines, ReadBackAsTheyWereWritten)
                 line.erase(at + std::strlen(size) - 4, 4);
         expected.push_back(line);
     }
-    EXPECT_EQ(Loaded(text).commands(), expected);
+    EXPECT_EQ(LoadedReplay(text).commands(), expected);
 }
 
 TEST(CaptureLines, LinesOfOlderVersionsKeepTheirMeaning)
 {
-    const std::string place = "{{1,0,0},{0,0,0},{0,0,1},{0,1,0}}";
+    const std::string attributes = "{{1,0,0},{0,0,0},{0,0,1},{0,1,0}}";
     const struct
     {
         std::string text;
         std::vector<std::string> commands;
     } kCases[] = {
         {"Playback::version, 1\n", {"Playback::version, 1, 0"}},
-        {"System::setListenerAttributes, " + place,
-         {"System::setListenerAttributes, 0, " + place + ", {0,0,0}, false"}},
-        {"Playback::version, 2, 67072\nSystem::setListenerAttributes, 1, " + place, // 1.06.00
-         {"Playback::version, 2, 67072", "System::setListenerAttributes, 1, " + place + ", {0,0,0}, false"}},
+        {"System::setListenerAttributes, " + attributes,
+         {"System::setListenerAttributes, 0, " + attributes + ", {0,0,0}, false"}},
+        {"Playback::version, 2, 67072\nSystem::setListenerAttributes, 1, " + attributes, // 1.06.00
+         {"Playback::version, 2, 67072", "System::setListenerAttributes, 1, " + attributes + ", {0,0,0}, false"}},
         {"EventInstance::setParameterValue, 5, Speed, 3", {"EventInstance::setParameterByName, 5, Speed, 3, false"}},
         {"Bus::setFaderLevel, 5, 0.5\nVCA::setFaderLevel, 6, 0.5",
          {"Bus::setVolume, 5, 0.5", "VCA::setVolume, 6, 0.5"}},
@@ -166,7 +168,7 @@ TEST(CaptureLines, LinesOfOlderVersionsKeepTheirMeaning)
         {"EventInstance::getVolume, whatever\nBank::getPath\n", {}},
     };
     for (const auto &each : kCases)
-        EXPECT_EQ(Loaded(each.text).commands(), each.commands) << each.text;
+        EXPECT_EQ(LoadedReplay(each.text).commands(), each.commands) << each.text;
 }
 
 TEST(CaptureLines, ValidLinesAreReadAmongCommentsAndInvalidOnes)
@@ -194,7 +196,7 @@ TEST(CaptureLines, ValidLinesAreReadAmongCommentsAndInvalidOnes)
          {"System::loadBankFile, {tmp}/Level.bank, 0, 9", "System::setParameterByName,  {speed}, 1, false"}},
         {kVersion + "System::setParameterByName, Wind, 2, 3, true",
          {"Playback::version, 2, 131858", "System::setParameterByName, Wind, 2, 3, true"}},
-        // Infinities and NaN as other systems write them.
+        // Infinity and NaN as other operating systems write them.
         {"Bus::setVolume, 5, 1.#INF\nBus::setVolume, 5, -1.#INF\nBus::setVolume, 5, -1.#IND\nBus::setVolume, 5, "
          "\nBus::setVolume, 5, abc",
          {"Bus::setVolume, 5, inf", "Bus::setVolume, 5, -inf", "Bus::setVolume, 5, -nan"}},
@@ -211,25 +213,25 @@ TEST(CaptureLines, ValidLinesAreReadAmongCommentsAndInvalidOnes)
          {"System::setParametersByIDs, 1, {{1,2}}, {0.5}, true"}},
     };
     for (const auto &each : kCases)
-        EXPECT_EQ(Loaded(each.text).commands(), each.commands) << each.text;
+        EXPECT_EQ(LoadedReplay(each.text).commands(), each.commands) << each.text;
 }
 
 TEST(CaptureLines, ACommaInANameIsAccepted)
 {
     LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
-    Loaded(kVersion + "System::loadBankFile, /games/Run, Rabbit/Level.bank, 4, 7\n"
-                      "EventInstance::setParameterByName, 11, Rise, Fall, 0.5, true");
+    LoadedReplay(kVersion + "System::loadBankFile, /games/Run, Rabbit/Level.bank, 4, 7\n"
+                            "EventInstance::setParameterByName, 11, Rise, Fall, 0.5, true");
     EXPECT_EQ(log.text(), "");
 }
 
 TEST(CaptureLines, InvalidLinesAreSkippedWithAWarning)
 {
     LogCapture log(ZIRK_DEBUG_LEVEL_WARNING);
-    Loaded("# first\nNonsense::call, 1\n" + std::string(512, ' ') + "\nSystem::setNumListeners");
+    LoadedReplay("# first\nNonsense::call, 1\n" + std::string(512, ' ') + "\nSystem::setNumListeners");
     for (const char *expected :
          {"Unknown command 'Nonsense::call'\n", "Line 2 is corrupted and has been skipped.\n",
           "Line 3 is too long and has been skipped.\n", "Line 4 is corrupted and has been skipped.\n"})
         EXPECT_TRUE(log.contains(expected)) << expected;
-    Loaded("Playback::version, 3, 200000", ZIRK_ERR_FILE_VERSION);
+    LoadedReplay("Playback::version, 3, 200000", ZIRK_ERR_FILE_VERSION);
     EXPECT_TRUE(log.contains("Command replay has unsupported version 3 (zirk version 200000)\n"));
 }

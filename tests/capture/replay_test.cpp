@@ -1,4 +1,5 @@
-// Replays of captures: their timing, seeks, the host's callbacks, and what remains when a replay ends.
+// Replays of captures (text files with the calls of a host): their timing, seeks and callbacks, and what they leave
+// behind when they end.
 #include "capture_host.h"
 
 #include "support/log_capture.h"
@@ -27,7 +28,7 @@ protected:
         EXPECT_EQ(runtime->loadCommandReplay(path.c_str(), flags, &replay), ZIRK_OK);
         return replay;
     }
-    int current()
+    int currentCommand()
     {
         int command = -1;
         EXPECT_EQ(replay->getCurrentCommand(&command, nullptr), ZIRK_OK);
@@ -40,67 +41,67 @@ protected:
         return state == ZIRK_QUORIN_PLAYBACK_PLAYING;
     }
     void update(int times = 1) { runtime.renderBlocks(times); }
-    int listeners()
+    int countListeners()
     {
         int count = 0;
         EXPECT_EQ(runtime->getNumListeners(&count), ZIRK_OK);
         return count;
     }
-    int instances(uint32_t event)
+    int countInstances(uint32_t event)
     {
         int count = 0;
         EXPECT_EQ(runtime.event(event)->getInstanceCount(&count), ZIRK_OK);
         return count;
     }
-    int banks()
+    int countBanks()
     {
         int count = 0;
         EXPECT_EQ(runtime->getBankCount(&count), ZIRK_OK);
         return count;
     }
 
-    const std::string street = Street().save("street.bank");
-    // A capture that loads a bank (handle 7), gets the event "horn" (8) and creates an instance of it (9), which starts
-    // in the second frame.
-    const std::string horn = kFrame + "0\nSystem::loadBankFile, " + street + ", 0, 7\nPlayback::loadBankFinished, " +
-                             idOf(1) + ", 7, 0\nSystem::getEvent, " + idOf(Street::kHorn) +
-                             ", 8\nEventDescription::createInstance, 8, 9\n" + kFrame +
-                             "4800\nEventInstance::start, 9\n";
+    const std::string bankPath = StreetBank().save("street.bank");
+    // The text of a capture that loads a bank (handle 7), gets the event of the horn (handle 8), creates an instance of
+    // it (handle 9), and starts this instance in the second frame.
+    const std::string hornCapture = kFrame + "0\nSystem::loadBankFile, " + bankPath +
+                                    ", 0, 7\nPlayback::loadBankFinished, " + idOf(1) + ", 7, 0\nSystem::getEvent, " +
+                                    idOf(StreetBank::kHorn) + ", 8\nEventDescription::createInstance, 8, 9\n" + kFrame +
+                                    "4800\nEventInstance::start, 9\n";
     EventRuntime runtime;
     Quorin::CommandReplay *replay = nullptr;
 };
 } // namespace
 
-TEST_F(Replay, PlaysEachFrameAtItsTime)
+TEST_F(Replay, ExecutesEachFrameAtItsTime)
 {
     load("System::setNumListeners, 2\n" + kFrame + "0\nSystem::setNumListeners, 3\n" + kFrame +
          std::to_string(4 * kBlockTicks) + "\nSystem::setNumListeners, 4\n");
     update(3);
-    EXPECT_EQ(listeners(), 1);
+    EXPECT_EQ(countListeners(), 1);
     EXPECT_EQ(replay->start(), ZIRK_OK);
     const int expected[] = {2, 3, 3, 3, 3, 4};
     for (int count : expected)
     {
         EXPECT_TRUE(isPlaying());
         update();
-        EXPECT_EQ(listeners(), count);
+        EXPECT_EQ(countListeners(), count);
     }
     EXPECT_FALSE(isPlaying());
 
-    // The time of a paused replay stands still.
+    // During a pause, the time of the replay does not advance.
     EXPECT_EQ(replay->start(), ZIRK_OK);
     update(2);
     EXPECT_EQ(replay->setPaused(true), ZIRK_OK);
     update(20);
-    EXPECT_EQ(listeners(), 3);
+    EXPECT_EQ(countListeners(), 3);
     EXPECT_EQ(replay->setPaused(false), ZIRK_OK);
     update(3);
-    EXPECT_EQ(listeners(), 3);
+    EXPECT_EQ(countListeners(), 3);
     update();
-    EXPECT_EQ(listeners(), 4);
+    EXPECT_EQ(countListeners(), 4);
 }
 
-TEST_F(Replay, FastModePlaysTenFramesPerUpdate)
+TEST_F(Replay, FastModeExecutesTenFramesPerUpdate)
 {
     std::string text;
     for (int i = 0; i < 25; ++i)
@@ -110,7 +111,7 @@ TEST_F(Replay, FastModePlaysTenFramesPerUpdate)
     for (int expected : {11, 21, 26}) // ten frames per update, plus the line with the version
     {
         update();
-        EXPECT_EQ(current(), expected);
+        EXPECT_EQ(currentCommand(), expected);
     }
 }
 
@@ -126,8 +127,8 @@ TEST_F(Replay, ReportsItsLengthAndCommands)
         std::string name;
         int parent, frame;
         float time;
-        int kind, output;
-        unsigned int object, made;
+        int objectType, outputType;
+        unsigned int object, output; // handles
     } kExpected[] = {
         {"Playback::version", -1, 0, 0, 0, 0, 0, 0},        {"System::flushCommands", -1, 0, 0, 1, 0, 0, 0},
         {"Playback::frame", -1, 0, 0, 0, 0, 0, 0},          {"EventDescription::createInstance", -1, 0, 0, 2, 3, 8, 9},
@@ -141,10 +142,10 @@ TEST_F(Replay, ReportsItsLengthAndCommands)
         EXPECT_EQ(info.parentcommandindex, each.parent) << each.name;
         EXPECT_EQ(info.framenumber, each.frame) << each.name;
         EXPECT_EQ(info.frametime, each.time) << each.name;
-        EXPECT_EQ(info.instancetype, each.kind) << each.name;
-        EXPECT_EQ(info.outputtype, each.output) << each.name;
+        EXPECT_EQ(info.instancetype, each.objectType) << each.name;
+        EXPECT_EQ(info.outputtype, each.outputType) << each.name;
         EXPECT_EQ(info.instancehandle, each.object) << each.name;
-        EXPECT_EQ(info.outputhandle, each.made) << each.name;
+        EXPECT_EQ(info.outputhandle, each.output) << each.name;
     }
     const std::pair<float, int> kTimes[] = {{-1, 2}, {0, 2}, {0.5f, 4}, {1, 4}, {1.25f, 5}};
     int command = -1;
@@ -169,14 +170,14 @@ TEST_F(Replay, ReportsItsLengthAndCommands)
 
 TEST_F(Replay, ReleasesWhatItCreatedUnlessAskedToKeepObjects)
 {
-    const std::string text = horn + "System::getBus, " + idOf(Street().traffic) +
+    const std::string text = hornCapture + "System::getBus, " + idOf(StreetBank().traffic) +
                              ", 10\nBus::setVolume, 10, 0.5\nBus::setMute, 10, true\nBus::lockChannelGroup, 10\n";
     load(text, ZIRK_QUORIN_REPLAY_KEEP_OBJECTS);
     EXPECT_EQ(replay->start(), ZIRK_OK);
     update(15);
     EXPECT_FALSE(isPlaying());
-    EXPECT_EQ(banks(), 1);
-    EXPECT_EQ(instances(Street::kHorn), 1);
+    EXPECT_EQ(countBanks(), 1);
+    EXPECT_EQ(countInstances(StreetBank::kHorn), 1);
     EXPECT_EQ(replay->release(), ZIRK_OK);
     EXPECT_FALSE(replay->isValid());
     EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
@@ -185,33 +186,34 @@ TEST_F(Replay, ReleasesWhatItCreatedUnlessAskedToKeepObjects)
     load(text);
     EXPECT_EQ(replay->start(), ZIRK_OK);
     update(8);
-    EXPECT_EQ(instances(Street::kHorn), 1);
+    EXPECT_EQ(countInstances(StreetBank::kHorn), 1);
     EXPECT_EQ(replay->stop(), ZIRK_OK);
     update(2);
-    EXPECT_EQ(banks(), 0);
+    EXPECT_EQ(countBanks(), 0);
 }
 
-// When the replay ends, the host keeps its own lock on a bus and the bank that it has loaded itself.
+// The replay uses a bank and a bus that belong to the host. When the replay ends, the host's bank and its lock on the
+// bus must remain.
 TEST_F(Replay, KeepsTheBanksAndLocksOfTheHost)
 {
     Quorin::Bank *bank = nullptr;
     Quorin::Bus *bus = nullptr;
-    ASSERT_EQ(runtime->loadBankFile(street.c_str(), 0, &bank), ZIRK_OK);
+    ASSERT_EQ(runtime->loadBankFile(bankPath.c_str(), 0, &bank), ZIRK_OK);
     ASSERT_EQ(runtime->getBus("bus:/Traffic", &bus), ZIRK_OK);
     ASSERT_EQ(bus->lockChannelGroup(), ZIRK_OK);
     load(kFrame + "0\nSystem::loadBankFile, /not/there.bank, 0, 7\nPlayback::loadBankFinished, " + idOf(1) +
-             ", 7, 0\nBank::getEventListItem, 7, 0, " + idOf(Street::kHorn) +
+             ", 7, 0\nBank::getEventListItem, 7, 0, " + idOf(StreetBank::kHorn) +
              ", 8\nEventDescription::createInstance, 8, 9\nEventInstance::start, "
              "9\nSystem::unloadAll\nSystem::getBank, " +
-             idOf(1) + ", 7\nSystem::getBus, " + idOf(Street().traffic) + ", 10\nBus::setVolume, 10, 0.5\n" + kFrame +
-             "4800\n",
+             idOf(1) + ", 7\nSystem::getBus, " + idOf(StreetBank().traffic) + ", 10\nBus::setVolume, 10, 0.5\n" +
+             kFrame + "4800\n",
          ZIRK_QUORIN_REPLAY_NO_BANKS);
     EXPECT_EQ(replay->start(), ZIRK_OK);
     update(5);
-    EXPECT_EQ(instances(Street::kHorn), 1);
+    EXPECT_EQ(countInstances(StreetBank::kHorn), 1);
     update(10);
     EXPECT_FALSE(isPlaying());
-    EXPECT_EQ(instances(Street::kHorn), 0);
+    EXPECT_EQ(countInstances(StreetBank::kHorn), 0);
     EXPECT_TRUE(bank->isValid());
     ZIRK::ChannelGroup *group = nullptr;
     EXPECT_EQ(bus->getChannelGroup(&group), ZIRK_OK);
@@ -223,61 +225,62 @@ TEST_F(Replay, RestoresTheVolumesAndMutesOfTheHost)
     Quorin::Bank *bank = nullptr;
     Quorin::Bus *bus = nullptr;
     Quorin::VCA *vca = nullptr;
-    ASSERT_EQ(runtime->loadBankFile(street.c_str(), 0, &bank), ZIRK_OK);
+    ASSERT_EQ(runtime->loadBankFile(bankPath.c_str(), 0, &bank), ZIRK_OK);
     ASSERT_EQ(runtime->getBus("bus:/Traffic", &bus), ZIRK_OK);
     ASSERT_EQ(runtime->getVCA("vca:/City", &vca), ZIRK_OK);
     EXPECT_EQ(bus->setVolume(0.3f), ZIRK_OK);
     EXPECT_EQ(bus->setMute(true), ZIRK_OK);
     EXPECT_EQ(vca->setVolume(0.4f), ZIRK_OK);
-    load(kFrame + "0\nSystem::getBus, " + idOf(Street().traffic) + ", 10\nSystem::getVCA, " + idOf(Street().city) +
-         ", 11\nBus::setVolume, 10, 0.5\nBus::setVolume, 10, 0.6\nVCA::setVolume, 11, 0.7\n" + kFrame + "4800\n");
-    const auto expect = [&](float ofBus, float ofVCA)
+    load(kFrame + "0\nSystem::getBus, " + idOf(StreetBank().traffic) + ", 10\nSystem::getVCA, " +
+         idOf(StreetBank().city) + ", 11\nBus::setVolume, 10, 0.5\nBus::setVolume, 10, 0.6\nVCA::setVolume, 11, 0.7\n" +
+         kFrame + "4800\n");
+    const auto expectVolumes = [&](float busVolume, float vcaVolume)
     {
         float volume = 0;
         bool muted = false;
         EXPECT_EQ(bus->getVolume(&volume), ZIRK_OK);
-        EXPECT_EQ(volume, ofBus);
+        EXPECT_EQ(volume, busVolume);
         EXPECT_EQ(bus->getMute(&muted), ZIRK_OK);
         EXPECT_TRUE(muted);
         EXPECT_EQ(vca->getVolume(&volume), ZIRK_OK);
-        EXPECT_EQ(volume, ofVCA);
+        EXPECT_EQ(volume, vcaVolume);
     };
     EXPECT_EQ(replay->start(), ZIRK_OK);
     update(5);
-    expect(0.6f, 0.7f);
+    expectVolumes(0.6f, 0.7f);
     update(10);
     EXPECT_FALSE(isPlaying());
-    expect(0.3f, 0.4f);
+    expectVolumes(0.3f, 0.4f);
 }
 
 TEST_F(Replay, MayBeReleasedInItsFrameCallback)
 {
-    load(horn + kFrame + "4800\n" + kFrame + "4800\n");
+    load(hornCapture + kFrame + "4800\n" + kFrame + "4800\n");
     const auto release = [](ZIRK_QUORIN_COMMANDREPLAY *replay, int, float time, void *)
     { return time > 0.15f ? replay->release() : ZIRK_OK; };
     EXPECT_EQ(replay->setFrameCallback(release), ZIRK_OK);
     EXPECT_EQ(replay->start(), ZIRK_OK);
     update(5);
-    EXPECT_EQ(banks(), 1);
+    EXPECT_EQ(countBanks(), 1);
     update(20);
-    EXPECT_EQ(banks(), 0);
+    EXPECT_EQ(countBanks(), 0);
 }
 
-// After a seek, instances that were stopped before the target don't exist. Released ones that still play are at the
-// position that they would have reached.
+// After a seek, instances that were stopped before the target time must not exist. Instances that were released but
+// still play must be at the position that they would have reached.
 TEST_F(Replay, ASeekSoundsAsIfTheReplayHadPlayed)
 {
-    load(horn + "EventDescription::createInstance, 8, 11\nEventInstance::start, 11\n" + kFrame +
+    load(hornCapture + "EventDescription::createInstance, 8, 11\nEventInstance::start, 11\n" + kFrame +
          "4800\nEventInstance::stop, 9, 0\nEventInstance::release, 9\nEventInstance::release, 11\n" + kFrame +
          "48000\nSystem::setNumListeners, 2\n");
     EXPECT_EQ(replay->start(), ZIRK_OK);
     EXPECT_EQ(replay->seekToTime(0.3f), ZIRK_OK);
     update(2);
-    EXPECT_EQ(instances(Street::kHorn), 1);
-    EXPECT_EQ(listeners(), 1);
+    EXPECT_EQ(countInstances(StreetBank::kHorn), 1);
+    EXPECT_EQ(countListeners(), 1);
     Quorin::EventInstance *playing = nullptr;
     int position = 0;
-    EXPECT_EQ(runtime.event(Street::kHorn)->getInstanceList(&playing, 1, nullptr), ZIRK_OK);
+    EXPECT_EQ(runtime.event(StreetBank::kHorn)->getInstanceList(&playing, 1, nullptr), ZIRK_OK);
     update();
     EXPECT_EQ(playing->getTimelinePosition(&position), ZIRK_OK);
     EXPECT_NEAR(position, 200, 35);
@@ -285,22 +288,24 @@ TEST_F(Replay, ASeekSoundsAsIfTheReplayHadPlayed)
     // Seeks back to the start, and then to the end.
     EXPECT_EQ(replay->seekToCommand(0), ZIRK_OK);
     update(5);
-    EXPECT_EQ(current(), 6);
-    EXPECT_EQ(instances(Street::kHorn), 1);
+    EXPECT_EQ(currentCommand(), 6);
+    EXPECT_EQ(countInstances(StreetBank::kHorn), 1);
     EXPECT_EQ(replay->seekToCommand(1000), ZIRK_OK);
     update(2);
-    EXPECT_EQ(listeners(), 2);
+    EXPECT_EQ(countListeners(), 2);
     EXPECT_FALSE(isPlaying());
-    EXPECT_EQ(replay->start(), ZIRK_OK); // at normal speed: the seek is over
+    EXPECT_EQ(replay->start(), ZIRK_OK); // plays at normal speed, because the seek has ended
     update(5);
-    EXPECT_EQ(current(), 6);
+    EXPECT_EQ(currentCommand(), 6);
 }
 
-// A capture that begins in mid-game sets the position of each playing instance before it starts the instance.
+// When a replay seeks, it must compute the position that each instance would have reached. This depends on all calls
+// that move, pause, restart or slow down the instance. Captures that begin in the middle of a game also set the
+// position of an instance before they start it.
 TEST_F(Replay, ASeekMovesEachSoundToItsPosition)
 {
     const std::string start = "EventInstance::start, 9\n", move = "EventInstance::setTimelinePosition, 9, 100\n",
-                      later = kFrame + "4800\n", release = "EventInstance::release, 9\n",
+                      after100ms = kFrame + "4800\n", release = "EventInstance::release, 9\n",
                       pause = "EventInstance::setPaused, 9, true\n", resume = "EventInstance::setPaused, 9, false\n",
                       pauseAll = "System::getBus, " + idOf(EventBank::kMasterBus) + ", 12\nBus::setPaused, 12, true\n",
                       resumeAll = "Bus::setPaused, 12, false\n";
@@ -310,22 +315,22 @@ TEST_F(Replay, ASeekMovesEachSoundToItsPosition)
         std::string before, after; // commands before and after the start at 0.1 s
         int position;              // in ms, expected at 0.3 s
     } kCases[] = {
-        {"moved before", move, "", 300},
-        {"moved at once", "", move, 300},
-        {"moved later", "", later + move, 200},
-        {"started again", move, later + start, 100},
-        {"stopped, and started again", move, later + "EventInstance::stop, 9, 1\n" + later + start, 0},
-        {"paused for a while", "", later + pause + later + resume, 100},
-        {"paused, and let go", "", pause + later + later + resume + release, 0},
-        {"paused at the end", "", later + pause, 100},
-        {"paused with all others", "", later + pauseAll + later + resumeAll, 100},
-        {"slow", "EventInstance::setPitch, 9, 0.5\n", "", 100},
-        {"slower and slower", "", later + "EventInstance::setPitch, 9, 0.5\n", 150},
+        {"moved before the start", move, "", 300},
+        {"moved in the frame of the start", "", move, 300},
+        {"moved later", "", after100ms + move, 200},
+        {"started again", move, after100ms + start, 100},
+        {"stopped, and started again", move, after100ms + "EventInstance::stop, 9, 1\n" + after100ms + start, 0},
+        {"paused for a while", "", after100ms + pause + after100ms + resume, 100},
+        {"paused, resumed and released", "", pause + after100ms + after100ms + resume + release, 0},
+        {"paused until the end", "", after100ms + pause, 100},
+        {"paused through the master bus for a while", "", after100ms + pauseAll + after100ms + resumeAll, 100},
+        {"at half speed", "EventInstance::setPitch, 9, 0.5\n", "", 100},
+        {"at half speed after 100 ms", "", after100ms + "EventInstance::setPitch, 9, 0.5\n", 150},
     };
     for (const auto &each : kCases)
     {
         SCOPED_TRACE(each.name);
-        std::string text = horn;
+        std::string text = hornCapture;
         text.insert(text.size() - start.size(), each.before);
         load(text + each.after + kFrame + "48000\nSystem::setNumListeners, 2\n");
         EXPECT_EQ(replay->start(), ZIRK_OK);
@@ -333,7 +338,7 @@ TEST_F(Replay, ASeekMovesEachSoundToItsPosition)
         update(2);
         Quorin::EventInstance *playing = nullptr;
         int position = 0;
-        EXPECT_EQ(runtime.event(Street::kHorn)->getInstanceList(&playing, 1, nullptr), ZIRK_OK);
+        EXPECT_EQ(runtime.event(StreetBank::kHorn)->getInstanceList(&playing, 1, nullptr), ZIRK_OK);
         update();
         EXPECT_EQ(playing->getTimelinePosition(&position), ZIRK_OK);
         EXPECT_NEAR(position, each.position, 35);
@@ -342,17 +347,17 @@ TEST_F(Replay, ASeekMovesEachSoundToItsPosition)
     }
 }
 
-TEST_F(Replay, ASeekAheadAlsoMovesSoundsThatPlayAlready)
+TEST_F(Replay, ASeekAheadAlsoMovesInstancesThatAlreadyPlay)
 {
-    load(horn + kFrame + "48000\nSystem::setNumListeners, 2\n");
+    load(hornCapture + kFrame + "48000\nSystem::setNumListeners, 2\n");
     EXPECT_EQ(replay->start(), ZIRK_OK);
     update(15); // 0.16 s
-    EXPECT_EQ(instances(Street::kHorn), 1);
+    EXPECT_EQ(countInstances(StreetBank::kHorn), 1);
     EXPECT_EQ(replay->seekToTime(0.4f), ZIRK_OK);
     update(2);
     Quorin::EventInstance *playing = nullptr;
     int position = 0;
-    EXPECT_EQ(runtime.event(Street::kHorn)->getInstanceList(&playing, 1, nullptr), ZIRK_OK);
+    EXPECT_EQ(runtime.event(StreetBank::kHorn)->getInstanceList(&playing, 1, nullptr), ZIRK_OK);
     EXPECT_EQ(playing->getTimelinePosition(&position), ZIRK_OK);
     EXPECT_NEAR(position, 300, 35);
 }
@@ -362,7 +367,7 @@ namespace
 struct Host
 {
     Quorin::System *system;
-    std::string street;
+    std::string bankPath;
     std::vector<std::string> calls;
     ZIRK_RESULT result = ZIRK_OK;
     bool stops = false;
@@ -383,7 +388,7 @@ ZIRK_RESULT onLoadBank(ZIRK_QUORIN_COMMANDREPLAY *, int command, const ZIRK_GUID
     Host &host = *static_cast<Host *>(user);
     host.calls.push_back("bank " + std::to_string(command) + " " + std::to_string(id->Data1) + " " +
                          (name ? name : "from memory"));
-    return host.system->loadBankFile(host.street.c_str(), flags, bank);
+    return host.system->loadBankFile(host.bankPath.c_str(), flags, bank);
 }
 
 ZIRK_RESULT onCreate(ZIRK_QUORIN_COMMANDREPLAY *, int command, ZIRK_QUORIN_EVENTDESCRIPTION *event,
@@ -396,9 +401,9 @@ ZIRK_RESULT onCreate(ZIRK_QUORIN_COMMANDREPLAY *, int command, ZIRK_QUORIN_EVENT
 
 TEST_F(Replay, CallbacksOfTheHostMayLoadBanksAndCreateInstances)
 {
-    Host host{runtime.system(), street, {}};
+    Host host{runtime.system(), bankPath, {}};
     load(kFrame + "0\nSystem::loadBankMemory, 0x10, 100, 0, 0, 7\nPlayback::loadBankFinished, " + idOf(0) +
-         ", 7, 0\nPlayback::loadBankFinished, " + idOf(1) + ", 7, 0\nSystem::getEvent, " + idOf(Street::kHorn) +
+         ", 7, 0\nPlayback::loadBankFinished, " + idOf(1) + ", 7, 0\nSystem::getEvent, " + idOf(StreetBank::kHorn) +
          ", 8\nEventDescription::createInstance, 8, 9\nEventInstance::start, 9\n" + kFrame + "48000\n");
     EXPECT_EQ(replay->setUserData(&host), ZIRK_OK);
     EXPECT_EQ(replay->setFrameCallback(onFrame), ZIRK_OK);
@@ -408,7 +413,7 @@ TEST_F(Replay, CallbacksOfTheHostMayLoadBanksAndCreateInstances)
     update(3);
     const std::vector<std::string> expected = {"frame 1", "frame 1", "bank 2 1 from memory", "instance 6", "frame 8"};
     EXPECT_EQ(host.calls, expected);
-    EXPECT_EQ(instances(Street::kHorn), 1);
+    EXPECT_EQ(countInstances(StreetBank::kHorn), 1);
 
     // When a callback of the host fails, update() returns its error and the replay stays at that command. The callback
     // may also stop the replay.
@@ -418,9 +423,9 @@ TEST_F(Replay, CallbacksOfTheHostMayLoadBanksAndCreateInstances)
     host.stops = true;
     update();
     EXPECT_FALSE(isPlaying());
-    EXPECT_EQ(current(), 8);
+    EXPECT_EQ(currentCommand(), 8);
     update(2);
-    EXPECT_EQ(banks(), 0);
+    EXPECT_EQ(countBanks(), 0);
 }
 
 TEST_F(Replay, FindsBanksInAnotherFolder)
@@ -432,18 +437,19 @@ TEST_F(Replay, FindsBanksInAnotherFolder)
         EXPECT_EQ(replay->setBankPath(path.c_str()), ZIRK_OK);
         EXPECT_EQ(replay->start(), ZIRK_OK);
         update(3);
-        EXPECT_EQ(banks(), 1) << path;
+        EXPECT_EQ(countBanks(), 1) << path;
         EXPECT_EQ(replay->release(), ZIRK_OK);
         update(2);
-        EXPECT_EQ(banks(), 0);
+        EXPECT_EQ(countBanks(), 0);
     }
 }
 
-// Handles that are unknown, no longer valid or of the wrong type, and commands that can't be replayed.
+// The capture contains commands with handles that are unknown, not valid any more or of the wrong type, and commands
+// that a replay can't repeat.
 TEST_F(Replay, SkipsCommandsThatCannotBeReplayed)
 {
     LogCapture log(ZIRK_DEBUG_LEVEL_WARNING);
-    load(horn +
+    load(hornCapture +
          "EventInstance::start, 0\nBus::setVolume, 9, 0.5\nEventInstance::start, 7\nEventInstance::start, 12345\n"
          "System::loadBankMemory, 0x10, 1000, 1, 0, 20\nSystem::loadBankCustom, {}, 0, 21\nBank::unload, 20\n"
          "System::registerPlugin\nManager::directLoadBankMemory\nEventDescription::createInstance, 99, 22\n"
@@ -454,7 +460,7 @@ TEST_F(Replay, SkipsCommandsThatCannotBeReplayed)
     EXPECT_EQ(replay->start(), ZIRK_OK);
     update(14);
     EXPECT_FALSE(isPlaying());
-    EXPECT_EQ(listeners(), 5);
+    EXPECT_EQ(countListeners(), 5);
     EXPECT_TRUE(
         log.contains("WARNING.  Command EventInstance::start (11) handle 12345 failed to match any runtime handle\n"));
 }

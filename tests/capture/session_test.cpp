@@ -1,4 +1,5 @@
-// Busy sessions are captured and replayed: the replay must make the same calls and give the same output.
+// Captures a game with many calls, and replays the capture. The replay must make the same calls and produce the same
+// output.
 #include "capture_host.h"
 
 #include <map>
@@ -7,7 +8,7 @@ namespace Quorin = ZIRK::Quorin;
 
 namespace
 {
-// A busy game. play() makes its calls in `blocks` updates and returns their output.
+// A game that makes many calls. play() makes these calls in `blocks` updates, and returns the output.
 class Game
 {
 public:
@@ -18,7 +19,7 @@ public:
         Signal all;
         for (int i = 0; i < blocks; ++i)
         {
-            act(i);
+            makeCalls(i);
             const Signal block = mRuntime.renderBlocks(1);
             all.samples.insert(all.samples.end(), block.samples.begin(), block.samples.end());
         }
@@ -26,60 +27,60 @@ public:
     }
 
 private:
-    float number(float most) { return std::uniform_real_distribution<float>(0, most)(mRandom); }
+    float randomUpTo(float maximum) { return std::uniform_real_distribution<float>(0, maximum)(mRandom); }
 
-    void act(int update)
+    void makeCalls(int update)
     {
         Quorin::System *system = mRuntime.system();
-        const auto done = [](ZIRK_RESULT result) { EXPECT_EQ(result, ZIRK_OK); };
+        const auto expectOk = [](ZIRK_RESULT result) { EXPECT_EQ(result, ZIRK_OK); };
         if (update == 0)
         {
-            done(system->loadBankFile(mBankFile.c_str(), ZIRK_QUORIN_LOAD_BANK_NORMAL, &mBank));
-            done(system->getEvent("event:/Car", &mCar));
-            done(system->getEvent("event:/Horn", &mHorn));
-            done(system->getBus("bus:/Traffic", &mBus));
-            done(system->getVCA("vca:/City", &mVCA));
-            done(system->setNumListeners(2));
-            done(system->flushSampleLoading());
+            expectOk(system->loadBankFile(mBankFile.c_str(), ZIRK_QUORIN_LOAD_BANK_NORMAL, &mBank));
+            expectOk(system->getEvent("event:/Car", &mCar));
+            expectOk(system->getEvent("event:/Horn", &mHorn));
+            expectOk(system->getBus("bus:/Traffic", &mBus));
+            expectOk(system->getVCA("vca:/City", &mVCA));
+            expectOk(system->setNumListeners(2));
+            expectOk(system->flushSampleLoading());
         }
         if (update % 40 == 0)
         {
             mCars.emplace_back();
-            done(mCar->createInstance(&mCars.back()));
-            done(mCars.back()->setPitch(0.5f + number(1)));
-            done(mCars.back()->start());
+            expectOk(mCar->createInstance(&mCars.back()));
+            expectOk(mCars.back()->setPitch(0.5f + randomUpTo(1)));
+            expectOk(mCars.back()->start());
         }
         if (update % 7 == 3)
             return; // some updates without calls
         for (Quorin::EventInstance *car : mCars)
         {
-            const ZIRK_3D_ATTRIBUTES place = {{number(30), 0, number(30)}, {}, {0, 0, 1}, {0, 1, 0}};
-            done(car->set3DAttributes(&place));
-            done(car->setParameterByName("Speed", number(100)));
+            const ZIRK_3D_ATTRIBUTES attributes = {{randomUpTo(30), 0, randomUpTo(30)}, {}, {0, 0, 1}, {0, 1, 0}};
+            expectOk(car->set3DAttributes(&attributes));
+            expectOk(car->setParameterByName("Speed", randomUpTo(100)));
         }
         if (update % 25 == 10)
         {
             Quorin::EventInstance *horn;
-            done(mHorn->createInstance(&horn));
-            done(horn->setVolume(number(1)));
-            done(horn->start());
-            done(horn->release());
+            expectOk(mHorn->createInstance(&horn));
+            expectOk(horn->setVolume(randomUpTo(1)));
+            expectOk(horn->start());
+            expectOk(horn->release());
         }
         if (update % 30 == 20)
         {
-            done(mBus->setVolume(0.25f + number(1)));
-            done(mVCA->setVolume(0.5f + number(0.5f)));
-            done(mCars.front()->setParameterByNameWithLabel("Gear", "High"));
-            done(mCars.front()->setPaused(update % 60 == 20));
-            const ZIRK_3D_ATTRIBUTES place = {{number(30), 0, number(30)}, {}, {0, 0, 1}, {0, 1, 0}};
-            done(system->setListenerAttributes(1, &place));
+            expectOk(mBus->setVolume(0.25f + randomUpTo(1)));
+            expectOk(mVCA->setVolume(0.5f + randomUpTo(0.5f)));
+            expectOk(mCars.front()->setParameterByNameWithLabel("Gear", "High"));
+            expectOk(mCars.front()->setPaused(update % 60 == 20));
+            const ZIRK_3D_ATTRIBUTES attributes = {{randomUpTo(30), 0, randomUpTo(30)}, {}, {0, 0, 1}, {0, 1, 0}};
+            expectOk(system->setListenerAttributes(1, &attributes));
         }
         if (update == 150)
-            done(mCars[1]->keyOff());
+            expectOk(mCars[1]->keyOff());
         if (update == 170)
         {
-            done(mCars[2]->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT));
-            done(mCars[2]->release());
+            expectOk(mCars[2]->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT));
+            expectOk(mCars[2]->release());
             mCars.erase(mCars.begin() + 2);
         }
     }
@@ -94,18 +95,18 @@ private:
     std::vector<Quorin::EventInstance *> mCars;
 };
 
-// The signal from its first audible sample on.
-Samples soundOf(const Signal &signal, int length = -1)
+// Returns the signal from its first sample that is not 0 on.
+Samples withoutSilentStart(const Signal &signal, int length = -1)
 {
     const auto first = std::find_if(signal.samples.begin(), signal.samples.end(), [](float x) { return x != 0; });
     return {first, length < 0 ? signal.samples.end() : first + length};
 }
 
-// The commands from the first loaded bank on. Handles become #1, #2 ... in the order in which they appear, so that two
-// captures can be compared.
+// Returns the commands of a capture from the first loaded bank on. To make two captures comparable, handles are
+// replaced by #1, #2 ... in the order in which they appear.
 std::vector<std::string> commandsIn(const std::string &path)
 {
-    std::vector<std::string> lines = linesOf(path);
+    std::vector<std::string> lines = readLines(path);
     const auto isLoad = [](const std::string &line) { return line.starts_with("System::loadBank"); };
     lines.erase(lines.begin(), std::find_if(lines.begin(), lines.end(), isLoad));
     std::map<std::string, std::string> numbers;
@@ -127,12 +128,12 @@ std::vector<std::string> commandsIn(const std::string &path)
 }
 } // namespace
 
-// The host makes calls in a callback before each update, and events start others or themselves when they end. A replay
-// must repeat these calls at the same time, even at a sample rate at which a block isn't a whole number of ticks, and
-// whenever the replay begins.
+// The host makes calls in the callback before each update. When an event ends, its callback starts this event or
+// another one again. A replay must repeat these calls at the same time. This must hold for a sample rate at which a
+// block is not a whole number of ticks, and for any start time of the replay.
 TEST(CaptureSession, AReplayRepeatsCallsMadeInCallbacks)
 {
-    const std::string bank = Street().save("street.bank"), file = testing::TempDir() + "callbacks.txt";
+    const std::string bank = StreetBank().save("street.bank"), file = testing::TempDir() + "callbacks.txt";
     static Quorin::EventInstance *car;
     static Quorin::EventDescription *horn;
     static int updates, ends;
@@ -167,7 +168,7 @@ TEST(CaptureSession, AReplayRepeatsCallsMadeInCallbacks)
                           [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *, void *)
                           {
                               ++updates;
-                              for (int i = 0; i < 12; ++i) // more than the frames that a replay carries out per update
+                              for (int i = 0; i < 12; ++i) // a replay executes at most 10 frames in each update
                                   EXPECT_EQ(car->setVolume(float((updates + i) % 10) / 10), ZIRK_OK);
                               return ZIRK_OK;
                           },
@@ -190,17 +191,18 @@ TEST(CaptureSession, AReplayRepeatsCallsMadeInCallbacks)
             ASSERT_EQ(runtime->loadCommandReplay(file.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
             ASSERT_EQ(replay->start(), ZIRK_OK);
             const Signal again = runtime.renderBlocks(kBlocks + 10);
-            const int length = int(soundOf(played).size());
-            EXPECT_TRUE(soundOf(again, length) == soundOf(played)) << rate << " Hz, " << before << " updates before it";
+            const int length = int(withoutSilentStart(played).size());
+            EXPECT_TRUE(withoutSilentStart(again, length) == withoutSilentStart(played))
+                << rate << " Hz, " << before << " updates before the replay";
         }
     }
 }
 
-// The instance limit steals the furthest car, so the replay must also repeat the positions that cars get after their
-// start.
+// The instance limit steals the furthest car. So the replay must also repeat the positions that the host sets after the
+// start of a car, at the right time.
 TEST(CaptureSession, AReplayGivesTheSameCommandsAndSamples)
 {
-    const std::string bank = Street(1, 2).save("street.bank"), first = testing::TempDir() + "first.txt",
+    const std::string bank = StreetBank(1, 2).save("street.bank"), first = testing::TempDir() + "first.txt",
                       second = testing::TempDir() + "second.txt";
     constexpr int kBlocks = 220;
     Signal played, again;
@@ -220,17 +222,17 @@ TEST(CaptureSession, AReplayGivesTheSameCommandsAndSamples)
         ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
     }
     // The replay starts later than the capture did, and its runtime has other handles.
-    EXPECT_EQ(soundOf(again, int(soundOf(played).size())), soundOf(played));
+    EXPECT_EQ(withoutSilentStart(again, int(withoutSilentStart(played).size())), withoutSilentStart(played));
     const std::vector<std::string> captured = commandsIn(first), repeated = commandsIn(second);
     ASSERT_GT(captured.size(), 1000);
     for (size_t i = 0; i < captured.size(); ++i)
         ASSERT_EQ(captured[i], i < repeated.size() ? repeated[i] : "") << i;
 }
 
-// The game sets the parameter "Ground" after it has started a step, but in the same frame.
-TEST(CaptureSession, AReplayStartsEventsWithAllSettingsOfTheirFrame)
+// The game starts the sound of a footstep and sets its parameter "Ground" afterwards, but in the same frame.
+TEST(CaptureSession, AReplayAppliesAllSettingsOfAFrameToEventsThatStartInIt)
 {
-    Street street;
+    StreetBank street;
     EventItem step{.number = 300};
     const uint32_t ground = street.next();
     for (const float each : {0.0f, 1.0f})
@@ -256,22 +258,22 @@ TEST(CaptureSession, AReplayStartsEventsWithAllSettingsOfTheirFrame)
             played.insert(played.end(), heard.samples.begin(), heard.samples.end());
         }
         ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
-        played = soundOf({played, 2});
+        played = withoutSilentStart({played, 2});
     }
     EventRuntime runtime;
     Quorin::CommandReplay *replay = nullptr;
     ASSERT_EQ(runtime->loadCommandReplay(file.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
     ASSERT_EQ(replay->start(), ZIRK_OK);
-    EXPECT_EQ(soundOf(runtime.renderBlocks(70), int(played.size())), played);
+    EXPECT_EQ(withoutSilentStart(runtime.renderBlocks(70), int(played.size())), played);
 }
 
 // The game unloads one level's bank and loads the next one in the same frame.
 TEST(CaptureSession, AReplayUnloadsAndLoadsBanksInOneFrame)
 {
-    const std::string bank = Street().save("street.bank"), file = testing::TempDir() + "levels.txt";
+    const std::string bank = StreetBank().save("street.bank"), file = testing::TempDir() + "levels.txt";
     const auto play = [](EventRuntime &runtime)
     {
-        EXPECT_EQ(runtime.create(Street::kHorn)->start(), ZIRK_OK);
+        EXPECT_EQ(runtime.create(StreetBank::kHorn)->start(), ZIRK_OK);
         return runtime.renderBlocks(20);
     };
     Samples played;
@@ -286,21 +288,21 @@ TEST(CaptureSession, AReplayUnloadsAndLoadsBanksInOneFrame)
         played = runtime.rendered();
         const Samples more = play(runtime).samples;
         played.insert(played.end(), more.begin(), more.end());
-        played = soundOf({played, 2});
+        played = withoutSilentStart({played, 2});
         ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
     }
     EventRuntime runtime;
     Quorin::CommandReplay *replay = nullptr;
     ASSERT_EQ(runtime->loadCommandReplay(file.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
     ASSERT_EQ(replay->start(), ZIRK_OK);
-    EXPECT_TRUE(soundOf(runtime.renderBlocks(60), int(played.size())) == played);
+    EXPECT_TRUE(withoutSilentStart(runtime.renderBlocks(60), int(played.size())) == played);
 }
 
-// When the capture begins, one event is restarted in the same frame. Another one is fading out, as it was stopped at
-// its sustain point.
+// When the capture begins, one event is restarted in the same frame. Another event was stopped shortly before and is
+// fading out.
 TEST(CaptureSession, ACaptureMayBeginWhileEventsRestartAndFadeOut)
 {
-    Street street;
+    StreetBank street;
     EventItem rise{.number = 300}, drone{.number = 301};
     Samples rising(96000);
     for (size_t i = 0; i < rising.size(); ++i)
@@ -333,6 +335,7 @@ TEST(CaptureSession, ACaptureMayBeginWhileEventsRestartAndFadeOut)
     Quorin::CommandReplay *replay = nullptr;
     ASSERT_EQ(runtime->loadCommandReplay(file.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
     ASSERT_EQ(replay->start(), ZIRK_OK);
-    const float most = 0.1f + kBlocks * 512 / 96000.0f;
-    EXPECT_NEAR(peak(runtime.renderBlocks(kBlocks).left()), most * std::sqrt(0.5f), 0.02f);
+    const float expectedPeak = 0.1f + kBlocks * 512 / 96000.0f;
+    EXPECT_NEAR(peak(runtime.renderBlocks(kBlocks).left()), expectedPeak * std::sqrt(0.5f),
+                0.02f); // the restarted event, near its beginning
 }

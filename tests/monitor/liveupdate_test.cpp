@@ -1,4 +1,5 @@
-// Live update as an authoring tool sees it: the tool connects to a game and changes what the game plays.
+// Live update from the side of the authoring tool: the tool connects to a game and changes a bank while the game plays
+// an event of it.
 #include "support/event_runtime.h"
 #include "support/log_capture.h"
 #include "support/tool.h"
@@ -10,11 +11,12 @@
 
 namespace
 {
-constexpr uint8_t kLiveUpdate = 6, kIntroduction = 1, kFromGame = 3;
+constexpr uint8_t kLiveUpdate = 6;                                // type of the packets
+constexpr uint8_t kIntroduction = 1, kCommand = 2, kFromGame = 3; // their subtypes
 constexpr uint32_t kVersion = 0x00020312;
 
-// A bank whose event plays a tone with a volume of `decibels`.
-EventBank tone(float decibels)
+// Makes a bank with an event that plays a tone.
+EventBank bankWithTone(float decibels)
 {
     EventBank bank;
     EventItem event{.number = 100, .trackVolume = decibels};
@@ -25,10 +27,10 @@ EventBank tone(float decibels)
     return bank;
 }
 
-int gConnected = 0;
+int gConnectedTools = 0;
 ZIRK_RESULT onTool(ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE type, void *, void *)
 {
-    gConnected += type == ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED ? 1 : -1;
+    gConnectedTools += type == ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED ? 1 : -1;
     return ZIRK_OK;
 }
 
@@ -36,11 +38,11 @@ struct Game
 {
     Game()
     {
-        gConnected = 0;
+        gConnectedTools = 0;
         EXPECT_EQ(runtime->setCallback(onTool, ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED |
                                                    ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED),
                   ZIRK_OK);
-        runtime.load(tone(0));
+        runtime.load(bankWithTone(0));
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     }
     float level() { return std::fabs(runtime.renderBlocks(1).left().back()); }
@@ -62,11 +64,11 @@ void introduce(Tool &tool, uint32_t masterBus = EventBank::kMasterBus)
     tool.send(kLiveUpdate, kIntroduction, introduction(kVersion, masterBus), 3);
 }
 
-void push(Tool &tool, const EventBank &bank)
+void sendBank(Tool &tool, const EventBank &bank)
 {
     const std::string path = testing::TempDir() + "pushed.bank";
     std::ofstream(path, std::ios::binary) << bank.bytes();
-    tool.send(kLiveUpdate, 2, bytesOf(1u, uint16_t(path.size()), path));
+    tool.send(kLiveUpdate, kCommand, bytesOf(1u, uint16_t(path.size()), path));
 }
 } // namespace
 
@@ -80,22 +82,24 @@ TEST(LiveUpdateLink, AToolChangesAnEventWhileItPlays)
     EXPECT_EQ(answer.version(), 3);
     EXPECT_EQ(answer.at<uint32_t>(12), 3u); // commands
     EXPECT_EQ(answer.at<uint32_t>(16), 2u); // stereo
-    EXPECT_EQ(answer.at<uint8_t>(20), 0);   // no refusal
+    EXPECT_EQ(answer.at<uint8_t>(20), 0);   // 0: accepted
     EXPECT_EQ(answer.at<uint32_t>(21), kVersion);
     EXPECT_EQ(answer.at<uint32_t>(25), EventBank::kMasterBus);
-    const ToolPacket hashes = tool.next(kLiveUpdate, kFromGame); // the hashes of the loaded banks with this master bus
+    const ToolPacket hashes =
+        tool.next(kLiveUpdate,
+                  kFromGame); // hashes of the models in the loaded banks, by which the tool finds out what it must send
     EXPECT_EQ(hashes.bytes.substr(12), bytesOf(0u, id(0), 1u, id(100), 0xABCDu));
-    EXPECT_EQ(gConnected, 1);
+    EXPECT_EQ(gConnectedTools, 1);
 
     const float before = game.level();
-    push(tool, tone(-6.0206f));
+    sendBank(tool, bankWithTone(-6.0206f));
     EXPECT_TRUE(waitUntil([&] { return std::fabs(game.level() - before / 2) < 1e-4f; }));
     tool.disconnect();
-    EXPECT_TRUE(waitUntil([&] { return game.update(), gConnected == 0; }));
-    EXPECT_NEAR(game.level(), before / 2, 1e-4f); // the change stays
+    EXPECT_TRUE(waitUntil([&] { return game.update(), gConnectedTools == 0; }));
+    EXPECT_NEAR(game.level(), before / 2, 1e-4f); // the change remains after the tool has disconnected
 }
 
-// A tool may send the same change many times between two updates.
+// A tool may send the same change many times between two updates of the game.
 TEST(LiveUpdateLink, AChangeSentManyTimesIsLoadedOnce)
 {
     Game game;
@@ -105,7 +109,7 @@ TEST(LiveUpdateLink, AChangeSentManyTimesIsLoadedOnce)
     LogCapture log;
     const float before = game.level();
     for (int i = 0; i < 200; ++i)
-        push(tool, tone(-6.0206f));
+        sendBank(tool, bankWithTone(-6.0206f));
     EXPECT_TRUE(waitUntil([&] { return std::fabs(game.level() - before / 2) < 1e-4f; }));
     const std::string text = log.text();
     int loads = 0;
@@ -114,7 +118,7 @@ TEST(LiveUpdateLink, AChangeSentManyTimesIsLoadedOnce)
     EXPECT_LT(loads, 20);
 }
 
-TEST(LiveUpdateLink, RefusesAnotherVersionAnotherGameAndASecondTool)
+TEST(LiveUpdateLink, IgnoresChangesFromToolsWithAnotherVersionOrGameAndFromASecondTool)
 {
     Game game;
     Tool first(game.setup.profilePort, game.update), second(game.setup.profilePort, game.update);
@@ -127,8 +131,8 @@ TEST(LiveUpdateLink, RefusesAnotherVersionAnotherGameAndASecondTool)
     EXPECT_EQ(second.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 1);
 
     const float before = game.level();
-    push(first, tone(-6.0206f));
-    push(second, tone(-6.0206f));
+    sendBank(first, bankWithTone(-6.0206f));
+    sendBank(second, bankWithTone(-6.0206f));
     for (int i = 0; i < 50; ++i)
         EXPECT_NEAR(game.level(), before, 1e-4f);
     EXPECT_FALSE(first.has(kLiveUpdate, kFromGame));
@@ -137,11 +141,11 @@ TEST(LiveUpdateLink, RefusesAnotherVersionAnotherGameAndASecondTool)
 TEST(LiveUpdateLink, DisconnectsAToolThatSendsInvalidMessages)
 {
     const std::string broken[] = {
-        "",                                              // no command
+        "",                                              // no command at all
         bytesOf(1u, uint16_t(40), "short"),              // a path that is longer than the message
         bytesOf(1u, uint16_t(2), "long"),                // or shorter
         bytesOf(1u, uint16_t(0xFFFF), uint16_t(0xFFFF)), // or without an end
-        bytesOf(2u, id(5)),                              // levels, on or off?
+        bytesOf(2u, id(5)), // switches the levels of an effect, but does not say whether on or off
     };
     for (const std::string &payload : broken)
     {
@@ -149,7 +153,7 @@ TEST(LiveUpdateLink, DisconnectsAToolThatSendsInvalidMessages)
         Tool tool(game.setup.profilePort, game.update);
         introduce(tool);
         tool.next(kLiveUpdate, kIntroduction);
-        tool.send(kLiveUpdate, 2, payload);
+        tool.send(kLiveUpdate, kCommand, payload);
         EXPECT_TRUE(tool.waitUntilCutOff());
         EXPECT_GT(game.level(), 0);
     }

@@ -1,4 +1,5 @@
-// What a runtime sends to monitoring tools: figures, meters and its output. The tests decode it as a tool does.
+// What a runtime sends to monitoring tools: statistics, playing events, meters, its output and the host's commands. The
+// tests decode these packets as a tool does.
 #include "support/event_runtime.h"
 #include "support/tool.h"
 #include "support/wait_until.h"
@@ -12,8 +13,8 @@ constexpr uint8_t kMonitoring = 8;
 constexpr uint8_t kGroups = 7;
 enum Subtype : uint8_t
 {
-    SWITCH,
-    FIGURES,
+    SWITCH, // from the tool: switches one of the following subtypes on or off
+    STATISTICS,
     HIERARCHY,
     OUTPUT = 4,
     COMMANDS,
@@ -21,17 +22,18 @@ enum Subtype : uint8_t
 };
 constexpr uint32_t kEvent = 100, kParameter = 200;
 
-struct Reader
+// Reads the values of a packet one after another.
+struct PacketReader
 {
-    explicit Reader(const ToolPacket &packet, size_t place = 12) : packet(packet), place(place) {}
+    explicit PacketReader(const ToolPacket &packet, size_t offset = 12) : packet(packet), offset(offset) {}
 
     template <class T> T get()
     {
-        const T value = packet.at<T>(place);
-        place += sizeof value;
+        const T value = packet.at<T>(offset);
+        offset += sizeof value;
         return value;
     }
-    // A number has 15 bits; a second word follows if bit 15 is set.
+    // A number has 15 bits. If bit 15 is set, a second word with the higher bits follows.
     uint32_t compact()
     {
         const uint32_t low = get<uint16_t>();
@@ -53,19 +55,19 @@ struct Reader
                 return value;
         }
     }
-    int count() { return int(varint() - 1); }
-    uint32_t model() { return get<ZIRK_GUID>().Data1; }
-    bool isAtEnd() const { return place == packet.bytes.size(); }
+    int count() { return int(varint() - 1); } // stored as the value plus 1
+    uint32_t modelNumber() { return get<ZIRK_GUID>().Data1; }
+    bool isAtEnd() const { return offset == packet.bytes.size(); }
 
     const ToolPacket &packet;
-    size_t place;
+    size_t offset;
 };
 
 struct Levels
 {
     std::vector<float> peak, rms;
 
-    static Levels read(Reader &in)
+    static Levels read(PacketReader &in)
     {
         Levels levels;
         for (int left = in.get<uint8_t>(); left > 0; --left)
@@ -77,7 +79,7 @@ struct Levels
     }
 };
 
-// The meters of one bus, from a packet with those of all buses.
+// The meters of one bus.
 struct Meters
 {
     struct Spectrum
@@ -86,21 +88,22 @@ struct Meters
         std::vector<std::vector<uint8_t>> bins; // of each channel; 255 is 10 dB, 0 is -80 dB
     };
 
-    std::vector<Levels> effects; // empty: the tool hasn't selected the effect
+    std::vector<Levels> effects; // empty for effects that the tool has not selected
     Levels output;
     std::map<uint32_t, std::vector<float>> loudness, responses; // by the index of the effect
     std::map<uint32_t, Spectrum> spectra;
     uint32_t event = 0;
 
+    // Returns the meters of all buses in a packet, by the numbers of the buses.
     static std::map<uint32_t, Meters> read(const ToolPacket &packet)
     {
         std::map<uint32_t, Meters> buses;
-        Reader in(packet);
+        PacketReader in(packet);
         EXPECT_EQ(in.get<uint32_t>(), 3u);
         in.get<uint64_t>();
         for (uint32_t left = in.get<uint32_t>(); left > 0; --left)
         {
-            Meters &bus = buses[in.model()];
+            Meters &bus = buses[in.modelNumber()];
             bus.readOne(in);
         }
         EXPECT_TRUE(in.isAtEnd());
@@ -108,7 +111,7 @@ struct Meters
     }
 
 private:
-    void readOne(Reader &in)
+    void readOne(PacketReader &in)
     {
         in.get<uint32_t>();
         const uint16_t flags = in.get<uint16_t>();
@@ -123,7 +126,7 @@ private:
             output = Levels::read(in);
         for (uint32_t left = flags & 0x10 ? in.get<uint32_t>() : 0; left > 0; --left)
         {
-            in.model();
+            in.modelNumber();
             effects.push_back(in.get<uint8_t>() ? Levels::read(in) : Levels());
             in.compact();
             in.varint();
@@ -154,16 +157,16 @@ private:
         if (flags & 0x40)
             in.compact(), in.compact();
         if (flags & 0x80)
-            event = in.model();
+            event = in.modelNumber();
         if (flags & 0x100)
             in.compactSigned(), in.compactSigned(), in.compactSigned();
     }
 };
 
 // A runtime that plays a constant signal, and a tool that is connected to it.
-struct Watched
+struct MonitoredRuntime
 {
-    Watched()
+    MonitoredRuntime()
     {
         EventBank bank;
         EventItem event{kEvent};
@@ -183,6 +186,7 @@ struct Watched
     {
         tool.send(kMonitoring, SWITCH, bytesOf(uint32_t(0), uint32_t(subtype), uint32_t(on)), 3);
     }
+    // Switches a subtype on, and returns its first packet.
     ToolPacket next(Subtype subtype)
     {
         tool.subscribe(kMonitoring);
@@ -200,33 +204,33 @@ struct Watched
 
 TEST(Monitoring, ReportsTheStateOfTheRuntime)
 {
-    Watched watched;
-    const ToolPacket packet = watched.next(FIGURES);
+    MonitoredRuntime monitored;
+    const ToolPacket packet = monitored.next(STATISTICS);
     EXPECT_EQ(packet.version(), 3);
-    Reader in(packet);
+    PacketReader in(packet);
     EXPECT_EQ(in.get<uint32_t>(), 5u);
     EXPECT_EQ(in.get<uint64_t>() % 512, 0u);
     EXPECT_EQ(in.get<uint8_t>(), 1);
     EXPECT_EQ(in.get<ZIRK_3D_ATTRIBUTES>().up.y, 1);
     EXPECT_EQ(in.compact(), 0u); // left-handed
     EXPECT_GT(in.get<uint32_t>(), 1000u);
-    EXPECT_EQ(in.compactSigned(), 10666); // 512 samples
+    EXPECT_EQ(in.compactSigned(), 10666); // 10.666 ms: 512 frames
     EXPECT_EQ(in.compactSigned(), 20000);
     EXPECT_GT(in.get<float>(), 0);
-    in.place += 6 * sizeof(float) + 3 * sizeof(uint64_t) + 3 * sizeof(uint32_t);
+    in.offset += 6 * sizeof(float) + 3 * sizeof(uint64_t) + 3 * sizeof(uint32_t);
     EXPECT_TRUE(in.isAtEnd());
 }
 
 TEST(Monitoring, ListsPlayingEvents)
 {
-    Watched watched;
-    const ToolPacket packet = watched.next(HIERARCHY);
-    Reader in(packet);
+    MonitoredRuntime monitored;
+    const ToolPacket packet = monitored.next(HIERARCHY);
+    PacketReader in(packet);
     EXPECT_EQ(in.get<uint32_t>(), 6u);
     in.get<uint64_t>();
 
     ASSERT_EQ(in.get<uint32_t>(), 1u); // events
-    EXPECT_EQ(in.model(), kEvent);
+    EXPECT_EQ(in.modelNumber(), kEvent);
     EXPECT_EQ(in.compact(), 0u);
     EXPECT_EQ(in.count(), 1); // instances
     EXPECT_EQ(in.count(), 1); // playing ones
@@ -235,19 +239,19 @@ TEST(Monitoring, ListsPlayingEvents)
     EXPECT_EQ(in.count(), 0);
 
     ASSERT_EQ(in.get<uint32_t>(), 1u); // instances
-    EXPECT_EQ(in.get<uint32_t>(), uint32_t(uintptr_t(watched.instance)));
-    EXPECT_EQ(in.compact(), 0x1u | 0x10u); // plays and is heard
+    EXPECT_EQ(in.get<uint32_t>(), uint32_t(uintptr_t(monitored.instance)));
+    EXPECT_EQ(in.compact(), 0x1u | 0x10u); // flags: plays, is heard
     EXPECT_GT(in.count(), 0);              // ms
     EXPECT_EQ(in.count(), 1);              // channels
     EXPECT_EQ(in.count(), 1);
-    EXPECT_EQ(in.count(), 0); // index of its first parameter value
+    EXPECT_EQ(in.count(), 0); // index of the first parameter value
     in.compact();
     in.compact();
     in.compactSigned();
     EXPECT_EQ(in.compactSigned(), 0); // no automated properties
 
     ASSERT_EQ(in.get<uint32_t>(), 1u);
-    EXPECT_EQ(in.model(), kParameter);
+    EXPECT_EQ(in.modelNumber(), kParameter);
     ASSERT_EQ(in.get<uint32_t>(), 1u);
     EXPECT_EQ(in.get<float>(), 3);
     for (int empty = 0; empty < 4; ++empty) // instruments, buses, properties, global parameters
@@ -257,15 +261,15 @@ TEST(Monitoring, ListsPlayingEvents)
 
 TEST(Monitoring, MetersBusesAndEvents)
 {
-    Watched watched;
-    watched.next(METERS); // the next packets contain only what is measured from now on
+    MonitoredRuntime monitored;
+    monitored.next(METERS); // the first packet also contains what was measured before
     std::map<uint32_t, Meters> buses;
-    const auto reads = [&]
+    const auto hasMasterBus = [&]
     {
-        buses = Meters::read(watched.tool.next(kMonitoring, METERS));
+        buses = Meters::read(monitored.tool.next(kMonitoring, METERS));
         return buses.size() > 1 && !buses[EventBank::kMasterBus].output.peak.empty();
     };
-    ASSERT_TRUE(waitUntil(reads));
+    ASSERT_TRUE(waitUntil(hasMasterBus));
     for (const uint32_t bus : {EventBank::kMasterBus, EventBank::kInputBus})
     {
         const Levels &output = buses[bus].output;
@@ -276,7 +280,7 @@ TEST(Monitoring, MetersBusesAndEvents)
 }
 
 // A sine in the middle of a bin of the spectrum passes through one metering effect of each kind.
-TEST(Monitoring, ShowsMarkedEffectsInDetail)
+TEST(Monitoring, SendsTheMeasurementsOfSelectedEffects)
 {
     constexpr uint32_t kSpectrum = 201, kLoudness = 202, kBands = 203;
     constexpr int kLength = 2048, kBin = 43;
@@ -303,17 +307,17 @@ TEST(Monitoring, ShowsMarkedEffectsInDetail)
     tool.subscribe(kMonitoring);
     tool.send(kMonitoring, SWITCH, bytesOf(0u, uint32_t(METERS), 1u), 3);
     Meters track;
-    const auto reads = [&]
+    const auto hasAllMeasurements = [&]
     {
         runtime.renderBlocks(10);
         tool.dropAll();
         for (const auto &[bus, meters] : Meters::read(tool.next(kMonitoring, METERS)))
             if (meters.effects.size() == 4)
                 track = meters;
-        // The loudness covers 400 ms, and levels are measured only after the tool has selected the effect.
+        // The loudness is measured over 400 ms, and levels are only measured after the tool has selected the effect.
         return !track.loudness.empty() && track.loudness.at(1)[0] > -6.2f && !track.effects[2].peak.empty();
     };
-    ASSERT_TRUE(waitUntil(reads));
+    ASSERT_TRUE(waitUntil(hasAllMeasurements));
 
     EXPECT_EQ(track.event, kEvent);
     for (const Levels &levels : {track.effects[0], track.effects[1]})
@@ -321,7 +325,7 @@ TEST(Monitoring, ShowsMarkedEffectsInDetail)
         ASSERT_EQ(levels.peak.size(), 2u);
         EXPECT_NEAR(levels.peak[0], 0.5f, 1e-3f);
     }
-    EXPECT_TRUE(track.effects[3].peak.empty()) << "nobody has marked it";
+    EXPECT_TRUE(track.effects[3].peak.empty()) << "the tool has not selected this effect";
     // BS.1770: a sine of about 1 kHz on both channels is as loud as its peak.
     EXPECT_NEAR(track.loudness.at(1)[0], -6.02f, 0.05f);
 
@@ -331,21 +335,21 @@ TEST(Monitoring, ShowsMarkedEffectsInDetail)
     const std::vector<uint8_t> &bins = spectrum.bins[1];
     ASSERT_EQ(bins.size(), size_t(kLength / 2));
     EXPECT_EQ(std::max_element(bins.begin(), bins.end()) - bins.begin(), kBin);
-    // With a Hamming window the bins beside the peak have 0.23 / 0.54 of its amplitude: 7.41 dB less. 255 steps are 90
-    // dB.
+    // With a Hamming window, the bins beside the peak have 0.23 / 0.54 of its amplitude, which is 7.41 dB less. A bin
+    // has 255 steps for 90 dB.
     EXPECT_NEAR(bins[kBin] - bins[kBin - 1], 7.41 / 90 * 255, 1);
     EXPECT_NEAR(bins[kBin] - bins[kBin + 1], 7.41 / 90 * 255, 1);
     EXPECT_NEAR(spectrum.centroidHz, kHz, spectrum.binHz);
 
-    EXPECT_EQ(track.responses.at(2), (std::vector<float>{1, 1, 1})) << "no band is changed";
+    EXPECT_EQ(track.responses.at(2), (std::vector<float>{1, 1, 1})) << "the equaliser changes no band";
 }
 
 TEST(Monitoring, SendsTheOutput)
 {
-    Watched watched;
-    // The first packet contains a fade-in, as the unit that captures the output has just been connected.
-    watched.next(OUTPUT);
-    ToolPacket packet = watched.tool.next(kMonitoring, OUTPUT);
+    MonitoredRuntime monitored;
+    // The first packet contains a fade-in, because the unit that captures the output has just been connected.
+    monitored.next(OUTPUT);
+    ToolPacket packet = monitored.tool.next(kMonitoring, OUTPUT);
     for (int block = 0; block < 20; ++block)
     {
         const uint64_t clock = packet.at<uint64_t>(32);
@@ -360,34 +364,34 @@ TEST(Monitoring, SendsTheOutput)
             ASSERT_EQ(packet.at<int16_t>(56 + frame * 4), 32767);
             ASSERT_NEAR(packet.at<int16_t>(58 + frame * 4), 16383, 1);
         }
-        packet = watched.tool.next(kMonitoring, OUTPUT);
+        packet = monitored.tool.next(kMonitoring, OUTPUT);
         EXPECT_EQ(packet.at<uint64_t>(32), clock + 512) << "no block is missing";
     }
-    EXPECT_EQ(peak(watched.runtime.renderBlocks(1).left()), 0.5f) << "the game hears the same";
+    EXPECT_EQ(peak(monitored.runtime.renderBlocks(1).left()), 0.5f) << "the capture does not change the output";
 }
 
 TEST(Monitoring, SendsTheCommandsOfTheHost)
 {
-    Watched watched;
-    const ToolPacket first = watched.next(COMMANDS);
+    MonitoredRuntime monitored;
+    const ToolPacket first = monitored.next(COMMANDS);
     EXPECT_EQ(first.at<uint32_t>(12), 1u);
-    EXPECT_EQ(watched.instance->setPitch(0.5f), ZIRK_OK);
+    EXPECT_EQ(monitored.instance->setPitch(0.5f), ZIRK_OK);
     const std::string line =
-        "EventInstance::setPitch, " + std::to_string(uint32_t(uintptr_t(watched.instance))) + ", 0.5\n";
-    const auto comes = [&]
+        "EventInstance::setPitch, " + std::to_string(uint32_t(uintptr_t(monitored.instance))) + ", 0.5\n";
+    const auto hasLine = [&]
     {
-        const std::string text = watched.tool.next(kMonitoring, COMMANDS).bytes.substr(24);
+        const std::string text = monitored.tool.next(kMonitoring, COMMANDS).bytes.substr(24);
         EXPECT_EQ(text.find('\0'), text.size() - 1);
         return text.find(line) != std::string::npos;
     };
-    EXPECT_TRUE(waitUntil(comes));
+    EXPECT_TRUE(waitUntil(hasLine));
 }
 
 TEST(Monitoring, NamesChannelsByTheirEvents)
 {
-    Watched watched;
-    watched.tool.subscribe(kGroups);
-    const ToolPacket packet = watched.tool.next(kGroups);
+    MonitoredRuntime monitored;
+    monitored.tool.subscribe(kGroups);
+    const ToolPacket packet = monitored.tool.next(kGroups);
     ASSERT_EQ((packet.bytes.size() - 12) % 296, 0u);
     std::map<std::string, uint64_t> objects, parents;
     for (size_t at = 12; at < packet.bytes.size(); at += 296)
@@ -401,34 +405,35 @@ TEST(Monitoring, NamesChannelsByTheirEvents)
     EXPECT_TRUE(objects.contains("Event: Tone"));
     EXPECT_EQ(parents["Instrument"], objects["Event: Tone"]);
 
-    watched.tool.send(kGroups, 1, "show audibility");
-    const auto shows = [&] { return watched.tool.next(kGroups).bytes.find("Instrument [1.000]") != std::string::npos; };
-    EXPECT_TRUE(waitUntil(shows));
+    monitored.tool.send(kGroups, 1, "show audibility");
+    const auto showsAudibility = [&]
+    { return monitored.tool.next(kGroups).bytes.find("Instrument [1.000]") != std::string::npos; };
+    EXPECT_TRUE(waitUntil(showsAudibility));
 }
 
 TEST(Monitoring, DropsPacketsForAToolThatIsTooSlow)
 {
-    Watched watched;
-    watched.next(OUTPUT);
-    Tool other(watched.setup.profilePort, watched.update);
+    MonitoredRuntime monitored;
+    monitored.next(OUTPUT);
+    Tool other(monitored.setup.profilePort, monitored.update);
     const int before = memoryInUse();
     int most = 0;
-    for (int i = 0; i < 5000; ++i) // 10 MB
+    for (int i = 0; i < 5000; ++i) // 10 MB of output, which the tool does not read
     {
-        watched.runtime.renderBlocks(1);
+        monitored.runtime.renderBlocks(1);
         most = std::max(most, memoryInUse());
     }
     EXPECT_LT(most - before, 3'000'000);
 
-    watched.tool.disconnect();
+    monitored.tool.disconnect();
     other.subscribe(kMonitoring);
-    watched.switchTo(other, FIGURES, true);
-    other.next(kMonitoring, FIGURES);
-    const auto isQuiet = [&] // no connected tool wants the output any more
+    monitored.switchTo(other, STATISTICS, true);
+    other.next(kMonitoring, STATISTICS);
+    const auto isQuiet = [&] // the game stops sending the output, because no connected tool wants it any more
     {
         while (other.has(kMonitoring, OUTPUT))
             other.next(kMonitoring, OUTPUT);
-        watched.runtime.renderBlocks(20);
+        monitored.runtime.renderBlocks(20);
         return !other.has(kMonitoring, OUTPUT);
     };
     EXPECT_TRUE(waitUntil(isQuiet));

@@ -1,5 +1,5 @@
-// Tools send random messages, stop in the middle of one, don't read, and connect and disconnect, while an event plays.
-// The output must be the same as without them.
+// Several tools connect and disconnect while an event plays. They send random messages, stop in the middle of a
+// message, and do not read what they receive. The output must be the same as without tools.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 #include "support/tool.h"
@@ -28,7 +28,7 @@ EventBank tone()
 class RandomTool
 {
 public:
-    // `bank` is a file with what the game plays already.
+    // `bank` is the path of the bank that the game has loaded.
     RandomTool(int port, unsigned seed, const std::string &bank) : mPort(port), mRandom(seed), mBank(bank) {}
 
     void run(const std::atomic<bool> &isOver)
@@ -37,7 +37,7 @@ public:
         {
             const int socket = connect();
             for (int left = below(200); left > 0 && !isOver; --left)
-                step(socket);
+                sendSomething(socket);
             close(socket);
         }
     }
@@ -58,19 +58,20 @@ private:
         return below(3) ? below(8) : below(2) ? kEdges[below(std::size(kEdges))] : uint32_t(mRandom());
     }
 
+    // Returns a socket, which is not connected if the game has refused the tool.
     int connect() const
     {
         sockaddr_in address = {};
         address.sin_family = AF_INET;
         address.sin_port = htons(uint16_t(mPort));
         address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        const int made = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        if (::connect(made, reinterpret_cast<const sockaddr *>(&address), sizeof address) != 0)
+        const int tool = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        if (::connect(tool, reinterpret_cast<const sockaddr *>(&address), sizeof address) != 0)
             usleep(1000);
-        return made;
+        return tool;
     }
 
-    void step(int socket)
+    void sendSomething(int socket)
     {
         std::string out;
         switch (below(10))
@@ -110,11 +111,11 @@ private:
             if (!below(10))
                 out = bytes(below(40));
             break;
-        case 8: // an editor introduces itself
+        case 8: // introduces itself as an authoring tool
             out = message(0, 0, bytesOf(uint8_t(6), uint8_t(255), 0xFFFFFFFFu)) +
                   message(6, 1, bytesOf(3u, 2u, uint8_t(!below(8)), 0x00020312u, id(below(4)), id(0)), 3);
             break;
-        case 9: // and changes something
+        case 9: // sends a live update
             if (below(2))
                 out = message(6, 2, bytesOf(2u, id(below(2) ? kSpectrum : kLoudness), uint8_t(below(2))));
             else
@@ -149,7 +150,7 @@ private:
 };
 } // namespace
 
-TEST(RandomTools, AreNotHeard)
+TEST(RandomTools, DoNotChangeTheOutput)
 {
     constexpr int kTools = 4;
     const std::string file = testing::TempDir() + "tone.bank";
