@@ -1,4 +1,5 @@
-// Rules for every exported call: it refuses handles of released objects, and reports failures to the host.
+// Rules that all calls of the engine follow: they refuse handles of released objects, and report failures to the host's
+// error callback.
 #include "host.h"
 
 #include <cmath>
@@ -8,7 +9,7 @@ using Calls = Host;
 TEST_F(Calls, NullAndReleasedObjectsAreRefused)
 {
     init();
-    ZIRK::Sound *gone = sound();
+    ZIRK::Sound *released = sound();
     ZIRK::SoundGroup *soundGroup = nullptr;
     ZIRK::ChannelGroup *group = nullptr;
     ZIRK::DSP *dsp = nullptr;
@@ -20,8 +21,8 @@ TEST_F(Calls, NullAndReleasedObjectsAreRefused)
     ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &dsp), ZIRK_OK);
     ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_ECHO, &echo), ZIRK_OK);
     ASSERT_EQ(echo->addInput(dsp, &connection), ZIRK_OK);
-    ASSERT_EQ(system->playSound(gone, group, true, &channel), ZIRK_OK);
-    ASSERT_EQ(gone->release(), ZIRK_OK);
+    ASSERT_EQ(system->playSound(released, group, true, &channel), ZIRK_OK);
+    ASSERT_EQ(released->release(), ZIRK_OK);
     ASSERT_EQ(soundGroup->release(), ZIRK_OK);
     ASSERT_EQ(group->release(), ZIRK_OK);
     ASSERT_EQ(dsp->release(), ZIRK_OK);
@@ -31,8 +32,8 @@ TEST_F(Calls, NullAndReleasedObjectsAreRefused)
         float volume = 1;
         int count = 0;
         bool playing = true;
-        EXPECT_EQ((null ? nullptr : gone)->getNumTags(&count, nullptr), ZIRK_ERR_BAD_HANDLE);
-        EXPECT_EQ((null ? nullptr : gone)->release(), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_EQ((null ? nullptr : released)->getNumTags(&count, nullptr), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_EQ((null ? nullptr : released)->release(), ZIRK_ERR_BAD_HANDLE);
         EXPECT_EQ((null ? nullptr : soundGroup)->getVolume(&volume), ZIRK_ERR_BAD_HANDLE);
         EXPECT_EQ((null ? nullptr : group)->getVolume(&volume), ZIRK_ERR_BAD_HANDLE);
         EXPECT_EQ((null ? nullptr : dsp)->getNumParameters(&count), ZIRK_ERR_BAD_HANDLE);
@@ -40,13 +41,13 @@ TEST_F(Calls, NullAndReleasedObjectsAreRefused)
         EXPECT_FALSE(playing);
     }
     // Released objects are refused as arguments, too. Null has a meaning of its own there.
-    EXPECT_EQ(system->playSound(gone, nullptr, false, nullptr), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(system->playSound(released, nullptr, false, nullptr), ZIRK_ERR_BAD_HANDLE);
     ZIRK::Sound *alive = sound();
     EXPECT_EQ(system->playSound(alive, group, false, nullptr), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(alive->setSoundGroup(soundGroup), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(alive->setSoundGroup(nullptr), ZIRK_OK);
     int inputs = -1;
-    EXPECT_EQ(echo->getNumInputs(&inputs), ZIRK_OK); // the released unit's connections are gone by now
+    EXPECT_EQ(echo->getNumInputs(&inputs), ZIRK_OK); // releasing the other unit has removed the connection
     EXPECT_EQ(inputs, 0);
     EXPECT_EQ(echo->addInputPreallocated(echo, &connection), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(echo->release(), ZIRK_OK);
@@ -63,12 +64,12 @@ TEST_F(Calls, ObjectsOfAnotherSystemAreRefused)
     ZIRK::Sound *const tone = sound();
     ZIRK::ChannelGroup *mine = nullptr;
     ZIRK::ChannelGroup *theirs = nullptr;
-    ZIRK::SoundGroup *set = nullptr;
+    ZIRK::SoundGroup *theirSounds = nullptr;
     ZIRK::DSP *unit = nullptr;
     ZIRK::DSP *echo = nullptr;
     ASSERT_EQ(system->createChannelGroup("mine", &mine), ZIRK_OK);
     ASSERT_EQ(other->createChannelGroup("theirs", &theirs), ZIRK_OK);
-    ASSERT_EQ(other->createSoundGroup("theirs", &set), ZIRK_OK);
+    ASSERT_EQ(other->createSoundGroup("theirs", &theirSounds), ZIRK_OK);
     ASSERT_EQ(other->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &unit), ZIRK_OK);
     ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_ECHO, &echo), ZIRK_OK);
 
@@ -78,18 +79,18 @@ TEST_F(Calls, ObjectsOfAnotherSystemAreRefused)
     EXPECT_EQ(mine->addGroup(theirs), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(mine->addDSP(0, unit), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(echo->addInput(unit), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(tone->setSoundGroup(set), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(tone->setSoundGroup(theirSounds), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK::DSPConnection *connection = nullptr;
     EXPECT_EQ(other->createDSPConnection(ZIRK_DSPCONNECTION_TYPE_STANDARD, &connection), ZIRK_OK);
     EXPECT_EQ(echo->addInputPreallocated(echo, &connection), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof info;
-    info.initialsoundgroup = set;
+    info.initialsoundgroup = theirSounds;
     ZIRK::Sound *created = nullptr;
     EXPECT_EQ(system->createSound("any.wav", ZIRK_DEFAULT, &info, &created), ZIRK_ERR_BAD_ARGUMENT);
 
     EXPECT_EQ(unit->release(), ZIRK_OK);
-    EXPECT_EQ(set->release(), ZIRK_OK);
+    EXPECT_EQ(theirSounds->release(), ZIRK_OK);
     EXPECT_EQ(other->release(), ZIRK_OK);
     EXPECT_EQ(echo->release(), ZIRK_OK);
     EXPECT_EQ(tone->release(), ZIRK_OK);
@@ -130,7 +131,8 @@ TEST_F(Calls, AFailureIsReportedWithItsArguments)
     EXPECT_EQ(reports.back().arguments, std::string(255, 'x'));
 }
 
-// The error callback and its user data belong to one system, and end with it.
+// The process has one error callback: the one that was set last. It belongs to the system that has set it, and ends
+// with this system.
 TEST_F(Calls, ErrorsGoToTheSystemThatSetItsCallbackLast)
 {
     const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *userdata)
@@ -138,26 +140,26 @@ TEST_F(Calls, ErrorsGoToTheSystemThatSetItsCallbackLast)
         ++*static_cast<int *>(userdata);
         return ZIRK_OK;
     };
-    int heard = 0;
+    int otherReports = 0;
     const auto expectReports = [&](int first, int second, const char *when)
     {
         reports.clear();
-        heard = 0;
+        otherReports = 0;
         EXPECT_EQ(system->getOutput(nullptr), ZIRK_ERR_BAD_ARGUMENT);
         EXPECT_EQ(int(reports.size()), first) << when;
-        EXPECT_EQ(heard, second) << when;
+        EXPECT_EQ(otherReports, second) << when;
     };
     ZIRK::System *other = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&other, ZIRK_VERSION), ZIRK_OK);
-    EXPECT_EQ(other->setUserData(&heard), ZIRK_OK);
-    expectReports(1, 0, "the other has no callback");
+    EXPECT_EQ(other->setUserData(&otherReports), ZIRK_OK);
+    expectReports(1, 0, "the other system has no callback");
     EXPECT_EQ(other->setCallback(count, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
-    expectReports(0, 1, "the other has asked last");
+    expectReports(0, 1, "the other system has set its callback last");
     EXPECT_EQ(other->setCallback(nullptr), ZIRK_OK);
-    expectReports(1, 0, "the other asks no more");
+    expectReports(1, 0, "the other system has removed its callback");
     EXPECT_EQ(other->setCallback(count), ZIRK_OK);
     EXPECT_EQ(other->release(), ZIRK_OK);
-    expectReports(1, 0, "the other has gone");
+    expectReports(1, 0, "the other system is released");
 }
 
 TEST_F(Calls, QueryingAStoppedChannelIsNotReportedAsAnError)
@@ -183,7 +185,7 @@ TEST_F(Calls, QueryingAStoppedChannelIsNotReportedAsAnError)
     EXPECT_EQ(played->release(), ZIRK_OK);
 }
 
-TEST_F(Calls, ReportsShowNeitherPasswordsNorForeignMemory)
+TEST_F(Calls, ReportsContainNeitherPasswordsNorSoundData)
 {
     init();
     ZIRK_CREATESOUNDEXINFO info = {};
@@ -241,7 +243,7 @@ TEST_F(Calls, NaNAndInfinityAreRefused)
     created->release();
 }
 
-TEST_F(Calls, EightSystemsLiveSideBySide)
+TEST_F(Calls, EightSystemsMayExistAtTheSameTime)
 {
     ZIRK::System *systems[8] = {system};
     for (int i = 1; i < 8; ++i)

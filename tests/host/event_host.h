@@ -1,4 +1,5 @@
-// A host of the event runtime that uses only the library's public functions, and a bank for it.
+// For tests that use the event runtime as a host does, through its C functions: a bank, and functions that create a
+// runtime and load the bank.
 #pragma once
 #include "bank_writer/event_bank.h"
 #include "zirk_quorin.h"
@@ -6,12 +7,13 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
-// An event with a marker, beats and parameters, a drone with a sustain point, and an event that plays the first one.
-struct World : EventBank
+// A bank with three events. The bell has a marker, beats and parameters, the drone has a sustain point, and the tower
+// plays the bell as an inner event.
+struct TowerBank : EventBank
 {
     static constexpr uint32_t kBell = 100, kDrone = 200, kTower = 300, kStrings = 4;
 
-    explicit World(uint32_t number = 1)
+    explicit TowerBank(uint32_t number = 1)
     {
         bankID = number;
         all = vca("vca:/All");

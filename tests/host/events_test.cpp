@@ -1,4 +1,5 @@
-// Rules of the event runtime that hosts rely on, with threads of its own and with all work in the host's update.
+// Rules of the event runtime that hosts rely on. Each test runs twice: with the runtime's own threads, and with all
+// work done in the host's update.
 #include "event_host.h"
 #include "support/host_bank.h"
 
@@ -22,7 +23,7 @@ protected:
         EXPECT_EQ(allocatedBytes(), 0);
     }
 
-    ZIRK_QUORIN_BANK *load(const World &bank, ZIRK_RESULT expected = ZIRK_OK)
+    ZIRK_QUORIN_BANK *load(const TowerBank &bank, ZIRK_RESULT expected = ZIRK_OK)
     {
         ZIRK_QUORIN_BANK *loaded = nullptr;
         EXPECT_EQ(loadBank(system, bank.bytes(), &loaded), expected);
@@ -45,9 +46,9 @@ protected:
 
     ZIRK_QUORIN_SYSTEM *system = nullptr;
 };
-INSTANTIATE_TEST_SUITE_P(Modes, Events, testing::Values(0x0, 0x14));
+INSTANTIATE_TEST_SUITE_P(Modes, Events, testing::Values(0x0, 0x14)); // 0x14: synchronous update, loading in update
 
-// The value of a getter that returns one value, or the first of two.
+// Returns the value of a getter. If the getter has two, returns the one that the host has set, not the final one.
 template <class Value, class Object> Value get(ZIRK_RESULT (*getter)(Object *, Value *), Object *object)
 {
     Value value = {};
@@ -62,17 +63,17 @@ template <class Value, class Object> Value get(ZIRK_RESULT (*getter)(Object *, V
 }
 } // namespace
 
-TEST_P(Events, GettersReturnTheSetValuesAtOnceAndAfterAnUpdate)
+TEST_P(Events, GettersReturnTheSetValuesBeforeAndAfterTheNextUpdate)
 {
-    const World world;
-    load(world);
-    ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
+    const TowerBank bank;
+    load(bank);
+    ZIRK_QUORIN_EVENTINSTANCE *bell = create(TowerBank::kBell);
     ZIRK_QUORIN_BUS *bus = nullptr;
     ZIRK_QUORIN_VCA *vca = nullptr;
     ASSERT_EQ(ZIRK_Quorin_System_GetBus(system, "bus:/Music", &bus), ZIRK_OK);
     ASSERT_EQ(ZIRK_Quorin_System_GetVCA(system, "vca:/All", &vca), ZIRK_OK);
-    const ZIRK_3D_ATTRIBUTES place = {{1, 2, 3}, {4, 5, 6}, {0, 0, 1}, {0, 1, 0}};
-    const auto wind = world.parameterID(world.wind), weather = world.parameterID(world.weather);
+    const ZIRK_3D_ATTRIBUTES attributes = {{1, 2, 3}, {4, 5, 6}, {0, 0, 1}, {0, 1, 0}};
+    const auto wind = bank.parameterID(bank.wind), weather = bank.parameterID(bank.weather);
 
     const ZIRK_RESULT results[] = {
         ZIRK_Quorin_EventInstance_SetVolume(bell, 0.5f),
@@ -81,12 +82,12 @@ TEST_P(Events, GettersReturnTheSetValuesAtOnceAndAfterAnUpdate)
         ZIRK_Quorin_EventInstance_SetListenerMask(bell, 5),
         ZIRK_Quorin_EventInstance_SetReverbLevel(bell, 3, 0.25f),
         ZIRK_Quorin_EventInstance_SetProperty(bell, ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN, 3),
-        ZIRK_Quorin_EventInstance_Set3DAttributes(bell, &place),
+        ZIRK_Quorin_EventInstance_Set3DAttributes(bell, &attributes),
         ZIRK_Quorin_EventInstance_SetParameterByID(bell, wind, 12, 0), // clamped to 10
         ZIRK_Quorin_EventInstance_SetParameterByNameWithLabel(bell, "season", "Winter", 0),
         ZIRK_Quorin_System_SetParameterByID(system, weather, 7, 1),
         ZIRK_Quorin_System_SetNumListeners(system, 2),
-        ZIRK_Quorin_System_SetListenerAttributes(system, 1, &place, nullptr),
+        ZIRK_Quorin_System_SetListenerAttributes(system, 1, &attributes, nullptr),
         ZIRK_Quorin_System_SetListenerWeight(system, 1, 0.5f),
         ZIRK_Quorin_Bus_SetVolume(bus, 0.75f),
         ZIRK_Quorin_Bus_SetPaused(bus, 1),
@@ -95,9 +96,9 @@ TEST_P(Events, GettersReturnTheSetValuesAtOnceAndAfterAnUpdate)
     };
     for (const ZIRK_RESULT &result : results)
         EXPECT_EQ(result, ZIRK_OK) << &result - results;
-    for (const bool isDone : {false, true})
+    for (const bool isUpdated : {false, true})
     {
-        SCOPED_TRACE(isDone);
+        SCOPED_TRACE(isUpdated);
         float value = 0, final = 0;
         EXPECT_EQ(get(ZIRK_Quorin_EventInstance_GetVolume, bell), 0.5f);
         EXPECT_EQ(get(ZIRK_Quorin_EventInstance_GetPitch, bell), 2);
@@ -130,7 +131,7 @@ TEST_P(Events, GettersReturnTheSetValuesAtOnceAndAfterAnUpdate)
 
 TEST_P(Events, InvalidBankFilesAreRefusedWithoutLeaks)
 {
-    const std::string whole = World().bytes();
+    const std::string whole = TowerBank().bytes();
     // The process's ID makes the name unique.
     const std::string path = testing::TempDir() + "zirk_host" + std::to_string(getpid()) + ".bank";
     std::string newer = whole;
@@ -150,7 +151,7 @@ TEST_P(Events, InvalidBankFilesAreRefusedWithoutLeaks)
     }
     EXPECT_EQ(get(ZIRK_Quorin_System_GetBankCount, system), 1);
 
-    // A host that loads without waiting keeps the handle of a failed bank until it unloads that bank.
+    // If a bank was loaded in the background and failed, its handle stays valid until the host unloads it.
     ASSERT_EQ(ZIRK_Quorin_System_LoadBankFile(system, "/no/such.bank", ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank),
               ZIRK_OK);
     ZIRK_Quorin_System_FlushCommands(system);
@@ -164,7 +165,7 @@ TEST_P(Events, InvalidBankFilesAreRefusedWithoutLeaks)
 
 TEST_P(Events, SampleDataLoadsFromEverySourceOfABank)
 {
-    const HostBank file(World().bytes());
+    const HostBank file(TowerBank().bytes());
     for (unsigned way = 0; way < HostBank::kWays; ++way)
     {
         SCOPED_TRACE(way);
@@ -179,7 +180,7 @@ TEST_P(Events, SampleDataLoadsFromEverySourceOfABank)
     }
 }
 
-// The data of a bank in memory are no text and have no terminator.
+// The data of a bank in memory is not text and has no terminating zero, so error reports must not contain it.
 TEST_P(Events, ReportsOfFailedLoadsDoNotReadTheBank)
 {
     ZIRK_SYSTEM *engine = nullptr;
@@ -205,31 +206,31 @@ TEST_P(Events, ReportsOfFailedLoadsDoNotReadTheBank)
 
 TEST_P(Events, ContentSharedByTwoBanksStaysUntilBothAreUnloaded)
 {
-    // The third bank fails when half of its content is already loaded.
-    World faulty(3);
+    // The third bank fails when a part of its content is already loaded.
+    TowerBank faulty(3);
     EventItem twice{.number = 400};
     twice.parameters = {faulty.wind, faulty.wind};
     faulty.add(twice);
-    ZIRK_QUORIN_BANK *first = load(World(1)), *second = load(World(2));
+    ZIRK_QUORIN_BANK *first = load(TowerBank(1)), *second = load(TowerBank(2));
     load(faulty, ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_QUORIN_EVENTINSTANCE *drone = create(World::kDrone);
+    ZIRK_QUORIN_EVENTINSTANCE *drone = create(TowerBank::kDrone);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(drone), ZIRK_OK);
     flushCommands();
     EXPECT_EQ(ZIRK_Quorin_Bank_Unload(first), ZIRK_OK);
     flushCommands();
     EXPECT_TRUE(ZIRK_Quorin_EventInstance_IsValid(drone));
-    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(create(World::kTower)), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(create(TowerBank::kTower)), ZIRK_OK);
     flushCommands();
     EXPECT_EQ(ZIRK_Quorin_Bank_Unload(second), ZIRK_OK);
     flushCommands();
     EXPECT_FALSE(ZIRK_Quorin_EventInstance_IsValid(drone));
-    event(World::kDrone, ZIRK_ERR_NOT_FOUND);
+    event(TowerBank::kDrone, ZIRK_ERR_NOT_FOUND);
 }
 
 TEST_P(Events, AFullCommandQueueIsReportedAndAnUpdateEmptiesIt)
 {
-    load(World());
-    ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
+    load(TowerBank());
+    ZIRK_QUORIN_EVENTINSTANCE *bell = create(TowerBank::kBell);
     ZIRK_RESULT result = ZIRK_OK;
     int calls = 0;
     for (; result == ZIRK_OK && calls < 20'000'000; ++calls)
@@ -245,19 +246,20 @@ TEST_P(Events, AFullCommandQueueIsReportedAndAnUpdateEmptiesIt)
 
 namespace
 {
-struct InCallback
+// What the callbacks of the following tests use and record.
+struct CallbackHost
 {
     ZIRK_QUORIN_SYSTEM *system;
     ZIRK_QUORIN_BANK *bank;
     std::vector<ZIRK_RESULT> results;
     int endings = 0;
 };
-InCallback *gHost;
+CallbackHost *gHost;
 } // namespace
 
-TEST_P(Events, ACallbackMayDoAnythingButWait)
+TEST_P(Events, ACallbackMayMakeAnyCallThatDoesNotWait)
 {
-    InCallback host{system, load(World()), {}};
+    CallbackHost host{system, load(TowerBank()), {}};
     gHost = &host;
     const auto callback = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
     {
@@ -276,7 +278,7 @@ TEST_P(Events, ACallbackMayDoAnythingButWait)
                           ZIRK_Quorin_EventInstance_SetVolume(instance, 0.5f)};
         return ZIRK_OK;
     };
-    ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
+    ZIRK_QUORIN_EVENTINSTANCE *bell = create(TowerBank::kBell);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_SetCallback(bell, callback, ZIRK_QUORIN_EVENT_CALLBACK_STARTED), ZIRK_OK);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
     ZIRK_Quorin_System_FlushSampleLoading(system);
@@ -303,11 +305,11 @@ struct LockedObjects
 };
 } // namespace
 
-// The event starts before the calls that the host has made after the start are carried out. Its callback takes these
-// calls back.
+// The host starts an event and then makes three more calls. When the event starts, these calls have not been carried
+// out yet, and the callback of the event already undoes them.
 TEST_P(Events, ACallbackMayUndoPendingCalls)
 {
-    LockedObjects locked = {nullptr, load(World()), event(World::kDrone)};
+    LockedObjects locked = {nullptr, load(TowerBank()), event(TowerBank::kDrone)};
     ASSERT_EQ(ZIRK_Quorin_System_GetBus(system, "bus:/Music", &locked.bus), ZIRK_OK);
     const auto undoCalls = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
     {
@@ -319,7 +321,7 @@ TEST_P(Events, ACallbackMayUndoPendingCalls)
         EXPECT_EQ(ZIRK_Quorin_EventDescription_UnloadSampleData(locked.event), ZIRK_OK);
         return ZIRK_OK;
     };
-    ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
+    ZIRK_QUORIN_EVENTINSTANCE *bell = create(TowerBank::kBell);
     flushCommands();
     const ZIRK_RESULT results[] = {
         ZIRK_Quorin_EventInstance_SetUserData(bell, &locked),
@@ -349,12 +351,13 @@ TEST_P(Events, ACallbackMayUndoPendingCalls)
     EXPECT_FALSE(group);
 }
 
-// For example a host that wants an event to play for ever.
+// A host may want an event to play for ever, and start it again whenever it ends. Unloading the bank must still end the
+// event.
 TEST_P(Events, AnEventRestartedInItsCallbackEndsWithItsBank)
 {
-    InCallback host{system, load(World()), {}};
+    CallbackHost host{system, load(TowerBank()), {}};
     gHost = &host;
-    const auto again = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
+    const auto restart = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
     {
         ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
         ZIRK_QUORIN_EVENTINSTANCE *next = nullptr;
@@ -367,11 +370,11 @@ TEST_P(Events, AnEventRestartedInItsCallbackEndsWithItsBank)
         }
         return ZIRK_OK;
     };
-    EXPECT_EQ(ZIRK_Quorin_EventDescription_SetCallback(event(World::kBell), again,
+    EXPECT_EQ(ZIRK_Quorin_EventDescription_SetCallback(event(TowerBank::kBell), restart,
                                                        ZIRK_QUORIN_EVENT_CALLBACK_STOPPED |
                                                            ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED),
               ZIRK_OK);
-    ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
+    ZIRK_QUORIN_EVENTINSTANCE *bell = create(TowerBank::kBell);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
     flushCommands();
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Stop(bell, ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
@@ -383,11 +386,11 @@ TEST_P(Events, AnEventRestartedInItsCallbackEndsWithItsBank)
     EXPECT_EQ(get(ZIRK_Quorin_System_GetBankCount, system), 0);
 }
 
-// In the callback for an unloaded bank the host unloads the same bank again, and another one.
+// In the callback for an unloaded bank, the host unloads the same bank again, and also another bank.
 TEST_P(Events, ACallbackMayUnloadBanksWhileOneIsBeingUnloaded)
 {
-    InCallback host{system, load(World(1)), {}};
-    ZIRK_QUORIN_BANK *other = load(World(2));
+    CallbackHost host{system, load(TowerBank(1)), {}};
+    ZIRK_QUORIN_BANK *other = load(TowerBank(2));
     gHost = &host;
     host.results.push_back(ZIRK_OK);
     const auto onSystem = [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *bank, void *second)
@@ -409,8 +412,8 @@ TEST_P(Events, ACallbackMayUnloadBanksWhileOneIsBeingUnloaded)
 TEST_P(Events, GettersOfReleasedObjectsReturnNothing)
 {
     ZIRK_QUORIN_SYSTEM *other = createRuntime(GetParam());
-    ZIRK_QUORIN_BANK *bank = load(World());
-    ZIRK_QUORIN_EVENTDESCRIPTION *bell = event(World::kBell);
+    ZIRK_QUORIN_BANK *bank = load(TowerBank());
+    ZIRK_QUORIN_EVENTDESCRIPTION *bell = event(TowerBank::kBell);
     EXPECT_EQ(ZIRK_Quorin_Bank_Unload(bank), ZIRK_OK);
     flushCommands();
     char text[] = "before";
@@ -428,22 +431,22 @@ TEST_P(Events, GettersOfReleasedObjectsReturnNothing)
 
 TEST_P(Events, ASuspendedRuntimeCanBeReleased)
 {
-    load(World());
-    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(create(World::kBell)), ZIRK_OK);
+    load(TowerBank());
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(create(TowerBank::kBell)), ZIRK_OK);
     flushCommands();
     ZIRK_SYSTEM *engine = nullptr;
     EXPECT_EQ(ZIRK_Quorin_System_GetCoreSystem(system, &engine), ZIRK_OK);
     EXPECT_EQ(ZIRK_System_MixerSuspend(engine), ZIRK_OK);
 } // the release after each test checks that nothing is left
 
-TEST_P(Events, RuntimesLiveSideBySide)
+TEST_P(Events, SeveralRuntimesMayExistAtTheSameTime)
 {
     std::vector<ZIRK_QUORIN_SYSTEM *> others;
     for (int i = 0; i < 3; ++i)
         others.push_back(createRuntime(GetParam()));
-    load(World());
-    ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
-    const ZIRK_GUID id = guid(World::kBell);
+    load(TowerBank());
+    ZIRK_QUORIN_EVENTINSTANCE *bell = create(TowerBank::kBell);
+    const ZIRK_GUID id = guid(TowerBank::kBell);
     ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
     EXPECT_EQ(ZIRK_Quorin_System_GetEventByID(others[0], &id, &event), ZIRK_ERR_NOT_FOUND);
     for (ZIRK_QUORIN_SYSTEM *other : others)

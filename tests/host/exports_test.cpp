@@ -1,5 +1,5 @@
-// Every function that a host may look up is exported: those of the engine under two prefixes, those of the event
-// runtime under one.
+// The library must export every function of its C interface. The engine's functions have two names each, with the
+// prefixes ZIRK_ and ZIRK5_. The functions of the event runtime have one name.
 #include <gtest/gtest.h>
 
 #include "zirk.h"
@@ -13,23 +13,26 @@
 #include <string>
 #include <unistd.h>
 
-enum class Of
+enum class Interface
 {
     Engine,
     Events,
-    Plugins // the services of zirk_os.h for plugins
+    Plugins // the services for plugins in zirk_os.h
 };
 
-static std::vector<std::string> names(Of wanted = Of::Engine)
+static std::vector<std::string> namesOf(Interface wanted = Interface::Engine)
 {
     std::vector<std::string> all;
     std::ifstream file(ZIRK_TEST_DATA "/exports.txt");
     for (std::string name; std::getline(file, name);)
-        if (wanted == (name.starts_with("Quorin_") ? Of::Events : name.starts_with("OS_") ? Of::Plugins : Of::Engine))
+        if (wanted == (name.starts_with("Quorin_") ? Interface::Events
+                       : name.starts_with("OS_")   ? Interface::Plugins
+                                                   : Interface::Engine))
             all.push_back(name);
     return all;
 }
 
+// These functions need no object.
 static bool isLibraryService(const std::string &name)
 {
     return name == "System_Create" || name.starts_with("Debug_") || name.starts_with("File_") ||
@@ -38,17 +41,17 @@ static bool isLibraryService(const std::string &name)
 
 TEST(Exports, EveryFunctionIsExportedUnderBothPrefixes)
 {
-    for (const std::string &name : names())
+    for (const std::string &name : namesOf())
         for (const std::string prefix : {"ZIRK_", "ZIRK5_"})
             EXPECT_TRUE(dlsym(RTLD_DEFAULT, (prefix + name).c_str())) << prefix << name;
 }
 
-TEST(Exports, EveryEventFunctionReturnsWithoutAnObject)
+TEST(Exports, EveryEventFunctionRefusesNullArguments)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     // Functions with fewer parameters ignore the additional arguments.
     using Function = ZIRK_RESULT (*)(void *handle, void *, void *, void *, void *, void *);
-    for (const std::string &name : names(Of::Events))
+    for (const std::string &name : namesOf(Interface::Events))
     {
         void *function = dlsym(RTLD_DEFAULT, ("ZIRK_" + name).c_str());
         ASSERT_TRUE(function) << name;
@@ -63,8 +66,8 @@ TEST(Exports, EveryEventFunctionReturnsWithoutAnObject)
     }
 }
 
-// A copy of the library gives the process a second engine, as two plugins of one host have. In the child process the
-// copy's system is released only after the copy's own exit handlers have run.
+// A process may load two copies of the library, for example when two plugins of a host each bring one. In the child
+// process, the system of the second copy is released only after the exit handlers of this copy have run.
 TEST(Exports, ASecondCopyOfTheLibraryWorksUntilTheProcessHasExited)
 {
     Dl_info library;
@@ -73,7 +76,7 @@ TEST(Exports, ASecondCopyOfTheLibraryWorksUntilTheProcessHasExited)
     std::filesystem::copy_file(library.dli_fname, copy, std::filesystem::copy_options::overwrite_existing);
     static void *loaded;
     static ZIRK_SYSTEM *system;
-    const auto live = []
+    const auto useCopyUntilExit = []
     {
         atexit(
             []
@@ -95,11 +98,11 @@ TEST(Exports, ASecondCopyOfTheLibraryWorksUntilTheProcessHasExited)
             exit(0);
         _exit(2);
     };
-    EXPECT_EXIT(live(), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(useCopyUntilExit(), testing::ExitedWithCode(0), "");
 }
 
-// Other names could clash with those of the host, or keep the library from being unloaded. A new function must be added
-// to the list, whose functions the other tests call.
+// Other exported names could clash with names of the host, or prevent the library from being unloaded. Add each new
+// function to the list (tests/data/exports.txt), because the other tests call the functions of this list.
 TEST(Exports, OnlyTheListedFunctionsAreExported)
 {
     Dl_info library;
@@ -111,20 +114,20 @@ TEST(Exports, OnlyTheListedFunctionsAreExported)
     {
         std::string name = std::string(line).substr(19); // without the address and the kind of symbol
         name.pop_back();                                 // without the line break
-        const bool forCompanions =
+        const bool isForOtherLibraries =
             name.starts_with("SoundI::setUserDataInternal(") || name.starts_with("SoundI::getUserDataInternal(") ||
             name.starts_with("SystemI::createDiskFile(") || name.starts_with("SystemI::createMemoryFile(") ||
             name.starts_with("SystemI::createClientProfile(");
         if (name.starts_with("ZIRK_") || name.starts_with("ZIRK5_"))
             exported.insert(name.substr(name.find('_') + 1));
         else
-            EXPECT_TRUE(forCompanions || name.starts_with("ZIRK::")) << name;
+            EXPECT_TRUE(isForOtherLibraries || name.starts_with("ZIRK::")) << name;
     }
     EXPECT_EQ(pclose(symbols), 0);
     // The engine's functions have two names each.
     std::multiset<std::string> listed;
-    for (const Of wanted : {Of::Engine, Of::Engine, Of::Events, Of::Plugins})
-        for (const std::string &name : names(wanted))
+    for (const Interface wanted : {Interface::Engine, Interface::Engine, Interface::Events, Interface::Plugins})
+        for (const std::string &name : namesOf(wanted))
             listed.insert(name);
     std::vector<std::string> different;
     std::set_symmetric_difference(exported.begin(), exported.end(), listed.begin(), listed.end(),
@@ -135,9 +138,10 @@ TEST(Exports, OnlyTheListedFunctionsAreExported)
 TEST(Exports, ANullHandleIsRefusedBeforeAnythingElseIsRead)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-    // With an invalid handle the other arguments are ignored, so that each function can be called without them.
+    // If the handle is invalid, functions ignore their other arguments. So the test can call each function without
+    // them.
     using Function = ZIRK_RESULT (*)(void *handle);
-    for (const std::string &name : names())
+    for (const std::string &name : namesOf())
     {
         if (isLibraryService(name))
             continue;

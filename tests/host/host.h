@@ -1,4 +1,5 @@
-// A system that mixes in update, with the reports of failed calls. The host's tests share it.
+// The fixture for tests that use the engine as a host does. The system mixes in update(), and the error callback stores
+// a report of each failed call.
 #pragma once
 #include "zirk.hpp"
 
@@ -7,7 +8,7 @@
 #include <string>
 #include <vector>
 
-struct Report
+struct ErrorReport
 {
     ZIRK_RESULT result;
     int type;
@@ -38,7 +39,7 @@ protected:
 
     void init() { ASSERT_EQ(system->init(32, ZIRK_INIT_STREAM_FROM_UPDATE, nullptr), ZIRK_OK); }
 
-    // A sound at 48000 Hz with 16 bits, mono, of `length` samples with this value.
+    // Makes a mono sound with 48000 Hz and 16 bits: `length` samples with the same value.
     ZIRK::Sound *sound(int length = 4800, short value = 16384, ZIRK_MODE mode = ZIRK_DEFAULT)
     {
         std::vector<short> samples(size_t(length), value);
@@ -56,7 +57,7 @@ protected:
     }
 
     ZIRK::System *system = nullptr;
-    std::vector<Report> reports;
+    std::vector<ErrorReport> reports;
 
 private:
     static ZIRK_RESULT collect(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *data1, void *, void *userdata)
@@ -65,7 +66,8 @@ private:
         auto *host = static_cast<Host *>(userdata);
         host->reports.push_back(
             {report.result, report.instancetype, report.instance, report.functionname, report.functionparams});
-        host->system->getPluginHandle(ZIRK_PLUGINTYPE_MAX, 0, nullptr); // fails, but must not be reported again
+        host->system->getPluginHandle(ZIRK_PLUGINTYPE_MAX, 0,
+                                      nullptr); // fails, but a failure inside the error callback must not be reported
         return ZIRK_OK;
     }
 };

@@ -16,7 +16,8 @@ static std::string nameOf(ZIRK::System *system, unsigned int handle)
     return name;
 }
 
-// A sound for tests/plugins/codec.c with the samples 0 to 16384, which end at half of full scale.
+// Creates a sound that only the codec in tests/plugins/codec.c can open. Its samples rise from 0 to 16384, which is
+// half of full scale.
 static ZIRK_RESULT createRamp(ZIRK::System *system, ZIRK_MODE mode, ZIRK::Sound **sound)
 {
     static const struct
@@ -54,10 +55,11 @@ TEST_F(Plugins, BuiltInPluginsComeFirst)
     unsigned int handle = 0;
     EXPECT_EQ(system->registerDSP(&description, &handle), ZIRK_OK);
     EXPECT_EQ(handle, unsigned(count[0] + count[1] + count[2] + 1));
-    EXPECT_EQ(system->registerDSP(&description, nullptr), ZIRK_ERR_DSP_STILL_LINKED); // the name is in use
+    EXPECT_EQ(system->registerDSP(&description, nullptr),
+              ZIRK_ERR_DSP_STILL_LINKED); // another plugin already has this name
 }
 
-// systemregister and systemderegister let a unit keep data for all units of its type in one system.
+// The callbacks systemregister and systemderegister let a plugin manage data that all its units in one system share.
 TEST_F(Plugins, UnitsAreRegisteredAndDeregisteredWithTheirSystem)
 {
     static int systems;
@@ -88,7 +90,7 @@ static ZIRK_RESULT readNothing(ZIRK_CODEC_STATE *, void *, unsigned int, unsigne
     return ZIRK_ERR_FILE_EOF;
 }
 
-TEST_F(Plugins, CodecsAreKeptByPriority)
+TEST_F(Plugins, CodecsAreOrderedByPriority)
 {
     ZIRK_CODEC_DESCRIPTION description = {};
     description.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
@@ -107,10 +109,10 @@ TEST_F(Plugins, CodecsAreKeptByPriority)
         order.push_back(nameOf(system, handle));
     EXPECT_EQ(order.front(), "first");
     EXPECT_EQ(order.back(), "last");
-    const auto place = [&](const char *name) { return std::find(order.begin(), order.end(), name) - order.begin(); };
-    EXPECT_EQ(place("a"), place("ZIRK QPK Codec") + 1);
-    EXPECT_EQ(place("b"), place("ZIRK AIFF Codec") + 1);
-    EXPECT_EQ(place("c"), place("b") + 1);
+    const auto indexOf = [&](const char *name) { return std::find(order.begin(), order.end(), name) - order.begin(); };
+    EXPECT_EQ(indexOf("a"), indexOf("ZIRK QPK Codec") + 1);
+    EXPECT_EQ(indexOf("b"), indexOf("ZIRK AIFF Codec") + 1);
+    EXPECT_EQ(indexOf("c"), indexOf("b") + 1);
 }
 
 TEST_F(Plugins, LibrariesAreFoundByPathAndByName)
@@ -169,18 +171,18 @@ TEST_F(Plugins, InvalidPluginsAreRefused)
     EXPECT_EQ(system->registerCodec(&codec, nullptr), ZIRK_ERR_PLUGIN_SDK);
     codec.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
     codec.open = refuse;
-    EXPECT_EQ(system->registerCodec(&codec, nullptr), ZIRK_ERR_BAD_ARGUMENT) << "it can't read";
+    EXPECT_EQ(system->registerCodec(&codec, nullptr), ZIRK_ERR_BAD_ARGUMENT) << "a codec without a read function";
     codec.read = readNothing;
     codec.open = nullptr;
-    EXPECT_EQ(system->registerCodec(&codec, nullptr), ZIRK_ERR_BAD_ARGUMENT) << "it can't open";
+    EXPECT_EQ(system->registerCodec(&codec, nullptr), ZIRK_ERR_BAD_ARGUMENT) << "a codec without an open function";
     ZIRK_OUTPUT_DESCRIPTION output = {};
     EXPECT_EQ(system->registerOutput(&output, nullptr), ZIRK_ERR_PLUGIN_SDK);
     output.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
-    EXPECT_EQ(system->registerOutput(&output, nullptr), ZIRK_ERR_BAD_ARGUMENT) << "it can't begin";
+    EXPECT_EQ(system->registerOutput(&output, nullptr), ZIRK_ERR_BAD_ARGUMENT) << "an output without an init function";
     EXPECT_EQ(system->registerOutput(nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-TEST_F(Plugins, APluginListIsLoadedAndUnloadedAsOne)
+TEST_F(Plugins, ALibraryWithSeveralPluginsIsLoadedAndUnloadedAsAWhole)
 {
     unsigned int first = 0;
     unsigned int nested[3] = {};
@@ -191,7 +193,7 @@ TEST_F(Plugins, APluginListIsLoadedAndUnloadedAsOne)
     for (int i = 0; i < 3; ++i)
         EXPECT_EQ(system->getNestedPlugin(first, i, &nested[i]), ZIRK_OK);
     EXPECT_EQ(nested[0], first);
-    EXPECT_EQ(nested[1], 0u); // a kind of plugin that the engine doesn't know
+    EXPECT_EQ(nested[1], 0u); // a type of plugin that the engine does not know
     EXPECT_EQ(nameOf(system, nested[2]), "Test Listed Codec");
     EXPECT_EQ(system->getNestedPlugin(first, 3, &nested[0]), ZIRK_ERR_BAD_ARGUMENT);
 
@@ -215,34 +217,34 @@ TEST_F(Plugins, APluginInUseCannotBeUnloaded)
 
 TEST_F(Plugins, ACodecMayBeUnloadedWhileASoundIsOpening)
 {
-    static std::atomic<bool> asked;
-    static std::atomic<bool> answer;
-    asked = answer = false;
+    static std::atomic<bool> isOpening;
+    static std::atomic<bool> mayReturn;
+    isOpening = mayReturn = false;
     init();
     ZIRK_CODEC_DESCRIPTION slow = {};
     slow.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
     slow.name = "Slow";
     slow.open = [](ZIRK_CODEC_STATE *, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     {
-        asked = true;
-        while (!answer)
+        isOpening = true;
+        while (!mayReturn)
             std::this_thread::yield();
         return ZIRK_ERR_FORMAT;
     };
     slow.read = readNothing;
     ZIRK_CODEC_DESCRIPTION refuses = slow;
     refuses.open = refuse;
-    unsigned int goes = 0;
-    ASSERT_EQ(system->registerCodec(&refuses, &goes, 0), ZIRK_OK);
+    unsigned int unloaded = 0;
+    ASSERT_EQ(system->registerCodec(&refuses, &unloaded, 0), ZIRK_OK);
     ASSERT_EQ(system->registerCodec(&slow, nullptr, 1), ZIRK_OK);
     ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/codec", nullptr, 2), ZIRK_OK);
 
     ZIRK::Sound *ramp = nullptr;
     ASSERT_EQ(createRamp(system, ZIRK_NONBLOCKING, &ramp), ZIRK_OK);
-    while (!asked)
+    while (!isOpening)
         std::this_thread::yield();
-    EXPECT_EQ(system->unloadPlugin(goes), ZIRK_OK);
-    answer = true;
+    EXPECT_EQ(system->unloadPlugin(unloaded), ZIRK_OK);
+    mayReturn = true;
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
     ZIRK_RESULT result = ZIRK_OK;
     while (state == ZIRK_OPENSTATE_LOADING)

@@ -1,4 +1,5 @@
-// Whatever a host calls, in any order and with any values, the library must return and keep working.
+// A host makes random calls, in any order and with any values. Each call must return, and the library must continue to
+// work.
 #include "host.h"
 #include "support/stress.h"
 
@@ -10,13 +11,13 @@ namespace
 {
 std::mt19937 gRandom;
 
-// The host's heap, which sometimes has no memory.
+// The host's memory functions, which sometimes refuse a request.
 std::atomic<bool> gRefusesMemory;
 void *allocate(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
 {
     static std::atomic<unsigned> requests;
-    return gRefusesMemory && ++requests * 2654435769u >> 25 == 0 ? nullptr
-                                                                 : std::malloc(size); // refuses one request in 128
+    // Refuses one request in 128.
+    return gRefusesMemory && ++requests * 2654435769u >> 25 == 0 ? nullptr : std::malloc(size);
 }
 void release(void *memory, ZIRK_MEMORY_TYPE, const char *)
 {
@@ -36,7 +37,7 @@ protected:
         Host::TearDown();
         EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF), ZIRK_OK);
     }
-    void runSystemLife(bool refusesMemory);
+    void makeCallsFromInitToClose(bool refusesMemory);
 };
 
 template <class T, size_t N> T pick(const T (&values)[N])
@@ -44,15 +45,15 @@ template <class T, size_t N> T pick(const T (&values)[N])
     return values[gRandom() % N];
 }
 
-// All objects of a class that calls have returned, also those that are released.
+// All objects of a class that calls have returned. Some of them may already be released.
 template <class T> std::vector<T *> gObjects;
 
-// Memory for pointer arguments, large enough for every size that number() can give.
+// Memory for pointer arguments, large enough for every size that randomNumber() can return.
 using ScratchBuffer = float[1 << 18];
 ScratchBuffer gScratchBuffers[12];
 size_t gNextScratchBuffer;
 
-template <class T> T number()
+template <class T> T randomNumber()
 {
     if constexpr (std::is_same_v<T, bool>)
         return gRandom() % 2;
@@ -73,33 +74,34 @@ template <> constexpr bool isObject<ZIRK::DSPConnection> = true;
 template <> constexpr bool isObject<ZIRK::Geometry> = true;
 template <> constexpr bool isObject<ZIRK::Reverb3D> = true;
 
-template <class T> T *object() // mostly one of the newest
+template <class T> T *randomObject() // usually one of the newest
 {
     const std::vector<T *> &objects = gObjects<T>;
     const size_t from = gRandom() % 8 && objects.size() > 32 ? objects.size() - 32 : 0;
     return objects.empty() ? nullptr : objects[from + gRandom() % (objects.size() - from)];
 }
-template <> ZIRK::ChannelControl *object()
+template <> ZIRK::ChannelControl *randomObject()
 {
-    return gRandom() % 2 ? static_cast<ZIRK::ChannelControl *>(object<ZIRK::Channel>()) : object<ZIRK::ChannelGroup>();
+    return gRandom() % 2 ? static_cast<ZIRK::ChannelControl *>(randomObject<ZIRK::Channel>())
+                         : randomObject<ZIRK::ChannelGroup>();
 }
 
-// A random argument of any type, and what the test keeps of it after the call.
+// A random argument of any type. Objects that a call returns are stored in gObjects.
 template <class T> struct Argument
 {
-    T value = number<T>();
+    T value = randomNumber<T>();
 };
 template <class T> struct Argument<T *>
 {
     Argument()
     {
         if constexpr (isObject<T>)
-            value = gRandom() % 16 ? object<T>() : nullptr;
+            value = gRandom() % 16 ? randomObject<T>() : nullptr;
         else if (gRandom() % 16)
         {
             ScratchBuffer &buffer = gScratchBuffers[gNextScratchBuffer++ % std::size(gScratchBuffers)];
             for (int i = 0; i < 64; ++i)
-                buffer[i] = std::is_same_v<std::remove_const_t<T>, char> ? 0 : number<float>();
+                buffer[i] = std::is_same_v<std::remove_const_t<T>, char> ? 0 : randomNumber<float>();
             value = reinterpret_cast<T *>(buffer);
         }
     }
@@ -110,11 +112,11 @@ template <class T> struct Argument<T **>
     ~Argument()
     {
         if constexpr (isObject<T>)
-            if (given)
-                gObjects<T>.push_back(given);
+            if (returned)
+                gObjects<T>.push_back(returned);
     }
-    T *given = nullptr;
-    T **value = &given;
+    T *returned = nullptr;
+    T **value = &returned;
 };
 
 template <class T, class... Types> ZIRK_RESULT call(T *object, ZIRK_RESULT (T::*method)(Types...))
@@ -134,7 +136,7 @@ template <auto method, class T> ZIRK_RESULT make(ZIRK::System *system)
     if constexpr (std::is_same_v<T, ZIRK::System>)
         return call(system, method);
     else
-        return call(object<T>(), method);
+        return call(randomObject<T>(), method);
 }
 
 // clang-format off
@@ -163,16 +165,16 @@ template <class T> static void releaseAll()
         EXPECT_TRUE(result == ZIRK_OK || result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_DSP_SYSTEM_OWNED)
             << result;
     }
-    // Some objects stay for the next life of the system.
+    // Some pointers to released objects remain for the time after the next init.
     const size_t old = gObjects<T>.size() - std::min<size_t>(gObjects<T>.size(), 100);
     gObjects<T>.erase(gObjects<T>.begin(), gObjects<T>.begin() + old);
 }
 
-// One life of the system, from init to close.
-void RandomCalls::runSystemLife(bool refusesMemory)
+// Makes random calls before and after init, releases everything, and closes the system.
+void RandomCalls::makeCallsFromInitToClose(bool refusesMemory)
 {
     reports.clear();
-    makeCalls(system, 300); // with objects from the life before
+    makeCalls(system, 300); // with objects from before the last close
     init();
     for (int i = 0; i < 100; ++i)
     {
@@ -201,7 +203,7 @@ TEST_F(RandomCalls, AllReturn)
     {
         SCOPED_TRACE(seed);
         gRandom.seed(unsigned(seed));
-        runSystemLife(false);
+        makeCallsFromInitToClose(false);
     }
 }
 
@@ -211,6 +213,6 @@ TEST_F(RandomCalls, SurviveFailedAllocations)
     {
         SCOPED_TRACE(seed);
         gRandom.seed(unsigned(seed));
-        runSystemLife(true);
+        makeCallsFromInitToClose(true);
     }
 }

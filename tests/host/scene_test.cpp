@@ -1,5 +1,5 @@
-// A small 3D scene, built as a game would with the public interface alone. The test checks the file that the engine
-// writes.
+// A small 3D scene, built only with the public interface, as a game would do it. The output writes a WAV file, which
+// the tests check.
 #include "support/wav_file.h"
 #include "zirk.hpp"
 #include "zirk_units.h"
@@ -61,7 +61,7 @@ protected:
     int rendered = 0;
 };
 
-TEST_F(Scene, ASoundWalksAroundTheListener)
+TEST_F(Scene, ASoundMovesAroundTheListener)
 {
     constexpr int kSteps = 400;
     move(0, 1);
@@ -73,12 +73,12 @@ TEST_F(Scene, ASoundWalksAroundTheListener)
         render(1);
     }
     const Signal heard = finish();
-    const auto level = [&](int quarter, int side)
+    const auto level = [&](int quarter, int side) // 0: in front, 1: on the right, 3: on the left
     {
         const int at = (quarter * kSteps / 4 + 3) * kBlock;
         return rms(heard.channel(side, at, at + 4 * kBlock));
     };
-    const float full = 0.5f * std::sqrt(0.5f);               // level of a sine on one side
+    const float full = 0.5f * std::sqrt(0.5f);               // RMS level of the sine if only one side plays it
     EXPECT_NEAR(level(0, 0), full * std::sqrt(0.5f), 0.02f); // in front: both sides have the same level
     EXPECT_NEAR(level(0, 1), full * std::sqrt(0.5f), 0.02f);
     EXPECT_NEAR(level(1, 1), full, 0.02f);
@@ -86,7 +86,7 @@ TEST_F(Scene, ASoundWalksAroundTheListener)
     EXPECT_NEAR(level(3, 0), full, 0.02f);
     EXPECT_LT(level(3, 1), 0.05f);
 
-    // No step at the border of two blocks: a sine of 500 Hz moves by 0.033 in a sample at most.
+    // There is no click between two blocks: a sine of 500 Hz changes by at most 0.033 from one sample to the next.
     for (int side : {0, 1})
     {
         const Samples samples = heard.channel(side, kBlock, kSteps * kBlock);
@@ -97,7 +97,7 @@ TEST_F(Scene, ASoundWalksAroundTheListener)
     }
 }
 
-TEST_F(Scene, AWallAndAHallChangeWhatIsHeard)
+TEST_F(Scene, AWallMakesASoundQuieterAndAReverbZoneAddsATail)
 {
     ZIRK::Geometry *wall = nullptr;
     const ZIRK_VECTOR corners[] = {{-2, -2, 0.5f}, {2, -2, 0.5f}, {2, 2, 0.5f}, {-2, 2, 0.5f}};
@@ -107,10 +107,10 @@ TEST_F(Scene, AWallAndAHallChangeWhatIsHeard)
     move(0, 1);
     channel->setPaused(false);
     render(20);
-    const int open = rendered;
+    const int withoutWall = rendered;
     ASSERT_EQ(wall->setActive(true), ZIRK_OK);
-    render(54); // the wall fades in over half a second of mixed sound, however fast that is mixed
-    const int behind = rendered;
+    render(54); // the occlusion fades in during half a second of output
+    const int withWall = rendered;
 
     ZIRK::Reverb3D *hall = nullptr;
     const ZIRK_VECTOR centre = {0, 0, 0};
@@ -128,7 +128,7 @@ TEST_F(Scene, AWallAndAHallChangeWhatIsHeard)
 
     const Signal heard = finish();
     const auto level = [&](int block) { return rms(heard.left((block - 4) * kBlock, block * kBlock)); };
-    EXPECT_NEAR(level(behind) / level(open), 0.2f, 0.01f); // the wall keeps back 80 %
-    EXPECT_GT(level(stopped + 10), 1e-3f);                 // the reverb continues after the sound
+    EXPECT_NEAR(level(withWall) / level(withoutWall), 0.2f, 0.01f); // the wall absorbs 80 %
+    EXPECT_GT(level(stopped + 10), 1e-3f);                          // the reverb continues after the sound
     EXPECT_LT(level(stopped + 40), level(stopped + 5));
 }

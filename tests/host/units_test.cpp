@@ -11,7 +11,7 @@ using Units = Host;
 // Calls enumerator(name, value, unit) for each line "PREFIXname = value," of a header. `unit` comes from the last
 // comment "/* ZIRK_DSP_TYPE_unit:" before that line.
 template <class Enumerator>
-static void eachEnumerator(const std::string &header, const std::string &prefix, Enumerator enumerator)
+static void forEachEnumerator(const std::string &header, const std::string &prefix, Enumerator enumerator)
 {
     const std::string announcement = "/* ZIRK_DSP_TYPE_";
     const std::string start = "    " + prefix;
@@ -32,8 +32,8 @@ static void eachEnumerator(const std::string &header, const std::string &prefix,
     }
 }
 
-// Compares letters and digits alone: "Early/Late Mix" and EARLY_LATE_MIX are both EARLYLATEMIX.
-static std::string letters(const std::string &name)
+// Returns only the letters and digits, in upper case: "Early/Late Mix" and EARLY_LATE_MIX both become EARLYLATEMIX.
+static std::string simplify(const std::string &name)
 {
     std::string plain;
     for (const char c : name)
@@ -46,30 +46,30 @@ TEST_F(Units, ParameterIndicesMatchTheHeader)
 {
     init();
     std::map<std::string, int> types;
-    eachEnumerator("zirk_common.h", "ZIRK_DSP_TYPE_",
-                   [&](const std::string &name, int value, const std::string &) { types[name] = value; });
+    forEachEnumerator("zirk_common.h", "ZIRK_DSP_TYPE_",
+                      [&](const std::string &name, int value, const std::string &) { types[name] = value; });
 
     int units = 0;
-    eachEnumerator("zirk_units.h", "ZIRK_DSP_",
-                   [&](const std::string &name, int index, const std::string &unit)
-                   {
-                       const ZIRK_DSP_DESCRIPTION *description = nullptr;
-                       if (system->getDSPInfoByType(ZIRK_DSP_TYPE(types.at(unit)), &description) != ZIRK_OK)
-                           return; // the count below finds units that the engine lacks
-                       ASSERT_TRUE(name.starts_with(unit + "_")) << name;
-                       const std::string documented = letters(name.substr(unit.size()));
-                       if (documented == "NUMPARAMETERS")
-                       {
-                           units++;
-                           EXPECT_EQ(description->numparameters, index) << name;
-                           return;
-                       }
-                       ASSERT_LT(index, description->numparameters) << name;
-                       const char *actual = description->paramdesc[index]->name;
-                       const bool cut = strlen(actual) == sizeof description->paramdesc[index]->name - 1;
-                       EXPECT_EQ(cut ? documented.substr(0, letters(actual).size()) : documented, letters(actual))
-                           << name;
-                   });
+    forEachEnumerator(
+        "zirk_units.h", "ZIRK_DSP_",
+        [&](const std::string &name, int index, const std::string &unit)
+        {
+            const ZIRK_DSP_DESCRIPTION *description = nullptr;
+            if (system->getDSPInfoByType(ZIRK_DSP_TYPE(types.at(unit)), &description) != ZIRK_OK)
+                return; // if the engine lacks this unit, the comparison of counts below fails
+            ASSERT_TRUE(name.starts_with(unit + "_")) << name;
+            const std::string documented = simplify(name.substr(unit.size()));
+            if (documented == "NUMPARAMETERS")
+            {
+                units++;
+                EXPECT_EQ(description->numparameters, index) << name;
+                return;
+            }
+            ASSERT_LT(index, description->numparameters) << name;
+            const char *actual = description->paramdesc[index]->name;
+            const bool isCut = strlen(actual) == sizeof description->paramdesc[index]->name - 1;
+            EXPECT_EQ(isCut ? documented.substr(0, simplify(actual).size()) : documented, simplify(actual)) << name;
+        });
     int registered = 0;
     ASSERT_EQ(system->getNumPlugins(ZIRK_PLUGINTYPE_DSP, &registered), ZIRK_OK);
     EXPECT_EQ(units, registered);

@@ -1,9 +1,9 @@
-// Processor time and memory of events and buses, as the host reads them.
+// The processor time and memory that the host can read for events and buses.
 #include "host/event_host.h"
 
 namespace
 {
-class Figures : public testing::Test
+class Usage : public testing::Test
 {
 protected:
     void open(ZIRK_QUORIN_INITFLAGS flags, ZIRK_INITFLAGS engineFlags)
@@ -11,12 +11,12 @@ protected:
         system =
             createRuntime(flags | ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, engineFlags);
         ZIRK_QUORIN_BANK *bank = nullptr;
-        ASSERT_EQ(loadBank(system, world.bytes(), &bank), ZIRK_OK);
-        const ZIRK_GUID id = guid(world.music);
+        ASSERT_EQ(loadBank(system, bankContent.bytes(), &bank), ZIRK_OK);
+        const ZIRK_GUID id = guid(bankContent.music);
         ASSERT_EQ(ZIRK_Quorin_System_GetBusByID(system, &id, &music), ZIRK_OK);
         for (ZIRK_QUORIN_EVENTINSTANCE *&bell : bells)
         {
-            bell = createEvent(World::kBell);
+            bell = createEvent(TowerBank::kBell);
             ASSERT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
         }
         update(5);
@@ -44,14 +44,14 @@ protected:
         return usage;
     }
 
-    World world;
+    TowerBank bankContent;
     ZIRK_QUORIN_SYSTEM *system = nullptr;
     ZIRK_QUORIN_BUS *music = nullptr;
     ZIRK_QUORIN_EVENTINSTANCE *bells[2] = {};
 };
 } // namespace
 
-TEST_F(Figures, TheCPUUsageOfABusIsThatOfItsEvents)
+TEST_F(Usage, TheCPUUsageOfABusIsTheSumOfItsEvents)
 {
     open(ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_PROFILE_ENABLE);
     unsigned sum = 0;
@@ -64,18 +64,18 @@ TEST_F(Figures, TheCPUUsageOfABusIsThatOfItsEvents)
             unsigned exclusive, inclusive;
             EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
             EXPECT_EQ(ZIRK_Quorin_EventInstance_GetCPUUsage(bell, &exclusive, &inclusive), ZIRK_OK);
-            EXPECT_EQ(exclusive, inclusive) << "nothing is nested in a bell";
+            EXPECT_EQ(exclusive, inclusive) << "a bell contains no inner event";
             sum += inclusive;
         }
         unsigned exclusive, inclusive;
         EXPECT_EQ(ZIRK_Quorin_Bus_GetCPUUsage(music, &exclusive, &inclusive), ZIRK_OK);
-        EXPECT_EQ(exclusive, 0u) << "they play through the bus for strings, which leads here";
+        EXPECT_EQ(exclusive, 0u) << "the events play into an input bus, which plays into this bus";
         EXPECT_EQ(inclusive, sum);
     }
     EXPECT_GT(sum, 0u);
 }
 
-TEST_F(Figures, MemoryUsageCountsSharedSamplesOnce)
+TEST_F(Usage, MemoryUsageCountsSharedSamplesOnce)
 {
     open(ZIRK_QUORIN_INIT_MEMORY_TRACKING, ZIRK_INIT_NORMAL);
     ZIRK_QUORIN_MEMORY_USAGE bus = {}, all = {};
@@ -84,20 +84,20 @@ TEST_F(Figures, MemoryUsageCountsSharedSamplesOnce)
     const ZIRK_QUORIN_MEMORY_USAGE one = memoryOf(bells[0]), other = memoryOf(bells[1]);
     EXPECT_GT(one.exclusive, 1000);
     EXPECT_EQ(one.inclusive, one.exclusive);
-    EXPECT_GE(one.sampledata, 4800 * 2) << "of at least 16 bits";
+    EXPECT_GE(one.sampledata, 4800 * 2) << "4800 frames of at least 16 bits";
     EXPECT_EQ(bus.sampledata, one.sampledata);
     EXPECT_GT(bus.inclusive, one.inclusive + other.inclusive);
     EXPECT_GE(all.inclusive, all.exclusive + bus.inclusive);
 
-    ZIRK_QUORIN_EVENTINSTANCE *tower = createEvent(World::kTower);
+    ZIRK_QUORIN_EVENTINSTANCE *tower = createEvent(TowerBank::kTower);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(tower), ZIRK_OK);
     update(3);
     const ZIRK_QUORIN_MEMORY_USAGE outer = memoryOf(tower);
-    EXPECT_GT(outer.inclusive, outer.exclusive) << "a bell is nested in it";
+    EXPECT_GT(outer.inclusive, outer.exclusive) << "the tower contains a bell";
     EXPECT_EQ(outer.sampledata, one.sampledata);
 }
 
-TEST_F(Figures, CPUUsageIsRefusedWithoutProfiling)
+TEST_F(Usage, CPUUsageIsRefusedWithoutProfiling)
 {
     open(ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_NORMAL);
     unsigned exclusive, inclusive;
