@@ -183,7 +183,7 @@ void use(const RuntimeBankModel &bank)
     for (const MultiInstrumentModel *multi : bank.mModels.all<MultiInstrumentModel>())
         multi->mConditions.evaluateParameters(Event());
     for (const CurveModel *curve : bank.mModels.all<CurveModel>())
-        curve->transform(curve->transform(5u));
+        curve->transform(curve->transform(uint64_t(5)));
     for (const MappingModel *mapping : bank.mModels.all<MappingModel>())
         mapping->inverseTransform(mapping->transform(0.5f));
     const RadixTree *paths = bank.mStringTable.get();
@@ -202,7 +202,7 @@ extern "C" int LLVMFuzzerInitialize(int *count, char ***arguments)
 {
     gGlobal.incRef();
     const std::string folder = *count > 1 ? (*arguments)[1] : ".";
-    for (uint32_t version : {44, 58, 68, 84, 100, 118, 131, 139, kBankVersion})
+    for (uint32_t version : {44u, 58u, 68u, 84u, 100u, 118u, 131u, 139u, kBankVersion})
     {
         BankStream counter({}, version);
         writeBank(counter);
