@@ -10,12 +10,12 @@ static std::set<int> boxesFoundByTree(const BoxTree &tree, const std::vector<Box
 {
     std::set<int> found;
     tree.search(segment,
-              [&](int index)
-              {
-                  if (segment.touches(boxes[index]))
-                      found.insert(index);
-                  return true;
-              });
+                [&](int index)
+                {
+                    if (segment.touches(boxes[index]))
+                        found.insert(index);
+                    return true;
+                });
     return found;
 }
 
@@ -31,14 +31,14 @@ static std::set<int> boxesFoundBySearch(const std::vector<Box> &boxes, const Seg
 TEST(BoxTree, FindsTheSameBoxesAsASearchThroughAllWhileTheyMove)
 {
     std::mt19937 random(7);
-    std::uniform_real_distribution<float> place(-100, 100), side(0, 10);
-    const auto point = [&] { return ZIRK_VECTOR{place(random), place(random), place(random)}; };
+    std::uniform_real_distribution<float> coordinate(-100, 100), sideLength(0, 10);
+    const auto point = [&] { return ZIRK_VECTOR{coordinate(random), coordinate(random), coordinate(random)}; };
     const auto box = [&]
     {
         Box result;
         const ZIRK_VECTOR corner = point();
         result.add(corner);
-        result.add(corner + ZIRK_VECTOR{side(random), side(random), side(random)});
+        result.add(corner + ZIRK_VECTOR{sideLength(random), sideLength(random), sideLength(random)});
         return result;
     };
 

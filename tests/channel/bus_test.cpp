@@ -24,7 +24,7 @@ protected:
 
 // What is heard of a tone through a unit with a memory, such as a delay, while a second, silent sound comes and goes or
 // stays away.
-Signal heardThrough(ZIRK_DSP_TYPE type, int place, bool othersPlay)
+Signal renderToneThrough(ZIRK_DSP_TYPE type, int unitIndex, bool hasOtherSound)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *group = nullptr;
@@ -33,19 +33,19 @@ Signal heardThrough(ZIRK_DSP_TYPE type, int place, bool othersPlay)
     EXPECT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
     EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &mixer), ZIRK_OK);
     EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, mixer), ZIRK_OK);
-    EXPECT_EQ(group->addDSP(place, unit), ZIRK_OK);
+    EXPECT_EQ(group->addDSP(unitIndex, unit), ZIRK_OK);
     engine->playSound(engine.sound(mono(sine(200, 48000, 10 * kBlock, 0.5f))), group, false, nullptr);
     Signal heard = engine.renderBlocks(4);
-    const auto goOn = [&](int blocks)
+    const auto renderMore = [&](int blocks)
     {
         const Signal more = engine.renderBlocks(blocks);
         heard.samples.insert(heard.samples.end(), more.samples.begin(), more.samples.end());
     };
-    if (othersPlay)
+    if (hasOtherSound)
         engine->playSound(engine.sound(mono(silence(4 * kBlock))), group, false, nullptr);
-    goOn(4);
+    renderMore(4);
     EXPECT_EQ(group->removeDSP(mixer), ZIRK_OK); // the sounds now enter the chain at another unit
-    goOn(40);
+    renderMore(40);
     EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
     EXPECT_EQ(unit->release(), ZIRK_OK);
     EXPECT_EQ(mixer->release(), ZIRK_OK);
@@ -57,11 +57,12 @@ TEST_F(Bus, EffectsDoNotDependOnTheNumberOfSounds)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_TYPE_SFXREVERB,
                                      ZIRK_DSP_TYPE_COMPRESSOR, ZIRK_DSP_TYPE_PITCHSHIFT})
-        for (const int place : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
+        for (const int unitIndex : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
         {
-            const Signal alone = heardThrough(type, place, false);
+            const Signal alone = renderToneThrough(type, unitIndex, false);
             EXPECT_GT(peak(alone.right()), 0.1f);
-            EXPECT_EQ(difference(alone.samples, heardThrough(type, place, true).samples), 0) << type << " at " << place;
+            EXPECT_EQ(difference(alone.samples, renderToneThrough(type, unitIndex, true).samples), 0)
+                << type << " at " << unitIndex;
         }
 }
 
@@ -73,8 +74,8 @@ TEST_F(Bus, TheMatrixAndTheMeterHaveOneChannelPerSpeaker)
     EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
     EXPECT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
     EXPECT_EQ(head->setMeteringEnabled(false, true), ZIRK_OK);
-    float right[] = {0, 0, 0, 1};
-    EXPECT_EQ(group->setMixMatrix(right, 2, 2), ZIRK_OK);
+    float toRight[] = {0, 0, 0, 1};
+    EXPECT_EQ(group->setMixMatrix(toRight, 2, 2), ZIRK_OK);
     play(mono(constant(1.0f, 10 * kBlock)));
     const Signal out = engine.renderBlocks(4);
     EXPECT_EQ(out.left().back(), 0);
@@ -87,7 +88,7 @@ TEST_F(Bus, TheMatrixAndTheMeterHaveOneChannelPerSpeaker)
 }
 
 // A compressor on the music has the speech as its side chain. The speech must keep the speed and end of its own group.
-TEST(Sidechain, TheKeySignalKeepsTheSpeedOfItsOwnGroup)
+TEST(Sidechain, TheSidechainSignalKeepsTheSpeedOfItsOwnGroup)
 {
     struct Case
     {
@@ -141,20 +142,20 @@ TEST(Sidechain, MusicThatStartsDuringSpeechIsDuckedFromItsFirstSample)
     EXPECT_EQ(speech->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
     EXPECT_EQ(compressor->addInput(head, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
     EXPECT_EQ(music->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, compressor), ZIRK_OK);
-    const Samples voice = constant(0.5f, 200 * kBlock), tune = constant(0.25f, 100 * kBlock);
-    ZIRK::Channel *speaker = engine.play(engine.sound(stereo(voice, voice)));
-    EXPECT_EQ(speaker->setChannelGroup(speech), ZIRK_OK);
-    const float alone = engine.renderBlocks(100).left().back();
-    EXPECT_EQ(engine->playSound(engine.sound(stereo(tune, tune)), music, false, nullptr), ZIRK_OK);
+    const Samples speechSamples = constant(0.5f, 200 * kBlock), musicSamples = constant(0.25f, 100 * kBlock);
+    ZIRK::Channel *speechChannel = engine.play(engine.sound(stereo(speechSamples, speechSamples)));
+    EXPECT_EQ(speechChannel->setChannelGroup(speech), ZIRK_OK);
+    const float speechLevel = engine.renderBlocks(100).left().back();
+    EXPECT_EQ(engine->playSound(engine.sound(stereo(musicSamples, musicSamples)), music, false, nullptr), ZIRK_OK);
     const Samples out = engine.renderBlocks(50).left();
-    EXPECT_GT(out.back() - alone, 0.001f);
-    EXPECT_LT(out.back() - alone, 0.1f);
-    EXPECT_NEAR(out.front() - alone, out.back() - alone, 0.001f);
+    EXPECT_GT(out.back() - speechLevel, 0.001f);
+    EXPECT_LT(out.back() - speechLevel, 0.1f);
+    EXPECT_NEAR(out.front() - speechLevel, out.back() - speechLevel, 0.001f);
     EXPECT_EQ(music->removeDSP(compressor), ZIRK_OK);
     EXPECT_EQ(compressor->release(), ZIRK_OK);
 }
 
-TEST_F(Bus, AnEffectComesBackFromABypassWithoutAStepOrOldSound)
+TEST_F(Bus, EndingTheBypassOfAnEffectLeavesNoStepAndNoOldSound)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_SFXREVERB, ZIRK_DSP_TYPE_LOWPASS})
     {
@@ -224,14 +225,14 @@ TEST(BusOnAnySpeakers, MatrixChangesOfABusAndItsSoundsLeaveNoStep)
     };
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
         for (const Case &c : cases)
-            for (const bool wide : {false, true})
+            for (const bool isStereo : {false, true})
             {
                 OfflineEngine engine({.speakermode = mode});
                 ZIRK::ChannelGroup *group = nullptr;
                 ASSERT_EQ(engine->createChannelGroup("bus", &group), ZIRK_OK);
                 const Samples one = constant(1.0f, 40 * kBlock);
                 ZIRK::Channel *channel = nullptr;
-                engine->playSound(engine.sound(wide ? stereo(one, one) : mono(one)), group, false, &channel);
+                engine->playSound(engine.sound(isStereo ? stereo(one, one) : mono(one)), group, false, &channel);
                 c.before(channel, group);
                 const Signal before = engine.renderBlocks(6);
                 c.change(channel, group);
@@ -241,7 +242,8 @@ TEST(BusOnAnySpeakers, MatrixChangesOfABusAndItsSoundsLeaveNoStep)
                     Samples heard = {before.channel(speaker).back()};
                     const Samples rest = after.channel(speaker);
                     heard.insert(heard.end(), rest.begin(), rest.end());
-                    EXPECT_LT(largestStep(heard), 0.03f) << c.name << " wide " << wide << " mode " << mode << speaker;
+                    EXPECT_LT(largestStep(heard), 0.03f)
+                        << c.name << " wide " << isStereo << " mode " << mode << speaker;
                 }
             }
 }

@@ -15,7 +15,7 @@ namespace
 constexpr int kBlock = 512;
 
 // A unit that multiplies and then adds a number, so that the order of two such units can be heard.
-struct Step
+struct MultiplyAdd
 {
     float factor;
     float offset;
@@ -25,23 +25,23 @@ ZIRK_RESULT read(ZIRK_DSP_STATE *state, float *in, float *out, unsigned int leng
 {
     void *user = nullptr;
     state->functions->getuserdata(state, &user);
-    const Step &step = *static_cast<Step *>(user);
+    const MultiplyAdd &values = *static_cast<MultiplyAdd *>(user);
     *outchannels = inchannels;
     for (unsigned int i = 0; i < length * inchannels; ++i)
-        out[i] = in[i] * step.factor + step.offset;
+        out[i] = in[i] * values.factor + values.offset;
     return ZIRK_OK;
 }
 
 class Chain : public testing::Test
 {
 protected:
-    ZIRK::DSP *unit(Step &step)
+    ZIRK::DSP *unit(MultiplyAdd &values)
     {
         ZIRK_DSP_DESCRIPTION description = {};
         description.sdkversion = ZIRK_DSP_SDK_VERSION;
         description.numinputbuffers = description.numoutputbuffers = 1;
         description.read = read;
-        description.userdata = &step;
+        description.userdata = &values;
         ZIRK::DSP *dsp = nullptr;
         EXPECT_EQ(engine->createDSP(&description, &dsp), ZIRK_OK);
         units.push_back(dsp);
@@ -58,7 +58,7 @@ protected:
         for (ZIRK::DSP *dsp : units)
             EXPECT_EQ(dsp->release(), ZIRK_OK);
     }
-    float level()
+    float renderLevel()
     {
         engine.renderBlocks(1);
         return engine.renderBlocks(1).left().back();
@@ -71,32 +71,32 @@ protected:
 
 TEST_F(Chain, TheSignalPassesFromTheTailToTheHead)
 {
-    Step twice = {2, 0}, more = {1, 3};
+    MultiplyAdd twice = {2, 0}, more = {1, 3};
     ZIRK::DSP *a = unit(twice), *b = unit(more);
     EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, a), ZIRK_OK);
     EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, b), ZIRK_OK);
-    EXPECT_EQ(level(), (1 + 3) * 2);
+    EXPECT_EQ(renderLevel(), (1 + 3) * 2);
     EXPECT_EQ(channel->setDSPIndex(b, 0), ZIRK_OK);
-    EXPECT_EQ(level(), 1 * 2 + 3);
+    EXPECT_EQ(renderLevel(), 1 * 2 + 3);
     channel->setVolume(0.5f); // the fader is now last
-    EXPECT_EQ(level(), 0.5f * 2 + 3);
+    EXPECT_EQ(renderLevel(), 0.5f * 2 + 3);
     EXPECT_EQ(channel->setDSPIndex(b, ZIRK_CHANNELCONTROL_DSP_TAIL), ZIRK_OK);
-    EXPECT_EQ(level(), (1 + 3) * 0.5f * 2);
+    EXPECT_EQ(renderLevel(), (1 + 3) * 0.5f * 2);
     int index = -1;
     EXPECT_EQ(channel->getDSPIndex(a, &index), ZIRK_OK);
     EXPECT_EQ(index, 0);
     EXPECT_EQ(channel->removeDSP(a), ZIRK_OK);
-    EXPECT_EQ(level(), (1 + 3) * 0.5f);
+    EXPECT_EQ(renderLevel(), (1 + 3) * 0.5f);
     EXPECT_EQ(channel->removeDSP(nullptr), ZIRK_OK);
-    EXPECT_EQ(level(), 0.5f);
+    EXPECT_EQ(renderLevel(), 0.5f);
 }
 
 TEST_F(Chain, AddingUnitsWhileSoundPlaysLeavesNoStep)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
-    Step half = {0.5f, 0};
-    float before = level();
+    MultiplyAdd half = {0.5f, 0};
+    float before = renderLevel();
     for (ZIRK::ChannelControl *control :
          {static_cast<ZIRK::ChannelControl *>(channel), static_cast<ZIRK::ChannelControl *>(master)})
         for (const int place : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
@@ -115,7 +115,7 @@ TEST_F(Chain, AddingUnitsWhileSoundPlaysLeavesNoStep)
                         << i;
                 for (ZIRK::DSP *each : units)
                     EXPECT_EQ(control->removeDSP(each), ZIRK_OK);
-                before = level();
+                before = renderLevel();
             }
 }
 
@@ -123,44 +123,44 @@ TEST_F(Chain, AddingUnitsWhileSoundPlaysLeavesNoStep)
 // set without being heard.
 TEST_F(Chain, TheWetDryMixOfABypassedUnitIsNotHeard)
 {
-    Step silence = {0, 0};
-    for (const bool isFirst : {false, true})
+    MultiplyAdd silence = {0, 0};
+    for (const bool startsSound : {false, true})
     {
         ZIRK::DSP *bypassed = unit(silence);
         EXPECT_EQ(bypassed->setBypass(true), ZIRK_OK);
-        if (isFirst)
+        if (startsSound)
             channel->stop();
         engine.renderBlocks(1);
-        if (isFirst)
+        if (startsSound)
             SetUp();
         EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, bypassed), ZIRK_OK);
         engine.renderBlocks(2);
         EXPECT_EQ(bypassed->setWetDryMix(0.9f, 0.8f, 0.1f), ZIRK_OK);
-        EXPECT_EQ(engine.renderBlocks(1).left(), constant(1.0f, kBlock)) << isFirst;
+        EXPECT_EQ(engine.renderBlocks(1).left(), constant(1.0f, kBlock)) << startsSound;
     }
 }
 
 TEST_F(Chain, TheWetDryMixOfABypassedSendIsNotHeard)
 {
     ZIRK::ChannelGroup *hall = nullptr;
-    ZIRK::DSP *send = nullptr, *back = nullptr;
+    ZIRK::DSP *send = nullptr, *returnUnit = nullptr;
     EXPECT_EQ(engine->createChannelGroup("hall", &hall), ZIRK_OK);
     EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_SEND, &send), ZIRK_OK);
-    EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_RETURN, &back), ZIRK_OK);
-    units = {send, back};
+    EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_RETURN, &returnUnit), ZIRK_OK);
+    units = {send, returnUnit};
     int id = 0;
-    EXPECT_EQ(back->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0), ZIRK_OK);
+    EXPECT_EQ(returnUnit->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0), ZIRK_OK);
     EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id), ZIRK_OK);
-    EXPECT_EQ(hall->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, back), ZIRK_OK);
+    EXPECT_EQ(hall->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, returnUnit), ZIRK_OK);
     EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, send), ZIRK_OK);
-    EXPECT_EQ(level(), 2.0f);
+    EXPECT_EQ(renderLevel(), 2.0f);
     EXPECT_EQ(send->setBypass(true), ZIRK_OK);
     engine.renderBlocks(2); // the last sent block is heard a block later
-    EXPECT_EQ(level(), 1.0f);
+    EXPECT_EQ(renderLevel(), 1.0f);
     EXPECT_EQ(send->setWetDryMix(1.0f, 0.5f, 0.5f), ZIRK_OK);
     EXPECT_EQ(engine.renderBlocks(3).left(), constant(1.0f, 3 * kBlock));
     EXPECT_EQ(channel->removeDSP(send), ZIRK_OK);
-    EXPECT_EQ(hall->removeDSP(back), ZIRK_OK);
+    EXPECT_EQ(hall->removeDSP(returnUnit), ZIRK_OK);
     EXPECT_EQ(hall->release(), ZIRK_OK);
 }
 
@@ -168,30 +168,30 @@ TEST_F(Chain, TheWetDryMixOfABypassedSendIsNotHeard)
 // edge, now or later, even if the unit is reset before it has played.
 TEST(ChainInsertion, AddingAnEffectLeavesNoStep)
 {
-    constexpr int kHum = -1;
-    for (const int type : {kHum, int(ZIRK_DSP_TYPE_ECHO), int(ZIRK_DSP_TYPE_DELAY), int(ZIRK_DSP_TYPE_ITECHO),
+    constexpr int kAddsConstant = -1;
+    for (const int type : {kAddsConstant, int(ZIRK_DSP_TYPE_ECHO), int(ZIRK_DSP_TYPE_DELAY), int(ZIRK_DSP_TYPE_ITECHO),
                            int(ZIRK_DSP_TYPE_PITCHSHIFT), int(ZIRK_DSP_TYPE_CHORUS), int(ZIRK_DSP_TYPE_FLANGE),
                            int(ZIRK_DSP_TYPE_SFXREVERB)})
-        for (const char *const way :
+        for (const char *const scenario :
              {"added", "added in mono", "added and reset", "added while time stands still", "back from bypass"})
         {
-            SCOPED_TRACE(testing::Message() << "type " << type << ", " << way);
-            const bool isBypassed = way == std::string("back from bypass"),
-                       isMono = way == std::string("added in mono");
+            SCOPED_TRACE(testing::Message() << "type " << type << ", " << scenario);
+            const bool isBypassed = scenario == std::string("back from bypass"),
+                       isMono = scenario == std::string("added in mono");
             const int place = isMono ? ZIRK_CHANNELCONTROL_DSP_HEAD : ZIRK_CHANNELCONTROL_DSP_TAIL;
             OfflineEngine engine;
             ZIRK::ChannelGroup *master = nullptr, *group = nullptr;
             ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
             ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-            Step hum = {1, 0.5f};
+            MultiplyAdd addsConstant = {1, 0.5f};
             ZIRK_DSP_DESCRIPTION description = {};
             description.sdkversion = ZIRK_DSP_SDK_VERSION;
             description.numinputbuffers = description.numoutputbuffers = 1;
             description.read = read;
-            description.userdata = &hum;
+            description.userdata = &addsConstant;
             ZIRK::DSP *unit = nullptr;
-            ASSERT_EQ(type == kHum ? engine->createDSP(&description, &unit)
-                                   : engine->createDSPByType(ZIRK_DSP_TYPE(type), &unit),
+            ASSERT_EQ(type == kAddsConstant ? engine->createDSP(&description, &unit)
+                                            : engine->createDSPByType(ZIRK_DSP_TYPE(type), &unit),
                       ZIRK_OK);
             if (isBypassed)
             {
@@ -205,10 +205,10 @@ TEST(ChainInsertion, AddingAnEffectLeavesNoStep)
             const Samples steady = constant(0.5f, 60 * kBlock);
             engine.play(engine.sound(stereo(steady, silence(60 * kBlock))))->setChannelGroup(group);
             engine.renderBlocks(4);
-            master->setPitch(way != std::string("added while time stands still"));
+            master->setPitch(scenario != std::string("added while time stands still"));
             float last = engine.renderBlocks(2).left().back(), largest = 0;
             EXPECT_EQ(isBypassed ? unit->setBypass(false) : group->addDSP(place, unit), ZIRK_OK);
-            if (way == std::string("added and reset"))
+            if (scenario == std::string("added and reset"))
             {
                 EXPECT_EQ(unit->reset(), ZIRK_OK);
             }
@@ -255,7 +255,7 @@ TEST(ChainInsertion, AddingANeutralUnitIsNotHeard)
 }
 
 // The new levels apply from the first sample on, as nobody has heard the old ones, however long the group was silent.
-TEST(ChainStart, AWetDryMixSetInTheSameFrameHoldsFromTheFirstSample)
+TEST(ChainStart, AWetDryMixSetWhenASoundStartsAppliesFromItsFirstSample)
 {
     for (const bool isNewUnit : {true, false})
     {
@@ -279,27 +279,27 @@ TEST(ChainStart, AWetDryMixSetInTheSameFrameHoldsFromTheFirstSample)
 
 // The same holds for a bypass that is set or removed in the frame in which the sound starts. A host's unit gives
 // silence while nothing plays.
-TEST(ChainStart, ABypassSetInTheSameFrameHoldsFromTheFirstSample)
+TEST(ChainStart, ABypassSetWhenASoundStartsAppliesFromItsFirstSample)
 {
-    Step none = {1, 0};
+    MultiplyAdd none = {1, 0};
     ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .read = read, .userdata = &none};
-    for (const auto &[isOfHost, isBypassed] : {std::pair{false, false}, {false, true}, {true, false}, {true, true}})
+    for (const auto &[isHostUnit, isBypassed] : {std::pair{false, false}, {false, true}, {true, false}, {true, true}})
     {
         OfflineEngine engine;
         ZIRK::ChannelGroup *group = nullptr;
         ZIRK::DSP *unit = nullptr;
         EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-        EXPECT_EQ(isOfHost ? engine->createDSP(&description, &unit)
-                           : engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit),
+        EXPECT_EQ(isHostUnit ? engine->createDSP(&description, &unit)
+                             : engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit),
                   ZIRK_OK);
         EXPECT_EQ(unit->setWetDryMix(1, 0.25f, 0), ZIRK_OK);
         EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
         const Samples ones = constant(1, 2 * kBlock);
-        for (const bool isNow : {!isBypassed, isBypassed}) // each must apply from the first sample on
+        for (const bool bypass : {!isBypassed, isBypassed}) // each must apply from the first sample on
         {
-            EXPECT_EQ(unit->setBypass(isNow), ZIRK_OK);
+            EXPECT_EQ(unit->setBypass(bypass), ZIRK_OK);
             engine.play(engine.sound(stereo(ones, ones)))->setChannelGroup(group);
-            EXPECT_EQ(engine.renderBlocks(2).left(), constant(isNow ? 1 : 0.25f, 2 * kBlock)) << isNow;
+            EXPECT_EQ(engine.renderBlocks(2).left(), constant(bypass ? 1 : 0.25f, 2 * kBlock)) << bypass;
             engine.renderBlocks(4);
         }
         EXPECT_EQ(group->release(), ZIRK_OK);
@@ -308,7 +308,7 @@ TEST(ChainStart, ABypassSetInTheSameFrameHoldsFromTheFirstSample)
 }
 
 // Sound in the side chain of a new unit must not make the group's own sound count as one that played before.
-TEST(ChainStart, ANewUnitWithASidechainAppliesFromTheFirstSample)
+TEST(ChainStart, TheWetDryMixOfANewUnitWithASidechainAppliesFromTheFirstSample)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *group = nullptr;
@@ -481,24 +481,24 @@ static float largestStep(OfflineEngine &engine, int blocks, float &last)
 // The first pan of a mono sound gives the effect behind it two channels, and so does the bypass of a unit that folds to
 // mono. A tone of 0.5 moves by 0.0131 at most from one sample to the next. Three ramps over 64 samples may add to that:
 // the level, the effect's input and its output.
-TEST(ChainFormat, AFirstPanOrAFoldToMonoLeavesNoStep)
+TEST(ChainFormat, AFirstPanOrADownmixToMonoLeavesNoStep)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_THREE_EQ, ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_CHANNELMIX})
     {
         SCOPED_TRACE(type);
-        const bool folds = type == ZIRK_DSP_TYPE_CHANNELMIX;
+        const bool isDownmix = type == ZIRK_DSP_TYPE_CHANNELMIX;
         OfflineEngine engine;
         const Samples tone = sine(200, 48000, 48000, 0.5f);
-        ZIRK::Channel *channel = engine.play(engine.sound(folds ? stereo(tone, silence(48000)) : mono(tone)));
+        ZIRK::Channel *channel = engine.play(engine.sound(isDownmix ? stereo(tone, silence(48000)) : mono(tone)));
         ZIRK::DSP *unit = nullptr;
         ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
-        if (folds)
+        if (isDownmix)
             unit->setParameterInt(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 1);
         EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
         float last = engine.renderBlocks(8).left().back();
         for (const bool isOn : {true, false})
         {
-            EXPECT_EQ(folds ? unit->setBypass(isOn) : isOn ? channel->setPan(0.3f) : channel->setPan(0), ZIRK_OK);
+            EXPECT_EQ(isDownmix ? unit->setBypass(isOn) : isOn ? channel->setPan(0.3f) : channel->setPan(0), ZIRK_OK);
             EXPECT_LT(largestStep(engine, 8, last), 0.0132f + 3 * 0.5f * 1.5f / 64) << isOn;
         }
         EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
@@ -513,11 +513,11 @@ TEST(ChainMove, MovingAUnitPastAPannedFaderLeavesNoStep)
         for (const bool is3D : {false, true})
         {
             SCOPED_TRACE(testing::Message() << "type " << type << (is3D ? " in 3D" : " with a pan"));
-            constexpr ZIRK_VECTOR kThere = {0.5f, 0, 0.3f};
+            constexpr ZIRK_VECTOR kPosition = {0.5f, 0, 0.3f};
             OfflineEngine engine;
             const Samples tone = sine(100, 48000, 48000, 0.5f);
             ZIRK::Channel *channel = engine.play(engine.sound(mono(tone), 48000, is3D ? ZIRK_3D : ZIRK_2D));
-            EXPECT_EQ(is3D ? channel->set3DAttributes(&kThere, nullptr) : channel->setPan(0.3f), ZIRK_OK);
+            EXPECT_EQ(is3D ? channel->set3DAttributes(&kPosition, nullptr) : channel->setPan(0.3f), ZIRK_OK);
             ZIRK::DSP *unit = nullptr;
             ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
             EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
@@ -653,7 +653,7 @@ TEST(ChainEnd, CuttingOffABrightToneLeavesNoThump)
     for (const auto &[channels, speakers] :
          {Format{1, ZIRK_SPEAKERMODE_STEREO}, Format{2, ZIRK_SPEAKERMODE_STEREO}, Format{6, ZIRK_SPEAKERMODE_STEREO},
           Format{2, ZIRK_SPEAKERMODE_7POINT1POINT4}})
-        for (const bool isTaken : {true, false})
+        for (const bool isChannelStolen : {true, false})
             for (const int start : {0, 1, 2, 3})
             {
                 OfflineEngine engine({.speakermode = speakers, .maxChannels = 1});
@@ -666,7 +666,7 @@ TEST(ChainEnd, CuttingOffABrightToneLeavesNoThump)
                 ZIRK::ChannelGroup *silent = nullptr;
                 EXPECT_EQ(engine->createChannelGroup("", &silent), ZIRK_OK);
                 EXPECT_EQ(silent->setVolume(0), ZIRK_OK);
-                if (isTaken)
+                if (isChannelStolen)
                     engine.play(engine.sound(mono(silence(kBlock))));
                 else
                     EXPECT_EQ(channel->setChannelGroup(silent), ZIRK_OK);
@@ -674,7 +674,7 @@ TEST(ChainEnd, CuttingOffABrightToneLeavesNoThump)
                 EXPECT_GT(std::abs(heard[1]) + std::abs(heard[2]), 0.1f); // the tone fades out
                 for (size_t i = 8; i <= heard.size(); ++i)
                     ASSERT_NEAR(std::accumulate(heard.data() + i - 8, heard.data() + i, 0.0f) / 8, 0, 0.1f)
-                        << channels << ", " << speakers << ", " << isTaken << ", " << start;
+                        << channels << ", " << speakers << ", " << isChannelStolen << ", " << start;
                 EXPECT_EQ(silent->release(), ZIRK_OK);
             }
 }
@@ -697,7 +697,8 @@ TEST(ChainEnd, TheFadeOutOfAToneContinuesItsWave)
             const Samples heard = engine.renderBlocks(1).left();
             for (size_t i = 0; i < heard.size(); ++i)
             {
-                const float left = std::max(63 - float(i), 0.0f) / 64, gain = left * left * (3 - 2 * left);
+                const float remaining = std::max(63 - float(i), 0.0f) / 64,
+                            gain = remaining * remaining * (3 - 2 * remaining);
                 ASSERT_NEAR(heard[i], tone[4 * kBlock + i] * gain, 0.001f) << frequency << ", " << start << ", " << i;
             }
             EXPECT_EQ(silent->release(), ZIRK_OK);
@@ -756,7 +757,7 @@ TEST(ChainEnd, AFilterRingsOutAfterAStop)
 
 TEST_F(Chain, InvalidPositionsAndSystemUnitsAreRefused)
 {
-    Step same = {1, 0};
+    MultiplyAdd same = {1, 0};
     ZIRK::DSP *a = unit(same), *fader = nullptr, *found = nullptr;
     for (const int index :
          {0, ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_FADER, ZIRK_CHANNELCONTROL_DSP_TAIL})
@@ -779,22 +780,22 @@ TEST_F(Chain, InvalidPositionsAndSystemUnitsAreRefused)
 
 TEST_F(Chain, AUnitThatIsAddedElsewhereLeavesItsChain)
 {
-    Step twice = {2, 0};
+    MultiplyAdd twice = {2, 0};
     ZIRK::DSP *a = unit(twice);
     ZIRK::ChannelGroup *master = nullptr;
     engine->getMasterChannelGroup(&master);
     EXPECT_EQ(channel->addDSP(0, a), ZIRK_OK);
     EXPECT_EQ(master->addDSP(2, a), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(level(), 2); // the unit stays in the channel when the group refuses it
+    EXPECT_EQ(renderLevel(), 2); // the unit stays in the channel when the group refuses it
     EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, a), ZIRK_OK);
     int count = 0;
     EXPECT_EQ(channel->getNumDSPs(&count), ZIRK_OK);
     EXPECT_EQ(count, 1);
-    EXPECT_EQ(level(), 2);
+    EXPECT_EQ(renderLevel(), 2);
     EXPECT_EQ(master->removeDSP(a), ZIRK_OK);
 }
 
-TEST_F(Chain, AUnitMayListAnOverallGainWithoutGivingOne)
+TEST_F(Chain, AUnitMayDeclareAnOverallGainWithoutReturningOne)
 {
     ZIRK_DSP_PARAMETER_DESC gain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
                                     .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN}};
@@ -810,29 +811,29 @@ TEST_F(Chain, AUnitMayListAnOverallGainWithoutGivingOne)
     EXPECT_EQ(channel->addDSP(0, dsp), ZIRK_OK);
     EXPECT_EQ(channel->setVolume(0.5f), ZIRK_OK);
     EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
-    EXPECT_EQ(level(), 0.5f);
+    EXPECT_EQ(renderLevel(), 0.5f);
 }
 
 TEST_F(Chain, TheMasterGroupsFaderMayMove)
 {
-    Step twice = {2, 1};
+    MultiplyAdd twice = {2, 1};
     ZIRK::DSP *a = unit(twice), *fader = nullptr, *head = nullptr;
     ZIRK::ChannelGroup *master = nullptr;
     engine->getMasterChannelGroup(&master);
     EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, a), ZIRK_OK);
     EXPECT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_FADER, &fader), ZIRK_OK);
     master->setVolume(0.5f);
-    EXPECT_EQ(level(), (1 * 2 + 1) * 0.5f);
+    EXPECT_EQ(renderLevel(), (1 * 2 + 1) * 0.5f);
     EXPECT_EQ(master->setDSPIndex(fader, ZIRK_CHANNELCONTROL_DSP_TAIL), ZIRK_OK);
     EXPECT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
     EXPECT_EQ(head, a);
-    EXPECT_EQ(level(), 1 * 0.5f * 2 + 1);
+    EXPECT_EQ(renderLevel(), 1 * 0.5f * 2 + 1);
     EXPECT_EQ(master->removeDSP(a), ZIRK_OK);
 }
 
-TEST_F(Chain, AReleasedGroupGivesTheHostsUnitsBack)
+TEST_F(Chain, ReleasingAGroupRemovesTheHostsUnitsFromIt)
 {
-    Step twice = {2, 0};
+    MultiplyAdd twice = {2, 0};
     ZIRK::DSP *a = unit(twice);
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("short", &group), ZIRK_OK);
@@ -842,32 +843,32 @@ TEST_F(Chain, AReleasedGroupGivesTheHostsUnitsBack)
 }
 
 // A channel in a group keeps its connection, which occlusion closes, when a unit leaves the tail of the group.
-TEST_F(Chain, ASoundStaysConnectedToItsGroup)
+TEST_F(Chain, OcclusionStillMutesAChannelAfterItsGroupsUnitsChange)
 {
-    Step same = {1, 0};
+    MultiplyAdd same = {1, 0};
     for (const bool isRemoved : {true, false})
     {
         SCOPED_TRACE(isRemoved);
         ZIRK::ChannelGroup *group = nullptr;
-        ZIRK::Channel *alone = nullptr;
+        ZIRK::Channel *occluded = nullptr;
         ASSERT_EQ(engine->createChannelGroup("world", &group), ZIRK_OK);
         ZIRK::DSP *effect = unit(same);
         EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, effect), ZIRK_OK);
         ZIRK::Sound *sound = engine.sound(mono(constant(1, 100 * kBlock)), 48000, ZIRK_3D);
-        ASSERT_EQ(engine->playSound(sound, group, false, &alone), ZIRK_OK);
-        const float both = level();
+        ASSERT_EQ(engine->playSound(sound, group, false, &occluded), ZIRK_OK);
+        const float both = renderLevel();
         EXPECT_EQ(isRemoved ? group->removeDSP(effect) : group->setDSPIndex(effect, 0), ZIRK_OK);
-        EXPECT_EQ(level(), both);
-        EXPECT_EQ(alone->set3DOcclusion(1, 1), ZIRK_OK);
-        EXPECT_EQ(level(), 1);
-        EXPECT_EQ(alone->stop(), ZIRK_OK);
+        EXPECT_EQ(renderLevel(), both);
+        EXPECT_EQ(occluded->set3DOcclusion(1, 1), ZIRK_OK);
+        EXPECT_EQ(renderLevel(), 1);
+        EXPECT_EQ(occluded->stop(), ZIRK_OK);
         EXPECT_EQ(group->release(), ZIRK_OK);
     }
 }
 
 TEST_F(Chain, AddingAUnitKeepsTheDSPClock)
 {
-    Step same = {1, 0};
+    MultiplyAdd same = {1, 0};
     ZIRK::ChannelGroup *master = nullptr;
     engine->getMasterChannelGroup(&master);
     for (ZIRK::ChannelControl *control : std::initializer_list<ZIRK::ChannelControl *>{channel, master})
@@ -884,7 +885,7 @@ TEST_F(Chain, AddingAUnitKeepsTheDSPClock)
 
 TEST_F(Chain, ADelayHoldsWhenAUnitIsAddedAtTheHead)
 {
-    Step same = {1, 0};
+    MultiplyAdd same = {1, 0};
     uint64_t clock = 0, parent = 0;
     channel->getDSPClock(&clock, &parent);
     channel->setDelay(0, parent + 700, false);

@@ -18,7 +18,7 @@ struct Scene
     bool paused[3] = {};
     int parents[3] = {1, 2, 3}; // index of the group that each is in; 3: the master group
 
-    float heard() const
+    float expectedLevel() const
     {
         float all = 1;
         for (int at = 0; at < 3; at = parents[at])
@@ -36,7 +36,7 @@ struct Scene
 
 struct Frames : testing::Test
 {
-    void begin(int object, float level)
+    void startScene(int object, float level)
     {
         scene = {};
         scene.level[object] = level;
@@ -48,7 +48,7 @@ struct Frames : testing::Test
         ASSERT_EQ(sound->setPaused(false), ZIRK_OK);
         engine.renderBlocks(1);
     }
-    void end()
+    void endScene()
     {
         EXPECT_EQ(sound->stop(), ZIRK_OK);
         for (int i : {1, 2})
@@ -60,8 +60,8 @@ struct Frames : testing::Test
         return object ? static_cast<ZIRK::ChannelControl *>(groups[object]) : sound;
     }
     void pause(int object, bool paused) { control(object)->setPaused(scene.paused[object] = paused); }
-    void set(int object, float level) { control(object)->setVolume(scene.level[object] = level); }
-    void move(int object, int group)
+    void setLevel(int object, float level) { control(object)->setVolume(scene.level[object] = level); }
+    void moveInto(int object, int group)
     {
         scene.parents[object] = group;
         object ? groups[group]->addGroup(groups[object]) : sound->setChannelGroup(groups[group]);
@@ -87,35 +87,36 @@ TEST_F(Frames, AnyThreeCallsInOneFrameLeaveNoClick)
                           {"outer pauses", [&] { pause(2, true); }},
                           {"inner goes on", [&] { pause(1, false); }},
                           {"outer goes on", [&] { pause(2, false); }},
-                          {"the sound to 0", [&] { set(0, 0); }},
-                          {"inner to 0", [&] { set(1, 0); }},
-                          {"outer to 0", [&] { set(2, 0); }},
-                          {"outer to 1", [&] { set(2, 1); }},
-                          {"the sound into outer", [&] { move(0, 2); }},
-                          {"the sound into master", [&] { move(0, 3); }},
-                          {"inner into master", [&] { move(1, 3); }}};
+                          {"the sound to 0", [&] { setLevel(0, 0); }},
+                          {"inner to 0", [&] { setLevel(1, 0); }},
+                          {"outer to 0", [&] { setLevel(2, 0); }},
+                          {"outer to 1", [&] { setLevel(2, 1); }},
+                          {"the sound into outer", [&] { moveInto(0, 2); }},
+                          {"the sound into master", [&] { moveInto(0, 3); }},
+                          {"inner into master", [&] { moveInto(1, 3); }}};
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
     for (const auto &[object, level] : {std::pair(0, 1.0f), {1, 0.0f}, {2, 0.0f}, {2, 0.2f}})
         for (const Call &first : calls)
             for (const Call &second : calls)
                 for (const Call &third : calls)
                 {
-                    begin(object, level);
+                    startScene(object, level);
                     first.make();
                     second.make();
                     third.make();
-                    const float after = scene.heard();
+                    const float after = scene.expectedLevel();
                     const Samples heard = engine.renderBlocks(2).left();
                     // Three ramps at once are steeper than one. A pause ends the sound exactly on its sample.
-                    float step = scene.isPaused() ? 0 : std::abs(heard[0] - level), most = 0;
+                    float step = scene.isPaused() ? 0 : std::abs(heard[0] - level), overshoot = 0;
                     for (size_t i = 1; i < heard.size(); ++i)
                         step = std::max(step, std::abs(heard[i] - heard[i - 1]));
                     for (const float sample : heard)
-                        most = std::max({most, sample - std::max(level, after), std::min(level, after) - sample});
-                    ASSERT_TRUE(step < 0.1f && most < 0.42f && std::abs(heard.back() - after) < 1e-3f)
+                        overshoot =
+                            std::max({overshoot, sample - std::max(level, after), std::min(level, after) - sample});
+                    ASSERT_TRUE(step < 0.1f && overshoot < 0.42f && std::abs(heard.back() - after) < 1e-3f)
                         << object << " at " << level << ": " << first.name << ", " << second.name << ", " << third.name
-                        << "; step " << step << ", off by " << most << ", ends at " << heard.back();
-                    end();
+                        << "; step " << step << ", off by " << overshoot << ", ends at " << heard.back();
+                    endScene();
                 }
 }
 
@@ -124,32 +125,33 @@ TEST_F(Frames, ReleasingASilentGroupAsItsSoundPausesStaysSilent)
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
     for (const int silent : {1, 2})
     {
-        begin(silent, 0);
+        startScene(silent, 0);
         pause(0, true);
         EXPECT_EQ(groups[silent]->release(), ZIRK_OK);
         EXPECT_EQ(engine.renderBlocks(1).left(), silence(kBlock)) << silent;
         ASSERT_EQ(engine->createChannelGroup("", &groups[silent]), ZIRK_OK);
-        end();
+        endScene();
     }
 }
 
-TEST_F(Frames, LeavingASofterGroupRaisesTheLevelSteadily)
+TEST_F(Frames, LeavingAQuieterGroupRaisesTheLevelSteadily)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
-    const std::function<void()> ways[] = {[&] { move(0, 3); }, [&] { move(1, 3); }, [&] { groups[2]->release(); }};
-    for (const auto &way : ways)
+    const std::function<void()> leaves[] = {[&] { moveInto(0, 3); }, [&] { moveInto(1, 3); },
+                                            [&] { groups[2]->release(); }};
+    for (const auto &leave : leaves)
     {
-        begin(2, 0.9f);
-        way();
+        startScene(2, 0.9f);
+        leave();
         const Samples heard = engine.renderBlocks(1).left();
-        EXPECT_NEAR(heard.front(), 0.9f, 1e-5f) << &way - ways;
-        EXPECT_TRUE(std::is_sorted(heard.begin(), heard.end())) << &way - ways;
+        EXPECT_NEAR(heard.front(), 0.9f, 1e-5f) << &leave - leaves;
+        EXPECT_TRUE(std::is_sorted(heard.begin(), heard.end())) << &leave - leaves;
         EXPECT_EQ(heard.back(), 1);
-        if (&way == &ways[2])
+        if (&leave == &leaves[2])
         {
             ASSERT_EQ(engine->createChannelGroup("", &groups[2]), ZIRK_OK);
         }
-        end();
+        endScene();
     }
 }
 
@@ -157,22 +159,22 @@ TEST_F(Frames, LeavingASofterGroupRaisesTheLevelSteadily)
 TEST_F(Frames, RaisingOneLevelAndMutingAnotherStaysSilent)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
-    const std::function<void()> ups[] = {[&] { set(2, 1); }, [&] { move(0, 3); }, [&] { move(1, 3); }};
+    const std::function<void()> ups[] = {[&] { setLevel(2, 1); }, [&] { moveInto(0, 3); }, [&] { moveInto(1, 3); }};
     for (const auto &up : ups)
         for (const int muted : {0, 1})
             for (const bool isFirst : {false, true})
             {
-                begin(2, 0);
+                startScene(2, 0);
                 if (isFirst)
                     up();
-                set(muted, 0);
+                setLevel(muted, 0);
                 if (!isFirst)
                     up();
-                if (scene.heard() == 0)
+                if (scene.expectedLevel() == 0)
                 {
                     EXPECT_EQ(engine.renderBlocks(1).left(), silence(kBlock)) << &up - ups << muted << isFirst;
                 }
-                end();
+                endScene();
             }
 }
 
@@ -180,18 +182,18 @@ TEST_F(Frames, RaisingOneLevelAndMutingAnotherStaysSilent)
 TEST_F(Frames, RaisingTwoLevelsLeavesNoClick)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
-    const std::function<void()> ups[] = {[&] { set(1, 1); }, [&] { move(0, 3); }};
+    const std::function<void()> ups[] = {[&] { setLevel(1, 1); }, [&] { moveInto(0, 3); }};
     for (const auto &up : ups)
     {
-        begin(0, 0);
-        set(1, 0);
+        startScene(0, 0);
+        setLevel(1, 0);
         engine.renderBlocks(4);
         up();
-        set(0, 1);
+        setLevel(0, 1);
         const Samples heard = engine.renderBlocks(1).left();
         EXPECT_LT(difference(Samples(heard.begin(), heard.end() - 1), Samples(heard.begin() + 1, heard.end())), 0.05f);
         EXPECT_LT(heard.front(), 0.05f);
         EXPECT_EQ(heard.back(), 1);
-        end();
+        endScene();
     }
 }

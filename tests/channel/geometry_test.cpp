@@ -21,8 +21,8 @@ protected:
         if (geometry)
             geometry->release();
     }
-    float occlusion(const ZIRK_VECTOR &source) { return between({0, 0, 0}, source); }
-    float between(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source)
+    float occlusion(const ZIRK_VECTOR &source) { return occlusionBetween({0, 0, 0}, source); }
+    float occlusionBetween(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source)
     {
         float direct = -1, reverb = -1;
         EXPECT_EQ(engine->getGeometryOcclusion(&listener, &source, &direct, &reverb), ZIRK_OK);
@@ -41,8 +41,8 @@ TEST_F(Walls, OccludeWhatIsBehindThem)
     EXPECT_FLOAT_EQ(occlusion({5, 0, 10}), 0); // beside the wall
     for (const ZIRK_VECTOR &end : {ZIRK_VECTOR{0, 0, 10}, ZIRK_VECTOR{0, 0, 0}})
     {
-        EXPECT_FLOAT_EQ(between({0, 0, 5}, end), 0); // on the wall
-        EXPECT_FLOAT_EQ(between(end, {0, 0, 5}), 0);
+        EXPECT_FLOAT_EQ(occlusionBetween({0, 0, 5}, end), 0); // on the wall
+        EXPECT_FLOAT_EQ(occlusionBetween(end, {0, 0, 5}), 0);
     }
     ASSERT_EQ(geometry->addPolygon(0.5f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
     EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.75f); // occlusion of two walls multiplies: 1 - 0.5 * 0.5
@@ -53,7 +53,7 @@ TEST_F(Walls, AOneSidedWallOccludesOnlyFromItsFront)
     const ZIRK_VECTOR turned[4] = {kSquare[3], kSquare[2], kSquare[1], kSquare[0]};
     int index = 0;
     ASSERT_EQ(geometry->addPolygon(1, 1, false, 4, kSquare, &index), ZIRK_OK);
-    const float one = occlusion({0, 0, 10}), other = between({0, 0, 10}, {0, 0, 0});
+    const float one = occlusion({0, 0, 10}), other = occlusionBetween({0, 0, 10}, {0, 0, 0});
     EXPECT_EQ(one + other, 1);
     for (int i = 0; i < 4; ++i)
         ASSERT_EQ(geometry->setPolygonVertex(index, i, &turned[i]), ZIRK_OK);
@@ -95,10 +95,10 @@ TEST_F(Walls, InvalidWallsOccludeNothing)
 
 TEST_F(Walls, SavedGeometryLoadsUnchanged)
 {
-    std::vector<ZIRK_VECTOR> round;
+    std::vector<ZIRK_VECTOR> circle;
     for (int i = 0; i < 80; ++i)
-        round.push_back({std::cos(i * 0.0785f), std::sin(i * 0.0785f), 7});
-    ASSERT_EQ(geometry->addPolygon(0.1f, 0.3f, true, 80, round.data(), nullptr), ZIRK_OK);
+        circle.push_back({std::cos(i * 0.0785f), std::sin(i * 0.0785f), 7});
+    ASSERT_EQ(geometry->addPolygon(0.1f, 0.3f, true, 80, circle.data(), nullptr), ZIRK_OK);
     int size = 0;
     ASSERT_EQ(geometry->save(nullptr, &size), ZIRK_OK);
     EXPECT_EQ(size, 68 + 16 + 80 * 12);
@@ -151,7 +151,7 @@ TEST_F(Walls, AReleasedWallGivesAChannelItsLevelBack)
 TEST_F(Walls, ASoundThatStartsBehindAWallIsOccludedFromItsFirstSample)
 {
     ASSERT_EQ(geometry->addPolygon(0.75f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
-    const auto place = [](ZIRK::ChannelControl *control, float z)
+    const auto placeAt = [](ZIRK::ChannelControl *control, float z)
     {
         const ZIRK_VECTOR position = {0, 0, z};
         EXPECT_EQ(control->setMode(ZIRK_3D), ZIRK_OK);
@@ -161,25 +161,25 @@ TEST_F(Walls, ASoundThatStartsBehindAWallIsOccludedFromItsFirstSample)
     ZIRK::Sound *sound = engine.sound(mono(constant(1, 512)), 48000, ZIRK_LOOP_NORMAL);
     enum Order
     {
-        SoundThenItsPlace,
-        SoundThenPlaceOfItsGroup,
-        PlaceOfItsGroupThenSound
+        SoundThenItsPosition,
+        SoundThenPositionOfItsGroup,
+        PositionOfItsGroupThenSound
     };
-    for (const Order order : {SoundThenItsPlace, SoundThenPlaceOfItsGroup, PlaceOfItsGroupThenSound})
+    for (const Order order : {SoundThenItsPosition, SoundThenPositionOfItsGroup, PositionOfItsGroupThenSound})
     {
         ZIRK::ChannelGroup *group = nullptr;
         ZIRK::Channel *channel = nullptr;
         ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-        if (order != SoundThenItsPlace) // the group was elsewhere before
-            place(group, 1);
+        if (order != SoundThenItsPosition) // the group was elsewhere before
+            placeAt(group, 1);
         engine.renderBlocks(2);
-        if (order == PlaceOfItsGroupThenSound)
-            place(group, 10);
+        if (order == PositionOfItsGroupThenSound)
+            placeAt(group, 10);
         ASSERT_EQ(engine->playSound(sound, group, false, &channel), ZIRK_OK);
-        if (order == SoundThenPlaceOfItsGroup)
-            place(group, 10);
-        if (order == SoundThenItsPlace)
-            place(channel, 10);
+        if (order == SoundThenPositionOfItsGroup)
+            placeAt(group, 10);
+        if (order == SoundThenItsPosition)
+            placeAt(channel, 10);
         const Samples heard = engine.renderBlocks(2).left();
         EXPECT_NEAR(heard.front(), 0.25f * std::sqrt(0.5f), 1e-3f) << order;
         EXPECT_NEAR(heard.back(), 0.25f * std::sqrt(0.5f), 1e-3f) << order;
@@ -229,7 +229,7 @@ ZIRK_RESULT halveOcclusion(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYP
     return ZIRK_OK;
 }
 
-TEST_F(Walls, TheOcclusionCallbackOfAChannelOrGroupDecides)
+TEST_F(Walls, TheOcclusionCallbackOfAChannelOrGroupChangesTheOcclusion)
 {
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
     const ZIRK_VECTOR behind = {0, 0, 10};
@@ -255,11 +255,11 @@ TEST_F(Walls, TheOcclusionCallbackOfAChannelOrGroupDecides)
 
 TEST_F(Walls, InvalidValuesFromTheOcclusionCallbackAreClamped)
 {
-    static float answer;
+    static float callbackResult;
     const auto setOcclusion =
         [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *direct, void *)
     {
-        *static_cast<float *>(direct) = answer;
+        *static_cast<float *>(direct) = callbackResult;
         return ZIRK_OK;
     };
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
@@ -269,7 +269,7 @@ TEST_F(Walls, InvalidValuesFromTheOcclusionCallbackAreClamped)
     float z = 10;
     for (const auto &[given, heard] : {std::pair{NAN, 1.0f}, {7.0f, 0.0f}, {-7.0f, 1.0f}, {0.25f, 0.75f}})
     {
-        answer = given;
+        callbackResult = given;
         const ZIRK_VECTOR position = {0, 0, ++z};
         channel->set3DAttributes(&position, nullptr);
         engine.renderBlocks(60);
@@ -285,7 +285,7 @@ TEST_F(Walls, AGroupThatIs2DOrIgnoresGeometryIsNotOccluded)
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("room", &group), ZIRK_OK);
     const ZIRK_VECTOR position = {0, 0, 10};
-    const auto expect = [&](ZIRK_MODE mode, float wantedDirect, float wantedReverb)
+    const auto expectOcclusion = [&](ZIRK_MODE mode, float wantedDirect, float wantedReverb)
     {
         EXPECT_EQ(group->setMode(mode), ZIRK_OK);
         engine.renderBlocks(100); // longer than the fade of occlusion
@@ -296,10 +296,10 @@ TEST_F(Walls, AGroupThatIs2DOrIgnoresGeometryIsNotOccluded)
     };
     group->setMode(ZIRK_3D);
     group->set3DAttributes(&position, nullptr);
-    expect(ZIRK_3D, 0.75f, 0.5f);
-    expect(ZIRK_3D | ZIRK_3D_IGNOREGEOMETRY, 0, 0);
-    expect(ZIRK_3D, 0.75f, 0.5f);
-    expect(ZIRK_2D, 0, 0);
+    expectOcclusion(ZIRK_3D, 0.75f, 0.5f);
+    expectOcclusion(ZIRK_3D | ZIRK_3D_IGNOREGEOMETRY, 0, 0);
+    expectOcclusion(ZIRK_3D, 0.75f, 0.5f);
+    expectOcclusion(ZIRK_2D, 0, 0);
 }
 
 // On a device the line tests run in the background, some updates late.
@@ -317,7 +317,7 @@ TEST(WallsInTheBackground, OcclusionFollowsTheLastPositionOfTheSound)
         engine.renderBlocks(1);
         ZIRK_OS_Time_Sleep(50); // time for the answer before the next move
     };
-    const auto becomes = [&](float expected) // occlusion fades over half a second
+    const auto audibilityBecomes = [&](float expected) // occlusion fades over half a second
     {
         return waitUntil(
             [&]
@@ -330,12 +330,12 @@ TEST(WallsInTheBackground, OcclusionFollowsTheLastPositionOfTheSound)
     };
     moveTo(1);
     moveTo(10);
-    EXPECT_TRUE(becomes(0)) << "behind the wall";
+    EXPECT_TRUE(audibilityBecomes(0)) << "behind the wall";
     moveTo(10.5f);
     channel->setPaused(true);
     moveTo(1);
     channel->setPaused(false);
-    EXPECT_TRUE(becomes(1)) << "before it, moved while it was paused";
+    EXPECT_TRUE(audibilityBecomes(1)) << "before it, moved while it was paused";
     geometry->release();
 }
 

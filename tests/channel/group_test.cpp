@@ -27,7 +27,7 @@ protected:
         ASSERT_EQ(engine->playSound(ones, inner, false, &channel), ZIRK_OK);
     }
     // The level after all ramps.
-    float level()
+    float renderLevel()
     {
         engine.renderBlocks(1);
         return engine.renderBlocks(1).left().back();
@@ -58,16 +58,16 @@ TEST_F(Groups, VolumesMultiplyDownTheTree)
     outer->setVolume(0.5f);
     inner->setVolume(0.5f);
     channel->setVolume(0.5f);
-    EXPECT_NEAR(level(), 0.125f, 1e-6f);
+    EXPECT_NEAR(renderLevel(), 0.125f, 1e-6f);
     float audibility = 0;
     EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
     EXPECT_NEAR(audibility, 0.125f, 1e-6f);
     outer->setMute(true);
-    EXPECT_EQ(level(), 0);
+    EXPECT_EQ(renderLevel(), 0);
     EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
     EXPECT_EQ(audibility, 0);
     outer->setMute(false);
-    EXPECT_NEAR(level(), 0.125f, 1e-6f);
+    EXPECT_NEAR(renderLevel(), 0.125f, 1e-6f);
 }
 
 // A move changes only the connection that carries the sound. The side chains that listen to it stay.
@@ -91,12 +91,12 @@ TEST_F(Groups, MovingAGroupOrChannelNeverDoublesItsSound)
     for (ZIRK::ChannelGroup *parent : {master, outer, master, outer})
     {
         EXPECT_EQ(parent->addGroup(inner), ZIRK_OK);
-        EXPECT_NEAR(level(), 0.25f, 1e-4f);
+        EXPECT_NEAR(renderLevel(), 0.25f, 1e-4f);
     }
     for (ZIRK::ChannelGroup *group : {master, inner, master, inner})
     {
         EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
-        EXPECT_NEAR(level(), 0.25f, 1e-4f);
+        EXPECT_NEAR(renderLevel(), 0.25f, 1e-4f);
     }
     EXPECT_EQ(master->removeDSP(compressor), ZIRK_OK);
     EXPECT_EQ(compressor->release(), ZIRK_OK);
@@ -108,7 +108,7 @@ TEST_F(Groups, MovingAGroupOrChannelKeepsItsSends)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ZIRK::DSP *bus = nullptr, *head = nullptr;
-    ZIRK::DSPConnection *send = nullptr, *own = nullptr;
+    ZIRK::DSPConnection *send = nullptr, *parentConnection = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
     ASSERT_EQ(outer->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &bus), ZIRK_OK);
     for (const Member &member : members())
@@ -121,17 +121,17 @@ TEST_F(Groups, MovingAGroupOrChannelKeepsItsSends)
         for (ZIRK::ChannelGroup *parent : {master, outer, master, outer})
         {
             member.moveTo(parent);
-            EXPECT_NEAR(level(), 1.25f, 1e-5f);
+            EXPECT_NEAR(renderLevel(), 1.25f, 1e-5f);
         }
         float mix = 0;
-        EXPECT_EQ(outer->addGroup(inner, true, &own), ZIRK_OK); // the group is there already
-        EXPECT_EQ(own->getMix(&mix), ZIRK_OK);
+        EXPECT_EQ(outer->addGroup(inner, true, &parentConnection), ZIRK_OK); // the group is there already
+        EXPECT_EQ(parentConnection->getMix(&mix), ZIRK_OK);
         EXPECT_EQ(mix, 1);
         EXPECT_EQ(bus->disconnectFrom(head, send), ZIRK_OK);
     }
 }
 
-TEST_F(Groups, ASoundFadesOutThoughItsSendToAMutedGroupIsRemoved)
+TEST_F(Groups, ASoundFadesOutWhenItsSendToAMutedGroupIsRemoved)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ZIRK::DSP *bus = nullptr, *head = nullptr;
@@ -141,7 +141,7 @@ TEST_F(Groups, ASoundFadesOutThoughItsSendToAMutedGroupIsRemoved)
     ASSERT_EQ(inner->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &bus), ZIRK_OK);
     ASSERT_EQ(channel->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
     EXPECT_EQ(bus->addInput(head), ZIRK_OK);
-    float last = level();
+    float last = renderLevel();
     EXPECT_EQ(last, 1);
     EXPECT_EQ(bus->disconnectFrom(head), ZIRK_OK);
     EXPECT_EQ(channel->setVolume(0), ZIRK_OK);
@@ -166,7 +166,7 @@ TEST_F(Groups, MovingAGroupOrChannelReplacesAConnectionMadeByTheHost)
         EXPECT_EQ(bus->disconnectFrom(head), ZIRK_OK);
         EXPECT_EQ(bus->addInput(head), ZIRK_OK);
         member.moveTo(outer);
-        EXPECT_NEAR(level(), 1, 1e-5f);
+        EXPECT_NEAR(renderLevel(), 1, 1e-5f);
     }
 }
 
@@ -175,21 +175,21 @@ TEST_F(Groups, APausedGroupKeepsThePauseStateOfEachChannel)
     ZIRK::Channel *other = nullptr;
     ASSERT_EQ(engine->playSound(ones, inner, true, &other), ZIRK_OK);
     outer->setPaused(true);
-    EXPECT_EQ(level(), 0);
+    EXPECT_EQ(renderLevel(), 0);
     bool paused = true;
     EXPECT_EQ(channel->getPaused(&paused), ZIRK_OK);
     EXPECT_FALSE(paused);
     ZIRK::Channel *started = nullptr; // starts when the group's pause ends
     ASSERT_EQ(engine->playSound(ones, inner, false, &started), ZIRK_OK);
-    EXPECT_EQ(level(), 0);
+    EXPECT_EQ(renderLevel(), 0);
     outer->setPaused(false);
-    EXPECT_EQ(level(), 2);
+    EXPECT_EQ(renderLevel(), 2);
     other->setPaused(false);
-    EXPECT_EQ(level(), 3);
+    EXPECT_EQ(renderLevel(), 3);
 }
 
 // For example music that is to be heard in the game's menu.
-TEST_F(Groups, ASoundMovedOutOfAGroupAsThatPausesPlaysOnWithoutAGap)
+TEST_F(Groups, ASoundMovedOutOfAGroupThatPausesPlaysOnWithoutAGap)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
@@ -296,7 +296,7 @@ TEST_F(Groups, ASoundThatStopsAsItsGroupMovesToALouderOneLeavesNoClick)
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
     ASSERT_EQ(engine->playSound(ones, inner, false, &other), ZIRK_OK);
     EXPECT_EQ(outer->setVolume(0.1f), ZIRK_OK);
-    EXPECT_NEAR(level(), 0.2f, 1e-6f);
+    EXPECT_NEAR(renderLevel(), 0.2f, 1e-6f);
     EXPECT_EQ(master->addGroup(inner), ZIRK_OK);
     EXPECT_EQ(other->stop(), ZIRK_OK);
     const Samples heard = engine.renderBlocks(1).left();
@@ -315,9 +315,9 @@ TEST_F(Groups, ActivatingANewUnitDoesNotEndAPause)
         EXPECT_EQ(control->setPaused(true), ZIRK_OK);
         EXPECT_EQ(control->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
         EXPECT_EQ(unit->setActive(true), ZIRK_OK);
-        EXPECT_EQ(level(), 0);
+        EXPECT_EQ(renderLevel(), 0);
         EXPECT_EQ(control->setPaused(false), ZIRK_OK);
-        EXPECT_NEAR(level(), 1, 1e-3f);
+        EXPECT_NEAR(renderLevel(), 1, 1e-3f);
         EXPECT_EQ(control->removeDSP(unit), ZIRK_OK);
     }
     EXPECT_EQ(unit->release(), ZIRK_OK);
@@ -332,16 +332,16 @@ TEST_F(Groups, ChannelsAndChildrenOfAReleasedGroupPlayOnInTheMasterGroup)
     EXPECT_EQ(outer->setVolume(1), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(inner->getParentGroup(&parent), ZIRK_OK);
     EXPECT_EQ(parent, master);
-    EXPECT_EQ(level(), 1);
+    EXPECT_EQ(renderLevel(), 1);
     EXPECT_EQ(inner->release(), ZIRK_OK);
     int channels = 0;
     EXPECT_EQ(master->getNumChannels(&channels), ZIRK_OK);
     EXPECT_EQ(channels, 1);
-    EXPECT_EQ(level(), 1);
+    EXPECT_EQ(renderLevel(), 1);
     EXPECT_EQ(master->release(), ZIRK_ERR_BAD_HANDLE);
 }
 
-TEST_F(Groups, TheTreeHasNoLoops)
+TEST_F(Groups, AGroupCannotContainItself)
 {
     EXPECT_EQ(inner->addGroup(outer), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(inner->addGroup(inner), ZIRK_ERR_BAD_ARGUMENT);
@@ -351,7 +351,7 @@ TEST_F(Groups, TheTreeHasNoLoops)
     int groups = 0;
     EXPECT_EQ(outer->getNumGroups(&groups), ZIRK_OK);
     EXPECT_EQ(groups, 1);
-    EXPECT_EQ(level(), 1);
+    EXPECT_EQ(renderLevel(), 1);
 }
 
 TEST_F(Groups, StopEndsAllChannelsInTheGroup)
@@ -364,7 +364,7 @@ TEST_F(Groups, StopEndsAllChannelsInTheGroup)
     EXPECT_EQ(outer->stop(), ZIRK_OK);
     EXPECT_EQ(outer->isPlaying(&playing), ZIRK_OK);
     EXPECT_FALSE(playing);
-    EXPECT_EQ(level(), 0);
+    EXPECT_EQ(renderLevel(), 0);
 }
 
 TEST_F(Groups, NamesAreCutToTheBuffer)
@@ -392,7 +392,7 @@ float releaseGroup(ZIRK_CHANNELCONTROL *, float)
 TEST(ReleasedGroups, ARolloffCallbackMayReleaseTheGroupWhoseChannelsStart)
 {
     OfflineEngine engine;
-    void (*const acts[])(ZIRK::ChannelGroup *, ZIRK::ChannelGroup *) = {
+    void (*const calls[])(ZIRK::ChannelGroup *, ZIRK::ChannelGroup *) = {
         [](ZIRK::ChannelGroup *group, ZIRK::ChannelGroup *) { group->setPaused(false); },
         [](ZIRK::ChannelGroup *group, ZIRK::ChannelGroup *) { group->release(); },
         [](ZIRK::ChannelGroup *group, ZIRK::ChannelGroup *other) { other->addGroup(group); },
@@ -400,21 +400,21 @@ TEST(ReleasedGroups, ARolloffCallbackMayReleaseTheGroupWhoseChannelsStart)
     ASSERT_EQ(engine->set3DRolloffCallback(releaseGroup), ZIRK_OK);
     const Samples one = constant(1, 100 * 512);
     ZIRK::Sound *sound = engine.sound(mono(one), 48000, ZIRK_3D);
-    for (const auto act : acts)
+    for (const auto call : calls)
     {
         ZIRK::ChannelGroup *paused = nullptr, *group = nullptr, *other = nullptr;
         for (ZIRK::ChannelGroup **each : {&paused, &group, &other})
             ASSERT_EQ(engine->createChannelGroup("", each), ZIRK_OK);
-        const bool above = act == acts[2];
+        const bool isParentPaused = call == calls[2];
         ASSERT_EQ(paused->addGroup(group), ZIRK_OK);
-        ASSERT_EQ((above ? paused : group)->setPaused(true), ZIRK_OK);
+        ASSERT_EQ((isParentPaused ? paused : group)->setPaused(true), ZIRK_OK);
         ZIRK::Channel *channel = nullptr;
         ASSERT_EQ(engine->playSound(sound, group, false, &channel), ZIRK_OK);
         gGroupToRelease = group;
-        act(group, other);
+        call(group, other);
         EXPECT_EQ(gGroupToRelease, nullptr);
         // The callback has released the group already.
-        EXPECT_EQ(gReleased, act == acts[1] ? ZIRK_ERR_BAD_HANDLE : ZIRK_OK);
+        EXPECT_EQ(gReleased, call == calls[1] ? ZIRK_ERR_BAD_HANDLE : ZIRK_OK);
         EXPECT_GT(engine.renderBlocks(2).left().back(), 0);
         EXPECT_EQ(channel->stop(), ZIRK_OK);
         EXPECT_EQ(paused->release(), ZIRK_OK);

@@ -14,7 +14,7 @@ namespace
 constexpr int kGroups = 6; // the first is the master group
 constexpr int kSoundGroups = 3;
 constexpr int kSounds = 8;
-constexpr int kHeard = 5; // number of real voices
+constexpr int kVoices = 5; // number of real voices
 using Stereo = std::array<double, 2>;
 
 class RandomMix
@@ -35,7 +35,7 @@ public:
         for (int i = 0; i < kSounds; ++i)
         {
             Sound &sound = mSounds[i];
-            sound.amplitude = part();
+            sound.amplitude = randomLevel();
             sound.source =
                 mEngine.sound(mono(constant(float(sound.amplitude), 1000)), 48000, ZIRK_2D | ZIRK_LOOP_NORMAL);
             sound.source->setSoundGroup(mSoundGroups[0].control);
@@ -46,62 +46,62 @@ public:
 
     void change()
     {
-        const int kind = below(11);
+        const int kind = randomBelow(11);
         if (kind == 0)
         {
-            Sound &sound = mSounds[below(kSounds)];
-            sound.group = below(kGroups);
+            Sound &sound = mSounds[randomBelow(kSounds)];
+            sound.group = randomBelow(kGroups);
             EXPECT_EQ(sound.control->setChannelGroup(mGroups[sound.group].control), ZIRK_OK);
         }
         else if (kind == 1)
         {
-            const int child = 1 + below(kGroups - 1), parent = below(kGroups);
-            const bool loops = isBelow(parent, child);
+            const int child = 1 + randomBelow(kGroups - 1), parent = randomBelow(kGroups);
+            const bool isInside = isBelow(parent, child);
             EXPECT_EQ(mGroups[parent].control->addGroup(mGroups[child].control),
-                      loops ? ZIRK_ERR_BAD_ARGUMENT : ZIRK_OK);
-            if (!loops)
+                      isInside ? ZIRK_ERR_BAD_ARGUMENT : ZIRK_OK);
+            if (!isInside)
                 mGroups[child].parent = parent;
         }
         else if (kind == 8)
         {
-            Sound &one = mSounds[below(kSounds)], &other = mSounds[below(kSounds)];
+            Sound &one = mSounds[randomBelow(kSounds)], &other = mSounds[randomBelow(kSounds)];
             const int priority = one.priority;
             prioritize(one, other.priority);
             prioritize(other, priority);
         }
         else if (kind == 9)
         {
-            Sound &sound = mSounds[below(kSounds)];
-            sound.soundGroup = below(kSoundGroups);
+            Sound &sound = mSounds[randomBelow(kSounds)];
+            sound.soundGroup = randomBelow(kSoundGroups);
             EXPECT_EQ(sound.source->setSoundGroup(mSoundGroups[sound.soundGroup].control), ZIRK_OK);
         }
         else if (kind == 10)
-            change(mSoundGroups[below(kSoundGroups)]);
-        else if (below(2))
-            change(mSounds[below(kSounds)], kind);
+            change(mSoundGroups[randomBelow(kSoundGroups)]);
+        else if (randomBelow(2))
+            change(mSounds[randomBelow(kSounds)], kind);
         else
-            change(mGroups[1 + below(kGroups - 1)], kind);
+            change(mGroups[1 + randomBelow(kGroups - 1)], kind);
     }
 
-    Stereo heard()
+    Stereo renderLevels()
     {
         const Signal out = mEngine.renderBlocks(8); // a voice that is taken away fades out before the next one begins
         return {out.left().back(), out.right().back()};
     }
 
-    Stereo expected() const
+    Stereo expectedLevels() const
     {
         Stereo sum = {};
         for (const Sound &sound : mSounds)
         {
             if (!hasVoice(sound) || isMutedBySoundGroup(sound))
                 continue;
-            const Stereo place = panned(sound.isPanned ? sound.pan : 0);
+            const Stereo gains = panGains(sound.isPanned ? sound.pan : 0);
             const double level = sound.amplitude * mSoundGroups[sound.soundGroup].volume;
-            Stereo signal = {level * place[0], level * place[1]};
-            pass(signal, sound, false);
+            Stereo signal = {level * gains[0], level * gains[1]};
+            applyLevels(signal, sound, false);
             for (int group = sound.group; group > 0; group = mGroups[group].parent)
-                pass(signal, mGroups[group], mGroups[group].isPanned);
+                applyLevels(signal, mGroups[group], mGroups[group].isPanned);
             for (int i = 0; i < 2; ++i)
                 sum[i] += signal[i];
         }
@@ -141,11 +141,11 @@ private:
     static EngineSetup setup(int seed)
     {
         const ZIRK_INITFLAGS flags = seed % 2 ? ZIRK_INIT_VOL0_VIRTUAL : 0;
-        return {.softwareChannels = kHeard, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | flags};
+        return {.softwareChannels = kVoices, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | flags};
     }
 
-    int below(int end) { return int(mRandom() % unsigned(end)); }
-    double part() { return double(std::max(below(125) - 24, 0)) / 100; } // one volume of five is 0
+    int randomBelow(int end) { return int(mRandom() % unsigned(end)); }
+    double randomLevel() { return double(std::max(randomBelow(125) - 24, 0)) / 100; } // one volume of five is 0
     bool isBelow(int group, int above) const
     {
         for (; group != above; group = mGroups[group].parent)
@@ -154,19 +154,19 @@ private:
         return true;
     }
 
-    static bool isOff(const Levels &levels) { return levels.isPaused || levels.isMuted || levels.volume == 0; }
+    static bool isSilenced(const Levels &levels) { return levels.isPaused || levels.isMuted || levels.volume == 0; }
     bool isSilent(const Sound &sound) const
     {
-        bool silent = isOff(sound) || mSoundGroups[sound.soundGroup].volume == 0 || isMutedBySoundGroup(sound);
+        bool silent = isSilenced(sound) || mSoundGroups[sound.soundGroup].volume == 0 || isMutedBySoundGroup(sound);
         for (int group = sound.group; group > 0; group = mGroups[group].parent)
-            silent |= isOff(mGroups[group]);
+            silent |= isSilenced(mGroups[group]);
         return silent;
     }
     // A silent sound needs no voice.
     bool hasVoice(const Sound &sound) const
     {
         return std::ranges::count_if(mSounds, [&](const Sound &other)
-                                     { return other.priority < sound.priority && !isSilent(other); }) < kHeard;
+                                     { return other.priority < sound.priority && !isSilent(other); }) < kVoices;
     }
 
     bool isMutedBySoundGroup(const Sound &sound) const
@@ -187,19 +187,19 @@ private:
 
     void change(SoundGroupState &soundGroup)
     {
-        if (below(2))
-            EXPECT_EQ(soundGroup.control->setVolume(float(soundGroup.volume = part())), ZIRK_OK);
+        if (randomBelow(2))
+            EXPECT_EQ(soundGroup.control->setVolume(float(soundGroup.volume = randomLevel())), ZIRK_OK);
         else
-            EXPECT_EQ(soundGroup.control->setMaxAudible(soundGroup.limit = below(6) - 1), ZIRK_OK);
+            EXPECT_EQ(soundGroup.control->setMaxAudible(soundGroup.limit = randomBelow(6) - 1), ZIRK_OK);
     }
     template <class Owner> void change(Owner &owner, int kind)
     {
         if (kind < 4)
-            EXPECT_EQ(owner.control->setVolume(float(owner.volume = part())), ZIRK_OK);
+            EXPECT_EQ(owner.control->setVolume(float(owner.volume = randomLevel())), ZIRK_OK);
         else if (kind < 6)
         {
             owner.isPanned = true;
-            EXPECT_EQ(owner.control->setPan(float(owner.pan = 2 * part() - 1)), ZIRK_OK);
+            EXPECT_EQ(owner.control->setPan(float(owner.pan = 2 * randomLevel() - 1)), ZIRK_OK);
         }
         else if (kind == 6)
             EXPECT_EQ(owner.control->setMute(owner.isMuted = !owner.isMuted), ZIRK_OK);
@@ -207,13 +207,13 @@ private:
             EXPECT_EQ(owner.control->setPaused(owner.isPaused = !owner.isPaused), ZIRK_OK);
     }
 
-    static Stereo panned(double pan) { return {std::sqrt((1 - pan) / 2), std::sqrt((1 + pan) / 2)}; }
-    static void pass(Stereo &signal, const Levels &levels, bool isPanned)
+    static Stereo panGains(double pan) { return {std::sqrt((1 - pan) / 2), std::sqrt((1 + pan) / 2)}; }
+    static void applyLevels(Stereo &signal, const Levels &levels, bool isPanned)
     {
         const double gain = levels.isMuted || levels.isPaused ? 0 : levels.volume;
-        const Stereo place = isPanned ? panned(levels.pan) : Stereo{1, 1};
+        const Stereo gains = isPanned ? panGains(levels.pan) : Stereo{1, 1};
         for (int i = 0; i < 2; ++i)
-            signal[i] *= gain * place[i];
+            signal[i] *= gain * gains[i];
     }
 
     std::mt19937 mRandom;
@@ -224,7 +224,7 @@ private:
 };
 } // namespace
 
-TEST(LevelsFormula, HoldsWhateverChanges)
+TEST(LevelsFormula, SpeakerLevelsMatchItAfterRandomCalls)
 {
     for (const int seed : Seeds(10))
     {
@@ -233,7 +233,7 @@ TEST(LevelsFormula, HoldsWhateverChanges)
         for (int step = 0; step < 200 && !HasFailure(); ++step)
         {
             mix.change();
-            const Stereo heard = mix.heard(), expected = mix.expected();
+            const Stereo heard = mix.renderLevels(), expected = mix.expectedLevels();
             for (int i = 0; i < 2; ++i)
                 EXPECT_NEAR(heard[i], expected[i], 1e-4) << "step " << step;
         }
