@@ -62,7 +62,7 @@ TEST(BoxTree, FindsTheSameBoxesAsASearchThroughAllWhileTheyMove)
                     << count << " boxes";
             }
             for (int moved = 0; moved < count / 10; ++moved)
-                boxes[random() % count] = moved % 5 ? box() : Box{};
+                boxes[random() % count] = moved % 5 ? box() : Box{}; // every fifth box becomes empty
         }
     }
 }

@@ -1,4 +1,5 @@
-// A channel group is a bus of a fixed width: how one of its sounds is heard must not depend on the others.
+// A channel group works like a bus with a fixed number of channels: how one sound passes through the group must not
+// depend on the other sounds in it.
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
@@ -22,8 +23,8 @@ protected:
     ZIRK::ChannelGroup *group = nullptr;
 };
 
-// What is heard of a tone through a unit with a memory, such as a delay, while a second, silent sound comes and goes or
-// stays away.
+// Returns how a tone sounds through an effect on its group. With `hasOtherSound`, a second, silent sound plays for a
+// while in the same group, which must change nothing.
 Signal renderToneThrough(ZIRK_DSP_TYPE type, int unitIndex, bool hasOtherSound)
 {
     OfflineEngine engine;
@@ -68,13 +69,13 @@ TEST_F(Bus, EffectsDoNotDependOnTheNumberOfSounds)
 
 TEST_F(Bus, TheMatrixAndTheMeterHaveOneChannelPerSpeaker)
 {
-    constexpr float kHalfPower = 0.7071f;
+    constexpr float kHalfPower = 0.7071f; // level of a mono sound in each of two speakers
     ZIRK::DSP *head = nullptr;
     ZIRK::ChannelGroup *master = nullptr;
     EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
     EXPECT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
     EXPECT_EQ(head->setMeteringEnabled(false, true), ZIRK_OK);
-    float toRight[] = {0, 0, 0, 1};
+    float toRight[] = {0, 0, 0, 1}; // only the right channel passes
     EXPECT_EQ(group->setMixMatrix(toRight, 2, 2), ZIRK_OK);
     play(mono(constant(1.0f, 10 * kBlock)));
     const Signal out = engine.renderBlocks(4);
@@ -87,7 +88,8 @@ TEST_F(Bus, TheMatrixAndTheMeterHaveOneChannelPerSpeaker)
     EXPECT_NEAR(info.peaklevel[1], kHalfPower, 1e-6f);
 }
 
-// A compressor on the music has the speech as its side chain. The speech must keep the speed and end of its own group.
+// A compressor on the music has the speech as its sidechain. The speech must play on at the speed of its own group,
+// whatever happens to the music.
 TEST(Sidechain, TheSidechainSignalKeepsTheSpeedOfItsOwnGroup)
 {
     struct Case
@@ -148,6 +150,7 @@ TEST(Sidechain, MusicThatStartsDuringSpeechIsDuckedFromItsFirstSample)
     const float speechLevel = engine.renderBlocks(100).left().back();
     EXPECT_EQ(engine->playSound(engine.sound(stereo(musicSamples, musicSamples)), music, false, nullptr), ZIRK_OK);
     const Samples out = engine.renderBlocks(50).left();
+    // Without the compressor, the music would add 0.25.
     EXPECT_GT(out.back() - speechLevel, 0.001f);
     EXPECT_LT(out.back() - speechLevel, 0.1f);
     EXPECT_NEAR(out.front() - speechLevel, out.back() - speechLevel, 0.001f);
@@ -193,7 +196,7 @@ TEST(BusOnAnySpeakers, MatrixChangesOfABusAndItsSoundsLeaveNoStep)
     };
     constexpr auto nothing = [](ZIRK::Channel *, ZIRK::ChannelGroup *) {};
     const Case cases[] = {
-        {"no matrix", [](auto *channel, auto *) { channel->setPan(0.5f); },
+        {"pan to default matrix", [](auto *channel, auto *) { channel->setPan(0.5f); },
          [](auto *channel, auto *) { channel->setMixMatrix(nullptr, 0, 0, 0); }},
         {"3D to 2D", [](auto *channel, auto *) { channel->setMode(ZIRK_3D); },
          [](auto *channel, auto *) { channel->setMode(ZIRK_2D); }},
@@ -243,7 +246,7 @@ TEST(BusOnAnySpeakers, MatrixChangesOfABusAndItsSoundsLeaveNoStep)
                     const Samples rest = after.channel(speaker);
                     heard.insert(heard.end(), rest.begin(), rest.end());
                     EXPECT_LT(largestStep(heard), 0.03f)
-                        << c.name << " wide " << isStereo << " mode " << mode << speaker;
+                        << c.name << " stereo " << isStereo << " mode " << mode << speaker;
                 }
             }
 }

@@ -18,7 +18,8 @@ constexpr int kChannels = 8;
 class Host
 {
 public:
-    // `exact`: the sound must not depend on what other threads do.
+    // With `isRepeatable`, the host makes no calls whose result depends on other threads: two runs with the same seed
+    // then sound the same.
     explicit Host(int seed, bool isRepeatable = false)
         : mIsRepeatable(isRepeatable), mRandom(unsigned(seed)), mEngine(setup())
     {
@@ -321,7 +322,7 @@ TEST(Callbacks, MayCallTheEngineAtAnyMoment)
         host.run(1500);
         host.finish();
     }
-    EXPECT_FALSE(log.contains("node->count()")); // no node may stand in two lists
+    EXPECT_FALSE(log.contains("node->count()")); // the engine logs this condition when a list node is in two lists
 }
 
 TEST(Callbacks, TheSameCallsGiveTheSameSamples)

@@ -1,4 +1,7 @@
-// The chain of DSP units in channels and groups: how units come, move and leave while sound plays.
+// The chain of DSP units in channels and groups: how units are added, moved and removed while sound plays.
+//
+// A change of the chain must not click: the engine fades the difference out over 64 samples. This fade is at most 1.5
+// times as steep as a straight line, so a difference of 1 adds steps of up to 1.5 / 64 from sample to sample.
 #include "support/offline_engine.h"
 
 #include "zirk_units.h"
@@ -58,6 +61,7 @@ protected:
         for (ZIRK::DSP *dsp : units)
             EXPECT_EQ(dsp->release(), ZIRK_OK);
     }
+    // Renders until all ramps are over, and returns the level.
     float renderLevel()
     {
         engine.renderBlocks(1);
@@ -78,7 +82,7 @@ TEST_F(Chain, TheSignalPassesFromTheTailToTheHead)
     EXPECT_EQ(renderLevel(), (1 + 3) * 2);
     EXPECT_EQ(channel->setDSPIndex(b, 0), ZIRK_OK);
     EXPECT_EQ(renderLevel(), 1 * 2 + 3);
-    channel->setVolume(0.5f); // the fader is now last
+    channel->setVolume(0.5f); // the fader is now at the tail, so the signal passes it first
     EXPECT_EQ(renderLevel(), 0.5f * 2 + 3);
     EXPECT_EQ(channel->setDSPIndex(b, ZIRK_CHANNELCONTROL_DSP_TAIL), ZIRK_OK);
     EXPECT_EQ(renderLevel(), (1 + 3) * 0.5f * 2);
@@ -110,6 +114,7 @@ TEST_F(Chain, AddingUnitsWhileSoundPlaysLeavesNoStep)
                 }
                 const Samples out = engine.renderBlocks(1).left();
                 EXPECT_NEAR(out.back(), before * std::pow(0.5f, float(count)), 1e-6f);
+                // Each unit halves the level over 64 samples.
                 for (int i = 0; i < kBlock; ++i)
                     ASSERT_LE(std::abs(out[i] - (i ? out[i - 1] : before)), before * float(count) / 2 / 64 + 1e-6f)
                         << i;
@@ -119,8 +124,8 @@ TEST_F(Chain, AddingUnitsWhileSoundPlaysLeavesNoStep)
             }
 }
 
-// Hosts that restore a saved patch add their units bypassed, before or after the sound starts. New levels must then be
-// set without being heard.
+// Hosts that load saved settings add their units bypassed, together with a new sound or while a sound plays. While a
+// unit is bypassed, a change of its wet/dry mix must not be heard.
 TEST_F(Chain, TheWetDryMixOfABypassedUnitIsNotHeard)
 {
     MultiplyAdd silence = {0, 0};
@@ -153,9 +158,9 @@ TEST_F(Chain, TheWetDryMixOfABypassedSendIsNotHeard)
     EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id), ZIRK_OK);
     EXPECT_EQ(hall->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, returnUnit), ZIRK_OK);
     EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, send), ZIRK_OK);
-    EXPECT_EQ(renderLevel(), 2.0f);
+    EXPECT_EQ(renderLevel(), 2.0f); // the sound and its copy through the send
     EXPECT_EQ(send->setBypass(true), ZIRK_OK);
-    engine.renderBlocks(2); // the last sent block is heard a block later
+    engine.renderBlocks(2); // what was sent is heard one block later
     EXPECT_EQ(renderLevel(), 1.0f);
     EXPECT_EQ(send->setWetDryMix(1.0f, 0.5f, 0.5f), ZIRK_OK);
     EXPECT_EQ(engine.renderBlocks(3).left(), constant(1.0f, 3 * kBlock));
@@ -164,8 +169,8 @@ TEST_F(Chain, TheWetDryMixOfABypassedSendIsNotHeard)
     EXPECT_EQ(hall->release(), ZIRK_OK);
 }
 
-// A steady sound enters a unit that delays it, or one that adds a steady sound of its own. Neither may begin with an
-// edge, now or later, even if the unit is reset before it has played.
+// A constant signal enters a new unit that delays it, or a unit that adds a constant of its own. No step may be heard
+// when the unit is added or when the delayed signal arrives, even if the host resets the unit before it has played.
 TEST(ChainInsertion, AddingAnEffectLeavesNoStep)
 {
     constexpr int kAddsConstant = -1;
@@ -173,10 +178,10 @@ TEST(ChainInsertion, AddingAnEffectLeavesNoStep)
                            int(ZIRK_DSP_TYPE_PITCHSHIFT), int(ZIRK_DSP_TYPE_CHORUS), int(ZIRK_DSP_TYPE_FLANGE),
                            int(ZIRK_DSP_TYPE_SFXREVERB)})
         for (const char *const scenario :
-             {"added", "added in mono", "added and reset", "added while time stands still", "back from bypass"})
+             {"added", "added in mono", "added and reset", "added while the clock is stopped", "bypass ended"})
         {
             SCOPED_TRACE(testing::Message() << "type " << type << ", " << scenario);
-            const bool isBypassed = scenario == std::string("back from bypass"),
+            const bool isBypassed = scenario == std::string("bypass ended"),
                        isMono = scenario == std::string("added in mono");
             const int place = isMono ? ZIRK_CHANNELCONTROL_DSP_HEAD : ZIRK_CHANNELCONTROL_DSP_TAIL;
             OfflineEngine engine;
@@ -205,7 +210,7 @@ TEST(ChainInsertion, AddingAnEffectLeavesNoStep)
             const Samples steady = constant(0.5f, 60 * kBlock);
             engine.play(engine.sound(stereo(steady, silence(60 * kBlock))))->setChannelGroup(group);
             engine.renderBlocks(4);
-            master->setPitch(scenario != std::string("added while time stands still"));
+            master->setPitch(scenario != std::string("added while the clock is stopped"));
             float last = engine.renderBlocks(2).left().back(), largest = 0;
             EXPECT_EQ(isBypassed ? unit->setBypass(false) : group->addDSP(place, unit), ZIRK_OK);
             if (scenario == std::string("added and reset"))
@@ -221,7 +226,7 @@ TEST(ChainInsertion, AddingAnEffectLeavesNoStep)
         }
 }
 
-// A unit that changes nothing is added. In a bright tone any frame that is heard twice would show.
+// A unit that changes nothing is added. The tone is so high that a repeated or lost frame would be a large difference.
 TEST(ChainInsertion, AddingANeutralUnitIsNotHeard)
 {
     for (const int channels : {1, 2})
@@ -254,7 +259,8 @@ TEST(ChainInsertion, AddingANeutralUnitIsNotHeard)
         }
 }
 
-// The new levels apply from the first sample on, as nobody has heard the old ones, however long the group was silent.
+// No sound was heard with the old wet/dry mix, so the new one applies without a ramp, however long the group was
+// silent.
 TEST(ChainStart, AWetDryMixSetWhenASoundStartsAppliesFromItsFirstSample)
 {
     for (const bool isNewUnit : {true, false})
@@ -277,8 +283,8 @@ TEST(ChainStart, AWetDryMixSetWhenASoundStartsAppliesFromItsFirstSample)
     }
 }
 
-// The same holds for a bypass that is set or removed in the frame in which the sound starts. A host's unit gives
-// silence while nothing plays.
+// The same holds for a bypass that is switched when the sound starts. The host's unit has no query callback, so it also
+// runs, and outputs silence, while nothing plays.
 TEST(ChainStart, ABypassSetWhenASoundStartsAppliesFromItsFirstSample)
 {
     MultiplyAdd none = {1, 0};
@@ -295,7 +301,7 @@ TEST(ChainStart, ABypassSetWhenASoundStartsAppliesFromItsFirstSample)
         EXPECT_EQ(unit->setWetDryMix(1, 0.25f, 0), ZIRK_OK);
         EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
         const Samples ones = constant(1, 2 * kBlock);
-        for (const bool bypass : {!isBypassed, isBypassed}) // each must apply from the first sample on
+        for (const bool bypass : {!isBypassed, isBypassed}) // both must apply from the first sample on
         {
             EXPECT_EQ(unit->setBypass(bypass), ZIRK_OK);
             engine.play(engine.sound(stereo(ones, ones)))->setChannelGroup(group);
@@ -307,7 +313,8 @@ TEST(ChainStart, ABypassSetWhenASoundStartsAppliesFromItsFirstSample)
     }
 }
 
-// Sound in the side chain of a new unit must not make the group's own sound count as one that played before.
+// The sidechain of the new unit already carries a signal when the first sound of the group starts. The wet/dry mix must
+// still apply to that sound without a ramp.
 TEST(ChainStart, TheWetDryMixOfANewUnitWithASidechainAppliesFromTheFirstSample)
 {
     OfflineEngine engine;
@@ -330,11 +337,12 @@ TEST(ChainStart, TheWetDryMixOfANewUnitWithASidechainAppliesFromTheFirstSample)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-// A tone of 0.5 plays on without a step when a playing unit leaves its chain, whatever happens to the unit afterwards.
+// A tone with amplitude 0.5 plays on without a step when a unit is removed from its chain, whatever happens to the unit
+// afterwards.
 //
 // From one sample to the next the tone moves by 2 pi 200 / 48000 * 0.5 = 0.0131 at most. The output of these units
-// differs from it by 1 at most. That difference is ramped over 64 samples, once where the unit leaves and once where it
-// is put back.
+// differs from the tone by 1 at most. That difference is ramped over 64 samples, once when the unit is removed and once
+// when it is added again.
 TEST(ChainRemoval, RemovingAnEffectLeavesNoStep)
 {
     struct Unit
@@ -342,7 +350,7 @@ TEST(ChainRemoval, RemovingAnEffectLeavesNoStep)
         const char *name;
         ZIRK_DSP_TYPE type;
         void (*set)(ZIRK::DSP &unit);
-        bool clicksWhenAdded = false; // the unit has an edge of its own when it comes back, as it changes the speakers
+        bool clicksWhenAdded = false; // adding the unit again is itself a step, as its output has other speakers
     };
     const Unit kinds[] = {
         {"low-pass", ZIRK_DSP_TYPE_LOWPASS,
@@ -357,7 +365,7 @@ TEST(ChainRemoval, RemovingAnEffectLeavesNoStep)
     struct Move
     {
         const char *name;
-        int fades;
+        int fades; // number of times that a unit is removed from a chain or added to one
         void (*apply)(ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int place, ZIRK::ChannelGroup &elsewhere);
     };
     const Move moves[] = {{"released", 1,
@@ -382,7 +390,7 @@ TEST(ChainRemoval, RemovingAnEffectLeavesNoStep)
     for (const Unit &kind : kinds)
         for (const Move &move : moves)
             for (int chain = 0; chain < 3; ++chain)
-                // Before, between and behind the fader and two units that change nothing.
+                // The unit is added before, between or behind the fader and two neutral units.
                 for (int place = 0; place < 4; ++place)
                     for (const int units : {1, 2})
                     {
@@ -470,6 +478,8 @@ TEST(ChainRemoval, AnEndedSoundIsNotHeardAgain)
     EXPECT_EQ(filter->release(), ZIRK_OK);
 }
 
+// Renders blocks, and returns the largest difference between two successive samples. `last` is the sample before them,
+// and becomes the last one rendered.
 static float largestStep(OfflineEngine &engine, int blocks, float &last)
 {
     float largest = 0;
@@ -478,9 +488,9 @@ static float largestStep(OfflineEngine &engine, int blocks, float &last)
     return largest;
 }
 
-// The first pan of a mono sound gives the effect behind it two channels, and so does the bypass of a unit that folds to
-// mono. A tone of 0.5 moves by 0.0131 at most from one sample to the next. Three ramps over 64 samples may add to that:
-// the level, the effect's input and its output.
+// The first pan of a mono sound gives two channels to the effect behind the fader. The bypass of a unit that mixes down
+// to mono does the same to the units behind that one. A tone with amplitude 0.5 moves by 0.0131 at most from one sample
+// to the next. Three ramps over 64 samples may add to that: the level, the effect's input and its output.
 TEST(ChainFormat, AFirstPanOrADownmixToMonoLeavesNoStep)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_THREE_EQ, ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_CHANNELMIX})
@@ -506,7 +516,7 @@ TEST(ChainFormat, AFirstPanOrADownmixToMonoLeavesNoStep)
     }
 }
 
-// The fader pans the sound, so that a unit that moves past it gets another signal, in other channels.
+// The fader pans the sound, so a unit that moves past the fader gets another signal, with another number of channels.
 TEST(ChainMove, MovingAUnitPastAPannedFaderLeavesNoStep)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_FADER, ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_FFT})
@@ -557,7 +567,7 @@ TEST(ChainMove, MovingAMixerUnitThatAHostFeedsLeavesNoStep)
     EXPECT_EQ(tone->release(), ZIRK_OK);
 }
 
-// A switch for players who hear with one ear: everything is folded into one signal, in a group or in the master group.
+// For players who hear with one ear, a game can mix everything down to mono, in a group or in the master group.
 TEST(ChainFormat, SwitchingTheMixToMonoLeavesNoStep)
 {
     for (const bool isMaster : {true, false})
@@ -571,10 +581,11 @@ TEST(ChainFormat, SwitchingTheMixToMonoLeavesNoStep)
         EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
         EXPECT_EQ(group->addDSP(0, unit), ZIRK_OK);
         float last = engine.renderBlocks(8).left().back();
-        for (const auto change : {+[](ZIRK::DSP *dsp) { return dsp->setParameterInt(0, 1); },
-                                  +[](ZIRK::DSP *dsp) { return dsp->setBypass(true); },
-                                  +[](ZIRK::DSP *dsp) { return dsp->setBypass(false); },
-                                  +[](ZIRK::DSP *dsp) { return dsp->setParameterInt(0, 0); }})
+        for (const auto change :
+             {+[](ZIRK::DSP *dsp) { return dsp->setParameterInt(0, 1); }, // output format: mono
+              +[](ZIRK::DSP *dsp) { return dsp->setBypass(true); },
+              +[](ZIRK::DSP *dsp) { return dsp->setBypass(false); },
+              +[](ZIRK::DSP *dsp) { return dsp->setParameterInt(0, 0); }}) // output format: as the input
         {
             EXPECT_EQ(change(unit), ZIRK_OK);
             EXPECT_LT(largestStep(engine, 8, last), 0.3f * 1.5f / 64) << isMaster;
@@ -585,8 +596,8 @@ TEST(ChainFormat, SwitchingTheMixToMonoLeavesNoStep)
     }
 }
 
-// A 3D group takes a mono signal. The first pan of a group inside it makes six channels of that, where units stand
-// before its fader.
+// A 3D group takes a mono signal. A group inside it gets its first pan, which makes six channels of that signal. This
+// inner group has effects before its fader.
 TEST(ChainFormat, AFirstPanInA3DGroupLeavesNoStep)
 {
     for (const size_t count : {1, 2})
@@ -713,7 +724,7 @@ TEST(ChainEnd, AFilterRingsOutAfterItsSound)
     for (int i = 0; i < 400 * 10; ++i)
         tone.push_back(0.4f - 0.4f * std::cos(float(i) * 2 * std::numbers::pi_v<float> / 400));
     for (const bool isFaded : {false, true})
-        // Samples, so that the end comes at different places in a block.
+        // in samples, so that the sound ends at different positions in a block
         for (const int delay : {0, 100, 200, 300, 400, 500})
         {
             SCOPED_TRACE(testing::Message() << isFaded << " " << delay);
@@ -733,6 +744,7 @@ TEST(ChainEnd, AFilterRingsOutAfterItsSound)
             EXPECT_EQ(channel->setDelay(start, isFaded ? end : 0), ZIRK_OK);
             EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
             float last = 0;
+            // The tone itself moves by 0.4 * 2 pi / 400 = 0.0063 at most.
             EXPECT_LT(largestStep(engine, 14, last), 0.0063f + 0.8f * 1.5f / 64);
             EXPECT_EQ(last, 0);
             EXPECT_EQ(filter->release(), ZIRK_OK);
@@ -839,10 +851,11 @@ TEST_F(Chain, ReleasingAGroupRemovesTheHostsUnitsFromIt)
     ASSERT_EQ(engine->createChannelGroup("short", &group), ZIRK_OK);
     EXPECT_EQ(group->addDSP(0, a), ZIRK_OK);
     EXPECT_EQ(group->release(), ZIRK_OK);
-    // TearDown releases the unit.
+    // TearDown checks that the unit can be released.
 }
 
-// A channel in a group keeps its connection, which occlusion closes, when a unit leaves the tail of the group.
+// When a unit is removed from the tail of a group, or moves there, the channels in the group keep their connections:
+// occlusion must still be able to mute them.
 TEST_F(Chain, OcclusionStillMutesAChannelAfterItsGroupsUnitsChange)
 {
     MultiplyAdd same = {1, 0};
@@ -860,7 +873,7 @@ TEST_F(Chain, OcclusionStillMutesAChannelAfterItsGroupsUnitsChange)
         EXPECT_EQ(isRemoved ? group->removeDSP(effect) : group->setDSPIndex(effect, 0), ZIRK_OK);
         EXPECT_EQ(renderLevel(), both);
         EXPECT_EQ(occluded->set3DOcclusion(1, 1), ZIRK_OK);
-        EXPECT_EQ(renderLevel(), 1);
+        EXPECT_EQ(renderLevel(), 1); // only the sound of the fixture is left
         EXPECT_EQ(occluded->stop(), ZIRK_OK);
         EXPECT_EQ(group->release(), ZIRK_OK);
     }
@@ -896,8 +909,8 @@ TEST_F(Chain, ADelayHoldsWhenAUnitIsAddedAtTheHead)
 }
 } // namespace
 
-// Units without a query run all the time, also in silence, when the number of channels is not known yet. The first
-// sound must still begin with its full attack.
+// Units without a query callback run all the time, also while nothing plays and the number of channels is not known
+// yet. The first sound must still begin with its full attack.
 TEST(FirstSound, KeepsItsAttackWithUnitsThatRunAllTheTime)
 {
     static const auto halve = [](const float *in, float *out, unsigned int length, int channels)
@@ -924,7 +937,7 @@ TEST(FirstSound, KeepsItsAttackWithUnitsThatRunAllTheTime)
         ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
         for (ZIRK::DSP *&unit : units)
         {
-            engine.renderBlocks(1); // the last unit is added in the frame of the sound
+            engine.renderBlocks(1); // the last unit is added right before the sound starts
             EXPECT_EQ(engine->createDSP(&description, &unit), ZIRK_OK);
             EXPECT_EQ(
                 master->addDSP(&unit == units ? ZIRK_CHANNELCONTROL_DSP_TAIL : ZIRK_CHANNELCONTROL_DSP_HEAD, unit),

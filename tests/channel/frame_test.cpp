@@ -1,5 +1,5 @@
-// Three calls in one frame, in any order, on a sound in two groups. The level must go smoothly from the old value to
-// the new one.
+// A game makes three calls between two updates, in any order, on a sound in two nested groups. The level must go
+// smoothly from the old value to the new one.
 #include "support/offline_engine.h"
 
 #include <algorithm>
@@ -11,12 +11,12 @@ namespace
 {
 constexpr int kBlock = 128;
 
-// What the host has set on the sound and on the groups around it.
+// What the host has set. Index 0 is the sound, 1 the inner group around it, 2 the outer group; 3 is the master group.
 struct Scene
 {
-    float level[3] = {1, 1, 1}; // volume of the sound, the inner and the outer group
+    float level[3] = {1, 1, 1}; // volumes
     bool paused[3] = {};
-    int parents[3] = {1, 2, 3}; // index of the group that each is in; 3: the master group
+    int parents[3] = {1, 2, 3}; // index of the group that contains each of them
 
     float expectedLevel() const
     {
@@ -85,8 +85,8 @@ TEST_F(Frames, AnyThreeCallsInOneFrameLeaveNoClick)
     const Call calls[] = {{"the sound pauses", [&] { pause(0, true); }},
                           {"inner pauses", [&] { pause(1, true); }},
                           {"outer pauses", [&] { pause(2, true); }},
-                          {"inner goes on", [&] { pause(1, false); }},
-                          {"outer goes on", [&] { pause(2, false); }},
+                          {"inner resumes", [&] { pause(1, false); }},
+                          {"outer resumes", [&] { pause(2, false); }},
                           {"the sound to 0", [&] { setLevel(0, 0); }},
                           {"inner to 0", [&] { setLevel(1, 0); }},
                           {"outer to 0", [&] { setLevel(2, 0); }},
@@ -106,7 +106,8 @@ TEST_F(Frames, AnyThreeCallsInOneFrameLeaveNoClick)
                     third.make();
                     const float after = scene.expectedLevel();
                     const Samples heard = engine.renderBlocks(2).left();
-                    // Three ramps at once are steeper than one. A pause ends the sound exactly on its sample.
+                    // Three ramps at the same time are steeper than one. A pause takes effect on an exact sample, so
+                    // the first step doesn't count then.
                     float step = scene.isPaused() ? 0 : std::abs(heard[0] - level), overshoot = 0;
                     for (size_t i = 1; i < heard.size(); ++i)
                         step = std::max(step, std::abs(heard[i] - heard[i - 1]));
@@ -115,7 +116,7 @@ TEST_F(Frames, AnyThreeCallsInOneFrameLeaveNoClick)
                             std::max({overshoot, sample - std::max(level, after), std::min(level, after) - sample});
                     ASSERT_TRUE(step < 0.1f && overshoot < 0.42f && std::abs(heard.back() - after) < 1e-3f)
                         << object << " at " << level << ": " << first.name << ", " << second.name << ", " << third.name
-                        << "; step " << step << ", off by " << overshoot << ", ends at " << heard.back();
+                        << "; step " << step << ", overshoot " << overshoot << ", ends at " << heard.back();
                     endScene();
                 }
 }
@@ -155,7 +156,7 @@ TEST_F(Frames, LeavingAQuieterGroupRaisesTheLevelSteadily)
     }
 }
 
-// If both levels were ramped at the same time, the sound would be heard for a moment.
+// If the raised and the muted level were ramped at the same time, the sound would be heard for a moment.
 TEST_F(Frames, RaisingOneLevelAndMutingAnotherStaysSilent)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
@@ -178,7 +179,7 @@ TEST_F(Frames, RaisingOneLevelAndMutingAnotherStaysSilent)
             }
 }
 
-// The volume of the sound was 0 for so long that its group has no sound from before to ramp.
+// The volume of the sound was 0 for so long that its group has no earlier output to ramp from.
 TEST_F(Frames, RaisingTwoLevelsLeavesNoClick)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);

@@ -101,7 +101,7 @@ TEST_F(Walls, SavedGeometryLoadsUnchanged)
     ASSERT_EQ(geometry->addPolygon(0.1f, 0.3f, true, 80, circle.data(), nullptr), ZIRK_OK);
     int size = 0;
     ASSERT_EQ(geometry->save(nullptr, &size), ZIRK_OK);
-    EXPECT_EQ(size, 68 + 16 + 80 * 12);
+    EXPECT_EQ(size, 68 + 16 + 80 * 12); // header, polygon, vertices
     std::vector<char> block(size);
     ASSERT_EQ(geometry->save(block.data(), &size), ZIRK_OK);
     geometry->release();
@@ -138,7 +138,8 @@ TEST_F(Walls, AReleasedWallGivesAChannelItsLevelBack)
     ASSERT_EQ(geometry->addPolygon(0.75f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
     channel->setPaused(false);
     const float behind = engine.renderBlocks(2).left().back();
-    EXPECT_NEAR(behind, 0.25f * std::sqrt(0.5f), 1e-3f); // from the first block on
+    EXPECT_NEAR(behind, 0.25f * std::sqrt(0.5f),
+                1e-3f); // occluded from the first block on; a centred sound has the gain sqrt(0.5) in each speaker
 
     geometry->release();
     geometry = nullptr;
@@ -146,8 +147,8 @@ TEST_F(Walls, AReleasedWallGivesAChannelItsLevelBack)
     EXPECT_NEAR(after, std::sqrt(0.5f), 1e-2f);
 }
 
-// Walls fade in for a sound that is heard already. For a sound that starts behind a wall they must count from its first
-// sample on, also if the host places the sound or its group after the start.
+// While a sound plays, new walls occlude it gradually. A sound that starts behind a wall must be occluded from its
+// first sample on, also if the host sets the position of the sound or its group only after the start.
 TEST_F(Walls, ASoundThatStartsBehindAWallIsOccludedFromItsFirstSample)
 {
     ASSERT_EQ(geometry->addPolygon(0.75f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
@@ -302,7 +303,8 @@ TEST_F(Walls, AGroupThatIs2DOrIgnoresGeometryIsNotOccluded)
     expectOcclusion(ZIRK_2D, 0, 0);
 }
 
-// On a device the line tests run in the background, some updates late.
+// With a real device, a background thread tests which walls are between a sound and the listener. Its result arrives
+// some updates late.
 TEST(WallsInTheBackground, OcclusionFollowsTheLastPositionOfTheSound)
 {
     OfflineEngine engine({.isRealTime = true});
@@ -315,7 +317,7 @@ TEST(WallsInTheBackground, OcclusionFollowsTheLastPositionOfTheSound)
         const ZIRK_VECTOR position = {0, 0, z};
         channel->set3DAttributes(&position, nullptr);
         engine.renderBlocks(1);
-        ZIRK_OS_Time_Sleep(50); // time for the answer before the next move
+        ZIRK_OS_Time_Sleep(50); // the background thread tests this position before the next move
     };
     const auto audibilityBecomes = [&](float expected) // occlusion fades over half a second
     {
@@ -335,7 +337,7 @@ TEST(WallsInTheBackground, OcclusionFollowsTheLastPositionOfTheSound)
     channel->setPaused(true);
     moveTo(1);
     channel->setPaused(false);
-    EXPECT_TRUE(audibilityBecomes(1)) << "before it, moved while it was paused";
+    EXPECT_TRUE(audibilityBecomes(1)) << "in front of the wall, moved while paused";
     geometry->release();
 }
 
@@ -382,7 +384,7 @@ TEST(ReverbZones, FadeWithoutColouringTheReverbAndEndWhenSwitchedOff)
     struct Tail
     {
         float level;
-        float highs; // level mostly of what lies above 8 kHz
+        float highs; // level of the differences between successive samples, so mostly of frequencies above 8 kHz
     };
     ZIRK::Sound *click = engine.sound(mono({1}));
     const auto tail = [&](float distance)
@@ -400,7 +402,7 @@ TEST(ReverbZones, FadeWithoutColouringTheReverbAndEndWhenSwitchedOff)
     };
     tail(0); // in this time the reverb takes its new settings
     const Tail inside = tail(0), halfWay = tail(15);
-    const float half = std::pow(10.0f, 5 * std::log(0.5f) / 20); // loudness grows as e^(dB / 5)
+    const float half = std::pow(10.0f, 5 * std::log(0.5f) / 20); // half the loudness, which grows as e^(dB / 5)
     EXPECT_NEAR(halfWay.level / inside.level, half, 0.01f);
     EXPECT_NEAR(halfWay.highs / inside.highs, half, 0.01f);
 

@@ -26,7 +26,7 @@ protected:
         ones = engine.sound(stereo(one, one));
         ASSERT_EQ(engine->playSound(ones, inner, false, &channel), ZIRK_OK);
     }
-    // The level after all ramps.
+    // Renders until all ramps are over, and returns the level.
     float renderLevel()
     {
         engine.renderBlocks(1);
@@ -70,7 +70,7 @@ TEST_F(Groups, VolumesMultiplyDownTheTree)
     EXPECT_NEAR(renderLevel(), 0.125f, 1e-6f);
 }
 
-// A move changes only the connection that carries the sound. The side chains that listen to it stay.
+// A move changes only the connection through which the parent group gets the sound. Sidechains that use the sound stay.
 TEST_F(Groups, MovingAGroupOrChannelNeverDoublesItsSound)
 {
     ZIRK::ChannelGroup *master = nullptr;
@@ -124,7 +124,8 @@ TEST_F(Groups, MovingAGroupOrChannelKeepsItsSends)
             EXPECT_NEAR(renderLevel(), 1.25f, 1e-5f);
         }
         float mix = 0;
-        EXPECT_EQ(outer->addGroup(inner, true, &parentConnection), ZIRK_OK); // the group is there already
+        EXPECT_EQ(outer->addGroup(inner, true, &parentConnection),
+                  ZIRK_OK); // the group is there already; only its connection is wanted
         EXPECT_EQ(parentConnection->getMix(&mix), ZIRK_OK);
         EXPECT_EQ(mix, 1);
         EXPECT_EQ(bus->disconnectFrom(head, send), ZIRK_OK);
@@ -150,8 +151,8 @@ TEST_F(Groups, ASoundFadesOutWhenItsSendToAMutedGroupIsRemoved)
     EXPECT_EQ(last, 0);
 }
 
-// The host has made the connection by itself, as after removing its own effect between the two. A move must still break
-// that connection.
+// The host has made the connection to the parent group itself, for example after it has removed an effect between the
+// two. A move must still break that connection.
 TEST_F(Groups, MovingAGroupOrChannelReplacesAConnectionMadeByTheHost)
 {
     ZIRK::ChannelGroup *master = nullptr;
@@ -188,7 +189,7 @@ TEST_F(Groups, APausedGroupKeepsThePauseStateOfEachChannel)
     EXPECT_EQ(renderLevel(), 3);
 }
 
-// For example music that is to be heard in the game's menu.
+// A game may move its music out of a group right before or after it pauses the group, so that the menu has music.
 TEST_F(Groups, ASoundMovedOutOfAGroupThatPausesPlaysOnWithoutAGap)
 {
     ZIRK::ChannelGroup *master = nullptr;
@@ -388,7 +389,8 @@ float releaseGroup(ZIRK_CHANNELCONTROL *, float)
     return 1;
 }
 
-// The rolloff callback of the host comes as soon as a 3D sound in a paused group may be heard, and releases that group.
+// When a 3D sound in a paused group may become audible, the engine calls the host's rolloff callback. Here the callback
+// releases that group.
 TEST(ReleasedGroups, ARolloffCallbackMayReleaseTheGroupWhoseChannelsStart)
 {
     OfflineEngine engine;
@@ -422,7 +424,7 @@ TEST(ReleasedGroups, ARolloffCallbackMayReleaseTheGroupWhoseChannelsStart)
     }
 }
 
-// For example a group that moves away faster than sound for a moment, so that Doppler stops its time.
+// For example, a group moves away faster than sound for a moment, and the Doppler effect lowers its pitch to almost 0.
 TEST(SlowGroups, ASoundIsHeardAgainWhenItsGroupSpeedsUpFromStandstill)
 {
     OfflineEngine engine;
@@ -439,7 +441,8 @@ TEST(SlowGroups, ASoundIsHeardAgainWhenItsGroupSpeedsUpFromStandstill)
         ASSERT_EQ(outer->setPitch(pitch), ZIRK_OK);
         engine.renderBlocks(4);
     }
-    EXPECT_NEAR(engine.renderBlocks(1).left().back(), std::sqrt(0.5f), 1e-3f);
+    EXPECT_NEAR(engine.renderBlocks(1).left().back(), std::sqrt(0.5f),
+                1e-3f); // a centred mono sound has this gain in each speaker
     EXPECT_EQ(inner->release(), ZIRK_OK);
     EXPECT_EQ(outer->release(), ZIRK_OK);
 }

@@ -1,5 +1,5 @@
-// Channels, groups and sound groups are moved, turned down, panned, paused and limited at random. Each speaker must get
-// the level of the formula, from the most important channels alone.
+// Random calls move, mute, pan, pause and limit channels, groups and sound groups. Each speaker must then get the level
+// that a simple formula gives, and only the channels with the highest priority are heard.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -85,7 +85,7 @@ public:
 
     Stereo renderLevels()
     {
-        const Signal out = mEngine.renderBlocks(8); // a voice that is taken away fades out before the next one begins
+        const Signal out = mEngine.renderBlocks(8); // a stolen voice fades out before the next sound starts
         return {out.left().back(), out.right().back()};
     }
 
@@ -122,7 +122,7 @@ private:
         ZIRK::Sound *source = nullptr;
         ZIRK::Channel *control = nullptr;
         double amplitude = 0;
-        int priority = 0; // each sound has another priority
+        int priority = 0; // different for each sound; 0 is the most important
         int group = 0;
         int soundGroup = 0;
     };
