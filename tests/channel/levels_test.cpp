@@ -17,7 +17,7 @@ class Levels : public testing::Test
 protected:
     ZIRK::Channel *play(const Signal &signal) { return channel = engine.play(engine.sound(signal)); }
     // Renders until all ramps are over, and compares the levels.
-    void expect(float left, float right, const char *what)
+    void expectLevels(float left, float right, const char *what)
     {
         engine.renderBlocks(2);
         const Signal out = engine.renderBlocks(1);
@@ -40,32 +40,32 @@ TEST_F(Levels, PanKeepsThePower)
     for (const auto &c : cases)
     {
         EXPECT_EQ(channel->setPan(c.pan), ZIRK_OK);
-        expect(c.left, c.right, testing::PrintToString(c.pan).c_str());
+        expectLevels(c.left, c.right, testing::PrintToString(c.pan).c_str());
     }
     EXPECT_EQ(channel->setPan(NAN), ZIRK_ERR_BAD_FLOAT);
-    expect(0, 1, "as before");
+    expectLevels(0, 1, "as before");
     float half[] = {0.5f};
     EXPECT_EQ(channel->setMixLevelsInput(half, 1), ZIRK_OK);
-    expect(kHalfPower / 2, kHalfPower / 2, "the sound's own level, in the middle");
+    expectLevels(kHalfPower / 2, kHalfPower / 2, "the sound's own level, in the middle");
 }
 
-TEST_F(Levels, PanKeepsAllChannelsOfAWideSound)
+TEST_F(Levels, PanKeepsAllChannelsOfASurroundSound)
 {
-    constexpr int kChannels = 6, kLowFrequencies = 3;
-    for (int heard = 0; heard < kChannels; ++heard)
+    constexpr int kChannels = 6, kLowFrequencyChannel = 3;
+    for (int filledChannel = 0; filledChannel < kChannels; ++filledChannel)
     {
-        if (heard == kLowFrequencies) // a stereo mix never has the low frequency channel
+        if (filledChannel == kLowFrequencyChannel) // a stereo mix never has the low frequency channel
             continue;
         Signal film{Samples(size_t(20 * kBlock * kChannels)), kChannels};
-        for (size_t i = heard; i < film.samples.size(); i += kChannels)
+        for (size_t i = filledChannel; i < film.samples.size(); i += kChannels)
             film.samples[i] = 1;
         play(film);
         const Signal plain = engine.renderBlocks(2);
         EXPECT_EQ(channel->setPan(0), ZIRK_OK);
         engine.renderBlocks(1);
         const Signal panned = engine.renderBlocks(1);
-        EXPECT_NEAR(panned.left().back(), plain.left().back() * kHalfPower, 1e-5f) << heard;
-        EXPECT_NEAR(panned.right().back(), plain.right().back() * kHalfPower, 1e-5f) << heard;
+        EXPECT_NEAR(panned.left().back(), plain.left().back() * kHalfPower, 1e-5f) << filledChannel;
+        EXPECT_NEAR(panned.right().back(), plain.right().back() * kHalfPower, 1e-5f) << filledChannel;
         channel->stop();
     }
 }
@@ -195,19 +195,19 @@ TEST_F(Levels, ConnectingAnotherInputDoesNotChangeAMonoSound)
     {
         channel = engine.play(engine.sound(mono(half), 48000, mode));
         EXPECT_EQ(mode == ZIRK_2D ? channel->setPan(0) : ZIRK_OK, ZIRK_OK);
-        ZIRK::DSP *head = nullptr, *quiet = nullptr;
+        ZIRK::DSP *head = nullptr, *silentInput = nullptr;
         ASSERT_EQ(channel->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
-        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &quiet), ZIRK_OK);
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &silentInput), ZIRK_OK);
         const float before = engine.renderBlocks(3).left().back();
         for (const auto change : {+[](ZIRK::DSP *unit, ZIRK::DSP *input) { return unit->addInput(input); },
                                   +[](ZIRK::DSP *unit, ZIRK::DSP *input) { return unit->disconnectFrom(input); }})
         {
-            EXPECT_EQ(change(head, quiet), ZIRK_OK);
+            EXPECT_EQ(change(head, silentInput), ZIRK_OK);
             for (const float sample : engine.renderBlocks(2).left())
                 ASSERT_NEAR(sample, before, 1e-5f) << mode;
         }
         channel->stop();
-        EXPECT_EQ(quiet->release(), ZIRK_OK);
+        EXPECT_EQ(silentInput->release(), ZIRK_OK);
     }
 }
 
@@ -219,9 +219,10 @@ TEST_F(Levels, AFirstPanKeepsTheContentOfDelays)
         play(mono(half));
         ZIRK::DSP *unit = nullptr;
         ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
-        const int delays = type == ZIRK_DSP_TYPE_DELAY ? 2 : type == ZIRK_DSP_TYPE_ECHO;
-        for (int first = 0; first < delays; ++first) // delay times of each channel, or the one for all
-            EXPECT_EQ(unit->setParameterFloat(first, 100), ZIRK_OK);
+        const int delayParameters = type == ZIRK_DSP_TYPE_DELAY ? 2 : type == ZIRK_DSP_TYPE_ECHO;
+        for (int parameter = 0; parameter < delayParameters;
+             ++parameter) // delay times of each channel, or the one for all
+            EXPECT_EQ(unit->setParameterFloat(parameter, 100), ZIRK_OK);
         EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
         const float before = engine.renderBlocks(150).left().back(); // until further echoes are too soft to count
         EXPECT_EQ(channel->setPan(0), ZIRK_OK);
@@ -252,13 +253,13 @@ TEST_F(Levels, RemovingASilencingMatrixFadesTheSoundIn)
 TEST_F(Levels, AMixMatrixRoutesInputsToOutputs)
 {
     play(stereo(one, half));
-    expect(1, 0.5f, "none");
+    expectLevels(1, 0.5f, "none");
     float crossed[] = {0, 1, 0.25f, 0}; // one row for each output
     EXPECT_EQ(channel->setMixMatrix(crossed, 2, 2), ZIRK_OK);
-    expect(0.5f, 0.25f, "crossed");
+    expectLevels(0.5f, 0.25f, "crossed");
     float both[] = {0.5f, 0.5f, 9, -0.5f, 0.5f, 9}; // rows of three values, of which two count
     EXPECT_EQ(channel->setMixMatrix(both, 2, 2, 3), ZIRK_OK);
-    expect(0.75f, -0.25f, "with a hop");
+    expectLevels(0.75f, -0.25f, "with a hop");
 
     float read[4] = {};
     int outs = 0, ins = 0;
@@ -273,22 +274,22 @@ TEST_F(Levels, AMixMatrixRoutesInputsToOutputs)
     ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
     EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK); // the channel brings its matrix
     EXPECT_EQ(group->release(), ZIRK_OK);
-    expect(0.75f, -0.25f, "refused");
+    expectLevels(0.75f, -0.25f, "refused");
 }
 
 // For example an exhibition with a speaker for each place.
 TEST(RawSpeakers, AMatrixOnOneSoundDoesNotChangeAnother)
 {
     for (const int speakers : {3, 8, 16})
-        for (const bool matrixFirst : {false, true})
+        for (const bool hasFirstAMatrix : {false, true})
         {
-            SCOPED_TRACE(testing::Message() << speakers << " speakers, " << matrixFirst);
+            SCOPED_TRACE(testing::Message() << speakers << " speakers, " << hasFirstAMatrix);
             OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = speakers});
             ZIRK::Sound *const sound = engine.sound(mono(constant(0.5f, 40 * 512)));
             ZIRK::Channel *const channels[] = {engine.play(sound), engine.play(sound)};
             Samples gains(speakers);
             gains.back() = 0.5f;
-            EXPECT_EQ(channels[!matrixFirst]->setMixMatrix(gains.data(), speakers, 1), ZIRK_OK);
+            EXPECT_EQ(channels[!hasFirstAMatrix]->setMixMatrix(gains.data(), speakers, 1), ZIRK_OK);
             const Signal out = engine.renderBlocks(3);
             for (int speaker = 0; speaker < speakers; ++speaker)
                 EXPECT_EQ(out.channel(speaker).back(), speaker == 0 ? 0.5f : gains[speaker] / 2) << speaker;
@@ -339,8 +340,8 @@ TEST(RawSpeakers, MovingAUnitFromAGroupToAChannelKeepsTheOtherSounds)
     ZIRK::Sound *const sound = engine.sound(mono(constant(1.0f, 40 * 512)));
     ZIRK::Channel *const silent = engine.play(sound);
     engine.play(sound);
-    ZIRK_DSP_DESCRIPTION copies = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "copies"};
-    copies.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
+    ZIRK_DSP_DESCRIPTION copyInput = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "copies"};
+    copyInput.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
     {
         std::copy_n(in, length * channels, out);
         return ZIRK_OK;
@@ -349,7 +350,7 @@ TEST(RawSpeakers, MovingAUnitFromAGroupToAChannelKeepsTheOtherSounds)
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
     for (ZIRK::DSP *&unit : units)
-        ASSERT_EQ(engine->createDSP(&copies, &unit), ZIRK_OK);
+        ASSERT_EQ(engine->createDSP(&copyInput, &unit), ZIRK_OK);
     EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, units[0]), ZIRK_OK);
     EXPECT_EQ(units[1]->setWetDryMix(0, 0, 0), ZIRK_OK);
     EXPECT_EQ(silent->addDSP(0, units[1]), ZIRK_OK);
@@ -369,20 +370,20 @@ TEST_F(Levels, AMuteKeepsTheVolume)
 {
     play(stereo(one, one));
     channel->setVolume(0.5f);
-    expect(0.5f, 0.5f, "heard");
+    expectLevels(0.5f, 0.5f, "heard");
     channel->setMute(true);
-    expect(0, 0, "muted");
+    expectLevels(0, 0, "muted");
     channel->setVolume(0.25f);
-    expect(0, 0, "still muted");
+    expectLevels(0, 0, "still muted");
     channel->setMute(false);
-    expect(0.25f, 0.25f, "heard again");
+    expectLevels(0.25f, 0.25f, "heard again");
 }
 
 TEST(Filters, LowPassOcclusionAndDistanceFilterCutTheirFrequencies)
 {
     OfflineEngine engine(
         {.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_LOWPASS | ZIRK_INIT_CHANNEL_DISTANCEFILTER});
-    const auto heard = [&](float frequency, auto change)
+    const auto levelOfTone = [&](float frequency, auto change)
     {
         ZIRK::Sound *sound = engine.sound(mono(sine(frequency, 48000, 20 * kBlock)), 48000, ZIRK_3D);
         ZIRK::Channel *channel = engine.playPaused(sound);
@@ -393,34 +394,34 @@ TEST(Filters, LowPassOcclusionAndDistanceFilterCutTheirFrequencies)
         channel->stop();
         return level;
     };
-    const auto nothing = [](ZIRK::Channel *) {};
+    const auto noChange = [](ZIRK::Channel *) {};
     const auto lowPass = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->setLowPassGain(0.2f), ZIRK_OK); };
     const auto occluded = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->set3DOcclusion(0.8f, 0), ZIRK_OK); };
     const auto distant = [](ZIRK::Channel *channel)
     { EXPECT_EQ(channel->set3DDistanceFilter(true, 1, 1500), ZIRK_OK); };
-    const float low = heard(94, nothing), high = heard(12000, nothing);
+    const float low = levelOfTone(94, noChange), high = levelOfTone(12000, noChange);
     EXPECT_NEAR(low, 0.5f, 0.01f); // a sine of level 1 at -3 dB on each side
     EXPECT_NEAR(high, 0.5f, 0.01f);
     for (const auto &change : {std::function<void(ZIRK::Channel *)>(lowPass), {occluded}}) // both filters cut at 882 Hz
     {
-        EXPECT_GT(heard(94, change), 0.95f * low);
-        EXPECT_LT(heard(12000, change), 0.15f * high);
+        EXPECT_GT(levelOfTone(94, change), 0.95f * low);
+        EXPECT_LT(levelOfTone(12000, change), 0.15f * high);
     }
-    EXPECT_LT(heard(94, distant), 0.15f * low); // a distant sound loses both low and high frequencies
-    EXPECT_LT(heard(12000, distant), 0.25f * high);
+    EXPECT_LT(levelOfTone(94, distant), 0.15f * low); // a distant sound loses both low and high frequencies
+    EXPECT_LT(levelOfTone(12000, distant), 0.25f * high);
 
     // A near sound, and one that is no longer 3D, has all frequencies.
-    const auto flat = [&](ZIRK::Channel *channel)
+    const auto switchTo2D = [&](ZIRK::Channel *channel)
     {
         distant(channel);
         EXPECT_EQ(channel->setMode(ZIRK_2D), ZIRK_OK);
     };
-    const auto without = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->set3DMinMaxDistance(0, 0), ZIRK_OK); };
-    EXPECT_NEAR(heard(94, flat), low, 0.01f);
-    EXPECT_NEAR(heard(94, without), low, 0.01f);
+    const auto removeDistances = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->set3DMinMaxDistance(0, 0), ZIRK_OK); };
+    EXPECT_NEAR(levelOfTone(94, switchTo2D), low, 0.01f);
+    EXPECT_NEAR(levelOfTone(94, removeDistances), low, 0.01f);
 }
 
-TEST(Sends, TheReverbFollowsTheWetLevelAndTheVolume)
+TEST(Sends, TheReverbIsProportionalToWetLevelAndVolume)
 {
     OfflineEngine engine;
     const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
@@ -469,9 +470,9 @@ TEST(Sends, PausingTheMasterGroupDoesNotChangeTheReverb)
         EXPECT_EQ(master->setPaused(false), ZIRK_OK);
         return engine.renderBlocks(20).left();
     };
-    const auto through = rendered(0), paused = rendered(5);
-    for (size_t i = 0; i < through.size(); ++i)
-        ASSERT_NEAR(paused[i], through[i], 1e-5f) << i;
+    const auto unpaused = rendered(0), paused = rendered(5);
+    for (size_t i = 0; i < unpaused.size(); ++i)
+        ASSERT_NEAR(paused[i], unpaused[i], 1e-5f) << i;
 }
 
 // A wall occludes the direct sound fully. The sounds still need voices, as they are heard through the reverb.
@@ -480,32 +481,32 @@ TEST(Sends, ReverbOcclusionOfAParentGroupLowersTheSend)
     OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL});
     const ZIRK_REVERB_PROPERTIES room = {200, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
     ASSERT_EQ(engine->setReverbProperties(0, &room), ZIRK_OK);
-    ZIRK::ChannelGroup *above = nullptr, *below = nullptr;
-    ASSERT_EQ(engine->createChannelGroup("above", &above), ZIRK_OK);
-    ASSERT_EQ(engine->createChannelGroup("below", &below), ZIRK_OK);
-    ASSERT_EQ(above->addGroup(below), ZIRK_OK);
+    ZIRK::ChannelGroup *parent = nullptr, *child = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("above", &parent), ZIRK_OK);
+    ASSERT_EQ(engine->createChannelGroup("below", &child), ZIRK_OK);
+    ASSERT_EQ(parent->addGroup(child), ZIRK_OK);
     ZIRK::Sound *noise = engine.sound(mono(Samples(512, 0.5f)));
     for (const bool groupSends : {false, true})
     {
-        float open = 0;
+        float unoccluded = 0;
         for (const float occlusion : {0.0f, 0.75f, 1.0f})
         {
-            ASSERT_EQ(above->set3DOcclusion(1, occlusion), ZIRK_OK); // only the reverb is heard
-            engine.renderBlocks(100);                                // until the last reverb tail is over
+            ASSERT_EQ(parent->set3DOcclusion(1, occlusion), ZIRK_OK); // only the reverb is heard
+            engine.renderBlocks(100);                                 // until the last reverb tail is over
             ZIRK::Channel *channel = nullptr;
-            ASSERT_EQ(engine->playSound(noise, below, true, &channel), ZIRK_OK);
-            ASSERT_EQ(below->setReverbProperties(0, groupSends ? 1 : 0), ZIRK_OK);
+            ASSERT_EQ(engine->playSound(noise, child, true, &channel), ZIRK_OK);
+            ASSERT_EQ(child->setReverbProperties(0, groupSends ? 1 : 0), ZIRK_OK);
             ASSERT_EQ(channel->setReverbProperties(0, groupSends ? 0 : 1), ZIRK_OK);
             ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
             const float heard = rms(engine.renderBlocks(20).left());
-            open = occlusion == 0 ? heard : open;
-            EXPECT_GT(open, 1e-3f);
-            EXPECT_NEAR(heard / open, 1 - occlusion, 0.01f) << (groupSends ? "group" : "channel");
+            unoccluded = occlusion == 0 ? heard : unoccluded;
+            EXPECT_GT(unoccluded, 1e-3f);
+            EXPECT_NEAR(heard / unoccluded, 1 - occlusion, 0.01f) << (groupSends ? "group" : "channel");
         }
     }
 }
 
-TEST(Sends, AGroupSilencedInAPauseSendsNothing)
+TEST(Sends, AGroupSilencedDuringAPauseSendsNothing)
 {
     using Group = ZIRK::ChannelGroup;
     const struct
@@ -622,18 +623,18 @@ TEST(Sends, ReverbOcclusionOfAGroupSilencesItsSend)
     const ZIRK_REVERB_PROPERTIES hall = {300, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
     EXPECT_EQ(engine->setReverbProperties(0, &hall), ZIRK_OK);
     engine->playSound(engine.sound(mono(sine(480, 48000, 48000)), 48000, ZIRK_LOOP_NORMAL), room, false, nullptr);
-    const auto heard = [&](float direct, float reverb)
+    const auto levelWithOcclusion = [&](float direct, float reverb)
     {
         EXPECT_EQ(room->set3DOcclusion(direct, reverb), ZIRK_OK);
         engine.renderBlocks(100);
         return rms(engine.renderBlocks(10).left());
     };
-    EXPECT_GT(heard(1, 0), 0.01f);
-    EXPECT_LT(heard(1, 1), 0.0001f);
-    EXPECT_GT(heard(1, 0), 0.01f);
+    EXPECT_GT(levelWithOcclusion(1, 0), 0.01f);
+    EXPECT_LT(levelWithOcclusion(1, 1), 0.0001f);
+    EXPECT_GT(levelWithOcclusion(1, 0), 0.01f);
 }
 
-TEST(LowPass, GainChangesLeaveNoClickAndEndWithTheSound)
+TEST(LowPass, GainChangesLeaveNoClickAndNothingForTheNextSound)
 {
     OfflineEngine engine({.maxChannels = 1, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_LOWPASS});
     ZIRK::Sound *tone = engine.sound(mono(sine(100, 48000, 200 * kBlock)));
@@ -647,10 +648,10 @@ TEST(LowPass, GainChangesLeaveNoClickAndEndWithTheSound)
     }
     // The tone itself bends by 0.00012 from one sample to the next. Where the filter lags most, it has to make up for
     // half a swing within some milliseconds.
-    float bend = 0;
+    float slopeChange = 0;
     for (size_t i = 2; i < out.size(); ++i)
-        bend = std::max(bend, std::abs(out[i] - 2 * out[i - 1] + out[i - 2]));
-    EXPECT_LT(bend, 0.001f);
+        slopeChange = std::max(slopeChange, std::abs(out[i] - 2 * out[i - 1] + out[i - 2]));
+    EXPECT_LT(slopeChange, 0.001f);
 
     EXPECT_EQ(channel->setLowPassGain(0.1f), ZIRK_OK);
     engine.renderBlocks(3);
@@ -681,9 +682,9 @@ TEST(Sends, SwitchingSendsAndReverbLeavesNoClick)
     }
     EXPECT_EQ(engine->setReverbProperties(0, nullptr), ZIRK_OK);
     render();
-    float bend = 0; // for the tone alone this is 0.00006
+    float slopeChange = 0; // for the tone alone this is 0.00006
     for (size_t i = 2; i < out.size(); ++i)
-        bend = std::max(bend, std::abs(out[i] - 2 * out[i - 1] + out[i - 2]));
-    EXPECT_LT(bend, 0.01f);
+        slopeChange = std::max(slopeChange, std::abs(out[i] - 2 * out[i - 1] + out[i - 2]));
+    EXPECT_LT(slopeChange, 0.01f);
 }
 } // namespace

@@ -27,10 +27,10 @@ public:
             EXPECT_EQ(object.geometry->release(), ZIRK_OK);
     }
 
-    ZIRK_VECTOR around(const ZIRK_VECTOR &place, float range)
+    ZIRK_VECTOR randomPointAround(const ZIRK_VECTOR &centre, float range)
     {
-        std::uniform_real_distribution<float> any(-range, range);
-        return place + ZIRK_VECTOR{any(mRandom), any(mRandom), any(mRandom)};
+        std::uniform_real_distribution<float> offset(-range, range);
+        return centre + ZIRK_VECTOR{offset(mRandom), offset(mRandom), offset(mRandom)};
     }
 
     void replaceOne()
@@ -48,15 +48,15 @@ public:
             for (const Triangle &wall : object.walls)
             {
                 // from + way * t = corner + side * u + otherSide * v
-                const ZIRK_VECTOR way = to - from, start = from - wall.corner;
-                const float slope = dot(way, cross(wall.side, wall.otherSide));
-                const float t = -dot(start, cross(wall.side, wall.otherSide)) / slope;
-                const float u = dot(way, cross(start, wall.otherSide)) / slope;
-                const float v = dot(way, cross(wall.side, start)) / slope;
-                const float inside = std::min({t, 1 - t, u, v, 1 - u - v});
-                if (std::fabs(inside) < 0.02f)
+                const ZIRK_VECTOR direction = to - from, start = from - wall.corner;
+                const float determinant = dot(direction, cross(wall.side, wall.otherSide));
+                const float t = -dot(start, cross(wall.side, wall.otherSide)) / determinant;
+                const float u = dot(direction, cross(start, wall.otherSide)) / determinant;
+                const float v = dot(direction, cross(wall.side, start)) / determinant;
+                const float margin = std::min({t, 1 - t, u, v, 1 - u - v});
+                if (std::fabs(margin) < 0.02f)
                     return -1;
-                count += inside > 0 && (wall.doubleSided || slope > 0);
+                count += margin > 0 && (wall.doubleSided || determinant > 0);
             }
         return count;
     }
@@ -82,7 +82,7 @@ private:
 
     void create(Object &object)
     {
-        const float turn = around({}, 3).x;
+        const float turn = randomPointAround({}, 3).x;
         const ZIRK_VECTOR up = {0, 1, 0};
         const ZIRK_VECTOR forward = {std::round(std::sin(turn) * 1000) / 1000, 0,
                                      std::round(std::cos(turn) * 1000) / 1000};
@@ -98,13 +98,15 @@ private:
         object.walls.clear();
         for (int i = 0; i < kWalls; ++i)
         {
-            const ZIRK_VECTOR a = around(centre, 10), corners[] = {a, around(a, 8), around(a, 8)};
+            const ZIRK_VECTOR a = randomPointAround(centre, 10),
+                              corners[] = {a, randomPointAround(a, 8), randomPointAround(a, 8)};
             const bool doubleSided = mRandom() % 2;
             EXPECT_EQ(object.geometry->addPolygon(kOcclusion, 0, doubleSided, 3, corners, nullptr), ZIRK_OK);
-            const auto turned = [&](const ZIRK_VECTOR &way) { return x * way.x + up * way.y + z * way.z; };
+            const auto rotated = [&](const ZIRK_VECTOR &direction)
+            { return x * direction.x + up * direction.y + z * direction.z; };
             if (active)
                 object.walls.push_back(
-                    {turned(a - centre), turned(corners[1] - a), turned(corners[2] - a), doubleSided});
+                    {rotated(a - centre), rotated(corners[1] - a), rotated(corners[2] - a), doubleSided});
         }
     }
 
@@ -120,20 +122,20 @@ TEST(Lines, OcclusionMatchesTheFormula)
     for (const int seed : Seeds(10))
     {
         World world(seed);
-        int met = 0;
+        int wallsMet = 0;
         for (int line = 0; line < 1000; ++line)
         {
             if (line % 50 == 49)
                 world.replaceOne();
-            const ZIRK_VECTOR from = world.around({}, 15), to = world.around({}, 15);
+            const ZIRK_VECTOR from = world.randomPointAround({}, 15), to = world.randomPointAround({}, 15);
             const int walls = world.wallsBetween(from, to);
             if (walls < 0)
                 continue;
-            met += walls;
+            wallsMet += walls;
             ASSERT_NEAR(world.occlusion(from, to), 1 - std::pow(1 - kOcclusion, float(walls)), 1e-4f)
                 << "seed " << seed;
         }
-        EXPECT_GT(met, 100);
+        EXPECT_GT(wallsMet, 100);
     }
 }
 } // namespace

@@ -37,18 +37,19 @@ struct Host
     {
         for (ZIRK::DSP *unit : units)
         {
-            takeOut(unit);
+            removeFromAllChains(unit);
             EXPECT_EQ(unit->release(), ZIRK_OK);
         }
     }
     // Some of these calls fail, as a group can't be moved into itself.
-    std::string act(std::mt19937 &random)
+    std::string makeRandomCall(std::mt19937 &random)
     {
-        const auto below = [&](int count) { return int(random() % unsigned(count)); };
-        const int what = below(8), a = below(3), b = below(3), u = below(4), place = below(3);
-        ZIRK::ChannelControl *const where[] = {channels[a], groups[a], master};
+        const auto randomBelow = [&](int count) { return int(random() % unsigned(count)); };
+        const int kind = randomBelow(8), a = randomBelow(3), b = randomBelow(3), u = randomBelow(4),
+                  place = randomBelow(3);
+        ZIRK::ChannelControl *const targets[] = {channels[a], groups[a], master};
         ZIRK::DSP *const unit = units[u];
-        switch (what)
+        switch (kind)
         {
         case 0:
             channels[a]->setChannelGroup(groups[b]);
@@ -57,13 +58,13 @@ struct Host
             groups[a]->addGroup(groups[b]);
             break;
         case 2:
-            where[b]->addDSP(place - 2, unit);
+            targets[b]->addDSP(place - 2, unit);
             break;
         case 3:
-            takeOut(unit);
+            removeFromAllChains(unit);
             break;
         case 4:
-            where[b]->setDSPIndex(unit, place % 2);
+            targets[b]->setDSPIndex(unit, place % 2);
             break;
         case 5:
             EXPECT_EQ(groups[a]->release(), ZIRK_OK);
@@ -78,10 +79,10 @@ struct Host
         }
         constexpr const char *kNames[] = {"channel into group", "group into group", "unit in",       "unit out",
                                           "unit moves",         "group anew",       "unit bypassed", "group's pitch"};
-        return std::string(kNames[what]) + " " + std::to_string(a) + std::to_string(b) + std::to_string(u) +
+        return std::string(kNames[kind]) + " " + std::to_string(a) + std::to_string(b) + std::to_string(u) +
                std::to_string(place) + ", ";
     }
-    void takeOut(ZIRK::DSP *unit)
+    void removeFromAllChains(ZIRK::DSP *unit)
     {
         for (int i = 0; i < 3; ++i)
         {
@@ -109,15 +110,15 @@ TEST(Moves, RandomMovesLeaveNoStep)
         float last = host.engine.renderBlocks(10).left().back();
         for (int frame = 0; frame < kFrames; ++frame)
         {
-            std::string story;
+            std::string callsMade;
             const int calls = int(random() % 4);
             for (int i = 0; i < calls; ++i)
-                story += host.act(random);
+                callsMade += host.makeRandomCall(random);
             // The tones' own slope, and a ramp for each call, which may at worst invert the sum of three tones.
             const float allowed = 0.01f + 2 * 3 * kLevel * float(calls + 1) / 64;
             for (const float sample : host.engine.renderBlocks(2).left())
                 ASSERT_LT(std::abs(sample - std::exchange(last, sample)), allowed)
-                    << seed << " " << frame << " " << story;
+                    << seed << " " << frame << " " << callsMade;
         }
     }
 }

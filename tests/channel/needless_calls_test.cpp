@@ -15,7 +15,7 @@ struct Host
     {
         for (ZIRK::ChannelGroup *&group : groups)
             EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &passing), ZIRK_OK);
+        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &neutralUnit), ZIRK_OK);
         EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_LOWPASS_SIMPLE, &filter), ZIRK_OK);
         filter->setParameterFloat(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ, 500);
         channel = engine.play(engine.sound(signal, 48000, ZIRK_LOOP_NORMAL));
@@ -23,7 +23,7 @@ struct Host
     ~Host()
     {
         channel->removeDSP(nullptr);
-        EXPECT_EQ(passing->release(), ZIRK_OK);
+        EXPECT_EQ(neutralUnit->release(), ZIRK_OK);
         EXPECT_EQ(filter->release(), ZIRK_OK);
     }
     uint64_t now() const
@@ -33,7 +33,7 @@ struct Host
         return parent;
     }
     template <class T>
-    void setAnew(ZIRK_RESULT (ZIRK::ChannelControl::*get)(T *), ZIRK_RESULT (ZIRK::ChannelControl::*set)(T))
+    void setAgain(ZIRK_RESULT (ZIRK::ChannelControl::*get)(T *), ZIRK_RESULT (ZIRK::ChannelControl::*set)(T))
     {
         T value;
         EXPECT_EQ((channel->*get)(&value), ZIRK_OK);
@@ -42,7 +42,7 @@ struct Host
 
     OfflineEngine engine;
     std::array<ZIRK::ChannelGroup *, 3> groups = {};
-    ZIRK::DSP *passing = nullptr, *filter = nullptr;
+    ZIRK::DSP *neutralUnit = nullptr, *filter = nullptr;
     ZIRK::Channel *channel = nullptr;
 };
 
@@ -50,7 +50,7 @@ struct Host
 struct Call
 {
     const char *name;
-    void (*act)(Host &host, unsigned a);
+    void (*make)(Host &host, unsigned a);
 };
 constexpr Call kEffectiveCalls[] = {
     {"volume", [](Host &h, unsigned a) { h.channel->setVolume(float(a % 3) / 2); }},
@@ -63,12 +63,12 @@ constexpr Call kEffectiveCalls[] = {
     {"filter in", [](Host &h, unsigned a)
      { h.channel->addDSP(a % 2 ? ZIRK_CHANNELCONTROL_DSP_HEAD : ZIRK_CHANNELCONTROL_DSP_TAIL, h.filter); }},
 };
-constexpr Call kNeedless[] = {
+constexpr Call kNeedlessCalls[] = {
     {"into a group", [](Host &h, unsigned a) { h.channel->setChannelGroup(a % 4 < 3 ? h.groups[a % 4] : nullptr); }},
     {"group into group", [](Host &h, unsigned a) { h.groups[a % 3]->addGroup(h.groups[a / 3 % 3], a / 9 % 2); }},
     {"unit in", [](Host &h, unsigned a)
-     { h.channel->addDSP(a % 2 ? ZIRK_CHANNELCONTROL_DSP_HEAD : ZIRK_CHANNELCONTROL_DSP_TAIL, h.passing); }},
-    {"unit out", [](Host &h, unsigned) { h.channel->removeDSP(h.passing); }},
+     { h.channel->addDSP(a % 2 ? ZIRK_CHANNELCONTROL_DSP_HEAD : ZIRK_CHANNELCONTROL_DSP_TAIL, h.neutralUnit); }},
+    {"unit out", [](Host &h, unsigned) { h.channel->removeDSP(h.neutralUnit); }},
     {"group anew",
      [](Host &h, unsigned a)
      {
@@ -76,19 +76,21 @@ constexpr Call kNeedless[] = {
          EXPECT_EQ(h.engine->createChannelGroup("", &h.groups[a % 3]), ZIRK_OK);
      }},
     {"volume anew",
-     [](Host &h, unsigned) { h.setAnew(&ZIRK::ChannelControl::getVolume, &ZIRK::ChannelControl::setVolume); }},
-    {"mute anew", [](Host &h, unsigned) { h.setAnew(&ZIRK::ChannelControl::getMute, &ZIRK::ChannelControl::setMute); }},
+     [](Host &h, unsigned) { h.setAgain(&ZIRK::ChannelControl::getVolume, &ZIRK::ChannelControl::setVolume); }},
+    {"mute anew",
+     [](Host &h, unsigned) { h.setAgain(&ZIRK::ChannelControl::getMute, &ZIRK::ChannelControl::setMute); }},
     {"pause anew",
-     [](Host &h, unsigned) { h.setAnew(&ZIRK::ChannelControl::getPaused, &ZIRK::ChannelControl::setPaused); }},
+     [](Host &h, unsigned) { h.setAgain(&ZIRK::ChannelControl::getPaused, &ZIRK::ChannelControl::setPaused); }},
     {"pitch anew",
-     [](Host &h, unsigned) { h.setAnew(&ZIRK::ChannelControl::getPitch, &ZIRK::ChannelControl::setPitch); }},
-    {"mode anew", [](Host &h, unsigned) { h.setAnew(&ZIRK::ChannelControl::getMode, &ZIRK::ChannelControl::setMode); }},
+     [](Host &h, unsigned) { h.setAgain(&ZIRK::ChannelControl::getPitch, &ZIRK::ChannelControl::setPitch); }},
+    {"mode anew",
+     [](Host &h, unsigned) { h.setAgain(&ZIRK::ChannelControl::getMode, &ZIRK::ChannelControl::setMode); }},
     {"no matrix", [](Host &h, unsigned) { h.channel->setMixMatrix(nullptr, 0, 0); }},
 };
 
 bool isNeedless(const Call *call)
 {
-    return call >= std::begin(kNeedless) && call < std::end(kNeedless);
+    return call >= std::begin(kNeedlessCalls) && call < std::end(kNeedlessCalls);
 }
 } // namespace
 
@@ -106,23 +108,24 @@ TEST(NeedlessCalls, AreNotHeard)
     {
         std::mt19937 random{unsigned(seed)};
         std::vector<Step> steps;
-        std::string story;
+        std::string callsMade;
         for (int i = 0; i < 100; ++i)
         {
             const unsigned kind = random() % 8, a = random() % 4096;
             const Call *const call = kind < 2   ? &kEffectiveCalls[random() % std::size(kEffectiveCalls)]
-                                     : kind < 6 ? &kNeedless[random() % std::size(kNeedless)]
+                                     : kind < 6 ? &kNeedlessCalls[random() % std::size(kNeedlessCalls)]
                                                 : nullptr;
             // A needless move in the same block would merge with the fade of this move and change that fade.
-            const bool movesFilter = call == std::end(kEffectiveCalls) - 1;
-            if (movesFilter)
+            const bool addsFilter = call == std::end(kEffectiveCalls) - 1;
+            if (addsFilter)
                 steps.push_back({nullptr, 1});
             steps.push_back({call, call ? a : a % 3 + 1});
-            if (movesFilter)
+            if (addsFilter)
                 steps.push_back({nullptr, 1});
-            story += (call ? call->name : "blocks") + std::string(" ") + std::to_string(call ? a : a % 3 + 1) + ", ";
+            callsMade +=
+                (call ? call->name : "blocks") + std::string(" ") + std::to_string(call ? a : a % 3 + 1) + ", ";
         }
-        const auto heard = [&](bool doesAll)
+        const auto render = [&](bool withNeedless)
         {
             Host host(mono(wave));
             Samples all;
@@ -132,10 +135,10 @@ TEST(NeedlessCalls, AreNotHeard)
                     const Samples some = host.engine.renderBlocks(int(a)).samples;
                     all.insert(all.end(), some.begin(), some.end());
                 }
-                else if (doesAll || !isNeedless(call))
-                    call->act(host, a);
+                else if (withNeedless || !isNeedless(call))
+                    call->make(host, a);
             return all;
         };
-        ASSERT_LT(difference(heard(true), heard(false)), 1e-4f) << "seed " << seed << ": " << story;
+        ASSERT_LT(difference(render(true), render(false)), 1e-4f) << "seed " << seed << ": " << callsMade;
     }
 }

@@ -36,7 +36,7 @@ TEST(Play, ASampleIsHeardFromItsFirstToItsLastFrame)
     EXPECT_FALSE(playing);
 }
 
-TEST(Play, APauseKeepsThePlaceInTheSound)
+TEST(Play, APauseKeepsThePositionInTheSound)
 {
     OfflineEngine engine;
     const Signal sound = ramp(4 * kBlock);
@@ -73,7 +73,7 @@ TEST(Play, AVolumeSetBeforeTheStartHoldsFromTheFirstFrameAndALaterOneRamps)
     EXPECT_EQ(volume, 1.0f);
 }
 
-TEST(Play, FrequencyAndPitchMultiplyAndNegativePlaysBackwards)
+TEST(Play, FrequencyAndPitchMultiplyAndANegativeFrequencyPlaysBackwards)
 {
     OfflineEngine engine;
     const Signal sound = ramp(8 * kBlock);
@@ -88,9 +88,9 @@ TEST(Play, FrequencyAndPitchMultiplyAndNegativePlaysBackwards)
     channel->setPitch(1);
     channel->setFrequency(-48000);
     channel->setPosition(1000, ZIRK_TIMEUNIT_PCM);
-    const Samples back = engine.renderBlocks(1).left();
+    const Samples backwards = engine.renderBlocks(1).left();
     for (int i = 0; i < kBlock; ++i)
-        ASSERT_EQ(back[i], sound.samples[2 * (1000 - i)]) << i;
+        ASSERT_EQ(backwards[i], sound.samples[2 * (1000 - i)]) << i;
 }
 
 // The channel's fader and source unit are used again for the next sound, which must find them in their default state.
@@ -210,7 +210,7 @@ TEST(Play, ASoundIsReadyAgainSoonAfterItsLastChannelStopped)
     EXPECT_EQ(state(), ZIRK_OPENSTATE_READY);
 }
 
-TEST(Play, AFailedStartGivesItsChannelBack)
+TEST(Play, AFailedStartFreesItsChannel)
 {
     OfflineEngine engine({.maxChannels = 1});
     ZIRK::DSP *head = nullptr;
@@ -252,7 +252,7 @@ TEST(Play, AUnitStaysInItsChainWhenItIsAlsoPlayedAndStopped)
 }
 
 // A generator unit that counts its samples in steps of 2^-18, with half the level on the right.
-static ZIRK::DSP *counter(OfflineEngine &engine)
+static ZIRK::DSP *createCounter(OfflineEngine &engine)
 {
     ZIRK_DSP_DESCRIPTION description = {};
     description.sdkversion = ZIRK_DSP_SDK_VERSION;
@@ -294,7 +294,7 @@ TEST(Play, AGeneratorThatFeedsSeveralPlayedUnitsRunsOncePerBlock)
                 {
                     OfflineEngine engine({.blockLength = block});
                     engine.renderBlocks(before);
-                    ZIRK::DSP *generator = counter(engine), *mixers[3] = {}, *tail = nullptr;
+                    ZIRK::DSP *generator = createCounter(engine), *mixers[3] = {}, *tail = nullptr;
                     ZIRK::ChannelGroup *master = nullptr;
                     engine->getMasterChannelGroup(&master);
                     master->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &tail);
@@ -309,10 +309,10 @@ TEST(Play, AGeneratorThatFeedsSeveralPlayedUnitsRunsOncePerBlock)
                     for (int i = 0; i < played; ++i)
                         EXPECT_EQ(engine->playDSP(mixers[i], nullptr, false, &channels[i]), ZIRK_OK);
                     const Signal out = engine.renderBlocks(10);
-                    const float times = float(played + inTheMix);
+                    const float copies = float(played + inTheMix);
                     for (int i = 0; i < out.frames(); ++i)
                     {
-                        ASSERT_EQ(out.left()[i], times * float(i + 1) / 262144)
+                        ASSERT_EQ(out.left()[i], copies * float(i + 1) / 262144)
                             << block << before << played << inTheMix;
                         ASSERT_EQ(out.right()[i], out.left()[i] / 2);
                     }
@@ -327,7 +327,7 @@ TEST(Play, APlayedUnitHasALevelMeter)
 {
     OfflineEngine engine;
     engine.renderBlocks(5);
-    ZIRK::DSP *unit = counter(engine);
+    ZIRK::DSP *unit = createCounter(engine);
     ZIRK::Channel *channel = nullptr;
     EXPECT_EQ(unit->setMeteringEnabled(false, true), ZIRK_OK);
     EXPECT_EQ(engine->playDSP(unit, nullptr, false, &channel), ZIRK_OK);
@@ -386,54 +386,54 @@ TEST(Play, AUnitInAGroupsChainSoundsTheSameHoweverOftenItWasPlayed)
 
 // --- Callbacks that call the engine.
 
-struct Chain
+struct CallbackState
 {
     ZIRK::System *system;
     ZIRK::Sound *sound;
     ZIRK::Channel *victim;
     ZIRK::Channel *next;
     int ends;
-} gChain;
+} gState;
 
 ZIRK_RESULT onEnd(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *,
                   void *)
 {
     if (type != ZIRK_CHANNELCONTROL_CALLBACK_END)
         return ZIRK_OK;
-    ++gChain.ends;
-    if (gChain.victim)
-        gChain.victim->stop();
-    gChain.victim = nullptr;
-    return gChain.next ? ZIRK_OK : gChain.system->playSound(gChain.sound, nullptr, false, &gChain.next);
+    ++gState.ends;
+    if (gState.victim)
+        gState.victim->stop();
+    gState.victim = nullptr;
+    return gState.next ? ZIRK_OK : gState.system->playSound(gState.sound, nullptr, false, &gState.next);
 }
 
 TEST(Play, AnEndCallbackMayPlayOnTheChannelThatHasEnded)
 {
     OfflineEngine engine({.maxChannels = 1});
     const Signal sound = ramp(kBlock);
-    gChain = {engine.system(), engine.sound(sound), nullptr, nullptr, 0};
-    engine.play(gChain.sound)->setCallback(onEnd);
+    gState = {engine.system(), engine.sound(sound), nullptr, nullptr, 0};
+    engine.play(gState.sound)->setCallback(onEnd);
     engine.renderBlocks(4);
-    ASSERT_NE(gChain.next, nullptr);
-    EXPECT_EQ(gChain.ends, 1);
-    EXPECT_EQ(gChain.next->setVolume(1), ZIRK_OK);
+    ASSERT_NE(gState.next, nullptr);
+    EXPECT_EQ(gState.ends, 1);
+    EXPECT_EQ(gState.next->setVolume(1), ZIRK_OK);
     engine.renderBlocks(4);
-    EXPECT_EQ(gChain.ends, 1); // the second channel has no callback for its end
+    EXPECT_EQ(gState.ends, 1); // the second channel has no callback for its end
 }
 
 TEST(Play, AnEndCallbackMayStopAnotherChannel)
 {
     OfflineEngine engine;
-    gChain = {engine.system(), engine.sound(ramp(kBlock)), nullptr, nullptr, 0};
+    gState = {engine.system(), engine.sound(ramp(kBlock)), nullptr, nullptr, 0};
     std::vector<ZIRK::Channel *> channels;
     for (int i = 0; i < 8; ++i)
     {
-        channels.push_back(engine.play(gChain.sound));
+        channels.push_back(engine.play(gState.sound));
         channels.back()->setCallback(onEnd);
     }
-    gChain.victim = channels[1];
+    gState.victim = channels[1];
     engine.renderBlocks(4);
-    EXPECT_EQ(gChain.ends, 8); // including the channel that was stopped inside a callback
+    EXPECT_EQ(gState.ends, 8); // including the channel that was stopped inside a callback
     engine.renderBlocks(4);
     int playing = -1;
     engine->getChannelsPlaying(&playing);
@@ -445,7 +445,7 @@ ZIRK_RESULT releaseSound(ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTROL_TYPE,
 {
     if (type != ZIRK_CHANNELCONTROL_CALLBACK_END)
         return ZIRK_OK;
-    EXPECT_EQ(gChain.sound->release(), ZIRK_OK);
+    EXPECT_EQ(gState.sound->release(), ZIRK_OK);
     EXPECT_EQ(channel->setPan(0), ZIRK_ERR_BAD_HANDLE); // this call would need the released sound
     return ZIRK_OK;
 }
@@ -456,8 +456,8 @@ TEST(Play, AnEndCallbackMayReleaseTheSoundThatHasEnded)
     {
         OfflineEngine engine;
         const Signal signal = ramp(kBlock);
-        gChain.sound = makeSound(engine.system(), signal, kind);
-        engine.play(gChain.sound)->setCallback(releaseSound);
+        gState.sound = makeSound(engine.system(), signal, kind);
+        engine.play(gState.sound)->setCallback(releaseSound);
         engine.renderBlocks(4);
         int playing = -1;
         engine->getChannelsPlaying(&playing);
@@ -472,17 +472,17 @@ ZIRK_RESULT playAgain(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHAN
 {
     if (type != ZIRK_CHANNELCONTROL_CALLBACK_END)
         return ZIRK_OK;
-    ++gChain.ends;
-    return gUnit ? gChain.system->playDSP(gUnit, nullptr, false, &gChain.next)
-                 : gChain.system->playSound(gChain.sound, nullptr, false, &gChain.next);
+    ++gState.ends;
+    return gUnit ? gState.system->playDSP(gUnit, nullptr, false, &gState.next)
+                 : gState.system->playSound(gState.sound, nullptr, false, &gState.next);
 }
 
 class PlayedAgain : public testing::Test
 {
 protected:
-    PlayedAgain() { gChain = {engine.system(), nullptr, nullptr, nullptr, 0}; }
+    PlayedAgain() { gState = {engine.system(), nullptr, nullptr, nullptr, 0}; }
     ~PlayedAgain() override { gUnit = nullptr; }
-    int playing()
+    int countPlaying()
     {
         engine.renderBlocks(2);
         int count = -1;
@@ -496,31 +496,31 @@ protected:
 
 TEST_F(PlayedAgain, AStreamRestartedInItsEndCallbackPlaysOnOneChannel)
 {
-    gChain.sound = engine.sound(signal, 48000, ZIRK_CREATESTREAM);
-    engine.play(gChain.sound)->setCallback(playAgain);
-    ZIRK::Channel *second = engine.play(gChain.sound);
-    EXPECT_EQ(gChain.ends, 1);
-    EXPECT_EQ(playing(), 1);
+    gState.sound = engine.sound(signal, 48000, ZIRK_CREATESTREAM);
+    engine.play(gState.sound)->setCallback(playAgain);
+    ZIRK::Channel *second = engine.play(gState.sound);
+    EXPECT_EQ(gState.ends, 1);
+    EXPECT_EQ(countPlaying(), 1);
     EXPECT_EQ(second->stop(), ZIRK_OK);
-    EXPECT_EQ(playing(), 0);
+    EXPECT_EQ(countPlaying(), 0);
 }
 
-TEST_F(PlayedAgain, AStreamStartedByTheChannelThatItStealsPlaysOnOneChannel)
+TEST_F(PlayedAgain, AStreamAlsoStartedInTheEndCallbackOfTheStolenChannelPlaysOnOneChannel)
 {
     ZIRK::SoundGroup *group = nullptr;
     ASSERT_EQ(engine->createSoundGroup("one", &group), ZIRK_OK);
     group->setMaxAudible(1);
     group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_STEAL_LOWEST);
-    gChain.sound = engine.sound(signal, 48000, ZIRK_CREATESTREAM);
+    gState.sound = engine.sound(signal, 48000, ZIRK_CREATESTREAM);
     ZIRK::Sound *other = engine.sound(signal);
-    gChain.sound->setSoundGroup(group);
+    gState.sound->setSoundGroup(group);
     other->setSoundGroup(group);
     engine.play(other)->setCallback(playAgain);
-    ZIRK::Channel *channel = engine.play(gChain.sound);
-    EXPECT_EQ(gChain.ends, 1);
-    EXPECT_EQ(playing(), 1);
+    ZIRK::Channel *channel = engine.play(gState.sound);
+    EXPECT_EQ(gState.ends, 1);
+    EXPECT_EQ(countPlaying(), 1);
     EXPECT_EQ(channel->stop(), ZIRK_OK);
-    EXPECT_EQ(playing(), 0);
+    EXPECT_EQ(countPlaying(), 0);
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
@@ -531,14 +531,14 @@ TEST_F(PlayedAgain, AUnitRestartedInItsEndCallbackPlaysOnOneChannel)
     ASSERT_EQ(engine->playDSP(gUnit, nullptr, false, &channel), ZIRK_OK);
     channel->setCallback(playAgain);
     ASSERT_EQ(engine->playDSP(gUnit, nullptr, false, &channel), ZIRK_OK);
-    EXPECT_EQ(gChain.ends, 1);
-    EXPECT_EQ(playing(), 1);
+    EXPECT_EQ(gState.ends, 1);
+    EXPECT_EQ(countPlaying(), 1);
     channel->setCallback(playAgain);
     EXPECT_EQ(gUnit->release(), ZIRK_OK);
-    EXPECT_EQ(playing(), 0);
+    EXPECT_EQ(countPlaying(), 0);
 }
 
-float pauseAtOnce(ZIRK_CHANNELCONTROL *channel, float)
+float pauseImmediately(ZIRK_CHANNELCONTROL *channel, float)
 {
     ZIRK::Channel *starting = reinterpret_cast<ZIRK::Channel *>(channel);
     bool paused = false;
@@ -551,7 +551,7 @@ float pauseAtOnce(ZIRK_CHANNELCONTROL *channel, float)
 TEST(Play, ARolloffCallbackMayPauseTheSoundThatStarts)
 {
     OfflineEngine engine;
-    ASSERT_EQ(engine->set3DRolloffCallback(pauseAtOnce), ZIRK_OK);
+    ASSERT_EQ(engine->set3DRolloffCallback(pauseImmediately), ZIRK_OK);
     ZIRK::Channel *channel = engine.play(engine.sound(ramp(9 * kBlock), 48000, ZIRK_3D));
     EXPECT_EQ(peak(engine.renderBlocks(2).left()), 0);
     engine->set3DRolloffCallback(nullptr);
@@ -561,22 +561,22 @@ TEST(Play, ARolloffCallbackMayPauseTheSoundThatStarts)
 
 float playAnother(ZIRK_CHANNELCONTROL *channel, float)
 {
-    if (!gChain.next)
+    if (!gState.next)
     {
         EXPECT_EQ(reinterpret_cast<ZIRK::Channel *>(channel)->stop(), ZIRK_OK);
-        EXPECT_EQ(gChain.system->playSound(gChain.sound, nullptr, false, &gChain.next), ZIRK_OK);
+        EXPECT_EQ(gState.system->playSound(gState.sound, nullptr, false, &gState.next), ZIRK_OK);
     }
     return 1;
 }
 
-TEST(Play, AHandleNeverBecomesThatOfAnotherSound)
+TEST(Play, AHandleIsNeverValidForAnotherSound)
 {
     OfflineEngine engine({.maxChannels = 1});
-    gChain = {engine.system(), engine.sound(ramp(9 * kBlock)), nullptr, nullptr, 0};
+    gState = {engine.system(), engine.sound(ramp(9 * kBlock)), nullptr, nullptr, 0};
     ASSERT_EQ(engine->set3DRolloffCallback(playAnother), ZIRK_OK);
     ZIRK::Channel *channel = engine.play(engine.sound(ramp(9 * kBlock), 48000, ZIRK_3D));
     EXPECT_EQ(channel->setVolume(0), ZIRK_ERR_CHANNEL_REUSED);
-    EXPECT_EQ(gChain.next->setVolume(1), ZIRK_OK);
+    EXPECT_EQ(gState.next->setVolume(1), ZIRK_OK);
 }
 
 // A busy channel starts that many sounds within a week.
@@ -625,7 +625,7 @@ TEST(Play, PositionsConvertBetweenUnits)
     EXPECT_EQ(ms, 500u);
 }
 
-TEST(Play, ALoopCountOfTwoPassesTheLoopThreeTimesAndThenPlaysOn)
+TEST(Play, ALoopCountOfTwoPlaysTheLoopThreeTimesAndThenTheRest)
 {
     OfflineEngine engine;
     const Signal sound = ramp(1000);
@@ -645,12 +645,12 @@ TEST(Play, ALoopCountOfTwoPassesTheLoopThreeTimesAndThenPlaysOn)
     EXPECT_EQ(engine.renderBlocks(4).left(), expected);
 }
 
-std::vector<int> gPassed;
+std::vector<int> gReportedPoints;
 ZIRK_RESULT onSyncPoint(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
                         void *index, void *)
 {
     if (type == ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT)
-        gPassed.push_back(int(intptr_t(index)));
+        gReportedPoints.push_back(int(intptr_t(index)));
     return ZIRK_OK;
 }
 
@@ -661,51 +661,51 @@ TEST(Play, SyncPointsAreReportedOnceInTheOrderInWhichTheyArePassed)
     ZIRK_SYNCPOINT *point = nullptr;
     for (const unsigned int offset : {0, 100, 700, 1900})
         ASSERT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, "", &point), ZIRK_OK);
-    gPassed.clear();
+    gReportedPoints.clear();
     ZIRK::Channel *channel = engine.playPaused(sound);
     channel->setCallback(onSyncPoint);
     channel->setPaused(false);
     engine.renderBlocks(2); // an update reports what the block before it has played
-    EXPECT_EQ(gPassed, (std::vector{0, 1}));
+    EXPECT_EQ(gReportedPoints, (std::vector{0, 1}));
     engine.renderBlocks(1);
-    EXPECT_EQ(gPassed, (std::vector{0, 1, 2}));
+    EXPECT_EQ(gReportedPoints, (std::vector{0, 1, 2}));
     engine.renderBlocks(3); // passes the end of the loop
-    EXPECT_EQ(gPassed, (std::vector{0, 1, 2, 3, 0, 1}));
+    EXPECT_EQ(gReportedPoints, (std::vector{0, 1, 2, 3, 0, 1}));
     // Points in the last block played are reported, points that are jumped over are not.
     channel->setPosition(1800, ZIRK_TIMEUNIT_PCM);
     engine.renderBlocks(2);
-    EXPECT_EQ(gPassed, (std::vector{0, 1, 2, 3, 0, 1, 2, 3, 0, 1}));
+    EXPECT_EQ(gReportedPoints, (std::vector{0, 1, 2, 3, 0, 1, 2, 3, 0, 1}));
     channel->setFrequency(-48000); // turns back at 776, behind point 2
     engine.renderBlocks(2);
-    EXPECT_EQ(gPassed, (std::vector{0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 2}));
+    EXPECT_EQ(gReportedPoints, (std::vector{0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 2}));
 }
 
 TEST(Play, SyncPointsAreReportedInEveryLoopMode)
 {
     constexpr int blocks = 20;
-    for (const auto &[mode, start, length] : {std::tuple{ZIRK_LOOP_NORMAL, 1, 700},
-                                              {ZIRK_LOOP_NORMAL, -1, 700},
-                                              {ZIRK_LOOP_BIDIRECTIONAL, 1, 700},
-                                              {ZIRK_LOOP_BIDIRECTIONAL, -1, 700},
-                                              // The loop turns where a block ends.
-                                              {ZIRK_LOOP_BIDIRECTIONAL, 1, 2 * kBlock}})
+    for (const auto &[mode, direction, length] : {std::tuple{ZIRK_LOOP_NORMAL, 1, 700},
+                                                  {ZIRK_LOOP_NORMAL, -1, 700},
+                                                  {ZIRK_LOOP_BIDIRECTIONAL, 1, 700},
+                                                  {ZIRK_LOOP_BIDIRECTIONAL, -1, 700},
+                                                  // The loop turns where a block ends.
+                                                  {ZIRK_LOOP_BIDIRECTIONAL, 1, 2 * kBlock}})
     {
-        SCOPED_TRACE(testing::Message() << mode * start << ", " << length);
+        SCOPED_TRACE(testing::Message() << mode * direction << ", " << length);
         const std::vector points{0, 1, 300, 650, length - 1};
         std::vector<int> expected;
-        for (int i = 0, way = start, at = way > 0 ? 0 : length - 1; i < (blocks - 1) * kBlock; ++i)
+        for (int i = 0, step = direction, frame = step > 0 ? 0 : length - 1; i < (blocks - 1) * kBlock; ++i)
         {
-            if (const auto point = std::find(points.begin(), points.end(), at); point != points.end())
+            if (const auto point = std::find(points.begin(), points.end(), frame); point != points.end())
                 expected.push_back(int(point - points.begin()));
-            at += way;
-            if (at >= 0 && at < length)
+            frame += step;
+            if (frame >= 0 && frame < length)
                 continue;
             if (mode == ZIRK_LOOP_NORMAL)
-                at = way > 0 ? 0 : length - 1;
+                frame = step > 0 ? 0 : length - 1;
             else // the last sample is heard twice
             {
-                at = way > 0 ? length - 1 : 1;
-                way = -way;
+                frame = step > 0 ? length - 1 : 1;
+                step = -step;
             }
         }
 
@@ -713,25 +713,25 @@ TEST(Play, SyncPointsAreReportedInEveryLoopMode)
         ZIRK::Sound *sound = engine.sound(ramp(length), 48000, mode);
         for (const int offset : points)
             EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
-        gPassed.clear();
+        gReportedPoints.clear();
         ZIRK::Channel *channel = engine.playPaused(sound);
         channel->setCallback(onSyncPoint);
-        channel->setFrequency(48000 * float(start));
-        channel->setPosition(start > 0 ? 0 : length - 1, ZIRK_TIMEUNIT_PCM);
+        channel->setFrequency(48000 * float(direction));
+        channel->setPosition(direction > 0 ? 0 : length - 1, ZIRK_TIMEUNIT_PCM);
         channel->setPaused(false);
         engine.renderBlocks(blocks);
-        EXPECT_EQ(gPassed, expected);
+        EXPECT_EQ(gReportedPoints, expected);
     }
 }
 
 // For example a player who has practised a part of a song, and then leaves its loop.
-TEST(Play, SyncPointsBeyondALoopAreNotReportedWhenItIsLeft)
+TEST(Play, SyncPointsAfterALoopAreNotReportedEarlyWhenTheLoopIsRemoved)
 {
     OfflineEngine engine;
     ZIRK::Sound *sound = engine.sound(ramp(40 * kBlock), 48000, ZIRK_LOOP_NORMAL);
     for (const int offset : {0, 4 * kBlock + 10, 4 * kBlock + 690, 7 * kBlock, 30 * kBlock})
         EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
-    gPassed.clear();
+    gReportedPoints.clear();
     ZIRK::Channel *channel = engine.playPaused(sound);
     channel->setCallback(onSyncPoint);
     channel->setLoopPoints(4 * kBlock, ZIRK_TIMEUNIT_PCM, 4 * kBlock + 699, ZIRK_TIMEUNIT_PCM);
@@ -740,7 +740,7 @@ TEST(Play, SyncPointsBeyondALoopAreNotReportedWhenItIsLeft)
     engine.renderBlocks(2); // the loop has just begun again
     channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, 40 * kBlock - 1, ZIRK_TIMEUNIT_PCM);
     engine.renderBlocks(2);
-    EXPECT_EQ(gPassed, (std::vector{1, 2, 1, 2}));
+    EXPECT_EQ(gReportedPoints, (std::vector{1, 2, 1, 2}));
 }
 
 // A sound that is behind the new loop jumps into it. Sync points that it jumps over must not be reported.
@@ -768,7 +768,7 @@ TEST(Play, SyncPointsAreReportedOnceWhenTheLoopChanges)
         ZIRK::Sound *sound = engine.sound(ramp(40 * kBlock));
         for (const int block : {1, 4, 8})
             EXPECT_EQ(sound->addSyncPoint(block * kBlock + 100, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
-        gPassed.clear();
+        gReportedPoints.clear();
         ZIRK::Channel *channel = engine.playPaused(sound);
         channel->setCallback(onSyncPoint);
         channel->setPaused(false);
@@ -781,7 +781,7 @@ TEST(Play, SyncPointsAreReportedOnceWhenTheLoopChanges)
             engine.renderBlocks(10);
         }
         engine.renderBlocks(1); // an update reports what the block before it has played
-        EXPECT_EQ(gPassed, c.expected);
+        EXPECT_EQ(gReportedPoints, c.expected);
     }
 }
 
@@ -804,14 +804,14 @@ TEST(Play, SyncPointsAreReportedFromTheMomentACallbackIsSet)
             if (pointsFirst)
                 addPoints();
             engine.renderBlocks(8);
-            gPassed.clear();
+            gReportedPoints.clear();
             EXPECT_EQ(channel->setCallback(onSyncPoint), ZIRK_OK);
             if (!pointsFirst)
                 addPoints();
             engine.renderBlocks(6);
-            EXPECT_EQ(gPassed, std::vector{2});
+            EXPECT_EQ(gReportedPoints, std::vector{2});
             engine.renderBlocks(2);
-            EXPECT_EQ(gPassed, (std::vector{2, 3}));
+            EXPECT_EQ(gReportedPoints, (std::vector{2, 3}));
         }
 }
 } // namespace
@@ -824,31 +824,31 @@ TEST(PlayedUnits, APlayedUnitMayAlsoFeedACompressor)
          {ZIRK_DSPCONNECTION_TYPE_STANDARD, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN, ZIRK_DSPCONNECTION_TYPE_SEND})
     {
         OfflineEngine engine;
-        ZIRK::DSP *tone = nullptr, *listener = nullptr;
+        ZIRK::DSP *tone = nullptr, *compressor = nullptr;
         ZIRK::DSPConnection *connection = nullptr;
         ZIRK::Channel *channel = nullptr;
         ZIRK::ChannelGroup *group = nullptr;
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &tone), ZIRK_OK);
-        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &listener), ZIRK_OK);
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &compressor), ZIRK_OK);
         ASSERT_EQ(engine->createChannelGroup("listener", &group), ZIRK_OK);
-        ASSERT_EQ(group->addDSP(0, listener), ZIRK_OK);
+        ASSERT_EQ(group->addDSP(0, compressor), ZIRK_OK);
         // With this frequency a block's delay keeps the phase.
         tone->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, 375);
         ASSERT_EQ(engine->playDSP(tone, nullptr, false, &channel), ZIRK_OK);
         const float alone = rms(engine.renderBlocks(20).left(5120));
         EXPECT_GT(alone, 0.3f);
 
-        EXPECT_EQ(listener->addInput(tone, &connection, type), ZIRK_OK);
-        ZIRK_DSPCONNECTION_TYPE answer = ZIRK_DSPCONNECTION_TYPE_MAX;
-        EXPECT_EQ(connection->getType(&answer), ZIRK_OK);
-        EXPECT_EQ(answer, type);
+        EXPECT_EQ(compressor->addInput(tone, &connection, type), ZIRK_OK);
+        ZIRK_DSPCONNECTION_TYPE connectionType = ZIRK_DSPCONNECTION_TYPE_MAX;
+        EXPECT_EQ(connection->getType(&connectionType), ZIRK_OK);
+        EXPECT_EQ(connectionType, type);
         engine.renderBlocks(2);
         const float both = rms(engine.renderBlocks(20).left(5120));
         const bool isHeardTwice = type != ZIRK_DSPCONNECTION_TYPE_SIDECHAIN;
         EXPECT_NEAR(both, isHeardTwice ? 2 * alone : alone, 0.1f * alone) << type;
         channel->stop();
-        group->removeDSP(listener);
-        EXPECT_EQ(listener->release(), ZIRK_OK);
+        group->removeDSP(compressor);
+        EXPECT_EQ(compressor->release(), ZIRK_OK);
         EXPECT_EQ(tone->release(), ZIRK_OK);
         EXPECT_EQ(group->release(), ZIRK_OK);
     }

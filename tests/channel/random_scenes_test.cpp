@@ -27,10 +27,10 @@ constexpr Effect kEffects[] = {{ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_LOWPASS_CUTOFF_F
 struct Voice
 {
     int rate, length, loops; // of the voice's sound
-    int begin, delay;        // start: in frames of the game, and then in samples
+    int startFrame, delay;   // start: in frames of the game, and then in samples
     float volume, pitch, pan;
     int fadeEnd; // end of the fade-in, in samples; 0: no fade
-    ZIRK_VECTOR place;
+    ZIRK_VECTOR position;
     bool is3D;
     const Effect *effect; // null: none
     enum
@@ -39,17 +39,18 @@ struct Voice
         Stop,
         Pause,
         Seek
-    } act; // happens in the frame `actFrame`
-    int actFrame;
+    } action; // happens in the frame `actFrame`
+    int actionFrame;
 };
 
 std::ostream &operator<<(std::ostream &out, const Voice &voice)
 {
     out << "\n  " << voice.length << " samples at " << voice.rate << " Hz, " << voice.loops << " loops, at "
-        << voice.begin << " + " << voice.delay << ", volume " << voice.volume << ", pitch " << voice.pitch << ", fade "
-        << voice.fadeEnd << ", effect " << (voice.effect ? voice.effect->type : 0) << ", act " << voice.act << " at "
-        << voice.actFrame;
-    return voice.is3D ? out << ", placed at " << voice.place.x << ", " << voice.place.z : out << ", pan " << voice.pan;
+        << voice.startFrame << " + " << voice.delay << ", volume " << voice.volume << ", pitch " << voice.pitch
+        << ", fade " << voice.fadeEnd << ", effect " << (voice.effect ? voice.effect->type : 0) << ", act "
+        << voice.action << " at " << voice.actionFrame;
+    return voice.is3D ? out << ", placed at " << voice.position.x << ", " << voice.position.z
+                      : out << ", pan " << voice.pan;
 }
 
 struct Variant
@@ -65,29 +66,30 @@ struct Variant
 std::vector<Voice> makeScene(uint32_t seed)
 {
     std::mt19937 random{seed};
-    const auto upTo = [&](int most) { return int(random() % uint32_t(most + 1)); };
-    const auto between = [&](float least, float most) { return least + (most - least) * float(upTo(1000)) / 1000; };
+    const auto randomUpTo = [&](int most) { return int(random() % uint32_t(most + 1)); };
+    const auto randomBetween = [&](float least, float most)
+    { return least + (most - least) * float(randomUpTo(1000)) / 1000; };
     constexpr int kRates[] = {48000, 44100, 22050};
-    std::vector<Voice> voices(size_t(1 + upTo(3)));
+    std::vector<Voice> voices(size_t(1 + randomUpTo(3)));
     for (Voice &voice : voices)
-        voice = {.rate = kRates[upTo(2)],
-                 .length = 3000 + upTo(40000),
-                 .loops = upTo(3) - 1,
-                 .begin = upTo(8),
-                 .delay = upTo(1) * upTo(9000),
-                 .volume = between(0.2f, 1),
-                 .pitch = upTo(1) ? 1 : float(4 + upTo(12)) / 8, // pitches that are exact in each way
-                 .pan = between(-1, 1),
-                 .fadeEnd = upTo(1) * upTo(20000),
-                 .place = {between(-10, 10), 0, between(-10, 10)},
-                 .is3D = upTo(2) == 0,
-                 .effect = upTo(1) ? &kEffects[upTo(3)] : nullptr,
-                 .act = decltype(Voice::act)(upTo(3)),
-                 .actFrame = 14 + upTo(10)};
+        voice = {.rate = kRates[randomUpTo(2)],
+                 .length = 3000 + randomUpTo(40000),
+                 .loops = randomUpTo(3) - 1,
+                 .startFrame = randomUpTo(8),
+                 .delay = randomUpTo(1) * randomUpTo(9000),
+                 .volume = randomBetween(0.2f, 1),
+                 .pitch = randomUpTo(1) ? 1 : float(4 + randomUpTo(12)) / 8, // pitches that are exact in each way
+                 .pan = randomBetween(-1, 1),
+                 .fadeEnd = randomUpTo(1) * randomUpTo(20000),
+                 .position = {randomBetween(-10, 10), 0, randomBetween(-10, 10)},
+                 .is3D = randomUpTo(2) == 0,
+                 .effect = randomUpTo(1) ? &kEffects[randomUpTo(3)] : nullptr,
+                 .action = decltype(Voice::action)(randomUpTo(3)),
+                 .actionFrame = 14 + randomUpTo(10)};
     return voices;
 }
 
-ZIRK::Channel *begin(OfflineEngine &engine, const Voice &voice, const Variant &variant)
+ZIRK::Channel *startVoice(OfflineEngine &engine, const Voice &voice, const Variant &variant)
 {
     const Samples tone = sine(220, voice.rate, voice.length, 0.2f);
     ZIRK::Sound *sound = engine.sound(
@@ -108,8 +110,8 @@ ZIRK::Channel *begin(OfflineEngine &engine, const Voice &voice, const Variant &v
         EXPECT_EQ(unit->setParameterFloat(voice.effect->parameter, voice.effect->value), ZIRK_OK);
         EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
     }
-    const ZIRK_VECTOR place = {voice.place.x + variant.shift, voice.place.y, voice.place.z};
-    EXPECT_EQ(voice.is3D ? channel->set3DAttributes(&place, nullptr) : channel->setPan(voice.pan), ZIRK_OK);
+    const ZIRK_VECTOR position = {voice.position.x + variant.shift, voice.position.y, voice.position.z};
+    EXPECT_EQ(voice.is3D ? channel->set3DAttributes(&position, nullptr) : channel->setPan(voice.pan), ZIRK_OK);
     uint64_t now = 0;
     EXPECT_EQ(channel->getDSPClock(nullptr, &now), ZIRK_OK);
     const uint64_t start = now + uint64_t(voice.delay);
@@ -127,28 +129,28 @@ Signal play(const std::vector<Voice> &voices, const Variant &variant)
 {
     OfflineEngine engine({.blockLength = variant.blockLength});
     const int blocks = kFrame / int(variant.blockLength);
-    const ZIRK_VECTOR ears = {variant.shift, 0, 0};
-    EXPECT_EQ(engine->set3DListenerAttributes(0, &ears, nullptr, nullptr, nullptr), ZIRK_OK);
+    const ZIRK_VECTOR listener = {variant.shift, 0, 0};
+    EXPECT_EQ(engine->set3DListenerAttributes(0, &listener, nullptr, nullptr, nullptr), ZIRK_OK);
     engine.renderBlocks(variant.idleFrames * blocks);
     std::vector<ZIRK::Channel *> channels(voices.size());
-    Signal all{{}, 2};
+    Signal output{{}, 2};
     for (int frame = 0; frame < kFrames; ++frame)
     {
         for (size_t i = 0; i < voices.size(); ++i)
         {
             const Voice &voice = voices[i];
-            if (voice.begin == frame)
-                channels[i] = begin(engine, voice, variant);
-            if (voice.actFrame != frame || voice.act == Voice::Nothing) // the channel may have ended
+            if (voice.startFrame == frame)
+                channels[i] = startVoice(engine, voice, variant);
+            if (voice.actionFrame != frame || voice.action == Voice::Nothing) // the channel may have ended
                 continue;
-            voice.act == Voice::Stop    ? channels[i]->stop()
-            : voice.act == Voice::Pause ? channels[i]->setPaused(true)
-                                        : channels[i]->setPosition(1000, ZIRK_TIMEUNIT_PCM);
+            voice.action == Voice::Stop    ? channels[i]->stop()
+            : voice.action == Voice::Pause ? channels[i]->setPaused(true)
+                                           : channels[i]->setPosition(1000, ZIRK_TIMEUNIT_PCM);
         }
         const Signal heard = engine.renderBlocks(blocks);
-        all.samples.insert(all.samples.end(), heard.samples.begin(), heard.samples.end());
+        output.samples.insert(output.samples.end(), heard.samples.begin(), heard.samples.end());
     }
-    return all;
+    return output;
 }
 } // namespace
 
@@ -163,17 +165,17 @@ TEST(RandomScenes, SoundTheSameInEquivalentSetups)
     for (const int seed : Seeds(10))
     {
         const std::vector<Voice> voices = makeScene(uint32_t(seed));
-        std::ostringstream story;
+        std::ostringstream description;
         for (const Voice &voice : voices)
-            story << voice;
+            description << voice;
         const Signal expected = play(voices, {.name = "as it is"});
-        ASSERT_GT(peak(expected.samples), 0.001f) << story.str();
+        ASSERT_GT(peak(expected.samples), 0.001f) << description.str();
         for (const Variant &variant : kVariants)
         {
             const Signal heard = play(voices, variant);
             for (size_t i = 0; i < expected.samples.size(); ++i)
                 ASSERT_NEAR(heard.samples[i], expected.samples[i], 1e-3f)
-                    << variant.name << ", sample " << i / 2 << ", seed " << seed << ":" << story.str();
+                    << variant.name << ", sample " << i / 2 << ", seed " << seed << ":" << description.str();
         }
     }
 }

@@ -27,12 +27,12 @@ public:
         }
         for (Sound &sound : mSounds)
         {
-            sound.channels = 1 + below(2);
+            sound.channels = 1 + randomBelow(2);
             for (int i = 0; i < sound.channels; ++i)
-                sound.values[i] = between(0.05f, 0.2f);
+                sound.amplitudes[i] = randomBetween(0.05f, 0.2f);
             Signal signal{{}, sound.channels};
             for (int i = 0; i < 1000 * sound.channels; ++i)
-                signal.samples.push_back(sound.values[i % sound.channels]);
+                signal.samples.push_back(sound.amplitudes[i % sound.channels]);
             sound.control = sound.channel = mEngine.play(mEngine.sound(signal, 48000, ZIRK_3D | ZIRK_LOOP_NORMAL));
             sound.is3D = true;
         }
@@ -40,27 +40,27 @@ public:
 
     void change()
     {
-        const int group = 1 + below(kGroups - 1), parent = below(kGroups);
-        Sound &sound = mSounds[below(kSounds)];
-        Place &place = below(2) ? static_cast<Place &>(sound) : mGroups[group];
-        const ZIRK_VECTOR at = {between(-9, 9), 0, between(-9, 9)};
-        switch (below(7))
+        const int group = 1 + randomBelow(kGroups - 1), parent = randomBelow(kGroups);
+        Sound &sound = mSounds[randomBelow(kSounds)];
+        Emitter &emitter = randomBelow(2) ? static_cast<Emitter &>(sound) : mGroups[group];
+        const ZIRK_VECTOR position = {randomBetween(-9, 9), 0, randomBetween(-9, 9)};
+        switch (randomBelow(7))
         {
         case 0:
-            EXPECT_EQ(place.control->setVolume(place.volume = between(0, 1)), ZIRK_OK);
+            EXPECT_EQ(emitter.control->setVolume(emitter.volume = randomBetween(0, 1)), ZIRK_OK);
             break;
         case 1:
-            EXPECT_EQ(place.control->setMode(place.is3D ? ZIRK_2D : ZIRK_3D), ZIRK_OK);
-            place.is3D = !place.is3D;
+            EXPECT_EQ(emitter.control->setMode(emitter.is3D ? ZIRK_2D : ZIRK_3D), ZIRK_OK);
+            emitter.is3D = !emitter.is3D;
             break;
         case 2:
-            EXPECT_EQ(place.control->set3DAttributes(&at, nullptr), place.is3D ? ZIRK_OK : ZIRK_ERR_NOT_3D);
-            place.at = place.is3D ? at : place.at;
+            EXPECT_EQ(emitter.control->set3DAttributes(&position, nullptr), emitter.is3D ? ZIRK_OK : ZIRK_ERR_NOT_3D);
+            emitter.position = emitter.is3D ? position : emitter.position;
             break;
         case 3:
-            if (place.is3D)
-                place.level = between(0, 1);
-            EXPECT_EQ(place.control->set3DLevel(place.level), place.is3D ? ZIRK_OK : ZIRK_ERR_NOT_3D);
+            if (emitter.is3D)
+                emitter.level3D = randomBetween(0, 1);
+            EXPECT_EQ(emitter.control->set3DLevel(emitter.level3D), emitter.is3D ? ZIRK_OK : ZIRK_ERR_NOT_3D);
             break;
         case 4:
             EXPECT_EQ(sound.channel->setChannelGroup(mGroups[parent].group), ZIRK_OK);
@@ -72,77 +72,79 @@ public:
                 mGroups[group].parent = parent;
             break;
         default:
-            EXPECT_EQ(mEngine->set3DListenerAttributes(0, &(mListener = at), nullptr, nullptr, nullptr), ZIRK_OK);
+            EXPECT_EQ(mEngine->set3DListenerAttributes(0, &(mListener = position), nullptr, nullptr, nullptr), ZIRK_OK);
         }
     }
 
-    Stereo heard()
+    Stereo renderLevels()
     {
         const Signal out = mEngine.renderBlocks(4);
         return {out.left().back(), out.right().back()};
     }
 
-    Stereo expected() const
+    Stereo expectedLevels() const
     {
         Stereo sum = {};
         for (const Sound &sound : mSounds)
         {
-            const double left = sound.values[0], right = sound.values[1], flat = sound.is3D ? 1 - sound.level : 1;
+            const double left = sound.amplitudes[0], right = sound.amplitudes[1],
+                         part2D = sound.is3D ? 1 - sound.level3D : 1;
             const bool isMono = sound.channels == 1;
-            Stereo now =
-                heardFrom(sound, (1 - flat) * (left + right),
-                          {flat * (isMono ? left * kHalfPower : left), flat * (isMono ? left * kHalfPower : right)});
+            Stereo levels =
+                panFrom(sound, (1 - part2D) * (left + right),
+                        {part2D * (isMono ? left * kHalfPower : left), part2D * (isMono ? left * kHalfPower : right)});
             // A 3D group takes a mono signal. The outermost 3D group decides where it comes from.
-            double one = gainOf(sound) * (left + right) * (1 - flat + flat * (isMono ? 1 : kHalfPower));
+            double monoSignal = gainOf(sound) * (left + right) * (1 - part2D + part2D * (isMono ? 1 : kHalfPower));
             for (int i = sound.parent; i > 0; i = mGroups[i].parent)
             {
                 const Group &group = mGroups[i];
-                const double rest = (1 - group.level) * one * kHalfPower;
-                now = group.is3D ? heardFrom(group, group.level * one, {rest, rest}) : heardFrom(group, 0, now);
-                one *= gainOf(group);
+                const double rest = (1 - group.level3D) * monoSignal * kHalfPower;
+                levels =
+                    group.is3D ? panFrom(group, group.level3D * monoSignal, {rest, rest}) : panFrom(group, 0, levels);
+                monoSignal *= gainOf(group);
             }
-            sum = {sum[0] + now[0], sum[1] + now[1]};
+            sum = {sum[0] + levels[0], sum[1] + levels[1]};
         }
         return sum;
     }
 
 private:
-    struct Place
+    struct Emitter
     {
         ZIRK::ChannelControl *control = nullptr;
         int parent = 0;
         bool is3D = false;
-        ZIRK_VECTOR at = {};
-        float volume = 1, level = 1;
+        ZIRK_VECTOR position = {};
+        float volume = 1, level3D = 1;
     };
-    struct Sound : Place
+    struct Sound : Emitter
     {
         ZIRK::Channel *channel = nullptr;
         int channels = 1;
-        float values[2] = {};
+        float amplitudes[2] = {};
     };
-    struct Group : Place
+    struct Group : Emitter
     {
         ZIRK::ChannelGroup *group = nullptr;
     };
 
-    int below(int end) { return int(mRandom() % unsigned(end)); }
-    float between(float least, float most) { return least + (most - least) * float(below(1001)) / 1000; }
-    double distanceOf(const Place &place) const
+    int randomBelow(int end) { return int(mRandom() % unsigned(end)); }
+    float randomBetween(float least, float most) { return least + (most - least) * float(randomBelow(1001)) / 1000; }
+    double distanceOf(const Emitter &emitter) const
     {
-        return std::hypot(place.at.x - mListener.x, place.at.z - mListener.z);
+        return std::hypot(emitter.position.x - mListener.x, emitter.position.z - mListener.z);
     }
-    double gainOf(const Place &place) const
+    double gainOf(const Emitter &emitter) const
     {
-        const double rolloff = 1 / std::max(distanceOf(place), 1.0);
-        return place.volume * (place.is3D ? rolloff * place.level + 1 - place.level : 1);
+        const double rolloff = 1 / std::max(distanceOf(emitter), 1.0);
+        return emitter.volume * (emitter.is3D ? rolloff * emitter.level3D + 1 - emitter.level3D : 1);
     }
     // A mono signal, panned between two speakers with equal power, plus the part that is not 3D.
-    Stereo heardFrom(const Place &place, double signal, const Stereo &flat) const
+    Stereo panFrom(const Emitter &emitter, double signal, const Stereo &part2D) const
     {
-        const double distance = distanceOf(place), gain = gainOf(place);
-        const double x = distance > 0 ? (place.at.x - mListener.x) / distance : 0, both = std::sqrt(2 - x * x);
-        return {gain * (signal * (both - x) / 2 + flat[0]), gain * (signal * (both + x) / 2 + flat[1])};
+        const double distance = distanceOf(emitter), gain = gainOf(emitter);
+        const double x = distance > 0 ? (emitter.position.x - mListener.x) / distance : 0, sum = std::sqrt(2 - x * x);
+        return {gain * (signal * (sum - x) / 2 + part2D[0]), gain * (signal * (sum + x) / 2 + part2D[1])};
     }
 
     std::mt19937 mRandom;
@@ -162,7 +164,7 @@ TEST(RandomSpace, LevelsFollowFromPositionsAndVolumes)
         for (int step = 0; step < 200 && !testing::Test::HasFailure(); ++step)
         {
             space.change();
-            const Stereo heard = space.heard(), expected = space.expected();
+            const Stereo heard = space.renderLevels(), expected = space.expectedLevels();
             for (int i = 0; i < 2; ++i)
                 EXPECT_NEAR(heard[i], expected[i], 1e-4) << "step " << step;
         }

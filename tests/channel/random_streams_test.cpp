@@ -21,53 +21,54 @@ Samples tone(int number, int frames)
 class World
 {
 public:
-    World(int seed, ZIRK_MODE kind)
+    World(int seed, ZIRK_MODE soundMode)
         : mRandom(uint32_t(seed)),
-          mEngine({.speakermode = below(2) ? ZIRK_SPEAKERMODE_STEREO : ZIRK_SPEAKERMODE_5POINT1,
-                   .blockLength = below(2) ? 64u : 1024u,
+          mEngine({.speakermode = randomBelow(2) ? ZIRK_SPEAKERMODE_STEREO : ZIRK_SPEAKERMODE_5POINT1,
+                   .blockLength = randomBelow(2) ? 64u : 1024u,
                    .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_DISTANCEFILTER | ZIRK_INIT_VOL0_VIRTUAL})
     {
-        mEngine->set3DNumListeners(1 + below(2));
+        mEngine->set3DNumListeners(1 + randomBelow(2));
         for (int i = 0; i < kSounds; ++i)
         {
-            const int frames = below(3) ? 40000 + below(40000) : 3000 + below(9000), rate = below(2) ? 48000 : 24000;
+            const int frames = randomBelow(3) ? 40000 + randomBelow(40000) : 3000 + randomBelow(9000),
+                      rate = randomBelow(2) ? 48000 : 24000;
             mTones[i] = mono(tone(i, frames)); // streams read the host's memory while they play
-            mSounds[i] = mEngine.sound(mTones[i], rate, kind | ZIRK_3D | ZIRK_LOOP_NORMAL);
+            mSounds[i] = mEngine.sound(mTones[i], rate, soundMode | ZIRK_3D | ZIRK_LOOP_NORMAL);
             mChannels[i] = mEngine.play(mSounds[i]);
         }
     }
-    Samples nextFrame()
+    Samples changeAndRender()
     {
-        for (int calls = below(4); calls > 0; --calls)
-            change(below(kSounds));
-        return mEngine.renderBlocks(1 + below(8)).samples;
+        for (int calls = randomBelow(4); calls > 0; --calls)
+            change(randomBelow(kSounds));
+        return mEngine.renderBlocks(1 + randomBelow(8)).samples;
     }
 
 private:
-    int below(int end) { return int(mRandom() % uint32_t(end)); }
-    float between(float least, float most) { return least + (most - least) * float(below(1001)) / 1000; }
+    int randomBelow(int end) { return int(mRandom() % uint32_t(end)); }
+    float randomBetween(float least, float most) { return least + (most - least) * float(randomBelow(1001)) / 1000; }
 
     void change(int i)
     {
         ZIRK::Channel *&channel = mChannels[i];
-        const float x = between(-30, 30), z = between(-30, 30), value = between(0, 1);
-        const ZIRK_VECTOR place = {x, 0, z}, speed = {z, 0, x};
-        const int frame = below(3000), what = below(12);
-        if (what < 4)
-            EXPECT_EQ(channel->set3DAttributes(&place, &speed), ZIRK_OK);
-        else if (what == 4)
-            EXPECT_EQ(mEngine->set3DListenerAttributes(0, &place, &speed, nullptr, nullptr), ZIRK_OK);
-        else if (what == 5)
+        const float x = randomBetween(-30, 30), z = randomBetween(-30, 30), value = randomBetween(0, 1);
+        const ZIRK_VECTOR position = {x, 0, z}, speed = {z, 0, x};
+        const int frame = randomBelow(3000), kind = randomBelow(12);
+        if (kind < 4)
+            EXPECT_EQ(channel->set3DAttributes(&position, &speed), ZIRK_OK);
+        else if (kind == 4)
+            EXPECT_EQ(mEngine->set3DListenerAttributes(0, &position, &speed, nullptr, nullptr), ZIRK_OK);
+        else if (kind == 5)
             EXPECT_EQ(channel->set3DOcclusion(value, 0), ZIRK_OK);
-        else if (what == 6)
+        else if (kind == 6)
             EXPECT_EQ(channel->setPaused(frame % 2), ZIRK_OK);
-        else if (what == 7)
+        else if (kind == 7)
             EXPECT_EQ(channel->setPosition(unsigned(frame), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        else if (what == 8) // a silent channel is virtual
+        else if (kind == 8) // a silent channel is virtual
             EXPECT_EQ(channel->setVolume(frame % 2 ? 0 : value), ZIRK_OK);
-        else if (what == 9)
+        else if (kind == 9)
             EXPECT_EQ(channel->set3DMinMaxDistance(1 + 3 * value, 25), ZIRK_OK);
-        else if (what == 10)
+        else if (kind == 10)
             EXPECT_EQ(channel->setPitch(0.5f + value), ZIRK_OK);
         else
         {
@@ -91,7 +92,7 @@ TEST(RandomStreams, SoundLikeSamplesIn3D)
         World memory(seed, ZIRK_CREATESAMPLE), streams(seed, ZIRK_CREATESTREAM);
         for (int frame = 0; frame < 60; ++frame)
         {
-            const Samples expected = memory.nextFrame(), heard = streams.nextFrame();
+            const Samples expected = memory.changeAndRender(), heard = streams.changeAndRender();
             ASSERT_EQ(heard.size(), expected.size());
             for (size_t i = 0; i < heard.size(); ++i)
                 ASSERT_NEAR(heard[i], expected[i], 1e-3f) << "seed " << seed << ", frame " << frame << ", sample " << i;

@@ -14,7 +14,7 @@ namespace
 constexpr int kBlock = 512, kVoices = 3, kSounds = 10;
 constexpr float kLevel = 0.05f;
 
-constexpr int kActBlocks = 6, kFadeBlocks = 2 * kActBlocks;
+constexpr int kBlocksPerCall = 6, kFadeBlocks = 2 * kBlocksPerCall;
 
 struct Sound
 {
@@ -23,28 +23,33 @@ struct Sound
     float volume = 1;
     bool isMuted = false, isPaused = false;
     float from = 1, to = 1; // volume at the start and end of the fade
-    int faded = kFadeBlocks;
+    int fadedBlocks = kFadeBlocks;
 
     float fadeAfter(int blocks) const
     {
-        return std::lerp(from, to, float(std::min(faded + blocks, kFadeBlocks)) / kFadeBlocks);
+        return std::lerp(from, to, float(std::min(fadedBlocks + blocks, kFadeBlocks)) / kFadeBlocks);
     }
     float levelAfter(int blocks) const { return isMuted || isPaused ? 0 : volume * fadeAfter(blocks); }
     // A fade-in counts with the volume that it leads to.
-    float audibleAfter(int blocks) const { return isMuted || isPaused ? 0 : volume * std::max(fadeAfter(blocks), to); }
+    float audibilityAfter(int blocks) const
+    {
+        return isMuted || isPaused ? 0 : volume * std::max(fadeAfter(blocks), to);
+    }
 };
 
 // Level after `kActBlocks`, when the voices are with the sounds that were most important after `blocks`. The level of
 // fading sounds is multiplied by `weight` for that choice.
-float levelOf(std::vector<Sound> sounds, int blocks, float weight)
+float expectedLevel(std::vector<Sound> sounds, int blocks, float weight)
 {
-    const auto rank = [&](const Sound &sound)
-    { return std::pair(sound.priority, -sound.audibleAfter(blocks) * (sound.faded < kFadeBlocks ? weight : 1)); };
-    std::erase_if(sounds, [&](const Sound &sound) { return sound.audibleAfter(blocks) == 0; });
+    const auto rank = [&](const Sound &sound) {
+        return std::pair(sound.priority,
+                         -sound.audibilityAfter(blocks) * (sound.fadedBlocks < kFadeBlocks ? weight : 1));
+    };
+    std::erase_if(sounds, [&](const Sound &sound) { return sound.audibilityAfter(blocks) == 0; });
     std::ranges::sort(sounds, {}, rank);
     float sum = 0;
     for (size_t i = 0; i < std::min<size_t>(sounds.size(), kVoices); ++i)
-        sum += kLevel * sounds[i].levelAfter(kActBlocks);
+        sum += kLevel * sounds[i].levelAfter(kBlocksPerCall);
     return sum;
 }
 } // namespace
@@ -54,50 +59,50 @@ TEST(RandomVoices, TheMostImportantSoundsAreHeard)
     for (const int seed : Seeds(20))
     {
         std::mt19937 random{uint32_t(seed)};
-        const auto below = [&](int end) { return int(random() % uint32_t(end)); };
-        const auto volume = [&] { return float(below(100)) / 100; };
+        const auto randomBelow = [&](int end) { return int(random() % uint32_t(end)); };
+        const auto randomVolume = [&] { return float(randomBelow(100)) / 100; };
         OfflineEngine engine({.softwareChannels = kVoices});
         ZIRK::Sound *hum =
             engine.sound(stereo(constant(kLevel, kBlock), constant(kLevel, kBlock)), 48000, ZIRK_LOOP_NORMAL);
         std::vector<Sound> sounds(kSounds);
         for (Sound &sound : sounds)
             sound.channel = engine.play(hum);
-        std::ostringstream story;
-        for (int act = 0; act < 60; ++act)
+        std::ostringstream callsMade;
+        for (int call = 0; call < 60; ++call)
         {
-            const int chosen = below(kSounds), what = below(5);
+            const int chosen = randomBelow(kSounds), kind = randomBelow(5);
             Sound &sound = sounds[size_t(chosen)];
-            story << "\n  " << chosen << ": " << what;
-            if (what == 0)
-                sound.channel->setVolume(sound.volume = volume());
-            if (what == 1)
+            callsMade << "\n  " << chosen << ": " << kind;
+            if (kind == 0)
+                sound.channel->setVolume(sound.volume = randomVolume());
+            if (kind == 1)
                 sound.channel->setMute(sound.isMuted = !sound.isMuted);
-            if (what == 2)
+            if (kind == 2)
                 sound.channel->setPaused(sound.isPaused = !sound.isPaused);
-            if (what == 3)
-                sound.channel->setPriority(sound.priority = 100 * below(3));
-            if (what == 4)
+            if (kind == 3)
+                sound.channel->setPriority(sound.priority = 100 * randomBelow(3));
+            if (kind == 4)
             {
                 uint64_t own = 0, now = 0;
                 sound.channel->getDSPClock(&own, &now);
                 sound.channel->removeFadePoints(now, UINT64_MAX);
                 sound.from = sound.fadeAfter(0);
-                sound.to = below(2) ? volume() : 0;
-                sound.faded = 0;
+                sound.to = randomBelow(2) ? randomVolume() : 0;
+                sound.fadedBlocks = 0;
                 sound.channel->addFadePoint(now, sound.from);
                 sound.channel->addFadePoint(now + kFadeBlocks * kBlock, sound.to);
             }
-            const float heard = engine.renderBlocks(kActBlocks).left().back();
+            const float heard = engine.renderBlocks(kBlocksPerCall).left().back();
 
-            const float expected = levelOf(sounds, kActBlocks - 1, 1.01f);
-            const bool isSure = std::abs(expected - levelOf(sounds, kActBlocks - 1, 0.99f)) < 1e-6f &&
+            const float expected = expectedLevel(sounds, kBlocksPerCall - 1, 1.01f);
+            const bool isSure = std::abs(expected - expectedLevel(sounds, kBlocksPerCall - 1, 0.99f)) < 1e-6f &&
                                 // Otherwise two sounds have just changed places.
-                                std::abs(expected - levelOf(sounds, 2, 1)) < 1e-6f;
-            for (Sound &each : sounds)
-                each.faded += kActBlocks;
+                                std::abs(expected - expectedLevel(sounds, 2, 1)) < 1e-6f;
+            for (Sound &other : sounds)
+                other.fadedBlocks += kBlocksPerCall;
             if (isSure)
             {
-                ASSERT_NEAR(heard, expected, kLevel * 0.003f) << "seed " << seed << story.str();
+                ASSERT_NEAR(heard, expected, kLevel * 0.003f) << "seed " << seed << callsMade.str();
             }
         }
     }

@@ -10,20 +10,20 @@
 
 namespace
 {
-constexpr float kPass = 0.25f; // gain through the wall
+constexpr float kWallGain = 0.25f; // gain through the wall
 
 class RandomWall
 {
 public:
     explicit RandomWall(int seed)
         : mRandom(unsigned(seed)),
-          mBlockLength(64u << below(5)),
+          mBlockLength(64u << randomBelow(5)),
           mEngine({.blockLength = mBlockLength}),
           mSound(mEngine.sound(mono(constant(1, 512)), 48000, ZIRK_3D | ZIRK_LOOP_NORMAL))
     {
         const ZIRK_VECTOR corners[4] = {{0, -1e4f, -1e4f}, {0, 1e4f, -1e4f}, {0, 1e4f, 1e4f}, {0, -1e4f, 1e4f}};
         EXPECT_EQ(mEngine->createGeometry(1, 4, &mWall), ZIRK_OK);
-        EXPECT_EQ(mWall->addPolygon(1 - kPass, 0, true, 4, corners, nullptr), ZIRK_OK);
+        EXPECT_EQ(mWall->addPolygon(1 - kWallGain, 0, true, 4, corners, nullptr), ZIRK_OK);
         EXPECT_EQ(mEngine->createChannelGroup("", &mGroup), ZIRK_OK);
         ZIRK::Channel *paused = nullptr; // a second sound in the group, which is not heard
         EXPECT_EQ(mEngine->playSound(mSound, mGroup, false, &paused), ZIRK_OK);
@@ -37,10 +37,10 @@ public:
         mWall->release();
     }
 
-    void expectRightStart()
+    void startAndCheckOcclusion()
     {
-        const bool isGroup3D = below(2), startsPaused = below(2), isPlanned = below(2);
-        int blocksBefore = isPlanned ? 5 : 0;
+        const bool isGroup3D = randomBelow(2), startsPaused = randomBelow(2), isPlanned = randomBelow(2);
+        int blocksUntilStart = isPlanned ? 5 : 0;
         ZIRK::Channel *channel = nullptr;
         EXPECT_EQ(mGroup->setMode(isGroup3D ? ZIRK_3D : ZIRK_2D), ZIRK_OK);
         std::array<int, 4> steps = {0, 1, 2, 3};
@@ -48,13 +48,13 @@ public:
         float wall = 0, listener = 0, group = 0, sound = 0;
         for (const int step : steps)
         {
-            const ZIRK_VECTOR at = {float(below(2000) - 1000) + 0.5f, 0, 0};
+            const ZIRK_VECTOR position = {float(randomBelow(2000) - 1000) + 0.5f, 0, 0};
             if (step == 0)
             {
                 EXPECT_EQ(mEngine->playSound(mSound, mGroup, startsPaused, &channel), ZIRK_OK);
                 EXPECT_EQ(channel->set3DMinMaxDistance(1e4f, 1e5f), ZIRK_OK); // full level at this distance
-                EXPECT_EQ(channel->set3DAttributes(&at, nullptr), ZIRK_OK);
-                sound = at.x;
+                EXPECT_EQ(channel->set3DAttributes(&position, nullptr), ZIRK_OK);
+                sound = position.x;
                 uint64_t clock = 0;
                 EXPECT_EQ(channel->getDSPClock(nullptr, &clock), ZIRK_OK);
                 if (isPlanned)
@@ -64,41 +64,41 @@ public:
             }
             else if (step == 1)
             {
-                EXPECT_EQ(mEngine->set3DListenerAttributes(0, &at, nullptr, nullptr, nullptr), ZIRK_OK);
-                listener = at.x;
+                EXPECT_EQ(mEngine->set3DListenerAttributes(0, &position, nullptr, nullptr, nullptr), ZIRK_OK);
+                listener = position.x;
             }
             else if (step == 2)
             {
-                const ZIRK_VECTOR between = {std::round(at.x), 0, 0};
-                EXPECT_EQ(mWall->setPosition(&between), ZIRK_OK);
-                wall = between.x;
+                const ZIRK_VECTOR wallPosition = {std::round(position.x), 0, 0};
+                EXPECT_EQ(mWall->setPosition(&wallPosition), ZIRK_OK);
+                wall = wallPosition.x;
             }
             else if (isGroup3D)
             {
                 EXPECT_EQ(mGroup->set3DMinMaxDistance(1e4f, 1e5f), ZIRK_OK);
-                EXPECT_EQ(mGroup->set3DAttributes(&at, nullptr), ZIRK_OK);
-                group = at.x;
+                EXPECT_EQ(mGroup->set3DAttributes(&position, nullptr), ZIRK_OK);
+                group = position.x;
             }
-            if (isPlanned && channel && below(2))
+            if (isPlanned && channel && randomBelow(2))
             {
                 mEngine.renderBlocks(1);
-                --blocksBefore;
+                --blocksUntilStart;
             }
         }
         EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
-        mEngine.renderBlocks(blocksBefore);
-        const auto passes = [&](float source) { return (source < wall) == (listener < wall) ? 1 : kPass; };
-        const float expected = passes(sound) * (isGroup3D ? passes(group) : 1);
+        mEngine.renderBlocks(blocksUntilStart);
+        const auto gainFrom = [&](float source) { return (source < wall) == (listener < wall) ? 1 : kWallGain; };
+        const float expected = gainFrom(sound) * (isGroup3D ? gainFrom(group) : 1);
         const Signal out = mEngine.renderBlocks(2);
         const Samples left = out.left(), right = out.right();
         EXPECT_NEAR(std::hypot(left.front(), right.front()), expected, 1e-3f);
         EXPECT_NEAR(std::hypot(left.back(), right.back()), expected, 1e-3f);
         EXPECT_EQ(channel->stop(), ZIRK_OK);
-        mEngine.renderBlocks(1 + below(3));
+        mEngine.renderBlocks(1 + randomBelow(3));
     }
 
 private:
-    int below(int end) { return int(mRandom() % unsigned(end)); }
+    int randomBelow(int end) { return int(mRandom() % unsigned(end)); }
 
     std::mt19937 mRandom;
     const unsigned mBlockLength;
@@ -116,6 +116,6 @@ TEST(RandomWalls, ASoundIsOccludedFromItsFirstSample)
         SCOPED_TRACE(seed);
         RandomWall wall(seed);
         for (int round = 0; round < 50 && !testing::Test::HasFailure(); ++round)
-            wall.expectRightStart();
+            wall.startAndCheckOcclusion();
     }
 }

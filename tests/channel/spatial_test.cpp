@@ -11,7 +11,7 @@ constexpr float kHalfPower = 0.70710678f;
 class Spatial3D : public testing::Test
 {
 protected:
-    ZIRK::Channel *place(float x, float z, ZIRK_MODE mode = ZIRK_3D)
+    ZIRK::Channel *playAt(float x, float z, ZIRK_MODE mode = ZIRK_3D)
     {
         ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1.0f, 200 * kBlock)), 48000, mode));
         const ZIRK_VECTOR position = {x, 0, z};
@@ -24,15 +24,15 @@ protected:
         float left;
         float right;
     };
-    Levels levels()
+    Levels renderLevels()
     {
         engine.renderBlocks(2);
         const Signal out = engine.renderBlocks(1);
         return {out.left().back(), out.right().back()};
     }
-    void expect(float left, float right, const char *what)
+    void expectLevels(float left, float right, const char *what)
     {
-        const Levels now = levels();
+        const Levels now = renderLevels();
         EXPECT_NEAR(now.left, left, 1e-4f) << what;
         EXPECT_NEAR(now.right, right, 1e-4f) << what;
     }
@@ -40,9 +40,9 @@ protected:
     OfflineEngine engine;
 };
 
-TEST_F(Spatial3D, ThePositionHoldsFromTheFirstFrame)
+TEST_F(Spatial3D, ThePositionAppliesFromTheFirstSample)
 {
-    place(2, 0);
+    playAt(2, 0);
     const Signal out = engine.renderBlocks(1);
     EXPECT_EQ(difference(out.right(), constant(0.5f, kBlock)), 0); // inverse rolloff: 1 / 2
     EXPECT_NEAR(peak(out.left()), 0, 1e-6f);
@@ -55,15 +55,15 @@ TEST_F(Spatial3D, ASoundWithoutAPositionIsAtTheListener)
     for (const ZIRK_MODE mode : {ZIRK_3D_WORLDRELATIVE, ZIRK_3D_HEADRELATIVE})
     {
         ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 20 * kBlock)), 48000, ZIRK_3D | mode));
-        expect(kHalfPower, kHalfPower, mode == ZIRK_3D_HEADRELATIVE ? "in the head" : "in the world");
+        expectLevels(kHalfPower, kHalfPower, mode == ZIRK_3D_HEADRELATIVE ? "in the head" : "in the world");
         channel->stop();
     }
 }
 
 TEST_F(Spatial3D, SourcesMoveBetweenTheSpeakers)
 {
-    ZIRK::Channel *channel = place(0, 1);
-    expect(kHalfPower, kHalfPower, "in front");
+    ZIRK::Channel *channel = playAt(0, 1);
+    expectLevels(kHalfPower, kHalfPower, "in front");
     const struct
     {
         float x, z, left, right;
@@ -79,7 +79,7 @@ TEST_F(Spatial3D, SourcesMoveBetweenTheSpeakers)
     {
         const ZIRK_VECTOR position = {c.x, 0, c.z};
         EXPECT_EQ(channel->set3DAttributes(&position, nullptr), ZIRK_OK);
-        const Levels now = levels();
+        const Levels now = renderLevels();
         EXPECT_NEAR(now.left, c.left, 1e-4f) << c.x << ", " << c.z;
         EXPECT_NEAR(now.right, c.right, 1e-4f) << c.x << ", " << c.z;
     }
@@ -87,19 +87,19 @@ TEST_F(Spatial3D, SourcesMoveBetweenTheSpeakers)
     const ZIRK_VECTOR right = {1, 0, 0}, back = {0, 0, -1}, up = {0, 1, 0};
     channel->set3DAttributes(&right, nullptr);
     engine->set3DListenerAttributes(0, nullptr, nullptr, &back, &up);
-    expect(1, 0, "turned round");
+    expectLevels(1, 0, "turned round");
 }
 
-TEST_F(Spatial3D, StillSoundsChangeSidesWhenTheListenerTurns)
+TEST_F(Spatial3D, SoundsThatDoNotMoveChangeSidesWhenTheListenerTurns)
 {
-    place(1, 0);
-    expect(0, 1, "at the right");
+    playAt(1, 0);
+    expectLevels(0, 1, "at the right");
     const ZIRK_VECTOR front = {0, 0, 1}, back = {0, 0, -1};
     for (int turn = 0; turn < 4; ++turn)
     {
         const bool away = turn % 2 == 0;
         EXPECT_EQ(engine->set3DListenerAttributes(0, nullptr, nullptr, away ? &back : &front, nullptr), ZIRK_OK);
-        expect(away ? 1 : 0, away ? 0 : 1, away ? "turned round" : "and back");
+        expectLevels(away ? 1 : 0, away ? 0 : 1, away ? "turned round" : "and back");
     }
 }
 
@@ -107,10 +107,10 @@ TEST_F(Spatial3D, ListenerDirectionsNeedNotHaveExactlyUnitLength)
 {
     const ZIRK_VECTOR forward = {0, 0, 1.04f}, up = {0, 1.04f, 0};
     EXPECT_EQ(engine->set3DListenerAttributes(0, nullptr, nullptr, &forward, &up), ZIRK_OK);
-    place(0, 1);
-    expect(kHalfPower, kHalfPower, "in front");
-    place(1, 0);
-    expect(kHalfPower, kHalfPower + 1, "and at the right");
+    playAt(0, 1);
+    expectLevels(kHalfPower, kHalfPower, "in front");
+    playAt(1, 0);
+    expectLevels(kHalfPower, kHalfPower + 1, "and at the right");
 }
 
 TEST_F(Spatial3D, EachRolloffModeFollowsItsCurve)
@@ -127,29 +127,29 @@ TEST_F(Spatial3D, EachRolloffModeFollowsItsCurve)
     };
     for (const auto &c : cases)
     {
-        ZIRK::Channel *channel = place(c.distance, 0, ZIRK_MODE(ZIRK_3D | c.mode));
+        ZIRK::Channel *channel = playAt(c.distance, 0, ZIRK_MODE(ZIRK_3D | c.mode));
         channel->set3DMinMaxDistance(2, 12);
         EXPECT_EQ(channel->set3DCustomRolloff(custom, 3), ZIRK_OK);
-        EXPECT_NEAR(levels().right, c.gain, 1e-4f) << c.mode << " at " << c.distance;
+        EXPECT_NEAR(renderLevels().right, c.gain, 1e-4f) << c.mode << " at " << c.distance;
         channel->stop();
     }
 }
 
-TEST_F(Spatial3D, AStillSoundFollowsTheSpeakersAndItsMatrix)
+TEST_F(Spatial3D, ASoundThatDoesNotMoveStillGetsChangesOfSpeakersAndPan)
 {
-    ZIRK::Channel *channel = place(0, 1);
-    expect(kHalfPower, kHalfPower, "between two");
+    ZIRK::Channel *channel = playAt(0, 1);
+    expectLevels(kHalfPower, kHalfPower, "between two");
     float x = 0, y = 0;
     bool active = false;
     EXPECT_EQ(engine->getSpeakerPosition(ZIRK_SPEAKER_FRONT_LEFT, &x, &y, &active), ZIRK_OK);
     EXPECT_EQ(engine->setSpeakerPosition(ZIRK_SPEAKER_FRONT_LEFT, x, y, false), ZIRK_OK);
-    expect(0, 1, "one is left");
+    expectLevels(0, 1, "one is left");
     EXPECT_EQ(engine->setSpeakerPosition(ZIRK_SPEAKER_FRONT_LEFT, x, y, true), ZIRK_OK);
     EXPECT_EQ(channel->set3DLevel(0.5f), ZIRK_OK);
     EXPECT_EQ(channel->setPan(-1), ZIRK_OK);
-    expect((kHalfPower + 1) / 2, kHalfPower / 2, "half of it panned by the host");
+    expectLevels((kHalfPower + 1) / 2, kHalfPower / 2, "half of it panned by the host");
     EXPECT_EQ(channel->setPan(1), ZIRK_OK);
-    expect(kHalfPower / 2, (kHalfPower + 1) / 2, "and changed");
+    expectLevels(kHalfPower / 2, (kHalfPower + 1) / 2, "and changed");
 }
 
 // A sound flies over the listener. Its power must stay the same, also overhead, where it has no direction, and no
@@ -165,8 +165,8 @@ TEST(Spatial3DRoom, ASoundPassesOverheadWithoutAJump)
         std::vector<float> before;
         for (int step = -40; step <= 40; ++step)
         {
-            const ZIRK_VECTOR place = {0.5f * float(step), 10, 0};
-            EXPECT_EQ(channel->set3DAttributes(&place, nullptr), ZIRK_OK);
+            const ZIRK_VECTOR position = {0.5f * float(step), 10, 0};
+            EXPECT_EQ(channel->set3DAttributes(&position, nullptr), ZIRK_OK);
             const Signal out = engine.renderBlocks(2);
             const std::vector<float> now(out.samples.end() - out.channels, out.samples.end());
             float power = 0, change = 0;
@@ -175,8 +175,8 @@ TEST(Spatial3DRoom, ASoundPassesOverheadWithoutAJump)
                 power += now[i] * now[i];
                 change = std::max(change, before.empty() ? 0 : std::abs(now[i] - before[i]));
             }
-            EXPECT_NEAR(power, 1, 1e-4f) << "mode " << mode << " at " << place.x;
-            EXPECT_LT(change, 0.12f) << "mode " << mode << " at " << place.x;
+            EXPECT_NEAR(power, 1, 1e-4f) << "mode " << mode << " at " << position.x;
+            EXPECT_LT(change, 0.12f) << "mode " << mode << " at " << position.x;
             before = now;
         }
     }
@@ -195,14 +195,14 @@ TEST(Spatial3DRoom, ANeutralUnitDoesNotChangeA3DGroup)
         engine->playSound(engine.sound(mono(constant(1.0f, 100 * kBlock))), group, false, nullptr);
         engine.renderBlocks(2);
         const Samples expected = engine.renderBlocks(1).samples;
-        for (const int place :
+        for (const int unitIndex :
              {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_FADER, ZIRK_CHANNELCONTROL_DSP_TAIL})
         {
             ZIRK::DSP *unit = nullptr;
             ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
-            EXPECT_EQ(group->addDSP(place, unit), ZIRK_OK);
+            EXPECT_EQ(group->addDSP(unitIndex, unit), ZIRK_OK);
             engine.renderBlocks(2);
-            EXPECT_LT(difference(engine.renderBlocks(1).samples, expected), 1e-5f) << mode << " " << place;
+            EXPECT_LT(difference(engine.renderBlocks(1).samples, expected), 1e-5f) << mode << " " << unitIndex;
             EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
             EXPECT_EQ(unit->release(), ZIRK_OK);
         }
@@ -279,7 +279,7 @@ TEST(Spatial3DRoom, AFrontCentreSpeakerTakesItsShareOfThePan)
     const float half = kHalfPower;
     const struct
     {
-        ZIRK_VECTOR place;
+        ZIRK_VECTOR position;
         float left, right, centre;
     } cases[] = {
         {{0, 0, 1}, 0, 0, 1},
@@ -290,12 +290,12 @@ TEST(Spatial3DRoom, AFrontCentreSpeakerTakesItsShareOfThePan)
     };
     for (const auto &c : cases)
     {
-        EXPECT_EQ(channel->set3DAttributes(&c.place, nullptr), ZIRK_OK);
+        EXPECT_EQ(channel->set3DAttributes(&c.position, nullptr), ZIRK_OK);
         const Signal out = engine.renderBlocks(3);
         const float expected[] = {c.left, c.right, c.centre, 0, 0, 0};
         for (int speaker = 0; speaker < 6; ++speaker)
             EXPECT_NEAR(out.channel(speaker).back(), expected[speaker], 1e-4f)
-                << "speaker " << speaker << " of a sound at " << c.place.x << ", " << c.place.z;
+                << "speaker " << speaker << " of a sound at " << c.position.x << ", " << c.position.z;
     }
 }
 
@@ -303,8 +303,8 @@ TEST(Spatial3DRoom, RawSpeakersFollowTheHostsMatrixIn3D)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 40 * kBlock)), 48000, ZIRK_3D));
-    const ZIRK_VECTOR place = {2, 0, 0};
-    channel->set3DAttributes(&place, nullptr);
+    const ZIRK_VECTOR position = {2, 0, 0};
+    channel->set3DAttributes(&position, nullptr);
     float gains[] = {0, 0.25f, 0.5f};
     EXPECT_EQ(channel->setMixMatrix(gains, 3, 1, 1), ZIRK_OK);
     const Signal out = engine.renderBlocks(3);
@@ -317,8 +317,8 @@ TEST(Spatial3DRoom, MovingAListenerWithoutDirectionsKeepsLeftAndRight)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_3D_RIGHTHANDED});
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 40 * kBlock)), 48000, ZIRK_3D));
-    const ZIRK_VECTOR place = {2, 0, 0}, listener = {1, 0, 0}, ahead = {0, 0, 1}, up = {0, 1, 0};
-    channel->set3DAttributes(&place, nullptr);
+    const ZIRK_VECTOR position = {2, 0, 0}, listener = {1, 0, 0}, ahead = {0, 0, 1}, up = {0, 1, 0};
+    channel->set3DAttributes(&position, nullptr);
     EXPECT_NEAR(engine.renderBlocks(3).right().back(), 0.5f, 1e-4f);
     EXPECT_EQ(engine->set3DListenerAttributes(0, &listener, nullptr, nullptr, nullptr), ZIRK_OK);
     EXPECT_NEAR(engine.renderBlocks(3).right().back(), 1, 1e-4f);
@@ -329,17 +329,17 @@ TEST(Spatial3DRoom, MovingAListenerWithoutDirectionsKeepsLeftAndRight)
 
 TEST_F(Spatial3D, AConeLowersTheLevelOutsideItsAngle)
 {
-    ZIRK::Channel *channel = place(0, 1);
+    ZIRK::Channel *channel = playAt(0, 1);
     ZIRK_VECTOR towards = {0, 0, -1}, away = {0, 0, 1}, aside = {1, 0, 0};
     EXPECT_EQ(channel->set3DConeSettings(90, 270, 0.5f), ZIRK_OK);
     channel->set3DConeOrientation(&towards);
-    expect(kHalfPower, kHalfPower, "towards the listener");
+    expectLevels(kHalfPower, kHalfPower, "towards the listener");
     channel->set3DConeOrientation(&away);
-    expect(kHalfPower / 2, kHalfPower / 2, "away");
+    expectLevels(kHalfPower / 2, kHalfPower / 2, "away");
     channel->set3DConeOrientation(&aside); // 180 of 360 degrees: half of the way to the outside volume
-    expect(kHalfPower * 0.75f, kHalfPower * 0.75f, "aside");
+    expectLevels(kHalfPower * 0.75f, kHalfPower * 0.75f, "aside");
     channel->set3DConeSettings(360, 360, 1);
-    expect(kHalfPower, kHalfPower, "without a cone");
+    expectLevels(kHalfPower, kHalfPower, "without a cone");
 }
 
 TEST_F(Spatial3D, ApproachingSourcesSoundHigher)
@@ -351,7 +351,7 @@ TEST_F(Spatial3D, ApproachingSourcesSoundHigher)
     const ZIRK_VECTOR position = {0, 0, 1}, approaching = {0, 0, -34}, still = {0, 0, 0};
     channel->set3DAttributes(&position, &approaching);
     channel->setPaused(false);
-    const auto passed = [&]
+    const auto countPlayedFrames = [&]
     {
         unsigned int before = 0, after = 0;
         channel->getPosition(&before, ZIRK_TIMEUNIT_PCM);
@@ -359,27 +359,27 @@ TEST_F(Spatial3D, ApproachingSourcesSoundHigher)
         channel->getPosition(&after, ZIRK_TIMEUNIT_PCM);
         return int(after - before);
     };
-    EXPECT_NEAR(passed(), 10 * kBlock * 1.1, 1); // a tenth of the speed of sound
+    EXPECT_NEAR(countPlayedFrames(), 10 * kBlock * 1.1, 1); // a tenth of the speed of sound
     channel->set3DDopplerLevel(0);
     engine.renderBlocks(1);
-    EXPECT_NEAR(passed(), 10 * kBlock, 1);
+    EXPECT_NEAR(countPlayedFrames(), 10 * kBlock, 1);
     channel->set3DDopplerLevel(1);
     channel->set3DAttributes(nullptr, &still);
     engine.renderBlocks(1);
-    EXPECT_NEAR(passed(), 10 * kBlock, 1);
+    EXPECT_NEAR(countPlayedFrames(), 10 * kBlock, 1);
 }
 
 TEST_F(Spatial3D, A3DLevelOf0PlaysTheSoundAsIn2D)
 {
-    ZIRK::Channel *channel = place(8, 0);
+    ZIRK::Channel *channel = playAt(8, 0);
     channel->setPan(-1);
     channel->set3DLevel(0);
-    expect(1, 0, "2D");
+    expectLevels(1, 0, "2D");
     channel->set3DLevel(0.5f);
     // Half of the host's matrix and half of the 3D position, and half of the loss by distance.
-    expect(0.5f * (1 / 8.0f * 0.5f + 0.5f), 0.5f * (1 / 8.0f * 0.5f + 0.5f), "half");
+    expectLevels(0.5f * (1 / 8.0f * 0.5f + 0.5f), 0.5f * (1 / 8.0f * 0.5f + 0.5f), "half");
     channel->setMode(ZIRK_2D);
-    expect(1, 0, "no longer 3D");
+    expectLevels(1, 0, "no longer 3D");
 }
 
 TEST_F(Spatial3D, A3DGroupPansAllThatIsInIt)
@@ -391,11 +391,11 @@ TEST_F(Spatial3D, A3DGroupPansAllThatIsInIt)
     EXPECT_EQ(group->set3DAttributes(&right, nullptr), ZIRK_OK);
     const Samples one = constant(1.0f, 40 * kBlock);
     engine->playSound(engine.sound(mono(one)), group, false, nullptr);
-    const Levels now = levels();
+    const Levels now = renderLevels();
     EXPECT_NEAR(now.left, 0, 1e-4f);
     EXPECT_NEAR(now.right, 0.25f, 1e-4f);
     group->setMode(ZIRK_2D);
-    const Levels flat = levels();
+    const Levels flat = renderLevels();
     EXPECT_NEAR(flat.left, flat.right, 1e-4f);
     EXPECT_GT(flat.left, 0.5f);
 }
@@ -406,59 +406,59 @@ TEST_F(Spatial3D, AGroupKeepsItsPanWhenItsModeChanges)
     ASSERT_EQ(engine->createChannelGroup("radio", &group), ZIRK_OK);
     engine->playSound(engine.sound(mono(constant(1.0f, 40 * kBlock))), group, false, nullptr);
     EXPECT_EQ(group->setPan(0), ZIRK_OK);
-    expect(0.5f, 0.5f, "half of the power on each side, of the sound and of the group");
+    expectLevels(0.5f, 0.5f, "half of the power on each side, of the sound and of the group");
     for (const ZIRK_MODE mode : {ZIRK_2D, ZIRK_3D, ZIRK_2D})
         EXPECT_EQ(group->setMode(mode), ZIRK_OK);
-    expect(0.5f, 0.5f, "as before");
+    expectLevels(0.5f, 0.5f, "as before");
     EXPECT_EQ(group->setPan(1), ZIRK_OK);
-    expect(0, kHalfPower, "on the right");
+    expectLevels(0, kHalfPower, "on the right");
     EXPECT_EQ(group->setMode(ZIRK_3D), ZIRK_OK);
     EXPECT_EQ(group->set3DLevel(0), ZIRK_OK);
-    expect(0, kHalfPower, "also the part that the 3D world leaves alone");
+    expectLevels(0, kHalfPower, "also the part that the 3D world leaves alone");
 }
 
 TEST_F(Spatial3D, TheNearestListenerSetsTheDistance)
 {
-    place(10, 0);
+    playAt(10, 0);
     engine->set3DNumListeners(2);
     const ZIRK_VECTOR near = {8, 0, 0};
     engine->set3DListenerAttributes(1, &near, nullptr, nullptr, nullptr);
-    expect(kHalfPower / 2, kHalfPower / 2, "2 units from the second");
+    expectLevels(kHalfPower / 2, kHalfPower / 2, "2 units from the second");
 }
 
-float farAway(ZIRK_CHANNELCONTROL *, float distance)
+float rolloffOrNan(ZIRK_CHANNELCONTROL *, float distance)
 {
     return distance > 3 ? 0.25f : NAN;
 }
 
 TEST_F(Spatial3D, ARolloffCallbackReplacesTheDistanceCurves)
 {
-    EXPECT_EQ(engine->set3DRolloffCallback(farAway), ZIRK_OK);
-    ZIRK::Channel *channel = place(0, 4);
-    expect(0.25f * kHalfPower, 0.25f * kHalfPower, "its answer");
+    EXPECT_EQ(engine->set3DRolloffCallback(rolloffOrNan), ZIRK_OK);
+    ZIRK::Channel *channel = playAt(0, 4);
+    expectLevels(0.25f * kHalfPower, 0.25f * kHalfPower, "its answer");
     const ZIRK_VECTOR near = {0, 0, 2};
     channel->set3DAttributes(&near, nullptr);
-    expect(0, 0, "no number");
+    expectLevels(0, 0, "no number");
     EXPECT_EQ(engine->set3DRolloffCallback(nullptr), ZIRK_OK);
-    expect(0.5f * kHalfPower, 0.5f * kHalfPower, "the usual curve");
+    expectLevels(0.5f * kHalfPower, 0.5f * kHalfPower, "the usual curve");
     EXPECT_EQ(engine->set3DSettings(1, 1, 3), ZIRK_OK); // rolloff scale 3: 1 / (1 + 3 * 1)
-    expect(0.25f * kHalfPower, 0.25f * kHalfPower, "a steeper one");
+    expectLevels(0.25f * kHalfPower, 0.25f * kHalfPower, "a steeper one");
 }
 
 // A rolloff callback of the host that stops one channel and plays another when it is asked for a distance beyond 3.
-struct Exchange
+struct Replacement
 {
     ZIRK::System *system;
     ZIRK::Sound *sound;
     ZIRK::Channel *channel; // the channel that plays it
-} gExchange;
+} gReplacement;
 
-float exchange(ZIRK_CHANNELCONTROL *asked, float distance)
+float replaceSound(ZIRK_CHANNELCONTROL *stopped, float distance)
 {
     if (distance > 3)
     {
-        EXPECT_EQ(reinterpret_cast<ZIRK::Channel *>(asked)->stop(), ZIRK_OK);
-        EXPECT_EQ(gExchange.system->playSound(gExchange.sound, nullptr, false, &gExchange.channel), ZIRK_OK);
+        EXPECT_EQ(reinterpret_cast<ZIRK::Channel *>(stopped)->stop(), ZIRK_OK);
+        EXPECT_EQ(gReplacement.system->playSound(gReplacement.sound, nullptr, false, &gReplacement.channel), ZIRK_OK);
     }
     return 0.25f;
 }
@@ -466,31 +466,31 @@ float exchange(ZIRK_CHANNELCONTROL *asked, float distance)
 TEST_F(Spatial3D, ASoundThatStealsTheChannelInARolloffCallbackKeepsItsOwnLevel)
 {
     const Samples one = constant(1.0f, 40 * kBlock);
-    gExchange = {engine.system(), engine.sound(stereo(one, one)), nullptr};
-    EXPECT_EQ(engine->set3DRolloffCallback(exchange), ZIRK_OK);
-    ZIRK::Channel *channel = place(2, 0);
+    gReplacement = {engine.system(), engine.sound(stereo(one, one)), nullptr};
+    EXPECT_EQ(engine->set3DRolloffCallback(replaceSound), ZIRK_OK);
+    ZIRK::Channel *channel = playAt(2, 0);
     const ZIRK_VECTOR far = {4, 0, 0};
     channel->set3DAttributes(&far, nullptr);
-    expect(1, 1, "a plain sound");
-    EXPECT_EQ(gExchange.channel->stop(), ZIRK_OK);
-    place(4, 0); // beyond 3 from the start on
-    expect(1, 1, "again");
+    expectLevels(1, 1, "a plain sound");
+    EXPECT_EQ(gReplacement.channel->stop(), ZIRK_OK);
+    playAt(4, 0); // beyond 3 from the start on
+    expectLevels(1, 1, "again");
 }
 
 TEST_F(Spatial3D, OcclusionLowersTheDirectSound)
 {
-    ZIRK::Channel *channel = place(0, 1);
+    ZIRK::Channel *channel = playAt(0, 1);
     EXPECT_EQ(channel->set3DOcclusion(0.75f, 1), ZIRK_OK);
-    expect(0.25f * kHalfPower, 0.25f * kHalfPower, "on the channel");
+    expectLevels(0.25f * kHalfPower, 0.25f * kHalfPower, "on the channel");
     ZIRK::ChannelGroup *group = nullptr;
     EXPECT_EQ(engine->createChannelGroup("room", &group), ZIRK_OK);
     EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
     EXPECT_EQ(channel->set3DOcclusion(7, -7), ZIRK_OK); // clamped to 1 and 0
-    expect(0, 0, "whole");
+    expectLevels(0, 0, "whole");
     EXPECT_EQ(channel->setMode(ZIRK_2D), ZIRK_OK);
-    expect(kHalfPower, kHalfPower, "outside the 3D world");
+    expectLevels(kHalfPower, kHalfPower, "outside the 3D world");
     EXPECT_EQ(channel->setMode(ZIRK_3D), ZIRK_OK);
-    expect(0, 0, "back in it");
+    expectLevels(0, 0, "back in it");
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
@@ -501,20 +501,20 @@ TEST_F(Spatial3D, OcclusionOfAGroupAppliesToAllItsSounds)
     const Samples one = constant(1.0f, 40 * kBlock);
     engine->playSound(engine.sound(stereo(one, one)), group, false, nullptr);
     EXPECT_EQ(group->set3DOcclusion(0.75f, 0), ZIRK_OK);
-    expect(0.25f, 0.25f, "on the speakers");
+    expectLevels(0.25f, 0.25f, "on the speakers");
     group->setMode(ZIRK_3D);
     group->set3DOcclusion(1, 0);
     group->set3DLevel(0.5f);
-    expect(0, 0, "half in the world, as a channel is");
+    expectLevels(0, 0, "half in the world, as a channel is");
     group->setMode(ZIRK_2D);
-    expect(1, 1, "outside the world again");
+    expectLevels(1, 1, "outside the world again");
     group->setMode(ZIRK_3D);
-    expect(0, 0, "and back in it");
+    expectLevels(0, 0, "and back in it");
 }
 
 TEST_F(Spatial3D, InvalidArgumentsAreRefused)
 {
-    ZIRK::Channel *channel = place(1, 1);
+    ZIRK::Channel *channel = playAt(1, 1);
     ZIRK::Channel *flat = engine.play(engine.sound(mono(constant(1, kBlock)), 48000, ZIRK_2D));
     ZIRK_VECTOR position = {}, unsorted[] = {{0, 1, 0}, {10, 1, 0}, {10, 1, 0}}, loud[] = {{0, 0.5f, 0}, {1, 1.2f, 0}};
     const float nan = std::nanf("");
