@@ -10,7 +10,7 @@
 namespace
 {
 constexpr int kBlock = 512;
-constexpr float kHalfPower = 0.70710678f;
+constexpr float kHalfPower = 0.70710678f; // level of a mono sound in each of two speakers
 
 class Levels : public testing::Test
 {
@@ -33,6 +33,7 @@ protected:
 TEST_F(Levels, PanKeepsThePower)
 {
     play(mono(one));
+    // Left and right have equal power together: left^2 + right^2 = 1. A pan outside of -1 to 1 is clamped.
     const struct
     {
         float pan, left, right;
@@ -43,10 +44,10 @@ TEST_F(Levels, PanKeepsThePower)
         expectLevels(c.left, c.right, testing::PrintToString(c.pan).c_str());
     }
     EXPECT_EQ(channel->setPan(NAN), ZIRK_ERR_BAD_FLOAT);
-    expectLevels(0, 1, "as before");
+    expectLevels(0, 1, "the invalid pan changes nothing");
     float half[] = {0.5f};
     EXPECT_EQ(channel->setMixLevelsInput(half, 1), ZIRK_OK);
-    expectLevels(kHalfPower / 2, kHalfPower / 2, "the sound's own level, in the middle");
+    expectLevels(kHalfPower / 2, kHalfPower / 2, "input level 0.5, at the centre");
 }
 
 TEST_F(Levels, PanKeepsAllChannelsOfASurroundSound)
@@ -112,7 +113,7 @@ TEST(SurroundLevels, AFirstPanFadesTheOtherSpeakersOut)
     }
 }
 
-// An echo would forget its content if the number of its channels changed.
+// An echo clears its delay line when the number of its channels changes. So a new pan must not change that number.
 TEST(SurroundLevels, AnEchoKeepsItsContentWhileThePanChanges)
 {
     constexpr float kLevel = 0.3f;
@@ -145,8 +146,8 @@ TEST(SurroundLevels, AnEchoKeepsItsContentWhileThePanChanges)
         }
 }
 
-// Six channels folded into two and then into one give another sound than six folded into one at once. Only the last
-// matrix may count.
+// Six channels mixed down to two and then to one sound different from six that are mixed down to one directly. Only the
+// last matrix may count, not those that were set before.
 TEST(SurroundLevels, OnlyTheLastMatrixCountsAndLeavesNoStep)
 {
     constexpr int kChannels = 6;
@@ -211,7 +212,8 @@ TEST_F(Levels, ConnectingAnotherInputDoesNotChangeAMonoSound)
     }
 }
 
-// The first pan makes two channels of a mono sound. It must sound the same, and units must keep their memory.
+// The first pan turns the signal of a mono sound into two channels. It must sound the same, and units must keep their
+// delayed samples.
 TEST_F(Levels, AFirstPanKeepsTheContentOfDelays)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_DELAY, ZIRK_DSP_TYPE_MULTIBAND_EQ})
@@ -221,10 +223,10 @@ TEST_F(Levels, AFirstPanKeepsTheContentOfDelays)
         ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
         const int delayParameters = type == ZIRK_DSP_TYPE_DELAY ? 2 : type == ZIRK_DSP_TYPE_ECHO;
         for (int parameter = 0; parameter < delayParameters;
-             ++parameter) // delay times of each channel, or the one for all
+             ++parameter) // one for each of the two channels, or one for all
             EXPECT_EQ(unit->setParameterFloat(parameter, 100), ZIRK_OK);
         EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
-        const float before = engine.renderBlocks(150).left().back(); // until further echoes are too soft to count
+        const float before = engine.renderBlocks(150).left().back(); // until further echoes are too quiet to count
         EXPECT_EQ(channel->setPan(0), ZIRK_OK);
         for (int block = 0; block < 20; ++block)
         {
@@ -253,13 +255,13 @@ TEST_F(Levels, RemovingASilencingMatrixFadesTheSoundIn)
 TEST_F(Levels, AMixMatrixRoutesInputsToOutputs)
 {
     play(stereo(one, half));
-    expectLevels(1, 0.5f, "none");
+    expectLevels(1, 0.5f, "no matrix");
     float crossed[] = {0, 1, 0.25f, 0}; // one row for each output
     EXPECT_EQ(channel->setMixMatrix(crossed, 2, 2), ZIRK_OK);
     expectLevels(0.5f, 0.25f, "crossed");
     float both[] = {0.5f, 0.5f, 9, -0.5f, 0.5f, 9}; // rows of three values, of which two count
     EXPECT_EQ(channel->setMixMatrix(both, 2, 2, 3), ZIRK_OK);
-    expectLevels(0.75f, -0.25f, "with a hop");
+    expectLevels(0.75f, -0.25f, "three values in each row");
 
     float read[4] = {};
     int outs = 0, ins = 0;
@@ -274,16 +276,16 @@ TEST_F(Levels, AMixMatrixRoutesInputsToOutputs)
     ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
     EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK); // the channel brings its matrix
     EXPECT_EQ(group->release(), ZIRK_OK);
-    expectLevels(0.75f, -0.25f, "refused");
+    expectLevels(0.75f, -0.25f, "the refused matrices change nothing");
 }
 
-// For example an exhibition with a speaker for each place.
+// For example, an exhibition has a speaker for each of its rooms.
 TEST(RawSpeakers, AMatrixOnOneSoundDoesNotChangeAnother)
 {
     for (const int speakers : {3, 8, 16})
         for (const bool hasFirstAMatrix : {false, true})
         {
-            SCOPED_TRACE(testing::Message() << speakers << " speakers, " << hasFirstAMatrix);
+            SCOPED_TRACE(testing::Message() << speakers << " speakers, matrix on the first sound: " << hasFirstAMatrix);
             OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = speakers});
             ZIRK::Sound *const sound = engine.sound(mono(constant(0.5f, 40 * 512)));
             ZIRK::Channel *const channels[] = {engine.play(sound), engine.play(sound)};
@@ -296,7 +298,8 @@ TEST(RawSpeakers, AMatrixOnOneSoundDoesNotChangeAnother)
         }
 }
 
-// A 3D group takes all channels that come in as one signal.
+// A 3D group mixes all channels of its input to one signal. So each output of a channel's matrix must have the same
+// effect.
 TEST(RawSpeakers, A3DGroupAddsAllRowsOfAMatrix)
 {
     float levels[3] = {};
@@ -333,7 +336,8 @@ TEST(RawSpeakers, AFirstMatrixLeavesNoStep)
             ASSERT_LE(std::abs(sample - std::exchange(last[speaker], sample)), 1.5f / 64) << speaker;
 }
 
-// A unit moves from a group into a channel, and keeps the number of channels that it had in the group.
+// A unit moves from a group to a channel, and keeps the number of channels that it had in the group. Other sounds must
+// not change.
 TEST(RawSpeakers, MovingAUnitFromAGroupToAChannelKeepsTheOtherSounds)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});
@@ -410,7 +414,7 @@ TEST(Filters, LowPassOcclusionAndDistanceFilterCutTheirFrequencies)
     EXPECT_LT(levelOfTone(94, distant), 0.15f * low); // a distant sound loses both low and high frequencies
     EXPECT_LT(levelOfTone(12000, distant), 0.25f * high);
 
-    // A near sound, and one that is no longer 3D, has all frequencies.
+    // A sound at the listener, and one that is no longer 3D, has all frequencies.
     const auto switchTo2D = [&](ZIRK::Channel *channel)
     {
         distant(channel);
@@ -443,7 +447,7 @@ TEST(Sends, TheReverbIsProportionalToWetLevelAndVolume)
     const float full = tail(1);
     EXPECT_GT(full, 0.001f);
     EXPECT_NEAR(tail(0.5f), full / 2, full / 100);
-    EXPECT_NEAR(tail(1, 0.5f), full / 2, full / 100); // a softer sound in the same reverb
+    EXPECT_NEAR(tail(1, 0.5f), full / 2, full / 100); // a quieter sound in the same reverb
     EXPECT_NEAR(tail(1, 1, 1, 0), full, full / 100);  // behind a wall that occludes only the direct sound
     EXPECT_NEAR(tail(1, 1, 0, 0.5f), full / 2, full / 100);
     EXPECT_LT(tail(0), full / 1000);
@@ -525,7 +529,7 @@ TEST(Sends, AGroupSilencedDuringAPauseSendsNothing)
                       EXPECT_EQ(group.addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
                       group.setVolume(0);
                   }},
-                 {"mute above a muted one", [](Group &group, Group &parent)
+                 {"mute, then only of the parent", [](Group &group, Group &parent)
                   {
                       group.setMute(true);
                       parent.setMute(true);
@@ -598,7 +602,7 @@ TEST(Sends, TheReverbIsAsLoudAtAnyDepthOfGroups)
         engine.renderBlocks(600);
         return level;
     };
-    tail(groups[0]);
+    tail(groups[0]); // in this time the reverb takes its new settings
     const float full = tail(groups[0]);
     EXPECT_NEAR(tail(groups[4]), full, full / 100);
     float wet = 1;
@@ -646,8 +650,9 @@ TEST(LowPass, GainChangesLeaveNoClickAndNothingForTheNextSound)
         const Samples more = engine.renderBlocks(3).left();
         out.insert(out.end(), more.begin(), more.end());
     }
-    // The tone itself bends by 0.00012 from one sample to the next. Where the filter lags most, it has to make up for
-    // half a swing within some milliseconds.
+    // A click is a sudden change of the slope between samples. The slope of the tone itself changes by up to 0.7 * (2
+    // pi 100 / 48000)^2 = 0.00012 from one sample to the next. The filter delays the tone, and a change of this delay
+    // adds a little.
     float slopeChange = 0;
     for (size_t i = 2; i < out.size(); ++i)
         slopeChange = std::max(slopeChange, std::abs(out[i] - 2 * out[i - 1] + out[i - 2]));
@@ -682,7 +687,7 @@ TEST(Sends, SwitchingSendsAndReverbLeavesNoClick)
     }
     EXPECT_EQ(engine->setReverbProperties(0, nullptr), ZIRK_OK);
     render();
-    float slopeChange = 0; // for the tone alone this is 0.00006
+    float slopeChange = 0; // for the tone alone 0.00006
     for (size_t i = 2; i < out.size(); ++i)
         slopeChange = std::max(slopeChange, std::abs(out[i] - 2 * out[i - 1] + out[i - 2]));
     EXPECT_LT(slopeChange, 0.01f);

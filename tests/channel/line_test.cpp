@@ -1,5 +1,6 @@
-// Lines through a world of walls, compared with a formula. Geometry objects come, go and are switched off. Their walls
-// lie far from the object's origin, and rotations have three digits, as hosts write them.
+// Compares the occlusion of random lines through random walls with a formula. Meanwhile geometry objects are replaced,
+// and some are not active. As in real games, the walls lie far from their object's origin, and rotations are rounded to
+// three digits.
 #include "core/vector.h"
 #include "support/offline_engine.h"
 #include "support/stress.h"
@@ -47,7 +48,7 @@ public:
         for (const Object &object : mObjects)
             for (const Triangle &wall : object.walls)
             {
-                // from + way * t = corner + side * u + otherSide * v
+                // The line meets the plane of the wall where from + direction * t = corner + side * u + otherSide * v.
                 const ZIRK_VECTOR direction = to - from, start = from - wall.corner;
                 const float determinant = dot(direction, cross(wall.side, wall.otherSide));
                 const float t = -dot(start, cross(wall.side, wall.otherSide)) / determinant;
@@ -56,6 +57,7 @@ public:
                 const float margin = std::min({t, 1 - t, u, v, 1 - u - v});
                 if (std::fabs(margin) < 0.02f)
                     return -1;
+                // The sign of the determinant tells from which side the line comes.
                 count += margin > 0 && (wall.doubleSided || determinant > 0);
             }
         return count;

@@ -1,5 +1,5 @@
-// Channels, groups and units move at random while tones play. The output must have no steps: whatever begins or ends
-// with a move is ramped over 64 samples.
+// Channels, groups and units are moved at random while tones play. The output must have no steps: each sound that
+// starts or ends because of a move is ramped over 64 samples.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -11,7 +11,7 @@
 namespace
 {
 constexpr float kLevel = 0.2f;
-constexpr int kFrames = 40;
+constexpr int kFrames = 40; // updates of the game for each seed
 
 struct Host
 {
@@ -41,7 +41,7 @@ struct Host
             EXPECT_EQ(unit->release(), ZIRK_OK);
         }
     }
-    // Some of these calls fail, as a group can't be moved into itself.
+    // Makes a random call and returns its description. Some of these calls fail, as a group can't be moved into itself.
     std::string makeRandomCall(std::mt19937 &random)
     {
         const auto randomBelow = [&](int count) { return int(random() % unsigned(count)); };
@@ -74,11 +74,11 @@ struct Host
             unit->setBypass(place % 2);
             break;
         case 7:
-            groups[a]->setPitch(float(place) / 2); // 0 stops the time of all that is in the group
+            groups[a]->setPitch(float(place) / 2); // 0 stops the clock of the group and of all that is in it
             break;
         }
-        constexpr const char *kNames[] = {"channel into group", "group into group", "unit in",       "unit out",
-                                          "unit moves",         "group anew",       "unit bypassed", "group's pitch"};
+        constexpr const char *kNames[] = {"channel into group", "group into group", "unit added",    "unit removed",
+                                          "unit moves",         "new group",        "unit bypassed", "group's pitch"};
         return std::string(kNames[kind]) + " " + std::to_string(a) + std::to_string(b) + std::to_string(u) +
                std::to_string(place) + ", ";
     }

@@ -1,5 +1,5 @@
-// Two hosts do the same to a sound, but one of them also makes calls that must change nothing: it moves the sound
-// through groups and units that pass it on, and sets values that are set already. Both must hear the same.
+// Two hosts make the same calls on a sound, but one of them also makes calls that must change nothing: it moves the
+// sound through groups, adds a neutral unit, and sets values again. Both must hear the same.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -60,32 +60,32 @@ constexpr Call kEffectiveCalls[] = {
     {"position", [](Host &h, unsigned a) { h.channel->setPosition(a, ZIRK_TIMEUNIT_PCM); }},
     {"delay", [](Host &h, unsigned a) { h.channel->setDelay(h.now() + a, 0, false); }},
     {"fade", [](Host &h, unsigned a) { h.channel->setFadePointRamp(h.now() + a, float(a % 3) / 2); }},
-    {"filter in", [](Host &h, unsigned a)
+    {"add filter", [](Host &h, unsigned a)
      { h.channel->addDSP(a % 2 ? ZIRK_CHANNELCONTROL_DSP_HEAD : ZIRK_CHANNELCONTROL_DSP_TAIL, h.filter); }},
 };
 constexpr Call kNeedlessCalls[] = {
     {"into a group", [](Host &h, unsigned a) { h.channel->setChannelGroup(a % 4 < 3 ? h.groups[a % 4] : nullptr); }},
     {"group into group", [](Host &h, unsigned a) { h.groups[a % 3]->addGroup(h.groups[a / 3 % 3], a / 9 % 2); }},
-    {"unit in", [](Host &h, unsigned a)
+    {"add unit", [](Host &h, unsigned a)
      { h.channel->addDSP(a % 2 ? ZIRK_CHANNELCONTROL_DSP_HEAD : ZIRK_CHANNELCONTROL_DSP_TAIL, h.neutralUnit); }},
-    {"unit out", [](Host &h, unsigned) { h.channel->removeDSP(h.neutralUnit); }},
-    {"group anew",
+    {"remove unit", [](Host &h, unsigned) { h.channel->removeDSP(h.neutralUnit); }},
+    {"new group",
      [](Host &h, unsigned a)
      {
          EXPECT_EQ(h.groups[a % 3]->release(), ZIRK_OK);
          EXPECT_EQ(h.engine->createChannelGroup("", &h.groups[a % 3]), ZIRK_OK);
      }},
-    {"volume anew",
+    {"same volume",
      [](Host &h, unsigned) { h.setAgain(&ZIRK::ChannelControl::getVolume, &ZIRK::ChannelControl::setVolume); }},
-    {"mute anew",
+    {"same mute",
      [](Host &h, unsigned) { h.setAgain(&ZIRK::ChannelControl::getMute, &ZIRK::ChannelControl::setMute); }},
-    {"pause anew",
+    {"same pause",
      [](Host &h, unsigned) { h.setAgain(&ZIRK::ChannelControl::getPaused, &ZIRK::ChannelControl::setPaused); }},
-    {"pitch anew",
+    {"same pitch",
      [](Host &h, unsigned) { h.setAgain(&ZIRK::ChannelControl::getPitch, &ZIRK::ChannelControl::setPitch); }},
-    {"mode anew",
+    {"same mode",
      [](Host &h, unsigned) { h.setAgain(&ZIRK::ChannelControl::getMode, &ZIRK::ChannelControl::setMode); }},
-    {"no matrix", [](Host &h, unsigned) { h.channel->setMixMatrix(nullptr, 0, 0); }},
+    {"default matrix", [](Host &h, unsigned) { h.channel->setMixMatrix(nullptr, 0, 0); }},
 };
 
 bool isNeedless(const Call *call)
@@ -115,7 +115,8 @@ TEST(NeedlessCalls, AreNotHeard)
             const Call *const call = kind < 2   ? &kEffectiveCalls[random() % std::size(kEffectiveCalls)]
                                      : kind < 6 ? &kNeedlessCalls[random() % std::size(kNeedlessCalls)]
                                                 : nullptr;
-            // A needless move in the same block would merge with the fade of this move and change that fade.
+            // The new filter fades in. A needless move in the same block would become a part of that fade and change
+            // it, so the filter gets blocks of its own.
             const bool addsFilter = call == std::end(kEffectiveCalls) - 1;
             if (addsFilter)
                 steps.push_back({nullptr, 1});

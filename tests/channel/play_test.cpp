@@ -83,7 +83,8 @@ TEST(Play, FrequencyAndPitchMultiplyAndANegativeFrequencyPlaysBackwards)
     channel->setPaused(false);
     const Samples out = engine.renderBlocks(1).left();
     for (int i = 0; i < kBlock; ++i)
-        ASSERT_EQ(out[i], sound.samples[2 * 4 * i]) << i;
+        ASSERT_EQ(out[i], sound.samples[2 * 4 * i])
+            << i; // two channels; four frames of the sound for each output frame
 
     channel->setPitch(1);
     channel->setFrequency(-48000);
@@ -251,7 +252,7 @@ TEST(Play, AUnitStaysInItsChainWhenItIsAlsoPlayedAndStopped)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-// A generator unit that counts its samples in steps of 2^-18, with half the level on the right.
+// Creates a generator unit that outputs 1, 2, 3, ... times 2^-18 on the left, and half of that on the right.
 static ZIRK::DSP *createCounter(OfflineEngine &engine)
 {
     ZIRK_DSP_DESCRIPTION description = {};
@@ -356,8 +357,8 @@ TEST(Play, APlayedUnitMayHaveItsOwnGroupAsInput)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-// A played unit is mixed in a graph of its own, whose block numbers count all units that were played before. It must
-// sound the same inside a group.
+// A played unit runs in a graph of its own, whose block numbers depend on how many units were played before. In the
+// chain of a group, the unit must sound the same with any block number.
 TEST(Play, AUnitInAGroupsChainSoundsTheSameHoweverOftenItWasPlayed)
 {
     constexpr float kLevel = 0.125f;
@@ -389,10 +390,10 @@ TEST(Play, AUnitInAGroupsChainSoundsTheSameHoweverOftenItWasPlayed)
 struct CallbackState
 {
     ZIRK::System *system;
-    ZIRK::Sound *sound;
-    ZIRK::Channel *victim;
-    ZIRK::Channel *next;
-    int ends;
+    ZIRK::Sound *sound;    // the callback plays this sound
+    ZIRK::Channel *victim; // the callback stops this channel, if it isn't null
+    ZIRK::Channel *next;   // the channel that the callback has started
+    int ends;              // number of sounds whose end was reported
 } gState;
 
 ZIRK_RESULT onEnd(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *,
@@ -579,7 +580,7 @@ TEST(Play, AHandleIsNeverValidForAnotherSound)
     EXPECT_EQ(gState.next->setVolume(1), ZIRK_OK);
 }
 
-// A busy channel starts that many sounds within a week.
+// A busy channel may start 70000 sounds within a week.
 TEST(Play, AHandleOfAStoppedChannelStaysInvalidAfterAnyNumberOfPlays)
 {
     OfflineEngine engine({.maxChannels = 1});
@@ -724,7 +725,7 @@ TEST(Play, SyncPointsAreReportedInEveryLoopMode)
     }
 }
 
-// For example a player who has practised a part of a song, and then leaves its loop.
+// In a music game, a player practises a part of a song in a loop, and then goes back to the whole song.
 TEST(Play, SyncPointsAfterALoopAreNotReportedEarlyWhenTheLoopIsRemoved)
 {
     OfflineEngine engine;
@@ -737,13 +738,14 @@ TEST(Play, SyncPointsAfterALoopAreNotReportedEarlyWhenTheLoopIsRemoved)
     channel->setLoopPoints(4 * kBlock, ZIRK_TIMEUNIT_PCM, 4 * kBlock + 699, ZIRK_TIMEUNIT_PCM);
     channel->setPosition(4 * kBlock, ZIRK_TIMEUNIT_PCM);
     channel->setPaused(false);
-    engine.renderBlocks(2); // the loop has just begun again
+    engine.renderBlocks(2); // the loop has just started again
     channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, 40 * kBlock - 1, ZIRK_TIMEUNIT_PCM);
     engine.renderBlocks(2);
     EXPECT_EQ(gReportedPoints, (std::vector{1, 2, 1, 2}));
 }
 
-// A sound that is behind the new loop jumps into it. Sync points that it jumps over must not be reported.
+// A sound that has already passed the end of a new loop jumps into the loop. The sync points in between must not be
+// reported.
 TEST(Play, SyncPointsAreReportedOnceWhenTheLoopChanges)
 {
     struct Loop
@@ -754,12 +756,18 @@ TEST(Play, SyncPointsAreReportedOnceWhenTheLoopChanges)
     const struct
     {
         const char *name;
-        Loop before, after;        // the loop before, for ten blocks, and after
-        std::vector<int> expected; // points reported in these and ten more blocks
+        Loop before, after;        // the loop in the first ten blocks, and in the ten blocks after them
+        std::vector<int> expected; // points reported in all of these blocks
     } cases[] = {
-        {"from behind", {ZIRK_LOOP_OFF, 0, 40}, {ZIRK_LOOP_NORMAL, 1, 8}, {0, 1, 2, 1, 0, 1}},
-        {"from behind one that turns", {ZIRK_LOOP_OFF, 0, 40}, {ZIRK_LOOP_BIDIRECTIONAL, 1, 9}, {0, 1, 2, 1, 0, 0}},
-        {"on its way back", {ZIRK_LOOP_BIDIRECTIONAL, 0, 9}, {ZIRK_LOOP_NORMAL, 0, 9}, {0, 1, 2, 2, 2, 0, 1, 2}},
+        {"after the end of the loop", {ZIRK_LOOP_OFF, 0, 40}, {ZIRK_LOOP_NORMAL, 1, 8}, {0, 1, 2, 1, 0, 1}},
+        {"after the end of a bidirectional loop",
+         {ZIRK_LOOP_OFF, 0, 40},
+         {ZIRK_LOOP_BIDIRECTIONAL, 1, 9},
+         {0, 1, 2, 1, 0, 0}},
+        {"while playing backwards",
+         {ZIRK_LOOP_BIDIRECTIONAL, 0, 9},
+         {ZIRK_LOOP_NORMAL, 0, 9},
+         {0, 1, 2, 2, 2, 0, 1, 2}},
     };
     for (const auto &c : cases)
     {
@@ -785,7 +793,7 @@ TEST(Play, SyncPointsAreReportedOnceWhenTheLoopChanges)
     }
 }
 
-// Updates skip a virtual channel that has nothing to report.
+// The engine's updates skip a virtual channel that has nothing to report. A new callback or sync point must end that.
 TEST(Play, SyncPointsAreReportedFromTheMomentACallbackIsSet)
 {
     for (const bool isVirtual : {false, true})
@@ -832,7 +840,8 @@ TEST(PlayedUnits, APlayedUnitMayAlsoFeedACompressor)
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &compressor), ZIRK_OK);
         ASSERT_EQ(engine->createChannelGroup("listener", &group), ZIRK_OK);
         ASSERT_EQ(group->addDSP(0, compressor), ZIRK_OK);
-        // With this frequency a block's delay keeps the phase.
+        // One block is exactly four periods of this frequency, so a tone that arrives one block later has the same
+        // phase.
         tone->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, 375);
         ASSERT_EQ(engine->playDSP(tone, nullptr, false, &channel), ZIRK_OK);
         const float alone = rms(engine.renderBlocks(20).left(5120));

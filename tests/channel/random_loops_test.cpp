@@ -1,5 +1,5 @@
-// Loops, modes and positions change while a sound plays. Each frame and each sync point must be the one that a simple
-// walk through the sound, frame by frame, gives.
+// Loops, modes and positions change while a sound plays. Each frame and each sync point must match a simple model that
+// plays the sound frame by frame.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -12,14 +12,16 @@ namespace
 {
 constexpr int kBlock = 512;
 
-// A model that plays a sound at the mixer's rate, frame by frame.
+// Plays a sound at the mixer's rate, frame by frame.
 struct LoopModel
 {
     int length;
     std::vector<int> points; // sync points in ascending order
     ZIRK_MODE mode = ZIRK_LOOP_OFF;
     int start = 0, end = 0, loopCount = -1, position = 0;
-    bool playsBackwards = false, hasReversed = false; // after the latter it repeats the last frame
+    bool playsBackwards = false,
+         hasReversed =
+             false; // hasReversed: the sound has just turned at the end of the loop, so that frame is heard twice
     std::vector<int> passedPoints = {};
 
     bool isLooping() const { return mode != ZIRK_LOOP_OFF && loopCount != 0; }
@@ -39,7 +41,7 @@ struct LoopModel
     // Returns the frame that is heard now, or `length` when the sound has ended.
     int playFrame()
     {
-        if (isLooping() && !playsBackwards && position >= end) // enters the loop from behind it
+        if (isLooping() && !playsBackwards && position >= end) // starts after the end of the loop
             loopBackFrom(position);
         if (position >= length && !hasReversed)
             return length;
@@ -94,7 +96,7 @@ TEST(RandomLoops, FramesAndSyncPointsMatchASimpleModel)
         channel->setPaused(false);
 
         std::string calls;
-        int rampBlocks = 0; // number of blocks with a level change, which aren't compared
+        int rampBlocks = 0; // number of blocks after a volume change, which aren't compared
         bool isLoud = true;
         for (int block = 0; block < 300 && (model.position < model.length || model.hasReversed); ++block)
         {

@@ -1,6 +1,6 @@
-// Random scenes, each played in two ways that must sound the same: in other block lengths, later, elsewhere in the
-// world, or with the same settings made by other calls. There is no model of the right output, so a scene may contain
-// anything.
+// Random scenes, each rendered in two ways that must sound the same: in other block lengths, later, at another place of
+// the world, or with the same settings made by other calls. There is no model of the right output, so a scene may
+// contain anything.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -10,7 +10,8 @@
 
 namespace
 {
-constexpr int kFrame = 2048, kFrames = 30; // a frame of the game, in samples: a whole number of blocks in each way
+constexpr int kFrame = 2048,
+              kFrames = 30; // a frame of the game, in samples: a whole number of blocks of any length used here
 
 struct Effect
 {
@@ -18,7 +19,7 @@ struct Effect
     int parameter;
     float value;
 };
-// No effects with an oscillator of their own, as that starts with the block in which the sound begins.
+// Effects with an oscillator of their own are missing: its phase starts with the block in which the sound begins.
 constexpr Effect kEffects[] = {{ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 900},
                                {ZIRK_DSP_TYPE_HIGHPASS, ZIRK_DSP_HIGHPASS_CUTOFF_FREQ, 600},
                                {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_ECHO_DELAY, 130},
@@ -27,7 +28,7 @@ constexpr Effect kEffects[] = {{ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_LOWPASS_CUTOFF_F
 struct Voice
 {
     int rate, length, loops; // of the voice's sound
-    int startFrame, delay;   // start: in frames of the game, and then in samples
+    int startFrame, delay;   // start: in frames of the game, and after that in samples
     float volume, pitch, pan;
     int fadeEnd; // end of the fade-in, in samples; 0: no fade
     ZIRK_VECTOR position;
@@ -57,9 +58,9 @@ struct Variant
 {
     const char *name;
     unsigned blockLength = 512;
-    int idleFrames = 0;      // before the scene begins
+    int idleFrames = 0;      // frames before the scene starts
     float shift = 0;         // moves the whole world
-    bool usesGroups = false; // the groups have the volumes
+    bool usesGroups = false; // the volumes are set on groups
     bool hasPitches = true;  // false: the channel's frequency is changed instead
 };
 
@@ -78,7 +79,7 @@ std::vector<Voice> makeScene(uint32_t seed)
                  .startFrame = randomUpTo(8),
                  .delay = randomUpTo(1) * randomUpTo(9000),
                  .volume = randomBetween(0.2f, 1),
-                 .pitch = randomUpTo(1) ? 1 : float(4 + randomUpTo(12)) / 8, // pitches that are exact in each way
+                 .pitch = randomUpTo(1) ? 1 : float(4 + randomUpTo(12)) / 8, // pitches that are exact in both ways
                  .pan = randomBetween(-1, 1),
                  .fadeEnd = randomUpTo(1) * randomUpTo(20000),
                  .position = {randomBetween(-10, 10), 0, randomBetween(-10, 10)},
@@ -168,7 +169,7 @@ TEST(RandomScenes, SoundTheSameInEquivalentSetups)
         std::ostringstream description;
         for (const Voice &voice : voices)
             description << voice;
-        const Signal expected = play(voices, {.name = "as it is"});
+        const Signal expected = play(voices, {.name = "unchanged"});
         ASSERT_GT(peak(expected.samples), 0.001f) << description.str();
         for (const Variant &variant : kVariants)
         {

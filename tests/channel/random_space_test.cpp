@@ -1,5 +1,5 @@
-// Sounds and groups inside each other, in 2D and 3D, change at random. Each speaker must get the level that follows
-// from positions, distances and volumes alone.
+// Sounds and nested groups, in 2D and 3D, change at random. Each speaker must get the level that a formula gives from
+// positions, distances and volumes.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -93,7 +93,7 @@ public:
             Stereo levels =
                 panFrom(sound, (1 - part2D) * (left + right),
                         {part2D * (isMono ? left * kHalfPower : left), part2D * (isMono ? left * kHalfPower : right)});
-            // A 3D group takes a mono signal. The outermost 3D group decides where it comes from.
+            // A 3D group mixes its input to mono. The outermost 3D group sets the direction from which it is heard.
             double monoSignal = gainOf(sound) * (left + right) * (1 - part2D + part2D * (isMono ? 1 : kHalfPower));
             for (int i = sound.parent; i > 0; i = mGroups[i].parent)
             {
@@ -115,7 +115,7 @@ private:
         int parent = 0;
         bool is3D = false;
         ZIRK_VECTOR position = {};
-        float volume = 1, level3D = 1;
+        float volume = 1, level3D = 1; // level3D: 0 plays as in 2D, 1 fully in 3D
     };
     struct Sound : Emitter
     {
@@ -139,7 +139,8 @@ private:
         const double rolloff = 1 / std::max(distanceOf(emitter), 1.0);
         return emitter.volume * (emitter.is3D ? rolloff * emitter.level3D + 1 - emitter.level3D : 1);
     }
-    // A mono signal, panned between two speakers with equal power, plus the part that is not 3D.
+    // Returns the level of each speaker: `signal` is panned by the emitter's direction with equal power; `part2D` is
+    // not panned.
     Stereo panFrom(const Emitter &emitter, double signal, const Stereo &part2D) const
     {
         const double distance = distanceOf(emitter), gain = gainOf(emitter);

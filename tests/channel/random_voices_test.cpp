@@ -1,5 +1,5 @@
-// More sounds than voices, which get louder and softer, pause and fade at random. The output must be the sum of the
-// most important ones.
+// More sounds than voices change their volume, pause and fade at random. The output must be the sum of the most
+// important sounds.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -14,6 +14,7 @@ namespace
 constexpr int kBlock = 512, kVoices = 3, kSounds = 10;
 constexpr float kLevel = 0.05f;
 
+// One call is made every `kBlocksPerCall` blocks.
 constexpr int kBlocksPerCall = 6, kFadeBlocks = 2 * kBlocksPerCall;
 
 struct Sound
@@ -22,23 +23,24 @@ struct Sound
     int priority = 128;
     float volume = 1;
     bool isMuted = false, isPaused = false;
-    float from = 1, to = 1; // volume at the start and end of the fade
-    int fadedBlocks = kFadeBlocks;
+    float from = 1, to = 1;        // volume at the start and end of the fade
+    int fadedBlocks = kFadeBlocks; // blocks since the start of the fade
 
     float fadeAfter(int blocks) const
     {
         return std::lerp(from, to, float(std::min(fadedBlocks + blocks, kFadeBlocks)) / kFadeBlocks);
     }
     float levelAfter(int blocks) const { return isMuted || isPaused ? 0 : volume * fadeAfter(blocks); }
-    // A fade-in counts with the volume that it leads to.
+    // The level that decides who gets a voice: a fade-in counts with the volume at its end.
     float audibilityAfter(int blocks) const
     {
         return isMuted || isPaused ? 0 : volume * std::max(fadeAfter(blocks), to);
     }
 };
 
-// Level after `kActBlocks`, when the voices are with the sounds that were most important after `blocks`. The level of
-// fading sounds is multiplied by `weight` for that choice.
+// Returns the expected level after `kBlocksPerCall` blocks, if the voices play the sounds that were most important
+// after `blocks` blocks. `weight` multiplies the importance of fading sounds: if a small change of it matters, the
+// choice was too close to test.
 float expectedLevel(std::vector<Sound> sounds, int blocks, float weight)
 {
     const auto rank = [&](const Sound &sound) {
@@ -96,7 +98,7 @@ TEST(RandomVoices, TheMostImportantSoundsAreHeard)
 
             const float expected = expectedLevel(sounds, kBlocksPerCall - 1, 1.01f);
             const bool isSure = std::abs(expected - expectedLevel(sounds, kBlocksPerCall - 1, 0.99f)) < 1e-6f &&
-                                // Otherwise two sounds have just changed places.
+                                // Otherwise two sounds have just changed their order.
                                 std::abs(expected - expectedLevel(sounds, 2, 1)) < 1e-6f;
             for (Sound &other : sounds)
                 other.fadedBlocks += kBlocksPerCall;

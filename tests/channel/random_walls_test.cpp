@@ -1,5 +1,6 @@
-// A wall, the listener, a group and a sound that starts all move in one frame, in any order, or one by one before the
-// planned start. From its first sample on the sound must have the occlusion that follows from their positions then.
+// A wall, the listener, a group and a sound that starts are all moved between two updates, in any order, or one by one
+// before the planned start. From its first sample on, the sound must be occluded as the positions at that moment
+// demand.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -45,7 +46,7 @@ public:
         EXPECT_EQ(mGroup->setMode(isGroup3D ? ZIRK_3D : ZIRK_2D), ZIRK_OK);
         std::array<int, 4> steps = {0, 1, 2, 3};
         std::shuffle(steps.begin(), steps.end(), mRandom);
-        float wall = 0, listener = 0, group = 0, sound = 0;
+        float wall = 0, listener = 0, group = 0, sound = 0; // positions on the x axis
         for (const int step : steps)
         {
             const ZIRK_VECTOR position = {float(randomBelow(2000) - 1000) + 0.5f, 0, 0};

@@ -6,11 +6,12 @@
 namespace
 {
 constexpr int kBlock = 512;
-constexpr float kHalfPower = 0.70710678f;
+constexpr float kHalfPower = 0.70710678f; // level of a mono sound in each of two speakers
 
 class Spatial3D : public testing::Test
 {
 protected:
+    // Plays a constant signal of 1 at this position.
     ZIRK::Channel *playAt(float x, float z, ZIRK_MODE mode = ZIRK_3D)
     {
         ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1.0f, 200 * kBlock)), 48000, mode));
@@ -55,7 +56,7 @@ TEST_F(Spatial3D, ASoundWithoutAPositionIsAtTheListener)
     for (const ZIRK_MODE mode : {ZIRK_3D_WORLDRELATIVE, ZIRK_3D_HEADRELATIVE})
     {
         ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 20 * kBlock)), 48000, ZIRK_3D | mode));
-        expectLevels(kHalfPower, kHalfPower, mode == ZIRK_3D_HEADRELATIVE ? "in the head" : "in the world");
+        expectLevels(kHalfPower, kHalfPower, mode == ZIRK_3D_HEADRELATIVE ? "head-relative" : "world-relative");
         channel->stop();
     }
 }
@@ -99,7 +100,7 @@ TEST_F(Spatial3D, SoundsThatDoNotMoveChangeSidesWhenTheListenerTurns)
     {
         const bool away = turn % 2 == 0;
         EXPECT_EQ(engine->set3DListenerAttributes(0, nullptr, nullptr, away ? &back : &front, nullptr), ZIRK_OK);
-        expectLevels(away ? 1 : 0, away ? 0 : 1, away ? "turned round" : "and back");
+        expectLevels(away ? 1 : 0, away ? 0 : 1, away ? "turned round" : "facing them again");
     }
 }
 
@@ -110,16 +111,17 @@ TEST_F(Spatial3D, ListenerDirectionsNeedNotHaveExactlyUnitLength)
     playAt(0, 1);
     expectLevels(kHalfPower, kHalfPower, "in front");
     playAt(1, 0);
-    expectLevels(kHalfPower, kHalfPower + 1, "and at the right");
+    expectLevels(kHalfPower, kHalfPower + 1, "with a second sound at the right");
 }
 
 TEST_F(Spatial3D, EachRolloffModeFollowsItsCurve)
 {
-    ZIRK_VECTOR custom[] = {{0, 0.25f, 0}, {4, 0.5f, 0}, {8, 1, 0}};
+    ZIRK_VECTOR custom[] = {{0, 0.25f, 0}, {4, 0.5f, 0}, {8, 1, 0}}; // x: distance, y: gain
     const struct
     {
         ZIRK_MODE mode;
         float distance, gain;
+        // The curves start at distance 2 and end at 12.
     } cases[] = {
         {ZIRK_3D_ROLLOFF_INVERSE, 1, 1},  {ZIRK_3D_ROLLOFF_INVERSE, 5, 2.0f / 5},   {ZIRK_3D_ROLLOFF_LINEAR, 7, 0.5f},
         {ZIRK_3D_ROLLOFF_LINEAR, 13, 0},  {ZIRK_3D_ROLLOFF_LINEARSQUARE, 7, 0.25f}, {ZIRK_3D_ROLLOFF_CUSTOM, 6, 0.75f},
@@ -138,22 +140,22 @@ TEST_F(Spatial3D, EachRolloffModeFollowsItsCurve)
 TEST_F(Spatial3D, ASoundThatDoesNotMoveStillGetsChangesOfSpeakersAndPan)
 {
     ZIRK::Channel *channel = playAt(0, 1);
-    expectLevels(kHalfPower, kHalfPower, "between two");
+    expectLevels(kHalfPower, kHalfPower, "between two speakers");
     float x = 0, y = 0;
     bool active = false;
     EXPECT_EQ(engine->getSpeakerPosition(ZIRK_SPEAKER_FRONT_LEFT, &x, &y, &active), ZIRK_OK);
     EXPECT_EQ(engine->setSpeakerPosition(ZIRK_SPEAKER_FRONT_LEFT, x, y, false), ZIRK_OK);
-    expectLevels(0, 1, "one is left");
+    expectLevels(0, 1, "only the right speaker is active");
     EXPECT_EQ(engine->setSpeakerPosition(ZIRK_SPEAKER_FRONT_LEFT, x, y, true), ZIRK_OK);
     EXPECT_EQ(channel->set3DLevel(0.5f), ZIRK_OK);
     EXPECT_EQ(channel->setPan(-1), ZIRK_OK);
-    expectLevels((kHalfPower + 1) / 2, kHalfPower / 2, "half of it panned by the host");
+    expectLevels((kHalfPower + 1) / 2, kHalfPower / 2, "half of it panned to the left by the host");
     EXPECT_EQ(channel->setPan(1), ZIRK_OK);
-    expectLevels(kHalfPower / 2, (kHalfPower + 1) / 2, "and changed");
+    expectLevels(kHalfPower / 2, (kHalfPower + 1) / 2, "panned to the right");
 }
 
 // A sound flies over the listener. Its power must stay the same, also overhead, where it has no direction, and no
-// speaker may jump.
+// speaker's level may jump.
 TEST(Spatial3DRoom, ASoundPassesOverheadWithoutAJump)
 {
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
@@ -238,7 +240,7 @@ TEST(Spatial3DRoom, ASubgroupOfA3DGroupSoundsLikeTheGroupItself)
     }
 }
 
-// A group becomes 3D from one frame to the next, and all that plays in the groups below it must follow at once.
+// All that plays in the groups below a group must become 3D together with it, in the same block.
 TEST(Spatial3DRoom, AGroupThatBecomes3DTakesItsSubgroupsAlong)
 {
     for (const int channels : {1, 2, 6})
@@ -409,12 +411,12 @@ TEST_F(Spatial3D, AGroupKeepsItsPanWhenItsModeChanges)
     expectLevels(0.5f, 0.5f, "half of the power on each side, of the sound and of the group");
     for (const ZIRK_MODE mode : {ZIRK_2D, ZIRK_3D, ZIRK_2D})
         EXPECT_EQ(group->setMode(mode), ZIRK_OK);
-    expectLevels(0.5f, 0.5f, "as before");
+    expectLevels(0.5f, 0.5f, "unchanged by the modes");
     EXPECT_EQ(group->setPan(1), ZIRK_OK);
     expectLevels(0, kHalfPower, "on the right");
     EXPECT_EQ(group->setMode(ZIRK_3D), ZIRK_OK);
     EXPECT_EQ(group->set3DLevel(0), ZIRK_OK);
-    expectLevels(0, kHalfPower, "also the part that the 3D world leaves alone");
+    expectLevels(0, kHalfPower, "the pan also applies to the 2D part of a 3D group");
 }
 
 TEST_F(Spatial3D, TheNearestListenerSetsTheDistance)
@@ -435,22 +437,22 @@ TEST_F(Spatial3D, ARolloffCallbackReplacesTheDistanceCurves)
 {
     EXPECT_EQ(engine->set3DRolloffCallback(rolloffOrNan), ZIRK_OK);
     ZIRK::Channel *channel = playAt(0, 4);
-    expectLevels(0.25f * kHalfPower, 0.25f * kHalfPower, "its answer");
+    expectLevels(0.25f * kHalfPower, 0.25f * kHalfPower, "gain from the callback");
     const ZIRK_VECTOR near = {0, 0, 2};
     channel->set3DAttributes(&near, nullptr);
-    expectLevels(0, 0, "no number");
+    expectLevels(0, 0, "the callback returned no number");
     EXPECT_EQ(engine->set3DRolloffCallback(nullptr), ZIRK_OK);
-    expectLevels(0.5f * kHalfPower, 0.5f * kHalfPower, "the usual curve");
+    expectLevels(0.5f * kHalfPower, 0.5f * kHalfPower, "the default curve");
     EXPECT_EQ(engine->set3DSettings(1, 1, 3), ZIRK_OK); // rolloff scale 3: 1 / (1 + 3 * 1)
-    expectLevels(0.25f * kHalfPower, 0.25f * kHalfPower, "a steeper one");
+    expectLevels(0.25f * kHalfPower, 0.25f * kHalfPower, "a steeper curve");
 }
 
-// A rolloff callback of the host that stops one channel and plays another when it is asked for a distance beyond 3.
+// A rolloff callback that stops its channel and plays another sound when the distance is above 3.
 struct Replacement
 {
     ZIRK::System *system;
     ZIRK::Sound *sound;
-    ZIRK::Channel *channel; // the channel that plays it
+    ZIRK::Channel *channel; // the channel that plays `sound`
 } gReplacement;
 
 float replaceSound(ZIRK_CHANNELCONTROL *stopped, float distance)
@@ -471,10 +473,10 @@ TEST_F(Spatial3D, ASoundThatStealsTheChannelInARolloffCallbackKeepsItsOwnLevel)
     ZIRK::Channel *channel = playAt(2, 0);
     const ZIRK_VECTOR far = {4, 0, 0};
     channel->set3DAttributes(&far, nullptr);
-    expectLevels(1, 1, "a plain sound");
+    expectLevels(1, 1, "the 2D sound that replaced it");
     EXPECT_EQ(gReplacement.channel->stop(), ZIRK_OK);
-    playAt(4, 0); // beyond 3 from the start on
-    expectLevels(1, 1, "again");
+    playAt(4, 0); // above 3 from the start on
+    expectLevels(1, 1, "replaced as it starts");
 }
 
 TEST_F(Spatial3D, OcclusionLowersTheDirectSound)
@@ -486,11 +488,11 @@ TEST_F(Spatial3D, OcclusionLowersTheDirectSound)
     EXPECT_EQ(engine->createChannelGroup("room", &group), ZIRK_OK);
     EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
     EXPECT_EQ(channel->set3DOcclusion(7, -7), ZIRK_OK); // clamped to 1 and 0
-    expectLevels(0, 0, "whole");
+    expectLevels(0, 0, "fully occluded");
     EXPECT_EQ(channel->setMode(ZIRK_2D), ZIRK_OK);
-    expectLevels(kHalfPower, kHalfPower, "outside the 3D world");
+    expectLevels(kHalfPower, kHalfPower, "2D sounds are not occluded");
     EXPECT_EQ(channel->setMode(ZIRK_3D), ZIRK_OK);
-    expectLevels(0, 0, "back in it");
+    expectLevels(0, 0, "3D again");
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
@@ -501,15 +503,15 @@ TEST_F(Spatial3D, OcclusionOfAGroupAppliesToAllItsSounds)
     const Samples one = constant(1.0f, 40 * kBlock);
     engine->playSound(engine.sound(stereo(one, one)), group, false, nullptr);
     EXPECT_EQ(group->set3DOcclusion(0.75f, 0), ZIRK_OK);
-    expectLevels(0.25f, 0.25f, "on the speakers");
+    expectLevels(0.25f, 0.25f, "before the group becomes 3D");
     group->setMode(ZIRK_3D);
     group->set3DOcclusion(1, 0);
     group->set3DLevel(0.5f);
-    expectLevels(0, 0, "half in the world, as a channel is");
+    expectLevels(0, 0, "with a 3D level of 0.5");
     group->setMode(ZIRK_2D);
-    expectLevels(1, 1, "outside the world again");
+    expectLevels(1, 1, "back in 2D");
     group->setMode(ZIRK_3D);
-    expectLevels(0, 0, "and back in it");
+    expectLevels(0, 0, "3D again");
 }
 
 TEST_F(Spatial3D, InvalidArgumentsAreRefused)
