@@ -425,7 +425,7 @@ TEST_F(Spatial3D, TheNearestListenerSetsTheDistance)
     engine->set3DNumListeners(2);
     const ZIRK_VECTOR near = {8, 0, 0};
     engine->set3DListenerAttributes(1, &near, nullptr, nullptr, nullptr);
-    expectLevels(kHalfPower / 2, kHalfPower / 2, "2 units from the second");
+    expectLevels(kHalfPower / 2, kHalfPower / 2, "distance 2 from the second listener");
 }
 
 float rolloffOrNan(ZIRK_CHANNELCONTROL *, float distance)

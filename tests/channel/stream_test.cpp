@@ -14,7 +14,7 @@ namespace
 {
 constexpr int kBlock = 512;
 
-Samples part(const Samples &samples, int from, int to)
+Samples slice(const Samples &samples, int from, int to)
 {
     return Samples(samples.begin() + from, samples.begin() + to);
 }
@@ -29,14 +29,14 @@ protected:
     }
     Samples render(int blocks) { return engine.renderBlocks(blocks).left(); }
     // Multiplied by the gain of a mono sound in each stereo speaker.
-    static Samples heard(Samples samples)
+    static Samples inEachSpeaker(Samples samples)
     {
         for (float &sample : samples)
             sample *= kMonoGain;
         return samples;
     }
     // The creation info of a stream that the host makes itself, of `length` samples.
-    static ZIRK_CREATESOUNDEXINFO ownSound(unsigned length, ZIRK_SOUND_PCMREAD_CALLBACK make)
+    static ZIRK_CREATESOUNDEXINFO hostStreamInfo(unsigned length, ZIRK_SOUND_PCMREAD_CALLBACK pcmRead)
     {
         ZIRK_CREATESOUNDEXINFO info = {};
         info.cbsize = sizeof info;
@@ -44,7 +44,7 @@ protected:
         info.numchannels = 1;
         info.defaultfrequency = 48000;
         info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        info.pcmreadcallback = make;
+        info.pcmreadcallback = pcmRead;
         return info;
     }
     // Takes the only voice until the returned channel stops.
@@ -77,13 +77,13 @@ TEST_F(Streams, PlayAgainFromTheirBeginningHoweverTheyEnded)
     engine.play(sound)->stop();
     render(2); // until the only stream source is free again
     ZIRK::Channel *channel = engine.play(sound);
-    EXPECT_LT(difference(render(100), heard(part(data, 0, 100 * kBlock))), 1e-6f);
+    EXPECT_LT(difference(render(100), inEachSpeaker(slice(data, 0, 100 * kBlock))), 1e-6f);
     channel->stop();
     for (int pass = 0; pass < 2; ++pass)
     {
         render(2);
         channel = engine.play(sound);
-        Samples expected = heard(data);
+        Samples expected = inEachSpeaker(data);
         expected.resize(200 * kBlock);
         EXPECT_LT(difference(render(200), expected), 1e-6f) << pass;
         bool playing = true;
@@ -101,7 +101,7 @@ TEST_F(Streams, ASeekIsHeardWithTheNextBlock)
         EXPECT_EQ(channel->setPosition(to, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         EXPECT_EQ(position(channel), unsigned(to));
         const int blocks = to > 90000 ? 1 : 50;
-        EXPECT_LT(difference(render(blocks), heard(part(data, to, to + blocks * kBlock))), 1e-6f) << to;
+        EXPECT_LT(difference(render(blocks), inEachSpeaker(slice(data, to, to + blocks * kBlock))), 1e-6f) << to;
     }
     EXPECT_EQ(channel->setPosition(100000, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_POSITION);
 }
@@ -110,7 +110,7 @@ TEST_F(Streams, ASeekIsHeardWithTheNextBlock)
 TEST_F(Streams, TheInitialSeekPositionIsMappedIntoTheCurrentLoop)
 {
     const Signal source = mono(data);
-    ZIRK_CREATESOUNDEXINFO info = ownSound(100000, nullptr);
+    ZIRK_CREATESOUNDEXINFO info = hostStreamInfo(100000, nullptr);
     info.initialseekposition = 50000;
     ZIRK::Sound *sound = nullptr;
     constexpr ZIRK_MODE kMode = ZIRK_CREATESTREAM | ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_LOOP_NORMAL;
@@ -122,7 +122,8 @@ TEST_F(Streams, TheInitialSeekPositionIsMappedIntoTheCurrentLoop)
         ZIRK::Channel *channel = engine.play(sound);
         EXPECT_EQ(position(channel), unsigned(start));
         render(1); // the first block has a fade-in
-        EXPECT_LT(difference(render(10), heard(part(data, start + kBlock, start + 11 * kBlock))), 1e-6f) << last;
+        EXPECT_LT(difference(render(10), inEachSpeaker(slice(data, start + kBlock, start + 11 * kBlock))), 1e-6f)
+            << last;
         channel->stop();
         render(2);
     }
@@ -132,7 +133,7 @@ TEST_F(Streams, TheInitialSeekPositionIsMappedIntoTheCurrentLoop)
 TEST_F(Streams, AnInitialSeekPositionBeyondTheEndIsUsedOnlyInALoop)
 {
     const Signal source = mono(data);
-    ZIRK_CREATESOUNDEXINFO info = ownSound(100000, nullptr);
+    ZIRK_CREATESOUNDEXINFO info = hostStreamInfo(100000, nullptr);
     info.initialseekposition = 130000;
     for (const auto &[mode, start] : {std::pair(ZIRK_LOOP_OFF, 0u), std::pair(ZIRK_LOOP_NORMAL, 30000u)})
     {
@@ -156,7 +157,8 @@ TEST_F(Streams, StartAnywhereWithoutAGap)
         channel->setPaused(false);
         constexpr int kFadeIn = 64;
         const Samples out = render(60);
-        EXPECT_LT(difference(part(out, kFadeIn, 60 * kBlock), heard(part(data, start + kFadeIn, start + 60 * kBlock))),
+        EXPECT_LT(difference(slice(out, kFadeIn, 60 * kBlock),
+                             inEachSpeaker(slice(data, start + kFadeIn, start + 60 * kBlock))),
                   1e-6f)
             << start;
         channel->stop();
@@ -168,19 +170,19 @@ TEST_F(Streams, LoopsContinueAcrossTheEndOfTheRingBuffer)
 {
     for (const int length : {1200, 30000}) // the shorter sound fits into the ring buffer
     {
-        const Samples some = part(data, 0, length);
+        const Samples some = slice(data, 0, length);
         ZIRK::Channel *channel = engine.playPaused(stream(some, ZIRK_LOOP_NORMAL));
         const int start = length / 4, end = length / 2;
         EXPECT_EQ(channel->setLoopPoints(start, ZIRK_TIMEUNIT_PCM, end - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         EXPECT_EQ(channel->setLoopCount(2), ZIRK_OK);
         channel->setPaused(false);
-        Samples expected = part(some, 0, end);
+        Samples expected = slice(some, 0, end);
         for (int pass = 0; pass < 2; ++pass)
             expected.insert(expected.end(), some.begin() + start, some.begin() + end);
         expected.insert(expected.end(), some.begin() + end, some.end());
         const int blocks = int(expected.size()) / kBlock + 3;
         expected.resize(blocks * kBlock);
-        EXPECT_LT(difference(render(blocks), heard(expected)), 1e-6f) << length;
+        EXPECT_LT(difference(render(blocks), inEachSpeaker(expected)), 1e-6f) << length;
         render(2);
         bool playing = true;
         channel->isPlaying(&playing);
@@ -207,7 +209,7 @@ TEST(Stream, ANewLoopIsNotHeardBeforeItIsReached)
 }
 
 // A stream can only play on one channel. Changes to the sound must apply to that channel, too.
-TEST_F(Streams, FollowTheLoopOfTheirSound)
+TEST_F(Streams, TakeLoopChangesFromTheirSound)
 {
     const struct
     {
@@ -219,16 +221,16 @@ TEST_F(Streams, FollowTheLoopOfTheirSound)
         for (const int length : {5000, 40000}) // one fits into the ring buffer as a whole, the other doesn't
         {
             SCOPED_TRACE(testing::Message() << c.name << ", " << length);
-            ZIRK::Sound *sound = stream(part(data, 0, length), ZIRK_LOOP_NORMAL);
+            ZIRK::Sound *sound = stream(slice(data, 0, length), ZIRK_LOOP_NORMAL);
             ZIRK::Channel *channel = engine.play(sound);
             const int blocks = length / kBlock + 4; // until the sound is in its second pass
-            Samples expected = part(data, 0, length), out = render(blocks);
+            Samples expected = slice(data, 0, length), out = render(blocks);
             expected.insert(expected.end(), data.begin(), data.begin() + length);
             expected.resize(size_t(2 * blocks) * kBlock);
             ASSERT_EQ(c.change(sound), ZIRK_OK);
             const Samples rest = render(blocks);
             out.insert(out.end(), rest.begin(), rest.end());
-            EXPECT_LT(difference(out, heard(expected)), 1e-6f);
+            EXPECT_LT(difference(out, inEachSpeaker(expected)), 1e-6f);
             bool playing = true;
             channel->isPlaying(&playing);
             EXPECT_FALSE(playing);
@@ -243,9 +245,9 @@ TEST_F(Streams, ASeekBeyondTheLoopIsRefused)
     for (const int to : {8000, 9000, 50000}) // some of these positions are in the ring buffer
         EXPECT_EQ(channel->setPosition(to, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_POSITION);
     channel->setPaused(false);
-    Samples expected = part(data, 0, 8000);
+    Samples expected = slice(data, 0, 8000);
     expected.insert(expected.end(), data.begin() + 4000, data.begin() + 80 * kBlock - 4000);
-    EXPECT_LT(difference(render(80), heard(expected)), 1e-6f);
+    EXPECT_LT(difference(render(80), inEachSpeaker(expected)), 1e-6f);
 }
 
 TEST_F(Streams, ASeekDoesNotRepeatFinishedLoops)
@@ -260,7 +262,7 @@ TEST_F(Streams, ASeekDoesNotRepeatFinishedLoops)
         for (const int to : {50000, 0})
         {
             EXPECT_EQ(channel->setPosition(to, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-            EXPECT_LT(difference(render(20), heard(part(data, to, to + 20 * kBlock))), 1e-6f) << to;
+            EXPECT_LT(difference(render(20), inEachSpeaker(slice(data, to, to + 20 * kBlock))), 1e-6f) << to;
             EXPECT_EQ(position(channel), unsigned(to + 20 * kBlock));
         }
         channel->stop();
@@ -282,7 +284,7 @@ TEST_F(Streams, AVirtualStreamReturnsWhereItWouldBe)
     render(6); // the stream first seeks in the file
     EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
     EXPECT_FALSE(isVirtual);
-    EXPECT_LT(difference(render(40), heard(part(data, 70 * kBlock, 110 * kBlock))), 1e-6f);
+    EXPECT_LT(difference(render(40), inEachSpeaker(slice(data, 70 * kBlock, 110 * kBlock))), 1e-6f);
 }
 
 // The ring buffer still has data from the old loop.
@@ -306,7 +308,7 @@ TEST_F(Streams, AVirtualStreamReturnsInTheLoopSetMeanwhile)
     other->stop();
     render(6);
     EXPECT_EQ(position(channel), unsigned(16 * kBlock)); // 36 blocks later, after four passes of the loop
-    EXPECT_LT(difference(render(40), heard(part(data, 16 * kBlock, 56 * kBlock))), 1e-6f);
+    EXPECT_LT(difference(render(40), inEachSpeaker(slice(data, 16 * kBlock, 56 * kBlock))), 1e-6f);
 }
 
 // The ring buffer may hold the sound up to its end, beyond the new loop.
@@ -324,7 +326,7 @@ TEST_F(Streams, AVirtualStreamFollowsALoopSetMeanwhile)
     other->stop();
     render(6);
     EXPECT_EQ(position(channel), unsigned(136 * kBlock)); // 56 blocks later, after one pass of the loop
-    EXPECT_LT(difference(render(40), heard(part(data, 136 * kBlock, 176 * kBlock))), 1e-6f);
+    EXPECT_LT(difference(render(40), inEachSpeaker(slice(data, 136 * kBlock, 176 * kBlock))), 1e-6f);
 }
 
 TEST_F(Streams, TheVolumeOfTheSoundGroupApplies)
@@ -340,7 +342,7 @@ TEST_F(Streams, TheVolumeOfTheSoundGroupApplies)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-void waitFor(ZIRK::Sound *sound)
+void waitUntilReady(ZIRK::Sound *sound)
 {
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
     while (state != ZIRK_OPENSTATE_READY && state != ZIRK_OPENSTATE_PLAYING)
@@ -354,24 +356,24 @@ void waitFor(ZIRK::Sound *sound)
 TEST_F(Streams, ANonBlockingSeekIsHeardWithTheNextBlock)
 {
     ZIRK::Sound *sound = stream(data, ZIRK_NONBLOCKING);
-    waitFor(sound);
+    waitUntilReady(sound);
     ZIRK::Channel *channel = engine.play(sound);
-    EXPECT_LT(difference(render(10), heard(part(data, 0, 10 * kBlock))), 1e-6f);
+    EXPECT_LT(difference(render(10), inEachSpeaker(slice(data, 0, 10 * kBlock))), 1e-6f);
     for (const int to : {60000, 20000})
     {
         EXPECT_EQ(channel->setPosition(to, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        EXPECT_LT(difference(render(20), heard(part(data, to, to + 20 * kBlock))), 1e-6f) << to;
+        EXPECT_LT(difference(render(20), inEachSpeaker(slice(data, to, to + 20 * kBlock))), 1e-6f) << to;
     }
 }
 
-TEST_F(Streams, ANonBlockingSeekAndANewLoopGoTogether)
+TEST_F(Streams, ANonBlockingSeekAndANewLoopMayComeInAnyOrder)
 {
     ZIRK::Sound *sound = stream(data, ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL);
-    waitFor(sound);
+    waitUntilReady(sound);
     for (int round = 0; round < 50; ++round) // so that the background thread is at different points between the calls
     {
         ZIRK::Channel *channel = engine.play(sound);
-        waitFor(sound); // the stream seeks back to its beginning
+        waitUntilReady(sound); // the stream seeks back to its beginning
         render(2);
         const int start = 60000 + round * 10, end = start + 3000;
         const auto setLoop = [&]
@@ -379,14 +381,14 @@ TEST_F(Streams, ANonBlockingSeekAndANewLoopGoTogether)
         const auto seek = [&] { return channel->setPosition(start, ZIRK_TIMEUNIT_PCM); };
         EXPECT_EQ(round % 2 ? setLoop() : seek(), ZIRK_OK);
         EXPECT_EQ(round % 2 ? seek() : setLoop(), ZIRK_OK);
-        waitFor(sound);
+        waitUntilReady(sound);
         render(60); // until all data that was read with the old loop has played
         const Samples out = render(20);
         const float first = count(start + 1).back() * kMonoGain, last = count(end).back() * kMonoGain;
         EXPECT_NEAR(*std::min_element(out.begin(), out.end()), first, 1e-6f) << round;
         EXPECT_NEAR(*std::max_element(out.begin(), out.end()), last, 1e-6f) << round;
         channel->stop();
-        waitFor(sound);
+        waitUntilReady(sound);
         render(2);
     }
 }
@@ -394,7 +396,7 @@ TEST_F(Streams, ANonBlockingSeekAndANewLoopGoTogether)
 TEST_F(Streams, ALoopChangeSeeksOnlyIfTheBufferedDataIsAffected)
 {
     static int seeks;
-    ZIRK_CREATESOUNDEXINFO info = ownSound(100000, [](ZIRK_SOUND *, void *, unsigned int) { return ZIRK_OK; });
+    ZIRK_CREATESOUNDEXINFO info = hostStreamInfo(100000, [](ZIRK_SOUND *, void *, unsigned int) { return ZIRK_OK; });
     info.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned int, ZIRK_TIMEUNIT) { return ++seeks, ZIRK_OK; };
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
@@ -423,13 +425,13 @@ TEST_F(Streams, ALoopChangeSeeksOnlyIfTheBufferedDataIsAffected)
 // a gap.
 TEST_F(Streams, AStreamDecodedByTheHostPlaysWithoutAGapAtAnyLength)
 {
-    static int made, seeks, last;
+    static int framesMade, seeks, framesUntilEnd;
     struct Case
     {
         const char *name;
         unsigned decodeBuffer, length;
         ZIRK_MODE loop;
-        int last = INT_MAX; // the host ends the sound after this many samples
+        int framesUntilEnd = INT_MAX; // the host ends the sound after this many samples
     };
     for (const Case &c : {Case{"short blocks", 256, 100000, ZIRK_LOOP_OFF},
                           {"odd blocks", 301, 100000, ZIRK_LOOP_OFF},
@@ -441,17 +443,17 @@ TEST_F(Streams, AStreamDecodedByTheHostPlaysWithoutAGapAtAnyLength)
                           {"ended while it loops", 256, 100000, ZIRK_LOOP_NORMAL, 15000},
                           {"ended a round ahead", 0, 20000, ZIRK_LOOP_NORMAL, 30000}})
     {
-        made = seeks = 0;
-        last = c.last;
+        framesMade = seeks = 0;
+        framesUntilEnd = c.framesUntilEnd;
         const auto make = [](ZIRK_SOUND *, void *data, unsigned int bytes)
         {
-            if (made >= last)
+            if (framesMade >= framesUntilEnd)
                 return ZIRK_ERR_FILE_EOF;
             for (unsigned i = 0; i < bytes / sizeof(float); ++i)
-                static_cast<float *>(data)[i] = float(made++) / 262144;
+                static_cast<float *>(data)[i] = float(framesMade++) / 262144;
             return ZIRK_OK;
         };
-        ZIRK_CREATESOUNDEXINFO info = ownSound(c.length, make);
+        ZIRK_CREATESOUNDEXINFO info = hostStreamInfo(c.length, make);
         info.decodebuffersize = c.decodeBuffer;
         info.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned int, ZIRK_TIMEUNIT) { return ++seeks, ZIRK_OK; };
         ZIRK::Sound *sound = nullptr;
@@ -460,7 +462,7 @@ TEST_F(Streams, AStreamDecodedByTheHostPlaysWithoutAGapAtAnyLength)
         engine.play(sound);
         const Samples out = render(80);
         const int frames = c.loop == ZIRK_LOOP_OFF ? std::min(int(c.length), 80 * kBlock) : 80 * kBlock;
-        Samples expected = heard(count(std::min(frames, made)));
+        Samples expected = inEachSpeaker(count(std::min(frames, framesMade)));
         expected.resize(80 * kBlock);
         EXPECT_LT(difference(out, expected), 1e-6f) << c.name;
         EXPECT_TRUE(seeks == 0 || c.loop == ZIRK_LOOP_NORMAL) << c.name;
@@ -469,7 +471,7 @@ TEST_F(Streams, AStreamDecodedByTheHostPlaysWithoutAGapAtAnyLength)
 }
 
 // Speech that is cut off by the next words: nothing of the old words may be heard.
-TEST_F(Streams, AStreamDecodedByTheHostIsDecodedAnewForEachPlay)
+TEST_F(Streams, AStreamDecodedByTheHostIsDecodedAgainForEachPlay)
 {
     static float word;
     const auto speak = [](ZIRK_SOUND *, void *data, unsigned int bytes)
@@ -477,14 +479,14 @@ TEST_F(Streams, AStreamDecodedByTheHostIsDecodedAnewForEachPlay)
         std::fill_n(static_cast<float *>(data), bytes / sizeof(float), word);
         return ZIRK_OK;
     };
-    ZIRK_CREATESOUNDEXINFO info = ownSound(100000, speak);
+    ZIRK_CREATESOUNDEXINFO info = hostStreamInfo(100000, speak);
     ZIRK::Sound *sound = nullptr;
     word = 0.1f;
     ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
     for (; word < 0.5f; word += 0.1f)
     {
         engine.play(sound);
-        EXPECT_LT(difference(render(2), heard(constant(word, 2 * kBlock))), 1e-6f) << word;
+        EXPECT_LT(difference(render(2), inEachSpeaker(constant(word, 2 * kBlock))), 1e-6f) << word;
     }
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
@@ -493,32 +495,32 @@ TEST_F(Streams, AStreamDecodedByTheHostIsDecodedAnewForEachPlay)
 // must continue where it was.
 TEST_F(Streams, AFailedSeekKeepsThePosition)
 {
-    static int place;
-    static bool fails, seeks;
+    static int decodePosition;
+    static bool failsNextSeek, isSeekable;
     const auto decode = [](ZIRK_SOUND *, void *to, unsigned int bytes)
     {
         for (unsigned i = 0; i < bytes / sizeof(float); ++i)
-            static_cast<float *>(to)[i] = float(place++) / 262144;
+            static_cast<float *>(to)[i] = float(decodePosition++) / 262144;
         return ZIRK_OK;
     };
-    ZIRK_CREATESOUNDEXINFO info = ownSound(100000, decode);
+    ZIRK_CREATESOUNDEXINFO info = hostStreamInfo(100000, decode);
     info.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned int position, ZIRK_TIMEUNIT)
     {
-        if (position && !seeks)
+        if (position && !isSeekable)
             return ZIRK_ERR_SEEK_FAILED;
-        place = int(position);
-        return std::exchange(fails, false) ? ZIRK_ERR_SEEK_FAILED : ZIRK_OK;
+        decodePosition = int(position);
+        return std::exchange(failsNextSeek, false) ? ZIRK_ERR_SEEK_FAILED : ZIRK_OK;
     };
     for (const bool canSeek : {true, false})
     {
-        seeks = canSeek;
+        isSeekable = canSeek;
         ZIRK::Sound *sound = nullptr;
         ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
         ZIRK::Channel *channel = engine.play(sound);
         render(4);
-        fails = canSeek;
+        failsNextSeek = canSeek;
         EXPECT_EQ(channel->setPosition(50000, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_SEEK_FAILED);
-        EXPECT_LT(difference(render(100), heard(part(data, 4 * kBlock, 104 * kBlock))), 1e-6f) << canSeek;
+        EXPECT_LT(difference(render(100), inEachSpeaker(slice(data, 4 * kBlock, 104 * kBlock))), 1e-6f) << canSeek;
         EXPECT_EQ(position(channel), 104u * kBlock);
         EXPECT_EQ(sound->release(), ZIRK_OK);
         render(1);

@@ -19,8 +19,8 @@ using Clock = std::chrono::steady_clock;
 
 std::atomic<int> gEnds, gVoiceChanges;
 
-ZIRK_RESULT count(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *,
-                  void *)
+ZIRK_RESULT countCallback(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
+                          void *, void *)
 {
     gEnds += type == ZIRK_CHANNELCONTROL_CALLBACK_END;
     gVoiceChanges += type == ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE;
@@ -28,53 +28,54 @@ ZIRK_RESULT count(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELC
 }
 
 // Channels may end or be stolen at any time. Any other error is a failure.
-bool isAlive(ZIRK_RESULT result, int line)
+bool isOkOrGone(ZIRK_RESULT result, int line)
 {
     const bool gone = result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_CHANNEL_REUSED;
     if (result != ZIRK_OK && !gone)
         ADD_FAILURE_AT(__FILE__, line) << "result " << result;
     return result == ZIRK_OK;
 }
-#define ALIVE(call) isAlive(call, __LINE__)
+#define OK_OR_GONE(call) isOkOrGone(call, __LINE__)
 
 void playRandomly(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *shared, unsigned int seed,
-                  const std::atomic<bool> &end)
+                  const std::atomic<bool> &shouldStop)
 {
     std::mt19937 random(seed);
-    const auto chance = [&] { return float(random() % 1000) / 1000; };
+    const auto randomFraction = [&] { return float(random() % 1000) / 1000; };
     ZIRK::ChannelGroup *group = nullptr;
     EXPECT_EQ(system->createChannelGroup(nullptr, &group), ZIRK_OK);
     EXPECT_EQ(shared->addGroup(group), ZIRK_OK);
-    while (!end && !testing::Test::HasFailure())
+    while (!shouldStop && !testing::Test::HasFailure())
     {
         ZIRK::Channel *channel = nullptr;
         EXPECT_EQ(system->playSound(sound, random() % 2 ? group : shared, true, &channel), ZIRK_OK);
-        const ZIRK_VECTOR position = {chance() * 20 - 10, 0, chance() * 20 - 10}, velocity = {chance() * 9, 0, 0};
+        const ZIRK_VECTOR position = {randomFraction() * 20 - 10, 0, randomFraction() * 20 - 10},
+                          velocity = {randomFraction() * 9, 0, 0};
         uint64_t clock = 0, parent = 0;
-        ALIVE(channel->setCallback(count));
-        ALIVE(channel->set3DAttributes(&position, &velocity));
+        OK_OR_GONE(channel->setCallback(countCallback));
+        OK_OR_GONE(channel->set3DAttributes(&position, &velocity));
         if (random() % 2) // this channel loops, virtual most of the time, until it is stolen
-            ALIVE(channel->setMode(ZIRK_LOOP_NORMAL));
+            OK_OR_GONE(channel->setMode(ZIRK_LOOP_NORMAL));
         // Doesn't wait for the channel: when it stops, it has no group any more.
         else if (channel->getDSPClock(&clock, &parent) == ZIRK_OK)
         {
-            ALIVE(channel->setDelay(parent + random() % 500, random() % 2 ? parent + 2000 : 0, random() % 2));
-            ALIVE(channel->addFadePoint(parent + 600, chance()));
+            OK_OR_GONE(channel->setDelay(parent + random() % 500, random() % 2 ? parent + 2000 : 0, random() % 2));
+            OK_OR_GONE(channel->addFadePoint(parent + 600, randomFraction()));
         }
-        ALIVE(channel->setPriority(int(random() % 256)));
-        ALIVE(channel->setPaused(false));
-        ALIVE(channel->setFadePointRamp(parent + 1200, chance()));
-        ALIVE(shared->setFadePointRamp(parent + 1200, 0.5f + chance() / 2));
-        ALIVE(channel->setLowPassGain(chance()));
-        ALIVE(channel->set3DOcclusion(chance(), chance()));
-        ALIVE(channel->set3DLevel(chance()));
-        unsigned int position2 = 0;
+        OK_OR_GONE(channel->setPriority(int(random() % 256)));
+        OK_OR_GONE(channel->setPaused(false));
+        OK_OR_GONE(channel->setFadePointRamp(parent + 1200, randomFraction()));
+        OK_OR_GONE(shared->setFadePointRamp(parent + 1200, 0.5f + randomFraction() / 2));
+        OK_OR_GONE(channel->setLowPassGain(randomFraction()));
+        OK_OR_GONE(channel->set3DOcclusion(randomFraction(), randomFraction()));
+        OK_OR_GONE(channel->set3DLevel(randomFraction()));
+        unsigned int milliseconds = 0;
         float audibility = 0;
-        ALIVE(channel->getPosition(&position2, ZIRK_TIMEUNIT_MS));
-        ALIVE(channel->getAudibility(&audibility));
-        ALIVE(channel->setChannelGroup(group));
+        OK_OR_GONE(channel->getPosition(&milliseconds, ZIRK_TIMEUNIT_MS));
+        OK_OR_GONE(channel->getAudibility(&audibility));
+        OK_OR_GONE(channel->setChannelGroup(group));
         EXPECT_EQ(group->getDSPClock(&clock, &parent), ZIRK_OK);
-        EXPECT_EQ(group->setPitch(0.5f + chance()), ZIRK_OK);
+        EXPECT_EQ(group->setPitch(0.5f + randomFraction()), ZIRK_OK);
         EXPECT_EQ(group->setPaused(random() % 8 == 0), ZIRK_OK);
         if (random() % 16 == 0)
         {
@@ -88,7 +89,7 @@ void playRandomly(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *
 
 TEST(ChannelThreads, FourThreadsMayPlayAndMoveChannelsDuringUpdates)
 {
-    const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
+    const LogCapture errorLog(ZIRK_DEBUG_LEVEL_ERROR);
     gEnds = gVoiceChanges = 0;
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
@@ -102,12 +103,12 @@ TEST(ChannelThreads, FourThreadsMayPlayAndMoveChannelsDuringUpdates)
     const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
     ASSERT_EQ(system->setReverbProperties(0, &hall), ZIRK_OK);
 
-    const Clock::time_point enough = Clock::now() + stressTime(1);
-    std::atomic<bool> end = false;
+    const Clock::time_point earliestEnd = Clock::now() + stressTime(1);
+    std::atomic<bool> shouldStop = false;
     std::thread hosts[4];
     for (unsigned int i = 0; i < 4; ++i)
-        hosts[i] = std::thread(playRandomly, system, sound, shared, i, std::ref(end));
-    const auto isEnough = [&] { return gEnds > 100 && gVoiceChanges > 0 && Clock::now() > enough; };
+        hosts[i] = std::thread(playRandomly, system, sound, shared, i, std::ref(shouldStop));
+    const auto isEnough = [&] { return gEnds > 100 && gVoiceChanges > 0 && Clock::now() > earliestEnd; };
     for (float x = 0; !isEnough() && !HasFailure(); x += 0.1f)
     {
         const ZIRK_VECTOR position = {x, 0, 0};
@@ -115,13 +116,13 @@ TEST(ChannelThreads, FourThreadsMayPlayAndMoveChannelsDuringUpdates)
         EXPECT_EQ(system->update(), ZIRK_OK);
         std::this_thread::sleep_for(std::chrono::milliseconds(3));
     }
-    end = true;
+    shouldStop = true;
     for (std::thread &host : hosts)
         host.join();
     EXPECT_EQ(shared->release(), ZIRK_OK);
     EXPECT_EQ(sound->release(), ZIRK_OK);
     EXPECT_EQ(system->release(), ZIRK_OK);
-    EXPECT_EQ(quiet.text(), "");
+    EXPECT_EQ(errorLog.text(), "");
 }
 
 // Each thread has its own stream, which ends, seeks and pauses while other threads fill it.
@@ -144,16 +145,16 @@ void playStream(ZIRK::System *system, ZIRK_MODE mode, unsigned int seed, Clock::
             continue;
         const ZIRK_RESULT result = channel->setPosition(random() % 40000, ZIRK_TIMEUNIT_PCM);
         if (result != ZIRK_ERR_NOT_YET_READY)
-            ALIVE(result);
+            OK_OR_GONE(result);
         for (int i = 0; i < 20; ++i)
-            ALIVE(channel->setPaused(random() % 4 == 0));
+            OK_OR_GONE(channel->setPaused(random() % 4 == 0));
     }
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-TEST(ChannelThreads, StreamsAreSoughtAndPausedWhileTheyAreFilled)
+TEST(ChannelThreads, StreamsMaySeekAndPauseWhileTheyAreFilled)
 {
-    const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
+    const LogCapture errorLog(ZIRK_DEBUG_LEVEL_ERROR);
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
@@ -171,7 +172,7 @@ TEST(ChannelThreads, StreamsAreSoughtAndPausedWhileTheyAreFilled)
     for (std::thread &host : hosts)
         host.join();
     EXPECT_EQ(system->release(), ZIRK_OK);
-    EXPECT_EQ(quiet.text(), "");
+    EXPECT_EQ(errorLog.text(), "");
 }
 
 // A unit that silences the sound moves to and fro. A block without that unit would be heard at level 1. While the unit
@@ -192,19 +193,19 @@ TEST(ChannelThreads, AUnitThatMovesMissesNoBlock)
         std::fill_n(out, length * channels, 0.0f);
         return ZIRK_OK;
     };
-    ZIRK::DSP *silencer = nullptr, *mix = nullptr;
+    ZIRK::DSP *silencer = nullptr, *masterHead = nullptr;
     ASSERT_EQ(system->createDSP(&description, &silencer), ZIRK_OK);
     ZIRK::ChannelGroup *master = nullptr, *group = nullptr;
     ASSERT_EQ(system->getMasterChannelGroup(&master), ZIRK_OK);
-    ASSERT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &mix), ZIRK_OK);
-    ASSERT_EQ(mix->setMeteringEnabled(false, true), ZIRK_OK);
-    const auto peak = [&]
+    ASSERT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &masterHead), ZIRK_OK);
+    ASSERT_EQ(masterHead->setMeteringEnabled(false, true), ZIRK_OK);
+    const auto readPeak = [&]
     {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        ZIRK_DSP_METERING_INFO heard = {};
+        ZIRK_DSP_METERING_INFO metering = {};
         EXPECT_EQ(system->update(), ZIRK_OK);
-        EXPECT_EQ(mix->getMeteringInfo(nullptr, &heard), ZIRK_OK);
-        return heard.peaklevel[0];
+        EXPECT_EQ(masterHead->getMeteringInfo(nullptr, &metering), ZIRK_OK);
+        return metering.peaklevel[0];
     };
 
     ZIRK::Sound *sound = makeSound(system, mono(constant(1, 4800)), ZIRK_LOOP_NORMAL);
@@ -216,13 +217,13 @@ TEST(ChannelThreads, AUnitThatMovesMissesNoBlock)
     for (const Clock::time_point end = Clock::now() + stressTime(1); Clock::now() < end && !HasFailure();)
     {
         for (int i = 0; i < 50; ++i)
-            for (ZIRK::ChannelControl *place : std::initializer_list<ZIRK::ChannelControl *>{channel, group})
+            for (ZIRK::ChannelControl *control : std::initializer_list<ZIRK::ChannelControl *>{channel, group})
                 for (const int index : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD})
-                    EXPECT_EQ(place->addDSP(index, silencer), ZIRK_OK);
-        EXPECT_LE(peak(), 0.35f);
+                    EXPECT_EQ(control->addDSP(index, silencer), ZIRK_OK);
+        EXPECT_LE(readPeak(), 0.35f);
     }
     EXPECT_EQ(group->removeDSP(silencer), ZIRK_OK);
-    while (peak() == 0) // until the sound is heard, to prove that it plays
+    while (readPeak() == 0) // until the sound is heard, to prove that it plays
     {
     }
     EXPECT_EQ(silencer->release(), ZIRK_OK);

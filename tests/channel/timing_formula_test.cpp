@@ -28,7 +28,7 @@ struct Timed
     // In the current block frames from `first` up to `last` are heard; `time` is the parent's clock at `first`.
     int first = 0, last = 0;
     int64_t startClock = 0, time = 0, timeStep = kSample;
-    int rising = 0; // frames that the return to full volume still takes
+    int returnFrames = 0; // frames that the return to full volume still takes
 
     int64_t timeNow() const { return parent ? parent->clock : clock; }
     int framesTo(int64_t when) const { return int((when - time) / timeStep); } // rounded towards 0
@@ -41,7 +41,7 @@ struct Timed
         timeStep = parent ? parent->increment : pitch;
         startClock = clock;
         first = last = from;
-        rising = 0;
+        returnFrames = 0;
         if (isPaused || from == to)
             return;
 
@@ -57,16 +57,16 @@ struct Timed
         // The master group's clock has moved on to its first frame.
         time = std::max(parent ? time : startClock, delayStart);
         if (first < last)
-            forgetPassedPoints();
+            removePassedPoints();
     }
 
     // The last point in the past stays while another one follows, as the volume moves between the two.
-    void forgetPassedPoints()
+    void removePassedPoints()
     {
         if (std::exchange(isReset, false))
         {
             volume = 1;
-            rising = 64;
+            returnFrames = 64;
         }
         while (!points.empty())
         {
@@ -111,34 +111,34 @@ public:
         ZIRK::Channel *channel = mEngine.playPaused(mEngine.sound(stereo(one, one), 48000, ZIRK_LOOP_NORMAL));
         channel->setChannelGroup(group);
         channel->setPaused(false);
-        mAll = {{{master, nullptr}, {group, &mAll[0]}, {channel, &mAll[1]}}};
-        for (Timed &timed : mAll)
+        mControls = {{{master, nullptr}, {group, &mControls[0]}, {channel, &mControls[1]}}};
+        for (Timed &timed : mControls)
             timed.control->setVolumeRamp(false);
     }
 
     void change()
     {
-        Timed &timed = mAll[below(3)];
+        Timed &timed = mControls[randomBelow(3)];
         ZIRK::ChannelControl &control = *timed.control;
         uint64_t clock = 0, now = 0;
         EXPECT_EQ(control.getDSPClock(&clock, &now), ZIRK_OK);
         EXPECT_EQ(int64_t(clock), timed.clock / kSample);
         EXPECT_EQ(int64_t(now), timed.timeNow() / kSample);
-        const uint64_t soon = now + 1 + below(3000), later = soon + below(2000);
-        const int kind = below(12);
+        const uint64_t soon = now + 1 + randomBelow(3000), later = soon + randomBelow(2000);
+        const int kind = randomBelow(12);
         if (kind == 0)
             control.setPaused(timed.isPaused = !timed.isPaused);
         else if (kind == 1)
             control.setMute(timed.isMuted = !timed.isMuted);
         else if (kind == 2)
         {
-            const float pitch = std::array{0.5f, 0.7f, 1.0f, 1.5f, 2.0f}[below(5)];
+            const float pitch = std::array{0.5f, 0.7f, 1.0f, 1.5f, 2.0f}[randomBelow(5)];
             control.setPitch(pitch);
             timed.pitch = int64_t(pitch * kSample);
         }
         else if (kind < 5)
         {
-            const uint64_t start = below(2) ? soon : 0, end = below(2) ? later : 0;
+            const uint64_t start = randomBelow(2) ? soon : 0, end = randomBelow(2) ? later : 0;
             EXPECT_EQ(control.setDelay(start, end, false), ZIRK_OK);
             timed.delayStart = int64_t(start) * kSample;
             timed.delayEnd = int64_t(end) * kSample;
@@ -151,7 +151,7 @@ public:
         }
         else
         {
-            const float volume = float(below(11)) / 10;
+            const float volume = float(randomBelow(11)) / 10;
             EXPECT_EQ(control.addFadePoint(soon, volume), ZIRK_OK);
             timed.points[int64_t(soon) * kSample] = volume;
         }
@@ -159,35 +159,35 @@ public:
 
     void renderAndCompare()
     {
-        for (Timed &timed : mAll)
+        for (Timed &timed : mControls)
             timed.beginBlock(kBlock);
         const Samples heard = mEngine.renderBlocks(1).left();
         int frame = 0;
-        for (const Timed &timed : mAll)
-            frame = std::max(frame, timed.rising);
+        for (const Timed &timed : mControls)
+            frame = std::max(frame, timed.returnFrames);
         for (; frame < kBlock; ++frame)
         {
             double expected = 1;
-            for (const Timed &timed : mAll)
+            for (const Timed &timed : mControls)
                 expected *= timed.gain(frame);
             ASSERT_NEAR(heard[frame], expected, 3e-4) << "frame " << frame;
         }
-        for (Timed &timed : mAll)
+        for (Timed &timed : mControls)
             timed.endBlock();
     }
 
 private:
     static constexpr int kBlock = 256;
 
-    int below(int end) { return int(mRandom() % unsigned(end)); }
+    int randomBelow(int end) { return int(mRandom() % unsigned(end)); }
 
     std::mt19937 mRandom;
     OfflineEngine mEngine{{.blockLength = kBlock}};
-    std::array<Timed, 3> mAll = {};
+    std::array<Timed, 3> mControls = {};
 };
 } // namespace
 
-TEST(TimingFormula, HoldsWhateverIsPlanned)
+TEST(TimingFormula, LevelsMatchItAfterRandomCalls)
 {
     for (const int seed : Seeds(20))
     {

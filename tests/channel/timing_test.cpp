@@ -9,7 +9,7 @@ namespace
 {
 constexpr int kBlock = 512;
 
-uint64_t clockOf(ZIRK::ChannelControl *control)
+uint64_t parentClockOf(ZIRK::ChannelControl *control)
 {
     uint64_t clock = 0, parent = 0;
     EXPECT_EQ(control->getDSPClock(&clock, &parent), ZIRK_OK);
@@ -34,7 +34,7 @@ TEST_F(Timing, ADelayStartsAndStopsOnItsSamples)
     for (const auto &[from, to] : std::vector<std::pair<int, int>>{{100, 300}, {511, 513}, {512, 1024}, {1500, 1501}})
     {
         ZIRK::Channel *channel = playOnes();
-        const uint64_t now = clockOf(channel);
+        const uint64_t now = parentClockOf(channel);
         EXPECT_EQ(channel->setDelay(now + from, now + to, true), ZIRK_OK);
         channel->setPaused(false);
         Samples expected = silence(4 * kBlock);
@@ -53,14 +53,14 @@ TEST_F(Timing, ADelayKeepsTheSoundWaitingAtItsBeginning)
     for (int i = 0; i < 2 * kBlock; ++i)
         count.push_back(float(i + 1) / 4096);
     ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(count, count)));
-    channel->setDelay(clockOf(channel) + 700, 0, false);
+    channel->setDelay(parentClockOf(channel) + 700, 0, false);
     channel->setPaused(false);
     const Samples out = render(4);
     EXPECT_EQ(Samples(out.begin(), out.begin() + 700), silence(700));
     EXPECT_EQ(Samples(out.begin() + 700, out.begin() + 700 + 2 * kBlock), count);
 }
 
-TEST_F(Timing, ADelayEndThatDoesNotStopIsAPause)
+TEST_F(Timing, ADelayEndWithoutAStopActsAsAPause)
 {
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("scene", &group), ZIRK_OK);
@@ -68,9 +68,9 @@ TEST_F(Timing, ADelayEndThatDoesNotStopIsAPause)
     channel->setChannelGroup(group);
     channel->setPaused(false);
     // No delay end is set, so that the stop has no effect.
-    EXPECT_EQ(group->setDelay(clockOf(group) + 100, 0, true), ZIRK_OK);
+    EXPECT_EQ(group->setDelay(parentClockOf(group) + 100, 0, true), ZIRK_OK);
     EXPECT_EQ(render(1).back(), 1);
-    EXPECT_EQ(group->setDelay(0, clockOf(group) + 200, false), ZIRK_OK);
+    EXPECT_EQ(group->setDelay(0, parentClockOf(group) + 200, false), ZIRK_OK);
     const Samples out = render(3);
     EXPECT_EQ(out[199], 1);
     EXPECT_EQ(out[200], 0);
@@ -78,7 +78,7 @@ TEST_F(Timing, ADelayEndThatDoesNotStopIsAPause)
     EXPECT_EQ(render(1), constant(1, kBlock));
 }
 
-TEST_F(Timing, AVolumeSetBeforeADelayedStartHoldsFromTheFirstSample)
+TEST_F(Timing, AVolumeSetBeforeADelayedStartAppliesFromTheFirstSample)
 {
     for (const bool onGroup : {false, true})
         for (const int gap : {100, kBlock, kBlock + 100})
@@ -90,7 +90,7 @@ TEST_F(Timing, AVolumeSetBeforeADelayedStartHoldsFromTheFirstSample)
             channel->setPaused(false);
             EXPECT_EQ(render(1), constant(1, kBlock));
             ZIRK::ChannelControl *control = onGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
-            EXPECT_EQ(control->setDelay(clockOf(control) + uint64_t(gap), 0, false), ZIRK_OK);
+            EXPECT_EQ(control->setDelay(parentClockOf(control) + uint64_t(gap), 0, false), ZIRK_OK);
             EXPECT_EQ(control->setVolume(0.5f), ZIRK_OK);
             Samples expected = silence(gap);
             expected.resize(3 * kBlock, 0.5f);
@@ -151,7 +151,7 @@ TEST_F(Timing, ADelayEndCutsTheTailOfEffects)
             EXPECT_EQ(control->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, echo), ZIRK_OK);
             EXPECT_EQ(echo->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 10), ZIRK_OK);
             render(4);
-            EXPECT_EQ(control->setDelay(0, clockOf(control) + 100, stops), ZIRK_OK);
+            EXPECT_EQ(control->setDelay(0, parentClockOf(control) + 100, stops), ZIRK_OK);
             const Samples out = render(4);
             EXPECT_GT(out[99], 1);
             // The sound ends exactly on its sample, and its echo within 64 more.
@@ -186,7 +186,7 @@ TEST_F(Timing, FadePointsDrawStraightLinesOnChannelsAndGroups)
         ZIRK::Channel *channel = playOnes();
         channel->setChannelGroup(group);
         ZIRK::ChannelControl *control = onGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
-        const uint64_t now = clockOf(control);
+        const uint64_t now = parentClockOf(control);
         for (const auto &[clock, volume] : points)
             EXPECT_EQ(control->addFadePoint(now + clock, volume), ZIRK_OK);
         channel->setPaused(false);
@@ -198,22 +198,22 @@ TEST_F(Timing, FadePointsDrawStraightLinesOnChannelsAndGroups)
     }
 }
 
-TEST_F(Timing, AFadeBeginsWithItsDelayWhateverHeadsTheChain)
+TEST_F(Timing, AFadeStartsWithTheDelayAlsoWithAUnitAtTheHead)
 {
     ZIRK::DSP *unit = nullptr;
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
-    for (const bool headed : {false, true})
+    for (const bool hasHeadUnit : {false, true})
     {
         ZIRK::Channel *channel = playOnes();
-        EXPECT_EQ(headed ? channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit) : ZIRK_OK, ZIRK_OK);
-        const uint64_t start = clockOf(channel) + 700;
+        EXPECT_EQ(hasHeadUnit ? channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit) : ZIRK_OK, ZIRK_OK);
+        const uint64_t start = parentClockOf(channel) + 700;
         EXPECT_EQ(channel->setDelay(start, 0), ZIRK_OK);
         EXPECT_EQ(channel->addFadePoint(start, 0), ZIRK_OK);
         EXPECT_EQ(channel->addFadePoint(start + 200, 1), ZIRK_OK);
         channel->setPaused(false);
         const Samples out = render(3);
         for (int i = 0; i < int(out.size()); ++i)
-            ASSERT_NEAR(out[i], envelope({{700, 0.0f}, {900, 1.0f}}, std::max(i, 700)), 2e-4f) << i << headed;
+            ASSERT_NEAR(out[i], envelope({{700, 0.0f}, {900, 1.0f}}, std::max(i, 700)), 2e-4f) << i << hasHeadUnit;
         channel->stop();
         render(1);
     }
@@ -223,7 +223,7 @@ TEST_F(Timing, AFadeBeginsWithItsDelayWhateverHeadsTheChain)
 TEST_F(Timing, AFadePointRampTakes64SamplesAndRemovesLaterPoints)
 {
     ZIRK::Channel *channel = playOnes();
-    const uint64_t now = clockOf(channel);
+    const uint64_t now = parentClockOf(channel);
     channel->addFadePoint(now + 100, 1);
     channel->addFadePoint(now + 5000, 0.5f);
     EXPECT_EQ(channel->setFadePointRamp(now + 1000, 0), ZIRK_OK);
@@ -253,11 +253,11 @@ TEST_F(Timing, ALateFadePointRampStartsAtTheCurrentVolume)
     engine->getMasterChannelGroup(&master);
     for (ZIRK::ChannelControl *control : std::initializer_list<ZIRK::ChannelControl *>{master, channel})
     {
-        EXPECT_EQ(control->setFadePointRamp(clockOf(control) + 20, 0), ZIRK_OK);
+        EXPECT_EQ(control->setFadePointRamp(parentClockOf(control) + 20, 0), ZIRK_OK);
         const Samples out = render(1);
         for (int i = 0; i < kBlock; ++i)
             ASSERT_NEAR(out[i], envelope({{0, 1.0f}, {20, 0.0f}}, i), 2e-4f) << i;
-        EXPECT_EQ(control->setFadePointRamp(clockOf(control) + 64, 1), ZIRK_OK);
+        EXPECT_EQ(control->setFadePointRamp(parentClockOf(control) + 64, 1), ZIRK_OK);
         render(1);
     }
 }
@@ -265,11 +265,11 @@ TEST_F(Timing, ALateFadePointRampStartsAtTheCurrentVolume)
 TEST_F(Timing, ARampAfterACancelledFadeStartsFromTheFullVolume)
 {
     ZIRK::Channel *channel = playOnes();
-    channel->addFadePoint(clockOf(channel), 0.25f);
+    channel->addFadePoint(parentClockOf(channel), 0.25f);
     channel->setPaused(false);
     EXPECT_EQ(render(2).back(), 0.25f);
     EXPECT_EQ(channel->removeFadePoints(0, UINT64_MAX), ZIRK_OK);
-    EXPECT_EQ(channel->setFadePointRamp(clockOf(channel) + 200, 0), ZIRK_OK);
+    EXPECT_EQ(channel->setFadePointRamp(parentClockOf(channel) + 200, 0), ZIRK_OK);
     const Samples out = render(1);
     EXPECT_NEAR(out[0], 0.25f, 0.01f) << "no step";
     for (int i = 64; i < kBlock; ++i)
@@ -283,37 +283,38 @@ TEST_F(Timing, ACancelledFadeKeepsItsCurrentVolume)
     struct Case
     {
         const char *what;
-        std::function<void(Control *, uint64_t now)> then;
+        std::function<void(Control *, uint64_t now)> change;
         float middle, end; // volume 2 and 6 blocks later
     };
     const Case cases[] = {
         {"nothing more", [](Control *, uint64_t) {}, 0.5f, 0.5f},
-        {"the same again", [](Control *fades, uint64_t now) { fades->removeFadePoints(now, UINT64_MAX); }, 0.5f, 0.5f},
-        {"a soft end", [](Control *fades, uint64_t now) { fades->setFadePointRamp(now + 64, 0); }, 0, 0},
-        {"another end", [](Control *fades, uint64_t now) { fades->addFadePoint(now + 4 * kBlock, 0); }, 0.25f, 0},
+        {"the same again", [](Control *control, uint64_t now) { control->removeFadePoints(now, UINT64_MAX); }, 0.5f,
+         0.5f},
+        {"a soft end", [](Control *control, uint64_t now) { control->setFadePointRamp(now + 64, 0); }, 0, 0},
+        {"another end", [](Control *control, uint64_t now) { control->addFadePoint(now + 4 * kBlock, 0); }, 0.25f, 0},
     };
-    for (const bool ofGroup : {false, true})
-        for (const bool heard : {true, false})
+    for (const bool isGroup : {false, true})
+        for (const bool isAudible : {true, false})
             for (const Case &test : cases)
             {
-                SCOPED_TRACE(testing::Message() << test.what << ofGroup << heard);
+                SCOPED_TRACE(testing::Message() << test.what << isGroup << isAudible);
                 ZIRK::ChannelGroup *group = nullptr;
                 ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
                 ZIRK::Channel *channel = playOnes();
                 channel->setChannelGroup(group);
                 channel->setPaused(false);
-                Control *const fades = ofGroup ? static_cast<Control *>(group) : channel;
+                Control *const control = isGroup ? static_cast<Control *>(group) : channel;
                 render(2);
-                const uint64_t start = clockOf(fades), now = start + 10 * kBlock;
-                fades->addFadePoint(start, 0);
-                fades->addFadePoint(start + 20 * kBlock, 1);
-                channel->setVolume(heard ? 1.0f : 0.0f);
+                const uint64_t start = parentClockOf(control), now = start + 10 * kBlock;
+                control->addFadePoint(start, 0);
+                control->addFadePoint(start + 20 * kBlock, 1);
+                channel->setVolume(isAudible ? 1.0f : 0.0f);
                 render(10);
                 channel->setVolume(1);
-                EXPECT_EQ(fades->removeFadePoints(now, UINT64_MAX), ZIRK_OK);
-                test.then(fades, now);
+                EXPECT_EQ(control->removeFadePoints(now, UINT64_MAX), ZIRK_OK);
+                test.change(control, now);
                 const Samples out = render(7);
-                if (heard) // otherwise the channel's own volume ramps up here
+                if (isAudible) // otherwise the channel's own volume ramps up here
                 {
                     EXPECT_NEAR(out[0], 0.5f, 1e-4f);
                 }
@@ -332,12 +333,12 @@ TEST_F(Timing, AFadePlannedAfterAMoveReplacesTheOldOne)
     fast->setPitch(2);
     ZIRK::Channel *channel = playOnes();
     channel->setChannelGroup(fast);
-    channel->addFadePoint(clockOf(channel), 1);
-    channel->addFadePoint(clockOf(channel) + 40 * kBlock, 0.5f);
+    channel->addFadePoint(parentClockOf(channel), 1);
+    channel->addFadePoint(parentClockOf(channel) + 40 * kBlock, 0.5f);
     channel->setPaused(false);
     EXPECT_NEAR(render(10).back(), 0.75f, 1e-3f);
     channel->setChannelGroup(nullptr);
-    const uint64_t now = clockOf(channel);
+    const uint64_t now = parentClockOf(channel);
     channel->removeFadePoints(now, UINT64_MAX);
     channel->addFadePoint(now, 0.75f);
     channel->addFadePoint(now + 4 * kBlock, 0);
@@ -346,7 +347,7 @@ TEST_F(Timing, AFadePlannedAfterAMoveReplacesTheOldOne)
     EXPECT_EQ(peak(render(8)), 0);
 }
 
-TEST_F(Timing, AFadeOutThatEndsInSilenceStaysSilentAfterwards)
+TEST_F(Timing, AFadeOutDuringSilenceStaysSilentAfterwards)
 {
     ZIRK::Channel *channel = playOnes();
     ZIRK::ChannelGroup *group = nullptr;
@@ -356,27 +357,27 @@ TEST_F(Timing, AFadeOutThatEndsInSilenceStaysSilentAfterwards)
     const struct
     {
         const char *what;
-        ZIRK::ChannelControl *fades;
-        std::function<void(bool)> silence;
+        ZIRK::ChannelControl *fading;
+        std::function<void(bool)> setSilent;
     } cases[] = {{"muted", channel, [&](bool on) { channel->setMute(on); }},
                  {"paused", channel, [&](bool on) { channel->setPaused(on); }},
                  {"nothing plays", group, [&](bool on) { channel->setPaused(on); }}};
-    for (const auto &[what, fades, silence] : cases)
+    for (const auto &[what, fading, setSilent] : cases)
     {
         EXPECT_EQ(render(2).back(), 1) << what;
-        silence(true);
+        setSilent(true);
         render(2);
-        const uint64_t now = clockOf(fades);
-        fades->addFadePoint(now, 1);
-        fades->addFadePoint(now + kBlock - 1, 0);
+        const uint64_t now = parentClockOf(fading);
+        fading->addFadePoint(now, 1);
+        fading->addFadePoint(now + kBlock - 1, 0);
         render(1);
-        silence(false);
+        setSilent(false);
         EXPECT_EQ(peak(render(2)), 0) << what;
-        fades->removeFadePoints(0, UINT64_MAX);
+        fading->removeFadePoints(0, UINT64_MAX);
     }
 }
 
-TEST_F(Timing, TheAudibilityOfAFadeInIsItsTarget)
+TEST_F(Timing, TheAudibilityOfAFadeInIsItsFinalVolume)
 {
     ZIRK::Channel *channel = playOnes();
     const auto audibility = [&]
@@ -386,7 +387,7 @@ TEST_F(Timing, TheAudibilityOfAFadeInIsItsTarget)
         EXPECT_EQ(channel->getAudibility(&audible), ZIRK_OK);
         return audible;
     };
-    const uint64_t now = clockOf(channel);
+    const uint64_t now = parentClockOf(channel);
     channel->addFadePoint(now, 0.1f);
     channel->addFadePoint(now + 4 * kBlock, 1);
     channel->addFadePoint(now + 4 * kBlock, 0.2f); // replaces the point at the same time
@@ -409,7 +410,7 @@ TEST_F(Timing, TheAudibilityOfAFadeOutIsItsCurrentVolume)
     for (ZIRK::ChannelControl *fading : {static_cast<ZIRK::ChannelControl *>(channel), //
                                          static_cast<ZIRK::ChannelControl *>(group)})
     {
-        const uint64_t now = clockOf(fading);
+        const uint64_t now = parentClockOf(fading);
         fading->addFadePoint(now, 1);
         fading->addFadePoint(now + 10 * kBlock, 0);
         for (int block = 0; block < 10; ++block)
@@ -444,7 +445,7 @@ TEST_F(Timing, ASoundThatEndedWithItsGroupIsNotHeardAgain)
             ZIRK::Channel *channel = playOnes();
             channel->setChannelGroup(group);
             channel->setPaused(false);
-            const uint64_t end = clockOf(group) + uint64_t(kBlock + last);
+            const uint64_t end = parentClockOf(group) + uint64_t(kBlock + last);
             group->addFadePoint(end - kBlock, 1);
             group->addFadePoint(end, 0);
             EXPECT_EQ(group->setDelay(0, end, true), ZIRK_OK);
@@ -459,14 +460,15 @@ TEST_F(Timing, ASoundThatEndsJustBeforeItsGroupPausesIsNotHeardAgain)
 {
     ZIRK::ChannelGroup *outer = nullptr, *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("", &outer), ZIRK_OK);
-    const std::function<void(bool)> standStill[] = {
-        [&](bool stands) { outer->setPaused(stands); },
-        [&](bool stands) { outer->setDelay(stands ? clockOf(outer) + 1000 * kBlock : 0, 0, false); }};
-    for (const auto &stand : standStill)
+    const std::function<void(bool)> waysToPause[] = {
+        [&](bool isPaused) { outer->setPaused(isPaused); },
+        [&](bool isPaused) { outer->setDelay(isPaused ? parentClockOf(outer) + 1000 * kBlock : 0, 0, false); }};
+    for (const auto &setGroupPaused : waysToPause)
         for (const bool isPlannedForGroup : {false, true})
             for (const int last : {100, kBlock}) // frames of the last block
             {
-                SCOPED_TRACE(testing::Message() << &stand - standStill << " " << isPlannedForGroup << " " << last);
+                SCOPED_TRACE(testing::Message()
+                             << &setGroupPaused - waysToPause << " " << isPlannedForGroup << " " << last);
                 ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
                 EXPECT_EQ(outer->addGroup(group), ZIRK_OK);
                 ZIRK::Channel *channel = playOnes();
@@ -474,14 +476,14 @@ TEST_F(Timing, ASoundThatEndsJustBeforeItsGroupPausesIsNotHeardAgain)
                 ZIRK::ChannelControl *ending = channel;
                 if (isPlannedForGroup)
                     ending = group;
-                EXPECT_EQ(ending->setDelay(0, clockOf(ending) + uint64_t(kBlock + last), true), ZIRK_OK);
+                EXPECT_EQ(ending->setDelay(0, parentClockOf(ending) + uint64_t(kBlock + last), true), ZIRK_OK);
                 channel->setPaused(false);
                 EXPECT_EQ(render(2)[kBlock + last - 1], 1);
-                stand(true);
+                setGroupPaused(true);
                 render(2);
                 bool isPlaying = false;
                 EXPECT_EQ(channel->isPlaying(&isPlaying), ZIRK_ERR_BAD_HANDLE);
-                stand(false);
+                setGroupPaused(false);
                 EXPECT_EQ(group->release(), ZIRK_OK);
             }
 }
@@ -501,9 +503,9 @@ TEST_F(Timing, APitchOf0StopsAndResumesWithoutAClick)
         control->setPitch(0);
         Samples heard = render(3);
         EXPECT_EQ(heard.back(), 0);
-        const uint64_t clock = clockOf(channel);
+        const uint64_t clock = parentClockOf(channel);
         render(5);
-        EXPECT_TRUE(control == channel || clockOf(channel) == clock) << "time stands still";
+        EXPECT_TRUE(control == channel || parentClockOf(channel) == clock) << "time stands still";
         control->setPitch(1);
         const Samples again = render(3);
         heard.insert(heard.end(), again.begin(), again.end());
@@ -529,7 +531,7 @@ TEST(ShortBlocks, APitchOf0LeavesNoClick)
     }
 }
 
-TEST_F(Timing, ASoundStartedInAGroupAtPitch0WaitsWithItsAttack)
+TEST_F(Timing, ASoundStartedInAGroupAtPitch0PlaysItsAttackLater)
 {
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("game", &group), ZIRK_OK);
@@ -544,7 +546,7 @@ TEST_F(Timing, ASoundStartedInAGroupAtPitch0WaitsWithItsAttack)
 }
 
 // The group was paused when its pitch went to 0: there is no last value to fade out from.
-TEST_F(Timing, ASoundWhosePitchBecomes0InAPauseStaysSilent)
+TEST_F(Timing, ASoundWhosePitchBecomes0DuringAPauseStaysSilent)
 {
     ZIRK::ChannelGroup *game = nullptr, *music = nullptr;
     ASSERT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
@@ -604,7 +606,7 @@ TEST_F(Timing, SoundsJoinWithoutAGapAtAnySpeed)
     }
 }
 
-TEST_F(Timing, AGroupsPitchStretchesTheClockOfItsChannels)
+TEST_F(Timing, AGroupsPitchScalesTheClockOfItsChannels)
 {
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("slow", &group), ZIRK_OK);
@@ -619,7 +621,7 @@ TEST_F(Timing, AGroupsPitchStretchesTheClockOfItsChannels)
     }();
     ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(count, count)));
     channel->setChannelGroup(group);
-    const uint64_t now = clockOf(channel);
+    const uint64_t now = parentClockOf(channel);
     channel->setDelay(now + 100, 0, false); // 100 samples of the group's time are 200 of the output's
     channel->setPaused(false);
     const Samples out = render(2);

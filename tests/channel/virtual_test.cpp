@@ -39,8 +39,8 @@ protected:
     }
 
     OfflineEngine engine{{.softwareChannels = 1}};
-    const Samples long_ = count(100 * kBlock);
-    ZIRK::Sound *sound = engine.sound(stereo(long_, long_));
+    const Samples ramp = count(100 * kBlock);
+    ZIRK::Sound *sound = engine.sound(stereo(ramp, ramp));
 };
 
 TEST_F(VirtualVoices, AVirtualChannelKeepsItsTimeAndReturns)
@@ -60,12 +60,12 @@ TEST_F(VirtualVoices, AVirtualChannelKeepsItsTimeAndReturns)
     EXPECT_FALSE(isVirtual(first));
     // The channel fades in over 64 samples, from the position that it would have reached.
     for (int i = 64; i < kBlock; ++i)
-        ASSERT_EQ(heard[i], long_[8 * kBlock + i]) << i;
+        ASSERT_EQ(heard[i], ramp[8 * kBlock + i]) << i;
     for (int i = 1; i < 64; ++i)
-        ASSERT_LT(heard[i], long_[8 * kBlock + i]) << i;
+        ASSERT_LT(heard[i], ramp[8 * kBlock + i]) << i;
 }
 
-TEST_F(VirtualVoices, GoingVirtualFadesOutFirst)
+TEST_F(VirtualVoices, AChannelFadesOutBeforeItBecomesVirtual)
 {
     ZIRK::Sound *one = engine.sound(mono(constant(1.0f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
     for (const bool hasRamp : {true, false}) // volume changes by the host are ramped, or not
@@ -86,11 +86,11 @@ TEST_F(VirtualVoices, GoingVirtualFadesOutFirst)
     }
 }
 
-std::vector<std::pair<ZIRK_CHANNELCONTROL_CALLBACK_TYPE, intptr_t>> gCalls;
-ZIRK_RESULT record(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
-                   void *data, void *)
+std::vector<std::pair<ZIRK_CHANNELCONTROL_CALLBACK_TYPE, intptr_t>> gCallbacks;
+ZIRK_RESULT recordCallback(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE,
+                           ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *data, void *)
 {
-    gCalls.emplace_back(type, intptr_t(data));
+    gCallbacks.emplace_back(type, intptr_t(data));
     bool isVirtual = false;
     if (type == ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE)
     {
@@ -100,8 +100,8 @@ ZIRK_RESULT record(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE, ZIRK_
     return ZIRK_OK;
 }
 
-ZIRK_RESULT changeWhenReal(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE,
-                           ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *isVirtual, void *)
+ZIRK_RESULT reverseWhenReal(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE,
+                            ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *isVirtual, void *)
 {
     if (type != ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE || isVirtual)
         return ZIRK_OK;
@@ -135,7 +135,7 @@ TEST_F(VirtualVoices, ChangesInTheVirtualVoiceCallbackTakeEffect)
 {
     ZIRK::Channel *first = engine.play(sound);
     EXPECT_EQ(first->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
-    EXPECT_EQ(first->setCallback(changeWhenReal), ZIRK_OK);
+    EXPECT_EQ(first->setCallback(reverseWhenReal), ZIRK_OK);
     ZIRK::Channel *second = engine.playPaused(sound);
     second->setPriority(0);
     second->setPaused(false);
@@ -179,15 +179,15 @@ TEST_F(VirtualVoices, AVirtualChannelEndsOnTimeAndCallsItsEndCallback)
     engine.renderBlocks(1);
     const Samples some = constant(1.0f, 10 * kBlock);
     ZIRK::Channel *silent = engine.play(engine.sound(stereo(some, some)));
-    gCalls.clear();
-    silent->setCallback(record);
+    gCallbacks.clear();
+    silent->setCallback(recordCallback);
     EXPECT_TRUE(isVirtual(silent)); // no source unit was free
     engine.renderBlocks(10);
     EXPECT_EQ(position(silent), 10u * kBlock);
-    EXPECT_TRUE(gCalls.empty());
+    EXPECT_TRUE(gCallbacks.empty());
     engine.renderBlocks(3);
-    ASSERT_EQ(gCalls.size(), 1u);
-    EXPECT_EQ(gCalls[0].first, ZIRK_CHANNELCONTROL_CALLBACK_END);
+    ASSERT_EQ(gCallbacks.size(), 1u);
+    EXPECT_EQ(gCallbacks[0].first, ZIRK_CHANNELCONTROL_CALLBACK_END);
 }
 
 // Sounds that start while others have all voices. The new sounds are more important, so that nothing of them may be
@@ -196,29 +196,29 @@ class BusyVoices : public testing::Test
 {
 protected:
     static constexpr int kVoices = 4;
-    static constexpr int kShort = 3 * kBlock / 2;
+    static constexpr int kBriefFrames = 3 * kBlock / 2;
 
-    ZIRK::Channel *prepare(ZIRK::Sound *sound, int priority)
+    ZIRK::Channel *playPausedWith(ZIRK::Sound *sound, int priority)
     {
         ZIRK::Channel *channel = engine.playPaused(sound);
         channel->setPriority(priority);
         return channel;
     }
-    void fillWithLoops(int count)
+    void playLoops(int count)
     {
         for (int i = 0; i < count; ++i)
-            prepare(loop, 200)->setPaused(false);
+            playPausedWith(loop, 200)->setPaused(false);
     }
-    void expectWhole(ZIRK::Channel *channel, const char *what, float level = 0.5f)
+    void expectAllSamples(ZIRK::Channel *channel, const char *what, float level = 0.5f)
     {
         EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
-        Samples expected = constant(level, kShort);
+        Samples expected = constant(level, kBriefFrames);
         expected.resize(2 * kBlock);
         EXPECT_LE(difference(engine.renderBlocks(2).left(), expected), 1e-6f) << what;
     }
 
     OfflineEngine engine{{.maxChannels = 16, .softwareChannels = kVoices}};
-    const Samples half = constant(0.5f, kShort), none = silence(100 * kBlock);
+    const Samples half = constant(0.5f, kBriefFrames), none = silence(100 * kBlock);
     const Signal blip = stereo(half, half); // a stream reads this memory while it plays
     ZIRK::Sound *loop = engine.sound(stereo(none, none), 48000, ZIRK_LOOP_NORMAL);
     ZIRK::Sound *brief = engine.sound(blip);
@@ -226,7 +226,7 @@ protected:
 
 TEST_F(BusyVoices, AMoreImportantSoundIsHeardFromItsFirstSample)
 {
-    fillWithLoops(2 * kVoices);
+    playLoops(2 * kVoices);
     engine.renderBlocks(4);
     const struct
     {
@@ -239,7 +239,7 @@ TEST_F(BusyVoices, AMoreImportantSoundIsHeardFromItsFirstSample)
                  {"around the listener", ZIRK_3D, 0.5f * std::sqrt(2.0f)}};
     for (const auto &[what, mode, level] : kinds)
         for (int again = 0; again < 3; ++again)
-            expectWhole(prepare(engine.sound(blip, 48000, mode), 0), what, level);
+            expectAllSamples(playPausedWith(engine.sound(blip, 48000, mode), 0), what, level);
     int real = 0;
     engine.renderBlocks(4);
     EXPECT_EQ(engine->getChannelsPlaying(nullptr, &real), ZIRK_OK);
@@ -248,13 +248,13 @@ TEST_F(BusyVoices, AMoreImportantSoundIsHeardFromItsFirstSample)
 
 TEST_F(BusyVoices, APausedChannelTakesNoVoice)
 {
-    fillWithLoops(1);
+    playLoops(1);
     ZIRK::Channel *waiting[3 * kVoices];
     for (ZIRK::Channel *&channel : waiting)
-        channel = prepare(brief, 128);
+        channel = playPausedWith(brief, 128);
     engine.renderBlocks(4);
     for (ZIRK::Channel *channel : waiting)
-        expectWhole(channel, "paused until now");
+        expectAllSamples(channel, "paused until now");
 }
 
 // The notes of a sequencer, each started before the last one has ended.
@@ -265,7 +265,7 @@ TEST_F(BusyVoices, APlannedSoundTakesItsVoiceOnlyWhenItBegins)
     for (const auto &[start, end] : {std::pair{uint64_t(0), kNext}, {kNext, kEnd}})
         for (int i = 0; i < kVoices; ++i)
         {
-            ZIRK::Channel *note = prepare(tone, start ? 100 : 200);
+            ZIRK::Channel *note = playPausedWith(tone, start ? 100 : 200);
             EXPECT_EQ(note->setDelay(start, end), ZIRK_OK);
             EXPECT_EQ(note->setPaused(false), ZIRK_OK);
         }
@@ -278,31 +278,31 @@ TEST_F(BusyVoices, AChannelThatBecomesAudibleHasItsVoiceInTheNextBlock)
     {
         const char *what;
         std::function<ZIRK_RESULT(ZIRK::Channel *, bool)> set;
-    } ways[] = {
-        {"volume", [](ZIRK::Channel *c, bool heard) { return c->setVolume(heard); }},
-        {"mute", [](ZIRK::Channel *c, bool heard) { return c->setMute(!heard); }},
-        {"volume of its group", [](ZIRK::Channel *c, bool heard) { return groupOf(c)->setVolume(heard); }},
+    } changes[] = {
+        {"volume", [](ZIRK::Channel *c, bool isAudible) { return c->setVolume(isAudible); }},
+        {"mute", [](ZIRK::Channel *c, bool isAudible) { return c->setMute(!isAudible); }},
+        {"volume of its group", [](ZIRK::Channel *c, bool isAudible) { return groupOf(c)->setVolume(isAudible); }},
         {"volume of its sound's group",
-         [](ZIRK::Channel *c, bool heard)
+         [](ZIRK::Channel *c, bool isAudible)
          {
              ZIRK::Sound *sound = nullptr;
              ZIRK::SoundGroup *group = nullptr;
              return c->getCurrentSound(&sound) == ZIRK_OK && sound->getSoundGroup(&group) == ZIRK_OK
-                        ? group->setVolume(heard)
+                        ? group->setVolume(isAudible)
                         : ZIRK_ERR_BAD_HANDLE;
          }},
-        {"priority", [](ZIRK::Channel *c, bool heard) { return c->setPriority(heard ? 100 : 256); }},
+        {"priority", [](ZIRK::Channel *c, bool isAudible) { return c->setPriority(isAudible ? 100 : 256); }},
     };
     ZIRK::ChannelGroup *group = nullptr;
-    ZIRK::SoundGroup *kind = nullptr;
+    ZIRK::SoundGroup *soundGroup = nullptr;
     ASSERT_EQ(engine->createChannelGroup("layers", &group), ZIRK_OK);
-    ASSERT_EQ(engine->createSoundGroup("layers", &kind), ZIRK_OK);
+    ASSERT_EQ(engine->createSoundGroup("layers", &soundGroup), ZIRK_OK);
     ZIRK::Sound *layer = engine.sound(stereo(half, half), 48000, ZIRK_LOOP_NORMAL);
-    ASSERT_EQ(layer->setSoundGroup(kind), ZIRK_OK);
-    fillWithLoops(kVoices);
-    for (const auto &[what, set] : ways)
+    ASSERT_EQ(layer->setSoundGroup(soundGroup), ZIRK_OK);
+    playLoops(kVoices);
+    for (const auto &[what, set] : changes)
     {
-        ZIRK::Channel *channel = prepare(layer, 100);
+        ZIRK::Channel *channel = playPausedWith(layer, 100);
         channel->setChannelGroup(group);
         channel->setPaused(false);
         engine.renderBlocks(1);
@@ -317,40 +317,40 @@ TEST_F(BusyVoices, AChannelThatBecomesAudibleHasItsVoiceInTheNextBlock)
         channel->stop();
     }
     EXPECT_EQ(group->release(), ZIRK_OK);
-    EXPECT_EQ(kind->release(), ZIRK_OK);
+    EXPECT_EQ(soundGroup->release(), ZIRK_OK);
 }
 
 // Notes that are planned ahead need no voice until they begin, and must still have their full attack.
 TEST_F(BusyVoices, AChannelThatWaitsForItsStartClockTakesNoVoice)
 {
-    constexpr int kNotes = 10, kApart = 12 * kBlock;
-    const Samples hum = constant(0.25f, (kNotes + 3) * kApart);
-    ZIRK::Channel *song = prepare(engine.sound(stereo(hum, hum)), 128);
+    constexpr int kNotes = 10, kNoteDistance = 12 * kBlock;
+    const Samples hum = constant(0.25f, (kNotes + 3) * kNoteDistance);
+    ZIRK::Channel *song = playPausedWith(engine.sound(stereo(hum, hum)), 128);
     song->setPaused(false);
     engine.renderBlocks(1);
     uint64_t now = 0;
     ASSERT_EQ(song->getDSPClock(nullptr, &now), ZIRK_OK);
-    Samples expected(size_t(kNotes + 1) * kApart, 0.25f);
-    ZIRK::ChannelGroup *held = nullptr; // some notes wait in a group whose start time is still to come
-    ASSERT_EQ(engine->createChannelGroup("held", &held), ZIRK_OK);
-    const uint64_t whenHeld = now + kNotes * kApart;
-    ASSERT_EQ(held->setDelay(whenHeld, 0, false), ZIRK_OK);
+    Samples expected(size_t(kNotes + 1) * kNoteDistance, 0.25f);
+    ZIRK::ChannelGroup *delayedGroup = nullptr; // some notes wait in a group whose start time is still to come
+    ASSERT_EQ(engine->createChannelGroup("held", &delayedGroup), ZIRK_OK);
+    const uint64_t groupStart = now + kNotes * kNoteDistance;
+    ASSERT_EQ(delayedGroup->setDelay(groupStart, 0, false), ZIRK_OK);
     for (int i = 1; i < kNotes; ++i)
     {
-        ZIRK::Channel *note = prepare(brief, 100);
-        EXPECT_EQ(note->setDelay(now + uint64_t(i) * kApart, 0, false), ZIRK_OK);
+        ZIRK::Channel *note = playPausedWith(brief, 100);
+        EXPECT_EQ(note->setDelay(now + uint64_t(i) * kNoteDistance, 0, false), ZIRK_OK);
         note->setPaused(false);
-        std::fill_n(expected.begin() + i * kApart, kShort, 0.75f);
+        std::fill_n(expected.begin() + i * kNoteDistance, kBriefFrames, 0.75f);
     }
     for (int i = 0; i < 2; ++i)
     {
-        ZIRK::Channel *note = prepare(brief, 100);
-        EXPECT_EQ(note->setChannelGroup(held), ZIRK_OK);
+        ZIRK::Channel *note = playPausedWith(brief, 100);
+        EXPECT_EQ(note->setChannelGroup(delayedGroup), ZIRK_OK);
         note->setPaused(false);
     }
-    std::fill_n(expected.begin() + kNotes * kApart, kShort, 1.25f);
+    std::fill_n(expected.begin() + kNotes * kNoteDistance, kBriefFrames, 1.25f);
     EXPECT_LE(difference(engine.renderBlocks(int(expected.size()) / kBlock).left(), expected), 1e-6f);
-    EXPECT_EQ(held->release(), ZIRK_OK);
+    EXPECT_EQ(delayedGroup->release(), ZIRK_OK);
 }
 
 // The start time of a group stops its channels, which lose their voices. When the host removes that start time, the
@@ -360,13 +360,13 @@ TEST_F(BusyVoices, ChannelsReturnWhenTheDelayOfTheirGroupIsRemoved)
     ZIRK::ChannelGroup *group = nullptr;
     uint64_t now = 0;
     ASSERT_EQ(engine->createChannelGroup("bus", &group), ZIRK_OK);
-    ZIRK::Channel *channel = prepare(engine.sound(stereo(half, half), 48000, ZIRK_LOOP_NORMAL), 100);
+    ZIRK::Channel *channel = playPausedWith(engine.sound(stereo(half, half), 48000, ZIRK_LOOP_NORMAL), 100);
     channel->setChannelGroup(group);
     channel->setPaused(false);
     engine.renderBlocks(1);
     ASSERT_EQ(group->getDSPClock(nullptr, &now), ZIRK_OK);
     EXPECT_EQ(group->setDelay(0, now + 100, false), ZIRK_OK);
-    fillWithLoops(kVoices);
+    playLoops(kVoices);
     engine.renderBlocks(6);
     bool isVirtual = false;
     EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
@@ -380,7 +380,7 @@ TEST_F(BusyVoices, ChannelsReturnWhenTheDelayOfTheirGroupIsRemoved)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-TEST_F(BusyVoices, ASilentSoundKeepsItsVoiceWhileASidechainHearsIt)
+TEST_F(BusyVoices, ASilentSoundKeepsItsVoiceWhileASidechainUsesIt)
 {
     ZIRK::ChannelGroup *talk = nullptr;
     ZIRK::DSP *tap = nullptr, *compressor = nullptr;
@@ -389,20 +389,20 @@ TEST_F(BusyVoices, ASilentSoundKeepsItsVoiceWhileASidechainHearsIt)
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &compressor), ZIRK_OK);
     ASSERT_EQ(talk->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, tap), ZIRK_OK);
     ASSERT_EQ(talk->setVolume(0), ZIRK_OK);
-    fillWithLoops(kVoices);
-    ZIRK::Channel *voice = prepare(loop, 100);
+    playLoops(kVoices);
+    ZIRK::Channel *voice = playPausedWith(loop, 100);
     voice->setChannelGroup(talk);
     voice->setPaused(false);
-    for (const bool isHeard : {false, true, false})
+    for (const bool isUsed : {false, true, false})
     {
-        if (isHeard)
+        if (isUsed)
             EXPECT_EQ(compressor->addInput(tap, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
         else
             EXPECT_EQ(compressor->disconnectAll(true, false), ZIRK_OK);
         engine.renderBlocks(6);
-        bool isVirtual = isHeard;
+        bool isVirtual = isUsed;
         EXPECT_EQ(voice->isVirtual(&isVirtual), ZIRK_OK);
-        EXPECT_EQ(isVirtual, !isHeard);
+        EXPECT_EQ(isVirtual, !isUsed);
     }
     EXPECT_EQ(talk->release(), ZIRK_OK);
     EXPECT_EQ(tap->release(), ZIRK_OK);
@@ -411,35 +411,35 @@ TEST_F(BusyVoices, ASilentSoundKeepsItsVoiceWhileASidechainHearsIt)
 
 TEST_F(BusyVoices, LosingAndRegainingAVoiceIsReportedOnceEach)
 {
-    fillWithLoops(kVoices);
-    ZIRK::Channel *channel = prepare(loop, 100);
-    channel->setCallback(record);
+    playLoops(kVoices);
+    ZIRK::Channel *channel = playPausedWith(loop, 100);
+    channel->setCallback(recordCallback);
     channel->setPaused(false);
-    for (const int blocksAway : {1, 2, 3, 20})
+    for (const int silentBlocks : {1, 2, 3, 20})
     {
         engine.renderBlocks(4);
-        gCalls.clear();
+        gCallbacks.clear();
         channel->setVolume(0);
-        engine.renderBlocks(blocksAway);
+        engine.renderBlocks(silentBlocks);
         channel->setVolume(1);
         engine.renderBlocks(4);
-        if (blocksAway < 3) // the channel had not even faded out
+        if (silentBlocks < 3) // the channel had not even faded out
         {
-            EXPECT_TRUE(gCalls.empty()) << blocksAway;
+            EXPECT_TRUE(gCallbacks.empty()) << silentBlocks;
             continue;
         }
-        ASSERT_EQ(gCalls.size(), 2u) << blocksAway;
-        EXPECT_EQ(gCalls[0].second, 1);
-        EXPECT_EQ(gCalls[1].second, 0);
+        ASSERT_EQ(gCallbacks.size(), 2u) << silentBlocks;
+        EXPECT_EQ(gCallbacks[0].second, 1);
+        EXPECT_EQ(gCallbacks[1].second, 0);
     }
 }
 
 TEST_F(BusyVoices, ASoundThatStealsAChannelIsHeardFromItsFirstSample)
 {
-    fillWithLoops(16);
+    playLoops(16);
     engine.renderBlocks(4);
     for (int i = 0; i < 3; ++i)
-        expectWhole(prepare(brief, 0), "all channels were in use");
+        expectAllSamples(playPausedWith(brief, 0), "all channels were in use");
 }
 
 // Equally important sounds of 1.5 blocks, which start every two blocks.
@@ -463,18 +463,18 @@ TEST(VoicesOverAPause, TheSameChannelsAreHeardAfterwards)
         const char *what;
         ZIRK_INITFLAGS flags;
         bool isReleased;
-        bool isPausedAbove; // the pause is that of the outer group
-    } ways[] = {{"goes on", ZIRK_INIT_NORMAL, false, false},
-                {"goes on, and silence takes no voice", ZIRK_INIT_VOL0_VIRTUAL, false, false},
-                {"is released", ZIRK_INIT_NORMAL, true, false},
-                {"is released below a paused group", ZIRK_INIT_NORMAL, true, true}};
-    for (const auto &[what, flags, isReleased, isPausedAbove] : ways)
+        bool isOuterPaused; // the pause is that of the outer group
+    } changes[] = {{"goes on", ZIRK_INIT_NORMAL, false, false},
+                   {"goes on, and silence takes no voice", ZIRK_INIT_VOL0_VIRTUAL, false, false},
+                   {"is released", ZIRK_INIT_NORMAL, true, false},
+                   {"is released below a paused group", ZIRK_INIT_NORMAL, true, true}};
+    for (const auto &[what, flags, isReleased, isOuterPaused] : changes)
     {
         OfflineEngine engine{{.softwareChannels = kVoices, .flags = flags}};
-        ZIRK::ChannelGroup *all = nullptr, *game = nullptr;
-        EXPECT_EQ(engine->createChannelGroup("all", &all), ZIRK_OK);
+        ZIRK::ChannelGroup *outer = nullptr, *game = nullptr;
+        EXPECT_EQ(engine->createChannelGroup("all", &outer), ZIRK_OK);
         EXPECT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
-        EXPECT_EQ(all->addGroup(game), ZIRK_OK);
+        EXPECT_EQ(outer->addGroup(game), ZIRK_OK);
         ZIRK::Sound *hum = engine.sound(mono(constant(0.1f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
         for (int i = 0; i < 5 * kVoices; ++i)
         {
@@ -487,7 +487,7 @@ TEST(VoicesOverAPause, TheSameChannelsAreHeardAfterwards)
         engine.renderBlocks(4);
         const Samples before = engine.renderBlocks(6).left();
         EXPECT_GT(before[0], 0.04f);
-        EXPECT_EQ((isPausedAbove ? all : game)->setPaused(true), ZIRK_OK);
+        EXPECT_EQ((isOuterPaused ? outer : game)->setPaused(true), ZIRK_OK);
         engine.renderBlocks(4);
         EXPECT_EQ(isReleased ? game->release() : game->setPaused(false), ZIRK_OK);
         for (const float sample : engine.renderBlocks(6).left())
@@ -521,7 +521,7 @@ TEST_F(BusyVoices, PausedChannelsGiveTheirVoicesToOthers)
     ZIRK::Channel *playing[kVoices];
     for (ZIRK::Channel *&channel : playing)
     {
-        channel = prepare(hum, 100);
+        channel = playPausedWith(hum, 100);
         EXPECT_EQ(channel->setChannelGroup(game), ZIRK_OK);
         channel->setPaused(false);
     }
@@ -529,8 +529,8 @@ TEST_F(BusyVoices, PausedChannelsGiveTheirVoicesToOthers)
     game->setPaused(true);
     engine.renderBlocks(1);
     for (int i = 0; i < kVoices; ++i)
-        expectWhole(prepare(brief, 128), "in a pause menu");
-    ZIRK::Channel *menu = prepare(loop, 128);
+        expectAllSamples(playPausedWith(brief, 128), "in a pause menu");
+    ZIRK::Channel *menu = playPausedWith(loop, 128);
     menu->setPaused(false);
     engine.renderBlocks(4);
 
@@ -546,17 +546,17 @@ TEST_F(BusyVoices, AChannelAtPitch0LosesAndRegainsItsVoiceWithoutAClick)
     ZIRK::ChannelGroup *master = nullptr, *game = nullptr, *menu = nullptr;
     EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
     ZIRK::Sound *hum = engine.sound(mono(constant(0.5f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
-    for (const bool comesBack : {false, true})
+    for (const bool becomesImportant : {false, true})
     {
         EXPECT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
         EXPECT_EQ(engine->createChannelGroup("menu", &menu), ZIRK_OK);
-        ZIRK::Channel *channel = prepare(hum, 200), *inMenu[kVoices];
+        ZIRK::Channel *channel = playPausedWith(hum, 200), *inMenu[kVoices];
         channel->setChannelGroup(game);
         channel->setPaused(false);
         engine.renderBlocks(2);
         game->setPitch(0);
         for (ZIRK::Channel *&other : inMenu)
-            (other = prepare(hum, 100))->setPaused(false);
+            (other = playPausedWith(hum, 100))->setPaused(false);
         float last = engine.renderBlocks(6).left().back();
         bool isVirtual = false;
         EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
@@ -564,10 +564,10 @@ TEST_F(BusyVoices, AChannelAtPitch0LosesAndRegainsItsVoiceWithoutAClick)
 
         game->setPitch(1);
         inMenu[0]->setChannelGroup(menu);
-        if (comesBack)
+        if (becomesImportant)
             channel->setPriority(0);
         for (const float sample : engine.renderBlocks(4).left())
-            ASSERT_NEAR(sample, std::exchange(last, sample), 1.0f / 64) << comesBack;
+            ASSERT_NEAR(sample, std::exchange(last, sample), 1.0f / 64) << becomesImportant;
         master->stop();
         EXPECT_EQ(game->release(), ZIRK_OK);
         EXPECT_EQ(menu->release(), ZIRK_OK);
@@ -578,11 +578,11 @@ TEST_F(BusyVoices, APausedStreamReturnsInTheNextBlock)
 {
     const Samples some = count(100 * kBlock);
     const Signal song = stereo(some, some);
-    ZIRK::Channel *music = prepare(engine.sound(song, 48000, ZIRK_CREATESTREAM), 0);
+    ZIRK::Channel *music = playPausedWith(engine.sound(song, 48000, ZIRK_CREATESTREAM), 0);
     music->setPaused(false);
     engine.renderBlocks(40);
     music->setPaused(true);
-    fillWithLoops(kVoices);
+    playLoops(kVoices);
     engine.renderBlocks(4);
     bool isVirtual = false;
     EXPECT_EQ(music->isVirtual(&isVirtual), ZIRK_OK);
@@ -721,8 +721,8 @@ TEST_F(VirtualVoices, AFadedOutChannelGetsNoVoice)
     first->setPriority(0);
     first->setPaused(false);
     ZIRK::Channel *fading = engine.play(engine.sound(stereo(one, one)));
-    ZIRK::Channel *soft = engine.play(engine.sound(stereo(one, one)));
-    soft->setVolume(0.5f);
+    ZIRK::Channel *quieter = engine.play(engine.sound(stereo(one, one)));
+    quieter->setVolume(0.5f);
     engine.renderBlocks(6);
     uint64_t now = 0;
     EXPECT_EQ(fading->getDSPClock(nullptr, &now), ZIRK_OK);
@@ -773,21 +773,21 @@ TEST_F(VirtualVoices, AFullyOccludedSoundKeepsNoVoice)
     EXPECT_EQ(radio->setPriority(0), ZIRK_OK);
     EXPECT_EQ(radio->setPaused(false), ZIRK_OK);
     ZIRK::Channel *other = engine.play(engine.sound(stereo(one, one)));
-    for (ZIRK::ChannelControl *walled : {static_cast<ZIRK::ChannelControl *>(radio), //
-                                         static_cast<ZIRK::ChannelControl *>(house)})
+    for (ZIRK::ChannelControl *occluded : {static_cast<ZIRK::ChannelControl *>(radio), //
+                                           static_cast<ZIRK::ChannelControl *>(house)})
     {
         engine.renderBlocks(4);
         EXPECT_TRUE(isVirtual(other));
-        EXPECT_EQ(walled->set3DLevel(0), ZIRK_OK);
-        EXPECT_EQ(walled->set3DOcclusion(1, 1), ZIRK_OK);
+        EXPECT_EQ(occluded->set3DLevel(0), ZIRK_OK);
+        EXPECT_EQ(occluded->set3DOcclusion(1, 1), ZIRK_OK);
         EXPECT_EQ(engine.renderBlocks(6).left().back(), 1);
-        EXPECT_EQ(walled->set3DOcclusion(0, 0), ZIRK_OK);
+        EXPECT_EQ(occluded->set3DOcclusion(0, 0), ZIRK_OK);
         EXPECT_EQ(radio->setChannelGroup(house), ZIRK_OK);
     }
 }
 
 // The music's compressor listens to the effects, but the wall around a room lets nothing of its sounds through to them.
-TEST_F(VirtualVoices, AreNotKeptBehindAWallForASidechain)
+TEST_F(VirtualVoices, ASoundBehindAWallKeepsNoVoiceForASidechain)
 {
     ZIRK::ChannelGroup *effects = nullptr, *room = nullptr;
     ASSERT_EQ(engine->createChannelGroup("effects", &effects), ZIRK_OK);
@@ -799,21 +799,21 @@ TEST_F(VirtualVoices, AreNotKeptBehindAWallForASidechain)
     ASSERT_EQ(inside->setPriority(0), ZIRK_OK);
     ASSERT_EQ(inside->setPaused(false), ZIRK_OK);
     ZIRK::Channel *outside = engine.play(engine.sound(stereo(one, one)));
-    for (ZIRK::ChannelGroup *followed : {effects, room})
+    for (ZIRK::ChannelGroup *sidechainSource : {effects, room})
     {
         ZIRK::DSP *compressor = nullptr, *head = nullptr;
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &compressor), ZIRK_OK);
-        ASSERT_EQ(followed->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+        ASSERT_EQ(sidechainSource->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
         ASSERT_EQ(compressor->addInput(head, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
-        for (ZIRK::ChannelControl *walled : {static_cast<ZIRK::ChannelControl *>(inside), //
-                                             static_cast<ZIRK::ChannelControl *>(room)})
+        for (ZIRK::ChannelControl *occluded : {static_cast<ZIRK::ChannelControl *>(inside), //
+                                               static_cast<ZIRK::ChannelControl *>(room)})
         {
             engine.renderBlocks(6);
             EXPECT_TRUE(isVirtual(outside));
-            EXPECT_EQ(walled->set3DOcclusion(1, 1), ZIRK_OK);
+            EXPECT_EQ(occluded->set3DOcclusion(1, 1), ZIRK_OK);
             engine.renderBlocks(6);
             EXPECT_FALSE(isVirtual(outside));
-            EXPECT_EQ(walled->set3DOcclusion(0, 0), ZIRK_OK);
+            EXPECT_EQ(occluded->set3DOcclusion(0, 0), ZIRK_OK);
         }
         EXPECT_EQ(compressor->release(), ZIRK_OK);
     }
@@ -824,7 +824,7 @@ TEST(SilentChannels, AChannelInAMutedGroupKeepsItsVoiceForASendAfterTheFader)
 {
     OfflineEngine engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
     ZIRK::ChannelGroup *room = nullptr, *radio = nullptr;
-    ZIRK::DSP *fader = nullptr, *elsewhere = nullptr;
+    ZIRK::DSP *fader = nullptr, *hostUnit = nullptr;
     ASSERT_EQ(engine->createChannelGroup("room", &room), ZIRK_OK);
     ASSERT_EQ(engine->createChannelGroup("radio", &radio), ZIRK_OK);
     ASSERT_EQ(room->addGroup(radio, false, nullptr), ZIRK_OK);
@@ -832,9 +832,9 @@ TEST(SilentChannels, AChannelInAMutedGroupKeepsItsVoiceForASendAfterTheFader)
     ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 100 * kBlock))));
     ASSERT_EQ(channel->setChannelGroup(radio), ZIRK_OK);
     ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
-    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &elsewhere), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &hostUnit), ZIRK_OK);
     ASSERT_EQ(radio->getDSP(ZIRK_CHANNELCONTROL_DSP_FADER, &fader), ZIRK_OK);
-    ASSERT_EQ(elsewhere->addInput(fader, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND), ZIRK_OK);
+    ASSERT_EQ(hostUnit->addInput(fader, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND), ZIRK_OK);
     for (const float volume : {1.0f, 0.0f, 0.5f}) // volume of the radio
     {
         ASSERT_EQ(radio->setVolume(volume), ZIRK_OK);
@@ -845,27 +845,27 @@ TEST(SilentChannels, AChannelInAMutedGroupKeepsItsVoiceForASendAfterTheFader)
     }
     for (ZIRK::ChannelGroup *group : {radio, room})
         EXPECT_EQ(group->release(), ZIRK_OK);
-    EXPECT_EQ(elsewhere->release(), ZIRK_OK);
+    EXPECT_EQ(hostUnit->release(), ZIRK_OK);
 }
 
 // A machine is too far away to be heard, but its group sends to a radio before the fader.
 TEST(SilentChannels, AGroupTooFarAwayKeepsItsVoicesForASendBeforeTheFader)
 {
     // Before the fader, and after it.
-    for (const int place : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD})
+    for (const int unitIndex : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD})
     {
         OfflineEngine engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
         ZIRK::ChannelGroup *machine = nullptr, *radio = nullptr;
-        ZIRK::DSP *send = nullptr, *back = nullptr;
+        ZIRK::DSP *send = nullptr, *returnUnit = nullptr;
         int id = 0;
         ASSERT_EQ(engine->createChannelGroup("machine", &machine), ZIRK_OK);
         ASSERT_EQ(engine->createChannelGroup("radio", &radio), ZIRK_OK);
-        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_RETURN, &back), ZIRK_OK);
-        ASSERT_EQ(radio->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, back), ZIRK_OK);
-        ASSERT_EQ(back->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0), ZIRK_OK);
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_RETURN, &returnUnit), ZIRK_OK);
+        ASSERT_EQ(radio->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, returnUnit), ZIRK_OK);
+        ASSERT_EQ(returnUnit->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0), ZIRK_OK);
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_SEND, &send), ZIRK_OK);
         ASSERT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id), ZIRK_OK);
-        ASSERT_EQ(machine->addDSP(place, send), ZIRK_OK);
+        ASSERT_EQ(machine->addDSP(unitIndex, send), ZIRK_OK);
         const ZIRK_VECTOR far = {0, 0, 50};
         ASSERT_EQ(machine->setMode(ZIRK_3D | ZIRK_3D_ROLLOFF_LINEAR), ZIRK_OK);
         ASSERT_EQ(machine->set3DMinMaxDistance(1, 20), ZIRK_OK);
@@ -875,12 +875,12 @@ TEST(SilentChannels, AGroupTooFarAwayKeepsItsVoicesForASendBeforeTheFader)
         ASSERT_EQ(channel->setChannelGroup(machine), ZIRK_OK);
         ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
         const float heard = engine.renderBlocks(10).left().back();
-        const bool isHeard = place == ZIRK_CHANNELCONTROL_DSP_TAIL;
+        const bool isHeard = unitIndex == ZIRK_CHANNELCONTROL_DSP_TAIL;
         EXPECT_NEAR(heard, isHeard ? std::sqrt(0.5f) : 0, 1e-3f);
         bool isVirtual = isHeard;
         EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
         EXPECT_EQ(isVirtual, !isHeard);
-        for (ZIRK::DSP *unit : {send, back})
+        for (ZIRK::DSP *unit : {send, returnUnit})
         {
             for (ZIRK::ChannelGroup *group : {machine, radio})
                 group->removeDSP(unit);
@@ -914,7 +914,7 @@ TEST(FullSoundGroup, ALouderSoundIsHeardFromItsFirstSample)
 
 // The sound group allows one audible sound. A sound that is paused as it starts must not count for that limit, even if
 // it is more important.
-TEST(FullSoundGroup, APausedSoundTakesNoPlace)
+TEST(FullSoundGroup, APausedSoundDoesNotCountForTheLimit)
 {
     for (const bool isGroupPaused : {false, true})
     {
@@ -937,7 +937,7 @@ TEST(FullSoundGroup, APausedSoundTakesNoPlace)
 }
 
 // Otherwise the softer sound would fade out from its full level.
-TEST(FullSoundGroup, ASofterSoundThatResumesStaysMuted)
+TEST(FullSoundGroup, AQuieterSoundThatResumesStaysMuted)
 {
     OfflineEngine engine;
     ZIRK::SoundGroup *shots = nullptr;
@@ -948,19 +948,19 @@ TEST(FullSoundGroup, ASofterSoundThatResumesStaysMuted)
     const Samples one = constant(1, 20 * kBlock);
     ZIRK::Sound *shot = engine.sound(stereo(one, one));
     shot->setSoundGroup(shots);
-    ZIRK::Channel *softer = engine.play(shot);
-    EXPECT_EQ(softer->setVolume(0.5f), ZIRK_OK);
-    EXPECT_EQ(softer->setPaused(true), ZIRK_OK);
+    ZIRK::Channel *quieter = engine.play(shot);
+    EXPECT_EQ(quieter->setVolume(0.5f), ZIRK_OK);
+    EXPECT_EQ(quieter->setPaused(true), ZIRK_OK);
     engine.renderBlocks(1);
     engine.play(shot);
     engine.renderBlocks(8);
-    EXPECT_EQ(softer->setPaused(false), ZIRK_OK);
+    EXPECT_EQ(quieter->setPaused(false), ZIRK_OK);
     EXPECT_EQ(engine.renderBlocks(4).left(), constant(1, 4 * kBlock));
 }
 
 // A sound that becomes inaudible must give its voice to the next one at once. It can't wait for the update, as the
 // device keeps playing until then.
-TEST_F(VirtualVoices, ANewSoundTakesTheVoiceOfASilencedOneAtOnce)
+TEST_F(VirtualVoices, ANewSoundTakesTheVoiceOfASilencedOneBeforeTheNextUpdate)
 {
     ZIRK::ChannelGroup *game = nullptr;
     ASSERT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
@@ -970,10 +970,11 @@ TEST_F(VirtualVoices, ANewSoundTakesTheVoiceOfASilencedOneAtOnce)
     {
         const char *what;
         std::function<ZIRK_RESULT(ZIRK::ChannelControl *, bool)> set;
-    } ways[] = {{"pause", [](ZIRK::ChannelControl *c, bool heard) { return c->setPaused(!heard); }},
-                {"mute", [](ZIRK::ChannelControl *c, bool heard) { return c->setMute(!heard); }},
-                {"volume", [](ZIRK::ChannelControl *c, bool heard) { return c->setVolume(heard ? 1 : 0.1f); }}};
-    for (const auto &[what, set] : ways)
+    } changes[] = {
+        {"pause", [](ZIRK::ChannelControl *c, bool isAudible) { return c->setPaused(!isAudible); }},
+        {"mute", [](ZIRK::ChannelControl *c, bool isAudible) { return c->setMute(!isAudible); }},
+        {"volume", [](ZIRK::ChannelControl *c, bool isAudible) { return c->setVolume(isAudible ? 1 : 0.1f); }}};
+    for (const auto &[what, set] : changes)
         for (ZIRK::ChannelControl *changed : std::initializer_list<ZIRK::ChannelControl *>{first, game})
         {
             engine.renderBlocks(4);
@@ -1026,10 +1027,10 @@ TEST_F(VirtualVoices, ASilentSoundKeepsNoVoiceForItsReverb)
     ASSERT_EQ(steps->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
     ZIRK::Sound *step = engine.sound(mono(one), 48000, ZIRK_3D | ZIRK_3D_ROLLOFF_LINEAR);
     ASSERT_EQ(step->setSoundGroup(steps), ZIRK_OK);
-    ZIRK::Channel *walled = engine.playPaused(step);
-    EXPECT_EQ(walled->setPriority(0), ZIRK_OK);
-    EXPECT_EQ(walled->set3DOcclusion(1, 0), ZIRK_OK);
-    EXPECT_EQ(walled->setPaused(false), ZIRK_OK);
+    ZIRK::Channel *occluded = engine.playPaused(step);
+    EXPECT_EQ(occluded->setPriority(0), ZIRK_OK);
+    EXPECT_EQ(occluded->set3DOcclusion(1, 0), ZIRK_OK);
+    EXPECT_EQ(occluded->setPaused(false), ZIRK_OK);
     ZIRK::Channel *other = engine.play(engine.sound(stereo(one, one)));
     const auto expectOtherVirtual = [&](bool is, const char *when)
     {
@@ -1045,7 +1046,7 @@ TEST_F(VirtualVoices, ASilentSoundKeepsNoVoiceForItsReverb)
     expectOtherVirtual(false, "in a silent one");
     steps->setVolume(1);
     const ZIRK_VECTOR far = {0, 0, 20000};
-    walled->set3DAttributes(&far, nullptr);
+    occluded->set3DAttributes(&far, nullptr);
     expectOtherVirtual(false, "out of reach");
 }
 
@@ -1063,16 +1064,16 @@ struct ChannelHistory
     std::vector<Event> events;
     Samples heard; // output from the block kAllReal on
 };
-constexpr int kAllReal = 24;
-constexpr int kChange = 6; // the host makes its change before this block
+constexpr int kFirstComparedBlock = 24;
+constexpr int kCallBlock = 6; // the host makes its change before this block
 
-using Act = void (*)(ZIRK::Channel *);
+using ChannelCall = void (*)(ZIRK::Channel *);
 struct HostCall
 {
     const char *name;
     ZIRK_MODE mode;
-    Act before; // called before the channel starts
-    Act later;
+    ChannelCall before; // called before the channel starts
+    ChannelCall later;
 };
 
 // Another channel has the only voice between these two blocks.
@@ -1094,7 +1095,7 @@ ChannelHistory recordHistory(const HostCall &call, ZIRK_MODE kind, const VoiceLo
 
     ZIRK::Channel *channel = nullptr, *other = nullptr;
     ChannelHistory history;
-    gCalls.clear();
+    gCallbacks.clear();
     for (int block = -1; block < 38; ++block)
     {
         if (block == loss.from)
@@ -1108,24 +1109,24 @@ ChannelHistory recordHistory(const HostCall &call, ZIRK_MODE kind, const VoiceLo
         if (block == 0)
         {
             channel = engine.playPaused(sound);
-            channel->setCallback(record);
+            channel->setCallback(recordCallback);
             call.before(channel);
             channel->setPaused(false);
         }
-        if (block == kChange)
+        if (block == kCallBlock)
             call.later(channel);
 
         const Samples out = engine.renderBlocks(1).left();
-        if (block >= kAllReal)
+        if (block >= kFirstComparedBlock)
             history.heard.insert(history.heard.end(), out.begin(), out.end());
         unsigned int position = UINT32_MAX; // UINT32_MAX: the channel has ended
         if (channel)
             channel->getPosition(&position, ZIRK_TIMEUNIT_PCM);
         history.positions.push_back(position);
-        for (const auto &[type, data] : gCalls)
+        for (const auto &[type, data] : gCallbacks)
             if (type != ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE)
                 history.events.push_back({block, type, data});
-        gCalls.clear();
+        gCallbacks.clear();
     }
     return history;
 }
@@ -1141,15 +1142,15 @@ void loop(ZIRK::Channel *channel, int start, int end)
 {
     EXPECT_EQ(channel->setLoopPoints(start, ZIRK_TIMEUNIT_PCM, end - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
 }
-void place(ZIRK::Channel *channel)
+void moveIn3D(ZIRK::Channel *channel)
 {
     const ZIRK_VECTOR position = {3, 0, 2}, velocity = {30, 0, 0};
     EXPECT_EQ(channel->set3DAttributes(&position, &velocity), ZIRK_OK);
 }
 
 using Channel = ZIRK::Channel;
-const Act kNothing = [](Channel *) {};
-const Act kLoop = [](Channel *c) { loop(c, 200, 1300); };
+const ChannelCall kNothing = [](Channel *) {};
+const ChannelCall kLoop = [](Channel *c) { loop(c, 200, 1300); };
 const HostCall kHostCalls[] = {
     {"plays", ZIRK_DEFAULT, kNothing, kNothing},
     {"ends", ZIRK_DEFAULT, [](Channel *c) { c->setPitch(2); }, kNothing},
@@ -1170,8 +1171,8 @@ const HostCall kHostCalls[] = {
     {"gets quieter", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setVolume(0.5f); }},
     {"moves to one side", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setPan(-0.5f); }},
     {"is heard again", ZIRK_DEFAULT, [](Channel *c) { c->setMute(true); }, [](Channel *c) { c->setMute(false); }},
-    {"moves in the world", ZIRK_3D, kNothing, place},
-    {"leaves the world", ZIRK_3D, place, [](Channel *c) { c->setMode(ZIRK_2D); }},
+    {"moves in the world", ZIRK_3D, kNothing, moveIn3D},
+    {"leaves the world", ZIRK_3D, moveIn3D, [](Channel *c) { c->setMode(ZIRK_2D); }},
 };
 
 TEST(VirtualChannel, HasThePositionsAndEventsOfARealOne)
@@ -1241,9 +1242,9 @@ std::string imaFile(int blockBytes)
 // Each update tries again to get a decoder for the virtual channel.
 TEST(VirtualVoice, ReturnsWhenThereIsMemoryAgain)
 {
-    static std::atomic<bool> isScarce;
+    static std::atomic<bool> isMemoryScarce;
     const auto allocate = [](unsigned size, ZIRK_MEMORY_TYPE, const char *)
-    { return isScarce ? nullptr : std::malloc(size); };
+    { return isMemoryScarce ? nullptr : std::malloc(size); };
     const auto release = [](void *memory, ZIRK_MEMORY_TYPE, const char *) { std::free(memory); };
     ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, allocate, nullptr, release, ~0u), ZIRK_OK);
     {
@@ -1261,13 +1262,14 @@ TEST(VirtualVoice, ReturnsWhenThereIsMemoryAgain)
                                           &sounds[i + 1]),
                       ZIRK_OK);
         }
-        const auto playFirst = [&](ZIRK::Sound *sound)
+        const auto playWithPriority0 = [&](ZIRK::Sound *sound)
         {
             ZIRK::Channel *channel = engine.play(sound);
             EXPECT_EQ(channel->setPriority(0), ZIRK_OK);
             return channel;
         };
-        ZIRK::Channel *first = playFirst(sounds[0]), *second = playFirst(sounds[0]), *song = engine.play(sounds[2]);
+        ZIRK::Channel *first = playWithPriority0(sounds[0]), *second = playWithPriority0(sounds[0]),
+                      *song = engine.play(sounds[2]);
         const auto isVirtual = [&]
         {
             bool is = false;
@@ -1276,13 +1278,13 @@ TEST(VirtualVoice, ReturnsWhenThereIsMemoryAgain)
         };
         engine.renderBlocks(10);
         EXPECT_EQ(first->stop(), ZIRK_OK);
-        playFirst(sounds[1]); // takes over the decoder that the song had
+        playWithPriority0(sounds[1]); // takes over the decoder that the song had
         engine.renderBlocks(10);
-        isScarce = true;
+        isMemoryScarce = true;
         EXPECT_EQ(second->stop(), ZIRK_OK);
         engine.renderBlocks(100);
         EXPECT_TRUE(isVirtual());
-        isScarce = false;
+        isMemoryScarce = false;
         engine.renderBlocks(10);
         EXPECT_FALSE(isVirtual());
         for (int i : {1, 2})

@@ -13,7 +13,7 @@ struct Twin
 {
     ZIRK::Channel *channel;
     ZIRK::ChannelGroup *group;
-    ZIRK::ChannelGroup *other;
+    ZIRK::ChannelGroup *otherGroup;
 
     uint64_t clock() const
     {
@@ -35,10 +35,10 @@ struct Twin
     }
 };
 
-struct Step
+struct HostCall
 {
     const char *name;
-    std::function<void(const Twin &)> act;
+    std::function<void(const Twin &)> make;
 };
 
 class VirtualTwins : public testing::Test
@@ -48,7 +48,7 @@ protected:
     {
         Twin twin = {};
         engine->createChannelGroup("one", &twin.group);
-        engine->createChannelGroup("other", &twin.other);
+        engine->createChannelGroup("other", &twin.otherGroup);
         engine->playSound(sound, twin.group, true, &twin.channel);
         twin.channel->setPriority(priority);
         twin.channel->setPaused(false);
@@ -60,9 +60,9 @@ protected:
     ZIRK::Sound *sound = engine.sound(stereo(some, some), 48000, ZIRK_LOOP_NORMAL);
 };
 
-TEST_F(VirtualTwins, StayInStepWhateverTheHostDoes)
+TEST_F(VirtualTwins, KeepTheSamePositionWhateverTheHostCalls)
 {
-    const Step steps[] = {
+    const HostCall steps[] = {
         {"nothing", [](const Twin &) {}},
         {"frequency", [](const Twin &twin) { twin.channel->setFrequency(31000); }},
         {"backwards", [](const Twin &twin) { twin.channel->setFrequency(-44100); }},
@@ -73,7 +73,7 @@ TEST_F(VirtualTwins, StayInStepWhateverTheHostDoes)
         {"and on", [](const Twin &twin) { twin.group->setPaused(false); }},
         {"pause of the channel", [](const Twin &twin) { twin.channel->setPaused(true); }},
         {"and on", [](const Twin &twin) { twin.channel->setPaused(false); }},
-        {"another group", [](const Twin &twin) { twin.channel->setChannelGroup(twin.other); }},
+        {"another group", [](const Twin &twin) { twin.channel->setChannelGroup(twin.otherGroup); }},
         {"seek", [](const Twin &twin) { twin.channel->setPosition(77, ZIRK_TIMEUNIT_PCM); }},
         {"loop",
          [](const Twin &twin) { twin.channel->setLoopPoints(100, ZIRK_TIMEUNIT_PCM, 1999, ZIRK_TIMEUNIT_PCM); }},
@@ -84,28 +84,28 @@ TEST_F(VirtualTwins, StayInStepWhateverTheHostDoes)
              twin.channel->getDSPClock(nullptr, &now);
              twin.channel->setDelay(now + 700, 0, false);
          }},
-        {"the group's group", [](const Twin &twin) { twin.group->addGroup(twin.other); }},
-        {"a release of the group", [](const Twin &twin) { twin.other->release(); }},
+        {"the group's group", [](const Twin &twin) { twin.group->addGroup(twin.otherGroup); }},
+        {"a release of the group", [](const Twin &twin) { twin.otherGroup->release(); }},
     };
-    const Twin aloud = play(0);
+    const Twin real = play(0);
     engine.renderBlocks(1);
-    const Twin silent = play(128);
-    silent.channel->setPosition(unsigned(aloud.position()), ZIRK_TIMEUNIT_PCM);
+    const Twin virtualTwin = play(128);
+    virtualTwin.channel->setPosition(unsigned(real.position()), ZIRK_TIMEUNIT_PCM);
     engine.renderBlocks(6);
-    const uint64_t ahead = aloud.clock() - silent.clock();
-    for (const Step &step : steps)
+    const uint64_t clockDifference = real.clock() - virtualTwin.clock();
+    for (const HostCall &step : steps)
     {
         SCOPED_TRACE(step.name);
-        step.act(aloud);
-        step.act(silent);
+        step.make(real);
+        step.make(virtualTwin);
         for (int block = 0; block < 7; ++block)
         {
             engine.renderBlocks(1);
-            ASSERT_NEAR(aloud.position(), silent.position(), 1) << block;
-            ASSERT_EQ(aloud.clock() - silent.clock(), ahead) << block;
+            ASSERT_NEAR(real.position(), virtualTwin.position(), 1) << block;
+            ASSERT_EQ(real.clock() - virtualTwin.clock(), clockDifference) << block;
         }
-        ASSERT_FALSE(aloud.isVirtual());
-        ASSERT_TRUE(silent.isVirtual());
+        ASSERT_FALSE(real.isVirtual());
+        ASSERT_TRUE(virtualTwin.isVirtual());
     }
 }
 
