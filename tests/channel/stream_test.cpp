@@ -28,14 +28,14 @@ protected:
         return engine.sound(mSources.back(), 48000, ZIRK_MODE(mode | ZIRK_CREATESTREAM));
     }
     Samples render(int blocks) { return engine.renderBlocks(blocks).left(); }
-    // Multiplied by the gain of a mono sound in each stereo speaker.
+    // Returns what each speaker plays of a mono sound with these samples.
     static Samples inEachSpeaker(Samples samples)
     {
         for (float &sample : samples)
             sample *= kMonoGain;
         return samples;
     }
-    // The creation info of a stream that the host makes itself, of `length` samples.
+    // The creation info of a stream of `length` samples, which the host's callback decodes.
     static ZIRK_CREATESOUNDEXINFO hostStreamInfo(unsigned length, ZIRK_SOUND_PCMREAD_CALLBACK pcmRead)
     {
         ZIRK_CREATESOUNDEXINFO info = {};
@@ -106,7 +106,8 @@ TEST_F(Streams, ASeekIsHeardWithTheNextBlock)
     EXPECT_EQ(channel->setPosition(100000, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_POSITION);
 }
 
-// With a loop in front of the initial position, the sound starts inside the loop, where it would be by then.
+// If the initial position is after the end of the loop, the sound starts inside the loop, at the frame that it would
+// have reached by then.
 TEST_F(Streams, TheInitialSeekPositionIsMappedIntoTheCurrentLoop)
 {
     const Signal source = mono(data);
@@ -190,7 +191,8 @@ TEST_F(Streams, LoopsContinueAcrossTheEndOfTheRingBuffer)
     }
 }
 
-// A spline interpolates between four samples. A straight line must stay straight, whatever loop is set further on.
+// The spline resampler interpolates between four samples. While a straight line plays, it must stay straight, although
+// the end of a loop comes closer with each call.
 TEST(Stream, ANewLoopIsNotHeardBeforeItIsReached)
 {
     const Signal line = stereo(count(100000), count(100000)); // streams read the host's memory while they play
@@ -352,7 +354,7 @@ void waitUntilReady(ZIRK::Sound *sound)
     }
 }
 
-// This output runs without a device, so that the mixer waits for the background thread to read.
+// The offline output has no device, so the mixer waits until the background thread has read the data.
 TEST_F(Streams, ANonBlockingSeekIsHeardWithTheNextBlock)
 {
     ZIRK::Sound *sound = stream(data, ZIRK_NONBLOCKING);
@@ -408,7 +410,7 @@ TEST_F(Streams, ALoopChangeSeeksOnlyIfTheBufferedDataIsAffected)
     EXPECT_EQ(channel->setLoopPoints(10, ZIRK_TIMEUNIT_PCM, 5000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(seeks, 0);
     EXPECT_EQ(channel->setLoopPoints(10, ZIRK_TIMEUNIT_PCM, 90000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK); // the loop ends far behind the data that was read
+    EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK); // the loop ends long after the data that was read
     EXPECT_EQ(channel->setMode(ZIRK_LOOP_OFF), ZIRK_OK);
     EXPECT_EQ(seeks, 0);
     EXPECT_EQ(channel->setLoopPoints(10, ZIRK_TIMEUNIT_PCM, 5000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
@@ -431,17 +433,17 @@ TEST_F(Streams, AStreamDecodedByTheHostPlaysWithoutAGapAtAnyLength)
         const char *name;
         unsigned decodeBuffer, length;
         ZIRK_MODE loop;
-        int framesUntilEnd = INT_MAX; // the host ends the sound after this many samples
+        int framesUntilEnd = INT_MAX; // the host ends the sound after this many frames
     };
     for (const Case &c : {Case{"short blocks", 256, 100000, ZIRK_LOOP_OFF},
                           {"odd blocks", 301, 100000, ZIRK_LOOP_OFF},
-                          {"middling blocks", 800, 100000, ZIRK_LOOP_OFF},
-                          {"shorter than the ring", 0, 4800, ZIRK_LOOP_NORMAL},
-                          {"over soon", 0, 4800, ZIRK_LOOP_OFF},
+                          {"medium blocks", 800, 100000, ZIRK_LOOP_OFF},
+                          {"shorter than the ring buffer", 0, 4800, ZIRK_LOOP_NORMAL},
+                          {"a short sound", 0, 4800, ZIRK_LOOP_OFF},
                           {"ended by the host", 256, 100000, ZIRK_LOOP_OFF, 15000},
                           {"ended in long blocks", 0, 100000, ZIRK_LOOP_OFF, 1000},
                           {"ended while it loops", 256, 100000, ZIRK_LOOP_NORMAL, 15000},
-                          {"ended a round ahead", 0, 20000, ZIRK_LOOP_NORMAL, 30000}})
+                          {"ended in the second loop", 0, 20000, ZIRK_LOOP_NORMAL, 30000}})
     {
         framesMade = seeks = 0;
         framesUntilEnd = c.framesUntilEnd;
@@ -470,7 +472,7 @@ TEST_F(Streams, AStreamDecodedByTheHostPlaysWithoutAGapAtAnyLength)
     }
 }
 
-// Speech that is cut off by the next words: nothing of the old words may be heard.
+// New words of a speech synthesiser cut off the old ones: nothing of the old words may be heard.
 TEST_F(Streams, AStreamDecodedByTheHostIsDecodedAgainForEachPlay)
 {
     static float word;
@@ -491,8 +493,8 @@ TEST_F(Streams, AStreamDecodedByTheHostIsDecodedAgainForEachPlay)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// The host seeks into a part that is damaged or that a server refuses, or its sound can only start again. The stream
-// must continue where it was.
+// A seek fails because the data is damaged, because a server refuses it, or because the sound can only start from its
+// beginning. The stream must continue where it was.
 TEST_F(Streams, AFailedSeekKeepsThePosition)
 {
     static int decodePosition;

@@ -1,5 +1,5 @@
-// Sounds of any width in 2D and 3D groups, while effects come and go and the host changes levels. That changes the
-// number of channels in parts of the signal path, which must not be heard.
+// Sounds with one, two or six channels play in 2D and 3D groups, while effects are added and removed and levels change.
+// All this changes the number of channels in parts of the signal path, which must not be heard.
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
@@ -11,8 +11,8 @@ namespace
 {
 constexpr int kBlock = 512;
 
-// A slow tone that is never below 0, so that its channels can't cancel each other. Each channel is a little softer than
-// the one before.
+// A slow tone that is never below 0, so that its channels can't cancel each other. Each channel is 5 percent of the
+// first one quieter than the channel before.
 Signal wave(int channels)
 {
     Signal out{{}, channels};
@@ -22,7 +22,8 @@ Signal wave(int channels)
     return out;
 }
 
-// The largest bend between three samples, relative to the highest sample. The engine's fades take 64 samples.
+// Returns the largest change of the slope between successive samples, relative to the highest sample. A click makes it
+// large; the engine's fades over 64 samples keep it small.
 float largestSlopeChange(const Signal &signal)
 {
     float slopeChange = 0, highest = 0;
@@ -47,7 +48,7 @@ constexpr GroupLayout kLayouts[] = {{"a 2D group", false, false, false},
                                     {"a 2D group in a 3D group", true, true, false},
                                     {"a 3D group in a 3D group", true, true, true}};
 
-// A sound that plays in groups as `place` describes.
+// A sound that plays in groups as `layout` describes.
 struct Scene
 {
     Scene(ZIRK_SPEAKERMODE mode, const GroupLayout &layout, int channels, bool is3D) : engine({.speakermode = mode})
@@ -85,7 +86,7 @@ struct Scene
         ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
         EXPECT_EQ(control(isGroup)->addDSP(unitIndex, unit), ZIRK_OK);
     }
-    // The largest bend when `change` is made after some blocks.
+    // The largest change of the slope when `change` is made after some blocks.
     float slopeChangeOf(const std::function<void()> &change)
     {
         Signal out = engine.renderBlocks(4);
@@ -127,7 +128,7 @@ TEST(SurroundScene, AddingAndRemovingEffectsLeavesNoStep)
                         }
 }
 
-// Without an effect, and with one that has a memory, before and after the fader.
+// Without an effect, and with an equaliser before or after the fader.
 TEST(SurroundScene, ChangingLevelsLeavesNoStep)
 {
     using Control = ZIRK::ChannelControl;
@@ -152,7 +153,7 @@ TEST(SurroundScene, ChangingLevelsLeavesNoStep)
                         }
 }
 
-// The position of the group alone decides where its sounds come from.
+// In a 3D group, the position of the group alone decides from which direction its sounds are heard.
 TEST(SurroundScene, A3DSoundIsEquallyLoudInAllDirections)
 {
     for (const ZIRK_SPEAKERMODE mode : kModes)
@@ -166,14 +167,15 @@ TEST(SurroundScene, A3DSoundIsEquallyLoudInAllDirections)
                     scene.engine.renderBlocks(1);
                     const Signal heard = scene.engine.renderBlocks(15); // whole periods of the wave
                     const float power = rms(heard.samples) * std::sqrt(float(heard.channels));
-                    // Sum over the channels of the wave.
+                    // The sum of the levels of all channels in the wave.
                     const float sumOfLevels = float(channels) * (1 - 0.025f * float(channels - 1));
                     EXPECT_NEAR(power, sumOfLevels * rms(wave(1).samples), 1e-4f * sumOfLevels)
                         << mode << " " << layout.name << " " << channels << " channels " << angle;
                 }
 }
 
-// Reverb sends go past the group. When the group becomes 3D, it takes its sounds in another number of channels.
+// A reverb send takes the signal of a sound past its group. When the group becomes 3D, the sound gets another number of
+// channels, also in the send.
 TEST(SurroundScene, ReverbSendsHaveNoStepWhenTheirGroupBecomes3D)
 {
     for (const ZIRK_SPEAKERMODE mode : kModes)

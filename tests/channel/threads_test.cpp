@@ -56,7 +56,7 @@ void playRandomly(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *
         OK_OR_GONE(channel->set3DAttributes(&position, &velocity));
         if (random() % 2) // this channel loops, virtual most of the time, until it is stolen
             OK_OR_GONE(channel->setMode(ZIRK_LOOP_NORMAL));
-        // Doesn't wait for the channel: when it stops, it has no group any more.
+        // A channel that has just stopped has no group any more, and so no clock.
         else if (channel->getDSPClock(&clock, &parent) == ZIRK_OK)
         {
             OK_OR_GONE(channel->setDelay(parent + random() % 500, random() % 2 ? parent + 2000 : 0, random() % 2));
@@ -125,7 +125,7 @@ TEST(ChannelThreads, FourThreadsMayPlayAndMoveChannelsDuringUpdates)
     EXPECT_EQ(errorLog.text(), "");
 }
 
-// Each thread has its own stream, which ends, seeks and pauses while other threads fill it.
+// Each thread has its own stream. The stream ends, seeks and pauses while other threads fill it.
 void playStream(ZIRK::System *system, ZIRK_MODE mode, unsigned int seed, Clock::time_point end)
 {
     std::mt19937 random(seed);
@@ -175,9 +175,9 @@ TEST(ChannelThreads, StreamsMaySeekAndPauseWhileTheyAreFilled)
     EXPECT_EQ(errorLog.text(), "");
 }
 
-// A unit that silences the sound moves to and fro. A block without that unit would be heard at level 1. While the unit
-// fades out of its old place and into the new one, the level is t (1 - t) at most, and a little more if the unit moves
-// again meanwhile.
+// A unit that silences the sound is moved between chains all the time. A block without that unit would be heard at
+// level 1. While the unit fades out at its old place and in at the new one, the level is t (1 - t), so 0.25 at most,
+// and a little more if the unit moves again meanwhile.
 TEST(ChannelThreads, AUnitThatMovesMissesNoBlock)
 {
     ZIRK::System *system = nullptr;

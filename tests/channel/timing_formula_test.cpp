@@ -1,5 +1,5 @@
-// Delays, fades, pauses, mutes and pitches, planned at random on the mixer's clock: each sample must have the level of
-// the formula.
+// Delays, fades, pauses, mutes and pitches are planned at random on the mixer's clock. Each sample must have the level
+// that a formula gives.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -18,7 +18,7 @@ struct Timed
     ZIRK::ChannelControl *control;
     Timed *parent; // null for the master group, whose times are on its own clock
     std::map<int64_t, double> points = {};
-    bool isReset = false; // returns to full volume with the next block
+    bool isReset = false; // the fade points were removed: the next block returns to full volume
     int64_t pitch = kSample, delayStart = 0, delayEnd = 0;
     bool isPaused = false, isMuted = false;
 
@@ -28,7 +28,7 @@ struct Timed
     // In the current block frames from `first` up to `last` are heard; `time` is the parent's clock at `first`.
     int first = 0, last = 0;
     int64_t startClock = 0, time = 0, timeStep = kSample;
-    int returnFrames = 0; // frames that the return to full volume still takes
+    int returnFrames = 0; // frames at the start of this block in which the volume returns to 1
 
     int64_t timeNow() const { return parent ? parent->clock : clock; }
     int framesTo(int64_t when) const { return int((when - time) / timeStep); } // rounded towards 0
@@ -54,7 +54,7 @@ struct Timed
         if (!parent)
             startClock += (first - from) * increment;
         clock += (parent ? last - first : length) * increment;
-        // The master group's clock has moved on to its first frame.
+        // The master group's times are on its own clock, which is already at frame `first`.
         time = std::max(parent ? time : startClock, delayStart);
         if (first < last)
             removePassedPoints();

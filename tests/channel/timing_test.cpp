@@ -287,11 +287,11 @@ TEST_F(Timing, ACancelledFadeKeepsItsCurrentVolume)
         float middle, end; // volume 2 and 6 blocks later
     };
     const Case cases[] = {
-        {"nothing more", [](Control *, uint64_t) {}, 0.5f, 0.5f},
+        {"no further call", [](Control *, uint64_t) {}, 0.5f, 0.5f},
         {"the same again", [](Control *control, uint64_t now) { control->removeFadePoints(now, UINT64_MAX); }, 0.5f,
          0.5f},
-        {"a soft end", [](Control *control, uint64_t now) { control->setFadePointRamp(now + 64, 0); }, 0, 0},
-        {"another end", [](Control *control, uint64_t now) { control->addFadePoint(now + 4 * kBlock, 0); }, 0.25f, 0},
+        {"a fade-out", [](Control *control, uint64_t now) { control->setFadePointRamp(now + 64, 0); }, 0, 0},
+        {"another fade", [](Control *control, uint64_t now) { control->addFadePoint(now + 4 * kBlock, 0); }, 0.25f, 0},
     };
     for (const bool isGroup : {false, true})
         for (const bool isAudible : {true, false})
@@ -325,7 +325,7 @@ TEST_F(Timing, ACancelledFadeKeepsItsCurrentVolume)
             }
 }
 
-// The clock of the old group runs faster and is ahead of the new one.
+// The clock of the old group runs faster, and is ahead of the clock of the new one.
 TEST_F(Timing, AFadePlannedAfterAMoveReplacesTheOldOne)
 {
     ZIRK::ChannelGroup *fast = nullptr;
@@ -488,7 +488,7 @@ TEST_F(Timing, ASoundThatEndsJustBeforeItsGroupPausesIsNotHeardAgain)
             }
 }
 
-// A game sets its time scale to 0 and back.
+// A game sets its time scale to 0 and back to 1.
 TEST_F(Timing, APitchOf0StopsAndResumesWithoutAClick)
 {
     ZIRK::ChannelGroup *group = nullptr;
@@ -505,7 +505,7 @@ TEST_F(Timing, APitchOf0StopsAndResumesWithoutAClick)
         EXPECT_EQ(heard.back(), 0);
         const uint64_t clock = parentClockOf(channel);
         render(5);
-        EXPECT_TRUE(control == channel || parentClockOf(channel) == clock) << "time stands still";
+        EXPECT_TRUE(control == channel || parentClockOf(channel) == clock) << "the group's clock is stopped";
         control->setPitch(1);
         const Samples again = render(3);
         heard.insert(heard.end(), again.begin(), again.end());
@@ -545,7 +545,7 @@ TEST_F(Timing, ASoundStartedInAGroupAtPitch0PlaysItsAttackLater)
     EXPECT_EQ(render(1), constant(1, kBlock));
 }
 
-// The group was paused when its pitch went to 0: there is no last value to fade out from.
+// The group was paused when its pitch became 0, so there is no last sample from which the sound could fade out.
 TEST_F(Timing, ASoundWhosePitchBecomes0DuringAPauseStaysSilent)
 {
     ZIRK::ChannelGroup *game = nullptr, *music = nullptr;
@@ -565,7 +565,7 @@ TEST_F(Timing, ASoundWhosePitchBecomes0DuringAPauseStaysSilent)
         ASSERT_EQ(sample, 0);
 }
 
-// A phrase that is joined from pieces, in a replay that changes its speed.
+// Speech is joined from short pieces, and a replay changes its speed.
 TEST_F(Timing, SoundsJoinWithoutAGapAtAnySpeed)
 {
     constexpr int kLength = 1000;
@@ -590,7 +590,7 @@ TEST_F(Timing, SoundsJoinWithoutAGapAtAnySpeed)
                 EXPECT_EQ(channel->setFrequency(float(-rate)), ZIRK_OK);
                 EXPECT_EQ(channel->setPosition(kLength - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             }
-            else // a fraction of a sample, for a join between two samples: the piece still begins at its start
+            else // 1/16 of a frame, as for a piece that starts between two samples of the output
                 EXPECT_EQ(channel->setPosition(1 << 28, ZIRK_TIMEUNIT_PCMFRACTION), ZIRK_OK);
             EXPECT_EQ(channel->setDelay(from, to, true), ZIRK_OK);
             EXPECT_EQ(channel->setPaused(false), ZIRK_OK);

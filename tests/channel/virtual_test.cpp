@@ -204,6 +204,7 @@ protected:
         channel->setPriority(priority);
         return channel;
     }
+    // Plays loops with a low priority, which take the voices.
     void playLoops(int count)
     {
         for (int i = 0; i < count; ++i)
@@ -257,7 +258,7 @@ TEST_F(BusyVoices, APausedChannelTakesNoVoice)
         expectAllSamples(channel, "paused until now");
 }
 
-// The notes of a sequencer, each started before the last one has ended.
+// A sequencer plans notes, each before the last one has ended.
 TEST_F(BusyVoices, APlannedSoundTakesItsVoiceOnlyWhenItBegins)
 {
     constexpr uint64_t kNext = 6 * kBlock + 100, kEnd = 12 * kBlock;
@@ -353,8 +354,8 @@ TEST_F(BusyVoices, AChannelThatWaitsForItsStartClockTakesNoVoice)
     EXPECT_EQ(delayedGroup->release(), ZIRK_OK);
 }
 
-// The start time of a group stops its channels, which lose their voices. When the host removes that start time, the
-// channels must get voices again in the next block, even if the host changes volumes in the same frame.
+// When the host sets a delay on a group, its channels stop and lose their voices. When the host removes the delay, the
+// channels must get voices again in the next block, even if the host changes volumes before the same update.
 TEST_F(BusyVoices, ChannelsReturnWhenTheDelayOfTheirGroupIsRemoved)
 {
     ZIRK::ChannelGroup *group = nullptr;
@@ -453,8 +454,8 @@ TEST_F(BusyVoices, AVoiceIsFreeInTheBlockAfterItsSoundHasEnded)
     }
 }
 
-// In a pause all channels are silent: the more important ones, the soft ones and those that were heard. Afterwards the
-// voices must be with the same channels again.
+// During a pause all channels are silent, so their levels don't tell which ones should have the voices. Afterwards the
+// same channels as before must be heard.
 TEST(VoicesOverAPause, TheSameChannelsAreHeardAfterwards)
 {
     constexpr int kVoices = 4;
@@ -463,11 +464,11 @@ TEST(VoicesOverAPause, TheSameChannelsAreHeardAfterwards)
         const char *what;
         ZIRK_INITFLAGS flags;
         bool isReleased;
-        bool isOuterPaused; // the pause is that of the outer group
-    } changes[] = {{"goes on", ZIRK_INIT_NORMAL, false, false},
-                   {"goes on, and silence takes no voice", ZIRK_INIT_VOL0_VIRTUAL, false, false},
-                   {"is released", ZIRK_INIT_NORMAL, true, false},
-                   {"is released below a paused group", ZIRK_INIT_NORMAL, true, true}};
+        bool isOuterPaused; // the outer group is paused, not the inner one
+    } changes[] = {{"the group resumes", ZIRK_INIT_NORMAL, false, false},
+                   {"the group resumes, and silent channels take no voice", ZIRK_INIT_VOL0_VIRTUAL, false, false},
+                   {"the group is released", ZIRK_INIT_NORMAL, true, false},
+                   {"the group is released inside a paused one", ZIRK_INIT_NORMAL, true, true}};
     for (const auto &[what, flags, isReleased, isOuterPaused] : changes)
     {
         OfflineEngine engine{{.softwareChannels = kVoices, .flags = flags}};
@@ -535,12 +536,12 @@ TEST_F(BusyVoices, PausedChannelsGiveTheirVoicesToOthers)
     engine.renderBlocks(4);
 
     game->setPaused(false);
-    EXPECT_EQ(engine.renderBlocks(1).left().back(), before) << "all of them go on at once";
+    EXPECT_EQ(engine.renderBlocks(1).left().back(), before) << "all of them resume in the same block";
     EXPECT_EQ(game->release(), ZIRK_OK);
 }
 
-// A channel that has faded out, as its group's pitch is 0, loses its voice without a click. It must also come back
-// without one when time goes on, even if other sounds end in the same frame.
+// When the pitch of its group becomes 0, a channel fades out. It must then lose its voice without a click, and get a
+// voice back without a click when the pitch rises again, even if other sounds end at the same time.
 TEST_F(BusyVoices, AChannelAtPitch0LosesAndRegainsItsVoiceWithoutAClick)
 {
     ZIRK::ChannelGroup *master = nullptr, *game = nullptr, *menu = nullptr;
@@ -616,8 +617,8 @@ TEST(BusyDecoders, AMoreImportantSoundIsHeardFromItsFirstSample)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// A loop that isn't heard for lack of voices must keep its loop count, even if the host asks for it before the next
-// block is mixed.
+// A loop has become virtual because no voice was free. It must keep its loop count, even if the host asks for the count
+// before the next block is mixed.
 TEST(NoVoices, AVirtualLoopKeepsItsLoopCount)
 {
     OfflineEngine engine{{.softwareChannels = 1}};
@@ -659,7 +660,7 @@ TEST(NoVoices, AVirtualBidirectionalLoopSwitchedToNormalPlaysForwards)
     EXPECT_EQ(after, before + kBlock) << "forwards";
 }
 
-// At half speed the sound's first frame lasts until that end.
+// The sound plays backwards from frame 100, so it ends shortly before its delay, which ends after 110 clocks.
 TEST(NoVoices, AVirtualSoundPlayedBackwardsEndsBeforeItsDelayDoes)
 {
     OfflineEngine engine{{.softwareChannels = 0}};
@@ -696,7 +697,7 @@ TEST(SilentChannels, TakeNoVoiceFromOthers)
     {
         float volume;
         bool isVirtual;
-    } cases[] = {{0, false}, {0, true}, {1, false}}; // priority 0 keeps the voice that is left
+    } cases[] = {{0, false}, {0, true}, {1, false}}; // the silent sound with priority 0 keeps the second voice
     ZIRK::Channel *channels[std::size(cases)];
     for (size_t i = 0; i < std::size(cases); ++i)
     {
@@ -786,7 +787,8 @@ TEST_F(VirtualVoices, AFullyOccludedSoundKeepsNoVoice)
     }
 }
 
-// The music's compressor listens to the effects, but the wall around a room lets nothing of its sounds through to them.
+// The music's compressor uses the effects as its sidechain. But a wall around a room lets no sound of the room reach
+// the other effects, so the sounds in the room need no voices.
 TEST_F(VirtualVoices, ASoundBehindAWallKeepsNoVoiceForASidechain)
 {
     ZIRK::ChannelGroup *effects = nullptr, *room = nullptr;
@@ -851,7 +853,7 @@ TEST(SilentChannels, AChannelInAMutedGroupKeepsItsVoiceForASendAfterTheFader)
 // A machine is too far away to be heard, but its group sends to a radio before the fader.
 TEST(SilentChannels, AGroupTooFarAwayKeepsItsVoicesForASendBeforeTheFader)
 {
-    // Before the fader, and after it.
+    // The send is before the fader, and then after it.
     for (const int unitIndex : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD})
     {
         OfflineEngine engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
@@ -891,7 +893,7 @@ TEST(SilentChannels, AGroupTooFarAwayKeepsItsVoicesForASendBeforeTheFader)
     }
 }
 
-// The sound group is full, but the new sound is louder than the one that holds the place.
+// The sound group is full, but the new sound is louder than the only one that is heard.
 TEST(FullSoundGroup, ALouderSoundIsHeardFromItsFirstSample)
 {
     for (const ZIRK_INITFLAGS flags : {0, ZIRK_INIT_VOL0_VIRTUAL})
@@ -936,7 +938,7 @@ TEST(FullSoundGroup, APausedSoundDoesNotCountForTheLimit)
     }
 }
 
-// Otherwise the softer sound would fade out from its full level.
+// When the quieter sound resumes, it must not start at its full level and fade out.
 TEST(FullSoundGroup, AQuieterSoundThatResumesStaysMuted)
 {
     OfflineEngine engine;
@@ -958,8 +960,8 @@ TEST(FullSoundGroup, AQuieterSoundThatResumesStaysMuted)
     EXPECT_EQ(engine.renderBlocks(4).left(), constant(1, 4 * kBlock));
 }
 
-// A sound that becomes inaudible must give its voice to the next one at once. It can't wait for the update, as the
-// device keeps playing until then.
+// A sound that becomes inaudible must immediately give its voice to the next one. This can't wait for the update, as
+// the device keeps playing until then.
 TEST_F(VirtualVoices, ANewSoundTakesTheVoiceOfASilencedOneBeforeTheNextUpdate)
 {
     ZIRK::ChannelGroup *game = nullptr;
@@ -996,7 +998,7 @@ TEST_F(DeviceTest, AFullSoundGroupLetsLouderSoundsBeHeardBeforeTheNextUpdate)
     ASSERT_EQ(system->createSoundGroup("shots", &shots), ZIRK_OK);
     EXPECT_EQ(shots->setMaxAudible(1), ZIRK_OK);
     EXPECT_EQ(shots->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
-    // The last sound has no place in the group.
+    // The last sound is the quietest, so the full group mutes it.
     for (const auto &[level, volume] : {std::pair{0.0f, 0.5f}, {1.0f, 1.0f}, {0.25f, 0.25f}})
     {
         const Samples shot = constant(level, 1000 * kBlock);
@@ -1016,7 +1018,8 @@ TEST_F(DeviceTest, AFullSoundGroupLetsLouderSoundsBeHeardBeforeTheNextUpdate)
     EXPECT_EQ(shots->release(), ZIRK_OK);
 }
 
-// Behind a wall only the reverb of this sound is heard, but the sound is silent before that.
+// Behind a wall, only the reverb of a sound is heard. When the sound itself is silent, it needs no voice for its
+// reverb.
 TEST_F(VirtualVoices, ASilentSoundKeepsNoVoiceForItsReverb)
 {
     const ZIRK_REVERB_PROPERTIES room = {1500, 7, 11, 5000, 83, 100, 100, 250, 0, 14500, 96, -8};
@@ -1041,16 +1044,16 @@ TEST_F(VirtualVoices, ASilentSoundKeepsNoVoiceForItsReverb)
     steps->setMaxAudible(0);
     expectOtherVirtual(false, "in a full sound group");
     steps->setMaxAudible(-1);
-    expectOtherVirtual(true, "in one without a limit");
+    expectOtherVirtual(true, "in a sound group without a limit");
     steps->setVolume(0);
-    expectOtherVirtual(false, "in a silent one");
+    expectOtherVirtual(false, "in a silent sound group");
     steps->setVolume(1);
     const ZIRK_VECTOR far = {0, 0, 20000};
     occluded->set3DAttributes(&far, nullptr);
-    expectOtherVirtual(false, "out of reach");
+    expectOtherVirtual(false, "too far away");
 }
 
-// What a host can observe of a channel, whether that is virtual or not.
+// What a host can observe of a channel. It must be the same whether the channel is virtual or not.
 struct ChannelHistory
 {
     struct Event
@@ -1062,10 +1065,10 @@ struct ChannelHistory
     };
     std::vector<unsigned int> positions; // position after each block
     std::vector<Event> events;
-    Samples heard; // output from the block kAllReal on
+    Samples heard; // output from the block kFirstComparedBlock on
 };
-constexpr int kFirstComparedBlock = 24;
-constexpr int kCallBlock = 6; // the host makes its change before this block
+constexpr int kFirstComparedBlock = 24; // from this block on the channel has a voice in each case
+constexpr int kCallBlock = 6;           // the host makes its call before this block
 
 using ChannelCall = void (*)(ZIRK::Channel *);
 struct HostCall
@@ -1073,7 +1076,7 @@ struct HostCall
     const char *name;
     ZIRK_MODE mode;
     ChannelCall before; // called before the channel starts
-    ChannelCall later;
+    ChannelCall later;  // called before the block kCallBlock
 };
 
 // Another channel has the only voice between these two blocks.
@@ -1131,7 +1134,7 @@ ChannelHistory recordHistory(const HostCall &call, ZIRK_MODE kind, const VoiceLo
     return history;
 }
 
-// Start and end are in samples from now on.
+// Start and end are in samples from now on; 0: none.
 void delay(ZIRK::Channel *channel, int start, int end, bool stop)
 {
     uint64_t own = 0, parent = 0;
@@ -1155,10 +1158,10 @@ const HostCall kHostCalls[] = {
     {"plays", ZIRK_DEFAULT, kNothing, kNothing},
     {"ends", ZIRK_DEFAULT, [](Channel *c) { c->setPitch(2); }, kNothing},
     {"loops", ZIRK_LOOP_NORMAL, kLoop, kNothing},
-    {"turns round", ZIRK_LOOP_BIDIRECTIONAL, kLoop, kNothing},
+    {"loops in both directions", ZIRK_LOOP_BIDIRECTIONAL, kLoop, kNothing},
     {"loops twice", ZIRK_LOOP_NORMAL, kLoop, [](Channel *c) { c->setLoopCount(2); }},
     {"loops no longer", ZIRK_LOOP_NORMAL, kLoop, [](Channel *c) { c->setMode(ZIRK_LOOP_OFF); }},
-    {"loops elsewhere", ZIRK_LOOP_NORMAL, kLoop, [](Channel *c) { loop(c, 4000, 5000); }},
+    {"gets another loop", ZIRK_LOOP_NORMAL, kLoop, [](Channel *c) { loop(c, 4000, 5000); }},
     {"ends backwards", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setFrequency(-20000); }},
     {"slows down", ZIRK_DEFAULT, [](Channel *c) { c->setPitch(1.3f); }, [](Channel *c) { c->setFrequency(30000); }},
     {"follows its group's pitch", ZIRK_DEFAULT, kNothing, [](Channel *c) { groupOf(c)->setPitch(1.25f); }},
@@ -1166,18 +1169,20 @@ const HostCall kHostCalls[] = {
     {"jumps to its start", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setPosition(0, ZIRK_TIMEUNIT_PCM); }},
     {"starts late", ZIRK_DEFAULT, [](Channel *c) { delay(c, 700, 0, false); }, kNothing},
     {"stops early", ZIRK_DEFAULT, [](Channel *c) { delay(c, 0, 5000, true); }, kNothing},
-    {"rests", ZIRK_DEFAULT, [](Channel *c) { delay(c, 0, 1500, false); }, [](Channel *c) { delay(c, 3000, 0, false); }},
+    {"pauses on its clock", ZIRK_DEFAULT, [](Channel *c) { delay(c, 0, 1500, false); },
+     [](Channel *c) { delay(c, 3000, 0, false); }},
     {"pauses", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setPaused(true); }},
     {"gets quieter", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setVolume(0.5f); }},
     {"moves to one side", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setPan(-0.5f); }},
-    {"is heard again", ZIRK_DEFAULT, [](Channel *c) { c->setMute(true); }, [](Channel *c) { c->setMute(false); }},
-    {"moves in the world", ZIRK_3D, kNothing, moveIn3D},
-    {"leaves the world", ZIRK_3D, moveIn3D, [](Channel *c) { c->setMode(ZIRK_2D); }},
+    {"is muted and then heard", ZIRK_DEFAULT, [](Channel *c) { c->setMute(true); },
+     [](Channel *c) { c->setMute(false); }},
+    {"moves in 3D", ZIRK_3D, kNothing, moveIn3D},
+    {"becomes 2D", ZIRK_3D, moveIn3D, [](Channel *c) { c->setMode(ZIRK_2D); }},
 };
 
 TEST(VirtualChannel, HasThePositionsAndEventsOfARealOne)
 {
-    // The host makes its change before, while and after the voice is lost and regained.
+    // The voice is lost before, at and after the host's call, and is regained before or after it.
     constexpr VoiceLoss losses[] = {{-1, 20}, {2, 20}, {4, 20}, {5, 20}, {6, 20}, {7, 20}, {-1, 3},
                                     {-1, 4},  {-1, 5}, {-1, 6}, {-1, 7}, {2, 4},  {3, 5},  {4, 6}};
     for (const ZIRK_MODE kind : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})

@@ -70,21 +70,21 @@ TEST_F(VirtualTwins, KeepTheSamePositionWhateverTheHostCalls)
         {"pitch of the group", [](const Twin &twin) { twin.group->setPitch(1.37f); }},
         {"pitch of the channel", [](const Twin &twin) { twin.channel->setPitch(0.75f); }},
         {"pause of the group", [](const Twin &twin) { twin.group->setPaused(true); }},
-        {"and on", [](const Twin &twin) { twin.group->setPaused(false); }},
+        {"end of the group's pause", [](const Twin &twin) { twin.group->setPaused(false); }},
         {"pause of the channel", [](const Twin &twin) { twin.channel->setPaused(true); }},
-        {"and on", [](const Twin &twin) { twin.channel->setPaused(false); }},
+        {"end of the channel's pause", [](const Twin &twin) { twin.channel->setPaused(false); }},
         {"another group", [](const Twin &twin) { twin.channel->setChannelGroup(twin.otherGroup); }},
         {"seek", [](const Twin &twin) { twin.channel->setPosition(77, ZIRK_TIMEUNIT_PCM); }},
         {"loop",
          [](const Twin &twin) { twin.channel->setLoopPoints(100, ZIRK_TIMEUNIT_PCM, 1999, ZIRK_TIMEUNIT_PCM); }},
-        {"a pause on the clock",
+        {"a delay",
          [](const Twin &twin)
          {
              uint64_t now = 0;
              twin.channel->getDSPClock(nullptr, &now);
              twin.channel->setDelay(now + 700, 0, false);
          }},
-        {"the group's group", [](const Twin &twin) { twin.group->addGroup(twin.otherGroup); }},
+        {"a group into a group", [](const Twin &twin) { twin.group->addGroup(twin.otherGroup); }},
         {"a release of the group", [](const Twin &twin) { twin.otherGroup->release(); }},
     };
     const Twin real = play(0);
@@ -146,7 +146,7 @@ TEST_F(VirtualTwins, KeepTheSamePositionWhenUnitsOfTheirGroupAreRemoved)
     for (const Twin &twin : twins)
         twin.channel->setPitch(0.5f);
     engine.renderBlocks(1);
-    for (int i = 0; i < 2; ++i) // just when the silent group goes idle again
+    for (int i = 0; i < 2; ++i) // in the block in which the silent group becomes idle again
     {
         ASSERT_EQ(twins[i].group->removeDSP(units[i]), ZIRK_OK);
         ASSERT_EQ(units[i]->release(), ZIRK_OK);
