@@ -8,15 +8,15 @@ namespace
 constexpr int kBlock = 512;
 
 // A head with one input that plays the constant 1. One block has been rendered, so a new gain ramps from 1.
-struct Link
+struct PlayingConnection
 {
-    explicit Link(int channels = 2, ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO, int block = kBlock)
+    explicit PlayingConnection(int channels = 2, ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO, int block = kBlock)
         : rig(block, mode), head(rig.effect()), source(rig.source({constant(1.0f, 100 * block * channels), channels}))
     {
         EXPECT_EQ(head->addInput(source, &connection), ZIRK_OK);
         rig.render(head);
     }
-    Samples left(int blocks = 1) { return rig.render(head, blocks).left(); }
+    Samples renderLeft(int blocks = 1) { return rig.render(head, blocks).left(); }
 
     GraphRig rig;
     DSPI *head, *source;
@@ -33,62 +33,62 @@ void expectRamp(const Samples &out, float from, float to)
 
 TEST(Connection, MovesToANewLevelIn64Samples)
 {
-    Link link;
-    link.connection->setMix(0.25f);
-    expectRamp(link.left(), 1.0f, 0.25f);
-    expectRamp(link.left(), 0.25f, 0.25f);
-    link.connection->setMix(0.25f, {.isFromSilence = true});
-    expectRamp(link.left(), 0.0f, 0.25f);
+    PlayingConnection playing;
+    playing.connection->setMix(0.25f);
+    expectRamp(playing.renderLeft(), 1.0f, 0.25f);
+    expectRamp(playing.renderLeft(), 0.25f, 0.25f);
+    playing.connection->setMix(0.25f, {.isFromSilence = true});
+    expectRamp(playing.renderLeft(), 0.0f, 0.25f);
 }
 
 TEST(Connection, ContinuesARampInTheNextBlock)
 {
-    Link link(2, ZIRK_SPEAKERMODE_STEREO, 24);
-    link.connection->setMix(0.0f);
-    expectRamp(link.left(4), 1.0f, 0.0f);
+    PlayingConnection playing(2, ZIRK_SPEAKERMODE_STEREO, 24);
+    playing.connection->setMix(0.0f);
+    expectRamp(playing.renderLeft(4), 1.0f, 0.0f);
     const float swapped[] = {0, 0.5f, 0.5f, 0};
     const float straight[] = {1, 0, 0, 0.25f};
-    link.connection->setMix(1.0f);
-    link.connection->setMixMatrix(straight, 2, 2, 0, 64, true);
-    link.left(4);
-    link.connection->setMixMatrix(swapped, 2, 2, 0, 64, true);
-    expectRamp(link.left(4), 1.0f, 0.5f);
+    playing.connection->setMix(1.0f);
+    playing.connection->setMixMatrix(straight, 2, 2, 0, 64, true);
+    playing.renderLeft(4);
+    playing.connection->setMixMatrix(swapped, 2, 2, 0, 64, true);
+    expectRamp(playing.renderLeft(4), 1.0f, 0.5f);
 }
 
 TEST(Connection, RampsFromTheCurrentGainsToALargerMatrix)
 {
-    Link link(1);
+    PlayingConnection playing(1);
     const float toStereo[] = {0.25f, 1}, fromStereo[] = {0.5f, 0, 0, 0.5f, 0, 0};
     const float mono = 0.7071f; // the default gain of a mono sound in each stereo speaker
-    expectRamp(link.left(), mono, mono);
-    link.connection->setMixMatrix(toStereo, 2, 1, 0, 64, true);
-    expectRamp(link.left(), mono, 0.25f);
-    link.connection->setMixMatrix(fromStereo, 3, 2, 0, 64, true);
-    link.head->setChannelFormat(0, 2, ZIRK_SPEAKERMODE_STEREO);
-    expectRamp(link.left(), 0.25f, 0.5f);
+    expectRamp(playing.renderLeft(), mono, mono);
+    playing.connection->setMixMatrix(toStereo, 2, 1, 0, 64, true);
+    expectRamp(playing.renderLeft(), mono, 0.25f);
+    playing.connection->setMixMatrix(fromStereo, 3, 2, 0, 64, true);
+    playing.head->setChannelFormat(0, 2, ZIRK_SPEAKERMODE_STEREO);
+    expectRamp(playing.renderLeft(), 0.25f, 0.5f);
 }
 
 // In short blocks, a second matrix arrives while the gains still move to the first one.
-TEST(Connection, GoesOnFromTheGainsInForceWhenAMatrixInterruptsTheFirst)
+TEST(Connection, RampsFromTheCurrentGainsWhenASecondMatrixInterruptsTheRamp)
 {
-    Link link(2, ZIRK_SPEAKERMODE_STEREO, 32);
+    PlayingConnection playing(2, ZIRK_SPEAKERMODE_STEREO, 32);
     const float first[] = {0.5f, 0, 0, 1}, second[] = {0, 0.25f, 1, 0};
-    link.connection->setMixMatrix(first, 2, 2, 0, 64, true);
-    link.left();
-    link.connection->setMixMatrix(second, 2, 2, 0, 64, true);
-    expectRamp(link.left(3), 0.75f, 0.25f);
+    playing.connection->setMixMatrix(first, 2, 2, 0, 64, true);
+    playing.renderLeft();
+    playing.connection->setMixMatrix(second, 2, 2, 0, 64, true);
+    expectRamp(playing.renderLeft(3), 0.75f, 0.25f);
 }
 
 // A host may mute a sound before the change and unmute it afterwards, all in one block. Only the matrix must ramp.
 TEST(Connection, OnlyTheMatrixRampsIfTheLevelIsRestoredInTheSameBlock)
 {
-    Link link(1);
+    PlayingConnection playing(1);
     const float pan[] = {0.25f, 1};
-    link.left();
-    link.connection->setMix(0.0f);
-    link.connection->setMixMatrix(pan, 2, 1, 0, 64, true);
-    link.connection->setMix(1.0f);
-    expectRamp(link.left(), 0.7071f, 0.25f);
+    playing.renderLeft();
+    playing.connection->setMix(0.0f);
+    playing.connection->setMixMatrix(pan, 2, 1, 0, 64, true);
+    playing.connection->setMix(1.0f);
+    expectRamp(playing.renderLeft(), 0.7071f, 0.25f);
 }
 
 TEST(Connection, StartsASoundAtTheLevelThatIsSet)
@@ -109,15 +109,15 @@ TEST(Connection, StartsASoundAtTheLevelThatIsSet)
 // A refused call must change neither the sound nor the caller's array beyond the gains that fit.
 TEST(Connection, RefusesInvalidLevelsAndMatrices)
 {
-    Link link;
+    PlayingConnection playing;
     float gains[] = {7, 1, 0, 0, NAN, 7};
-    EXPECT_EQ(link.connection->setMix(NAN), ZIRK_ERR_BAD_FLOAT);
-    EXPECT_EQ(link.connection->setMix(INFINITY), ZIRK_ERR_BAD_FLOAT);
-    EXPECT_EQ(link.connection->setMixMatrix(gains + 1, 2, 2, 0), ZIRK_ERR_BAD_FLOAT);
-    EXPECT_EQ(link.connection->setMixMatrix(gains + 1, 2, 2, -1), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(link.left(), constant(1.0f, kBlock));
+    EXPECT_EQ(playing.connection->setMix(NAN), ZIRK_ERR_BAD_FLOAT);
+    EXPECT_EQ(playing.connection->setMix(INFINITY), ZIRK_ERR_BAD_FLOAT);
+    EXPECT_EQ(playing.connection->setMixMatrix(gains + 1, 2, 2, 0), ZIRK_ERR_BAD_FLOAT);
+    EXPECT_EQ(playing.connection->setMixMatrix(gains + 1, 2, 2, -1), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(playing.renderLeft(), constant(1.0f, kBlock));
     int out = 2, in = 1;
-    EXPECT_EQ(link.connection->getMixMatrix(gains + 1, &out, &in, -1), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(playing.connection->getMixMatrix(gains + 1, &out, &in, -1), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(gains[0], 7);
 }
 
@@ -137,12 +137,12 @@ TEST(Connection, AppliesAMatrixOfAnySize)
                             {8, 8, ZIRK_SPEAKERMODE_7POINT1},
                             {4, 3, ZIRK_SPEAKERMODE_QUAD}})
     {
-        Link link(size.in, size.mode);
+        PlayingConnection playing(size.in, size.mode);
         std::vector<float> matrix(size.out * size.in);
         std::iota(matrix.begin(), matrix.end(), 1.0f);
-        ASSERT_EQ(link.connection->setMixMatrix(matrix.data(), size.out, size.in, 0), ZIRK_OK);
-        link.rig.render(link.head);
-        const Signal out = link.rig.render(link.head);
+        ASSERT_EQ(playing.connection->setMixMatrix(matrix.data(), size.out, size.in, 0), ZIRK_OK);
+        playing.rig.render(playing.head);
+        const Signal out = playing.rig.render(playing.head);
         for (int channel = 0; channel < size.out; ++channel)
         {
             const auto row = matrix.begin() + channel * size.in;
@@ -154,41 +154,41 @@ TEST(Connection, AppliesAMatrixOfAnySize)
 
 TEST(Connection, ReturnsTheMatrixAndLevelThatWereSet)
 {
-    Link link;
+    PlayingConnection playing;
     float gains[4] = {}, level = 0.0f;
     int out = 2, in = 2;
-    EXPECT_EQ(link.connection->getMixMatrix(gains, &out, &in, 0), ZIRK_OK);
+    EXPECT_EQ(playing.connection->getMixMatrix(gains, &out, &in, 0), ZIRK_OK);
     EXPECT_EQ((std::vector<float>(gains, gains + 4)), (std::vector<float>{1, 0, 0, 1}));
-    const float asked[] = {0.1f, 0.2f, 0.3f, 0.4f};
-    link.connection->setMixMatrix(asked, 2, 2, 0, 64, true);
-    link.connection->setMix(0.5f);
-    EXPECT_EQ(link.connection->getMixMatrix(gains, &out, &in, 0), ZIRK_OK);
-    EXPECT_EQ((std::vector<float>(gains, gains + 4)), (std::vector<float>(asked, asked + 4)));
-    link.connection->getMix(level);
+    const float gainsToSet[] = {0.1f, 0.2f, 0.3f, 0.4f};
+    playing.connection->setMixMatrix(gainsToSet, 2, 2, 0, 64, true);
+    playing.connection->setMix(0.5f);
+    EXPECT_EQ(playing.connection->getMixMatrix(gains, &out, &in, 0), ZIRK_OK);
+    EXPECT_EQ((std::vector<float>(gains, gains + 4)), (std::vector<float>(gainsToSet, gainsToSet + 4)));
+    playing.connection->getMix(level);
     EXPECT_EQ(level, 0.5f);
 
-    const uint32_t before = link.rig.mDSPQueue.mUsed;
-    link.connection->setMixMatrix(asked, 2, 2, 0, 64, true);
-    link.connection->setMix(0.5f);
-    EXPECT_EQ(link.rig.mDSPQueue.mUsed, before) << "nothing new, nothing posted";
+    const uint32_t before = playing.rig.mDSPQueue.mUsed;
+    playing.connection->setMixMatrix(gainsToSet, 2, 2, 0, 64, true);
+    playing.connection->setMix(0.5f);
+    EXPECT_EQ(playing.rig.mDSPQueue.mUsed, before) << "nothing new, nothing posted";
 
-    link.left();
-    EXPECT_EQ(link.connection->setMixMatrix(nullptr, 0, 0, 0, 64, true), ZIRK_OK);
-    expectRamp(link.left(), 0.5f * (0.1f + 0.2f), 0.5f); // the volume of 0.5 stays
-    EXPECT_EQ(link.left(), constant(0.5f, kBlock));
-    EXPECT_EQ(link.connection->mMixMatrix.mData, nullptr);
+    playing.renderLeft();
+    EXPECT_EQ(playing.connection->setMixMatrix(nullptr, 0, 0, 0, 64, true), ZIRK_OK);
+    expectRamp(playing.renderLeft(), 0.5f * (0.1f + 0.2f), 0.5f); // the volume of 0.5 stays
+    EXPECT_EQ(playing.renderLeft(), constant(0.5f, kBlock));
+    EXPECT_EQ(playing.connection->mMixMatrix.mData, nullptr);
 }
 
 TEST(Connection, RefusesInvalidMatrixSizes)
 {
-    Link link;
+    PlayingConnection playing;
     const std::vector<float> gains(64 * 64, 1.0f);
-    for (const auto &[out, in, hop] : {std::array{0, 2, 0}, {33, 2, 0}, {2, 33, 0}, {2, -1, 0}, {2, 2, -1}})
-        EXPECT_EQ(link.connection->setMixMatrix(gains.data(), out, in, hop, 64, true), ZIRK_ERR_BAD_ARGUMENT);
-    expectRamp(link.left(), 1.0f, 1.0f);
+    for (const auto &[out, in, stride] : {std::array{0, 2, 0}, {33, 2, 0}, {2, 33, 0}, {2, -1, 0}, {2, 2, -1}})
+        EXPECT_EQ(playing.connection->setMixMatrix(gains.data(), out, in, stride, 64, true), ZIRK_ERR_BAD_ARGUMENT);
+    expectRamp(playing.renderLeft(), 1.0f, 1.0f);
 }
 
-TEST(Connection, APreallocatedOneIsNotReadyUntilItIsUsed)
+TEST(Connection, APreallocatedConnectionIsNotReadyUntilItIsUsed)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *source = rig.source(stereo(constant(1, 2 * kBlock), constant(1, 2 * kBlock)));
@@ -209,7 +209,7 @@ TEST(Connection, APreallocatedOneIsNotReadyUntilItIsUsed)
     EXPECT_EQ(DSPConnectionI::validate(head, &valid, nullptr), ZIRK_ERR_BAD_HANDLE);
 }
 
-TEST(ConnectionPool, GrowsByBlocksAndKeepsOneThatIsEmpty)
+TEST(ConnectionPool, GrowsByBlocksAndKeepsOneEmptyBlock)
 {
     GraphRig rig(kBlock);
     ConnectionPool pool;

@@ -12,12 +12,12 @@ int32_t fromFloat(float sample, ZIRK_SOUND_FORMAT format)
 {
     int32_t stored = 0;
     EXPECT_EQ(convertPCM(&stored, &sample, format, ZIRK_SOUND_FORMAT_PCMFLOAT, 1, 1, 1, true, 1.0f), ZIRK_OK);
-    const int unused = format == ZIRK_SOUND_FORMAT_PCM32 ? 0 : 32 - 8 * format;
-    return int32_t(uint32_t(stored) << unused) >> unused;
+    const int unusedBits = format == ZIRK_SOUND_FORMAT_PCM32 ? 0 : 32 - 8 * format;
+    return int32_t(uint32_t(stored) << unusedBits) >> unusedBits;
 }
 } // namespace
 
-TEST(ConvertPCM, CutsFractionsOffAndNeverWraps)
+TEST(ConvertPCM, TruncatesFractionsAndClipsInsteadOfWrapping)
 {
     const float nan = std::numeric_limits<float>::quiet_NaN(), infinity = std::numeric_limits<float>::infinity();
     struct

@@ -13,7 +13,8 @@ constexpr int kBlock = 64;
 constexpr int kMixers = 9; // the first is the head
 constexpr int kUnits = 13; // units from kMixers on play a constant in each channel
 constexpr int kSteps = 150;
-constexpr int kBlocksAStep = kUnits; // enough for all ramps to end and for the last remains to pass through every unit
+constexpr int kBlocksPerStep =
+    kUnits; // enough for all ramps to end and for the last remains to pass through every unit
 
 // The constant that a unit outputs in each channel; no channels while it is idle.
 struct Sound
@@ -35,7 +36,7 @@ struct Connection
     {
         return type == ZIRK_DSPCONNECTION_TYPE_SEND || type == ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
     }
-    bool isKey() const
+    bool isSidechain() const
     {
         return type == ZIRK_DSPCONNECTION_TYPE_SIDECHAIN || type == ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
     }
@@ -57,7 +58,7 @@ enum Kind
 {
     PASSES,
     DOUBLES,
-    FOLLOWS_KEY, // its input times its sidechain
+    TIMES_SIDECHAIN, // its input times its sidechain
     PLAYS
 };
 
@@ -69,11 +70,11 @@ public:
         for (int i = 0; i < kUnits; ++i)
         {
             Unit &unit = mUnits[i];
-            unit.kind = i < kMixers ? Kind(below(PLAYS)) : PLAYS;
+            unit.kind = i < kMixers ? Kind(randomBelow(PLAYS)) : PLAYS;
             if (unit.kind == PLAYS)
             {
-                unit.played.channels = size();
-                std::generate_n(unit.played.level.begin(), unit.played.channels, [this] { return part(); });
+                unit.played.channels = randomChannelCount();
+                std::generate_n(unit.played.level.begin(), unit.played.channels, [this] { return randomFraction(); });
                 unit.dsp = mRig.source(endless(unit.played));
             }
             else
@@ -83,23 +84,23 @@ public:
 
     void change()
     {
-        const int kind = below(10);
+        const int kind = randomBelow(10);
         if (kind < 3 || mConnections.empty())
             return connect();
-        const int index = below(int(mConnections.size()));
+        const int index = randomBelow(int(mConnections.size()));
         Connection &connection = mConnections[index];
-        Unit &unit = mUnits[1 + below(kMixers - 1)];
+        Unit &unit = mUnits[1 + randomBelow(kMixers - 1)];
         if (kind == 3)
         {
             EXPECT_EQ(mUnits[connection.to].dsp->disconnectFrom(mUnits[connection.from].dsp, connection.dsp), ZIRK_OK);
             mConnections.erase(mConnections.begin() + index);
         }
         else if (kind == 4)
-            EXPECT_EQ(connection.dsp->setMix(connection.volume = part()), ZIRK_OK);
+            EXPECT_EQ(connection.dsp->setMix(connection.volume = randomFraction()), ZIRK_OK);
         else if (kind == 5)
         {
             connection.matrix.resize(connection.size * connection.size);
-            std::generate(connection.matrix.begin(), connection.matrix.end(), [this] { return part(); });
+            std::generate(connection.matrix.begin(), connection.matrix.end(), [this] { return randomFraction(); });
             EXPECT_EQ(connection.dsp->setMixMatrix(connection.matrix.data(), connection.size, connection.size, 0),
                       ZIRK_OK);
         }
@@ -108,25 +109,27 @@ public:
         else if (kind == 7)
             EXPECT_EQ(unit.dsp->setBypass(unit.bypass = !unit.bypass), ZIRK_OK);
         else if (kind == 8)
-            EXPECT_EQ(unit.dsp->setWetDryMix(unit.pre = part(), unit.post = part(), unit.dry = part()), ZIRK_OK);
+            EXPECT_EQ(unit.dsp->setWetDryMix(unit.pre = randomFraction(), unit.post = randomFraction(),
+                                             unit.dry = randomFraction()),
+                      ZIRK_OK);
         else
         {
-            unit.channels = below(2) ? size() : 0;
+            unit.channels = randomBelow(2) ? randomChannelCount() : 0;
             const auto mode = unit.channels ? speakerModeFromChannels(unit.channels) : ZIRK_SPEAKERMODE_DEFAULT;
             EXPECT_EQ(unit.dsp->setChannelFormat(0, unit.channels, mode), ZIRK_OK);
         }
     }
 
-    Signal heard() { return mRig.render(mUnits[0].dsp, kBlocksAStep); }
+    Signal renderStep() { return mRig.render(mUnits[0].dsp, kBlocksPerStep); }
 
-    Sound expected()
+    Sound expectedOutput()
     {
         for (Unit &unit : mUnits)
             unit.runs = false;
-        run(0);
-        Sound folded = {2};
-        mix(folded, soundOf(0));
-        return folded;
+        markRunning(0);
+        Sound output = {2};
+        mix(output, soundOf(0));
+        return output;
     }
 
 private:
@@ -140,61 +143,62 @@ private:
         bool active = true, bypass = false, runs = false;
     };
 
-    int below(int end) { return int(mRandom() % unsigned(end)); }
-    float part() { return float(below(101)) / 100; }
-    int size() { return std::array{1, 2, 6}[below(3)]; }
+    int randomBelow(int end) { return int(mRandom() % unsigned(end)); }
+    float randomFraction() { return float(randomBelow(101)) / 100; }
+    int randomChannelCount() { return std::array{1, 2, 6}[randomBelow(3)]; }
 
     static Signal endless(const Sound &sound)
     {
         Signal signal{{}, sound.channels};
-        for (int frame = 0; frame < (kSteps + 1) * kBlocksAStep * kBlock; ++frame)
+        for (int frame = 0; frame < (kSteps + 1) * kBlocksPerStep * kBlock; ++frame)
             signal.samples.insert(signal.samples.end(), sound.level.begin(), sound.level.begin() + sound.channels);
         return signal;
     }
 
     static const ZIRK_DSP_DESCRIPTION *description(Kind kind)
     {
-        static ZIRK_DSP_PARAMETER_DESC key = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
-                                              .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN}};
-        static ZIRK_DSP_PARAMETER_DESC *parameters[] = {&key};
-        static ZIRK_DSP_DESCRIPTION doubles = GraphRig::describe("doubles"), follows = GraphRig::describe("follows");
-        doubles.processquery = follows.processquery = DSPI::defaultProcessQuery;
+        static ZIRK_DSP_PARAMETER_DESC sidechain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
+                                                    .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN}};
+        static ZIRK_DSP_PARAMETER_DESC *parameters[] = {&sidechain};
+        static ZIRK_DSP_DESCRIPTION doubles = GraphRig::describe("doubles"),
+                                    timesSidechain = GraphRig::describe("follows");
+        doubles.processquery = timesSidechain.processquery = DSPI::defaultProcessQuery;
         doubles.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
         {
             std::transform(in, in + length * channels, out, [](float sample) { return 2 * sample; });
             return ZIRK_OK;
         };
-        follows.numparameters = 1;
-        follows.paramdesc = parameters;
-        follows.read = [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int channels, int *)
+        timesSidechain.numparameters = 1;
+        timesSidechain.paramdesc = parameters;
+        timesSidechain.read = [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int channels, int *)
         {
             EXPECT_EQ(state->sidechainchannels, channels);
             std::transform(in, in + length * channels, state->sidechaindata, out, std::multiplies<float>());
             return ZIRK_OK;
         };
-        return kind == DOUBLES ? &doubles : &follows;
+        return kind == DOUBLES ? &doubles : &timesSidechain;
     }
 
     void connect()
     {
-        const int to = below(kMixers);
-        const auto type = ZIRK_DSPCONNECTION_TYPE(below(ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN + 1));
-        Connection connection = {to, to + 1 + below(kUnits - to - 1), type, size()};
+        const int to = randomBelow(kMixers);
+        const auto type = ZIRK_DSPCONNECTION_TYPE(randomBelow(ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN + 1));
+        Connection connection = {to, to + 1 + randomBelow(kUnits - to - 1), type, randomChannelCount()};
         // The channel format of two sidechains would depend on which of them runs first.
         for (const Connection &other : mConnections)
-            if (other.to == to && other.isKey() && connection.isKey())
+            if (other.to == to && other.isSidechain() && connection.isSidechain())
                 return;
         EXPECT_EQ(mUnits[to].dsp->addInput(mUnits[connection.from].dsp, &connection.dsp, type), ZIRK_OK);
         mConnections.push_back(connection);
     }
 
     // A send doesn't make its source run.
-    void run(int index)
+    void markRunning(int index)
     {
         mUnits[index].runs = mUnits[index].active;
         for (const Connection &connection : mConnections)
             if (connection.to == index && !connection.isSend() && mUnits[index].active && !mUnits[connection.from].runs)
-                run(connection.from);
+                markRunning(connection.from);
     }
 
     Sound soundOf(int index) const
@@ -204,30 +208,30 @@ private:
             return unit.runs ? unit.played : Sound{};
         int inputs = 0;
         for (const Connection &connection : mConnections)
-            inputs += connection.to == index && !connection.isKey();
+            inputs += connection.to == index && !connection.isSidechain();
 
-        Sound input, key;
+        Sound input, sidechain;
         for (const Connection &connection : mConnections)
         {
             const Sound from = connection.to == index ? soundOf(connection.from) : Sound{};
             if (!from.channels)
                 continue;
-            Sound &to = connection.isKey() ? key : input;
+            Sound &to = connection.isSidechain() ? sidechain : input;
             if (!to.channels) // several inputs are mixed in the mixer's format, stereo
-                to.channels = unit.channels               ? unit.channels
-                              : inputs > 1 && &to != &key ? 2
-                              : connection.matrix.empty() ? from.channels
-                                                          : connection.size;
+                to.channels = unit.channels                     ? unit.channels
+                              : inputs > 1 && &to != &sidechain ? 2
+                              : connection.matrix.empty()       ? from.channels
+                                                                : connection.size;
             mix(to, from, connection.volume, connection.matrix, connection.size);
         }
-        Sound keyed = {input.channels};
-        mix(keyed, key);
+        Sound factors = {input.channels};
+        mix(factors, sidechain);
         for (int i = 0; i < input.channels && !unit.bypass; ++i)
         {
             const double wet = unit.pre * unit.post *
-                               (unit.kind == DOUBLES       ? 2
-                                : unit.kind == FOLLOWS_KEY ? keyed.level[i]
-                                                           : 1);
+                               (unit.kind == DOUBLES           ? 2
+                                : unit.kind == TIMES_SIDECHAIN ? factors.level[i]
+                                                               : 1);
             input.level[i] *= wet + unit.dry;
         }
         return input;
@@ -240,7 +244,7 @@ private:
 };
 } // namespace
 
-TEST(GraphFormula, HoldsWhateverChanges)
+TEST(GraphFormula, OutputMatchesItAfterRandomChanges)
 {
     for (const int seed : Seeds(20))
     {
@@ -249,8 +253,8 @@ TEST(GraphFormula, HoldsWhateverChanges)
         for (int step = 0; step < kSteps && !HasFailure(); ++step)
         {
             graph.change();
-            const Signal heard = graph.heard();
-            const Sound expected = graph.expected();
+            const Signal heard = graph.renderStep();
+            const Sound expected = graph.expectedOutput();
             for (int i = 0; i < 2; ++i)
                 EXPECT_NEAR(heard.channel(i).back(), expected.level[i], 1e-4 * (1 + expected.level[i]))
                     << "step " << step;

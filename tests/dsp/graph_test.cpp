@@ -18,13 +18,13 @@ Samples ramp(int count, float start = 1.0f)
         out.push_back(start + float(i));
     return out;
 }
-Signal both(const Samples &samples)
+Signal inBothChannels(const Samples &samples)
 {
     return stereo(samples, samples);
 }
 
 // The names of the units in a chain, from the head down.
-std::string chain(const DSPI *unit)
+std::string namesInChain(const DSPI *unit)
 {
     std::string names;
     while (unit)
@@ -45,8 +45,8 @@ TEST(Graph, AddsTheInputsOfAUnit)
     const Samples a = ramp(2 * kBlock), b = ramp(2 * kBlock, 1000.0f);
     head->addInput(left);
     head->addInput(right);
-    left->addInput(rig.source(both(a)));
-    right->addInput(rig.source(both(b)));
+    left->addInput(rig.source(inBothChannels(a)));
+    right->addInput(rig.source(inBothChannels(b)));
     const Signal out = rig.render(head, 3);
     for (int i = 0; i < 2 * kBlock; ++i)
         ASSERT_EQ(out.left()[i], a[i] + b[i]) << i;
@@ -57,7 +57,7 @@ TEST(Graph, RunsAUnitOnceForAllThatItFeeds)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *quiet = rig.effect(), *full = rig.effect();
-    DSPI *source = rig.source(both(ramp(2 * kBlock)));
+    DSPI *source = rig.source(inBothChannels(ramp(2 * kBlock)));
     head->addInput(quiet);
     head->addInput(full);
     quiet->addInput(source);
@@ -75,7 +75,7 @@ TEST(Graph, PlaysAUnitExactlyWithinItsDelay)
     for (const Case window : {Case{10, 30}, {0, 70}, {100, 0}, {64, 128}, {63, 65}, {50, 50}, {1, 0}})
     {
         GraphRig rig(kBlock);
-        DSPI *head = rig.effect(), *gate = rig.effect(), *source = rig.source(both(ramp(4 * kBlock)));
+        DSPI *head = rig.effect(), *gate = rig.effect(), *source = rig.source(inBothChannels(ramp(4 * kBlock)));
         head->addInput(gate);
         gate->addInput(source);
         EXPECT_EQ(gate->setDelay(window.start * kSample, window.end * kSample, false), ZIRK_OK);
@@ -90,7 +90,7 @@ TEST(Graph, PlaysAUnitExactlyWithinItsDelay)
 TEST(Graph, EndsTheInputsOfAUnitThatHasEnded)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *gate = rig.effect(), *source = rig.source(both(ramp(4 * kBlock)));
+    DSPI *head = rig.effect(), *gate = rig.effect(), *source = rig.source(inBothChannels(ramp(4 * kBlock)));
     head->addInput(gate);
     gate->addInput(source);
     gate->setDelay(0, 100 * kSample, true);
@@ -105,7 +105,7 @@ TEST(Graph, EndsTheInputsOfAUnitThatHasEnded)
 TEST(Graph, MovesClocksByPitch)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *slow = rig.effect(), *source = rig.source(both(ramp(8 * kBlock)));
+    DSPI *head = rig.effect(), *slow = rig.effect(), *source = rig.source(inBothChannels(ramp(8 * kBlock)));
     head->addInput(slow);
     slow->addInput(source);
     slow->setPitch(0.5f);
@@ -123,7 +123,7 @@ TEST(Graph, MovesClocksByPitch)
 TEST(Graph, RunsOnlyActiveUnitsAndWhatFeedsThem)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *door = rig.effect(), *source = rig.source(both(ramp(2 * kBlock)));
+    DSPI *head = rig.effect(), *door = rig.effect(), *source = rig.source(inBothChannels(ramp(2 * kBlock)));
     head->addInput(door);
     door->addInput(source);
     door->setActive(false);
@@ -135,7 +135,8 @@ TEST(Graph, RunsOnlyActiveUnitsAndWhatFeedsThem)
 TEST(Graph, SendsDoNotMakeTheirSourceRun)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *echo = rig.effect(), *dry = rig.effect(), *source = rig.source(both(ramp(8 * kBlock)));
+    DSPI *head = rig.effect(), *echo = rig.effect(), *dry = rig.effect(),
+         *source = rig.source(inBothChannels(ramp(8 * kBlock)));
     head->addInput(echo);
     echo->addInput(source, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND);
     EXPECT_EQ(rig.render(head).left(), silence(kBlock));
@@ -160,13 +161,13 @@ TEST(Graph, CountsAUnitAsIdleAfterTenSecondsOfSilence)
         return ZIRK_OK;
     };
     DSPI *head = rig.unit(&copy);
-    head->addInput(rig.source(both(constant(0.5f, 512))));
+    head->addInput(rig.source(inBothChannels(constant(0.5f, 512))));
     EXPECT_EQ(rig.render(head).left(), constant(0.5f, 512));
     rig.render(head, 900);
     EXPECT_FALSE(head->mJob.is(DSP_IDLE)) << "an echo may last as long";
     rig.render(head, 50);
     EXPECT_TRUE(head->mJob.is(DSP_IDLE));
-    head->addInput(rig.source(both(constant(0.25f, 512))));
+    head->addInput(rig.source(inBothChannels(constant(0.25f, 512))));
     EXPECT_EQ(rig.render(head).left(), constant(0.25f, 512));
 }
 
@@ -175,7 +176,7 @@ TEST(Graph, FeedsAUnitIntoItselfOneBlockLater)
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *loop = rig.effect();
     head->addInput(loop);
-    loop->addInput(rig.source(both(ramp(kBlock))));
+    loop->addInput(rig.source(inBothChannels(ramp(kBlock))));
     loop->addInput(loop);
     EXPECT_EQ(rig.render(head, 3).left(kBlock), rig.render(head, 2).left());
 }
@@ -247,23 +248,24 @@ TEST(Graph, ASidechainGetsTheChannelsOfTheInputWhicheverRunsFirst)
         return ZIRK_OK;
     };
     for (const bool isPlaced : {false, true}) // a mix matrix puts the sidechain on the right
-        for (const bool keyFirst : {false, true})
+        for (const bool isSidechainFirst : {false, true})
         {
             GraphRig rig(kBlock);
             DSPI *unit = rig.unit(&description);
             const Samples beat = constant(0.1f, kBlock);
-            DSPI *music = rig.source(isPlaced ? mono(beat) : both(beat)),
+            DSPI *music = rig.source(isPlaced ? mono(beat) : inBothChannels(beat)),
                  *voice = rig.source(mono(constant(1, kBlock)));
-            DSPConnectionI *key = nullptr;
-            if (!keyFirst)
+            DSPConnectionI *sidechainConnection = nullptr;
+            if (!isSidechainFirst)
                 unit->addInput(music);
-            unit->addInput(voice, &key, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN);
-            if (keyFirst)
+            unit->addInput(voice, &sidechainConnection, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN);
+            if (isSidechainFirst)
                 unit->addInput(music);
             float matrix[] = {0, 0, 1, 0};
-            EXPECT_EQ(isPlaced ? key->setMixMatrix(matrix, 2, 2, 0) : ZIRK_OK, ZIRK_OK);
-            constexpr float kHalf = 0.7071f;
-            EXPECT_NEAR(rig.render(unit).right().back(), isPlaced ? kHalf * kHalf : kHalf, 1e-5f) << keyFirst;
+            EXPECT_EQ(isPlaced ? sidechainConnection->setMixMatrix(matrix, 2, 2, 0) : ZIRK_OK, ZIRK_OK);
+            constexpr float kHalfPower = 0.7071f;
+            EXPECT_NEAR(rig.render(unit).right().back(), isPlaced ? kHalfPower * kHalfPower : kHalfPower, 1e-5f)
+                << isSidechainFirst;
         }
 }
 
@@ -295,7 +297,7 @@ TEST(Graph, IsSilentWhereAUnitFails)
         return ZIRK_ERR_NO_MEMORY;
     };
     DSPI *unit = rig.unit(&description);
-    unit->addInput(rig.source(both(ramp(3 * kBlock))));
+    unit->addInput(rig.source(inBothChannels(ramp(3 * kBlock))));
     LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
     EXPECT_EQ(rig.render(unit).left(), silence(kBlock));
     EXPECT_TRUE(log.contains("assertion: 'result == ZIRK_OK' failed"));
@@ -319,7 +321,7 @@ TEST(Graph, StopsAnEffectOneBlockAfterItsInput)
     description.processquery = DSPI::defaultProcessQuery;
     DSPI *head = rig.effect(), *effect = rig.unit(&description);
     head->addInput(effect);
-    effect->addInput(rig.source(both(ramp(kBlock))));
+    effect->addInput(rig.source(inBothChannels(ramp(kBlock))));
     rig.render(head);
     EXPECT_FALSE(effect->mJob.is(DSP_IDLE));
     rig.render(head, 5);
@@ -346,7 +348,7 @@ TEST(Graph, MixesWetAndDryAroundAUnit)
             GraphRig rig(block);
             DSPI *head = rig.effect(), *unit = rig.unit(&description);
             head->addInput(unit);
-            unit->addInput(rig.source(both(constant(1.0f, 4 * kBlock))));
+            unit->addInput(rig.source(inBothChannels(constant(1.0f, 4 * kBlock))));
             rig.render(head);
             unit->setWetDryMix(mix.pre, mix.post, mix.dry);
             const Samples out = rig.render(head, 2 * kBlock / block).left();
@@ -375,7 +377,8 @@ TEST(Graph, AUnitThatWorksInPlaceDoesNotChangeTheInputOfOthers)
     };
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *unit = rig.unit(&description);
-    DSPI *music = rig.source(both(constant(1, 3 * kBlock))), *voice = rig.source(both(constant(4, 3 * kBlock)));
+    DSPI *music = rig.source(inBothChannels(constant(1, 3 * kBlock))),
+         *voice = rig.source(inBothChannels(constant(4, 3 * kBlock)));
     head->addInput(unit);
     unit->addInput(music);
     unit->addInput(voice, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN);
@@ -422,14 +425,15 @@ TEST(Graph, InsertsAndMovesUnitsOfAChain)
             unit = step.unit == *name ? next : unit;
             above = next;
         }
-        DSPI *source = rig.source(both(samples));
+        DSPI *source = rig.source(inBothChannels(samples));
         above->addBranch(source);
         source->mDescription.mName = "s";
         rig.render(output);
         const uint64_t clock = first->mJob.mClockNext;
 
         EXPECT_EQ(first->addInputChainAt(unit, step.oldIndex, step.newIndex), ZIRK_OK);
-        EXPECT_EQ(chain(output), step.result ? step.result : "oabcs") << step.unit << step.oldIndex << step.newIndex;
+        EXPECT_EQ(namesInChain(output), step.result ? step.result : "oabcs")
+            << step.unit << step.oldIndex << step.newIndex;
         EXPECT_EQ(log.contains("incorrect old index"), !step.result);
         EXPECT_EQ(rig.render(output).left(), Samples(samples.begin() + kBlock, samples.end()));
         const uint64_t started = step.oldIndex < 0 ? uint64_t(unit->mJob.mClock) : clock;
@@ -447,12 +451,12 @@ TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
     c->addBranch(d);
     aFromB->setMix(0.25f);
     EXPECT_EQ(b->removeToInclusive(c), ZIRK_OK);
-    EXPECT_EQ(chain(a), "ad");
-    EXPECT_EQ(chain(b), "bc") << "the part stays together";
-    DSPConnectionI *left = nullptr;
-    a->getInput(0, nullptr, &left);
-    EXPECT_EQ(left, aFromB);
-    EXPECT_EQ(left->mVolume, 0.25f);
+    EXPECT_EQ(namesInChain(a), "ad");
+    EXPECT_EQ(namesInChain(b), "bc") << "the part stays together";
+    DSPConnectionI *remaining = nullptr;
+    a->getInput(0, nullptr, &remaining);
+    EXPECT_EQ(remaining, aFromB);
+    EXPECT_EQ(remaining->mVolume, 0.25f);
 
     // The removed part has two inputs and one output: both inputs are connected to that output.
     DSPI *second = rig.effect("e"), *top = rig.effect("t");
@@ -485,7 +489,7 @@ TEST(Graph, AUnitThatLeavesAChainKeepsTheHostsConnections)
 {
     GraphRig rig(kBlock);
     DSPI *above = rig.effect("above"), *unit = rig.effect("unit"), *meter = rig.effect("meter");
-    DSPI *generator = rig.source(both(ramp(1))), *sounds[] = {rig.effect("a"), rig.effect("b")};
+    DSPI *generator = rig.source(inBothChannels(ramp(1))), *sounds[] = {rig.effect("a"), rig.effect("b")};
     above->addBranch(unit);
     unit->addInput(generator);
     unit->addInput(unit);
@@ -513,7 +517,7 @@ TEST(Graph, RefusesInvalidConnections)
 {
     GraphRig rig(kBlock);
     LogCapture log;
-    DSPI *effect = rig.effect(), *source = rig.source(both(ramp(1)));
+    DSPI *effect = rig.effect(), *source = rig.source(inBothChannels(ramp(1)));
     EXPECT_EQ(source->addInput(effect), ZIRK_ERR_DSP_CONNECT);
     EXPECT_TRUE(log.contains("Tried to connect a unit (pass) to a unit with 0 input buffers (source)"));
     EXPECT_EQ(effect->addInput(nullptr), ZIRK_ERR_BAD_ARGUMENT);
@@ -533,7 +537,8 @@ TEST(Graph, RefusesInvalidConnections)
 TEST(Graph, ConnectingOrDisconnectingAPlayingUnitIsRamped)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *other = rig.effect(), *source = rig.source(both(constant(1.0f, 100 * kBlock)));
+    DSPI *head = rig.effect(), *other = rig.effect(),
+         *source = rig.source(inBothChannels(constant(1.0f, 100 * kBlock)));
     head->addInput(other);
     other->addInput(source);
     EXPECT_EQ(rig.render(head).left().front(), 1) << "what begins now keeps its attack";
@@ -554,7 +559,7 @@ TEST(Graph, ANewConnectionFadesAHighToneIn)
     Samples treble;
     for (int i = 0; i < 4 * kBlock; ++i)
         treble.push_back(i % 2 ? -1.0f : 1.0f);
-    DSPI *head = rig.effect(), *muted = rig.effect(), *source = rig.source(both(treble));
+    DSPI *head = rig.effect(), *muted = rig.effect(), *source = rig.source(inBothChannels(treble));
     DSPConnectionI *connection = nullptr;
     head->addInput(muted, &connection);
     connection->setMix(0);
@@ -600,7 +605,7 @@ TEST(Graph, WalksChainsOfAnyLength)
         last->addInput(next);
         last = next;
     }
-    last->addInput(rig.source(both(ramp(kBlock))));
+    last->addInput(rig.source(inBothChannels(ramp(kBlock))));
     EXPECT_EQ(rig.render(head).left(), ramp(kBlock));
     EXPECT_EQ(rig.mJobs.mNumJobs, kUnits + 2);
 }
@@ -608,7 +613,7 @@ TEST(Graph, WalksChainsOfAnyLength)
 TEST(Graph, KeepsTheOrderOfUnitsUntilTheGraphChanges)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *source = rig.source(both(ramp(100 * kBlock)));
+    DSPI *head = rig.effect(), *source = rig.source(inBothChannels(ramp(100 * kBlock)));
     DSPConnectionI *connection = nullptr;
     head->addInput(source, &connection);
     rig.render(head);
@@ -622,10 +627,10 @@ TEST(Graph, KeepsTheOrderOfUnitsUntilTheGraphChanges)
     EXPECT_TRUE(rig.mJobs.mRebuilt) << "an end lies ahead";
 }
 
-TEST(Graph, ASeparateJobListFollowsChangesOfItsPart)
+TEST(Graph, ASeparateJobListIsRebuiltWhenAUnitIsReleased)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *source = rig.source(both(ramp(2 * kBlock)));
+    DSPI *head = rig.effect(), *source = rig.source(inBothChannels(ramp(2 * kBlock)));
     head->addBranch(source); // unlike a host's connection, a branch is cut without a fade-out
     DSPJobList jobs;
     ASSERT_EQ(jobs.init(&rig, 4, 4), ZIRK_OK);
@@ -661,7 +666,7 @@ TEST(Graph, TheCallerGetsTheOutputEvenIfAUnitReadsItToo)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *echo = rig.effect();
-    head->addInput(rig.source(both(constant(1.0f, 4 * kBlock))));
+    head->addInput(rig.source(inBothChannels(constant(1.0f, 4 * kBlock))));
     head->addInput(echo);
     echo->addInput(head); // one block later
     const Samples out = rig.render(head, 4).left();
@@ -685,26 +690,26 @@ TEST(Unit, ReportsItsCPUTimeWithAndWithoutItsInputs)
     DSPI *head = rig.effect(), *slow = rig.unit(&description);
     head->addInput(slow);
     rig.render(head);
-    uint32_t own = 0, all = 0;
+    uint32_t own = 0, ownAndInputs = 0;
     EXPECT_EQ(slow->getCPUUsage(&own, nullptr), ZIRK_OK);
     EXPECT_GE(own, 2000u);
-    EXPECT_EQ(head->getCPUUsage(&own, &all), ZIRK_OK);
-    EXPECT_GE(all, own + 2000u);
+    EXPECT_EQ(head->getCPUUsage(&own, &ownAndInputs), ZIRK_OK);
+    EXPECT_GE(ownAndInputs, own + 2000u);
     slow->setActive(false);
     head->addInput(head); // the cost of the previous block no longer counts
     rig.render(head, 3);
-    EXPECT_EQ(head->getCPUUsage(&own, &all), ZIRK_OK);
-    EXPECT_EQ(all, own);
+    EXPECT_EQ(head->getCPUUsage(&own, &ownAndInputs), ZIRK_OK);
+    EXPECT_EQ(ownAndInputs, own);
 
     GraphRig plain(kBlock);
     EXPECT_EQ(plain.effect()->getCPUUsage(&own, nullptr), ZIRK_ERR_WRONG_TYPE);
 }
 
-TEST(Unit, AReleasedHandleIsInvalidAtOnceAndFreedByTheUpdate)
+TEST(Unit, AReleasedHandleIsInvalidImmediatelyAndFreedByTheUpdate)
 {
     GraphRig rig(kBlock);
-    static std::vector<int> returned;
-    returned.clear();
+    static std::vector<int> releasedParameters;
+    releasedParameters.clear();
     ZIRK_DSP_PARAMETER_DESC data = {ZIRK_DSP_PARAMETER_TYPE_DATA, "Data"};
     ZIRK_DSP_PARAMETER_DESC *parameters[] = {&data};
     ZIRK_DSP_DESCRIPTION description = GraphRig::describe("keeper");
@@ -714,7 +719,7 @@ TEST(Unit, AReleasedHandleIsInvalidAtOnceAndFreedByTheUpdate)
     DSPI *head = rig.effect(), *unit = rig.unit(&description);
     unit->mCallback = [](ZIRK_DSP *, ZIRK_DSP_CALLBACK_TYPE, void *record)
     {
-        returned.push_back(static_cast<ZIRK_DSP_DATA_PARAMETER_INFO *>(record)->index);
+        releasedParameters.push_back(static_cast<ZIRK_DSP_DATA_PARAMETER_INFO *>(record)->index);
         return ZIRK_ERR_FORMAT; // the error must not stop the other callbacks
     };
     head->addInput(unit);
@@ -726,10 +731,10 @@ TEST(Unit, AReleasedHandleIsInvalidAtOnceAndFreedByTheUpdate)
     DSPI *valid = nullptr;
     EXPECT_EQ(unit->release(), ZIRK_OK);
     EXPECT_EQ(DSPI::validate(unit, &valid, nullptr), ZIRK_ERR_BAD_HANDLE);
-    EXPECT_TRUE(returned.empty());
+    EXPECT_TRUE(releasedParameters.empty());
     rig.render(head);
     rig.update();
-    EXPECT_EQ(returned, (std::vector<int>{int(0x80000000), 0}));
+    EXPECT_EQ(releasedParameters, (std::vector<int>{int(0x80000000), 0}));
     EXPECT_EQ(DSPI::validate(unit, &valid, nullptr), ZIRK_ERR_BAD_HANDLE) << "without reading freed memory";
     int inputs = -1;
     head->getNumInputs(inputs);
@@ -754,7 +759,7 @@ TEST(Queue, ExecutesInOrderHoweverMuchIsPosted)
     GraphRig rig(kBlock);
     DSPI *head = rig.effect();
     DSPConnectionI *connection = nullptr;
-    head->addInput(rig.source(both(constant(1.0f, 10 * kBlock))), &connection);
+    head->addInput(rig.source(inBothChannels(constant(1.0f, 10 * kBlock))), &connection);
     for (int i = 0; i < 20000; ++i) // far more than the queue holds
         EXPECT_EQ(connection->setMix(float(i % 7 + 1)), ZIRK_OK);
     rig.render(head);

@@ -18,9 +18,9 @@ TEST(Metering, MeasuresEachChannelSeparately)
         block.measure(samples.data(), channels, kFrames);
         for (int channel = 0; channel < channels; ++channel)
         {
-            const float loud = float(channel + 1) * 0.125f; // 50 frames; the other 51 have half of it
-            EXPECT_EQ(block.levels[channel].peak, loud * loud) << channel;
-            EXPECT_NEAR(block.levels[channel].sum / (loud * loud), 50 + 51 / 4.0f, 1e-3f) << channel;
+            const float highest = float(channel + 1) * 0.125f; // 50 frames; the other 51 have half of it
+            EXPECT_EQ(block.levels[channel].peak, highest * highest) << channel;
+            EXPECT_NEAR(block.levels[channel].sum / (highest * highest), 50 + 51 / 4.0f, 1e-3f) << channel;
         }
         samples[size_t(17 * channels)] = NAN;
         block.measure(samples.data(), channels, kFrames);
@@ -133,14 +133,14 @@ TEST(Metering, ShowsAFadersGainInItsOutput)
         fader->setMix(0.75f);
         rig.render(head);
         // The mean square of a straight line from a to b is (a * a + a * b + b * b) / 3.
-        const float ramp = (0.0625f - 0.1875f + 0.5625f) / 3, share = float(kRampSamples) / kBlock;
-        expectGain(0.75f, std::sqrt(ramp * share + 0.5625f * (1 - share)), "on the way");
+        const float rampMeanSquare = (0.0625f - 0.1875f + 0.5625f) / 3, rampShare = float(kRampSamples) / kBlock;
+        expectGain(0.75f, std::sqrt(rampMeanSquare * rampShare + 0.5625f * (1 - rampShare)), "on the way");
         rig.render(head);
         expectGain(0.75f, 0.75f, "there");
     }
 }
 
-TEST(Metering, StartsAnewAfterEachUpdateEvenAfterNaN)
+TEST(Metering, MeasuresOnlySinceTheLastUpdateEvenAfterNaN)
 {
     constexpr int kBlock = 64;
     GraphRig rig(kBlock);
@@ -153,7 +153,7 @@ TEST(Metering, StartsAnewAfterEachUpdateEvenAfterNaN)
         rig.render(unit);
         source->disconnectWithoutFade(false, true);
     };
-    const auto levels = [&]
+    const auto updateAndGetLevels = [&]
     {
         updateMeters(rig);
         ZIRK_DSP_METERING_INFO info = {};
@@ -165,11 +165,11 @@ TEST(Metering, StartsAnewAfterEachUpdateEvenAfterNaN)
     broken[17] = NAN;
     play(stereo(loud, loud));
     play(mono(quiet));
-    EXPECT_EQ(levels().numchannels, 1);
+    EXPECT_EQ(updateAndGetLevels().numchannels, 1);
     play(stereo(broken, quiet));
-    const ZIRK_DSP_METERING_INFO odd = levels();
-    EXPECT_TRUE(std::isnan(odd.peaklevel[0])) << "a sample that is no number has no level";
-    EXPECT_EQ(odd.peaklevel[1], 0.125f);
+    const ZIRK_DSP_METERING_INFO levelsWithNaN = updateAndGetLevels();
+    EXPECT_TRUE(std::isnan(levelsWithNaN.peaklevel[0])) << "a sample that is no number has no level";
+    EXPECT_EQ(levelsWithNaN.peaklevel[1], 0.125f);
     play(stereo(quiet, quiet));
-    EXPECT_EQ(levels().peaklevel[0], 0.125f);
+    EXPECT_EQ(updateAndGetLevels().peaklevel[0], 0.125f);
 }

@@ -26,7 +26,7 @@ const Shape kShapes[] = {
 };
 
 // The tables of kernels that this processor can run.
-std::vector<const MixKernel *> tables()
+std::vector<const MixKernel *> usableTables()
 {
     std::vector<const MixKernel *> all = {gMixKernelsGeneric, gMixKernelsVector};
     if (ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector))
@@ -71,7 +71,7 @@ void expectSums(const MixKernel *table, const Shape &shape, const std::vector<fl
 TEST(MixKernels, GiveEachOutputTheSumOfItsInputs)
 {
     const std::vector<float> matrix = noise(kKernelSize, 3);
-    for (const MixKernel *table : tables())
+    for (const MixKernel *table : usableTables())
         for (const Shape &shape : kShapes)
             for (const uint32_t frames : {0u, 1u, 7u, 64u})
                 for (const bool overwrite : {true, false})
@@ -81,20 +81,21 @@ TEST(MixKernels, GiveEachOutputTheSumOfItsInputs)
 TEST(MixKernels, GiveTheSameBitsOnEveryProcessor)
 {
     const std::vector<float> matrix = noise(kKernelSize, 4);
-    for (const MixKernel *table : tables())
+    for (const MixKernel *table : usableTables())
         for (const Shape &shape : kShapes)
         {
             const std::vector<float> in = noise(101 * shape.in, 5);
-            std::vector<float> plain = noise(101 * shape.out, 6), out = plain;
-            gMixKernelsGeneric[shape.kernel](in.data(), plain.data(), 101, matrix.data(), shape.in, shape.out, false);
+            std::vector<float> expected = noise(101 * shape.out, 6), out = expected;
+            gMixKernelsGeneric[shape.kernel](in.data(), expected.data(), 101, matrix.data(), shape.in, shape.out,
+                                             false);
             table[shape.kernel](in.data(), out.data(), 101, matrix.data(), shape.in, shape.out, false);
-            EXPECT_EQ(plain, out) << shape.in << " to " << shape.out;
+            EXPECT_EQ(expected, out) << shape.in << " to " << shape.out;
         }
 }
 
 TEST(MixKernels, DiagonalScalesEachChannelAndCopiesAtUnity)
 {
-    for (const MixKernel *table : tables())
+    for (const MixKernel *table : usableTables())
         for (const int channels : {1, 2, 3, 4, 6, 8, 12, 32})
         {
             std::vector<float> scaled(kKernelSize), unity(kKernelSize);

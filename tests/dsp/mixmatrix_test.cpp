@@ -52,7 +52,7 @@ TEST(MixMatrix, KeepsItsSizeAndPadsOrCutsWhatIsSet)
     ASSERT_EQ(matrix.alloc(pool, 2, 3), ZIRK_OK);
     const std::vector<float> source = {1, 2, 3, 4, 5, 6, 7, 8};
 
-    const auto all = [&]
+    const auto allGains = [&]
     {
         int out = 0, in = 0;
         std::vector<float> gains(6);
@@ -61,11 +61,11 @@ TEST(MixMatrix, KeepsItsSizeAndPadsOrCutsWhatIsSet)
         return gains;
     };
     EXPECT_EQ(matrix.set(source.data(), 2, 2, 0), ZIRK_OK);
-    EXPECT_EQ(all(), (std::vector<float>{1, 2, 0, 3, 4, 0}));
+    EXPECT_EQ(allGains(), (std::vector<float>{1, 2, 0, 3, 4, 0}));
     EXPECT_EQ(matrix.set(source.data(), 1, 4, 0), ZIRK_OK);
-    EXPECT_EQ(all(), (std::vector<float>{1, 2, 3, 0, 0, 0}));
+    EXPECT_EQ(allGains(), (std::vector<float>{1, 2, 3, 0, 0, 0}));
     EXPECT_EQ(matrix.set(source.data(), 2, 3, 4), ZIRK_OK);
-    EXPECT_EQ(all(), (std::vector<float>{1, 2, 3, 5, 6, 7}));
+    EXPECT_EQ(allGains(), (std::vector<float>{1, 2, 3, 5, 6, 7}));
 
     MixMatrix copy;
     EXPECT_EQ(copy.copy(pool, matrix), ZIRK_OK);
@@ -80,7 +80,7 @@ TEST(MixMatrix, KeepsItsSizeAndPadsOrCutsWhatIsSet)
     matrix.release(pool);
 }
 
-TEST(DefaultMixMatrix, FoldsMissingSpeakersIntoTheOthers)
+TEST(DefaultMixMatrix, MixesChannelsOfMissingSpeakersIntoTheOthers)
 {
     const float h = 0.7071f, b = 0.596f, fifth = 0.4472136f, seventh = 0.37796447f;
     EXPECT_EQ(defaultGains(2, 1), (Rows{{h}, {h}}));
@@ -110,8 +110,8 @@ TEST(DefaultMixMatrix, MapsRawAndEqualChannelsOneToOne)
 
 TEST(SpeakerLevels, RouteEachSideToItsSpeakers)
 {
-    const float folded = std::sqrt(1.75f);
-    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 1, 0), (Rows{{folded}, {folded}}));
+    const float combined = std::sqrt(1.75f);
+    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 1, 0), (Rows{{combined}, {combined}}));
     EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_QUAD, 4, 1, 0), (Rows{{2}, {2}, {1}, {1}}));
     EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 8, 0),
               (Rows{{1, 0, 0.5f, 0.5f, 0.5f, 0, 0.75f, 0}, {0, 1, 0.5f, 0.5f, 0, 0.5f, 0, 0.75f}}));

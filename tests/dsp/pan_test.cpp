@@ -83,9 +83,9 @@ TEST(Pan, AMonoSourceKeepsItsPowerAndMovesSmoothly)
     }
 }
 
-TEST(Pan, ASpeakerGapBehindTheListenerIsBridged)
+TEST(Pan, ASoundBehindTheListenerPlaysFromBothFrontSpeakers)
 {
-    const float root = std::sqrt(0.5f);
+    const float halfPower = std::sqrt(0.5f);
     const ChannelKind kinds[] = {ChannelKind::Positioned, ChannelKind::Positioned};
     const float angles[] = {-30, 30};
     Pan layout;
@@ -93,8 +93,9 @@ TEST(Pan, ASpeakerGapBehindTheListenerIsBridged)
     struct
     {
         float direction, extent, left, right;
-    } cases[] = {{0, 0, root, root}, {60, 0, 0, 1},   {-80, 0, 1, 0},       {180, 0, root, root},
-                 {60, 20, 0, 1},     {-60, 20, 1, 0}, {0, 360, root, root}, {90, 0, 0, 1}};
+    } cases[] = {{0, 0, halfPower, halfPower},   {60, 0, 0, 1},  {-80, 0, 1, 0},
+                 {180, 0, halfPower, halfPower}, {60, 20, 0, 1}, {-60, 20, 1, 0},
+                 {0, 360, halfPower, halfPower}, {90, 0, 0, 1}};
     for (const auto &each : cases)
     {
         const std::vector<float> gains = monoGains(layout, each.direction, each.extent);
@@ -103,7 +104,7 @@ TEST(Pan, ASpeakerGapBehindTheListenerIsBridged)
     }
 }
 
-TEST(Pan, TwoSpeakersInOnePlaceAreRefused)
+TEST(Pan, TwoSpeakersAtTheSameAngleAreRefused)
 {
     const ChannelKind kinds[] = {ChannelKind::Positioned, ChannelKind::Positioned};
     const float angles[] = {90, -270};
@@ -114,12 +115,16 @@ TEST(Pan, TwoSpeakersInOnePlaceAreRefused)
 
 TEST(Pan, AStereoLayoutPansBetweenItsSides)
 {
-    const float root = std::sqrt(0.5f);
+    const float halfPower = std::sqrt(0.5f);
     const Pan stereo = layoutOf(ZIRK_SPEAKERMODE_STEREO);
     struct
     {
         float direction, extent, left, right;
-    } cases[] = {{90, 0, 0, 1}, {-90, 0, 1, 0}, {0, 0, root, root}, {180, 0, root, root}, {90, 360, root, root}};
+    } cases[] = {{90, 0, 0, 1},
+                 {-90, 0, 1, 0},
+                 {0, 0, halfPower, halfPower},
+                 {180, 0, halfPower, halfPower},
+                 {90, 360, halfPower, halfPower}};
     for (const auto &each : cases)
     {
         const std::vector<float> gains = monoGains(stereo, each.direction, each.extent);
@@ -148,10 +153,10 @@ TEST(Pan, ALayoutSpreadOverTheFullCircleStaysTheSame)
     for (ZIRK_SPEAKERMODE mode : kRingModes)
     {
         const Pan layout = layoutOf(mode);
-        const int plane = std::min(layout.channels(), 8);
+        const int ringChannels = std::min(layout.channels(), 8);
         Matrix matrix;
         Pan::sumSurround(layout, layout, 12, matrix.at[0], 0, 0, 360, 0, 1, 1);
-        matrix.expect(plane, plane, identity, "full circle");
+        matrix.expect(ringChannels, ringChannels, identity, "full circle");
     }
 }
 
@@ -217,13 +222,13 @@ TEST(Pan, DefaultMatricesConvertBetweenLayouts)
         matrix.expect(each.rows, each.columns, each.gain, each.what);
     }
 
-    Matrix folded;
-    Pan::getDefaultMatrix(surround, stereo, 12, folded.at[0], 1);
+    Matrix downmix;
+    Pan::getDefaultMatrix(surround, stereo, 12, downmix.at[0], 1);
     const int mirrored[] = {1, 0, 2, 3, 5, 4};
     for (int column = 0; column < 6; ++column)
-        EXPECT_NEAR(folded.at[0][column], folded.at[1][mirrored[column]], 1e-5) << "5.1 to stereo from " << column;
-    EXPECT_GT(folded.at[0][0], folded.at[0][2]);
-    EXPECT_NEAR(folded.at[0][1], 0, 1e-5);
+        EXPECT_NEAR(downmix.at[0][column], downmix.at[1][mirrored[column]], 1e-5) << "5.1 to stereo from " << column;
+    EXPECT_GT(downmix.at[0][0], downmix.at[0][2]);
+    EXPECT_NEAR(downmix.at[0][1], 0, 1e-5);
 }
 
 TEST(Pan, SoundsFadeWithDistance)

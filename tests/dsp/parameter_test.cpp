@@ -80,10 +80,10 @@ TEST(Parameter, IsClampedToItsRange)
 {
     GraphRig rig;
     DSPI *unit = rig.unit(description());
-    for (const auto &[given, arrives] : {std::pair{3.0f, 3.0f}, {1e9f, 10.0f}, {-7.0f, -1.0f}})
+    for (const auto &[given, expected] : {std::pair{3.0f, 3.0f}, {1e9f, 10.0f}, {-7.0f, -1.0f}})
     {
         EXPECT_EQ(unit->setParameterFloat(kFloat, given), ZIRK_OK);
-        EXPECT_EQ(gProbe.number, arrives);
+        EXPECT_EQ(gProbe.number, expected);
     }
     EXPECT_EQ(unit->setParameterFloat(kFloat, NAN), ZIRK_ERR_BAD_FLOAT);
     EXPECT_EQ(unit->setParameterFloat(kFloat, INFINITY), ZIRK_ERR_BAD_FLOAT);

@@ -90,8 +90,8 @@ TEST_P(WithLanes, InterpolationIsExactForPolynomials)
                     EXPECT_EQ(position, start + 21 * step);
                     for (int i = 0; i < int(out.size()); ++i)
                     {
-                        const double at = double(start + i / channels * step) / kOne;
-                        ASSERT_NEAR(out[i], signal(at, i % channels, method.degree), format.tolerance)
+                        const double frame = double(start + i / channels * step) / kOne;
+                        ASSERT_NEAR(out[i], signal(frame, i % channels, method.degree), format.tolerance)
                             << "method " << method.method << ", format " << format.format << ", " << channels
                             << " channels, step " << double(int64_t(step)) / kOne << ", sample " << i;
                     }
@@ -123,14 +123,15 @@ TEST(ResampleKernels, GiveTheSameBitsInLanesAndOneByOne)
                 for (const uint64_t step : {kOne / 9, uint64_t(3946001234), kOne - 1, kOne + 1, kOne * 7 / 4})
                 {
                     const int after = chooseResampling(method, start, step).after;
-                    const uint64_t all = framesToCover((kFrames - after) * kOne - start, step); // up to the last sample
+                    const uint64_t frames =
+                        framesToCover((kFrames - after) * kOne - start, step); // up to the last sample
                     std::vector<float> plain;
                     for (const int count : lanes())
                     {
                         gResampleLanes = count;
                         uint64_t position = start;
                         const std::vector<float> out =
-                            resampled(method, format, channels, 4, position, step, uint32_t(all));
+                            resampled(method, format, channels, 4, position, step, uint32_t(frames));
                         if (count == 1)
                             plain = out;
                         EXPECT_EQ(out, plain) << count << " lanes, method " << method << ", format " << format << ", "

@@ -14,13 +14,13 @@ struct Counter
 {
     uint32_t next = 0;
     uint32_t length = UINT32_MAX;
-    uint32_t piece = UINT32_MAX;
+    uint32_t framesPerRead = UINT32_MAX;
     ZIRK_RESULT result = ZIRK_OK;
 
     static ZIRK_RESULT read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *)
     {
         Counter &self = *static_cast<Counter *>(static_cast<void *>(DSPI::from(state)->mUserData));
-        *frames = std::min({*frames, self.piece, self.length - self.next});
+        *frames = std::min({*frames, self.framesPerRead, self.length - self.next});
         for (uint32_t i = 0; i < *frames; ++i)
             static_cast<float *>(buffer)[i] = float(self.next++);
         return self.next == self.length ? ZIRK_ERR_FILE_EOF : self.result;
@@ -53,12 +53,12 @@ TEST(Resampler, ReproducesTheSourceAtEverySpeed)
 {
     for (const int method : {kResampleLinear, kResampleCubic, kResampleSpline})
         for (const float speed : {1.0f, 0.91875f, 0.1f, 2.0f, 10.0f, 20.0f})
-            for (const uint32_t piece : {64u, 7u})
+            for (const uint32_t framesPerRead : {64u, 7u})
             {
                 SCOPED_TRACE("speed " + std::to_string(speed) + ", method " + std::to_string(method));
                 ResamplerRig rig;
                 rig.unit->mResamplerMethod = method;
-                rig.counter.piece = piece;
+                rig.counter.framesPerRead = framesPerRead;
                 for (int block = 0, frame = 0; block < 5; ++block)
                     for (const float sample : rig.read(100, speed))
                     {
@@ -92,7 +92,7 @@ TEST(Resampler, PlaysTheSourceToItsLastFrame)
 TEST(Resampler, ASourceThatReturnsNoDataEnds)
 {
     ResamplerRig rig;
-    rig.counter.piece = 0;
+    rig.counter.framesPerRead = 0;
     EXPECT_EQ(rig.read(100, 1), silence(100));
 }
 
@@ -232,21 +232,21 @@ TEST(CompressedSample, LoopsOnTheExactFrame)
 TEST(CodecPool, HandsOutEachUnitOnce)
 {
     CodecRig rig(100);
-    DSPSource *units[2], *none = nullptr;
+    DSPSource *units[2], *other = nullptr;
     for (DSPSource *&unit : units)
         unit = rig.play();
     EXPECT_NE(units[0], units[1]);
-    EXPECT_EQ(rig.pool.alloc(&none), ZIRK_ERR_NO_CHANNEL);
+    EXPECT_EQ(rig.pool.alloc(&other), ZIRK_ERR_NO_CHANNEL);
     int used = 0, total = 0;
     rig.pool.getUsage(&used, &total);
     EXPECT_EQ(std::pair(used, total), std::pair(2, 2));
 
     units[1]->freeAfterBlock();
     units[1]->releasePoolSlot();
-    EXPECT_EQ(rig.pool.alloc(&none), ZIRK_ERR_NO_CHANNEL) << "still in the block that is mixed";
+    EXPECT_EQ(rig.pool.alloc(&other), ZIRK_ERR_NO_CHANNEL) << "still in the block that is mixed";
     ++rig.mMixerClock;
-    EXPECT_EQ(rig.pool.alloc(&none), ZIRK_OK);
-    EXPECT_EQ(none, units[1]);
+    EXPECT_EQ(rig.pool.alloc(&other), ZIRK_OK);
+    EXPECT_EQ(other, units[1]);
 
     EXPECT_EQ(rig.pool.init(CODEC_KIND_ZADPCM, BlockCodec::getDescription(), 2, 2), ZIRK_OK);
     EXPECT_EQ(rig.pool.init(CODEC_KIND_ZADPCM, BlockCodec::getDescription(), 3, 2), ZIRK_ERR_INTERNAL_FAULT);

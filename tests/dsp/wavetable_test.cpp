@@ -157,14 +157,14 @@ TEST(WaveTable, MovesToANewLoopWithoutAJump)
 }
 
 // Otherwise loops with different sample rates would drift apart by milliseconds per day.
-TEST(WaveTable, KeepsTimeAtAnyRate)
+TEST(WaveTable, LoopsDoNotDriftAtAnyRate)
 {
     Playback playback(silence(441), ZIRK_LOOP_NORMAL, 0, 441);
     playback.unit->setFrequency(44100);
     playback.play(playback.rig.mDSPSampleRate);
     EXPECT_EQ(playback.rig.mDSPSampleRate, 48000);
-    const double place = std::remainder(double(playback.unit->mPosition) / double(kOne), 441);
-    EXPECT_NEAR(place, 0, 1e-4) << "after a second of 100 rounds";
+    const double position = std::remainder(double(playback.unit->mPosition) / double(kOne), 441);
+    EXPECT_NEAR(position, 0, 1e-4) << "after a second of 100 rounds";
 }
 
 // At its start and its end the interpolation repeats the first and the last frame, so that sounds can join without a
@@ -198,7 +198,7 @@ TEST(WaveTable, EndsAStreamWithoutAnOvershoot)
         ASSERT_EQ(out[i], i < 4 * kEnd ? 1.0f : 0.0f) << "frame " << i;
 }
 
-TEST(WaveTable, TakesUpALoopCountThatIsPostedWhileItPlays)
+TEST(WaveTable, AppliesALoopCountThatIsSetWhileItPlays)
 {
     Playback playback(count(0, 100), ZIRK_LOOP_NORMAL, 0, 50);
     EXPECT_EQ(playback.play(64).back(), 13.0f);
@@ -225,7 +225,7 @@ TEST(WaveTable, IsAvailableFromTheNextBlockOn)
 
 // A stream whose ring buffer ends with a full block fades out in the next block. Eight samples are one period of the
 // tone: their mean is near 0. If the fade held the last sample instead of continuing the tone, there would be a thump.
-TEST(WaveTable, FadesABrightToneOutWhenItsRingBufferRunsDry)
+TEST(WaveTable, FadesABrightToneOutWhenItsRingBufferIsEmpty)
 {
     Playback playback(sine(6000, 48000, 1003, 0.5f), ZIRK_LOOP_NORMAL, 0, 1003);
     playback.unit->setPositionInternal(3 * kOne);
