@@ -68,7 +68,7 @@ TEST(Connection, RampsFromTheCurrentGainsToALargerMatrix)
     expectRamp(playing.renderLeft(), 0.25f, 0.5f);
 }
 
-// In short blocks, a second matrix arrives while the gains still move to the first one.
+// In short blocks, a second matrix arrives while the gains still ramp to the first one.
 TEST(Connection, RampsFromTheCurrentGainsWhenASecondMatrixInterruptsTheRamp)
 {
     PlayingConnection playing(2, ZIRK_SPEAKERMODE_STEREO, 32);
@@ -76,7 +76,7 @@ TEST(Connection, RampsFromTheCurrentGainsWhenASecondMatrixInterruptsTheRamp)
     playing.connection->setMixMatrix(first, 2, 2, 0, 64, true);
     playing.renderLeft();
     playing.connection->setMixMatrix(second, 2, 2, 0, 64, true);
-    expectRamp(playing.renderLeft(3), 0.75f, 0.25f);
+    expectRamp(playing.renderLeft(3), 0.75f, 0.25f); // halfway from 1 to 0.5, after 32 of 64 samples
 }
 
 // A host may mute a sound before the change and unmute it afterwards, all in one block. Only the matrix must ramp.
@@ -170,7 +170,7 @@ TEST(Connection, ReturnsTheMatrixAndLevelThatWereSet)
     const uint32_t before = playing.rig.mDSPQueue.mUsed;
     playing.connection->setMixMatrix(gainsToSet, 2, 2, 0, 64, true);
     playing.connection->setMix(0.5f);
-    EXPECT_EQ(playing.rig.mDSPQueue.mUsed, before) << "nothing new, nothing posted";
+    EXPECT_EQ(playing.rig.mDSPQueue.mUsed, before) << "unchanged values post no command";
 
     playing.renderLeft();
     EXPECT_EQ(playing.connection->setMixMatrix(nullptr, 0, 0, 0, 64, true), ZIRK_OK);
@@ -214,7 +214,8 @@ TEST(ConnectionPool, GrowsByBlocksAndKeepsOneEmptyBlock)
     GraphRig rig(kBlock);
     ConnectionPool pool;
     EXPECT_EQ(pool.init(&rig, 4, -1), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(pool.init(&rig, 4, 2), ZIRK_OK);
+    EXPECT_EQ(pool.init(&rig, 4, 2),
+              ZIRK_OK); // room for four connections at first, and for two more in each further block
     std::vector<DSPConnectionI *> used(7);
     for (DSPConnectionI *&connection : used)
         ASSERT_EQ(pool.alloc(&connection, true), ZIRK_OK);

@@ -95,7 +95,7 @@ TEST(RemapChannelOrder, BringsEachChannelToItsSpeaker)
 {
     struct
     {
-        uint32_t order;
+        uint32_t order; // a ZIRK_CHANNELORDER, or an order that only the engine uses
         std::vector<float> frame;
         std::vector<float> expected;
     } const cases[] = {

@@ -7,6 +7,7 @@ namespace
 {
 constexpr int kBlock = 64;
 
+// Clock times count in steps of 2^-20 samples.
 uint64_t clockOf(int sample)
 {
     return uint64_t(sample) << 20;
@@ -74,7 +75,7 @@ TEST(Fader, FollowsFadePointsOnTheExactSample)
     EXPECT_EQ(rig.fader->loudestFrom(clockOf(6 * kBlock)), 0.5f);
 
     rig.fader->removeFadePoints(0, kLastWholeSample);
-    EXPECT_NEAR(rig.gains()[0], 0.5f, 0.01f) << "it rises over 64 samples";
+    EXPECT_NEAR(rig.gains()[0], 0.5f, 0.01f) << "the gain rises over 64 samples";
     EXPECT_EQ(rig.gains(), constant(1.0f, kBlock));
 }
 
@@ -82,7 +83,7 @@ TEST(Fader, FadesOverMoreThanADay)
 {
     FaderRig rig;
     rig.fader->addFadePoint(0, 1.0f);
-    rig.fader->addFadePoint((uint64_t(1) << 32 | 10) << 20, 0.0f);
+    rig.fader->addFadePoint((uint64_t(1) << 32 | 10) << 20, 0.0f); // 2^32 samples are 25 hours
     expectNear(rig.gains(2), constant(1.0f, 2 * kBlock));
 }
 

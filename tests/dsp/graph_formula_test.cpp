@@ -14,7 +14,7 @@ constexpr int kMixers = 9; // the first is the head
 constexpr int kUnits = 13; // units from kMixers on play a constant in each channel
 constexpr int kSteps = 150;
 constexpr int kBlocksPerStep =
-    kUnits; // enough for all ramps to end and for the last remains to pass through every unit
+    kUnits; // enough for all ramps to end and for the last samples to pass through every unit
 
 // The constant that a unit outputs in each channel; no channels while it is idle.
 struct Sound
@@ -27,7 +27,7 @@ struct Connection
 {
     int to, from;
     ZIRK_DSPCONNECTION_TYPE type;
-    int size; // columns of the matrix, if it gets one
+    int size; // rows and columns of the matrix, if the host sets one
     float volume = 1;
     std::vector<float> matrix = {};
     DSPConnectionI *dsp = nullptr;
@@ -161,7 +161,7 @@ private:
                                                     .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN}};
         static ZIRK_DSP_PARAMETER_DESC *parameters[] = {&sidechain};
         static ZIRK_DSP_DESCRIPTION doubles = GraphRig::describe("doubles"),
-                                    timesSidechain = GraphRig::describe("follows");
+                                    timesSidechain = GraphRig::describe("times sidechain");
         doubles.processquery = timesSidechain.processquery = DSPI::defaultProcessQuery;
         doubles.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
         {

@@ -82,7 +82,7 @@ TEST(Graph, PlaysAUnitExactlyWithinItsDelay)
         const Samples out = rig.render(head, 4).left();
         Samples expected = silence(4 * kBlock);
         for (int i = window.start; i < (window.end ? window.end : 4 * kBlock); ++i)
-            expected[i] = float(i - window.start + 1); // the clock of the source stands still until the start
+            expected[i] = float(i - window.start + 1); // the clock of the source is stopped until the start
         EXPECT_EQ(out, expected) << window.start << " to " << window.end;
     }
 }
@@ -149,8 +149,8 @@ TEST(Graph, SendsDoNotMakeTheirSourceRun)
         ASSERT_EQ(out[i], 2.0f * float(i + 1)) << i;
 }
 
-// A unit that has only a `read` callback can't say that it is idle. Without this rule events would wait for it for
-// ever.
+// A unit that has only a `read` callback can't report that it is idle. Without this limit, an event with such an effect
+// would never end.
 TEST(Graph, CountsAUnitAsIdleAfterTenSecondsOfSilence)
 {
     GraphRig rig(512);
@@ -163,7 +163,7 @@ TEST(Graph, CountsAUnitAsIdleAfterTenSecondsOfSilence)
     DSPI *head = rig.unit(&copy);
     head->addInput(rig.source(inBothChannels(constant(0.5f, 512))));
     EXPECT_EQ(rig.render(head).left(), constant(0.5f, 512));
-    rig.render(head, 900);
+    rig.render(head, 900); // a little less than ten seconds
     EXPECT_FALSE(head->mJob.is(DSP_IDLE)) << "an echo may last as long";
     rig.render(head, 50);
     EXPECT_TRUE(head->mJob.is(DSP_IDLE));
@@ -303,7 +303,7 @@ TEST(Graph, IsSilentWhereAUnitFails)
     EXPECT_TRUE(log.contains("assertion: 'result == ZIRK_OK' failed"));
     log.clear();
     EXPECT_EQ(rig.render(unit, 2).left(), silence(2 * kBlock));
-    EXPECT_EQ(log.text(), "") << "once is enough";
+    EXPECT_EQ(log.text(), "") << "the error is logged only once";
 }
 
 TEST(Graph, StopsAnEffectOneBlockAfterItsInput)
@@ -326,7 +326,7 @@ TEST(Graph, StopsAnEffectOneBlockAfterItsInput)
     EXPECT_FALSE(effect->mJob.is(DSP_IDLE));
     rig.render(head, 5);
     EXPECT_TRUE(effect->mJob.is(DSP_IDLE));
-    EXPECT_EQ(calls, 2);
+    EXPECT_EQ(calls, 2); // one call with the input, and one after its end
 }
 
 TEST(Graph, MixesWetAndDryAroundAUnit)
@@ -389,7 +389,8 @@ TEST(Graph, AUnitThatWorksInPlaceDoesNotChangeTheInputOfOthers)
         head->addInput(other);
         other->addInput(source);
     }
-    EXPECT_EQ(rig.render(head, 3).left(2 * kBlock), constant(2 + 1 + 4, kBlock));
+    EXPECT_EQ(rig.render(head, 3).left(2 * kBlock),
+              constant(2 + 1 + 4, kBlock)); // twice the dry input, and both sources through the other units
 }
 
 TEST(Graph, InsertsAndMovesUnitsOfAChain)
@@ -437,7 +438,7 @@ TEST(Graph, InsertsAndMovesUnitsOfAChain)
         EXPECT_EQ(log.contains("incorrect old index"), !step.result);
         EXPECT_EQ(rig.render(output).left(), Samples(samples.begin() + kBlock, samples.end()));
         const uint64_t started = step.oldIndex < 0 ? uint64_t(unit->mJob.mClock) : clock;
-        EXPECT_EQ(started, clock) << "a new unit is on the chain's time";
+        EXPECT_EQ(started, clock) << "a new unit gets the clock of its chain";
     }
 }
 
@@ -452,7 +453,7 @@ TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
     aFromB->setMix(0.25f);
     EXPECT_EQ(b->removeToInclusive(c), ZIRK_OK);
     EXPECT_EQ(namesInChain(a), "ad");
-    EXPECT_EQ(namesInChain(b), "bc") << "the part stays together";
+    EXPECT_EQ(namesInChain(b), "bc") << "the removed units stay connected";
     DSPConnectionI *remaining = nullptr;
     a->getInput(0, nullptr, &remaining);
     EXPECT_EQ(remaining, aFromB);
@@ -508,7 +509,7 @@ TEST(Graph, AUnitThatLeavesAChainKeepsTheHostsConnections)
     EXPECT_EQ(inputsOf(above), "a b ");
     EXPECT_EQ(inputsOf(unit), "source unit ");
     EXPECT_EQ(inputsOf(meter), "unit ");
-    // The unit isn't part of a chain any more, so there is nothing to change places with.
+    // The unit isn't part of a chain any more, so it has no place in one that could change.
     unit->addInputChainAt(unit, 0, 0);
     EXPECT_EQ(inputsOf(unit), "source unit ");
 }
@@ -527,7 +528,7 @@ TEST(Graph, RefusesInvalidConnections)
     EXPECT_EQ(effect->addInput(source, &used, ZIRK_DSPCONNECTION_TYPE_PREALLOCATED), ZIRK_ERR_BAD_ARGUMENT);
     int inputs = 0;
     EXPECT_EQ(effect->getNumInputs(inputs), ZIRK_OK);
-    EXPECT_EQ(inputs, 1) << "the query sees what is still queued";
+    EXPECT_EQ(inputs, 1) << "the query includes connections that are still in the queue";
     DSPI *input = effect;
     EXPECT_EQ(effect->getInput(1, &input), ZIRK_ERR_DSP_UNIT_MISSING);
     EXPECT_EQ(input, nullptr);
@@ -541,7 +542,7 @@ TEST(Graph, ConnectingOrDisconnectingAPlayingUnitIsRamped)
          *source = rig.source(inBothChannels(constant(1.0f, 100 * kBlock)));
     head->addInput(other);
     other->addInput(source);
-    EXPECT_EQ(rig.render(head).left().front(), 1) << "what begins now keeps its attack";
+    EXPECT_EQ(rig.render(head).left().front(), 1) << "a sound that starts now keeps its attack";
     float last = 1;
     for (const ZIRK_DSPCONNECTION_TYPE type : {ZIRK_DSPCONNECTION_TYPE_STANDARD, ZIRK_DSPCONNECTION_TYPE_SEND})
         for (const float level : {2.0f, 1.0f})
@@ -624,14 +625,14 @@ TEST(Graph, KeepsTheOrderOfUnitsUntilTheGraphChanges)
     EXPECT_FALSE(rig.mJobs.mRebuilt);
     source->setDelay(10 * kSample, 1000 * kSample, false);
     rig.render(head, 2);
-    EXPECT_TRUE(rig.mJobs.mRebuilt) << "an end lies ahead";
+    EXPECT_TRUE(rig.mJobs.mRebuilt) << "the new end time is still ahead";
 }
 
 TEST(Graph, ASeparateJobListIsRebuiltWhenAUnitIsReleased)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *source = rig.source(inBothChannels(ramp(2 * kBlock)));
-    head->addBranch(source); // unlike a host's connection, a branch is cut without a fade-out
+    head->addBranch(source); // a connection of the engine, which is cut without a fade-out
     DSPJobList jobs;
     ASSERT_EQ(jobs.init(&rig, 4, 4), ZIRK_OK);
     const auto render = [&](uint32_t tick)
@@ -648,7 +649,7 @@ TEST(Graph, ASeparateJobListIsRebuiltWhenAUnitIsReleased)
     rig.flushDSPQueueCmd(true);
     rig.update();
     render(2); // the last level of the source fades out
-    EXPECT_EQ(render(3), silence(kBlock)) << "without touching the unit that has gone";
+    EXPECT_EQ(render(3), silence(kBlock)) << "the released unit isn't read";
 }
 
 TEST(Graph, ConvertsTheOutputToTheRequestedChannels)

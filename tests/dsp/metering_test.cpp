@@ -3,8 +3,7 @@
 #include "dsp/dsp_metering.h"
 #include "support/graph_rig.h"
 
-// Each channel has its own level. The counts of channels and frames include some that aren't a multiple of the vector
-// size.
+// Each channel has its own level. Some counts of channels and frames aren't multiples of the vector size.
 TEST(Metering, MeasuresEachChannelSeparately)
 {
     constexpr int kFrames = 101;
@@ -19,6 +18,7 @@ TEST(Metering, MeasuresEachChannelSeparately)
         for (int channel = 0; channel < channels; ++channel)
         {
             const float highest = float(channel + 1) * 0.125f; // 50 frames; the other 51 have half of it
+            // `peak` and `sum` are made of the squares of the samples.
             EXPECT_EQ(block.levels[channel].peak, highest * highest) << channel;
             EXPECT_NEAR(block.levels[channel].sum / (highest * highest), 50 + 51 / 4.0f, 1e-3f) << channel;
         }
@@ -66,13 +66,13 @@ TEST(Metering, CoversAllBlocksSinceTheLastUpdate)
     rig.render(head, 4);
     update();
     EXPECT_EQ(unit->getMeteringInfo(nullptr, &info), ZIRK_OK);
-    EXPECT_EQ(info.peaklevel[0], 0.0f) << "it does not run any more";
+    EXPECT_EQ(info.peaklevel[0], 0.0f) << "a disconnected unit doesn't run";
     EXPECT_EQ(unit->setMeteringEnabled(false, false), ZIRK_OK);
     EXPECT_TRUE(rig.mMeteringList.isEmpty());
     EXPECT_EQ(rig.mMeteringCount, 0);
 }
 
-// The host turns the meters on while the unit processes a block. They start with the next one.
+// The host enables the meters while the unit processes a block. They start with the next one.
 TEST(Metering, BeginsWithAWholeBlock)
 {
     GraphRig rig;
@@ -98,7 +98,7 @@ TEST(Metering, BeginsWithAWholeBlock)
     EXPECT_EQ(unit->setMeteringEnabled(false, false), ZIRK_OK);
 }
 
-// A fader may apply its gain itself or leave it to the mix into its output; its meter must show the gain in both cases.
+// A fader applies its gain itself, or leaves that to the mix at its output. The meter must show the gain in both cases.
 // The head has a second input, so that there is a mix.
 TEST(Metering, ShowsAFadersGainInItsOutput)
 {
@@ -127,6 +127,7 @@ TEST(Metering, ShowsAFadersGainInItsOutput)
                 EXPECT_EQ(input.peaklevel[channel], isInputMetered ? level : 0) << when;
             }
         };
+        // A negative gain inverts the signal. The meter shows its size.
         fader->setMix(-0.25f);
         rig.render(head, 2);
         expectGain(0.25f, 0.25f, "steady");
@@ -134,9 +135,9 @@ TEST(Metering, ShowsAFadersGainInItsOutput)
         rig.render(head);
         // The mean square of a straight line from a to b is (a * a + a * b + b * b) / 3.
         const float rampMeanSquare = (0.0625f - 0.1875f + 0.5625f) / 3, rampShare = float(kRampSamples) / kBlock;
-        expectGain(0.75f, std::sqrt(rampMeanSquare * rampShare + 0.5625f * (1 - rampShare)), "on the way");
+        expectGain(0.75f, std::sqrt(rampMeanSquare * rampShare + 0.5625f * (1 - rampShare)), "during the ramp");
         rig.render(head);
-        expectGain(0.75f, 0.75f, "there");
+        expectGain(0.75f, 0.75f, "after the ramp");
     }
 }
 
@@ -149,7 +150,7 @@ TEST(Metering, MeasuresOnlySinceTheLastUpdateEvenAfterNaN)
     const auto play = [&](const Signal &signal)
     {
         DSPI *source = rig.source(signal);
-        unit->addBranch(source); // unlike a host's connection, a branch is cut without a fade-out
+        unit->addBranch(source); // a connection of the engine, which is cut without a fade-out
         rig.render(unit);
         source->disconnectWithoutFade(false, true);
     };

@@ -1,5 +1,5 @@
-// Mix matrices: how they are stored, the default ones between all channel layouts, and those from the host's speaker
-// levels.
+// Mix matrices: how they are stored, the default ones between all channel layouts, and those that follow from the
+// host's levels for each speaker.
 #include "dsp/dspi.h"
 #include "dsp/mixmatrix.h"
 
@@ -9,7 +9,7 @@
 
 namespace
 {
-// The first `in` gains of each row.
+// The default gains: a row for each output, with one gain for each input.
 std::vector<std::vector<float>> defaultGains(int out, int in, bool raw = false, float gain = 1.0f)
 {
     std::vector<float> matrix(kKernelSize);
@@ -21,6 +21,8 @@ std::vector<std::vector<float>> defaultGains(int out, int in, bool raw = false, 
 }
 using Rows = std::vector<std::vector<float>>;
 
+// The gains for a sound with `in` channels if the host sets a level for each of eight speakers. `order` is a
+// ZIRK_CHANNELORDER, or one that only the engine uses: 3 for several mono channels, 4 for several stereo pairs.
 Rows levelGains(ZIRK_SPEAKERMODE mode, int rows, int in, int order, std::vector<float> level = std::vector(8, 1.0f))
 {
     std::vector<float> matrix(rows * std::max(in, 1), -1.0f);
@@ -82,6 +84,8 @@ TEST(MixMatrix, KeepsItsSizeAndPadsOrCutsWhatIsSet)
 
 TEST(DefaultMixMatrix, MixesChannelsOfMissingSpeakersIntoTheOthers)
 {
+    // h: half of the power. b: from the back speakers. fifth, seventh: equal parts of the power, sqrt(1 / 5) and sqrt(1
+    // / 7).
     const float h = 0.7071f, b = 0.596f, fifth = 0.4472136f, seventh = 0.37796447f;
     EXPECT_EQ(defaultGains(2, 1), (Rows{{h}, {h}}));
     EXPECT_EQ(defaultGains(1, 2), (Rows{{0.70710677f, 0.70710677f}}));
@@ -110,6 +114,7 @@ TEST(DefaultMixMatrix, MapsRawAndEqualChannelsOneToOne)
 
 TEST(SpeakerLevels, RouteEachSideToItsSpeakers)
 {
+    // Power of one side: front 1, half of the centre and a quarter of the surround speaker.
     const float combined = std::sqrt(1.75f);
     EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 1, 0), (Rows{{combined}, {combined}}));
     EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_QUAD, 4, 1, 0), (Rows{{2}, {2}, {1}, {1}}));

@@ -153,7 +153,7 @@ TEST(Pan, ALayoutSpreadOverTheFullCircleStaysTheSame)
     for (ZIRK_SPEAKERMODE mode : kRingModes)
     {
         const Pan layout = layoutOf(mode);
-        const int ringChannels = std::min(layout.channels(), 8);
+        const int ringChannels = std::min(layout.channels(), 8); // without the height speakers
         Matrix matrix;
         Pan::sumSurround(layout, layout, 12, matrix.at[0], 0, 0, 360, 0, 1, 1);
         matrix.expect(ringChannels, ringChannels, identity, "full circle");

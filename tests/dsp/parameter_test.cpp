@@ -127,6 +127,7 @@ TEST(Parameter, Mirrors3DDataForRightHandedHosts)
         unsigned int sdkversion;
         float z;
     };
+    // Plugins built with an SDK older than 109 get the data as the host gave them.
     for (const Case &host :
          {Case{0, 110, 1.0f}, {ZIRK_INIT_3D_RIGHTHANDED, 109, -1.0f}, {ZIRK_INIT_3D_RIGHTHANDED, 108, 1.0f}})
     {
@@ -136,9 +137,9 @@ TEST(Parameter, Mirrors3DDataForRightHandedHosts)
         EXPECT_EQ(unit->setParameterData(kPositions, &data, sizeof data), ZIRK_OK);
         EXPECT_EQ(gProbe.data.absolute.forward.z, host.z);
         EXPECT_EQ(gProbe.data.relative[1].position.z, 2.0f * host.z);
-        EXPECT_EQ(gProbe.data.relative[2].position.z, 2.0f) << "only the listeners that count";
+        EXPECT_EQ(gProbe.data.relative[2].position.z, 2.0f) << "listeners that aren't used stay as they are";
     }
-    EXPECT_EQ(data.absolute.forward.z, 1.0f) << "the host's record is the host's";
+    EXPECT_EQ(data.absolute.forward.z, 1.0f) << "the host's own record must not change";
 
     GraphRig rig(64, ZIRK_SPEAKERMODE_STEREO, ZIRK_INIT_3D_RIGHTHANDED);
     DSPI *unit = rig.unit(description());
@@ -149,9 +150,9 @@ TEST(Parameter, Mirrors3DDataForRightHandedHosts)
         EXPECT_EQ(unit->setParameterData(kPositions, &data, sizeof data), ZIRK_ERR_BAD_ARGUMENT) << listeners;
     }
     data.numlisteners = 0;
-    EXPECT_EQ(unit->setParameterData(kPositions, &data, sizeof data), ZIRK_OK) << "nobody hears it";
+    EXPECT_EQ(unit->setParameterData(kPositions, &data, sizeof data), ZIRK_OK) << "no listener is valid, too";
     gProbe.calls = 0;
-    EXPECT_EQ(unit->setParameterData(kPosition, &data, 95), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(unit->setParameterData(kPosition, &data, 95), ZIRK_ERR_BAD_ARGUMENT); // one byte too short
     EXPECT_EQ(unit->setParameterData(kOverallGain, &data, 8), ZIRK_OK) << "read only: nothing happens";
     EXPECT_EQ(gProbe.calls, 0);
 }

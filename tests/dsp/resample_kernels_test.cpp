@@ -11,7 +11,7 @@
 namespace
 {
 constexpr int kFrames = 64;
-constexpr uint64_t kOne = uint64_t(1) << 32;
+constexpr uint64_t kOne = uint64_t(1) << 32; // one frame: positions have 32 fractional bits
 
 // Each channel is a polynomial of the time, and stays between -1 and 1 over all frames.
 double signal(double frame, int channel, int degree)

@@ -7,9 +7,9 @@
 
 namespace
 {
-constexpr uint64_t kOne = uint64_t(1) << 32;
+constexpr uint64_t kOne = uint64_t(1) << 32; // one frame: positions have 32 fractional bits
 
-// Plays 0, 1, 2 ... as floats. A read returns at most `piece` frames.
+// Plays 0, 1, 2 ... as floats. A read returns at most `framesPerRead` frames.
 struct Counter
 {
     uint32_t next = 0;
@@ -210,7 +210,7 @@ TEST(CompressedSample, LoopsOnTheExactFrame)
 {
     CodecRig rig(100);
     rig.sound.mMode = ZIRK_LOOP_NORMAL;
-    rig.sound.mLoopPoints = LoopPoints{18, 22}; // frames 18 to 39: each round starts inside a block
+    rig.sound.mLoopPoints = LoopPoints{18, 22}; // frames 18 to 39: each pass starts inside a block
     rig.sound.mLoopCount = 2;
     DSPSource *unit = rig.play();
     Samples expected;

@@ -7,7 +7,7 @@
 
 namespace
 {
-constexpr uint64_t kOne = uint64_t(1) << 32;
+constexpr uint64_t kOne = uint64_t(1) << 32; // one frame: positions have 32 fractional bits
 
 // Plays a sample of floats, at the mixer's rate unless a test sets another one. The memory has exactly the sample's
 // size, so that sanitizers catch any access beyond.
@@ -95,16 +95,16 @@ TEST(WaveTable, FollowsItsLoop)
         Samples expected;
     } cases[] = {
         // The sound has seven frames; frames 2 to 4 are the loop.
-        {"twice more, then on to the end", ZIRK_LOOP_NORMAL, 2, 1, 0, {0, 1, 2, 3, 4, 2, 3, 4, 2, 3, 4, 5, 6, 0, 0}},
-        {"not at all", ZIRK_LOOP_NORMAL, 0, 1, 0, {0, 1, 2, 3, 4, 5, 6, 0, 0}},
+        {"two more passes, then the rest", ZIRK_LOOP_NORMAL, 2, 1, 0, {0, 1, 2, 3, 4, 2, 3, 4, 2, 3, 4, 5, 6, 0, 0}},
+        {"no loop", ZIRK_LOOP_NORMAL, 0, 1, 0, {0, 1, 2, 3, 4, 5, 6, 0, 0}},
         {"for ever", ZIRK_LOOP_NORMAL, -1, 1, 3, {3, 4, 2, 3, 4, 2, 3, 4, 2}},
-        {"from behind the loop", ZIRK_LOOP_NORMAL, -1, 1, 6, {3, 4, 2, 3}},
+        {"starts after the loop", ZIRK_LOOP_NORMAL, -1, 1, 6, {3, 4, 2, 3}},
         {"backwards", ZIRK_LOOP_NORMAL, -1, -1, 4, {4, 3, 2, 4, 3, 2, 4}},
         {"backwards into the loop", ZIRK_LOOP_NORMAL, -1, -1, 6, {6, 5, 4, 3, 2, 4, 3}},
-        {"backwards before the loop", ZIRK_LOOP_NORMAL, -1, -1, 1, {1, 0, 0, 0}},
+        {"backwards, starts before the loop", ZIRK_LOOP_NORMAL, -1, -1, 1, {1, 0, 0, 0}},
         {"backwards without a loop", 0, 0, -1, 6, {6, 5, 4, 3, 2, 1, 0, 0}},
-        {"to and fro", ZIRK_LOOP_BIDIRECTIONAL, 1, 1, 0, {0, 1, 2, 3, 4, 4, 4, 3, 2, 3, 4, 4, 4, 3, 2, 3}},
-        {"in leaps wider than itself", ZIRK_LOOP_NORMAL, -1, 4, 2, {2, 3, 4, 2, 3, 4}},
+        {"bidirectional", ZIRK_LOOP_BIDIRECTIONAL, 1, 1, 0, {0, 1, 2, 3, 4, 4, 4, 3, 2, 3, 4, 4, 4, 3, 2, 3}},
+        {"steps longer than the loop", ZIRK_LOOP_NORMAL, -1, 4, 2, {2, 3, 4, 2, 3, 4}},
     };
     for (const auto &test : cases)
     {
@@ -148,9 +148,9 @@ TEST(WaveTable, MovesToANewLoopWithoutAJump)
     Playback playback(sine(1, kPeriod, 8 * kPeriod), ZIRK_LOOP_NORMAL, 6 * kPeriod, 8 * kPeriod);
     playback.unit->setFrequency(-0.73f * float(playback.rig.mDSPSampleRate));
     playback.unit->setPositionInternal(7 * kPeriod * kOne);
-    Samples out = playback.play(320); // more than one round
+    Samples out = playback.play(320); // more than one pass of the loop
     playback.unit->mLoopPoints = LoopPoints{kPeriod / 2, kPeriod + 7};
-    const Samples next = playback.play(380); // gets into the new loop
+    const Samples next = playback.play(380); // reaches the new loop
     out.insert(out.end(), next.begin(), next.end());
     for (int i = 0; i < 700; ++i)
         ASSERT_NEAR(out[i], std::sin(2 * M_PI * i * -0.73 / kPeriod), 2e-3) << "frame " << i;
@@ -164,7 +164,7 @@ TEST(WaveTable, LoopsDoNotDriftAtAnyRate)
     playback.play(playback.rig.mDSPSampleRate);
     EXPECT_EQ(playback.rig.mDSPSampleRate, 48000);
     const double position = std::remainder(double(playback.unit->mPosition) / double(kOne), 441);
-    EXPECT_NEAR(position, 0, 1e-4) << "after a second of 100 rounds";
+    EXPECT_NEAR(position, 0, 1e-4) << "after one second, which is 100 passes";
 }
 
 // At its start and its end the interpolation repeats the first and the last frame, so that sounds can join without a
