@@ -6,7 +6,7 @@
 #include <atomic>
 #include <thread>
 
-static ZIRK_DSP_PARAMETER_FFT spectrum(EffectRig &rig)
+static ZIRK_DSP_PARAMETER_FFT readSpectrum(EffectRig &rig)
 {
     void *data = nullptr;
     unsigned int length = 0;
@@ -14,7 +14,7 @@ static ZIRK_DSP_PARAMETER_FFT spectrum(EffectRig &rig)
     EXPECT_EQ(length, sizeof(ZIRK_DSP_PARAMETER_FFT));
     return *static_cast<ZIRK_DSP_PARAMETER_FFT *>(data);
 }
-static float read(EffectRig &rig, int index)
+static float readFloat(EffectRig &rig, int index)
 {
     float value = -1;
     EXPECT_EQ(rig->getParameterFloat(index, &value, nullptr, 0), ZIRK_OK);
@@ -35,14 +35,14 @@ TEST(FFTUnit, ShowsASineAsItsAmplitudeAtItsFrequency)
         const Signal in = stereo(sine(kFrequency, 48000, 4096, 0.5f), silence(4096));
         EXPECT_EQ(difference(rig.process(in).samples, in.samples), 0);
 
-        const ZIRK_DSP_PARAMETER_FFT shown = spectrum(rig);
+        const ZIRK_DSP_PARAMETER_FFT shown = readSpectrum(rig);
         ASSERT_EQ(shown.length, kSize);
         ASSERT_EQ(shown.numchannels, 2);
         EXPECT_NEAR(shown.spectrum[0][kBin], 0.5f, 1e-4f) << window;
         EXPECT_NEAR(shown.spectrum[0][kBin * 3], 0, 1e-4f) << window;
         EXPECT_EQ(shown.spectrum[1][kBin], 0) << window;
-        EXPECT_NEAR(read(rig, ZIRK_DSP_FFT_RMS), 0.5f / std::sqrt(2.0f), 1e-4f) << window;
-        EXPECT_NEAR(read(rig, ZIRK_DSP_FFT_CENTROID), kFrequency, 1) << window;
+        EXPECT_NEAR(readFloat(rig, ZIRK_DSP_FFT_RMS), 0.5f / std::sqrt(2.0f), 1e-4f) << window;
+        EXPECT_NEAR(readFloat(rig, ZIRK_DSP_FFT_CENTROID), kFrequency, 1) << window;
     }
 }
 
@@ -65,7 +65,7 @@ TEST(FFTUnit, MeasuresItsBandAndItsChannelAlone)
         rig->setParameterFloat(ZIRK_DSP_FFT_BAND_STOP_FREQ, test.stop);
         rig->setParameterInt(ZIRK_DSP_FFT_CHANNEL, test.channel);
         rig.process(stereo(low, high));
-        EXPECT_NEAR(read(rig, ZIRK_DSP_FFT_RMS), test.rms / std::sqrt(2.0f), 1e-3f)
+        EXPECT_NEAR(readFloat(rig, ZIRK_DSP_FFT_RMS), test.rms / std::sqrt(2.0f), 1e-3f)
             << test.start << " " << test.channel;
     }
 }
@@ -79,9 +79,9 @@ TEST(FFTUnit, ReportsOneBlockLaterUnlessInImmediateMode)
         rig->setParameterBool(ZIRK_DSP_FFT_IMMEDIATE_MODE, immediate);
         rig.play(mono(constant(0.5f, 4096)));
         rig.render(512);
-        EXPECT_EQ(read(rig, ZIRK_DSP_FFT_RMS) > 0.1f, immediate);
+        EXPECT_EQ(readFloat(rig, ZIRK_DSP_FFT_RMS) > 0.1f, immediate);
         rig.render(512);
-        EXPECT_GT(read(rig, ZIRK_DSP_FFT_RMS), 0.1f);
+        EXPECT_GT(readFloat(rig, ZIRK_DSP_FFT_RMS), 0.1f);
     }
 }
 
@@ -94,7 +94,7 @@ TEST(FFTUnit, RefusesASizeThatIsNoPowerOfTwo)
     EXPECT_EQ(size, 2048);
 }
 
-static ZIRK_DSP_LOUDNESS_METER_INFO_TYPE loudness(EffectRig &rig)
+static ZIRK_DSP_LOUDNESS_METER_INFO_TYPE readLoudness(EffectRig &rig)
 {
     void *data = nullptr;
     unsigned int length = 0;
@@ -129,7 +129,7 @@ TEST(LoudnessMeter, PassesTheStandardsIntegrationTests)
         }
         EffectRig rig(ZIRK_DSP_TYPE_LOUDNESS_METER);
         rig.process(stereo(tone, tone));
-        const ZIRK_DSP_LOUDNESS_METER_INFO_TYPE info = loudness(rig);
+        const ZIRK_DSP_LOUDNESS_METER_INFO_TYPE info = readLoudness(rig);
         EXPECT_NEAR(info.integratedloudness, test.integrated, 0.1f);
         if (test.tones.size() == 1)
         {
@@ -159,7 +159,7 @@ TEST(LoudnessMeter, PassesTheStandardsRangeTests)
         }
         EffectRig rig(ZIRK_DSP_TYPE_LOUDNESS_METER);
         rig.process(stereo(tone, tone));
-        const ZIRK_DSP_LOUDNESS_METER_INFO_TYPE info = loudness(rig);
+        const ZIRK_DSP_LOUDNESS_METER_INFO_TYPE info = readLoudness(rig);
         EXPECT_NEAR(info.loudness95thpercentile - info.loudness10thpercentile, test.range, 1);
     }
 }
@@ -171,7 +171,7 @@ TEST(LoudnessMeter, MeasuresTheSameAtEveryRate)
         EffectRig rig(ZIRK_DSP_TYPE_LOUDNESS_METER, {.rate = rate});
         const Samples tone = sine(1000, float(rate), rate * 5, fromDecibels(-23));
         rig.process(stereo(tone, tone));
-        EXPECT_NEAR(loudness(rig).integratedloudness, -23, 0.1f) << rate;
+        EXPECT_NEAR(readLoudness(rig).integratedloudness, -23, 0.1f) << rate;
     }
 }
 
@@ -197,7 +197,7 @@ TEST(FFTUnit, GivesWholeSpectraWhileTheMixerRuns)
     float loudest = 0;
     while (!isOver)
     {
-        const ZIRK_DSP_PARAMETER_FFT shown = spectrum(rig);
+        const ZIRK_DSP_PARAMETER_FFT shown = readSpectrum(rig);
         for (int bin = 0; shown.numchannels == 2 && bin <= shown.length / 2; ++bin)
         {
             different += shown.spectrum[0][bin] != shown.spectrum[1][bin];
@@ -290,8 +290,8 @@ TEST(Spectrum, ContinuesAfterAPause)
         spectrum->getParameterFloat(parameter, &value, nullptr, 0);
         return value;
     };
-    const float level = readParameter(ZIRK_DSP_FFT_RMS), middle = readParameter(ZIRK_DSP_FFT_CENTROID);
-    EXPECT_NEAR(middle, 1100, 20);
+    const float level = readParameter(ZIRK_DSP_FFT_RMS), centroid = readParameter(ZIRK_DSP_FFT_CENTROID);
+    EXPECT_NEAR(centroid, 1100, 20);
     group->setPaused(true);
     engine.renderBlocks(20);
     group->setPaused(false);
@@ -300,7 +300,7 @@ TEST(Spectrum, ContinuesAfterAPause)
     {
         engine.renderBlocks(1);
         EXPECT_NEAR(readParameter(ZIRK_DSP_FFT_RMS), level, 0.01f * level) << block;
-        EXPECT_NEAR(readParameter(ZIRK_DSP_FFT_CENTROID), middle, 0.01f * middle) << block;
+        EXPECT_NEAR(readParameter(ZIRK_DSP_FFT_CENTROID), centroid, 0.01f * centroid) << block;
     }
     group->removeDSP(spectrum);
     EXPECT_EQ(spectrum->release(), ZIRK_OK);
@@ -325,8 +325,8 @@ TEST(LoudnessMeter, FindsPeaksBetweenSamples)
         }
         EffectRig rig(ZIRK_DSP_TYPE_LOUDNESS_METER);
         rig.process(stereo(tone, silence(9600)));
-        EXPECT_GT(loudness(rig).maxtruepeak, -6.4f) << test.degrees;
-        EXPECT_LT(loudness(rig).maxtruepeak, -5.8f) << test.degrees;
+        EXPECT_GT(readLoudness(rig).maxtruepeak, -6.4f) << test.degrees;
+        EXPECT_LT(readLoudness(rig).maxtruepeak, -5.8f) << test.degrees;
     }
 }
 
@@ -336,9 +336,9 @@ TEST(LoudnessMeter, CanBePausedResetAndWeighted)
     const Samples tone = sine(997, 48000, 48000 * 4, 1), quiet = sine(997, 48000, 48000 * 4, 0.1f);
     rig.play(stereo(tone, silence(int(tone.size()))));
     rig.render(4800 * 4);
-    EXPECT_EQ(loudness(rig).integratedloudness, -80); // the fifth block is the first one that counts
+    EXPECT_EQ(readLoudness(rig).integratedloudness, -80); // the fifth block is the first one that counts
     rig.render(48000);
-    EXPECT_NEAR(loudness(rig).integratedloudness, -3.01f, 0.05f);
+    EXPECT_NEAR(readLoudness(rig).integratedloudness, -3.01f, 0.05f);
 
     rig->setParameterInt(ZIRK_DSP_LOUDNESS_METER_STATE, 0);
     rig->setParameterInt(ZIRK_DSP_LOUDNESS_METER_STATE, -1);
@@ -348,9 +348,9 @@ TEST(LoudnessMeter, CanBePausedResetAndWeighted)
     EXPECT_EQ(state, 0);
     EXPECT_STREQ(text, "Paused");
     rig.render(48000);
-    EXPECT_EQ(loudness(rig).integratedloudness, -80);
-    EXPECT_EQ(loudness(rig).maxtruepeak, -80);
-    EXPECT_NEAR(loudness(rig).momentaryloudness, -3.01f, 0.05f);
+    EXPECT_EQ(readLoudness(rig).integratedloudness, -80);
+    EXPECT_EQ(readLoudness(rig).maxtruepeak, -80);
+    EXPECT_NEAR(readLoudness(rig).momentaryloudness, -3.01f, 0.05f);
 
     rig->setParameterInt(ZIRK_DSP_LOUDNESS_METER_STATE, 1);
     float weights[32] = {0, 0.5f};
@@ -358,5 +358,5 @@ TEST(LoudnessMeter, CanBePausedResetAndWeighted)
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_LOUDNESS_METER_WEIGHTS, weights, sizeof weights), ZIRK_OK);
     rig.process(stereo(tone, quiet));
     // A tenth of the level on one channel, at half of the power.
-    EXPECT_NEAR(loudness(rig).integratedloudness, -26.02f, 0.05f);
+    EXPECT_NEAR(readLoudness(rig).integratedloudness, -26.02f, 0.05f);
 }

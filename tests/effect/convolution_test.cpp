@@ -9,7 +9,7 @@
 
 // An impulse response of decaying noise in the format that hosts use: 16-bit values, the first one being the number of
 // channels.
-static std::vector<int16_t> room(int channels, int frames)
+static std::vector<int16_t> makeResponse(int channels, int frames)
 {
     std::mt19937 random(5);
     std::uniform_real_distribution<float> noise(-1, 1);
@@ -18,7 +18,7 @@ static std::vector<int16_t> room(int channels, int frames)
         data.push_back(int16_t(6000 * noise(random) * std::exp(-3.0f * i / (frames * channels))));
     return data;
 }
-static void set(EffectRig &rig, const std::vector<int16_t> &data, ZIRK_RESULT result = ZIRK_OK)
+static void setResponse(EffectRig &rig, const std::vector<int16_t> &data, ZIRK_RESULT result = ZIRK_OK)
 {
     std::vector<int16_t> copy = data;
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, copy.data(),
@@ -28,23 +28,23 @@ static void set(EffectRig &rig, const std::vector<int16_t> &data, ZIRK_RESULT re
 
 struct Click
 {
-    int place, channel;
+    int frame, channel;
     float level;
 };
-static Signal clicks(int frames, const std::vector<Click> &all)
+static Signal makeClicks(int frames, const std::vector<Click> &clicks)
 {
     Signal out = {silence(frames * 2), 2};
-    for (const Click &click : all)
-        out.samples[click.place * 2 + click.channel] = click.level;
+    for (const Click &click : clicks)
+        out.samples[click.frame * 2 + click.channel] = click.level;
     return out;
 }
-static Samples expected(const std::vector<int16_t> &data, int channel, const std::vector<Click> &all, int frames)
+static Samples convolve(const std::vector<int16_t> &data, int channel, const std::vector<Click> &clicks, int frames)
 {
     const int channels = data[0];
     Samples out = silence(frames);
-    for (const Click &click : all)
-        for (int i = 0; i * channels + 1 < int(data.size()) && click.place + i < frames; ++i)
-            out[click.place + i] += click.level * data[1 + i * channels + channel] / 32768.0f;
+    for (const Click &click : clicks)
+        for (int i = 0; i * channels + 1 < int(data.size()) && click.frame + i < frames; ++i)
+            out[click.frame + i] += click.level * data[1 + i * channels + channel] / 32768.0f;
     return out;
 }
 
@@ -59,17 +59,17 @@ TEST(ConvolutionReverb, IsTheConvolutionWithItsResponse)
     both.insert(both.end(), right.begin(), right.end());
     for (int length : {1, 1000, 6000, 40000})
     {
-        const std::vector<int16_t> data = room(2, length);
+        const std::vector<int16_t> data = makeResponse(2, length);
         Signal before;
         for (int threads : {1, 2, 3})
         {
             EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.convolutionThreads = threads});
-            set(rig, data);
+            setResponse(rig, data);
             rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, false);
-            rig.play(clicks(kFrames, both));
+            rig.play(makeClicks(kFrames, both));
             const Signal out = rig.render(kFrames);
-            EXPECT_LT(difference(out.left(), expected(data, 0, left, kFrames)), 2e-6f) << threads << " " << length;
-            EXPECT_LT(difference(out.right(), expected(data, 1, right, kFrames)), 2e-6f) << threads << " " << length;
+            EXPECT_LT(difference(out.left(), convolve(data, 0, left, kFrames)), 2e-6f) << threads << " " << length;
+            EXPECT_LT(difference(out.right(), convolve(data, 1, right, kFrames)), 2e-6f) << threads << " " << length;
             EXPECT_TRUE(threads < 3 || out.samples == before.samples) << "not to the last bit, " << length;
             before = out;
         }
@@ -84,7 +84,7 @@ TEST(ConvolutionReverb, KeepsTheChannelsOfTheDrySound)
             for (const bool linked : {false, true})
             {
                 EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.speakermode = speakers});
-                set(rig, room(channels, 1000));
+                setResponse(rig, makeResponse(channels, 1000));
                 rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, linked);
                 rig->setParameterFloat(ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL, 0);
                 rig->setParameterFloat(ZIRK_DSP_CONVOLUTIONREVERB_WET_LEVEL, -80);
@@ -99,16 +99,16 @@ TEST(ConvolutionReverb, KeepsTheChannelsOfTheDrySound)
 TEST(ConvolutionReverb, PlaysLongResponsesInLongBlocks)
 {
     constexpr int kFrames = 4096 * 42;
-    const std::vector<int16_t> data = room(2, 150000);
+    const std::vector<int16_t> data = makeResponse(2, 150000);
     const std::vector<Click> left = {{3, 0, 1}, {9001, 0, 0.7f}};
     for (int threads : {1, 3})
     {
         EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.blockLength = 4096, .convolutionThreads = threads});
-        set(rig, data);
+        setResponse(rig, data);
         rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, false);
-        rig.play(clicks(kFrames, left));
+        rig.play(makeClicks(kFrames, left));
         const Signal out = rig.engine().renderBlocks(kFrames / 4096);
-        EXPECT_LT(difference(out.left(), expected(data, 0, left, kFrames)), 1e-5f) << threads;
+        EXPECT_LT(difference(out.left(), convolve(data, 0, left, kFrames)), 1e-5f) << threads;
     }
 }
 
@@ -116,17 +116,17 @@ TEST(ConvolutionReverb, PlaysLongResponsesInLongBlocks)
 TEST(ConvolutionReverb, PlaysResponsesInTheShortestBlocks)
 {
     constexpr int kFrames = 4096;
-    const std::vector<int16_t> data = room(2, 1000);
+    const std::vector<int16_t> data = makeResponse(2, 1000);
     const std::vector<Click> left = {{3, 0, 1}, {701, 0, 0.7f}};
     for (const unsigned int block : {4u, 8u})
         for (int threads : {1, 3})
         {
             EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.blockLength = block, .convolutionThreads = threads});
-            set(rig, data);
+            setResponse(rig, data);
             rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, false);
-            rig.play(clicks(kFrames, left));
+            rig.play(makeClicks(kFrames, left));
             const Signal out = rig.engine().renderBlocks(kFrames / int(block));
-            EXPECT_LT(difference(out.left(), expected(data, 0, left, kFrames)), 2e-6f) << block << " " << threads;
+            EXPECT_LT(difference(out.left(), convolve(data, 0, left, kFrames)), 2e-6f) << block << " " << threads;
         }
 }
 
@@ -139,7 +139,7 @@ TEST(ConvolutionReverb, NeedsLittleStackForALongResponse)
     ASSERT_EQ(pthread_attr_setstacksize(&attributes, 128 * 1024), 0);
     const auto job = [](void *rig) -> void *
     {
-        set(*static_cast<EffectRig *>(rig), room(2, 100000));
+        setResponse(*static_cast<EffectRig *>(rig), makeResponse(2, 100000));
         static_cast<EffectRig *>(rig)->process(constant(0.5f, 512 * 40));
         return nullptr;
     };
@@ -154,36 +154,36 @@ TEST(ConvolutionReverb, NeedsLittleStackForALongResponse)
 TEST(ConvolutionReverb, ProcessesChannelsLinkedOrSeparately)
 {
     constexpr int kFrames = 512 * 60, kChange = 512 * 5;
-    const std::vector<int16_t> data = room(2, 20000);
-    const auto run = [&](bool first, const std::vector<Click> &all)
+    const std::vector<int16_t> data = makeResponse(2, 20000);
+    const auto render = [&](bool linkedFirst, const std::vector<Click> &clicks)
     {
         EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
-        set(rig, data);
-        rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, first);
-        rig.play(clicks(kFrames, all));
+        setResponse(rig, data);
+        rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, linkedFirst);
+        rig.play(makeClicks(kFrames, clicks));
         Signal out = rig.render(kChange);
-        rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, !first);
+        rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, !linkedFirst);
         const Signal rest = rig.render(kFrames - kChange);
         out.samples.insert(out.samples.end(), rest.samples.begin(), rest.samples.end());
         return out;
     };
-    const float mixed = run(true, {{0, 0, 1}}).left()[0] / (data[1] / 32768.0f); // share of one channel in the mix
+    const float mixed = render(true, {{0, 0, 1}}).left()[0] / (data[1] / 32768.0f); // share of one channel in the mix
     EXPECT_GT(mixed, 0.4f);
 
     const Click early = {kChange - 100, 0, 1}, late = {kChange + 100, 0, 0.5f};
-    const Click earlyMixed = {early.place, 0, mixed}, lateMixed = {late.place, 0, 0.5f * mixed};
-    const Signal apart = run(false, {early, late}), linked = run(true, {early, late});
-    EXPECT_LT(difference(apart.left(), expected(data, 0, {early, lateMixed}, kFrames)), 2e-6f);
-    EXPECT_LT(difference(apart.right(), expected(data, 1, {lateMixed}, kFrames)), 2e-6f);
-    EXPECT_LT(difference(linked.left(), expected(data, 0, {earlyMixed, late}, kFrames)), 2e-6f);
-    EXPECT_LT(difference(linked.right(), expected(data, 1, {earlyMixed}, kFrames)), 2e-6f);
+    const Click earlyMixed = {early.frame, 0, mixed}, lateMixed = {late.frame, 0, 0.5f * mixed};
+    const Signal separate = render(false, {early, late}), linked = render(true, {early, late});
+    EXPECT_LT(difference(separate.left(), convolve(data, 0, {early, lateMixed}, kFrames)), 2e-6f);
+    EXPECT_LT(difference(separate.right(), convolve(data, 1, {lateMixed}, kFrames)), 2e-6f);
+    EXPECT_LT(difference(linked.left(), convolve(data, 0, {earlyMixed, late}, kFrames)), 2e-6f);
+    EXPECT_LT(difference(linked.right(), convolve(data, 1, {earlyMixed}, kFrames)), 2e-6f);
 }
 
 TEST(ConvolutionReverb, RefusesInvalidResponseData)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
-    const std::vector<int16_t> good = room(1, 3000);
-    set(rig, good);
+    const std::vector<int16_t> good = makeResponse(1, 3000);
+    setResponse(rig, good);
     int16_t many[100] = {33}, none[] = {0, 1}, negative[] = {-1, 1}, partOfAFrame[] = {2, 1};
     const struct
     {
@@ -208,7 +208,7 @@ TEST(ConvolutionReverb, RefusesInvalidResponseData)
 TEST(ConvolutionReverb, RefusesAResponseAtAnUnsupportedBlockLength)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.blockLength = 800});
-    set(rig, room(2, 3000), ZIRK_ERR_NOT_SUPPORTED);
+    setResponse(rig, makeResponse(2, 3000), ZIRK_ERR_NOT_SUPPORTED);
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
 }
 
@@ -221,13 +221,13 @@ TEST(ConvolutionReverb, ChangingTheResponseLeavesNoStep)
         std::vector<int16_t> hall = {1}, next = {int16_t(channels)};
         hall.resize(6001, 100);
         next.resize(size_t(1 + 3000 * channels), 100);
-        set(rig, hall);
+        setResponse(rig, hall);
         const Samples steady = constant(0.1f, 48000);
         rig.play(stereo(steady, steady));
         float last = rig.render(12288).left().back(), largest = 0;
         EXPECT_GT(last, 1);
         if (channels)
-            set(rig, next);
+            setResponse(rig, next);
         else
             EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
         for (const float sample : rig.render(12288).left())
@@ -239,8 +239,8 @@ TEST(ConvolutionReverb, ChangingTheResponseLeavesNoStep)
 TEST(ConvolutionReverb, ForgetsItsTailWhenItIsReset)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
-    set(rig, room(2, 40000));
-    rig.play(clicks(512 * 80, {{0, 0, 1}, {512 * 8 + 5, 0, 1}}));
+    setResponse(rig, makeResponse(2, 40000));
+    rig.play(makeClicks(512 * 80, {{0, 0, 1}, {512 * 8 + 5, 0, 1}}));
     EXPECT_GT(peak(rig.render(512 * 20).samples), 0.01f);
     rig->reset();
     rig.render(512); // the reverb fades out
@@ -252,12 +252,12 @@ TEST(ConvolutionReverb, ForgetsItsTailWhenItIsReset)
 TEST(ConvolutionReverb, RecoversWhenItsThreadsAreLate)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.isRealTime = true});
-    set(rig, room(2, 40000));
+    setResponse(rig, makeResponse(2, 40000));
     Signal sound = {constant(0.1f, 512 * 100 * 2), 2};
     sound.samples.resize(512 * 600 * 2);
     rig.play(sound);
     EXPECT_GT(peak(rig.render(512 * 100).samples), 0.01f);
-    set(rig, room(2, 30000)); // a new response while the threads still work on the old one
+    setResponse(rig, makeResponse(2, 30000)); // a new response while the threads still work on the old one
     rig.render(512 * 200);
     EXPECT_LT(peak(rig.render(512 * 200).samples), 1e-6f);
 }
@@ -274,18 +274,19 @@ TEST(ConvolutionReverb, StartsThreadsOnlyForLongResponses)
         static int running;
         running = 0;
         EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.convolutionThreads = test.allowed});
-        const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *)
+        const auto countThreads = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *)
         {
             running += type == ZIRK_SYSTEM_CALLBACK_THREADCREATED ? 1 : -1;
             return ZIRK_OK;
         };
-        rig.engine()->setCallback(count, ZIRK_SYSTEM_CALLBACK_THREADCREATED | ZIRK_SYSTEM_CALLBACK_THREADDESTROYED);
-        set(rig, room(1, test.frames));
+        rig.engine()->setCallback(countThreads,
+                                  ZIRK_SYSTEM_CALLBACK_THREADCREATED | ZIRK_SYSTEM_CALLBACK_THREADDESTROYED);
+        setResponse(rig, makeResponse(1, test.frames));
         EXPECT_EQ(running, test.running) << test.allowed << " " << test.frames;
 
         ZIRK::DSP *other = nullptr;
         ASSERT_EQ(rig.engine()->createDSPByType(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, &other), ZIRK_OK);
-        std::vector<int16_t> data = room(1, test.frames);
+        std::vector<int16_t> data = makeResponse(1, test.frames);
         EXPECT_EQ(other->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, data.data(),
                                           (unsigned int)(data.size() * 2)),
                   ZIRK_OK);
@@ -309,6 +310,6 @@ TEST(ConvolutionReverb, TakesResponsesFromSeveralThreads)
                 EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
         });
     for (int i = 0; i < 100; ++i)
-        set(rig, room(2, 3000));
+        setResponse(rig, makeResponse(2, 3000));
     other.join();
 }

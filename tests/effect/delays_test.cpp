@@ -95,25 +95,27 @@ TEST(Echo, KeepsItsContentWhenItsDelayLineGrows)
     for (size_t i = 0; i < clicks.size(); i += 7000)
         clicks[i] = 0.5f;
     rig.play(stereo(clicks, clicks));
-    constexpr int kGrows = 512 * 150, kFirstLine = 32768;
+    constexpr int kGrowStart = 512 * 150, kFirstLine = 32768;
     const struct
     {
-        int delayMs, start, blocks, kept;
-    } cases[] = {
-        {600, 0, 150, 0}, {1000, kGrows, 20, kGrows - kFirstLine}, {2000, kGrows + 512 * 20, 300, kGrows - kFirstLine}};
+        int delayMs, start, blocks, oldestKept;
+    } cases[] = {{600, 0, 150, 0},
+                 {1000, kGrowStart, 20, kGrowStart - kFirstLine},
+                 {2000, kGrowStart + 512 * 20, 300, kGrowStart - kFirstLine}};
     for (const auto &test : cases)
     {
         rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, float(test.delayMs));
         const Samples out = rig.render(512 * test.blocks).left();
         for (int i = 0; i < int(out.size()); ++i)
         {
-            const int heard = test.start + i - test.delayMs * 48;
-            ASSERT_NEAR(out[i], heard >= test.kept ? clicks[heard] : 0, 1e-4f) << test.delayMs << " ms, sample " << i;
+            const int source = test.start + i - test.delayMs * 48;
+            ASSERT_NEAR(out[i], source >= test.oldestKept ? clicks[source] : 0, 1e-4f)
+                << test.delayMs << " ms, sample " << i;
         }
     }
 }
 
-TEST(Echo, HasItsNewDelayAtOnceAfterAReset)
+TEST(Echo, HasItsNewDelayImmediatelyAfterAReset)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);
     rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 10);
@@ -149,7 +151,7 @@ TEST(Echo, AFadeStartsFromTheCurrentDelayOfAGlide)
         ASSERT_NEAR(out[i], out[i - 1], 0.03f) << i;
 }
 
-TEST(ITEcho, DelaysLeftAndRightApart)
+TEST(ITEcho, DelaysLeftAndRightSeparately)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ITECHO);
     rig->setParameterFloat(ZIRK_DSP_ITECHO_LEFT_DELAY, 10);

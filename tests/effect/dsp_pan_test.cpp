@@ -52,14 +52,14 @@ public:
 
     Signal render(int blocks) { return mEngine.renderBlocks(blocks); }
     // The gains after all ramps.
-    Samples gains()
+    Samples renderGains()
     {
         const Signal out = render(3);
         return {out.samples.end() - out.channels, out.samples.end()};
     }
-    void expect(const Samples &expected, const char *what)
+    void expectGains(const Samples &expected, const char *what)
     {
-        const Samples now = gains();
+        const Samples now = renderGains();
         ASSERT_EQ(now.size(), expected.size());
         for (size_t i = 0; i < now.size(); ++i)
             EXPECT_NEAR(now[i], expected[i], 2e-4) << what << ", channel " << i;
@@ -71,7 +71,7 @@ private:
     ZIRK::Channel *mChannel = nullptr;
 };
 
-ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI heardFrom(std::initializer_list<std::pair<ZIRK_VECTOR, float>> listeners)
+ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI makeAttributes(std::initializer_list<std::pair<ZIRK_VECTOR, float>> listeners)
 {
     ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {};
     for (const auto &[position, weight] : listeners)
@@ -82,7 +82,7 @@ ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI heardFrom(std::initializer_list<std::pair<
     }
     return attributes;
 }
-const float kRoot = std::sqrt(0.5f);
+const float kHalfPower = std::sqrt(0.5f);
 } // namespace
 
 TEST(PanUnit, PassesSoundUnchangedByDefault)
@@ -99,15 +99,15 @@ TEST(PanUnit, RotatesAndNarrowsAStereoSource)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO, stereo(constant(1, 512 * 40), silence(512 * 40)));
     rig->setParameterFloat(SEPARATION, 0);
-    rig.expect({kRoot, kRoot}, "in the middle");
+    rig.expectGains({kHalfPower, kHalfPower}, "in the middle");
     rig->setParameterFloat(SEPARATION, 60);
     rig->setParameterFloat(AXIS, 90);
-    const Samples right = rig.gains();
+    const Samples right = rig.renderGains();
     EXPECT_GT(right[1], 0.98f);
     EXPECT_NEAR(std::hypot(right[0], right[1]), 1, 1e-3);
     rig->setParameterFloat(AXIS, 0);
     rig->setParameterFloat(LFE_LEVEL, -6);
-    rig.expect({1, 0}, "no speaker for low frequencies");
+    rig.expectGains({1, 0}, "no speaker for low frequencies");
 }
 
 // Numbers of channels that belong to no speaker mode.
@@ -122,7 +122,7 @@ TEST(PanUnit, KeepsEveryChannelOfAWideSource)
             PanRig rig(ZIRK_SPEAKERMODE_STEREO, signal);
             rig->setParameterFloat(DIRECTION, 30);
             rig->setParameterFloat(EXTENT, 90);
-            const Samples gains = rig.gains();
+            const Samples gains = rig.renderGains();
             EXPECT_GT(std::hypot(gains[0], gains[1]), 0.3f) << channel << " of " << channels;
         }
 }
@@ -132,15 +132,15 @@ TEST(PanUnit, TurnsAMonoSourceAroundTheListener)
     PanRig rig(ZIRK_SPEAKERMODE_5POINT1);
     rig->setParameterFloat(EXTENT, 0);
     rig->setParameterFloat(DIRECTION, 110);
-    rig.expect({0, 0, 0, 0, 0, 1}, "on the right surround speaker");
+    rig.expectGains({0, 0, 0, 0, 0, 1}, "on the right surround speaker");
     rig->setParameterFloat(DIRECTION, 180);
-    rig.expect({0, 0, 0, 0, kRoot, kRoot}, "behind");
+    rig.expectGains({0, 0, 0, 0, kHalfPower, kHalfPower}, "behind");
     rig->setParameterFloat(DIRECTION, 0);
     rig->setParameterInt(ENABLED_SPEAKERS, ~(1 << ZIRK_SPEAKER_FRONT_CENTER) & 0xFFF);
-    rig.expect({kRoot, kRoot, 0, 0, 0, 0}, "in front without a centre speaker");
+    rig.expectGains({kHalfPower, kHalfPower, 0, 0, 0, 0}, "in front without a centre speaker");
     rig->setParameterInt(LFE_UPMIX, 1);
     rig->setParameterFloat(LFE_LEVEL, -6.0206f);
-    rig.expect({kRoot, kRoot, 0, 0.5f, 0, 0}, "with low frequencies");
+    rig.expectGains({kHalfPower, kHalfPower, 0, 0.5f, 0, 0}, "with low frequencies");
 }
 
 TEST(PanUnit, MovesWithoutAStep)
@@ -160,7 +160,7 @@ TEST(PanUnit, FadesWithTheDistanceOfTheNearestListener)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO);
     // The last listener has a weight of 0.
-    auto attributes = heardFrom({{{0, 0, 15}, 1}, {{6, 0, 0}, 0.5f}, {{0, 0, 1}, 0}});
+    auto attributes = makeAttributes({{{0, 0, 15}, 1}, {{6, 0, 0}, 0.5f}, {{0, 0, 1}, 0}});
     EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
     rig->setParameterInt(ROLLOFF, kLinear);
     rig->setParameterFloat(MAX_DISTANCE, 11);
@@ -179,7 +179,7 @@ TEST(PanUnit, FadesWithTheDistanceOfTheNearestListener)
     EXPECT_NEAR(overallGain(), 0.5f, 1e-6) << "the host's own distances count";
     rig->setParameterBool(OVERRIDE_RANGE, false);
     EXPECT_NEAR(overallGain(), 0.25f, 1e-6) << "the event's distances count";
-    attributes = heardFrom({{{0, 0, 1}, 0}, {{0, 0, 1}, 0}});
+    attributes = makeAttributes({{{0, 0, 1}, 0}, {{0, 0, 1}, 0}});
     EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
     EXPECT_EQ(overallGain(), 0) << "nobody hears it";
 }
@@ -191,23 +191,23 @@ TEST(PanUnit, LeavesOutSpeakersThatAreSwitchedOff)
     {
         ZIRK_SPEAKERMODE mode;
         ZIRK_SPEAKER off;
-        ZIRK_VECTOR place;
+        ZIRK_VECTOR position;
         Samples expected;
-    } cases[] = {{ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKER_FRONT_CENTER, {0, 0, 1}, {kRoot, kRoot, 0, 0, 0, 0}},
-                 {ZIRK_SPEAKERMODE_SURROUND, ZIRK_SPEAKER_FRONT_CENTER, {0, 0, 1}, {kRoot, kRoot, 0, 0, 0}},
-                 {ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKER_SURROUND_RIGHT, {1, 0, -1}, {0, kRoot, kRoot, 0}},
+    } cases[] = {{ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKER_FRONT_CENTER, {0, 0, 1}, {kHalfPower, kHalfPower, 0, 0, 0, 0}},
+                 {ZIRK_SPEAKERMODE_SURROUND, ZIRK_SPEAKER_FRONT_CENTER, {0, 0, 1}, {kHalfPower, kHalfPower, 0, 0, 0}},
+                 {ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKER_SURROUND_RIGHT, {1, 0, -1}, {0, kHalfPower, kHalfPower, 0}},
                  {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKER_FRONT_LEFT, {-1, 0, 0}, {0, 1}}};
-    for (const auto &[mode, off, place, expected] : cases)
+    for (const auto &[mode, off, position, expected] : cases)
     {
         PanRig rig(mode);
         rig->setParameterFloat(PAN_BLEND, 1);
         rig->setParameterInt(EXTENT_MODE, kPoint);
         rig->setParameterFloat(MIN_DISTANCE, 2);
-        auto attributes = heardFrom({{place, 1}});
+        auto attributes = makeAttributes({{position, 1}});
         EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
-        rig.gains();
+        rig.renderGains();
         EXPECT_EQ(rig.system()->setSpeakerPosition(off, 0, 1, false), ZIRK_OK); // while the source doesn't move
-        rig.expect(expected, std::to_string(mode).c_str());
+        rig.expectGains(expected, std::to_string(mode).c_str());
     }
 }
 
@@ -226,10 +226,10 @@ TEST(PanUnit, KeepsThePowerOfHeightChannels)
                 PanRig rig(mode, signal);
                 rig->setParameterFloat(PAN_BLEND, blend);
                 rig->setParameterFloat(EXTENT, 90); // otherwise the unit passes the signal on unchanged
-                auto attributes = heardFrom({{{0.5f, 0, 0.5f}, 1}});
+                auto attributes = makeAttributes({{{0.5f, 0, 0.5f}, 1}});
                 EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
                 double power = 0;
-                for (const float gain : rig.gains())
+                for (const float gain : rig.renderGains())
                     power += gain * gain;
                 EXPECT_NEAR(power, mode == ZIRK_SPEAKERMODE_MONO ? 1 / 7.0 : 1, 1e-3)
                     << "mode " << mode << ", blend " << blend << ", channel " << channel;
@@ -244,13 +244,13 @@ TEST(PanUnit, RawSpeakersFadeWithDistanceToo)
     unit->setParameterFloat(PAN_BLEND, 1);
     unit->setParameterInt(ROLLOFF, kLinear);
     unit->setParameterFloat(MAX_DISTANCE, 11);
-    auto attributes = heardFrom({{{0, 0, 6}, 1}});
+    auto attributes = makeAttributes({{{0, 0, 6}, 1}});
     EXPECT_EQ(unit->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
     ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 512 * 8))));
     EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
     EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
     EXPECT_EQ(engine.renderBlocks(2).channel(0, 0, 1024), constant(0.5f, 1024)) << "5 of 10 to the end";
-    attributes = heardFrom({{{0, 0, 1}, 0.25f}, {{0, 0, 6}, 0.5f}});
+    attributes = makeAttributes({{{0, 0, 1}, 0.25f}, {{0, 0, 6}, 0.5f}});
     EXPECT_EQ(unit->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
     EXPECT_EQ(engine.renderBlocks(3).channel(0, 1024, 1536), constant(0.5f, 512)) << "0.25 * 1 + 0.5 * 0.5";
     EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
@@ -258,7 +258,7 @@ TEST(PanUnit, RawSpeakersFadeWithDistanceToo)
 }
 
 // No update comes in between, as on a device that runs by itself.
-TEST(PanUnit, ANewPositionHoldsFromTheStartOfTheNextSound)
+TEST(PanUnit, ANewPositionAppliesFromTheStartOfTheNextSound)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *group = nullptr;
@@ -290,17 +290,17 @@ TEST(PanUnit, SharesASourceBetweenListeners)
     rig->setParameterFloat(MIN_DISTANCE, 0);
     rig->setParameterFloat(MAX_DISTANCE, 10);
     rig->setParameterInt(EXTENT_MODE, kPoint);
-    auto one = heardFrom({{{5, 0, 5}, 1}});
+    auto one = makeAttributes({{{5, 0, 5}, 1}});
     rig->setParameterData(POSITION_3D, &one, sizeof(one));
-    rig.expect({0, 1 - kRoot, 0, 0}, "one listener: 7.07 of 10 away, front right");
+    rig.expectGains({0, 1 - kHalfPower, 0, 0}, "one listener: 7.07 of 10 away, front right");
 
     // Of two listeners the nearer one gets nearly the whole source, on the front left speaker at half of its level.
-    auto two = heardFrom({{{3, 0, -3}, 0.0f}, {{-5 * kRoot, 0, 5 * kRoot}, 0.8f}});
+    auto two = makeAttributes({{{3, 0, -3}, 0.0f}, {{-5 * kHalfPower, 0, 5 * kHalfPower}, 0.8f}});
     rig->setParameterData(POSITION_3D, &two, sizeof(two));
-    rig.expect({0.4f, 0, 0, 0}, "two listeners");
+    rig.expectGains({0.4f, 0, 0, 0}, "two listeners");
 }
 
-TEST(PanUnit, IsAsLoudForTwoListenersInOnePlaceAsForOne)
+TEST(PanUnit, IsAsLoudForTwoListenersAtOnePositionAsForOne)
 {
     for (ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1})
         for (int channels : {1, 2, 6})
@@ -311,20 +311,20 @@ TEST(PanUnit, IsAsLoudForTwoListenersInOnePlaceAsForOne)
             PanRig rig(mode, signal);
             rig->setParameterFloat(PAN_BLEND, 1);
             rig->setParameterFloat(LFE_LEVEL, -6);
-            auto one = heardFrom({{{3, 0, 5}, 1}});
+            auto one = makeAttributes({{{3, 0, 5}, 1}});
             rig->setParameterData(POSITION_3D, &one, sizeof one);
-            const Samples alone = rig.gains();
+            const Samples alone = rig.renderGains();
             EXPECT_GT(peak(alone), 0.05f);
-            auto two = heardFrom({{{3, 0, 5}, 0.5f}, {{3, 0, 5}, 0.5f}});
+            auto two = makeAttributes({{{3, 0, 5}, 0.5f}, {{3, 0, 5}, 0.5f}});
             rig->setParameterData(POSITION_3D, &two, sizeof two);
-            rig.expect(alone, channels == 1 ? "mono" : channels == 2 ? "stereo" : "5.1");
+            rig.expectGains(alone, channels == 1 ? "mono" : channels == 2 ? "stereo" : "5.1");
         }
 }
 
 TEST(PanUnit, RefusesInvalidStructures)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO);
-    auto attributes = heardFrom({{{1, 0, 0}, 1}});
+    auto attributes = makeAttributes({{{1, 0, 0}, 1}});
     EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes) - 4), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(rig->setParameterData(RANGE, &attributes, sizeof(attributes)), ZIRK_ERR_BAD_ARGUMENT);
     attributes.numlisteners = 9;
@@ -342,11 +342,11 @@ TEST(PanUnit, NaNNeverReachesTheOutput)
     EXPECT_EQ(rig->setParameterData(RANGE, &range, sizeof(range)), ZIRK_OK);
     range.max = NAN;
     EXPECT_EQ(rig->setParameterData(RANGE, &range, sizeof(range)), ZIRK_ERR_BAD_FLOAT);
-    auto attributes = heardFrom({{{0, 0, 1}, 1}, {{0, 0, 2}, NAN}});
+    auto attributes = makeAttributes({{{0, 0, 1}, 1}, {{0, 0, 2}, NAN}});
     attributes.relative[0].forward.x = NAN;
     EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
-    rig.expect({kRoot, kRoot}, "the first listener alone counts");
+    rig.expectGains({kHalfPower, kHalfPower}, "the first listener alone counts");
     attributes.relative[1].position.y = NAN;
     EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_ERR_BAD_FLOAT);
-    rig.expect({kRoot, kRoot}, "as before");
+    rig.expectGains({kHalfPower, kHalfPower}, "as before");
 }

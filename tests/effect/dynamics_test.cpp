@@ -10,10 +10,10 @@ TEST(Limiter, HoldsPeaksAtTheCeilingAndLiftsTheRest)
     rig->setParameterFloat(ZIRK_DSP_LIMITER_RELEASE_TIME, 1);    // in ms
     rig->setParameterFloat(ZIRK_DSP_LIMITER_CEILING, -6);        // in dB
     rig->setParameterFloat(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN, 12); // in dB
-    const float ceiling = std::pow(10.0f, -0.3f), most = std::pow(10.0f, 0.6f);
+    const float ceiling = std::pow(10.0f, -0.3f), raise = std::pow(10.0f, 0.6f);
     EXPECT_LE(peak(rig.process(sine(1000, 48000, 4096, 0.9f))), ceiling * 1.00001f);
     const Samples quiet = sine(1000, 48000, 4096, 0.05f);
-    EXPECT_NEAR(peak(rig.process(quiet)), 0.05f * most, 1e-4f);
+    EXPECT_NEAR(peak(rig.process(quiet)), 0.05f * raise, 1e-4f);
 }
 
 // Between two peaks of the tone the envelope falls by 0.4 dB, and may stay there while the sound fades in after the
@@ -35,11 +35,11 @@ TEST(Normalize, ReachesItsGainInTheFadeTime)
 {
     EffectRig rig(ZIRK_DSP_TYPE_NORMALIZE);
     rig->setParameterFloat(ZIRK_DSP_NORMALIZE_FADE_IN_TIME, 100); // falls by 1 in 100 ms
-    const int quarter = 48 * 75 / 512;                            // blocks for the way from 1 to 0.25
+    const int fallBlocks = 48 * 75 / 512;                         // blocks for the way from 1 to 0.25
     const Samples out = rig.process(constant(0.25f, 512 * 20));
     EXPECT_NEAR(out[0], 0.25f, 1e-3f);
-    EXPECT_LT(out[512 * quarter], 0.99f);
-    EXPECT_NEAR(out[512 * (quarter + 2)], 1, 1e-5f);
+    EXPECT_LT(out[512 * fallBlocks], 0.99f);
+    EXPECT_NEAR(out[512 * (fallBlocks + 2)], 1, 1e-5f);
 }
 
 // The static curve: every decibel above the threshold comes out as 1 / ratio.
@@ -90,7 +90,7 @@ TEST(Dynamics, UnlinkingTheChannelsLeavesNoClick)
 
 // A constant lies in band A alone. The unit compares the signal's energy with the amplitude of the threshold, which is
 // 0.1 here.
-TEST(MultibandDynamics, CompressesAndExpandsBothWays)
+TEST(MultibandDynamics, CompressesAndExpandsUpwardsAndDownwards)
 {
     enum
     {
@@ -136,29 +136,29 @@ TEST(MultibandDynamics, CompressesAndExpandsBothWays)
 
 // A loud sound stays as it is, also after silence or a pause, or when the unit is switched on. A quiet sound is raised
 // within the attack time.
-TEST(MultibandDynamics, RaisesOnlyWhatIsQuiet)
+TEST(MultibandDynamics, RaisesOnlyQuietSounds)
 {
-    for (const char *const way : {"from the first sound on", "switched on", "with a pause"})
+    for (const char *const scenario : {"from the first sound on", "switched on", "with a pause"})
         for (const float level : {0.5f, 0.1f})
         {
             EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS);
-            const bool isSwitchedOn = way == std::string("switched on");
+            const bool isSwitchedOn = scenario == std::string("switched on");
             rig->setParameterInt(ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE, isSwitchedOn ? 0 : 1);
             rig->setParameterInt(ZIRK_DSP_MULTIBAND_DYNAMICS_B_MODE, 0);
             rig->setParameterInt(ZIRK_DSP_MULTIBAND_DYNAMICS_C_MODE, 0);
             rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD, -20);
             rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO, 26);
             Samples sound = constant(level, 512 * 80);
-            if (way == std::string("with a pause"))
+            if (scenario == std::string("with a pause"))
                 std::fill_n(sound.begin() + 512 * 30, 512 * 20, 0.0f);
             rig.play(stereo(sound, silence(512 * 80)));
             if (isSwitchedOn)
                 rig.render(512 * 4);
             rig->setParameterInt(ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE, 1);
-            const float most = level < 0.4f ? level * std::sqrt(10.0f) : level;
+            const float expected = level < 0.4f ? level * std::sqrt(10.0f) : level;
             const Samples out = rig.render(512 * 70).left();
-            EXPECT_LT(peak(out), most * 2) << level << " " << way;
-            EXPECT_NEAR(out.back(), most, 0.01f) << level << " " << way;
+            EXPECT_LT(peak(out), expected * 2) << level << " " << scenario;
+            EXPECT_NEAR(out.back(), expected, 0.01f) << level << " " << scenario;
         }
 }
 
@@ -206,7 +206,7 @@ TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
     }
 }
 
-TEST(MultibandDynamics, ListensToItsSidechain)
+TEST(MultibandDynamics, FollowsItsSidechain)
 {
     EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS);
     rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD, -60);

@@ -24,28 +24,30 @@ protected:
     const ZIRK_DSP_DESCRIPTION &description() const { return *GetParam()->mDescription; }
 
     // Sets each parameter to a random value in its range, often to one of the ends.
-    void setAll(EffectRig &rig, std::mt19937 &random) const
+    void setRandomParameters(EffectRig &rig, std::mt19937 &random) const
     {
         for (int i = 0; i < description().numparameters; ++i)
         {
-            const ZIRK_DSP_PARAMETER_DESC &row = *description().paramdesc[i];
-            const float place = std::uniform_real_distribution<float>(-0.3f, 1.3f)(random);
-            const float part = std::min(std::max(place, 0.0f), 1.0f);
-            if (row.type == ZIRK_DSP_PARAMETER_TYPE_FLOAT)
-                rig->setParameterFloat(i, row.floatdesc.min + (row.floatdesc.max - row.floatdesc.min) * part);
-            else if (row.type == ZIRK_DSP_PARAMETER_TYPE_INT)
-                rig->setParameterInt(i, row.intdesc.min + int((row.intdesc.max - row.intdesc.min) * double(part)));
-            else if (row.type == ZIRK_DSP_PARAMETER_TYPE_BOOL)
-                rig->setParameterBool(i, part > 0.5f);
-            else if (row.datadesc.datatype == ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN)
+            const ZIRK_DSP_PARAMETER_DESC &parameter = *description().paramdesc[i];
+            const float position = std::uniform_real_distribution<float>(-0.3f, 1.3f)(random);
+            const float fraction = std::min(std::max(position, 0.0f), 1.0f);
+            if (parameter.type == ZIRK_DSP_PARAMETER_TYPE_FLOAT)
+                rig->setParameterFloat(i, parameter.floatdesc.min +
+                                              (parameter.floatdesc.max - parameter.floatdesc.min) * fraction);
+            else if (parameter.type == ZIRK_DSP_PARAMETER_TYPE_INT)
+                rig->setParameterInt(i, parameter.intdesc.min +
+                                            int((parameter.intdesc.max - parameter.intdesc.min) * double(fraction)));
+            else if (parameter.type == ZIRK_DSP_PARAMETER_TYPE_BOOL)
+                rig->setParameterBool(i, fraction > 0.5f);
+            else if (parameter.datadesc.datatype == ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN)
             {
-                ZIRK_DSP_PARAMETER_SIDECHAIN sidechain = {part > 0.5f};
+                ZIRK_DSP_PARAMETER_SIDECHAIN sidechain = {fraction > 0.5f};
                 rig->setParameterData(i, &sidechain, sizeof sidechain);
             }
-            else if (row.datadesc.datatype == ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI)
+            else if (parameter.datadesc.datatype == ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI)
             {
                 ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {.numlisteners = 1};
-                attributes.relative[0].position = {part, 0, 10};
+                attributes.relative[0].position = {fraction, 0, 10};
                 rig->setParameterData(i, &attributes, sizeof attributes);
             }
         }
@@ -58,25 +60,25 @@ TEST_P(EveryEffect, StartsWithTheDefaultsOfItsTable)
     rig.process(silence(512));
     for (int i = 0; i < description().numparameters; ++i)
     {
-        const ZIRK_DSP_PARAMETER_DESC &row = *description().paramdesc[i];
-        float number;
-        int whole;
-        bool truth;
-        if (row.type == ZIRK_DSP_PARAMETER_TYPE_FLOAT)
+        const ZIRK_DSP_PARAMETER_DESC &parameter = *description().paramdesc[i];
+        float floatValue;
+        int intValue;
+        bool boolValue;
+        if (parameter.type == ZIRK_DSP_PARAMETER_TYPE_FLOAT)
         {
-            EXPECT_EQ(rig->getParameterFloat(i, &number, nullptr, 0), ZIRK_OK);
-            EXPECT_EQ(number, row.floatdesc.defaultvalue) << row.name;
+            EXPECT_EQ(rig->getParameterFloat(i, &floatValue, nullptr, 0), ZIRK_OK);
+            EXPECT_EQ(floatValue, parameter.floatdesc.defaultvalue) << parameter.name;
         }
-        if (row.type == ZIRK_DSP_PARAMETER_TYPE_INT)
+        if (parameter.type == ZIRK_DSP_PARAMETER_TYPE_INT)
         {
-            EXPECT_EQ(rig->getParameterInt(i, &whole, nullptr, 0), ZIRK_OK);
-            const bool onlyTells = rig->setParameterInt(i, whole) == ZIRK_ERR_NOT_SUPPORTED;
-            EXPECT_TRUE(onlyTells || whole == row.intdesc.defaultvalue) << row.name;
+            EXPECT_EQ(rig->getParameterInt(i, &intValue, nullptr, 0), ZIRK_OK);
+            const bool isReadOnly = rig->setParameterInt(i, intValue) == ZIRK_ERR_NOT_SUPPORTED;
+            EXPECT_TRUE(isReadOnly || intValue == parameter.intdesc.defaultvalue) << parameter.name;
         }
-        if (row.type == ZIRK_DSP_PARAMETER_TYPE_BOOL)
+        if (parameter.type == ZIRK_DSP_PARAMETER_TYPE_BOOL)
         {
-            EXPECT_EQ(rig->getParameterBool(i, &truth, nullptr, 0), ZIRK_OK);
-            EXPECT_EQ(truth, row.booldesc.defaultvalue) << row.name;
+            EXPECT_EQ(rig->getParameterBool(i, &boolValue, nullptr, 0), ZIRK_OK);
+            EXPECT_EQ(boolValue, parameter.booldesc.defaultvalue) << parameter.name;
         }
     }
 }
@@ -88,7 +90,7 @@ TEST_P(EveryEffect, StaysFiniteWhateverItsParametersDo)
     std::mt19937 random(3);
     for (int round = 0; round < 60; ++round)
     {
-        setAll(rig, random);
+        setRandomParameters(rig, random);
         const Signal out = rig.process(round % 3 ? noise(1024, random) : Signal{silence(2048)});
         ASSERT_TRUE(std::isfinite(peak(out.samples))) << "round " << round;
     }
@@ -98,28 +100,28 @@ TEST_P(EveryEffect, StaysFiniteWhateverItsParametersDo)
 // setting.
 TEST_P(EveryEffect, AllocatesNothingWhileItMixes)
 {
-    static int before, blocks, changed;
-    blocks = changed = 0;
-    const auto look = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE when, void *, void *, void *)
+    static int before, blocks, allocations;
+    blocks = allocations = 0;
+    const auto checkMemory = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE when, void *, void *, void *)
     {
         int now = 0;
         EXPECT_EQ(ZIRK_Memory_GetStats(&now, nullptr, false), ZIRK_OK);
         if (when == ZIRK_SYSTEM_CALLBACK_PREMIX)
             before = now;
         else if (++blocks)
-            changed += now != before;
+            allocations += now != before;
         return ZIRK_OK;
     };
     EffectRig rig(type());
     std::mt19937 random(3);
-    rig.engine()->setCallback(look, ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTMIX);
+    rig.engine()->setCallback(checkMemory, ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTMIX);
     rig.play(noise(512 * 200, random));
     for (int round = 0; round < 60; ++round)
     {
         rig.render(512 * 3);
-        EXPECT_EQ(changed, 0) << "round " << round;
+        EXPECT_EQ(allocations, 0) << "round " << round;
         EXPECT_EQ(blocks, 3 * (round + 1));
-        setAll(rig, random);
+        setRandomParameters(rig, random);
     }
     rig.engine()->setCallback(nullptr, 0);
 }
@@ -133,7 +135,7 @@ TEST_P(EveryEffect, TakesParametersWhileItPlays)
         [&]
         {
             for (std::mt19937 random(5); !done;)
-                setAll(rig, random);
+                setRandomParameters(rig, random);
         });
     std::mt19937 random(3);
     for (int round = 0; round < 10; ++round)
@@ -150,7 +152,7 @@ struct Setting
     float value;
 };
 
-static void set(EffectRig &rig, const Setting &setting)
+static void setParameter(EffectRig &rig, const Setting &setting)
 {
     if (rig->setParameterFloat(setting.index, setting.value) != ZIRK_OK &&
         rig->setParameterInt(setting.index, int(setting.value)) != ZIRK_OK)
@@ -163,12 +165,12 @@ static std::vector<std::pair<Setting, Setting>> rangesOf(const ZIRK_DSP_DESCRIPT
     std::vector<std::pair<Setting, Setting>> ranges;
     for (int i = 0; i < unit.numparameters; ++i)
     {
-        const ZIRK_DSP_PARAMETER_DESC &row = *unit.paramdesc[i];
-        if (row.type == ZIRK_DSP_PARAMETER_TYPE_FLOAT)
-            ranges.push_back({{i, row.floatdesc.min}, {i, row.floatdesc.max}});
-        else if (row.type == ZIRK_DSP_PARAMETER_TYPE_INT)
-            ranges.push_back({{i, float(row.intdesc.min)}, {i, float(row.intdesc.max)}});
-        else if (row.type == ZIRK_DSP_PARAMETER_TYPE_BOOL)
+        const ZIRK_DSP_PARAMETER_DESC &parameter = *unit.paramdesc[i];
+        if (parameter.type == ZIRK_DSP_PARAMETER_TYPE_FLOAT)
+            ranges.push_back({{i, parameter.floatdesc.min}, {i, parameter.floatdesc.max}});
+        else if (parameter.type == ZIRK_DSP_PARAMETER_TYPE_INT)
+            ranges.push_back({{i, float(parameter.intdesc.min)}, {i, float(parameter.intdesc.max)}});
+        else if (parameter.type == ZIRK_DSP_PARAMETER_TYPE_BOOL)
             ranges.push_back({{i, 0}, {i, 1}});
     }
     return ranges;
@@ -178,7 +180,7 @@ static std::vector<std::pair<Setting, Setting>> rangesOf(const ZIRK_DSP_DESCRIPT
 TEST_P(EveryEffect, TreatsAFirstSoundLikeAnyOther)
 {
     // Oscillators stand still, or take a whole number of cycles in the time between the sounds.
-    static const std::pair<ZIRK_DSP_TYPE, Setting> kFixed[] = {
+    static const std::pair<ZIRK_DSP_TYPE, Setting> kFixedSettings[] = {
         {ZIRK_DSP_TYPE_CHORUS, {ZIRK_DSP_CHORUS_RATE, 0}},
         {ZIRK_DSP_TYPE_FLANGE, {ZIRK_DSP_FLANGE_RATE, 0}},
         {ZIRK_DSP_TYPE_TREMOLO, {ZIRK_DSP_TREMOLO_FREQUENCY, 5}},
@@ -187,24 +189,24 @@ TEST_P(EveryEffect, TreatsAFirstSoundLikeAnyOther)
         return;
     Samples attack = sine(1000, 48000, 4096 + 12, 0.25f);
     attack.erase(attack.begin(), attack.begin() + 12); // the sound begins at a crest
-    constexpr int kLater = 76800;                      // a whole number of blocks, and 8 cycles of the tremolo
-    Samples later = silence(kLater);
+    constexpr int kSilenceBefore = 76800;              // a whole number of blocks, and 8 cycles of the tremolo
+    Samples later = silence(kSilenceBefore);
     later.insert(later.end(), attack.begin(), attack.end());
     for (const auto &[low, high] : rangesOf(description()))
         for (const Setting &setting : {low, high})
         {
-            const auto heard = [&](const Samples &sound)
+            const auto render = [&](const Samples &sound)
             {
                 EffectRig rig(type());
-                set(rig, setting);
-                for (const auto &[unit, fixed] : kFixed)
+                setParameter(rig, setting);
+                for (const auto &[unit, fixed] : kFixedSettings)
                     if (unit == type())
-                        set(rig, fixed);
+                        setParameter(rig, fixed);
                 rig.engine().renderBlocks(1); // some settings take effect with an update
                 const Samples out = rig.process(sound);
                 return Samples(out.end() - 4096, out.end());
             };
-            EXPECT_LT(difference(heard(attack), heard(later)), 2e-3f)
+            EXPECT_LT(difference(render(attack), render(later)), 2e-3f)
                 << description().paramdesc[setting.index]->name << " at " << setting.value;
         }
 }
@@ -217,7 +219,7 @@ TEST_P(EveryEffect, SoundsLikeANewOneAfterAReset)
         return;
     for (unsigned seed = 0; seed < 8; ++seed)
     {
-        const auto heard = [&](bool isUsed, int blocksBefore)
+        const auto render = [&](bool isUsed, int blocksBefore)
         {
             EffectRig rig(type());
             std::mt19937 random(seed);
@@ -225,13 +227,13 @@ TEST_P(EveryEffect, SoundsLikeANewOneAfterAReset)
             rig.process(isUsed ? before : Signal{silence(512 * 20 * 2)});
             rig.engine().renderBlocks(3 - blocksBefore);
             EXPECT_EQ(rig->reset(), ZIRK_OK);
-            setAll(rig, random);
+            setRandomParameters(rig, random);
             rig.engine().renderBlocks(blocksBefore);
             return rig.process(sound).samples;
         };
-        const Samples fresh = heard(false, 1);
+        const Samples fresh = render(false, 1);
         for (const int blocksBefore : {0, 1})
-            EXPECT_LT(difference(heard(true, blocksBefore), fresh), 1e-4f * std::max(peak(fresh), 1.0f))
+            EXPECT_LT(difference(render(true, blocksBefore), fresh), 1e-4f * std::max(peak(fresh), 1.0f))
                 << "seed " << seed << ", set " << blocksBefore << " blocks before";
     }
 }
@@ -246,10 +248,10 @@ TEST_P(EveryEffect, AResetWhileItPlaysFadesToTheOutputOfANewUnit)
     {
         GROUP,
         MASTER_GROUP,
-        CABLE_TO_THE_MIX,
-        PLAYED_GRAPH
+        CONNECTED_TO_THE_MIX,
+        PLAYED_ON_A_CHANNEL
     };
-    const auto heard = [&](Place place, float frequency, int blocksBefore)
+    const auto render = [&](Place place, float frequency, int blocksBefore)
     {
         OfflineEngine engine;
         ZIRK::ChannelGroup *master = nullptr, *group = nullptr;
@@ -268,7 +270,7 @@ TEST_P(EveryEffect, AResetWhileItPlaysFadesToTheOutputOfANewUnit)
         {
             EXPECT_EQ(unit->addInput(source), ZIRK_OK);
             EXPECT_EQ(source->setActive(true), ZIRK_OK);
-            if (place == PLAYED_GRAPH)
+            if (place == PLAYED_ON_A_CHANNEL)
             {
                 EXPECT_EQ(engine->playDSP(unit, group, false, nullptr), ZIRK_OK);
             }
@@ -287,14 +289,14 @@ TEST_P(EveryEffect, AResetWhileItPlaysFadesToTheOutputOfANewUnit)
         return out;
     };
     // The state of these units depends on how the sound began.
-    const bool remembers = type() == ZIRK_DSP_TYPE_PITCHSHIFT || type() == ZIRK_DSP_TYPE_SFXREVERB;
-    for (const Place place : {GROUP, MASTER_GROUP, CABLE_TO_THE_MIX, PLAYED_GRAPH})
+    const bool dependsOnStart = type() == ZIRK_DSP_TYPE_PITCHSHIFT || type() == ZIRK_DSP_TYPE_SFXREVERB;
+    for (const Place place : {GROUP, MASTER_GROUP, CONNECTED_TO_THE_MIX, PLAYED_ON_A_CHANNEL})
     {
-        Samples out = heard(place, 375, 4); // all blocks are the same
+        Samples out = render(place, 375, 4); // all blocks are the same
         EXPECT_LT(difference(Samples(out.begin() + 128, out.begin() + 2048), Samples(out.begin() + 2176, out.end())),
-                  remembers ? 0.04f : 1e-3f)
+                  dependsOnStart ? 0.04f : 1e-3f)
             << place;
-        out = heard(place, 48000.0f / 2048, 5); // at a crest
+        out = render(place, 48000.0f / 2048, 5); // at a crest
         float largest = 0;
         for (size_t i = 5 * 512; i < 5 * 512 + 128; ++i)
             largest = std::max(largest, std::abs(out[i] - out[i - 1]));
@@ -305,13 +307,13 @@ TEST_P(EveryEffect, AResetWhileItPlaysFadesToTheOutputOfANewUnit)
 // A block with NaN or infinity, from a host's own unit or a feedback loop, must not stay in any unit's memory.
 TEST_P(EveryEffect, RecoversFromABlockWithNaNOrInfinity)
 {
-    const auto heard = [&](const Samples &sound) { return EffectRig(type()).process(sound); };
-    const Samples good = sine(1000, 48000, 512 * 200, 0.25f), expected = heard(good);
+    const auto render = [&](const Samples &sound) { return EffectRig(type()).process(sound); };
+    const Samples good = sine(1000, 48000, 512 * 200, 0.25f), expected = render(good);
     for (const float bad : {NAN, INFINITY, 3e38f})
     {
         Samples damaged = good;
         std::fill_n(damaged.begin() + 512 * 10, 512, bad);
-        const Samples out = heard(damaged);
+        const Samples out = render(damaged);
         EXPECT_LT(difference(Samples(out.end() - 512, out.end()), Samples(expected.end() - 512, expected.end())), 0.01f)
             << bad;
         for (size_t i = 512 * 16; i < out.size(); ++i)
@@ -339,10 +341,10 @@ TEST_P(EveryEffect, MovesToNewSettingsWithoutAClick)
         for (const auto &[from, to] : {std::pair(low, high), std::pair(high, low)})
         {
             EffectRig rig(type());
-            set(rig, from);
+            setParameter(rig, from);
             rig.play(stereo(tone, tone));
             Samples out = rig.render(512 * 64).left(); // up to a crest of the tone
-            set(rig, to);
+            setParameter(rig, to);
             const Samples rest = rig.render(512 * 300).left();
             out.insert(out.end(), rest.begin(), rest.end());
             const auto steepest = [&](int first, int last)
@@ -423,7 +425,7 @@ TEST(Effects, ChangeTheirLevelsWithoutAClick)
     }
 }
 
-TEST(Effects, NameTheirValues)
+TEST(Effects, ReturnTheNamesOfTheirValues)
 {
     const struct
     {

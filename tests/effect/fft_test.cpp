@@ -29,8 +29,8 @@ TEST(FFT, MatchesTheDefinitionAndCanBeInverted)
         for (float &sample : signal)
             sample = noise(random);
         std::vector<ZIRK_COMPLEX> spectrum(size);
-        std::vector<float> room(size > FFT::kMaxSizeOnStack ? FFT::workFloats(size) : 0);
-        float *const work = room.empty() ? nullptr : room.data();
+        std::vector<float> workMemory(size > FFT::kMaxSizeOnStack ? FFT::workFloats(size) : 0);
+        float *const work = workMemory.empty() ? nullptr : workMemory.data();
         ASSERT_EQ(fft.realForward(signal.data(), spectrum.data(), nullptr, 1, work), ZIRK_OK);
 
         const double tolerance = 2e-6 * std::sqrt(double(size)) * 4;
@@ -42,10 +42,10 @@ TEST(FFT, MatchesTheDefinitionAndCanBeInverted)
             ASSERT_NEAR(spectrum[k].imag, expected.imag(), tolerance) << k << " of " << size;
         }
 
-        std::vector<float> back(size);
-        ASSERT_EQ(fft.realInverse(spectrum.data(), back.data(), nullptr, 1, work), ZIRK_OK);
+        std::vector<float> inverted(size);
+        ASSERT_EQ(fft.realInverse(spectrum.data(), inverted.data(), nullptr, 1, work), ZIRK_OK);
         for (int n = 0; n < size; ++n)
-            ASSERT_NEAR(back[n] / float(size), signal[n], 2e-6) << n << " of " << size;
+            ASSERT_NEAR(inverted[n] / float(size), signal[n], 2e-6) << n << " of " << size;
 
         // The half spectrum of a real signal.
         std::vector<float> half(size);
@@ -57,9 +57,9 @@ TEST(FFT, MatchesTheDefinitionAndCanBeInverted)
             ASSERT_NEAR(parts.re[k], spectrum[k].real, tolerance) << k << " of " << size;
             ASSERT_TRUE(k == 0 || std::abs(parts.im[k] - spectrum[k].imag) < tolerance) << k << " of " << size;
         }
-        ASSERT_EQ(fft.halfInverse(parts, back.data(), work), ZIRK_OK);
+        ASSERT_EQ(fft.halfInverse(parts, inverted.data(), work), ZIRK_OK);
         for (int n = 0; n < size; ++n)
-            ASSERT_NEAR(back[n] / float(size), signal[n], 2e-6) << n << " of " << size;
+            ASSERT_NEAR(inverted[n] / float(size), signal[n], 2e-6) << n << " of " << size;
     }
 }
 

@@ -7,7 +7,7 @@
 
 using Complex = std::complex<double>;
 
-static Complex unit(double frequency) // z^-1 at 48 kHz
+static Complex oneSampleDelay(double frequency) // z^-1 at 48 kHz
 {
     return std::polar(1.0, -2 * M_PI * frequency / 48000);
 }
@@ -56,7 +56,7 @@ static double resonantHighpass(double frequency, double cutoff, double resonance
 }
 
 // The factor of a one-pole filter with the time constant of its cutoff.
-static double pole(double cutoff)
+static double onePoleFactor(double cutoff)
 {
     const double time = 1 / (2 * M_PI * cutoff);
     return time / (time + 1.0 / 48000);
@@ -65,7 +65,7 @@ static double pole(double cutoff)
 static double peaking(double frequency, double centre, double octaves, double decibels)
 {
     const double w = 2 * M_PI * centre / 48000, alpha = std::sin(w) * octaves / 2, a = std::pow(10, decibels / 20);
-    const Complex z = unit(frequency);
+    const Complex z = oneSampleDelay(frequency);
     return std::abs((1 + alpha * a - 2 * std::cos(w) * z + (1 - alpha * a) * z * z) /
                     (1 + alpha / a - 2 * std::cos(w) * z + (1 - alpha / a) * z * z));
 }
@@ -81,11 +81,16 @@ INSTANTIATE_TEST_SUITE_P(
         FilterCase{"LowpassSimple",
                    ZIRK_DSP_TYPE_LOWPASS_SIMPLE,
                    {1000},
-                   [](double f) { return std::norm((1 - pole(1000)) / (1.0 - pole(1000) * unit(f))); }},
+                   [](double f)
+                   { return std::norm((1 - onePoleFactor(1000)) / (1.0 - onePoleFactor(1000) * oneSampleDelay(f))); }},
         FilterCase{"HighpassSimple",
                    ZIRK_DSP_TYPE_HIGHPASS_SIMPLE,
                    {1000},
-                   [](double f) { return std::abs(pole(1000) * (1.0 - unit(f)) / (1.0 - pole(1000) * unit(f))); }},
+                   [](double f)
+                   {
+                       return std::abs(onePoleFactor(1000) * (1.0 - oneSampleDelay(f)) /
+                                       (1.0 - onePoleFactor(1000) * oneSampleDelay(f)));
+                   }},
         FilterCase{"ParamEQ", ZIRK_DSP_TYPE_PARAMEQ, {2000, 1, 6}, [](double f) { return peaking(f, 2000, 1, 6); }}),
     [](const auto &test) { return test.param.name; });
 
@@ -115,7 +120,7 @@ TEST(LowpassFilter, KeepsTheLevelBelowAVeryLowCutoff)
     }
 }
 
-TEST(ThreeBandEqualiser, IsFlatWithEqualGainsAndSilentAtTheLowest)
+TEST(ThreeBandEqualiser, IsFlatWithEqualGainsAndMutesABandAtTheLowestGain)
 {
     for (int slope : {0, 1, 2})
     {
@@ -134,7 +139,7 @@ TEST(ThreeBandEqualiser, IsFlatWithEqualGainsAndSilentAtTheLowest)
     }
 }
 
-static void set(EffectRig &rig, int parameter, float value)
+static void setParameter(EffectRig &rig, int parameter, float value)
 {
     if (rig->setParameterFloat(parameter, value) == ZIRK_OK)
         return;
@@ -172,11 +177,11 @@ TEST(MovingFilters, AJumpOfTheCutoffCausesNoBurstInADeepTone)
     {
         EffectRig rig(each.type);
         for (const auto &[parameter, value] : each.settings)
-            set(rig, parameter, value);
+            setParameter(rig, parameter, value);
         rig.play(stereo(tone, tone));
         for (float frequency : {5000, 20, 22000, 20, 200, 20, 10000})
         {
-            set(rig, each.parameter, frequency);
+            setParameter(rig, each.parameter, frequency);
             EXPECT_LT(peak(rig.render(512 * 25).left()), 1.2f)
                 << each.type << " " << (each.settings.empty() ? 0 : each.settings[0].second) << " " << each.parameter
                 << " at " << frequency;
@@ -189,8 +194,9 @@ TEST(MultibandEqualizer, MatchesItsAnaloguePrototypes)
 {
     constexpr double kCentre = 1500, kQ = 0.9, kGainDb = 9;
     const double a = std::pow(10, kGainDb / 40), slope = std::sqrt(2 * a), w = 2 * M_PI * kCentre / 48000;
-    const auto second = [](Complex s, double q) { return s * s + s / q + 1.0; };
-    const auto low = [&](Complex s, int count) { return std::pow(1.0 / second(s, std::pow(kQ, 1.0 / count)), count); };
+    const auto secondOrder = [](Complex s, double q) { return s * s + s / q + 1.0; };
+    const auto low = [&](Complex s, int count)
+    { return std::pow(1.0 / secondOrder(s, std::pow(kQ, 1.0 / count)), count); };
     const std::function<Complex(Complex s, Complex z)> shapes[] = {
         [&](Complex s, Complex) { return low(s, 1); },
         [&](Complex s, Complex) { return low(s, 2); },
@@ -200,9 +206,9 @@ TEST(MultibandEqualizer, MatchesItsAnaloguePrototypes)
         [&](Complex s, Complex) { return std::pow(s * s, 4) * low(s, 4); },
         [&](Complex s, Complex) { return a * (s * s + slope * s + a) / (a * s * s + slope * s + 1.0); },
         [&](Complex s, Complex) { return a * (a * s * s + slope * s + 1.0) / (s * s + slope * s + a); },
-        [&](Complex s, Complex) { return second(s, kQ / a) / second(s, kQ * a); },
-        [&](Complex s, Complex) { return s / kQ / second(s, kQ); },
-        [&](Complex s, Complex) { return (s * s + 1.0) / second(s, kQ); },
+        [&](Complex s, Complex) { return secondOrder(s, kQ / a) / secondOrder(s, kQ * a); },
+        [&](Complex s, Complex) { return s / kQ / secondOrder(s, kQ); },
+        [&](Complex s, Complex) { return (s * s + 1.0) / secondOrder(s, kQ); },
         [&](Complex, Complex) { return 1.0; },
         [&](Complex, Complex z) { return (1 - std::exp(-w)) / (1.0 - std::exp(-w) * z); },
         [&](Complex, Complex z) { return (1.0 - z) / (w + 1 + (w - 1) * z); }};
@@ -218,14 +224,14 @@ TEST(MultibandEqualizer, MatchesItsAnaloguePrototypes)
         const Samples response = rig.process(impulse(16384));
         for (double frequency : {50.0, 400.0, 1000.0, 1500.0, 2000.0, 5000.0, 12000.0})
         {
-            const double expected = std::abs(shapes[i](analogue(frequency, kCentre), unit(frequency)));
+            const double expected = std::abs(shapes[i](analogue(frequency, kCentre), oneSampleDelay(frequency)));
             EXPECT_NEAR(gainAt(response, frequency), expected, 2e-3 * std::max(1.0, expected))
                 << i + 1 << ", " << frequency;
         }
     }
 }
 
-TEST(MultibandEqualizer, HasTheSameLowFiltersAtEveryRate)
+TEST(MultibandEqualizer, FiltersAtLowFrequenciesAreTheSameAtEveryRate)
 {
     for (const int rate : {48000, 96000, 192000})
     {
@@ -330,15 +336,15 @@ TEST(MovingFilters, AreNoLouderThanAtTheEndsOfTheirMove)
     {
         EffectRig rig(test.type);
         for (const auto &[parameter, value] : test.settings)
-            set(rig, parameter, value);
-        set(rig, test.parameter, test.high);
+            setParameter(rig, parameter, value);
+        setParameter(rig, test.parameter, test.high);
         rig.play(stereo(noise, noise));
         rig.render(512 * 40);
         const float atHigh = peak(rig.render(512 * 60).left());
-        set(rig, test.parameter, test.low);
+        setParameter(rig, test.parameter, test.low);
         const float down = peak(rig.render(512 * 40).left());
         const float atLow = peak(rig.render(512 * 100).left());
-        set(rig, test.parameter, test.high);
+        setParameter(rig, test.parameter, test.high);
         const float up = peak(rig.render(512 * 40).left());
         EXPECT_LT(std::max(down, up), 1.5f * std::max(atHigh, atLow))
             << test.type << " " << test.settings[0].second << ": " << down << " down, " << up << " up";
@@ -376,14 +382,14 @@ TEST(MovingFilters, StayStableAtLowFrequencies)
     {
         EffectRig rig(test.type, {.blockLength = test.blockLength});
         for (const auto &[parameter, value] : test.settings)
-            set(rig, parameter, value);
+            setParameter(rig, parameter, value);
         rig.play(stereo(in, in));
         float loudest = 0;
         uint32_t random = 1;
         for (uint32_t done = 0; done + 3 * test.blockLength < in.size(); done += 3 * test.blockLength)
         {
             random = random * 1664525 + 1013904223;
-            set(rig, test.parameter, 24 + 120 * (random >> 8) / 16777216.0f);
+            setParameter(rig, test.parameter, 24 + 120 * (random >> 8) / 16777216.0f);
             for (float sample : rig.engine().renderBlocks(3).left())
                 loudest = std::abs(sample) <= loudest ? loudest : std::abs(sample); // keeps a NaN
         }

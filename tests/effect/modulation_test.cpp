@@ -37,7 +37,7 @@ TEST(Chorus, TheMixAddsItsVoicesOneByOne)
     }
 }
 
-TEST(Flange, SwingsWithinItsDepth)
+TEST(Flange, PassesTheSignalUnchangedAtRate0)
 {
     // At rate 0 the delay is 0, so that the copy equals the signal.
     const Samples tone = sine(500, 48000, 2048, 0.5f);
@@ -53,14 +53,14 @@ TEST(Tremolo, FollowsItsWaveAndSpreadsTheChannels)
     const Signal out = rig.process(stereo(constant(1, 9600 * 2), constant(1, 9600 * 2)));
     for (int i = 256; i < 9600 * 2; i += 300)
     {
-        const float along = (i % 9600) / 4800.0f;
-        EXPECT_NEAR(out.left()[i], along < 1 ? along : 2 - along, 2e-3f) << i;
+        const float phase = (i % 9600) / 4800.0f;
+        EXPECT_NEAR(out.left()[i], phase < 1 ? phase : 2 - phase, 2e-3f) << i;
         EXPECT_EQ(out.left()[i], out.right()[i]);
     }
     rig->setParameterFloat(ZIRK_DSP_TREMOLO_SPREAD, 1); // half a cycle between left and right
-    const Signal apart = rig.process(stereo(constant(1, 9600), constant(1, 9600)));
+    const Signal spread = rig.process(stereo(constant(1, 9600), constant(1, 9600)));
     for (int i = 256; i < 9600; i += 300)
-        EXPECT_NEAR(apart.left()[i] + apart.right()[i], 1, 4e-3f);
+        EXPECT_NEAR(spread.left()[i] + spread.right()[i], 1, 4e-3f);
 }
 
 TEST(Tremolo, HasNoStepWhateverItsDuty)

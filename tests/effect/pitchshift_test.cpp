@@ -73,9 +73,9 @@ TEST(PitchShifter, KeepsTheLevelOfASungNote)
 }
 
 // Both sides have the same melody and a little noise of their own. What they have in common must stay in the middle.
-TEST(PitchShifter, LeavesTheMiddleOfStereoInTheMiddle)
+TEST(PitchShifter, KeepsTheCentreOfTheStereoImage)
 {
-    const auto likeness = [](const Signal &signal)
+    const auto correlation = [](const Signal &signal)
     {
         double both = 0, left = 0, right = 0;
         for (size_t i = signal.samples.size() / 4; i < signal.samples.size(); i += 2)
@@ -101,7 +101,7 @@ TEST(PitchShifter, LeavesTheMiddleOfStereoInTheMiddle)
     EffectRig rig(ZIRK_DSP_TYPE_PITCHSHIFT);
     rig->setParameterFloat(ZIRK_DSP_PITCHSHIFT_PITCH, 0.8f);
     const Signal in = stereo(left, right);
-    EXPECT_GT(likeness(rig.process(in)), likeness(in) - 0.05);
+    EXPECT_GT(correlation(rig.process(in)), correlation(in) - 0.05);
 }
 
 TEST(PitchShifter, PlaysEachHitOfADrumAlike)

@@ -14,7 +14,7 @@ double linear(double decibels)
     return decibels <= -80 ? 0 : std::pow(10, decibels / 20);
 }
 // The part of the remaining way that an envelope moves in each frame.
-double rate(double ms, double hz)
+double envelopeStep(double ms, double hz)
 {
     return 1 - std::exp(-3.11127 / (ms * 0.001 * hz));
 }
@@ -40,7 +40,7 @@ struct Section
         a1 = -2 * std::cos(w) * k;
         a2 = (1 - std::sin(w)) * k;
     }
-    double next(double x)
+    double filter(double x)
     {
         const double w = x - a1 * last - a2 * before, y = gain * (w + side * 2 * last + before);
         before = std::exchange(last, w);
@@ -59,17 +59,17 @@ struct Band
     double gainFor(double x, int channel, double hz)
     {
         Envelope &envelope = envelopes[size_t(channel)];
-        const double energy = std::pow(linear(gain) * x, 2), edge = linear(threshold);
+        const double energy = std::pow(linear(gain) * x, 2), thresholdLevel = linear(threshold);
         const bool attacks = actsAboveThreshold() ? energy > envelope.second : energy < envelope.second;
         if (mode != 1 || energy >= 1e-12) // upward compression doesn't follow silence
-            envelope.update(energy, rate(attacks ? attack : release, hz));
-        const double now = envelope.second, exponent = mode < 3 ? (1 - ratio) * 0.02 : (1 - ratio) / (ratio - 51);
-        const bool works = mode != 0 && (actsAboveThreshold() ? now > edge : now < edge);
-        return works ? std::min(std::pow(now / edge, exponent), 10000.0) : 1;
+            envelope.update(energy, envelopeStep(attacks ? attack : release, hz));
+        const double level = envelope.second, exponent = mode < 3 ? (1 - ratio) * 0.02 : (1 - ratio) / (ratio - 51);
+        const bool isActive = mode != 0 && (actsAboveThreshold() ? level > thresholdLevel : level < thresholdLevel);
+        return isActive ? std::min(std::pow(level / thresholdLevel, exponent), 10000.0) : 1;
     }
 };
 
-struct Chances
+struct RandomValues
 {
     std::mt19937 random;
     int below(int end) { return int(random() % uint32_t(end)); }
@@ -80,15 +80,15 @@ struct Chances
     Samples sound(int frames)
     {
         Samples out = silence(frames);
-        for (int at = 0; at < frames; at += below(2) ? 0 : below(9000))
+        for (int frame = 0; frame < frames; frame += below(2) ? 0 : below(9000))
         {
             const int length = 2000 + below(12000);
             const float level = logBetween(0.01f, 1), pitch = logBetween(0.01f, 1),
                         decay = below(2) ? 1e9f : logBetween(800, 7000);
             const bool isNoise = below(4) == 0;
-            for (int i = 0; i < length && at < frames; ++i, ++at)
-                out[size_t(at)] = level * std::min(float(i) / 48, 1.0f) * std::exp(-float(i) / decay) *
-                                  (isNoise ? between(-1, 1) : std::sin(pitch * float(i)));
+            for (int i = 0; i < length && frame < frames; ++i, ++frame)
+                out[size_t(frame)] = level * std::min(float(i) / 48, 1.0f) * std::exp(-float(i) / decay) *
+                                     (isNoise ? between(-1, 1) : std::sin(pitch * float(i)));
         }
         return out;
     }
@@ -101,10 +101,10 @@ TEST(RandomDynamics, FollowTheirFormula)
 {
     for (const int seed : Seeds(30))
     {
-        Chances chances{std::mt19937(unsigned(seed))};
-        const int hz = chances.below(2) ? 48000 : 44100;
-        const bool isLinked = chances.below(2);
-        const float lower = chances.logBetween(30, 2000), upper = chances.logBetween(2100, 20000);
+        RandomValues values{std::mt19937(unsigned(seed))};
+        const int hz = values.below(2) ? 48000 : 44100;
+        const bool isLinked = values.below(2);
+        const float lower = values.logBetween(30, 2000), upper = values.logBetween(2100, 20000);
         EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, {.rate = hz});
         rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, lower);
         rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, upper);
@@ -113,19 +113,19 @@ TEST(RandomDynamics, FollowTheirFormula)
         for (int mode = ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE; mode < ZIRK_DSP_MULTIBAND_DYNAMICS_NUM_PARAMETERS;
              mode += 8)
         {
-            const float values[] = {chances.between(-30, 30),     chances.between(-79, 0),
-                                    chances.between(1, 40),       chances.logBetween(0.1f, 1000),
-                                    chances.logBetween(10, 5000), chances.between(-30, 30)};
-            const int kind = bands.empty() ? 1 + chances.below(4) : chances.below(5); // at least one band must be on
-            Band band = {kind, values[0], values[1], values[2], values[3], values[4], values[5]};
+            const float settings[] = {values.between(-30, 30),     values.between(-79, 0),
+                                      values.between(1, 40),       values.logBetween(0.1f, 1000),
+                                      values.logBetween(10, 5000), values.between(-30, 30)};
+            const int kind = bands.empty() ? 1 + values.below(4) : values.below(5); // at least one band must be on
+            Band band = {kind, settings[0], settings[1], settings[2], settings[3], settings[4], settings[5]};
             rig->setParameterInt(mode, band.mode);
             for (int i = 0; i < 6; ++i)
-                rig->setParameterFloat(mode + 1 + i, values[i]);
+                rig->setParameterFloat(mode + 1 + i, settings[i]);
             if (band.mode == 1) // in this mode the envelope starts at the threshold
                 band.envelopes.fill({linear(band.threshold), linear(band.threshold)});
             bands.push_back(band);
         }
-        const Signal in = stereo(chances.sound(kFrames), chances.sound(kFrames));
+        const Signal in = stereo(values.sound(kFrames), values.sound(kFrames));
         const std::array sections = {Section(true, lower, hz), Section(false, lower, hz), Section(true, upper, hz),
                                      Section(false, upper, hz)};
         std::array splits = {sections, sections};
@@ -137,9 +137,9 @@ TEST(RandomDynamics, FollowTheirFormula)
             {
                 auto &[low, middle, middleTop, high] = splits[channel];
                 const double x = in.samples[frame + channel];
-                parts[channel][0] = low.next(x);
-                parts[channel][1] = -middleTop.next(middle.next(x));
-                parts[channel][2] = high.next(x);
+                parts[channel][0] = low.filter(x);
+                parts[channel][1] = -middleTop.filter(middle.filter(x));
+                parts[channel][2] = high.filter(x);
             }
             for (int channel = 0; channel < 2; ++channel)
             {
@@ -147,9 +147,9 @@ TEST(RandomDynamics, FollowTheirFormula)
                 for (int i = 0; i < 3; ++i)
                 {
                     Band &band = bands[size_t(i)];
-                    const double key = isLinked ? parts[0][i] + parts[1][i] : parts[channel][i];
+                    const double detectorInput = isLinked ? parts[0][i] + parts[1][i] : parts[channel][i];
                     if (!isLinked || channel == 0)
-                        gains[i] = band.gainFor(key, channel, hz) * (band.mode ? linear(band.makeUp) : 1);
+                        gains[i] = band.gainFor(detectorInput, channel, hz) * (band.mode ? linear(band.makeUp) : 1);
                     sum += parts[channel][i] * gains[i];
                 }
                 expected.push_back(float(std::clamp(sum, -2.0, 2.0)));

@@ -18,16 +18,18 @@ enum
 // dB.
 static float decayTime(const Samples &response, float rate)
 {
-    std::vector<double> left(response.size());
+    std::vector<double> remainingEnergy(response.size());
     double sum = 0;
     for (size_t i = response.size(); i-- > 0;)
-        left[i] = sum += double(response[i]) * response[i];
-    const auto reached = [&](double decibels)
+        remainingEnergy[i] = sum += double(response[i]) * response[i];
+    const auto frameAt = [&](double decibels)
     {
-        const double level = left[0] * std::pow(10, decibels / 10);
-        return std::partition_point(left.begin(), left.end(), [&](double rest) { return rest > level; }) - left.begin();
+        const double level = remainingEnergy[0] * std::pow(10, decibels / 10);
+        return std::partition_point(remainingEnergy.begin(), remainingEnergy.end(),
+                                    [&](double rest) { return rest > level; }) -
+               remainingEnergy.begin();
     };
-    return 2 * float(reached(-35) - reached(-5)) / rate;
+    return 2 * float(frameAt(-35) - frameAt(-5)) / rate;
 }
 
 TEST(Reverb, FallsBy60DecibelsInItsDecayTime)
@@ -64,9 +66,9 @@ TEST(Reverb, IsAsLoudAtLowSampleRates)
         const Samples response = rig.process(impulse(rate * 2));
         return std::inner_product(response.begin(), response.end(), response.begin(), 0.0f);
     };
-    const float usual = energy(48000);
+    const float reference = energy(48000);
     for (int rate : {20000, 22050, 24000, 32000})
-        EXPECT_NEAR(energy(rate) / usual, 1, 0.25) << rate;
+        EXPECT_NEAR(energy(rate) / reference, 1, 0.25) << rate;
 }
 
 TEST(Reverb, KeepsItsPreDelayFromTheFirstBlockOn)

@@ -13,10 +13,10 @@ protected:
     explicit SendAndReturn(const EngineSetup &setup = {}) : engine(setup) {}
     void SetUp() override
     {
-        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_RETURN, &back), ZIRK_OK);
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_RETURN, &returnUnit), ZIRK_OK);
         ASSERT_EQ(engine->createChannelGroup("bus", &bus), ZIRK_OK);
-        ASSERT_EQ(bus->addDSP(0, back), ZIRK_OK);
-        ASSERT_EQ(back->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0), ZIRK_OK);
+        ASSERT_EQ(bus->addDSP(0, returnUnit), ZIRK_OK);
+        ASSERT_EQ(returnUnit->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0), ZIRK_OK);
     }
     void TearDown() override
     {
@@ -26,9 +26,9 @@ protected:
             EXPECT_EQ(send->release(), ZIRK_OK);
         }
         bus->removeDSP(nullptr);
-        if (back)
+        if (returnUnit)
         {
-            EXPECT_EQ(back->release(), ZIRK_OK);
+            EXPECT_EQ(returnUnit->release(), ZIRK_OK);
         }
         EXPECT_EQ(bus->release(), ZIRK_OK);
     }
@@ -49,7 +49,7 @@ protected:
     }
 
     OfflineEngine engine;
-    ZIRK::DSP *back = nullptr;
+    ZIRK::DSP *returnUnit = nullptr;
     ZIRK::ChannelGroup *bus = nullptr;
     int id = -1;
     std::vector<std::pair<ZIRK::Channel *, ZIRK::DSP *>> sends;
@@ -71,7 +71,7 @@ TEST_F(SendAndReturn, KeepsWhatWasSentWhenTheReturnChangesItsFormat)
     engine.renderBlocks(2);
     playSent(0.25f, 1);
     engine.renderBlocks(2);
-    EXPECT_EQ(back->setParameterInt(ZIRK_DSP_RETURN_IN_SPEAKER_MODE, ZIRK_SPEAKERMODE_5POINT1), ZIRK_OK);
+    EXPECT_EQ(returnUnit->setParameterInt(ZIRK_DSP_RETURN_IN_SPEAKER_MODE, ZIRK_SPEAKERMODE_5POINT1), ZIRK_OK);
     const Samples out = engine.renderBlocks(2).left();
     EXPECT_EQ(difference(out, constant(0.25f, 1024)), 0);
 }
@@ -127,15 +127,15 @@ TEST_F(SendAndReturn, ABrightToneCutOffByItsDelayFadesOutWithoutAThump)
         ASSERT_NEAR(std::accumulate(out.data() + i - 8, out.data() + i, 0.0f) / 8, 0, 0.1f) << i;
 }
 
-class SavingSendAndReturn : public SendAndReturn
+class VirtualSendAndReturn : public SendAndReturn
 {
 protected:
-    SavingSendAndReturn() : SendAndReturn({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}) {}
+    VirtualSendAndReturn() : SendAndReturn({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}) {}
 };
 
 // A channel that is heard only through the return becomes virtual while the return is silent, and real again
 // afterwards.
-TEST_F(SavingSendAndReturn, AChannelIsVirtualOnlyWhileItsReturnIsMuted)
+TEST_F(VirtualSendAndReturn, AChannelIsVirtualOnlyWhileItsReturnIsMuted)
 {
     engine.renderBlocks(2);
     playSent(0.25f, 1);
@@ -185,9 +185,9 @@ TEST_F(SendAndReturn, ReleasingTheReturnSilencesItsSends)
     engine.renderBlocks(2);
     playSent(0.25f, 1);
     engine.renderBlocks(2);
-    bus->removeDSP(back);
-    EXPECT_EQ(back->release(), ZIRK_OK);
-    back = nullptr;
+    bus->removeDSP(returnUnit);
+    EXPECT_EQ(returnUnit->release(), ZIRK_OK);
+    returnUnit = nullptr;
     EXPECT_EQ(peak(engine.renderBlocks(3).left(1024)), 0);
 }
 
@@ -264,36 +264,38 @@ TEST(Transceiver, ChangingItsSettingsLeavesNoStep)
     ZIRK::Channel *const channel = radio.channel;
     radio.engine.renderBlocks(3);
 
-    const auto setChannel = [](ZIRK::DSP *unit, bool away)
-    { return unit->setParameterInt(ZIRK_DSP_TRANSCEIVER_CHANNEL, away ? 5 : 0); };
+    const auto setChannel = [](ZIRK::DSP *unit, bool isDisconnected)
+    { return unit->setParameterInt(ZIRK_DSP_TRANSCEIVER_CHANNEL, isDisconnected ? 5 : 0); };
     const struct
     {
         const char *name;
-        std::function<ZIRK_RESULT(bool away)> change;
-    } changes[] = {{"the receiver's channel", [&](bool away) { return setChannel(receiver, away); }},
-                   {"the transmitter's channel", [&](bool away) { return setChannel(transmitter, away); }},
-                   {"its mode", [&](bool away)
-                    { return transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, !away); }},
-                   {"its bypass", [&](bool away) { return transmitter->setBypass(away); }},
-                   {"its place in the chain",
-                    [&](bool away) {
-                        return away ? channel->removeDSP(transmitter)
-                                    : channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, transmitter);
-                    }},
-                   {"the receiver's place", [&](bool away)
-                    { return away ? radio.group->removeDSP(receiver) : radio.group->addDSP(0, receiver); }}};
+        std::function<ZIRK_RESULT(bool isDisconnected)> change;
+    } changes[] = {
+        {"the receiver's channel", [&](bool isDisconnected) { return setChannel(receiver, isDisconnected); }},
+        {"the transmitter's channel", [&](bool isDisconnected) { return setChannel(transmitter, isDisconnected); }},
+        {"its mode", [&](bool isDisconnected)
+         { return transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, !isDisconnected); }},
+        {"its bypass", [&](bool isDisconnected) { return transmitter->setBypass(isDisconnected); }},
+        {"its place in the chain",
+         [&](bool isDisconnected)
+         {
+             return isDisconnected ? channel->removeDSP(transmitter)
+                                   : channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, transmitter);
+         }},
+        {"the receiver's place", [&](bool isDisconnected)
+         { return isDisconnected ? radio.group->removeDSP(receiver) : radio.group->addDSP(0, receiver); }}};
     constexpr float kSteepest = 0.5f * 2 / 60; // at the end of a bypass, input and level of the unit rise together
     float last = 0.5f;
     for (const auto &[name, change] : changes)
-        for (const bool away : {true, false})
+        for (const bool isDisconnected : {true, false})
         {
-            ASSERT_EQ(change(away), ZIRK_OK) << name;
+            ASSERT_EQ(change(isDisconnected), ZIRK_OK) << name;
             for (const float sample : radio.engine.renderBlocks(4).left())
             {
-                ASSERT_LT(std::abs(sample - last), kSteepest) << name << " " << away;
+                ASSERT_LT(std::abs(sample - last), kSteepest) << name << " " << isDisconnected;
                 last = sample;
             }
-            EXPECT_NEAR(last, away ? 0 : 0.5f, 1e-6f) << name << " " << away;
+            EXPECT_NEAR(last, isDisconnected ? 0 : 0.5f, 1e-6f) << name << " " << isDisconnected;
         }
     EXPECT_EQ(radio.group->removeDSP(receiver), ZIRK_OK); // removed and added again in one frame
     EXPECT_EQ(radio.group->addDSP(0, receiver), ZIRK_OK);

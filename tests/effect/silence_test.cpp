@@ -32,7 +32,7 @@ public:
     Samples render(float seconds) { return mEngine.renderBlocks(int(seconds * 48000 / mBlockLength)).left(); }
 
     // The level of what is heard together with a new, inaudible sound.
-    float leftOver()
+    float renderOldSounds()
     {
         play(constant(1e-5f, 48000));
         return peak(render(0.9f));
@@ -81,7 +81,7 @@ TEST(AfterASound, UnitsRingOutAndKeepNothingForTheNext)
         ASSERT_NE(last, end.rend()) << test.type;
         EXPECT_NE(last, end.rbegin()) << test.type << " never ends";
         EXPECT_LT(std::abs(*last), 0.01f) << test.type << " is cut off"; // the tone itself ends at 0.007
-        EXPECT_LT(rig.leftOver(), 1e-3f) << test.type;
+        EXPECT_LT(rig.renderOldSounds(), 1e-3f) << test.type;
     }
 }
 
@@ -110,7 +110,7 @@ TEST(AfterASound, ATailFollowsNewSettings)
     }
 }
 
-TEST(AfterASound, AReverbRingsOnWhenTheListenerLeavesIt)
+TEST(AfterASound, AReverbRingsOutWhenItsWetLevelFalls)
 {
     GroupRig reverb(ZIRK_DSP_TYPE_SFXREVERB);
     reverb.play(sine(110, 48000, 24000, 0.5f));
@@ -129,7 +129,7 @@ TEST(AfterASound, AMutedReverbKeepsNoOldTail)
     reverb.set(ZIRK_DSP_SFXREVERB_WET_LEVEL, -80);
     reverb.render(3);
     reverb.set(ZIRK_DSP_SFXREVERB_WET_LEVEL, 0);
-    EXPECT_LT(reverb.leftOver(), 1e-3f);
+    EXPECT_LT(reverb.renderOldSounds(), 1e-3f);
 
     GroupRig convolution(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
     std::vector<int16_t> response(1 + 2 * 24000, 300);
@@ -144,5 +144,5 @@ TEST(AfterASound, AMutedReverbKeepsNoOldTail)
     convolution.render(2);
     convolution.set(ZIRK_DSP_CONVOLUTIONREVERB_WET_LEVEL, 0);
     EXPECT_EQ(peak(convolution.render(1)), 0);
-    EXPECT_LT(convolution.leftOver(), 0.02f); // the response amplifies a constant by 100
+    EXPECT_LT(convolution.renderOldSounds(), 0.02f); // the response amplifies a constant by 100
 }
