@@ -209,7 +209,7 @@ TEST(FFTUnit, GivesWholeSpectraWhileTheMixerRuns)
     EXPECT_GT(loudest, 0.5f);
 }
 
-// When the group's sound ends or the group is paused, the analysers must show silence, at once and later.
+// When the group's sound ends or the group is paused, the analysers must soon show silence, and continue to do so.
 TEST(Analysers, ShowSilenceWhenTheSoundEndsOrPauses)
 {
     for (const bool paused : {false, true})
@@ -271,8 +271,8 @@ TEST(Analysers, ShowSilenceWhenTheSoundEndsOrPauses)
     }
 }
 
-// A sound that continues after a pause is shown as if the pause had not been. Otherwise whatever follows the spectrum's
-// centroid would jump.
+// After a pause, the spectrum must continue as if there had been no pause. Otherwise everything that the host controls
+// by the centroid would jump.
 TEST(Spectrum, ContinuesAfterAPause)
 {
     OfflineEngine engine;
@@ -336,10 +336,13 @@ TEST(LoudnessMeter, CanBePausedResetAndWeighted)
     const Samples tone = sine(997, 48000, 48000 * 4, 1), quiet = sine(997, 48000, 48000 * 4, 0.1f);
     rig.play(stereo(tone, silence(int(tone.size()))));
     rig.render(4800 * 4);
-    EXPECT_EQ(readLoudness(rig).integratedloudness, -80); // the fifth block is the first one that counts
+    EXPECT_EQ(readLoudness(rig).integratedloudness,
+              -80); // a block has 100 ms, and the fifth one is the first that counts
     rig.render(48000);
-    EXPECT_NEAR(readLoudness(rig).integratedloudness, -3.01f, 0.05f);
+    EXPECT_NEAR(readLoudness(rig).integratedloudness, -3.01f,
+                0.05f); // the standard's value for a full-scale sine on one channel
 
+    // 0 pauses the measurement, and -1 resets it.
     rig->setParameterInt(ZIRK_DSP_LOUDNESS_METER_STATE, 0);
     rig->setParameterInt(ZIRK_DSP_LOUDNESS_METER_STATE, -1);
     int state = -1;

@@ -70,7 +70,8 @@ TEST(ConvolutionReverb, IsTheConvolutionWithItsResponse)
             const Signal out = rig.render(kFrames);
             EXPECT_LT(difference(out.left(), convolve(data, 0, left, kFrames)), 2e-6f) << threads << " " << length;
             EXPECT_LT(difference(out.right(), convolve(data, 1, right, kFrames)), 2e-6f) << threads << " " << length;
-            EXPECT_TRUE(threads < 3 || out.samples == before.samples) << "not to the last bit, " << length;
+            EXPECT_TRUE(threads < 3 || out.samples == before.samples)
+                << "differs from the output with fewer threads,  " << length;
             before = out;
         }
     }
@@ -95,7 +96,7 @@ TEST(ConvolutionReverb, KeepsTheChannelsOfTheDrySound)
             }
 }
 
-// The best transform size for the last partition would be too long.
+// The fastest transform size for the last partition would be too long here.
 TEST(ConvolutionReverb, PlaysLongResponsesInLongBlocks)
 {
     constexpr int kFrames = 4096 * 42;
@@ -112,7 +113,7 @@ TEST(ConvolutionReverb, PlaysLongResponsesInLongBlocks)
     }
 }
 
-// The best transform size for the first partition would be too short.
+// The fastest transform size for the first partition would be too short here.
 TEST(ConvolutionReverb, PlaysResponsesInTheShortestBlocks)
 {
     constexpr int kFrames = 4096;

@@ -7,7 +7,7 @@ TEST(Delay, DelaysEachChannelByItsOwnTime)
     EffectRig rig(ZIRK_DSP_TYPE_DELAY);
     rig->setParameterFloat(ZIRK_DSP_DELAY_MAX_DELAY, 100);
     rig->setParameterFloat(ZIRK_DSP_DELAY_DELAY_CH0, 10);      // 480 samples
-    rig->setParameterFloat(ZIRK_DSP_DELAY_DELAY_CH0 + 1, 500); // longer than the line, so that it is limited to 100 ms
+    rig->setParameterFloat(ZIRK_DSP_DELAY_DELAY_CH0 + 1, 500); // longer than the delay line, so it is limited to 100 ms
     const Signal out = rig.process(stereo(impulse(8192), impulse(8192)));
     EXPECT_EQ(out.left()[480], 1);
     EXPECT_EQ(out.right()[4800], 1);
@@ -15,7 +15,7 @@ TEST(Delay, DelaysEachChannelByItsOwnTime)
     rig->getParameterFloat(ZIRK_DSP_DELAY_DELAY_CH0 + 1, &delay, nullptr, 0);
     EXPECT_EQ(delay, 100);
 
-    rig->setParameterFloat(ZIRK_DSP_DELAY_MAX_DELAY, 1000); // the line is long enough now
+    rig->setParameterFloat(ZIRK_DSP_DELAY_MAX_DELAY, 1000); // the delay line is long enough now
     EXPECT_EQ(rig.process(stereo(impulse(30000), impulse(30000))).right()[24000], 1);
 }
 
@@ -61,8 +61,8 @@ TEST(Delays, DoNotRepeatTheStepOfAReset)
     }
 }
 
-// When the delay changes, also to one for which the line must grow, the old echoes are still heard and there is no
-// click.
+// When the delay changes, also to a value that needs a longer delay line, the old echoes are still heard and there is
+// no click.
 TEST(Echo, KeepsItsSoundWhileTheDelayChanges)
 {
     for (int mode : {0, 1})
@@ -84,13 +84,13 @@ TEST(Echo, KeepsItsSoundWhileTheDelayChanges)
     }
 }
 
-// What a full line holds must still be heard after it has grown twice.
+// The samples in a full delay line must still be heard after the line has grown twice.
 TEST(Echo, KeepsItsContentWhenItsDelayLineGrows)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);
     rig->setParameterFloat(ZIRK_DSP_ECHO_FEEDBACK, 0);
     rig->setParameterFloat(ZIRK_DSP_ECHO_DRY_LEVEL, -80);     // only the echo is heard
-    rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, 2); // delays change at once
+    rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, 2); // delays change immediately
     Samples clicks = silence(512 * 500);
     for (size_t i = 0; i < clicks.size(); i += 7000)
         clicks[i] = 0.5f;
@@ -157,6 +157,7 @@ TEST(ITEcho, DelaysLeftAndRightSeparately)
     rig->setParameterFloat(ZIRK_DSP_ITECHO_LEFT_DELAY, 10);
     rig->setParameterFloat(ZIRK_DSP_ITECHO_RIGHT_DELAY, 20);
     const Signal out = rig.process(stereo(impulse(4096), impulse(4096)));
+    // By default, the dry signal and the echo have half of the level, and so has each repeat.
     EXPECT_NEAR(out.left()[0], 0.5f, 1e-6f);
     EXPECT_NEAR(out.left()[480], 0.5f, 1e-6f);
     EXPECT_NEAR(out.left()[960], 0.25f, 1e-6f);

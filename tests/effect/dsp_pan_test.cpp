@@ -51,7 +51,7 @@ public:
     ZIRK::System *system() const { return mEngine.system(); }
 
     Signal render(int blocks) { return mEngine.renderBlocks(blocks); }
-    // The gains after all ramps.
+    // Renders until all ramps are over, and returns the gains.
     Samples renderGains()
     {
         const Signal out = render(3);
@@ -71,6 +71,7 @@ private:
     ZIRK::Channel *mChannel = nullptr;
 };
 
+// The position of the source relative to each listener, and the weight of that listener.
 ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI makeAttributes(std::initializer_list<std::pair<ZIRK_VECTOR, float>> listeners)
 {
     ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {};
@@ -94,7 +95,7 @@ TEST(PanUnit, PassesSoundUnchangedByDefault)
     EXPECT_EQ(difference(out.right(), signal.right()), 0);
 }
 
-// The left channel alone is a point, which the axis and the separation move.
+// Only the left channel has a sound, so the source is a point. The axis and the separation move it.
 TEST(PanUnit, RotatesAndNarrowsAStereoSource)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO, stereo(constant(1, 512 * 40), silence(512 * 40)));
@@ -173,15 +174,15 @@ TEST(PanUnit, FadesWithTheDistanceOfTheNearestListener)
     };
     EXPECT_NEAR(overallGain(), 1, 1e-6) << "without 3D";
     rig->setParameterFloat(PAN_BLEND, 1);
-    EXPECT_NEAR(overallGain(), 0.5f, 1e-6) << "5 of 10 to the right";
+    EXPECT_NEAR(overallGain(), 0.5f, 1e-6) << "at 6, halfway from 1 to 11";
     ZIRK_DSP_PARAMETER_ATTENUATION_RANGE range = {0, 8};
     rig->setParameterData(RANGE, &range, sizeof(range));
-    EXPECT_NEAR(overallGain(), 0.5f, 1e-6) << "the host's own distances count";
+    EXPECT_NEAR(overallGain(), 0.5f, 1e-6) << "the unit's own distances apply";
     rig->setParameterBool(OVERRIDE_RANGE, false);
-    EXPECT_NEAR(overallGain(), 0.25f, 1e-6) << "the event's distances count";
+    EXPECT_NEAR(overallGain(), 0.25f, 1e-6) << "the event's distances apply";
     attributes = makeAttributes({{{0, 0, 1}, 0}, {{0, 0, 1}, 0}});
     EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
-    EXPECT_EQ(overallGain(), 0) << "nobody hears it";
+    EXPECT_EQ(overallGain(), 0) << "no listener has a weight";
 }
 
 // The remaining speakers must play the sound in the same way as for a 3D channel.
@@ -249,7 +250,7 @@ TEST(PanUnit, RawSpeakersFadeWithDistanceToo)
     ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 512 * 8))));
     EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
     EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
-    EXPECT_EQ(engine.renderBlocks(2).channel(0, 0, 1024), constant(0.5f, 1024)) << "5 of 10 to the end";
+    EXPECT_EQ(engine.renderBlocks(2).channel(0, 0, 1024), constant(0.5f, 1024)) << "at 6, halfway from 1 to 11";
     attributes = makeAttributes({{{0, 0, 1}, 0.25f}, {{0, 0, 6}, 0.5f}});
     EXPECT_EQ(unit->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
     EXPECT_EQ(engine.renderBlocks(3).channel(0, 1024, 1536), constant(0.5f, 512)) << "0.25 * 1 + 0.5 * 0.5";
@@ -257,7 +258,7 @@ TEST(PanUnit, RawSpeakersFadeWithDistanceToo)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-// No update comes in between, as on a device that runs by itself.
+// The position is set and the sound starts without an update in between, as on a device that runs by itself.
 TEST(PanUnit, ANewPositionAppliesFromTheStartOfTheNextSound)
 {
     OfflineEngine engine;
@@ -348,5 +349,5 @@ TEST(PanUnit, NaNNeverReachesTheOutput)
     rig.expectGains({kHalfPower, kHalfPower}, "the first listener alone counts");
     attributes.relative[1].position.y = NAN;
     EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_ERR_BAD_FLOAT);
-    rig.expectGains({kHalfPower, kHalfPower}, "as before");
+    rig.expectGains({kHalfPower, kHalfPower}, "unchanged by the invalid position");
 }

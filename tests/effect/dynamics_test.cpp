@@ -34,8 +34,8 @@ TEST(Limiter, KeepsToTheCeilingWhenItIsResetInALoudSound)
 TEST(Normalize, ReachesItsGainInTheFadeTime)
 {
     EffectRig rig(ZIRK_DSP_TYPE_NORMALIZE);
-    rig->setParameterFloat(ZIRK_DSP_NORMALIZE_FADE_IN_TIME, 100); // falls by 1 in 100 ms
-    const int fallBlocks = 48 * 75 / 512;                         // blocks for the way from 1 to 0.25
+    rig->setParameterFloat(ZIRK_DSP_NORMALIZE_FADE_IN_TIME, 100); // the measured peak falls by 1 in 100 ms
+    const int fallBlocks = 48 * 75 / 512; // blocks in which the measured peak falls from 1 to 0.25
     const Samples out = rig.process(constant(0.25f, 512 * 20));
     EXPECT_NEAR(out[0], 0.25f, 1e-3f);
     EXPECT_LT(out[512 * fallBlocks], 0.99f);

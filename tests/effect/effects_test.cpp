@@ -179,7 +179,7 @@ static std::vector<std::pair<Setting, Setting>> rangesOf(const ZIRK_DSP_DESCRIPT
 // In a game each event has effects of its own. The attack of a sound must not differ because its effects are new.
 TEST_P(EveryEffect, TreatsAFirstSoundLikeAnyOther)
 {
-    // Oscillators stand still, or take a whole number of cycles in the time between the sounds.
+    // These settings stop the oscillators of the units, or let them take a whole number of cycles between the sounds.
     static const std::pair<ZIRK_DSP_TYPE, Setting> kFixedSettings[] = {
         {ZIRK_DSP_TYPE_CHORUS, {ZIRK_DSP_CHORUS_RATE, 0}},
         {ZIRK_DSP_TYPE_FLANGE, {ZIRK_DSP_FLANGE_RATE, 0}},

@@ -7,7 +7,7 @@
 
 using Complex = std::complex<double>;
 
-static Complex oneSampleDelay(double frequency) // z^-1 at 48 kHz
+static Complex oneSampleDelay(double frequency) // the transfer function z^-1 at 48 kHz
 {
     return std::polar(1.0, -2 * M_PI * frequency / 48000);
 }
@@ -55,7 +55,7 @@ static double resonantHighpass(double frequency, double cutoff, double resonance
     return std::abs(s * s / (s * s + s / resonance + 1.0));
 }
 
-// The factor of a one-pole filter with the time constant of its cutoff.
+// The feedback factor of a one-pole filter with the time constant 1 / (2 pi cutoff).
 static double onePoleFactor(double cutoff)
 {
     const double time = 1 / (2 * M_PI * cutoff);
@@ -103,7 +103,8 @@ TEST(LowpassFilter, IsTransparentWhenItIsOpen)
     EXPECT_EQ(difference(rig.process(tone), tone), 0);
 }
 
-// Far below the sample rate, the coefficients are so near to their limits that small errors change the level.
+// When the cutoff is far below the sample rate, the coefficients are so near to their limits that rounding errors
+// change the level.
 TEST(LowpassFilter, KeepsTheLevelBelowAVeryLowCutoff)
 {
     const struct
@@ -237,7 +238,7 @@ TEST(MultibandEqualizer, FiltersAtLowFrequenciesAreTheSameAtEveryRate)
     {
         EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ, {.rate = rate});
         rig->setParameterFloat(ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, 40); // a low-pass of 12 dB
-        const Samples out = rig.process(sine(160, rate, rate, 0.5f));
+        const Samples out = rig.process(sine(160, rate, rate, 0.5f));  // two octaves above the cutoff
         EXPECT_NEAR(20 * std::log10(rms(Samples(out.begin() + rate / 2, out.end())) / std::sqrt(0.125f)), -24, 1)
             << rate;
     }
@@ -278,7 +279,8 @@ TEST(MultibandEqualizer, RampsQuicklyToNewSettings)
     }
 }
 
-// The crossover moves past a tone, from a band with another gain. The tone must not bend more than by itself.
+// The crossover moves past the frequency of a tone, so the tone changes to a band with another gain. Its slope must not
+// change faster than the slope of the tone itself.
 TEST(MovingFilters, MovingACrossoverIsSmoothInBlocksOfAnyLength)
 {
     for (const unsigned int blockLength : {512, 64})
@@ -361,7 +363,7 @@ TEST(MovingFilters, StayStableAtLowFrequencies)
         std::vector<Setting> settings;
         int parameter;
         unsigned int blockLength;
-        float loudest; // at rest 0.8, and with the low shelf 3.1
+        float loudest; // while nothing changes, the peak is 0.8, or 3.1 with the low shelf
     } cases[] = {{ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 1}}, ZIRK_DSP_THREE_EQ_LOW_CROSSOVER, 512, 3},
                  {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 2}}, ZIRK_DSP_THREE_EQ_LOW_CROSSOVER, 512, 3},
                  {ZIRK_DSP_TYPE_MULTIBAND_EQ,
@@ -423,6 +425,6 @@ TEST(DistanceFilter, AJumpInDistanceLeavesNoClick)
     channel->set3DDistanceFilter(true, 1, 4000);
     const Samples far = engine.renderBlocks(10).left();
     out.insert(out.end(), far.begin(), far.end());
-    for (size_t i = 512 * 19; i < out.size(); ++i) // no sharp bend
+    for (size_t i = 512 * 19; i < out.size(); ++i) // a click would be a sudden change of the slope
         ASSERT_NEAR(out[i], 2 * out[i - 1] - out[i - 2], 0.002f) << i;
 }

@@ -30,6 +30,7 @@ TEST(Chorus, TheMixAddsItsVoicesOneByOne)
 
     rig->setParameterFloat(ZIRK_DSP_CHORUS_MIX, 50); // the left channel has only the first voice
     const Signal half = rig.process(stereo(tone, tone));
+    // At this mix, the dry signal and the first voice have the level 0.8 each.
     for (int i = 1024; i < 2048; ++i)
     {
         ASSERT_NEAR(half.left()[i], tone[i] * 1.6f, 1e-4f);

@@ -72,7 +72,7 @@ TEST(PitchShifter, KeepsTheLevelOfASungNote)
         }
 }
 
-// Both sides have the same melody and a little noise of their own. What they have in common must stay in the middle.
+// Both sides have the same melody and a little noise of their own. What they have in common must stay in the centre.
 TEST(PitchShifter, KeepsTheCentreOfTheStereoImage)
 {
     const auto correlation = [](const Signal &signal)
@@ -124,7 +124,7 @@ TEST(PitchShifter, PlaysEachHitOfADrumAlike)
     }
 }
 
-// Rain on the left, a soft note on the right. By chance the noise often has the note's frequency, too.
+// Rain on the left, a quiet note on the right. By chance the noise often has the note's frequency, too.
 TEST(PitchShifter, KeepsANoteBesideNoiseOnTheOtherSide)
 {
     std::mt19937 random(1);

@@ -13,7 +13,7 @@ double linear(double decibels)
 {
     return decibels <= -80 ? 0 : std::pow(10, decibels / 20);
 }
-// The part of the remaining way that an envelope moves in each frame.
+// The part of the distance to its target that an envelope covers in each frame.
 double envelopeStep(double ms, double hz)
 {
     return 1 - std::exp(-3.11127 / (ms * 0.001 * hz));

@@ -33,7 +33,7 @@ protected:
         EXPECT_EQ(bus->release(), ZIRK_OK);
     }
 
-    // The channel itself is muted, so that only the return is heard.
+    // Plays a signal that is heard only through the return, as the channel itself is muted.
     void playSent(float value, float level) { playSent(constant(value, 8192), level); }
     void playSent(const Samples &signal, float level)
     {
@@ -273,16 +273,16 @@ TEST(Transceiver, ChangingItsSettingsLeavesNoStep)
     } changes[] = {
         {"the receiver's channel", [&](bool isDisconnected) { return setChannel(receiver, isDisconnected); }},
         {"the transmitter's channel", [&](bool isDisconnected) { return setChannel(transmitter, isDisconnected); }},
-        {"its mode", [&](bool isDisconnected)
+        {"the transmitter's mode", [&](bool isDisconnected)
          { return transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, !isDisconnected); }},
-        {"its bypass", [&](bool isDisconnected) { return transmitter->setBypass(isDisconnected); }},
-        {"its place in the chain",
+        {"the transmitter's bypass", [&](bool isDisconnected) { return transmitter->setBypass(isDisconnected); }},
+        {"the transmitter's place in its chain",
          [&](bool isDisconnected)
          {
              return isDisconnected ? channel->removeDSP(transmitter)
                                    : channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, transmitter);
          }},
-        {"the receiver's place", [&](bool isDisconnected)
+        {"the receiver's place in its chain", [&](bool isDisconnected)
          { return isDisconnected ? radio.group->removeDSP(receiver) : radio.group->addDSP(0, receiver); }}};
     constexpr float kSteepest = 0.5f * 2 / 60; // at the end of a bypass, input and level of the unit rise together
     float last = 0.5f;
@@ -297,7 +297,7 @@ TEST(Transceiver, ChangingItsSettingsLeavesNoStep)
             }
             EXPECT_NEAR(last, isDisconnected ? 0 : 0.5f, 1e-6f) << name << " " << isDisconnected;
         }
-    EXPECT_EQ(radio.group->removeDSP(receiver), ZIRK_OK); // removed and added again in one frame
+    EXPECT_EQ(radio.group->removeDSP(receiver), ZIRK_OK); // removed and added again between two blocks
     EXPECT_EQ(radio.group->addDSP(0, receiver), ZIRK_OK);
     for (const float sample : radio.engine.renderBlocks(4).left())
         ASSERT_LT(std::abs(sample - std::exchange(last, sample)), kSteepest);
@@ -327,7 +327,7 @@ TEST(Transceiver, ANewTransmitterChannelStartsWithoutOldSound)
         EXPECT_EQ(receiver->setParameterInt(ZIRK_DSP_TRANSCEIVER_CHANNEL, 5 + i), ZIRK_OK);
         EXPECT_NEAR(engine.renderBlocks(3).left().back(), 1, 1e-6f);
         EXPECT_EQ(transmitter->setParameterInt(ZIRK_DSP_TRANSCEIVER_CHANNEL, 5 + i), ZIRK_OK);
-        EXPECT_NEAR(peak(engine.renderBlocks(1).left()), 1, 1e-6f) << "it is heard a block later";
+        EXPECT_NEAR(peak(engine.renderBlocks(1).left()), 1, 1e-6f) << "the new channel is heard one block later";
         EXPECT_NEAR(engine.renderBlocks(2).left().back(), 1.5f, 1e-6f);
         EXPECT_EQ(transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, false), ZIRK_OK);
         engine.renderBlocks(2);

@@ -31,7 +31,7 @@ public:
     void play(const Samples &sound) { mEngine.play(mEngine.sound(stereo(sound, sound))); }
     Samples render(float seconds) { return mEngine.renderBlocks(int(seconds * 48000 / mBlockLength)).left(); }
 
-    // The level of what is heard together with a new, inaudible sound.
+    // Plays a new, inaudible sound, so that the unit runs. Returns the level of old sounds that are still heard.
     float renderOldSounds()
     {
         play(constant(1e-5f, 48000));
@@ -85,7 +85,7 @@ TEST(AfterASound, UnitsRingOutAndKeepNothingForTheNext)
     }
 }
 
-// The listener enters a larger room, or the feedback of a held echo is turned down.
+// The listener enters a larger room, or the feedback of an endless echo is turned down.
 TEST(AfterASound, ATailFollowsNewSettings)
 {
     const struct
