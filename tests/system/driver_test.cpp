@@ -109,7 +109,7 @@ protected:
         EXPECT_EQ(gDevice.openings, 0) << "each init has its close";
     }
 
-    ZIRK_OUTPUTTYPE output()
+    ZIRK_OUTPUTTYPE currentOutput()
     {
         ZIRK_OUTPUTTYPE type = ZIRK_OUTPUTTYPE_AUTODETECT;
         EXPECT_EQ(mSystem->getOutput(&type), ZIRK_OK);
@@ -140,16 +140,16 @@ TEST_F(Driver, AnOutputThatFailsToRestartOnceIsTriedAgain)
     } failures[] = {{"init", [](Device &d) { d.initResult = ZIRK_ERR_DEVICE_INIT; }},
                     {"start", [](Device &d) { d.startResult = ZIRK_ERR_DEVICE_INIT; }},
                     {"no driver", [](Device &d) { d.drivers.clear(); }}};
-    for (const bool sleeps : {false, true})
+    for (const bool isSuspended : {false, true})
         for (const auto &failure : failures)
         {
             SCOPED_TRACE(failure.name);
-            if (sleeps)
+            if (isSuspended)
             {
                 EXPECT_EQ(mSystem->mixerSuspend(), ZIRK_OK);
             }
             failure.fail(gDevice);
-            if (sleeps)
+            if (isSuspended)
                 mSystem->mixerResume();
             else
                 gDevice.state->requestreset(gDevice.state);
@@ -160,7 +160,7 @@ TEST_F(Driver, AnOutputThatFailsToRestartOnceIsTriedAgain)
                 [&]
                 {
                     EXPECT_EQ(mSystem->update(), ZIRK_OK);
-                    return output() != ZIRK_OUTPUTTYPE_NOSOUND && gDevice.started >= 0;
+                    return currentOutput() != ZIRK_OUTPUTTYPE_NOSOUND && gDevice.started >= 0;
                 }));
         }
 }
@@ -221,14 +221,14 @@ TEST_F(Driver, AnOutputThatListsNoDriversMayBeChosenWhileAnotherPlays)
     plain.close = close;
     ASSERT_EQ(mSystem->registerOutput(&plain, &mHandle), ZIRK_OK);
     EXPECT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK);
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_PLUGIN);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_PLUGIN);
     changeDevices({});
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_PLUGIN);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_PLUGIN);
 
     gDevice.rate = 0; // a rate that the mixer must refuse
     ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     EXPECT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_ERR_INTERNAL_FAULT);
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND);
 }
 
 TEST_F(Driver, ABusyDeviceIsRefusedAndTheOldOnePlaysOn)
@@ -237,7 +237,7 @@ TEST_F(Driver, ABusyDeviceIsRefusedAndTheOldOnePlaysOn)
     gDevice.busy = 1;
     int driver = -1;
     EXPECT_EQ(mSystem->setDriver(1), ZIRK_ERR_DEVICE_IN_USE);
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_PLUGIN);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_PLUGIN);
     EXPECT_EQ(mSystem->getDriver(&driver), ZIRK_OK);
     EXPECT_EQ(driver, 0);
     EXPECT_EQ(gDevice.started, 0);
@@ -264,7 +264,7 @@ TEST_F(Driver, ADeviceThatFailsToStopIsReplaced)
     EXPECT_EQ(mSystem->setDriver(1), ZIRK_OK);
     EXPECT_EQ(gDevice.started, 1);
     EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND);
     EXPECT_EQ(gDevice.started, -1);
 }
 
@@ -306,7 +306,7 @@ TEST_F(Driver, ARegisteredOutputIsStillChosenAfterClose)
         gDevice.channels = channels;
         gDevice.mode = channels == 2 ? ZIRK_SPEAKERMODE_STEREO : ZIRK_SPEAKERMODE_5POINT1;
         ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
-        EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_PLUGIN);
+        EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_PLUGIN);
         ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
         EXPECT_EQ(mSystem->getSoftwareFormat(nullptr, &mode, nullptr), ZIRK_OK);
         EXPECT_EQ(mode, gDevice.mode);
@@ -330,7 +330,7 @@ TEST_F(Driver, WithoutAnyDeviceTheEngineRunsInSilence)
     gDevice.initResult = ZIRK_ERR_NO_DEVICE;
     LogCapture log;
     EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND);
     EXPECT_TRUE(log.contains("No output sound devices found - switching output mode to ZIRK_OUTPUTTYPE_NOSOUND\n"));
 
     // Any other failure is reported to the host.
@@ -343,7 +343,7 @@ TEST_F(Driver, UnloadingAnOutputWithoutADeviceKeepsTheEngineSilent)
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     ASSERT_EQ(mSystem->unloadPlugin(mHandle), ZIRK_OK);
     changeDevices({5});
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND);
 }
 
 TEST_F(Driver, OtherDeviceErrorsAreReturnedByInit)
@@ -369,9 +369,9 @@ TEST_F(Driver, PlaybackFollowsItsDeviceAndReturnsFromSilence)
     changeDevices({7, 1}); // the device that played is gone, and the first one takes over
     EXPECT_EQ(gDevice.started, 0);
     changeDevices({});
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND);
     changeDevices({5});
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_PLUGIN);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_PLUGIN);
     EXPECT_EQ(gDevice.started, 0);
 }
 
@@ -387,7 +387,7 @@ TEST_F(Driver, ADriverChosenForAnotherOutputIsReplacedByTheFirst)
     EXPECT_EQ(gDevice.started, 0);
 }
 
-TEST_F(Driver, DevicesWithoutGuidsAreToldApartByTheirNumbers)
+TEST_F(Driver, DevicesWithoutGuidsAreDistinguishedByTheirNumbers)
 {
     gDevice.drivers = {0, 0, 0};
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
@@ -407,14 +407,14 @@ TEST_F(Driver, ANewDeviceWithoutThePortStillPlaysTheMainMix)
     ASSERT_EQ(mSystem->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 0, group, false), ZIRK_OK);
     gDevice.portResult = ZIRK_ERR_BAD_ARGUMENT;
     EXPECT_EQ(mSystem->setDriver(1), ZIRK_OK);
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_PLUGIN);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_PLUGIN);
     EXPECT_EQ(gDevice.started, 1);
     EXPECT_EQ(mSystem->update(), ZIRK_OK);
     EXPECT_EQ(mSystem->detachChannelGroupFromPort(group), ZIRK_OK);
 }
 
 // After a restart of the device the speakers are at their default positions again.
-TEST_F(Driver, AStillSoundFollowsTheSpeakersWhenTheDeviceStartsAnew)
+TEST_F(Driver, ASoundThatDoesNotMoveUsesTheDefaultSpeakersAfterARestart)
 {
     static ZIRK_OUTPUT_STATE *device;
     static float block[1024][2];

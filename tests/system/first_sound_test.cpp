@@ -38,7 +38,7 @@ protected:
             ASSERT_EQ(mSystem->update(), ZIRK_OK);
     }
     // Ends the system, which completes the file.
-    WavFile output()
+    WavFile finishAndReadOutput()
     {
         EXPECT_EQ(mSystem->release(), ZIRK_OK);
         mSystem = nullptr;
@@ -53,7 +53,7 @@ protected:
 TEST_F(FirstSound, SilenceHasTheRightLengthUnderTheRightHeader)
 {
     update(10);
-    const WavFile wav = output();
+    const WavFile wav = finishAndReadOutput();
     EXPECT_TRUE(wav.complete);
     EXPECT_EQ(wav.format, 1);
     EXPECT_EQ(wav.bits, 16);
@@ -89,7 +89,7 @@ TEST_F(FirstSound, PlaysAWavFileFromDiskSampleForSample)
     EXPECT_FALSE(playing);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 
-    const WavFile wav = output();
+    const WavFile wav = finishAndReadOutput();
     ASSERT_GE(wav.signal.frames(), 3000);
     EXPECT_EQ(wav.signal.left(0, 3000), left);
     EXPECT_EQ(wav.signal.right(0, 3000), right);
@@ -117,5 +117,5 @@ TEST_F(FirstSound, AStreamKeepsUpWithAFastRender)
     }
     sound->release();
     EXPECT_NEAR(blocks, 48000 * 8 / kBlock, 5);
-    EXPECT_EQ(difference(output().signal.left(0, 48000 * 8), ramp), 0.0f);
+    EXPECT_EQ(difference(finishAndReadOutput().signal.left(0, 48000 * 8), ramp), 0.0f);
 }

@@ -187,14 +187,14 @@ TEST(SystemLife, MayCloseWhileOtherThreadsCall)
     };
     ZIRK::System *system = ::create();
     ZIRK::System *other = ::create();
-    std::atomic<bool> end = false;
+    std::atomic<bool> isOver = false;
     std::atomic<int> refused = 0;
     const auto repeat = [&](auto call)
     {
         return std::thread(
             [&, call]
             {
-                while (!end)
+                while (!isOver)
                     if (const ZIRK_RESULT result = call(); result != ZIRK_OK)
                     {
                         EXPECT_EQ(result, ZIRK_ERR_NOT_INITIALISED);
@@ -230,7 +230,7 @@ TEST(SystemLife, MayCloseWhileOtherThreadsCall)
         EXPECT_EQ(other->release(), ZIRK_OK);
         other = ::create();
     }
-    end = true;
+    isOver = true;
     for (std::thread &caller : callers)
         caller.join();
     EXPECT_GT(refused, 0);
@@ -244,13 +244,13 @@ TEST(SystemLife, MayInitialiseAgainWhileOtherThreadsCall)
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
     ZIRK::System *system = create();
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
-    std::atomic<bool> end = false;
+    std::atomic<bool> isOver = false;
     std::thread callers[3];
     for (std::thread &caller : callers)
         caller = std::thread(
             [&]
             {
-                while (!end)
+                while (!isOver)
                     system->setDriver(0); // refused while the system closes
             });
     for (int life = 0; life < 100; ++life)
@@ -258,7 +258,7 @@ TEST(SystemLife, MayInitialiseAgainWhileOtherThreadsCall)
         EXPECT_EQ(system->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
         EXPECT_EQ(system->close(), ZIRK_OK);
     }
-    end = true;
+    isOver = true;
     for (std::thread &caller : callers)
         caller.join();
     EXPECT_EQ(system->release(), ZIRK_OK);
@@ -284,19 +284,19 @@ TEST(SystemLife, ReleaseWithoutInitFreesReverbZonesAndGeometry)
 // The host's heap. It refuses one request, or all requests after that, and counts the blocks that are not freed.
 std::atomic<int> gRequestsLeft;
 std::atomic<bool> gHeapIsEmpty;
-std::atomic<int> gBlocksOut;
+std::atomic<int> gBlocksInUse;
 
 void *failingAlloc(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
 {
     const int left = gRequestsLeft--;
     if (left == 0 || (left < 0 && gHeapIsEmpty))
         return nullptr;
-    ++gBlocksOut;
+    ++gBlocksInUse;
     return std::malloc(size);
 }
 void countingFree(void *memory, ZIRK_MEMORY_TYPE, const char *)
 {
-    --gBlocksOut;
+    --gBlocksInUse;
     std::free(memory);
 }
 
@@ -307,7 +307,7 @@ int failAtEachRequest(bool heapIsEmpty)
     for (bool succeeded = false; !succeeded; failures += !succeeded)
     {
         SCOPED_TRACE("request " + std::to_string(failures));
-        gBlocksOut = 0;
+        gBlocksInUse = 0;
         gRequestsLeft = failures;
         gHeapIsEmpty = heapIsEmpty;
         ZIRK::System *system = nullptr;
@@ -325,12 +325,12 @@ int failAtEachRequest(bool heapIsEmpty)
         if (system)
         {
             // A failed init can be repeated when there is memory again.
-            const ZIRK_RESULT repaired = heapIsEmpty && !succeeded ? ZIRK_ERR_NO_MEMORY : ZIRK_OK;
-            EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), initialised ? ZIRK_ERR_AFTER_INIT : repaired);
+            const ZIRK_RESULT retryResult = heapIsEmpty && !succeeded ? ZIRK_ERR_NO_MEMORY : ZIRK_OK;
+            EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), initialised ? ZIRK_ERR_AFTER_INIT : retryResult);
             EXPECT_EQ(system->release(), ZIRK_OK);
         }
         // A search for devices may end later, on a thread of its own.
-        EXPECT_TRUE(waitUntil([] { return gBlocksOut == 0; }));
+        EXPECT_TRUE(waitUntil([] { return gBlocksInUse == 0; }));
         if (testing::Test::HasFailure())
             break;
     }

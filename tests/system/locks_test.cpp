@@ -8,7 +8,7 @@
 
 namespace
 {
-SystemI *inside(const OfflineEngine &engine)
+SystemI *implementationOf(const OfflineEngine &engine)
 {
     SystemI *system = nullptr;
     EXPECT_EQ(SystemI::validate(engine.system(), &system, nullptr), ZIRK_OK);
@@ -25,7 +25,7 @@ template <class Call> ZIRK_RESULT onAnotherThread(Call call)
 TEST(SystemLocks, CallsThatLockAreRefusedInANonBlockingCallback)
 {
     OfflineEngine engine;
-    SystemI *system = inside(engine);
+    SystemI *system = implementationOf(engine);
     ZIRK::Reverb3D *zone = nullptr;
     ASSERT_EQ(engine->createReverb3D(&zone), ZIRK_OK);
     ASSERT_EQ(system->enterUserCallback(true), ZIRK_OK);
@@ -58,7 +58,7 @@ TEST(SystemLocks, CallsThatLockAreRefusedInANonBlockingCallback)
 TEST(SystemLocks, FileCallbacksGetTheLockDuringContinuousUpdates)
 {
     OfflineEngine engine;
-    SystemI *system = inside(engine);
+    SystemI *system = implementationOf(engine);
     const auto work = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     { return ZIRK_OS_Time_Sleep(5); };
     ASSERT_EQ(engine->setCallback(work, ZIRK_SYSTEM_CALLBACK_PREUPDATE), ZIRK_OK);
@@ -80,7 +80,7 @@ TEST(SystemLocks, FileCallbacksGetTheLockDuringContinuousUpdates)
 TEST(SystemLocks, ReleasingGeometryInACallbackRunsNoUpdate)
 {
     OfflineEngine engine;
-    SystemI *system = inside(engine);
+    SystemI *system = implementationOf(engine);
     ZIRK::Geometry *walls = nullptr;
     ASSERT_EQ(engine->createGeometry(1, 3, &walls), ZIRK_OK);
     const uint32_t updates = system->mUpdateCount;
@@ -93,19 +93,19 @@ TEST(SystemLocks, ReleasingGeometryInACallbackRunsNoUpdate)
 TEST(SystemLocks, AThreadThatLocksTheMixerCountsAsTheMixerThread)
 {
     OfflineEngine engine;
-    SystemI *system = inside(engine);
-    const auto asked = [&] { return system->isInMixerThread() ? ZIRK_OK : ZIRK_ERR_WRONG_THREAD; };
-    EXPECT_EQ(asked(), ZIRK_ERR_WRONG_THREAD);
+    SystemI *system = implementationOf(engine);
+    const auto checkThread = [&] { return system->isInMixerThread() ? ZIRK_OK : ZIRK_ERR_WRONG_THREAD; };
+    EXPECT_EQ(checkThread(), ZIRK_ERR_WRONG_THREAD);
     EXPECT_EQ(engine->lockDSP(), ZIRK_OK);
     EXPECT_EQ(engine->lockDSP(), ZIRK_OK);
     EXPECT_EQ(engine->unlockDSP(), ZIRK_OK);
-    EXPECT_EQ(asked(), ZIRK_OK);
-    EXPECT_EQ(onAnotherThread(asked), ZIRK_ERR_WRONG_THREAD);
+    EXPECT_EQ(checkThread(), ZIRK_OK);
+    EXPECT_EQ(onAnotherThread(checkThread), ZIRK_ERR_WRONG_THREAD);
     EXPECT_EQ(engine->unlockDSP(), ZIRK_OK);
-    EXPECT_EQ(asked(), ZIRK_ERR_WRONG_THREAD);
+    EXPECT_EQ(checkThread(), ZIRK_ERR_WRONG_THREAD);
 }
 
-ZIRK_RESULT keepMixer(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+ZIRK_RESULT lockMixerBriefly(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
 {
     system->lockDSP();
     return system->unlockDSP();
@@ -117,19 +117,19 @@ TEST(SystemLocks, AThreadThatLocksTheMixerMayCallDuringAnUpdate)
     for (const bool isRealTime : {false, true})
     {
         OfflineEngine engine{{.isRealTime = isRealTime}};
-        EXPECT_EQ(engine->setCallback(keepMixer, ZIRK_SYSTEM_CALLBACK_PREUPDATE), ZIRK_OK);
+        EXPECT_EQ(engine->setCallback(lockMixerBriefly, ZIRK_SYSTEM_CALLBACK_PREUPDATE), ZIRK_OK);
         ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 48000))));
-        std::atomic<bool> keeps = false;
+        std::atomic<bool> isLocked = false;
         std::thread other(
             [&]
             {
                 EXPECT_EQ(engine->lockDSP(), ZIRK_OK);
-                keeps = true;
+                isLocked = true;
                 std::this_thread::sleep_for(std::chrono::milliseconds(20)); // time for the update to reach the lock
                 EXPECT_EQ(channel->setVolume(0.5f), ZIRK_OK);
                 EXPECT_EQ(engine->unlockDSP(), ZIRK_OK);
             });
-        while (!keeps)
+        while (!isLocked)
             std::this_thread::yield();
         engine.renderBlocks(2);
         other.join();
@@ -141,17 +141,17 @@ TEST(SystemLocks, ManyStartsDoNotWaitForTheMixer)
 {
     OfflineEngine engine{{.maxChannels = 1, .softwareChannels = 0}};
     ZIRK::Sound *sound = engine.sound(mono(constant(1.0f, 48000)));
-    std::atomic<bool> mixes = false, haveStarted = false;
+    std::atomic<bool> isMixing = false, haveStarted = false;
     std::thread mixer(
         [&]
         {
-            const SystemCrit graph(inside(engine), CRIT_DSP_GRAPH);
-            mixes = true;
+            const SystemCrit graph(implementationOf(engine), CRIT_DSP_GRAPH);
+            isMixing = true;
             for (int ms = 0; ms < 5000 && !haveStarted; ++ms)
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
             EXPECT_TRUE(haveStarted);
         });
-    while (!mixes)
+    while (!isMixing)
         std::this_thread::yield();
     for (int i = 0; i < 20; ++i)
         engine.play(sound);
@@ -223,10 +223,10 @@ TEST(SystemLocks, AnotherThreadMayReleaseASoundDuringAnErrorCallback)
     EXPECT_EQ(released, ZIRK_OK);
 }
 
-std::vector<ZIRK_RESULT> gEnds;
+std::vector<ZIRK_RESULT> gResults;
 ZIRK_RESULT endSystem(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
 {
-    gEnds.insert(gEnds.end(), {system->close(), system->release()});
+    gResults.insert(gResults.end(), {system->close(), system->release()});
     return ZIRK_OK;
 }
 ZIRK_RESULT endSystemWithChannel(ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTROL_TYPE,
@@ -239,13 +239,13 @@ ZIRK_RESULT endSystemWithChannel(ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTR
 
 TEST(SystemLocks, NoCallbackMayCloseOrReleaseItsSystem)
 {
-    gEnds.clear();
+    gResults.clear();
     OfflineEngine engine;
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 100))));
     EXPECT_EQ(channel->setCallback(endSystemWithChannel), ZIRK_OK);
     EXPECT_EQ(engine->setCallback(endSystem, ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTUPDATE), ZIRK_OK);
     engine.renderBlocks(3);
     EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
-    EXPECT_EQ(gEnds, std::vector<ZIRK_RESULT>(14, ZIRK_ERR_WRONG_THREAD)); // two results from each of 7 callbacks
+    EXPECT_EQ(gResults, std::vector<ZIRK_RESULT>(14, ZIRK_ERR_WRONG_THREAD)); // two results from each of 7 callbacks
 }
 } // namespace

@@ -107,8 +107,8 @@ TEST(Mixing, AllocatesNothingAfterTheFirstBlocks)
 TEST(Mixing, GivesTheSameSamplesForTheSameCalls)
 {
     const auto play = [] { return Scene().render(60).samples; };
-    const std::vector<float> alone = play();
-    EXPECT_GT(rms(alone), 0.001f);
+    const std::vector<float> expected = play();
+    EXPECT_GT(rms(expected), 0.001f);
     std::atomic<bool> done = false;
     std::vector<std::thread> busy;
     for (unsigned i = 0; i < std::thread::hardware_concurrency(); ++i)
@@ -118,12 +118,12 @@ TEST(Mixing, GivesTheSameSamplesForTheSameCalls)
                 while (!done)
                     ;
             });
-    const std::vector<float> crowded = play();
+    const std::vector<float> onABusyMachine = play();
     done = true;
     for (std::thread &thread : busy)
         thread.join();
-    ASSERT_EQ(crowded.size(), alone.size());
-    EXPECT_EQ(std::memcmp(crowded.data(), alone.data(), alone.size() * sizeof(float)), 0);
+    ASSERT_EQ(onABusyMachine.size(), expected.size());
+    EXPECT_EQ(std::memcmp(onABusyMachine.data(), expected.data(), expected.size() * sizeof(float)), 0);
 }
 
 TEST(Mixing, StartsASoundAtItsVolumeAndChangesItWithoutAClick)

@@ -35,15 +35,15 @@ TEST(Playing, TheLeastImportantChannelIsStolen)
 {
     OfflineEngine engine({.maxChannels = 2});
     ZIRK::Sound *sound = engine.sound(mono(silence(48000)));
-    ZIRK::Channel *vital = engine.play(sound);
-    ZIRK::Channel *idle = engine.play(sound);
-    EXPECT_EQ(vital->setPriority(200), ZIRK_OK);
-    EXPECT_EQ(idle->setPriority(10), ZIRK_OK);
+    ZIRK::Channel *unimportant = engine.play(sound);
+    ZIRK::Channel *important = engine.play(sound);
+    EXPECT_EQ(unimportant->setPriority(200), ZIRK_OK);
+    EXPECT_EQ(important->setPriority(10), ZIRK_OK);
     engine.renderBlocks(1); // this update sorts the channels; priority 0 is the most important
     ZIRK::Channel *third = engine.play(sound);
-    EXPECT_TRUE(isPlaying(idle));
+    EXPECT_TRUE(isPlaying(important));
     EXPECT_TRUE(isPlaying(third));
-    EXPECT_EQ(vital->setVolume(1), ZIRK_ERR_CHANNEL_REUSED);
+    EXPECT_EQ(unimportant->setVolume(1), ZIRK_ERR_CHANNEL_REUSED);
     int playing = 0;
     EXPECT_EQ(engine->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
     EXPECT_EQ(playing, 2);
@@ -87,10 +87,10 @@ TEST(Playing, WithoutChannelsNothingPlays)
 
 TEST(Playing, FadesOutASoundThatLosesItsChannel)
 {
-    for (const bool isByGroup : {false, true})
+    for (const bool isGroupFull : {false, true})
     {
-        SCOPED_TRACE(isByGroup);
-        OfflineEngine engine({.maxChannels = isByGroup ? 2 : 1});
+        SCOPED_TRACE(isGroupFull);
+        OfflineEngine engine({.maxChannels = isGroupFull ? 2 : 1});
         ZIRK::Sound *const tone = engine.sound(stereo(constant(1, 4800), constant(1, 4800)));
         ZIRK::Sound *const next = engine.sound(mono(silence(4800)));
         ZIRK::SoundGroup *group = nullptr;
@@ -98,7 +98,7 @@ TEST(Playing, FadesOutASoundThatLosesItsChannel)
         EXPECT_EQ(group->setMaxAudible(1), ZIRK_OK);
         EXPECT_EQ(group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_STEAL_LOWEST), ZIRK_OK);
         for (ZIRK::Sound *sound : {tone, next})
-            EXPECT_EQ(sound->setSoundGroup(isByGroup ? group : nullptr), ZIRK_OK);
+            EXPECT_EQ(sound->setSoundGroup(isGroupFull ? group : nullptr), ZIRK_OK);
         engine.play(tone);
         engine.renderBlocks(2);
         engine.play(next);
@@ -224,18 +224,18 @@ TEST(Playing, ASoundGroupMutesNothingForASoundThatHasNotBegun)
 // One channel plays and another one waits for its start. Changes of the sound group must reach both, in any order.
 TEST(Playing, SoundGroupChangesReachPlayingAndWaitingChannels)
 {
-    using Act = void (*)(ZIRK::SoundGroup *);
-    const Act limit = [](ZIRK::SoundGroup *group)
+    using GroupChange = void (*)(ZIRK::SoundGroup *);
+    const GroupChange limit = [](ZIRK::SoundGroup *group)
     {
         group->setMaxAudible(1);
         group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE);
     };
-    const Act quiet = [](ZIRK::SoundGroup *group) { group->setVolume(0.25f); };
+    const GroupChange quiet = [](ZIRK::SoundGroup *group) { group->setVolume(0.25f); };
     const struct
     {
         const char *name;
-        Act before; // before the second channel plays
-        Act after;
+        GroupChange before; // before the second channel plays
+        GroupChange after;
         float level;
     } cases[] = {
         {"a volume", [](ZIRK::SoundGroup *) {}, quiet, 0.5f},
@@ -306,7 +306,7 @@ struct EndRecorder
 {
     std::vector<std::pair<void *, ZIRK::Sound *>> ends;
     int depth = 0;
-    std::function<void()> onFirst;
+    std::function<void()> onNextCallback;
 } gRecorder;
 ZIRK_RESULT recordEnd(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
                       void *, void *)
@@ -319,8 +319,8 @@ ZIRK_RESULT recordEnd(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE, ZI
     EXPECT_EQ(channel->getCurrentSound(&sound), ZIRK_OK);
     if (type == ZIRK_CHANNELCONTROL_CALLBACK_END)
         gRecorder.ends.emplace_back(name, sound);
-    if (const auto act = std::exchange(gRecorder.onFirst, nullptr))
-        act();
+    if (const auto action = std::exchange(gRecorder.onNextCallback, nullptr))
+        action();
     --gRecorder.depth;
     return ZIRK_OK;
 }
@@ -353,7 +353,7 @@ TEST(Playing, EndsCausedByACallbackAreReported)
     };
 
     playAll();
-    gRecorder.onFirst = [&]
+    gRecorder.onNextCallback = [&]
     {
         for (int i = 1; i < 4; ++i)
             EXPECT_EQ(channels[i]->stop(), ZIRK_OK);
@@ -365,7 +365,7 @@ TEST(Playing, EndsCausedByACallbackAreReported)
         engine.play(next);
     gRecorder = {};
     play(0);
-    gRecorder.onFirst = [&]
+    gRecorder.onNextCallback = [&]
     {
         for (int i = 1; i < 4; ++i) // each start steals the channel of the last one
             play(i);
@@ -388,9 +388,9 @@ TEST(Playing, EndsCausedByACallbackAreReported)
     {
         EXPECT_EQ(channels[++last]->stop(), ZIRK_OK);
         if (last < 3)
-            gRecorder.onFirst = stopNext;
+            gRecorder.onNextCallback = stopNext;
     };
-    gRecorder.onFirst = stopNext;
+    gRecorder.onNextCallback = stopNext;
     EXPECT_EQ(channels[0]->stop(), ZIRK_OK);
     EXPECT_EQ(gRecorder.ends.size(), 2u);
     engine.renderBlocks(2);

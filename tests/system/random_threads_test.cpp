@@ -44,7 +44,7 @@ public:
     };
 
     // Calls `change` with the object if no other thread uses it.
-    template <class Change> void own(Change change)
+    template <class Change> void useAlone(Change change)
     {
         int nobody = 0;
         if (!mUsers.compare_exchange_strong(nobody, kOwned))
@@ -86,12 +86,12 @@ struct World
     std::atomic<ZIRK::Channel *> channels[kChannels] = {}; // most of these channels have ended
     std::atomic<int> callbacks = 0;
 
-    auto &all(ZIRK::Sound *) { return sounds; }
-    auto &all(ZIRK::ChannelGroup *) { return groups; }
-    auto &all(ZIRK::DSP *) { return units; }
-    auto &all(ZIRK::SoundGroup *) { return soundGroups; }
-    auto &all(ZIRK::Geometry *) { return walls; }
-    auto &all(ZIRK::Reverb3D *) { return zones; }
+    auto &objectsOf(ZIRK::Sound *) { return sounds; }
+    auto &objectsOf(ZIRK::ChannelGroup *) { return groups; }
+    auto &objectsOf(ZIRK::DSP *) { return units; }
+    auto &objectsOf(ZIRK::SoundGroup *) { return soundGroups; }
+    auto &objectsOf(ZIRK::Geometry *) { return walls; }
+    auto &objectsOf(ZIRK::Reverb3D *) { return zones; }
 };
 
 class Host
@@ -105,21 +105,24 @@ public:
     }
     ~Host() { sHost = nullptr; }
 
-    void act();
+    void makeRandomCall();
 
 private:
-    int below(int end) { return int(mRandom() % unsigned(end)); }
-    float part() { return float(below(1001)) / 1000; }
-    ZIRK_VECTOR place() { return {part() * 20 - 10, part() * 4 - 2, part() * 20 - 10}; }
-
-    template <class T, size_t N> typename Shared<T>::Use any(Shared<T> (&all)[N])
+    int randomBelow(int end) { return int(mRandom() % unsigned(end)); }
+    float randomFraction() { return float(randomBelow(1001)) / 1000; }
+    ZIRK_VECTOR randomPosition()
     {
-        return typename Shared<T>::Use(&all[below(N)]);
+        return {randomFraction() * 20 - 10, randomFraction() * 4 - 2, randomFraction() * 20 - 10};
+    }
+
+    template <class T, size_t N> typename Shared<T>::Use pickAny(Shared<T> (&all)[N])
+    {
+        return typename Shared<T>::Use(&all[randomBelow(N)]);
     }
     // Creates an object in an empty place, and releases the one in a full place.
-    template <class T, size_t N, class Make> void change(Shared<T> (&all)[N], Make make)
+    template <class T, size_t N, class Make> void createOrRelease(Shared<T> (&all)[N], Make make)
     {
-        all[below(N)].own(
+        all[randomBelow(N)].useAlone(
             [&](T *&object)
             {
                 if (!object)
@@ -133,7 +136,7 @@ private:
     // call.
     template <class Type> struct Argument
     {
-        explicit Argument(Host &host) : value(host.number<Type>()) {}
+        explicit Argument(Host &host) : value(host.randomNumber<Type>()) {}
         Type value;
     };
     template <class T> struct Argument<T *>
@@ -142,7 +145,7 @@ private:
         {
             std::vector<float> &buffer = host.mScratchBuffers[host.mNextScratchBuffer++ % kScratchBuffers];
             for (int i = 0; i < 32; ++i)
-                buffer[i] = std::is_same_v<std::remove_const_t<T>, char> ? 0 : host.number<float>();
+                buffer[i] = std::is_same_v<std::remove_const_t<T>, char> ? 0 : host.randomNumber<float>();
             value = reinterpret_cast<T *>(buffer.data());
         }
         T *value;
@@ -154,22 +157,23 @@ private:
         T **value = &given;
     };
     template <class T>
-    requires requires(World &world, T *object) { world.all(object); }
+    requires requires(World &world, T *object) { world.objectsOf(object); }
     struct Argument<T *>
     {
-        explicit Argument(Host &host) : use(host.any(host.w.all(static_cast<T *>(nullptr)))), value(use) {}
+        explicit Argument(Host &host) : use(host.pickAny(host.w.objectsOf(static_cast<T *>(nullptr)))), value(use) {}
         typename Shared<T>::Use use;
         T *value;
     };
 
-    template <class T> T number()
+    template <class T> T randomNumber()
     {
         if constexpr (std::is_floating_point_v<T>)
-            return T(below(1001)) / 500; // streams could not keep up with a pitch of thousands
+            return T(randomBelow(1001)) / 500; // streams could not keep up with a pitch of thousands
         else
-            return T(below(4)   ? below(11) - 3
-                     : below(2) ? 1 << below(13)
-                                : below(8000)); // 32 rows of this length still fit into the memory for an answer
+            return T(randomBelow(4) ? randomBelow(11) - 3
+                     : randomBelow(2)
+                         ? 1 << randomBelow(13)
+                         : randomBelow(8000)); // 32 rows of this length still fit into the memory for an answer
     }
 
     template <class T, class... Types> void call(T *object, ZIRK_RESULT (T::*method)(Types...))
@@ -188,11 +192,11 @@ private:
         if constexpr (std::is_same_v<T, ZIRK::System>)
             host.call(host.w.system, method);
         else if constexpr (std::is_same_v<T, ZIRK::Channel>)
-            host.call(host.w.channels[host.below(kChannels)].load(), method);
+            host.call(host.w.channels[host.randomBelow(kChannels)].load(), method);
         else if constexpr (std::is_same_v<T, ZIRK::ChannelControl>)
         {
-            if (host.below(2))
-                host.call<T>(host.w.channels[host.below(kChannels)].load(), method);
+            if (host.randomBelow(2))
+                host.call<T>(host.w.channels[host.randomBelow(kChannels)].load(), method);
             else
                 host.call<T>(Argument<ZIRK::ChannelGroup *>(host).value, method);
         }
@@ -208,8 +212,8 @@ private:
             host.call(Argument<T *>(host).value, method);
     }
     void callAnything();
-    void keepMixer();
-    void changeRoom();
+    void callWithLockedMixer();
+    void changeImpulseResponse();
     void changeDevice();
 
     void createSound(ZIRK::Sound **sound);
@@ -217,30 +221,30 @@ private:
     void play();
 
     // `sHost` is null on the engine's threads.
-    static void callBack()
+    static void makeCallsInCallback()
     {
         if (!sHost)
             return;
         ++sHost->w.callbacks;
         if (++sHost->mDepth < 3)
-            for (int i = sHost->below(4); i > 0; --i)
-                sHost->act();
+            for (int i = sHost->randomBelow(4); i > 0; --i)
+                sHost->makeRandomCall();
         --sHost->mDepth;
     }
-    static ZIRK_RESULT onChannel(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE,
-                                 void *, void *)
+    static ZIRK_RESULT onChannelCallback(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE,
+                                         ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *, void *)
     {
-        callBack();
+        makeCallsInCallback();
         return ZIRK_OK;
     }
-    static ZIRK_RESULT onUnit(ZIRK_DSP *, ZIRK_DSP_CALLBACK_TYPE, void *)
+    static ZIRK_RESULT onUnitCallback(ZIRK_DSP *, ZIRK_DSP_CALLBACK_TYPE, void *)
     {
-        callBack();
+        makeCallsInCallback();
         return ZIRK_OK;
     }
-    static float onDistance(ZIRK_CHANNELCONTROL *, float distance)
+    static float onRolloff(ZIRK_CHANNELCONTROL *, float distance)
     {
-        callBack();
+        makeCallsInCallback();
         return 1 / (1 + distance);
     }
     static ZIRK_RESULT onOpen(ZIRK_SOUND *sound, ZIRK_RESULT)
@@ -251,9 +255,9 @@ private:
     }
 
 public:
-    static ZIRK_RESULT onSystem(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    static ZIRK_RESULT onSystemCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     {
-        callBack();
+        makeCallsInCallback();
         return ZIRK_OK;
     }
 
@@ -293,28 +297,28 @@ void Host::callAnything()
     // Each host uses only some of the calls: a few together often find more than all of them.
     if (mCalls.empty())
         for (int i = 0; i < 30; ++i)
-            mCalls.push_back(calls[below(int(calls.size()))].make);
-    mCalls[below(int(mCalls.size()))](*this);
+            mCalls.push_back(calls[randomBelow(int(calls.size()))].make);
+    mCalls[randomBelow(int(mCalls.size()))](*this);
 }
 
 void Host::createSound(ZIRK::Sound **sound)
 {
-    const int start = below(10000);
+    const int start = randomBelow(10000);
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof info;
-    info.length = unsigned(500 + below(39000)) / 2 * 2 * sizeof(float);
-    info.numchannels = 1 + below(2);
-    info.defaultfrequency = 24000 + below(40000);
+    info.length = unsigned(500 + randomBelow(39000)) / 2 * 2 * sizeof(float);
+    info.numchannels = 1 + randomBelow(2);
+    info.defaultfrequency = 24000 + randomBelow(40000);
     info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
     info.nonblockcallback = onOpen;
-    const ZIRK_MODE kinds = (below(2) ? ZIRK_CREATESTREAM : 0) | (below(2) ? ZIRK_3D : 0) |
-                            (below(2) ? ZIRK_LOOP_NORMAL : 0) | (below(3) ? 0 : ZIRK_NONBLOCKING);
+    const ZIRK_MODE kinds = (randomBelow(2) ? ZIRK_CREATESTREAM : 0) | (randomBelow(2) ? ZIRK_3D : 0) |
+                            (randomBelow(2) ? ZIRK_LOOP_NORMAL : 0) | (randomBelow(3) ? 0 : ZIRK_NONBLOCKING);
     EXPECT_EQ(w.system->createSound(reinterpret_cast<const char *>(&w.samples[start]),
                                     kinds | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, sound),
               ZIRK_OK);
     ZIRK_SYNCPOINT *point = nullptr;
     if (*sound)
-        (*sound)->addSyncPoint(below(400), ZIRK_TIMEUNIT_PCM, "", &point);
+        (*sound)->addSyncPoint(randomBelow(400), ZIRK_TIMEUNIT_PCM, "", &point);
 }
 
 void Host::createUnit(ZIRK::DSP **unit)
@@ -326,7 +330,7 @@ void Host::createUnit(ZIRK::DSP **unit)
         d.numinputbuffers = d.numoutputbuffers = 1;
         d.create = d.release = [](ZIRK_DSP_STATE *)
         {
-            callBack();
+            makeCallsInCallback();
             return ZIRK_OK;
         };
         d.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
@@ -337,31 +341,32 @@ void Host::createUnit(ZIRK::DSP **unit)
         return d;
     }();
     const ZIRK_DSP_TYPE types[] = {ZIRK_DSP_TYPE_OSCILLATOR, ZIRK_DSP_TYPE_CONVOLUTIONREVERB,
-                                   ZIRK_DSP_TYPE(below(ZIRK_DSP_TYPE_MAX)), ZIRK_DSP_TYPE(below(ZIRK_DSP_TYPE_MAX))};
-    if (below(5) == 0)
+                                   ZIRK_DSP_TYPE(randomBelow(ZIRK_DSP_TYPE_MAX)),
+                                   ZIRK_DSP_TYPE(randomBelow(ZIRK_DSP_TYPE_MAX))};
+    if (randomBelow(5) == 0)
         w.system->createDSP(&own, unit);
     else
-        w.system->createDSPByType(types[below(4)], unit);
+        w.system->createDSPByType(types[randomBelow(4)], unit);
     if (*unit)
-        (*unit)->setCallback(onUnit);
+        (*unit)->setCallback(onUnitCallback);
 }
 
 void Host::play()
 {
     ZIRK::Channel *channel = nullptr;
-    if (below(4))
-        w.system->playSound(any(w.sounds), any(w.groups), below(2), &channel);
+    if (randomBelow(4))
+        w.system->playSound(pickAny(w.sounds), pickAny(w.groups), randomBelow(2), &channel);
     else
-        w.system->playDSP(any(w.units), any(w.groups), below(2), &channel);
+        w.system->playDSP(pickAny(w.units), pickAny(w.groups), randomBelow(2), &channel);
     if (!channel)
         return;
-    channel->setCallback(onChannel);
-    channel->setPriority(below(257));
-    w.channels[below(kChannels)] = channel;
+    channel->setCallback(onChannelCallback);
+    channel->setPriority(randomBelow(257));
+    w.channels[randomBelow(kChannels)] = channel;
 }
 
 // Several changes that must take effect in the same block.
-void Host::keepMixer()
+void Host::callWithLockedMixer()
 {
     w.system->lockDSP();
     callAnything();
@@ -369,10 +374,10 @@ void Host::keepMixer()
     w.system->unlockDSP();
 }
 
-void Host::changeRoom()
+void Host::changeImpulseResponse()
 {
     static short room[3001] = {1, 9999, 5000, 2000};
-    const auto unit = any(w.units);
+    const auto unit = pickAny(w.units);
     ZIRK_DSP_TYPE type = ZIRK_DSP_TYPE_UNKNOWN;
     if (unit && unit->getType(&type) == ZIRK_OK && type == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
         unit->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, room, sizeof room);
@@ -380,60 +385,62 @@ void Host::changeRoom()
 
 void Host::changeDevice()
 {
-    FakeDevice &device = *w.devices[below(2)];
+    FakeDevice &device = *w.devices[randomBelow(2)];
     w.audio.unplug(device);
-    w.audio.change([&] { device.format = {below(2) ? 48000 : 44100, 1 + below(6)}; });
+    w.audio.change([&] { device.format = {randomBelow(2) ? 48000 : 44100, 1 + randomBelow(6)}; });
     w.audio.plugAgain(device);
 }
 
-void Host::act()
+void Host::makeRandomCall()
 {
     static constexpr void (*calls[])(Host &) = {
-        [](Host &h) { h.change(h.w.sounds, [&](auto sound) { h.createSound(sound); }); },
-        [](Host &h) { h.change(h.w.groups, [&](auto group) { h.w.system->createChannelGroup("", group); }); },
-        [](Host &h) { h.change(h.w.soundGroups, [&](auto group) { h.w.system->createSoundGroup("", group); }); },
-        [](Host &h) { h.change(h.w.units, [&](auto unit) { h.createUnit(unit); }); },
-        [](Host &h) { h.change(h.w.walls, [&](auto walls) { h.w.system->createGeometry(50, 150, walls); }); },
-        [](Host &h) { h.change(h.w.zones, [&](auto zone) { h.w.system->createReverb3D(zone); }); },
+        [](Host &h) { h.createOrRelease(h.w.sounds, [&](auto sound) { h.createSound(sound); }); },
+        [](Host &h) { h.createOrRelease(h.w.groups, [&](auto group) { h.w.system->createChannelGroup("", group); }); },
+        [](Host &h)
+        { h.createOrRelease(h.w.soundGroups, [&](auto group) { h.w.system->createSoundGroup("", group); }); },
+        [](Host &h) { h.createOrRelease(h.w.units, [&](auto unit) { h.createUnit(unit); }); },
+        [](Host &h) { h.createOrRelease(h.w.walls, [&](auto walls) { h.w.system->createGeometry(50, 150, walls); }); },
+        [](Host &h) { h.createOrRelease(h.w.zones, [&](auto zone) { h.w.system->createReverb3D(zone); }); },
         [](Host &h)
         {
-            const ZIRK_VECTOR corners[] = {h.place(), h.place(), h.place()};
-            if (const auto walls = h.any(h.w.walls))
-                walls->addPolygon(h.part(), h.part(), true, 3, corners, nullptr);
+            const ZIRK_VECTOR corners[] = {h.randomPosition(), h.randomPosition(), h.randomPosition()};
+            if (const auto walls = h.pickAny(h.w.walls))
+                walls->addPolygon(h.randomFraction(), h.randomFraction(), true, 3, corners, nullptr);
         },
-        [](Host &h) { h.w.system->set3DRolloffCallback(h.below(4) ? nullptr : onDistance); },
+        [](Host &h) { h.w.system->set3DRolloffCallback(h.randomBelow(4) ? nullptr : onRolloff); },
         [](Host &h)
         {
             constexpr ZIRK_OUTPUTTYPE kOutputs[] = {ZIRK_OUTPUTTYPE_NOSOUND, ZIRK_OUTPUTTYPE_WASAPI,
                                                     ZIRK_OUTPUTTYPE_WINSONIC}; // this output has ports
-            h.w.system->setOutput(kOutputs[h.below(3)]);
+            h.w.system->setOutput(kOutputs[h.randomBelow(3)]);
         },
         [](Host &h) { h.changeDevice(); },
-        [](Host &h) {
-            h.w.system->attachChannelGroupToPort(ZIRK_PORT_TYPE_MUSIC, ZIRK_PORT_INDEX_NONE, h.any(h.w.groups),
-                                                 h.below(2));
-        },
-        [](Host &h) { h.w.system->detachChannelGroupFromPort(h.any(h.w.groups)); },
-        [](Host &h) { h.w.system->mixerSuspend(), h.w.system->mixerResume(); },
-        [](Host &h) { h.keepMixer(); },
         [](Host &h)
         {
-            if (ZIRK::Channel *channel = h.w.channels[h.below(kChannels)])
-                channel->setFrequency(h.part() * 200000 - 100000);
+            h.w.system->attachChannelGroupToPort(ZIRK_PORT_TYPE_MUSIC, ZIRK_PORT_INDEX_NONE, h.pickAny(h.w.groups),
+                                                 h.randomBelow(2));
         },
-        [](Host &h) { h.changeRoom(); },
+        [](Host &h) { h.w.system->detachChannelGroupFromPort(h.pickAny(h.w.groups)); },
+        [](Host &h) { h.w.system->mixerSuspend(), h.w.system->mixerResume(); },
+        [](Host &h) { h.callWithLockedMixer(); },
+        [](Host &h)
+        {
+            if (ZIRK::Channel *channel = h.w.channels[h.randomBelow(kChannels)])
+                channel->setFrequency(h.randomFraction() * 200000 - 100000);
+        },
+        [](Host &h) { h.changeImpulseResponse(); },
     };
-    if (below(4) == 0)
+    if (randomBelow(4) == 0)
         return play();
-    if (below(4))
+    if (randomBelow(4))
         return callAnything();
-    calls[below(int(std::size(calls)))](*this);
+    calls[randomBelow(int(std::size(calls)))](*this);
 }
 
 template <class T, size_t N> void releaseAll(Shared<T> (&all)[N])
 {
     for (Shared<T> &each : all)
-        each.own(
+        each.useAlone(
             [](T *&object)
             {
                 EXPECT_EQ(object ? object->release() : ZIRK_OK, ZIRK_OK);
@@ -479,10 +486,10 @@ TEST(RandomThreads, OneHostAndTheMixerMayRunInParallel)
                                         ZIRK_INIT_CHANNEL_DISTANCEFILTER | ZIRK_INIT_STREAM_FROM_UPDATE,
                                         ZIRK_INIT_MEMORY_TRACKING | ZIRK_INIT_METER_ALL};
         ASSERT_EQ(world.system->init(kChannels, flags[seed % 4], nullptr), ZIRK_OK);
-        ASSERT_EQ(
-            world.system->setCallback(Host::onSystem, ZIRK_SYSTEM_CALLBACK_PREUPDATE | ZIRK_SYSTEM_CALLBACK_POSTUPDATE |
-                                                          ZIRK_SYSTEM_CALLBACK_ERROR | ZIRK_SYSTEM_CALLBACK_PREMIX),
-            ZIRK_OK);
+        ASSERT_EQ(world.system->setCallback(Host::onSystemCallback,
+                                            ZIRK_SYSTEM_CALLBACK_PREUPDATE | ZIRK_SYSTEM_CALLBACK_POSTUPDATE |
+                                                ZIRK_SYSTEM_CALLBACK_ERROR | ZIRK_SYSTEM_CALLBACK_PREMIX),
+                  ZIRK_OK);
         std::atomic<int> working = kThreads;
         std::atomic<bool> isOver = false;
         std::thread clock(
@@ -499,7 +506,7 @@ TEST(RandomThreads, OneHostAndTheMixerMayRunInParallel)
                     Host host(world, unsigned(seed * (kThreads + 1) + i));
                     const Clock::time_point end = Clock::now() + std::chrono::milliseconds(200);
                     while (Clock::now() < end)
-                        host.act();
+                        host.makeRandomCall();
                     --working;
                 });
         {

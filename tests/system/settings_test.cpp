@@ -137,9 +137,9 @@ TEST_F(Settings, OneInvalidFieldRefusesAllSettings)
 
 TEST(ResamplerMethod, AppliesToSoundsStartedAfterwards)
 {
-    const auto render = [](int first)
+    const auto render = [](int initialMethod)
     {
-        OfflineEngine engine({.resamplerMethod = first});
+        OfflineEngine engine({.resamplerMethod = initialMethod});
         ZIRK_ADVANCEDSETTINGS settings = {};
         settings.cbSize = sizeof settings;
         EXPECT_EQ(engine->getAdvancedSettings(&settings), ZIRK_OK);
@@ -154,12 +154,12 @@ TEST(ResamplerMethod, AppliesToSoundsStartedAfterwards)
 // Which vectors the listener accepts, and what a refused call has stored by then.
 TEST_F(Settings, InvalidListenerVectorsAreRefused)
 {
-    const ZIRK_VECTOR up = {0, 1, 0}, ahead = {0, 0, 1}, tilted = {0, 0.5f, 0.866f}, place = {1, 2, 3};
+    const ZIRK_VECTOR up = {0, 1, 0}, ahead = {0, 0, 1}, tilted = {0, 0.5f, 0.866f}, position = {1, 2, 3};
     const ZIRK_VECTOR endless = {INFINITY, 0, 0}, shorter = {0, 0, 0.9f};
     ZIRK_VECTOR forward = {};
-    EXPECT_EQ(mSystem->set3DListenerAttributes(7, &place, nullptr, &ahead, &up), ZIRK_OK);
-    EXPECT_EQ(mSystem->set3DListenerAttributes(8, &place, nullptr, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(mSystem->set3DListenerAttributes(-1, &place, nullptr, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(mSystem->set3DListenerAttributes(7, &position, nullptr, &ahead, &up), ZIRK_OK);
+    EXPECT_EQ(mSystem->set3DListenerAttributes(8, &position, nullptr, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(mSystem->set3DListenerAttributes(-1, &position, nullptr, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(mSystem->set3DListenerAttributes(0, &endless, nullptr, nullptr, nullptr), ZIRK_ERR_BAD_FLOAT);
     EXPECT_EQ(mSystem->set3DListenerAttributes(0, nullptr, nullptr, &shorter, nullptr), ZIRK_ERR_BAD_VECTORS);
     EXPECT_EQ(mSystem->get3DListenerAttributes(0, nullptr, nullptr, &forward, nullptr), ZIRK_OK);

@@ -18,7 +18,7 @@ TEST(Speakers, TheDefaultMixMatrixConvertsBetweenSpeakerModes)
     {
         int source, target;
         float *matrix;
-        int hop;
+        int stride;
         ZIRK_RESULT expected;
     } cases[] = {
         {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_MONO, nullptr, 0, ZIRK_ERR_BAD_ARGUMENT},
@@ -31,12 +31,12 @@ TEST(Speakers, TheDefaultMixMatrixConvertsBetweenSpeakerModes)
     };
     for (const auto &each : cases)
         EXPECT_EQ(engine->getDefaultMixMatrix(ZIRK_SPEAKERMODE(each.source), ZIRK_SPEAKERMODE(each.target), each.matrix,
-                                              each.hop),
+                                              each.stride),
                   each.expected)
-            << each.source << " to " << each.target << ", hop " << each.hop;
+            << each.source << " to " << each.target << ", hop " << each.stride;
 }
 
-TEST(Speakers, ReportTheirModeAndPlace)
+TEST(Speakers, ReportTheirModeAndPosition)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_QUAD});
     const std::pair<int, int> cases[] = {{ZIRK_SPEAKERMODE_DEFAULT, 4},
@@ -60,7 +60,7 @@ TEST(Speakers, ReportTheirModeAndPlace)
     EXPECT_EQ(engine->setSpeakerPosition(ZIRK_SPEAKER_FRONT_CENTER, 0, 1, true), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-TEST(Speakers, TwoSpeakersInOnePlaceDoNotCancelEachOther)
+TEST(Speakers, TwoSpeakersAtOnePositionDoNotCancelEachOther)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_QUAD});
     for (const ZIRK_SPEAKER speaker : {ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_RIGHT})

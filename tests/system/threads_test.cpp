@@ -22,18 +22,18 @@ namespace
 using Clock = std::chrono::steady_clock;
 
 // Channels may be stolen or end at any time. Any other error is a failure.
-void expectAlive(ZIRK_RESULT result, const char *what)
+void expectOkOrGone(ZIRK_RESULT result, const char *what)
 {
     if (result != ZIRK_OK && result != ZIRK_ERR_BAD_HANDLE && result != ZIRK_ERR_CHANNEL_REUSED)
         ADD_FAILURE() << what << " answers " << result;
 }
 
 // One thread of the host: creates a sound, a group and an effect, uses and releases them, again and again.
-void createPlayAndRelease(ZIRK::System *system, unsigned int seed, const std::atomic<bool> &end)
+void createPlayAndRelease(ZIRK::System *system, unsigned int seed, const std::atomic<bool> &shouldStop)
 {
     std::mt19937 random(seed);
-    const auto chance = [&] { return float(random() % 1000) / 1000.0f; };
-    while (!end && !testing::Test::HasFailure())
+    const auto randomFraction = [&] { return float(random() % 1000) / 1000.0f; };
+    while (!shouldStop && !testing::Test::HasFailure())
     {
         const Signal signal = mono(sine(200.0f + random() % 800, 48000, 2000 + random() % 20000, 0.1f));
         const ZIRK_MODE kind = random() % 4 ? ZIRK_DEFAULT : ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL;
@@ -48,18 +48,19 @@ void createPlayAndRelease(ZIRK::System *system, unsigned int seed, const std::at
         {
             ZIRK::Channel *channel = nullptr;
             EXPECT_EQ(system->playSound(sound, random() % 2 ? group : nullptr, random() % 4 == 0, &channel), ZIRK_OK);
-            expectAlive(channel->setVolume(chance()), "setVolume");
-            expectAlive(channel->setPan(chance() * 2 - 1), "setPan");
-            expectAlive(channel->setPitch(0.5f + chance()), "setPitch");
-            expectAlive(channel->setFrequency(8000 + chance() * 80000), "setFrequency");
-            expectAlive(channel->setPosition(random() % 1000, ZIRK_TIMEUNIT_PCM), "setPosition");
-            expectAlive(channel->setPaused(false), "setPaused");
-            EXPECT_EQ(group->setVolume(chance()), ZIRK_OK);
-            EXPECT_EQ(effect->setParameterFloat(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ, 500 + chance() * 10000), ZIRK_OK);
+            expectOkOrGone(channel->setVolume(randomFraction()), "setVolume");
+            expectOkOrGone(channel->setPan(randomFraction() * 2 - 1), "setPan");
+            expectOkOrGone(channel->setPitch(0.5f + randomFraction()), "setPitch");
+            expectOkOrGone(channel->setFrequency(8000 + randomFraction() * 80000), "setFrequency");
+            expectOkOrGone(channel->setPosition(random() % 1000, ZIRK_TIMEUNIT_PCM), "setPosition");
+            expectOkOrGone(channel->setPaused(false), "setPaused");
+            EXPECT_EQ(group->setVolume(randomFraction()), ZIRK_OK);
+            EXPECT_EQ(effect->setParameterFloat(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ, 500 + randomFraction() * 10000),
+                      ZIRK_OK);
             int inputs = 0;
             EXPECT_EQ(effect->getNumInputs(&inputs), ZIRK_OK);
             if (random() % 2)
-                expectAlive(channel->stop(), "stop");
+                expectOkOrGone(channel->stop(), "stop");
         }
         EXPECT_EQ(group->removeDSP(effect), ZIRK_OK);
         EXPECT_EQ(effect->release(), ZIRK_OK);
@@ -69,16 +70,16 @@ void createPlayAndRelease(ZIRK::System *system, unsigned int seed, const std::at
 }
 
 // How often the stream thread has gone to sleep.
-int sleepsOfStreamThread()
+int countStreamThreadSleeps()
 {
     for (const auto &task : std::filesystem::directory_iterator("/proc/self/task"))
     {
         std::ifstream status(task.path() / "status");
-        bool isIt = false;
+        bool isStreamThread = false;
         for (std::string line; std::getline(status, line);)
         {
-            isIt |= line.starts_with("Name:") && line.find("ZIRK stream") != line.npos;
-            if (isIt && line.starts_with("voluntary_ctxt_switches:"))
+            isStreamThread |= line.starts_with("Name:") && line.find("ZIRK stream") != line.npos;
+            if (isStreamThread && line.starts_with("voluntary_ctxt_switches:"))
                 return std::stoi(line.substr(line.find(':') + 1));
         }
     }
@@ -88,28 +89,28 @@ int sleepsOfStreamThread()
 TEST(Threads, TheStreamThreadSleepsWhileThereAreNoStreams)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_NORMAL});
-    const auto comesToRest = []
+    const auto fallsAsleep = []
     {
         int before = 0, now = -1;
         for (int i = 0; i < 100 && now != before; ++i)
         {
-            before = sleepsOfStreamThread();
+            before = countStreamThreadSleeps();
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
-            now = sleepsOfStreamThread();
+            now = countStreamThreadSleeps();
         }
         return now > 0 && now == before;
     };
-    EXPECT_TRUE(comesToRest());
-    const int before = sleepsOfStreamThread();
+    EXPECT_TRUE(fallsAsleep());
+    const int before = countStreamThreadSleeps();
     const std::string file = makeWav(mono(silence(100000)), 48000);
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof info;
     info.length = unsigned(file.size());
     ZIRK::Sound *stream = nullptr;
     ASSERT_EQ(engine->createStream(file.data(), ZIRK_OPENMEMORY, &info, &stream), ZIRK_OK);
-    EXPECT_TRUE(waitUntil([&] { return sleepsOfStreamThread() > before + 5; }));
+    EXPECT_TRUE(waitUntil([&] { return countStreamThreadSleeps() > before + 5; }));
     EXPECT_EQ(stream->release(), ZIRK_OK);
-    EXPECT_TRUE(comesToRest());
+    EXPECT_TRUE(fallsAsleep());
 }
 
 TEST(Threads, AStreamThatFailsToOpenDoesNotDisturbOthers)
@@ -145,7 +146,7 @@ TEST(Threads, AStreamThatFailsToOpenDoesNotDisturbOthers)
 }
 
 // The mixer removes a connection and frees it some time after the call.
-TEST(Threads, AConnectionMayBeUsedWhileTheMixerCutsIt)
+TEST(Threads, AConnectionMayBeUsedWhileTheMixerRemovesIt)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
     ZIRK::System *system = nullptr;
@@ -215,17 +216,17 @@ TEST(Threads, EightThreadsMayCallDuringUpdatesAndLeakNothing)
     ASSERT_EQ(system->setDSPBufferSize(256, 2), ZIRK_OK);
     ASSERT_EQ(system->init(64, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
 
-    const Clock::time_point enough = Clock::now() + stressTime(2);
-    std::atomic<bool> end = false;
+    const Clock::time_point earliestEnd = Clock::now() + stressTime(2);
+    std::atomic<bool> shouldStop = false;
     std::thread hosts[8];
     for (unsigned int i = 0; i < 8; ++i)
-        hosts[i] = std::thread(createPlayAndRelease, system, i, std::ref(end));
-    for (int updates = 0; updates < 20 || Clock::now() < enough; ++updates)
+        hosts[i] = std::thread(createPlayAndRelease, system, i, std::ref(shouldStop));
+    for (int updates = 0; updates < 20 || Clock::now() < earliestEnd; ++updates)
     {
         EXPECT_EQ(system->update(), ZIRK_OK);
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
-    end = true;
+    shouldStop = true;
     for (std::thread &host : hosts)
         host.join();
 

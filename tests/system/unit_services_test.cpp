@@ -49,15 +49,15 @@ TEST_F(UnitServices, TellTheMixersFormat)
 
 TEST_F(UnitServices, TransformSignals)
 {
-    float signal[64], back[64];
+    float signal[64], inverted[64];
     ZIRK_COMPLEX spectrum[64];
     for (int n = 0; n < 64; ++n)
         signal[n] = std::cos(2 * M_PI * 5 * n / 64);
     EXPECT_EQ(functions->dft->fftreal(state, 64, signal, spectrum, nullptr, 1), ZIRK_OK);
     for (int k = 0; k < 64; ++k)
         EXPECT_NEAR(spectrum[k].real, k == 5 || k == 59 ? 32 : 0, 1e-4) << k;
-    EXPECT_EQ(functions->dft->inversefftreal(state, 64, spectrum, back, nullptr, 1), ZIRK_OK);
-    EXPECT_NEAR(back[3], 64 * signal[3], 1e-4);
+    EXPECT_EQ(functions->dft->inversefftreal(state, 64, spectrum, inverted, nullptr, 1), ZIRK_OK);
+    EXPECT_NEAR(inverted[3], 64 * signal[3], 1e-4);
     EXPECT_EQ(functions->dft->fftreal(state, 63, signal, spectrum, nullptr, 1), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(functions->dft->fftreal(state, 64, nullptr, spectrum, nullptr, 1), ZIRK_ERR_BAD_ARGUMENT);
 }

@@ -78,7 +78,7 @@ TEST(Update, MixesNoBlockBeforeAllStreamsAreRefilled)
 }
 
 // Outputs that mix in update count time in mixed blocks, the others by the clock.
-TEST(Update, FadesKeepTheirPaceWhenTheOutputChanges)
+TEST(Update, FadesKeepTheirSpeedWhenTheOutputChanges)
 {
     OfflineEngine engine;
     ZIRK::SoundGroup *group = nullptr;
@@ -100,13 +100,13 @@ TEST(Update, FadesKeepTheirPaceWhenTheOutputChanges)
 
 // A callback may release a group that the update pass is about to visit.
 ZIRK::ChannelGroup *gGroup;
-ZIRK::Channel *gOther;
+ZIRK::Channel *gNextChannel;
 ZIRK_RESULT releaseOthers(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
                           void *, void *)
 {
     if (type != ZIRK_CHANNELCONTROL_CALLBACK_END || !gGroup)
         return ZIRK_OK;
-    EXPECT_EQ(gOther->stop(), ZIRK_OK);
+    EXPECT_EQ(gNextChannel->stop(), ZIRK_OK);
     EXPECT_EQ(std::exchange(gGroup, nullptr)->release(), ZIRK_OK);
     return ZIRK_OK;
 }
@@ -119,7 +119,7 @@ TEST(Update, ACallbackMayStopTheNextChannelAndReleaseItsGroup)
     ZIRK::Sound *endless = engine.sound(mono(silence(100)), 48000, ZIRK_LOOP_NORMAL);
     ZIRK::Channel *first = engine.play(brief);
     EXPECT_EQ(first->setCallback(releaseOthers), ZIRK_OK);
-    ASSERT_EQ(engine->playSound(endless, gGroup, false, &gOther), ZIRK_OK);
+    ASSERT_EQ(engine->playSound(endless, gGroup, false, &gNextChannel), ZIRK_OK);
     ZIRK::Channel *last = engine.play(endless);
     engine.renderBlocks(4);
     EXPECT_EQ(gGroup, nullptr);
@@ -137,7 +137,7 @@ void releaseAll()
         EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-TEST(Update, ACallbackMayReleaseItsGroupAndAllAbove)
+TEST(Update, ACallbackMayReleaseItsGroupAndTheGroupsAroundIt)
 {
     const auto onOcclusion =
         [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *, void *)
