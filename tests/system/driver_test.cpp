@@ -128,7 +128,7 @@ protected:
     unsigned int mHandle = 0;
 };
 
-// For example a headset that is plugged in, or a console that wakes up before its device.
+// For example, a headset is being plugged in, or a console wakes up before its audio device.
 TEST_F(Driver, AnOutputThatFailsToRestartOnceIsTriedAgain)
 {
     const LogCapture log;
@@ -332,8 +332,6 @@ TEST_F(Driver, WithoutAnyDeviceTheEngineRunsInSilence)
     EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND);
     EXPECT_TRUE(log.contains("No output sound devices found - switching output mode to ZIRK_OUTPUTTYPE_NOSOUND\n"));
-
-    // Any other failure is reported to the host.
     EXPECT_EQ(mSystem->close(), ZIRK_OK);
 }
 
@@ -447,7 +445,7 @@ TEST_F(Driver, ASoundThatDoesNotMoveUsesTheDefaultSpeakersAfterARestart)
         return block[1023][0];
     };
     ASSERT_EQ(mSystem->setSpeakerPosition(ZIRK_SPEAKER_FRONT_LEFT, -0.5f, 0.5f, false), ZIRK_OK);
-    EXPECT_EQ(leftAfterUpdates(), 0.0f) << "one speaker is left";
+    EXPECT_EQ(leftAfterUpdates(), 0.0f) << "only the right speaker is active";
     ASSERT_EQ(device->requestreset(device), ZIRK_OK);
     EXPECT_NEAR(leftAfterUpdates(), 0.5f * std::sqrt(0.5f), 1e-4f);
     EXPECT_EQ(gDevice.starts, 2);

@@ -169,7 +169,8 @@ TEST(SystemLife, OnlyTheOutputThatCannotBeOpenedIsLogged)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-// One thread closes its system again and again, while others call it and read figures of the whole process.
+// One thread closes its system again and again, while others call that system and read the memory statistics of the
+// process.
 TEST(SystemLife, MayCloseWhileOtherThreadsCall)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
@@ -281,7 +282,8 @@ TEST(SystemLife, ReleaseWithoutInitFreesReverbZonesAndGeometry)
     EXPECT_EQ(memoryInUse(), before);
 }
 
-// The host's heap. It refuses one request, or all requests after that, and counts the blocks that are not freed.
+// The host's heap. It refuses one request for memory, or that request and all later ones, and counts the blocks that
+// are not freed.
 std::atomic<int> gRequestsLeft;
 std::atomic<bool> gHeapIsEmpty;
 std::atomic<int> gBlocksInUse;
@@ -300,7 +302,8 @@ void countingFree(void *memory, ZIRK_MEMORY_TYPE, const char *)
     std::free(memory);
 }
 
-// Returns how many requests for memory there are: each of them has failed once.
+// Creates a system again and again, each time with another request for memory that fails. Returns the number of
+// requests.
 int failAtEachRequest(bool heapIsEmpty)
 {
     int failures = 0;

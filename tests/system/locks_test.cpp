@@ -111,7 +111,8 @@ ZIRK_RESULT lockMixerBriefly(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, voi
     return system->unlockDSP();
 }
 
-// With an output that mixes in update the main thread is the mixer. Otherwise that thread also tries to lock the mixer.
+// If the output mixes during the update, the main thread is the mixer thread. Otherwise the main thread also tries to
+// lock the mixer.
 TEST(SystemLocks, AThreadThatLocksTheMixerMayCallDuringAnUpdate)
 {
     for (const bool isRealTime : {false, true})

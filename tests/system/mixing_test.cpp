@@ -13,7 +13,7 @@ namespace
 {
 constexpr int kBlock = 512;
 
-std::atomic<int> gRequests = 0;
+std::atomic<int> gRequests = 0; // calls of the host's memory functions
 
 void *countAlloc(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
 {

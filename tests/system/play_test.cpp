@@ -175,7 +175,7 @@ TEST(Playing, AFullSoundGroupFailsMutesOrStealsTheQuietest)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-// A sound that has ended must free its place at once, not only with the next update.
+// A sound that has ended must free its place immediately, not only with the next update.
 TEST(Playing, AnEndedSoundFreesItsPlaceInAFullSoundGroup)
 {
     constexpr int kBlock = 512;
@@ -199,6 +199,7 @@ TEST(Playing, AnEndedSoundFreesItsPlaceInAFullSoundGroup)
     }
 }
 
+// A closed hi-hat is planned, and ends the open one only when it starts.
 TEST(Playing, ASoundGroupMutesNothingForASoundThatHasNotBegun)
 {
     constexpr int kBlock = 512, kWait = 8 * kBlock;
@@ -301,7 +302,8 @@ TEST(Playing, APlayedMixerUnitPlaysItsInputs)
         EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-// The host is told of each end, and finds there what it needs, also when the end comes inside another callback.
+// Records the end of each channel. In the callback, the user data and the sound of the channel must be available, also
+// when the end comes inside another callback.
 struct EndRecorder
 {
     std::vector<std::pair<void *, ZIRK::Sound *>> ends;
@@ -372,7 +374,7 @@ TEST(Playing, EndsCausedByACallbackAreReported)
         engine.play(next);
     };
     EXPECT_EQ(channels[0]->stop(), ZIRK_OK);
-    expectAll("taken");
+    expectAll("stolen");
     int playing = 0;
     EXPECT_EQ(engine->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
     EXPECT_EQ(playing, 4);

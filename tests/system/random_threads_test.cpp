@@ -1,6 +1,7 @@
-// Four threads of a host make random calls, also in their callbacks, while another one updates, the mixer has its own
-// thread, and devices come and go. The output isn't checked. Faults are found by the engine's own checks, its memory
-// count and, where they are built in, the sanitizers. A deadlock shows as a test that never ends.
+// Four threads of a host make random calls, also in their callbacks. Meanwhile another thread updates, the mixer has
+// its own thread, and devices are unplugged and plugged in again. The output isn't checked. Faults are found by the
+// engine's own checks, its memory count and, where they are built in, the sanitizers. A deadlock shows as a test that
+// never ends.
 #include "support/fake_audio.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
@@ -525,7 +526,8 @@ TEST(RandomThreads, OneHostAndTheMixerMayRunInParallel)
         isOver = true;
         clock.join();
         EXPECT_EQ(memoryInUse(), before);
-        EXPECT_FALSE(quiet.contains("node->count()")); // no node may stand in two lists
+        EXPECT_FALSE(
+            quiet.contains("node->count()")); // the engine logs this condition when a list node is in two lists
     }
 }
 } // namespace

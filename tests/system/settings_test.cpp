@@ -88,10 +88,10 @@ TEST_F(Settings, AnOlderShorterStructureIsNotReadOrWrittenPastItsEnd)
     ZIRK_ADVANCEDSETTINGS &settings = reinterpret_cast<ZIRK_ADVANCEDSETTINGS &>(old);
     settings = {};
     memset(old + 88, 0xAB, sizeof old - 88);
-    settings.cbSize = 88;
+    settings.cbSize = 88; // size of the record in the first version
     settings.vol0virtualvol = 0.25f;
     EXPECT_EQ(mSystem->setAdvancedSettings(&settings), ZIRK_OK);
-    // 0 keeps the old value, and the record gets it.
+    // A field that is 0 keeps the old setting, and receives the value of that setting.
     EXPECT_EQ(settings.defaultDecodeBufferSize, before.defaultDecodeBufferSize);
     EXPECT_EQ(current().vol0virtualvol, 0.25f);
     EXPECT_EQ(current().randomSeed, before.randomSeed);

@@ -33,7 +33,7 @@ TEST(Speakers, TheDefaultMixMatrixConvertsBetweenSpeakerModes)
         EXPECT_EQ(engine->getDefaultMixMatrix(ZIRK_SPEAKERMODE(each.source), ZIRK_SPEAKERMODE(each.target), each.matrix,
                                               each.stride),
                   each.expected)
-            << each.source << " to " << each.target << ", hop " << each.stride;
+            << each.source << " to " << each.target << ", stride " << each.stride;
 }
 
 TEST(Speakers, ReportTheirModeAndPosition)

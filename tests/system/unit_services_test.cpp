@@ -78,7 +78,7 @@ TEST_F(UnitServices, PanOverTheSystemsSpeakers)
     engine->set3DSettings(1, 1, 2);
     float gain = 0;
     EXPECT_EQ(pan->getRolloffGain(state, ZIRK_DSP_PAN_3D_ROLLOFF_LINEAR, &gain, 3, 1, 9), ZIRK_OK);
-    EXPECT_NEAR(gain, 0.5f, 1e-6) << "twice as far as it is";
+    EXPECT_NEAR(gain, 0.5f, 1e-6) << "a rolloff scale of 2 doubles the distance";
 }
 
 TEST_F(UnitServices, GiveZeroedMemoryForAnyType)

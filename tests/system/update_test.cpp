@@ -94,7 +94,7 @@ TEST(Update, FadesKeepTheirSpeedWhenTheOutputChanges)
         EXPECT_EQ(engine->update(), ZIRK_OK);
         float audibility = 0;
         EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
-        EXPECT_GT(audibility, 0.99f) << "a second or so has passed of a thousand";
+        EXPECT_GT(audibility, 0.99f) << "about one of the 1000 seconds has passed";
     }
 }
 
@@ -129,7 +129,7 @@ TEST(Update, ACallbackMayStopTheNextChannelAndReleaseItsGroup)
     EXPECT_EQ(last->stop(), ZIRK_OK);
 }
 
-// Groups to release while the update pass is inside them: the group itself and those above it.
+// Groups that a callback releases while the update pass visits them: the group of the callback and those around it.
 std::vector<ZIRK::ChannelGroup *> gToRelease;
 void releaseAll()
 {
