@@ -76,7 +76,7 @@ TEST_F(AsyncSoundTest, CanBeReleasedAtAnyMomentOfItsOpening)
 
 // The channel's end callback comes inside the release, and tries to play and seek the sound again. The background
 // thread must not start another seek.
-TEST_F(AsyncSoundTest, SeeksNoMoreOnceItIsReleased)
+TEST_F(AsyncSoundTest, StartsNoSeekDuringItsRelease)
 {
     const std::string wav = makeWav(mono(ramp(30000)), 48000);
     static ZIRK::Sound *released;

@@ -31,7 +31,7 @@ std::string aiffOf(const Signal &signal)
 {
     return convert(makeWav(signal, 48000), "sox -D", "", "aiff");
 }
-Signal in16Bits(Signal signal)
+Signal roundTo16Bits(Signal signal)
 {
     for (float &sample : signal.samples)
         sample = std::round(sample * 32768) / 32768;
@@ -40,7 +40,7 @@ Signal in16Bits(Signal signal)
 
 struct FileFormats : testing::Test
 {
-    ZIRK::Sound *open(OfflineEngine &on, const std::string &file, ZIRK_MODE mode,
+    ZIRK::Sound *open(OfflineEngine &usedEngine, const std::string &file, ZIRK_MODE mode,
                       ZIRK_CHANNELORDER order = ZIRK_CHANNELORDER_DEFAULT)
     {
         const std::string path = testing::TempDir() + "formats.any"; // a name without a hint at the format
@@ -51,7 +51,7 @@ struct FileFormats : testing::Test
         const bool inMemory = mode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT);
         info.length = inMemory ? unsigned(file.size()) : 0;
         ZIRK::Sound *sound = nullptr;
-        EXPECT_EQ(on->createSound(inMemory ? file.data() : path.c_str(), mode, &info, &sound), ZIRK_OK);
+        EXPECT_EQ(usedEngine->createSound(inMemory ? file.data() : path.c_str(), mode, &info, &sound), ZIRK_OK);
         return sound;
     }
 };
@@ -60,7 +60,7 @@ struct FileFormats : testing::Test
 TEST_F(FileFormats, PlaySeekAndLoopOnTheExactSample)
 {
     constexpr int kLength = 40000, kStart = 23456, kLoopStart = 4321, kLoopEnd = 30123;
-    const Signal signal = in16Bits(stereo(sine(440, 48000, kLength, 0.6f), sine(1000, 48000, kLength, 0.4f)));
+    const Signal signal = roundTo16Bits(stereo(sine(440, 48000, kLength, 0.6f), sine(1000, 48000, kLength, 0.4f)));
     const std::string ogg = makeOgg(signal, 48000);
     const struct
     {
@@ -69,7 +69,7 @@ TEST_F(FileFormats, PlaySeekAndLoopOnTheExactSample)
         Signal signal;
     } formats[] = {{ZIRK_SOUND_TYPE_AIFF, aiffOf(signal), signal},
                    {ZIRK_SOUND_TYPE_FLAC, flacOf(signal), signal},
-                   {ZIRK_SOUND_TYPE_OGGVORBIS, ogg, in16Bits(decodeOgg(ogg))}};
+                   {ZIRK_SOUND_TYPE_OGGVORBIS, ogg, roundTo16Bits(decodeOgg(ogg))}};
     OfflineEngine engine;
     for (const auto &format : formats)
         for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM, ZIRK_CREATESTREAM | ZIRK_OPENMEMORY})
@@ -86,9 +86,9 @@ TEST_F(FileFormats, PlaySeekAndLoopOnTheExactSample)
             EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
             const Signal out = engine.renderBlocks(150);
             Signal expected{{}, 2};
-            for (int i = 0, at = kStart; i < out.frames(); ++i, at = at == kLoopEnd ? kLoopStart : at + 1)
+            for (int i = 0, frame = kStart; i < out.frames(); ++i, frame = frame == kLoopEnd ? kLoopStart : frame + 1)
                 for (const int side : {0, 1})
-                    expected.samples.push_back(format.signal.samples[size_t(2 * at + side)]);
+                    expected.samples.push_back(format.signal.samples[size_t(2 * frame + side)]);
             // Two decoders may round a value differently.
             const float allowed = format.type == ZIRK_SOUND_TYPE_OGGVORBIS ? 1.0f / 32768 : 0;
             constexpr int kFadeIn = 64; // after a seek
@@ -101,7 +101,7 @@ TEST_F(FileFormats, PlaySeekAndLoopOnTheExactSample)
 // A host may seek to any byte of the data, which is seldom the start of a block.
 TEST_F(FileFormats, SeekByBytesOfTheirData)
 {
-    const Signal signal = in16Bits(stereo(sine(440, 48000, 90000, 0.6f), sine(1000, 48000, 90000, 0.4f)));
+    const Signal signal = roundTo16Bits(stereo(sine(440, 48000, 90000, 0.6f), sine(1000, 48000, 90000, 0.4f)));
     const std::string wav = makeWav(signal, 48000);
     SampleBank bank{SampleBank::ZADPCM};
     bank.sounds = {zadpcmBankSound(signal, 48000), zadpcmBankSound(signal, 48000)};
@@ -143,7 +143,7 @@ TEST_F(FileFormats, SeekByBytesOfTheirData)
 
 TEST_F(FileFormats, CommentsBecomeTags)
 {
-    const Signal signal = in16Bits(mono(sine(440, 48000, 9000, 0.5f)));
+    const Signal signal = roundTo16Bits(mono(sine(440, 48000, 9000, 0.5f)));
     const std::vector<std::string> comments = {"TITLE=Caf\u00e9", "ARTIST=One", "ARTIST=Two"};
     OfflineEngine engine;
     for (const std::string &file : {flacOf(signal, comments), makeOgg(signal, 48000, comments)})
@@ -183,23 +183,23 @@ TEST_F(FileFormats, PlayEachChannelOf7Point1OnItsSpeaker)
 {
     constexpr int kFrames = 24000;
     // Each speaker has another level.
-    const auto levels = [](const std::vector<int> &speakers)
+    const auto withLevels = [](const std::vector<int> &speakers)
     {
         Signal signal{{}, int(speakers.size())};
         for (const float sample : sine(440, 48000, kFrames))
             for (const int speaker : speakers)
                 signal.samples.push_back(sample * float(speaker + 1) / 10);
-        return in16Bits(signal);
+        return roundTo16Bits(signal);
     };
-    const Signal wavOrder = levels({ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_RIGHT, ZIRK_SPEAKER_FRONT_CENTER,
-                                    ZIRK_SPEAKER_LOW_FREQUENCY, ZIRK_SPEAKER_BACK_LEFT, ZIRK_SPEAKER_BACK_RIGHT,
-                                    ZIRK_SPEAKER_SURROUND_LEFT, ZIRK_SPEAKER_SURROUND_RIGHT});
-    const Signal vorbisOrder = levels({ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_CENTER, ZIRK_SPEAKER_FRONT_RIGHT,
-                                       ZIRK_SPEAKER_SURROUND_LEFT, ZIRK_SPEAKER_SURROUND_RIGHT, ZIRK_SPEAKER_BACK_LEFT,
-                                       ZIRK_SPEAKER_BACK_RIGHT, ZIRK_SPEAKER_LOW_FREQUENCY});
-    const Signal centerLast = levels({ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_RIGHT, ZIRK_SPEAKER_SURROUND_LEFT,
-                                      ZIRK_SPEAKER_SURROUND_RIGHT, ZIRK_SPEAKER_FRONT_CENTER,
-                                      ZIRK_SPEAKER_LOW_FREQUENCY, ZIRK_SPEAKER_BACK_LEFT, ZIRK_SPEAKER_BACK_RIGHT});
+    const Signal wavOrder = withLevels({ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_RIGHT, ZIRK_SPEAKER_FRONT_CENTER,
+                                        ZIRK_SPEAKER_LOW_FREQUENCY, ZIRK_SPEAKER_BACK_LEFT, ZIRK_SPEAKER_BACK_RIGHT,
+                                        ZIRK_SPEAKER_SURROUND_LEFT, ZIRK_SPEAKER_SURROUND_RIGHT});
+    const Signal vorbisOrder = withLevels(
+        {ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_CENTER, ZIRK_SPEAKER_FRONT_RIGHT, ZIRK_SPEAKER_SURROUND_LEFT,
+         ZIRK_SPEAKER_SURROUND_RIGHT, ZIRK_SPEAKER_BACK_LEFT, ZIRK_SPEAKER_BACK_RIGHT, ZIRK_SPEAKER_LOW_FREQUENCY});
+    const Signal centerLast = withLevels({ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_RIGHT, ZIRK_SPEAKER_SURROUND_LEFT,
+                                          ZIRK_SPEAKER_SURROUND_RIGHT, ZIRK_SPEAKER_FRONT_CENTER,
+                                          ZIRK_SPEAKER_LOW_FREQUENCY, ZIRK_SPEAKER_BACK_LEFT, ZIRK_SPEAKER_BACK_RIGHT});
     const struct
     {
         const char *name;

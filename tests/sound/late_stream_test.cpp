@@ -40,7 +40,7 @@ struct SleepyFile
             answerThread.join();
     }
 
-    void sleep(bool on)
+    void setAsleep(bool on)
     {
         std::lock_guard lock(mutex);
         sleeps = on;
@@ -141,7 +141,7 @@ bool isStarving(SoundI &stream, uint32_t bytes)
 }
 
 // All levels that were heard in some blocks, without repeats and without the fades between them.
-std::vector<float> levels(OfflineEngine &engine, ZIRK::Sound *healthy, int blocks)
+std::vector<float> listLevels(OfflineEngine &engine, ZIRK::Sound *healthy, int blocks)
 {
     SoundI *inside = nullptr;
     EXPECT_EQ(SoundI::validate(healthy, &inside, nullptr), ZIRK_OK);
@@ -176,21 +176,21 @@ TEST(LateStream, DoesNotInterruptOtherStreams)
             engine.play(streams[i]);
         }
         engine.renderBlocks(2);
-        late[0].sleep(true);
-        late[1].sleep(true);
-        const std::vector<float> paused = levels(engine, streams[2], 200);
+        late[0].setAsleep(true);
+        late[1].setAsleep(true);
+        const std::vector<float> paused = listLevels(engine, streams[2], 200);
         EXPECT_EQ(paused.front(), 0.875f);
         EXPECT_EQ(paused.back(), 0.5f);
         EXPECT_LE(paused.size(), 3u) << "each pauses once";
-        late[0].sleep(false);
-        late[1].sleep(false);
+        late[0].setAsleep(false);
+        late[1].setAsleep(false);
         for (int i = 0; i < 2; ++i)
         {
             SoundI *inside = nullptr;
             EXPECT_EQ(SoundI::validate(streams[i], &inside, nullptr), ZIRK_OK);
             EXPECT_TRUE(waitUntil([&] { return !isStarving(*inside, 1); }));
         }
-        EXPECT_EQ(levels(engine, streams[2], 60).back(), 0.875f);
+        EXPECT_EQ(listLevels(engine, streams[2], 60).back(), 0.875f);
         for (ZIRK::Sound *stream : streams)
             EXPECT_EQ(stream->release(), ZIRK_OK);
     }
@@ -245,15 +245,15 @@ TEST(LateStream, ResumesWhereItWouldHaveBeen)
             file.isEjected = false;
             EXPECT_EQ(listen(40), 0) << blocks;
         }
-        isEjected ? void(file.isEjected = true) : file.sleep(true);
+        isEjected ? void(file.isEjected = true) : file.setAsleep(true);
         EXPECT_GT(listen(150, false), 0);
-        isEjected ? void(file.isEjected = false) : file.sleep(false);
+        isEjected ? void(file.isEjected = false) : file.setAsleep(false);
         EXPECT_TRUE(waitUntil([&] { return listen(1) == 0; }));
         EXPECT_EQ(listen(100), 0);
-        unsigned int places[2] = {};
-        EXPECT_EQ(stream->getPosition(&places[0], ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        EXPECT_EQ(sample->getPosition(&places[1], ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        EXPECT_EQ(places[0], places[1]);
+        unsigned int positions[2] = {};
+        EXPECT_EQ(stream->getPosition(&positions[0], ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(sample->getPosition(&positions[1], ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(positions[0], positions[1]);
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
 }
@@ -278,10 +278,10 @@ TEST(LateStream, OpensWithFewReads)
 // The stream must refill its whole ring buffer when the data is back, while the game has no free memory.
 TEST(LateStream, ResumesWithoutFreeMemory)
 {
-    static std::atomic<bool> isScarce;
-    isScarce = false;
+    static std::atomic<bool> isMemoryScarce;
+    isMemoryScarce = false;
     const auto allocate = [](unsigned size, ZIRK_MEMORY_TYPE, const char *)
-    { return isScarce ? nullptr : std::malloc(size); };
+    { return isMemoryScarce ? nullptr : std::malloc(size); };
     const auto release = [](void *memory, ZIRK_MEMORY_TYPE, const char *) { std::free(memory); };
     ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, allocate, nullptr, release, ~0u), ZIRK_OK);
     {
@@ -294,10 +294,10 @@ TEST(LateStream, ResumesWithoutFreeMemory)
         EXPECT_EQ(engine.renderBlocks(20).left().back(), 0.25f);
         file.isEjected = true;
         EXPECT_EQ(engine.renderBlocks(150).left().back(), 0);
-        isScarce = true;
+        isMemoryScarce = true;
         file.isEjected = false;
         EXPECT_EQ(engine.renderBlocks(50).left().back(), 0.25f);
-        isScarce = false;
+        isMemoryScarce = false;
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
     EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
@@ -372,7 +372,7 @@ TEST(LateStream, EndsOnTime)
     ZIRK::Channel *const channels[] = {engine.play(stream), engine.play(engine.sound(mono(Samples(2 * kRate, 0.25f))))};
     engine->unlockDSP();
     engine.renderBlocks(kRate / 512);
-    file.sleep(true);
+    file.setAsleep(true);
     bool playing = true;
     for (int block = kRate / 512; playing && block <= 2 * kRate / 512; ++block)
     {
@@ -382,7 +382,7 @@ TEST(LateStream, EndsOnTime)
     }
     for (ZIRK::Channel *channel : channels)
         EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK) << "brings nothing back";
-    file.sleep(false);
+    file.setAsleep(false);
     EXPECT_EQ(peak(engine.renderBlocks(100).left()), 0);
     for (ZIRK::Channel *channel : channels)
         EXPECT_EQ(channel->isPlaying(&playing), ZIRK_ERR_BAD_HANDLE);
@@ -406,7 +406,7 @@ TEST(LateStream, ABusyDiskDoesNotDelayStreamsOfTheHostsFiles)
     EXPECT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK);
     // Whenever this thread waits for a thread of the engine, that thread may read, so that the other stream may be
     // heard for a moment.
-    const std::vector<float> heard = levels(engine, fromHost, 200);
+    const std::vector<float> heard = listLevels(engine, fromHost, 200);
     EXPECT_EQ(heard.front(), 0.75f);
     EXPECT_EQ(*std::min_element(heard.begin(), heard.end()), 0.5f);
     EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK);
@@ -434,7 +434,7 @@ TEST(LateStream, ASlowLoadDoesNotBlockTheSeekOfAnother)
     };
     ZIRK::Sound *stream = open(healthy, ZIRK_CREATESTREAM);
     EXPECT_TRUE(waitUntil([&] { return isReady(stream); }));
-    late.sleep(true);
+    late.setAsleep(true);
     ZIRK::Sound *level = open(late, ZIRK_CREATESAMPLE);
     ZIRK::Channel *channel = engine.play(stream);
     engine.renderBlocks(2);
@@ -442,7 +442,7 @@ TEST(LateStream, ASlowLoadDoesNotBlockTheSeekOfAnother)
     EXPECT_TRUE(waitUntil([&] { return isReady(stream); })) << "the seek";
     EXPECT_FALSE(isReady(level));
     EXPECT_EQ(peak(engine.renderBlocks(2).left()), 0.5f);
-    late.sleep(false);
+    late.setAsleep(false);
     EXPECT_EQ(level->release(), ZIRK_OK);
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
@@ -463,7 +463,7 @@ TEST(LateStream, DoesNotBlockEventsThatSeekIt)
         return stream->getOpenState(&state, nullptr, nullptr, nullptr) == ZIRK_OK && state == ZIRK_OPENSTATE_READY;
     };
     ASSERT_TRUE(waitUntil(isReady));
-    file.sleep(true);
+    file.setAsleep(true);
 
     struct Calls
     {
@@ -482,7 +482,7 @@ TEST(LateStream, DoesNotBlockEventsThatSeekIt)
     ASSERT_EQ(events.initThread("events", make, &calls, ZIRK_THREAD_TYPE_QUORIN_UPDATE, false, 0, system, false),
               ZIRK_OK);
     EXPECT_TRUE(waitUntil([&] { return calls.areMade.load(); }));
-    file.sleep(false);
+    file.setAsleep(false);
     EXPECT_EQ(events.closeThread(), ZIRK_OK);
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
@@ -514,14 +514,14 @@ TEST(LateStream, TakesANewLoopWhileItSeeks)
     ZIRK::Channel *const channels[] = {engine.play(stream), engine.play(sample)};
     EXPECT_EQ(peak(engine.renderBlocks(2).left()), 0);
 
-    file.sleep(true);
+    file.setAsleep(true);
     for (ZIRK::Channel *channel : channels)
     {
         EXPECT_EQ(channel->setPosition(2 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         EXPECT_EQ(channel->setLoopPoints(kRate, ZIRK_TIMEUNIT_PCM, 2 * kRate + 5000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     }
     EXPECT_FALSE(isReady());
-    file.sleep(false);
+    file.setAsleep(false);
     ASSERT_TRUE(waitUntil(isReady));
     EXPECT_EQ(peak(engine.renderBlocks(3 * kRate / 512).left()), 0);
     EXPECT_EQ(stream->release(), ZIRK_OK);
@@ -541,18 +541,18 @@ TEST(LateStream, ItsFileCallbackMayCallTheEngineWhileTheHostWaits)
     engine.renderBlocks(2);
     file.systemToQuery = engine.system();
     file.readMs = 20;
-    int held = 0;
+    int waits = 0;
     // The ring buffer already has data from behind the new end.
-    for (unsigned int end = 18000; end > 8000 && held < 3; end -= 400)
+    for (unsigned int end = 18000; end > 8000 && waits < 3; end -= 400)
     {
         file.isRead = false;
         EXPECT_EQ(channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, end, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         for (int ms = 0; ms < 10 && !file.isRead; ++ms) // no read if the data is still in the file's buffer
             ZIRK_OS_Time_Sleep(1);
-        held += file.isRead;
+        waits += file.isRead;
         EXPECT_EQ(peak(engine.renderBlocks(1).left()), 0.25f);
     }
-    EXPECT_GT(held, 0);
+    EXPECT_GT(waits, 0);
     file.systemToQuery = nullptr;
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
@@ -598,11 +598,11 @@ TEST(LateStream, TakesANewLoopWhileItIsRefilled)
         unsigned int from = 0;
         ASSERT_TRUE(waitUntil([&] { return (from = position()) > kEnd * 3 / 4; }));
         const uint32_t start = nowMs();
-        file.sleep(true);
+        file.setAsleep(true);
         setLoop(kEnd + kRate / 10);
         ZIRK_OS_Time_Sleep(20);
         setLoop(kEnd);
-        file.sleep(false);
+        file.setAsleep(false);
         ASSERT_TRUE(waitUntil([&] { return !voice->isRefillPending(); }));
         isInTime = from + (nowMs() - start + 20) * kRate / 1000 < kEnd;
         float loudest = 0;
@@ -620,7 +620,7 @@ TEST(LateStream, TakesANewLoopWhileItIsRefilled)
 }
 
 // Two layers of a song, one the inverse of the other: what is heard shows how far they are apart.
-TEST(LateStream, LayersSoughtTogetherStayInSync)
+TEST(LateStream, LayersThatSeekTogetherStayInSync)
 {
     std::mt19937 random(1);
     Samples noise, opposite;
@@ -636,11 +636,11 @@ TEST(LateStream, LayersSoughtTogetherStayInSync)
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     ASSERT_EQ(system->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     std::atomic<float> loudest = 0;
-    ZIRK_DSP_DESCRIPTION ear = {};
-    ear.sdkversion = ZIRK_DSP_SDK_VERSION;
-    ear.numinputbuffers = ear.numoutputbuffers = 1;
-    ear.userdata = &loudest;
-    ear.read = [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int channels, int *)
+    ZIRK_DSP_DESCRIPTION meterUnit = {};
+    meterUnit.sdkversion = ZIRK_DSP_SDK_VERSION;
+    meterUnit.numinputbuffers = meterUnit.numoutputbuffers = 1;
+    meterUnit.userdata = &loudest;
+    meterUnit.read = [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int channels, int *)
     {
         void *heard = nullptr;
         state->functions->getuserdata(state, &heard);
@@ -654,7 +654,7 @@ TEST(LateStream, LayersSoughtTogetherStayInSync)
     };
     ZIRK::DSP *unit = nullptr;
     ZIRK::ChannelGroup *master = nullptr;
-    ASSERT_EQ(system->createDSP(&ear, &unit), ZIRK_OK);
+    ASSERT_EQ(system->createDSP(&meterUnit, &unit), ZIRK_OK);
     ASSERT_EQ(system->getMasterChannelGroup(&master), ZIRK_OK);
     ASSERT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
 
@@ -694,7 +694,7 @@ TEST(LateStream, LayersSoughtTogetherStayInSync)
         ASSERT_EQ(system->unlockDSP(), ZIRK_OK);
         play();
     };
-    const auto move = [&]
+    const auto seek = [&]
     {
         ASSERT_EQ(system->lockDSP(), ZIRK_OK);
         for (ZIRK::Channel *channel : channels)
@@ -706,12 +706,12 @@ TEST(LateStream, LayersSoughtTogetherStayInSync)
         unsigned int positions[2] = {};
         for (int i = 0; i < 2; ++i)
             channels[i]->getPosition(&positions[i], ZIRK_TIMEUNIT_PCM);
-        const auto hasGoneOn = [](unsigned int position) { return position % (2 * kRate) > 2000; };
-        return areReady() && hasGoneOn(positions[0]) && hasGoneOn(positions[1]);
+        const auto hasPlayedOn = [](unsigned int position) { return position % (2 * kRate) > 2000; };
+        return areReady() && hasPlayedOn(positions[0]) && hasPlayedOn(positions[1]);
     };
     play();
     ASSERT_TRUE(waitUntil(arePlaying));
-    for (const std::function<void()> &call : {std::function<void()>(playAgain), std::function<void()>(move)})
+    for (const std::function<void()> &call : {std::function<void()>(playAgain), std::function<void()>(seek)})
         // Repeated, as the layers don't wait for each other for ever on a busy machine.
         for (uint32_t ms = UINT32_MAX; ms > 300;)
         {
@@ -734,10 +734,10 @@ TEST(LateStream, DoesNotDelayOtherStreamsWhilePaused)
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     ASSERT_EQ(system->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
-    ZIRK::Sound *line = nullptr, *song = nullptr;
-    ZIRK::Channel *lineChannel = nullptr, *songChannel = nullptr;
+    ZIRK::Sound *dialogue = nullptr, *song = nullptr;
+    ZIRK::Channel *dialogueChannel = nullptr, *songChannel = nullptr;
     ZIRK_CREATESOUNDEXINFO infos[] = {files[0].info(false), files[1].info(false)};
-    ASSERT_EQ(system->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING, &infos[0], &line), ZIRK_OK);
+    ASSERT_EQ(system->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING, &infos[0], &dialogue), ZIRK_OK);
     ASSERT_EQ(system->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING, &infos[1], &song), ZIRK_OK);
     const auto isReady = [&](ZIRK::Sound *sound)
     {
@@ -746,34 +746,34 @@ TEST(LateStream, DoesNotDelayOtherStreamsWhilePaused)
         EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
         return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING;
     };
-    ASSERT_TRUE(waitUntil([&] { return isReady(line) && isReady(song); }));
-    ASSERT_EQ(system->playSound(line, nullptr, false, &lineChannel), ZIRK_OK);
+    ASSERT_TRUE(waitUntil([&] { return isReady(dialogue) && isReady(song); }));
+    ASSERT_EQ(system->playSound(dialogue, nullptr, false, &dialogueChannel), ZIRK_OK);
     ASSERT_EQ(system->playSound(song, nullptr, true, &songChannel), ZIRK_OK);
 
     uint32_t ms = UINT32_MAX;
     for (int i = 0; i < 5 && ms > 400; ++i) // repeated, as the machine may be busy
     {
-        ASSERT_EQ(lineChannel->setPosition(2 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        files[1].sleep(true);
+        ASSERT_EQ(dialogueChannel->setPosition(2 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        files[1].setAsleep(true);
         ASSERT_EQ(songChannel->setPosition(2 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         const uint32_t start = nowMs();
-        const auto goesOn = [&]
+        const auto isPlayingOn = [&]
         {
             EXPECT_EQ(system->update(), ZIRK_OK);
             unsigned int position = 0;
-            EXPECT_EQ(lineChannel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(dialogueChannel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             return position > 2 * kRate;
         };
-        EXPECT_TRUE(waitUntil(goesOn));
+        EXPECT_TRUE(waitUntil(isPlayingOn));
         ms = nowMs() - start;
-        files[1].sleep(false);
-        ASSERT_TRUE(waitUntil([&] { return isReady(line) && isReady(song); }));
+        files[1].setAsleep(false);
+        ASSERT_TRUE(waitUntil([&] { return isReady(dialogue) && isReady(song); }));
     }
     EXPECT_LE(ms, 400u);
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-TEST(LateStream, ReadingOneByHandDoesNotBlockUpdates)
+TEST(LateStream, ReadDataDoesNotBlockUpdates)
 {
     SleepyFile slow(0.25f), healthy(0.5f);
     OfflineEngine engine;

@@ -54,10 +54,11 @@ HttpAnswer serveCounted(const std::string &song, std::atomic<size_t> &sent)
     return [&](HttpConnection &client)
     {
         const size_t range = client.request.find("Range: bytes=");
-        size_t at = range == std::string::npos ? 0 : std::stoul(client.request.substr(range + 13));
-        client.send((at ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") +
-                    ("Accept-Ranges: bytes\r\nContent-Length: " + std::to_string(song.size() - at)) + "\r\n\r\n");
-        for (constexpr size_t step = 16384; at < song.size() && client.send(song.substr(at, step)); at += step)
+        size_t offset = range == std::string::npos ? 0 : std::stoul(client.request.substr(range + 13));
+        client.send((offset ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") +
+                    ("Accept-Ranges: bytes\r\nContent-Length: " + std::to_string(song.size() - offset)) + "\r\n\r\n");
+        for (constexpr size_t step = 16384; offset < song.size() && client.send(song.substr(offset, step));
+             offset += step)
             sent += step;
     };
 }
@@ -87,12 +88,12 @@ struct NetStream : testing::TestWithParam<ZIRK_MODE>
 
     OfflineEngine engine{{.softwareChannels = 2}};
 };
-INSTANTIATE_TEST_SUITE_P(AtOnceAndInTheBackground, NetStream, testing::Values(0, ZIRK_NONBLOCKING));
+INSTANTIATE_TEST_SUITE_P(BlockingAndInTheBackground, NetStream, testing::Values(0, ZIRK_NONBLOCKING));
 
 struct DeadServer : testing::TestWithParam<ZIRK_MODE>
 {
 };
-INSTANTIATE_TEST_SUITE_P(AtOnceAndInTheBackground, DeadServer, testing::Values(0, ZIRK_NONBLOCKING));
+INSTANTIATE_TEST_SUITE_P(BlockingAndInTheBackground, DeadServer, testing::Values(0, ZIRK_NONBLOCKING));
 } // namespace
 
 // For example a picture in front of the sound. The server knows no ranges, so that the file can only be read from its
@@ -169,14 +170,14 @@ TEST_P(NetStream, PlaysAStationForMoreThanADay)
     ASSERT_EQ(SoundI::validate(station, &inside, nullptr), ZIRK_OK);
     Stream &stream = static_cast<Stream &>(*inside);
     ChannelStream &voice = static_cast<ChannelStream &>(*stream.mVoice);
-    const uint32_t later = UINT32_MAX - stream.mPosition - 5000;
-    stream.mPosition = stream.mPosition + later;
-    voice.mPosition = voice.mPosition + positionOf(later);
+    const uint32_t skippedFrames = UINT32_MAX - stream.mPosition - 5000;
+    stream.mPosition = stream.mPosition + skippedFrames;
+    voice.mPosition = voice.mPosition + positionOf(skippedFrames);
 
     EXPECT_EQ(difference(engine.renderBlocks(150).left(), song().left(512, 151 * 512)), 0);
     unsigned int position = 0;
     EXPECT_EQ(channel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    EXPECT_EQ(position, 151 * 512 + later - UINT32_MAX);
+    EXPECT_EQ(position, 151 * 512 + skippedFrames - UINT32_MAX);
     EXPECT_EQ(station->release(), ZIRK_OK);
 }
 
@@ -265,16 +266,16 @@ TEST_P(NetStream, SeeksInALongSongWithoutLoadingAllBeforeIt)
 {
     constexpr int kTimes = 3000; // 39 MB, so that data in socket buffers doesn't matter
     const std::string part = variableSong();
-    const size_t contents = part.find("Xing"), frames = part.find("\xFF\xFB", contents);
+    const size_t tableOfContents = part.find("Xing"), frames = part.find("\xFF\xFB", tableOfContents);
     std::string song = part.substr(0, frames);
     for (int i = 0; i < kTimes; ++i)
         song += part.substr(frames);
     for (int i = 0; i < 100; ++i)
-        song[contents + 16 + i] = char(i * 256 / 100);
+        song[tableOfContents + 16 + i] = char(i * 256 / 100);
     uint32_t count = 0;
-    std::memcpy(&count, &song[contents + 8], 4);
+    std::memcpy(&count, &song[tableOfContents + 8], 4);
     count = __builtin_bswap32(__builtin_bswap32(count) * kTimes);
-    std::memcpy(&song[contents + 8], &count, 4);
+    std::memcpy(&song[tableOfContents + 8], &count, 4);
 
     std::atomic<size_t> sent = 0;
     HttpServer server(serveCounted(song, sent));
@@ -381,9 +382,9 @@ TEST_P(NetStream, AStationThatWasVirtualIsHeardAgain)
     EXPECT_TRUE(waitUntil(isBack));
     engine.renderBlocks(1);
     const Samples heard = engine.renderBlocks(20).left();
-    const int place = int(heard[0] * 32768);
-    EXPECT_GT(place, 10 * 512);
-    EXPECT_EQ(difference(heard, song().left(place, place + int(heard.size()))), 0);
+    const int frame = int(heard[0] * 32768);
+    EXPECT_GT(frame, 10 * 512);
+    EXPECT_EQ(difference(heard, song().left(frame, frame + int(heard.size()))), 0);
     EXPECT_EQ(station->release(), ZIRK_OK);
 }
 
@@ -407,16 +408,17 @@ TEST_P(DeadServer, DoesNotBlockARelease)
     const std::string wav = makeWav(song(), kRate);
     const std::string head = "HTTP/1.1 200 OK\r\nAccept-Ranges: bytes\r\n\r\n";
     for (const ZIRK_INITFLAGS flags : {ZIRK_INIT_NORMAL, ZIRK_INIT_STREAM_FROM_UPDATE})
-        for (const std::string &said : {std::string(), head, head + wav.substr(0, 100), head + wav.substr(0, 200'000)})
-            for (const bool withSystem : {false, true})
+        for (const std::string &sentData :
+             {std::string(), head, head + wav.substr(0, 100), head + wav.substr(0, 200'000)})
+            for (const bool closesSystem : {false, true})
             {
-                const bool plays = said.size() > 100'000;
+                const bool plays = sentData.size() > 100'000;
                 if (!plays && !GetParam())
                     continue; // createSound itself would wait
                 HttpServer server(
                     [&](HttpConnection &client)
                     {
-                        client.send(said);
+                        client.send(sentData);
                         client.sendNothingMore();
                     });
                 auto engine = std::make_unique<OfflineEngine>(EngineSetup{.flags = flags});
@@ -426,16 +428,16 @@ TEST_P(DeadServer, DoesNotBlockARelease)
                                                  nullptr, &sound),
                           ZIRK_OK);
                 server.request(0);
-                const ZIRK_OPENSTATE expected = plays          ? ZIRK_OPENSTATE_READY
-                                                : said.empty() ? ZIRK_OPENSTATE_CONNECTING
-                                                               : ZIRK_OPENSTATE_BUFFERING;
+                const ZIRK_OPENSTATE expected = plays              ? ZIRK_OPENSTATE_READY
+                                                : sentData.empty() ? ZIRK_OPENSTATE_CONNECTING
+                                                                   : ZIRK_OPENSTATE_BUFFERING;
                 ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
-                const auto isThere = [&]
+                const auto isInExpectedState = [&]
                 {
                     sound->getOpenState(&state, nullptr, nullptr, nullptr);
                     return state == expected;
                 };
-                EXPECT_TRUE(waitUntil(isThere)) << state;
+                EXPECT_TRUE(waitUntil(isInExpectedState)) << state;
                 if (plays && flags == ZIRK_INIT_NORMAL)
                 {
                     engine->play(sound);
@@ -447,10 +449,10 @@ TEST_P(DeadServer, DoesNotBlockARelease)
                 }
                 std::this_thread::sleep_for(std::chrono::milliseconds(20)); // time for the stream to wait for more data
                 const auto start = std::chrono::steady_clock::now();
-                EXPECT_EQ(withSystem ? (*engine)->close() : ZIRK_OK, ZIRK_OK);
+                EXPECT_EQ(closesSystem ? (*engine)->close() : ZIRK_OK, ZIRK_OK);
                 EXPECT_EQ(sound->release(), ZIRK_OK);
                 engine.reset();
-                EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20)) << said.size();
+                EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20)) << sentData.size();
                 EXPECT_EQ(ZIRK_Net_SetTimeout(5000), ZIRK_OK);
             }
 }
@@ -553,7 +555,7 @@ TEST(SlowServer, LosesNoSound)
         {
             if (std::exchange(before, sample) != sample - 1 / 32768.0f)
                 continue; // skips fades and silence
-            const int place = int(sample * 32768), passed = (place + kPeriod - std::exchange(last, place)) % kPeriod;
+            const int frame = int(sample * 32768), passed = (frame + kPeriod - std::exchange(last, frame)) % kPeriod;
             heard += passed;
             mostLost = std::max(mostLost, passed - 1);
         }
@@ -573,11 +575,11 @@ TEST(SlowServer, AVirtualSoundKeepsItsPositionAndEndsOnTime)
     for (int i = 0; i < 5 * kPeriod; ++i)
         song.push_back(float(i % kPeriod) / 32768);
     const std::string wav = makeWav(mono(song), kRate);
-    std::atomic<bool> waits = false;
+    std::atomic<bool> isServerWaiting = false;
     HttpServer server(
         [&, serve = serveFile(wav)](HttpConnection &client)
         {
-            while (waits)
+            while (isServerWaiting)
                 client.pause(5);
             serve(client);
         });
@@ -585,18 +587,18 @@ TEST(SlowServer, AVirtualSoundKeepsItsPositionAndEndsOnTime)
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound(server.url("/song.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &sound), ZIRK_OK);
     ZIRK::Channel *const channel = engine.play(sound);
-    const auto isSilentForAWhile = [&]
+    const auto makeSilentForAWhile = [&]
     {
         engine.renderBlocks(2);
         EXPECT_EQ(channel->setVolume(0), ZIRK_OK);
         engine.renderBlocks(60);
-        waits = true;
+        isServerWaiting = true;
         EXPECT_EQ(channel->setVolume(1), ZIRK_OK);
         for (int i = 0; i < 20; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(2)))
             engine.renderBlocks(1);
     };
-    isSilentForAWhile();
-    waits = false;
+    makeSilentForAWhile();
+    isServerWaiting = false;
     float heard = 0;
     EXPECT_TRUE(waitUntil(
         [&]
@@ -609,7 +611,7 @@ TEST(SlowServer, AVirtualSoundKeepsItsPositionAndEndsOnTime)
     EXPECT_EQ(channel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(position % kPeriod, heard * 32768 + 1);
 
-    isSilentForAWhile();
+    makeSilentForAWhile();
     uint64_t clock = 0;
     EXPECT_EQ(channel->getDSPClock(nullptr, &clock), ZIRK_OK);
     EXPECT_EQ(channel->setDelay(0, clock + 1000), ZIRK_OK);
@@ -617,7 +619,7 @@ TEST(SlowServer, AVirtualSoundKeepsItsPositionAndEndsOnTime)
     bool playing = true;
     channel->isPlaying(&playing);
     EXPECT_FALSE(playing);
-    waits = false;
+    isServerWaiting = false;
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 

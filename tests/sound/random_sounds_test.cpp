@@ -250,16 +250,16 @@ public:
     {
         for (int i = 0; i < steps; ++i)
         {
-            act();
-            if (below(6) == 0)
-                mEngine.renderBlocks(1 + below(3));
-            if (below(50) == 0)
+            makeRandomCall();
+            if (randomBelow(6) == 0)
+                mEngine.renderBlocks(1 + randomBelow(3));
+            if (randomBelow(50) == 0)
                 std::this_thread::sleep_for(std::chrono::milliseconds(1)); // time for the engine's threads
         }
     }
 
     // All sounds can be released, whatever they are doing.
-    void finish()
+    void releaseAndCheckAll()
     {
         while (!mSounds.empty())
             release(mSounds.back());
@@ -271,36 +271,43 @@ private:
     EngineSetup setup()
     {
         EngineSetup setup;
-        setup.flags = (below(2) ? ZIRK_INIT_STREAM_FROM_UPDATE : 0) | (below(2) ? ZIRK_INIT_VOL0_VIRTUAL : 0);
-        setup.blockLength = 64 << below(5);
+        setup.flags =
+            (randomBelow(2) ? ZIRK_INIT_STREAM_FROM_UPDATE : 0) | (randomBelow(2) ? ZIRK_INIT_VOL0_VIRTUAL : 0);
+        setup.blockLength = 64 << randomBelow(5);
         setup.maxChannels = kChannels;
-        setup.softwareChannels = 1 + below(4);
+        setup.softwareChannels = 1 + randomBelow(4);
         return setup;
     }
 
-    int below(int end) { return int(mRandom() % unsigned(end)); }
-    template <class T> T one(std::initializer_list<T> values) { return values.begin()[below(int(values.size()))]; }
-    ZIRK::Sound *anySound() { return mSounds.empty() ? nullptr : mSounds[size_t(below(int(mSounds.size())))]; }
-    unsigned place() { return unsigned(one({0, below(100), below(70000), below(300000), -1})); }
-    ZIRK_TIMEUNIT unit()
+    int randomBelow(int end) { return int(mRandom() % unsigned(end)); }
+    template <class T> T pickOne(std::initializer_list<T> values)
     {
-        return one<ZIRK_TIMEUNIT>({ZIRK_TIMEUNIT_PCM, ZIRK_TIMEUNIT_PCM, ZIRK_TIMEUNIT_PCM, ZIRK_TIMEUNIT_MS,
-                                   ZIRK_TIMEUNIT_PCMBYTES, ZIRK_TIMEUNIT_RAWBYTES, ZIRK_TIMEUNIT_PCMFRACTION,
-                                   ZIRK_TIMEUNIT_ORDER});
+        return values.begin()[randomBelow(int(values.size()))];
+    }
+    ZIRK::Sound *anySound() { return mSounds.empty() ? nullptr : mSounds[size_t(randomBelow(int(mSounds.size())))]; }
+    unsigned randomPosition()
+    {
+        return unsigned(pickOne({0, randomBelow(100), randomBelow(70000), randomBelow(300000), -1}));
+    }
+    ZIRK_TIMEUNIT randomTimeUnit()
+    {
+        return pickOne<ZIRK_TIMEUNIT>({ZIRK_TIMEUNIT_PCM, ZIRK_TIMEUNIT_PCM, ZIRK_TIMEUNIT_PCM, ZIRK_TIMEUNIT_MS,
+                                       ZIRK_TIMEUNIT_PCMBYTES, ZIRK_TIMEUNIT_RAWBYTES, ZIRK_TIMEUNIT_PCMFRACTION,
+                                       ZIRK_TIMEUNIT_ORDER});
     }
 
     Source &newSource()
     {
         static int files = 0;
-        const std::string &file = soundFiles()[size_t(below(int(soundFiles().size())))];
+        const std::string &file = soundFiles()[size_t(randomBelow(int(soundFiles().size())))];
         Source &source = mSources.emplace_back();
         source.bytes.assign(file.begin(), file.end());
-        if (below(8) == 0)
-            source.bytes.resize(1 + size_t(below(int(file.size()))));
-        for (int i = below(8) ? 0 : 10; i > 0; --i)
-            source.bytes[size_t(below(int(source.bytes.size())))] = char(below(256));
-        source.behavior = below(2) ? GOOD : Behavior(below(BEHAVIORS));
-        source.seekable = below(4);
+        if (randomBelow(8) == 0)
+            source.bytes.resize(1 + size_t(randomBelow(int(file.size()))));
+        for (int i = randomBelow(8) ? 0 : 10; i > 0; --i)
+            source.bytes[size_t(randomBelow(int(source.bytes.size())))] = char(randomBelow(256));
+        source.behavior = randomBelow(2) ? GOOD : Behavior(randomBelow(BEHAVIORS));
+        source.seekable = randomBelow(4);
         source.path = testing::TempDir() + "sound" + std::to_string(++files % 100);
         return source;
     }
@@ -310,47 +317,48 @@ private:
         if (mSounds.size() >= kSounds)
             return;
         Source &source = newSource();
-        ZIRK_MODE mode = one<ZIRK_MODE>({ZIRK_CREATESTREAM, ZIRK_CREATESTREAM, ZIRK_CREATESAMPLE,
-                                         ZIRK_CREATECOMPRESSEDSAMPLE, ZIRK_DEFAULT}) |
-                         one<ZIRK_MODE>({0, ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL}) |
-                         (below(2) ? ZIRK_NONBLOCKING : 0) | (below(3) ? 0 : ZIRK_3D) | (below(8) ? 0 : ZIRK_OPENONLY) |
-                         (below(8) ? 0 : ZIRK_ACCURATE_LENGTH) | (below(8) ? 0 : ZIRK_ONE_AT_A_TIME);
+        ZIRK_MODE mode = pickOne<ZIRK_MODE>({ZIRK_CREATESTREAM, ZIRK_CREATESTREAM, ZIRK_CREATESAMPLE,
+                                             ZIRK_CREATECOMPRESSEDSAMPLE, ZIRK_DEFAULT}) |
+                         pickOne<ZIRK_MODE>({0, ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL}) |
+                         (randomBelow(2) ? ZIRK_NONBLOCKING : 0) | (randomBelow(3) ? 0 : ZIRK_3D) |
+                         (randomBelow(8) ? 0 : ZIRK_OPENONLY) | (randomBelow(8) ? 0 : ZIRK_ACCURATE_LENGTH) |
+                         (randomBelow(8) ? 0 : ZIRK_ONE_AT_A_TIME);
         ZIRK_CREATESOUNDEXINFO info = {};
         info.cbsize = sizeof info;
         info.userdata = &source;
-        info.decodebuffersize = unsigned(one({0, 0, 100, 1000, 5000}));
-        info.initialsubsound = below(8) ? 0 : below(3);
-        info.initialseekposition = below(4) ? 0 : unsigned(below(3000));
-        info.asyncthreadindex = below(5);
-        info.nonblockcallback = below(2) ? onOpened : nullptr;
-        if (below(4) == 0)
+        info.decodebuffersize = unsigned(pickOne({0, 0, 100, 1000, 5000}));
+        info.initialsubsound = randomBelow(8) ? 0 : randomBelow(3);
+        info.initialseekposition = randomBelow(4) ? 0 : unsigned(randomBelow(3000));
+        info.asyncthreadindex = randomBelow(5);
+        info.nonblockcallback = randomBelow(2) ? onOpened : nullptr;
+        if (randomBelow(4) == 0)
         {
             info.pcmreadcallback = onRead;
             info.pcmsetposcallback = onSeek;
         }
         std::string name = source.path;
         const char *data = nullptr;
-        const int from = below(6);
+        const int from = randomBelow(6);
         if (from == 0) // from memory
         {
             data = source.bytes.data();
             info.length = unsigned(source.bytes.size());
-            mode |= below(2) ? ZIRK_OPENMEMORY : ZIRK_OPENMEMORY_POINT;
+            mode |= randomBelow(2) ? ZIRK_OPENMEMORY : ZIRK_OPENMEMORY_POINT;
         }
         else if (from == 1) // from callbacks that make the sound
         {
             mode |= ZIRK_OPENUSER;
             info.pcmreadcallback = onRead;
             info.pcmsetposcallback = onSeek;
-            info.length = unsigned(below(200000));
-            info.numsubsounds = below(4) ? 0 : below(3);
+            info.length = unsigned(randomBelow(200000));
+            info.numsubsounds = randomBelow(4) ? 0 : randomBelow(3);
         }
         else if (from == 2 || from == 3)
         {
             info.useropen = openFile;
             info.userclose = closeFile;
             info.fileuserdata = &source;
-            info.fileblocksize = one({0u, 0u, 1000u, 0xFFFFFFFFu});
+            info.fileblocksize = pickOne({0u, 0u, 1000u, 0xFFFFFFFFu});
             if (from == 2)
             {
                 info.userread = readFromFile;
@@ -366,12 +374,12 @@ private:
             std::ofstream(source.path, std::ios::binary).write(source.bytes.data(), long(source.bytes.size()));
         if (from == 5)
             name = mServer.url("/" + std::to_string(source.behavior) + source.path);
-        if (from == 1 || below(8) == 0) // some files are read as raw data
+        if (from == 1 || randomBelow(8) == 0) // some files are read as raw data
         {
             mode |= from == 1 ? 0 : ZIRK_OPENRAW;
-            info.numchannels = 1 + below(2);
+            info.numchannels = 1 + randomBelow(2);
             info.defaultfrequency = 44100;
-            info.format = one({ZIRK_SOUND_FORMAT_PCM16, ZIRK_SOUND_FORMAT_PCM24, ZIRK_SOUND_FORMAT_PCMFLOAT});
+            info.format = pickOne({ZIRK_SOUND_FORMAT_PCM16, ZIRK_SOUND_FORMAT_PCM24, ZIRK_SOUND_FORMAT_PCMFLOAT});
         }
         ZIRK::Sound *sound = nullptr;
         mEngine->createSound(data ? data : name.c_str(), mode, &info, &sound);
@@ -426,12 +434,12 @@ private:
         }
         return result;
     }
-    static ZIRK_RESULT onChannel(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE,
-                                 void *, void *)
+    static ZIRK_RESULT onChannelCallback(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE,
+                                         ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *, void *)
     {
         if (sHost && ++sHost->mDepth < 3)
-            for (int i = sHost->below(4); i > 0; --i)
-                sHost->act();
+            for (int i = sHost->randomBelow(4); i > 0; --i)
+                sHost->makeRandomCall();
         if (sHost)
             --sHost->mDepth;
         return ZIRK_OK;
@@ -444,33 +452,34 @@ private:
         ZIRK::Sound *sound = anySound(), *part = nullptr;
         int parts = 0;
         sound->getNumSubSounds(&parts);
-        if (parts && sound->getSubSound(below(parts), &part) != ZIRK_OK)
+        if (parts && sound->getSubSound(randomBelow(parts), &part) != ZIRK_OK)
             return;
         ZIRK::Channel *channel = nullptr;
-        mEngine->playSound(part ? part : sound, nullptr, below(2), &channel);
+        mEngine->playSound(part ? part : sound, nullptr, randomBelow(2), &channel);
         if (!channel)
             return;
-        channel->setCallback(onChannel);
-        channel->setPriority(below(257));
-        mPlayed[below(kChannels)] = channel;
+        channel->setCallback(onChannelCallback);
+        channel->setPriority(randomBelow(257));
+        mPlayed[randomBelow(kChannels)] = channel;
     }
 
-    void act()
+    void makeRandomCall()
     {
         using Sound = ZIRK::Sound;
         using Channel = ZIRK::Channel;
-        static constexpr void (*sound[])(SoundHost &, Sound &) = {
+        static constexpr void (*soundCalls[])(SoundHost &, Sound &) = {
             [](SoundHost &h, Sound &s) { h.release(&s); },
-            [](SoundHost &h, Sound &s) { s.setLoopCount(h.below(4) - 1); },
-            [](SoundHost &h, Sound &s) { s.setLoopPoints(h.place(), h.unit(), h.place(), h.unit()); },
+            [](SoundHost &h, Sound &s) { s.setLoopCount(h.randomBelow(4) - 1); },
+            [](SoundHost &h, Sound &s)
+            { s.setLoopPoints(h.randomPosition(), h.randomTimeUnit(), h.randomPosition(), h.randomTimeUnit()); },
             [](SoundHost &h, Sound &s) {
-                s.setMode(h.one<ZIRK_MODE>({ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_3D}));
+                s.setMode(h.pickOne<ZIRK_MODE>({ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_3D}));
             },
-            [](SoundHost &h, Sound &s) { s.addSyncPoint(h.place(), h.unit(), "here", nullptr); },
+            [](SoundHost &h, Sound &s) { s.addSyncPoint(h.randomPosition(), h.randomTimeUnit(), "here", nullptr); },
             [](SoundHost &h, Sound &s)
             {
                 ZIRK_SYNCPOINT *point = nullptr;
-                s.getSyncPoint(h.below(4), &point);
+                s.getSyncPoint(h.randomBelow(4), &point);
                 EXPECT_EQ(s.deleteSyncPoint(point) == ZIRK_OK, point != nullptr);
             },
             [](SoundHost &h, Sound &s)
@@ -478,7 +487,7 @@ private:
                 ZIRK_TAG tag = {};
                 int count = 0, updated = 0;
                 s.getNumTags(&count, &updated);
-                s.getTag(nullptr, h.below(4), &tag);
+                s.getTag(nullptr, h.randomBelow(4), &tag);
                 const bool text = tag.datatype == ZIRK_TAGDATATYPE_STRING;
                 EXPECT_TRUE(!text || std::strlen(static_cast<char *>(tag.data)) < tag.datalen);
             },
@@ -495,65 +504,66 @@ private:
             {
                 char data[5000];
                 unsigned read = 0;
-                const unsigned size = unsigned(h.below(sizeof data));
+                const unsigned size = unsigned(h.randomBelow(sizeof data));
                 s.readData(data, size, &read);
                 EXPECT_LE(read, size);
             },
-            [](SoundHost &h, Sound &s) { s.seekData(h.place()); },
+            [](SoundHost &h, Sound &s) { s.seekData(h.randomPosition()); },
             [](SoundHost &h, Sound &s)
             {
                 unsigned length = 0;
-                s.getLength(&length, h.unit());
+                s.getLength(&length, h.randomTimeUnit());
             },
             [](SoundHost &h, Sound &s)
             {
                 void *part1 = nullptr, *part2 = nullptr;
                 unsigned length1 = 0, length2 = 0;
-                if (s.lock(h.place(), h.place(), &part1, &part2, &length1, &length2) == ZIRK_OK)
+                if (s.lock(h.randomPosition(), h.randomPosition(), &part1, &part2, &length1, &length2) == ZIRK_OK)
                     s.unlock(part1, part2, length1, length2);
             },
             [](SoundHost &h, Sound &s)
             {
                 Sound *part = nullptr;
-                s.getSubSound(h.below(3), &part);
-                if (part && h.below(4) == 0)
+                s.getSubSound(h.randomBelow(3), &part);
+                if (part && h.randomBelow(4) == 0)
                     part->release(); // released, or kept by its parent
             },
         };
-        static constexpr void (*channel[])(SoundHost &, Channel &) = {
+        static constexpr void (*channelCalls[])(SoundHost &, Channel &) = {
             [](SoundHost &, Channel &c) { c.stop(); },
-            [](SoundHost &h, Channel &c) { c.setPaused(h.below(2)); },
+            [](SoundHost &h, Channel &c) { c.setPaused(h.randomBelow(2)); },
             [](SoundHost &, Channel &c) { c.setPaused(false); },
-            [](SoundHost &h, Channel &c) { c.setVolume(float(h.below(2))); }, // may make the channel virtual
-            [](SoundHost &h, Channel &c) { c.setPriority(h.below(257)); },
-            [](SoundHost &h, Channel &c) { c.setFrequency(float(h.below(200000) - 50000)); },
-            [](SoundHost &h, Channel &c) { c.setPosition(h.place(), h.unit()); },
-            [](SoundHost &h, Channel &c) { c.setPosition(unsigned(h.below(60000)), ZIRK_TIMEUNIT_PCM); },
-            [](SoundHost &h, Channel &c) { c.setLoopCount(h.below(4) - 1); },
-            [](SoundHost &h, Channel &c) { c.setLoopPoints(h.place(), h.unit(), h.place(), h.unit()); },
-            [](SoundHost &h, Channel &c) { c.setMode(h.below(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF); },
+            [](SoundHost &h, Channel &c) { c.setVolume(float(h.randomBelow(2))); }, // may make the channel virtual
+            [](SoundHost &h, Channel &c) { c.setPriority(h.randomBelow(257)); },
+            [](SoundHost &h, Channel &c) { c.setFrequency(float(h.randomBelow(200000) - 50000)); },
+            [](SoundHost &h, Channel &c) { c.setPosition(h.randomPosition(), h.randomTimeUnit()); },
+            [](SoundHost &h, Channel &c) { c.setPosition(unsigned(h.randomBelow(60000)), ZIRK_TIMEUNIT_PCM); },
+            [](SoundHost &h, Channel &c) { c.setLoopCount(h.randomBelow(4) - 1); },
+            [](SoundHost &h, Channel &c)
+            { c.setLoopPoints(h.randomPosition(), h.randomTimeUnit(), h.randomPosition(), h.randomTimeUnit()); },
+            [](SoundHost &h, Channel &c) { c.setMode(h.randomBelow(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF); },
             [](SoundHost &h, Channel &c)
             {
                 unsigned position = 0;
-                c.getPosition(&position, h.unit());
+                c.getPosition(&position, h.randomTimeUnit());
             },
             [](SoundHost &h, Channel &c)
             {
                 Sound *sound = nullptr;
-                if (c.getCurrentSound(&sound) == ZIRK_OK && sound && h.below(4) == 0)
-                    sound->seekData(h.place());
+                if (c.getCurrentSound(&sound) == ZIRK_OK && sound && h.randomBelow(4) == 0)
+                    sound->seekData(h.randomPosition());
             },
         };
-        const int kind = below(20);
-        Channel *const played = mPlayed[below(kChannels)];
+        const int kind = randomBelow(20);
+        Channel *const played = mPlayed[randomBelow(kChannels)];
         if (kind < 2 || mSounds.empty())
             open();
         else if (kind < 4)
             play();
         else if (kind < 10)
-            sound[below(int(std::size(sound)))](*this, *anySound());
+            soundCalls[randomBelow(int(std::size(soundCalls)))](*this, *anySound());
         else if (played)
-            channel[below(int(std::size(channel)))](*this, *played);
+            channelCalls[randomBelow(int(std::size(channelCalls)))](*this, *played);
     }
 
     static inline SoundHost *sHost = nullptr;
@@ -569,7 +579,7 @@ private:
 };
 } // namespace
 
-static void tryHosts(bool refusesMemory)
+static void runRandomHosts(bool refusesMemory)
 {
     for (const int seed : Seeds(5))
     {
@@ -579,19 +589,19 @@ static void tryHosts(bool refusesMemory)
         gRefusesMemory = refusesMemory;
         host.run(1000);
         gRefusesMemory = false;
-        host.finish();
+        host.releaseAndCheckAll();
         EXPECT_FALSE(log.contains("node->count()")); // no node may stand in two lists
     }
 }
 
 TEST(RandomSounds, SurviveCallsInAnyOrder)
 {
-    tryHosts(false);
+    runRandomHosts(false);
 }
 
 TEST(RandomSounds, SurviveFailedAllocations)
 {
     ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, allocate, nullptr, release, 0xFFFFFFFF), ZIRK_OK);
-    tryHosts(true);
+    runRandomHosts(true);
     EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF), ZIRK_OK);
 }

@@ -113,8 +113,8 @@ TEST_F(Banks, LoopOnTheExactSampleWhileCompressed)
         const Signal out = play(subSound(parent, 0), 20);
         for (int i = 0; i < out.frames(); ++i)
         {
-            const int at = i <= int(kEnd) ? i : int(kStart + (uint32_t(i) - kStart) % (kEnd - kStart + 1));
-            ASSERT_NEAR(out.samples[2 * i], decoded.samples[2 * at], 1e-6f) << i;
+            const int frame = i <= int(kEnd) ? i : int(kStart + (uint32_t(i) - kStart) % (kEnd - kStart + 1));
+            ASSERT_NEAR(out.samples[2 * i], decoded.samples[2 * frame], 1e-6f) << i;
         }
         EXPECT_EQ(parent->release(), ZIRK_OK);
     }
@@ -190,7 +190,7 @@ TEST_F(Banks, ACompressedSampleInABidirectionalLoopEndsAsSoonWhenVirtual)
 
 TEST_F(Banks, SyncPointsAreReported)
 {
-    static std::vector<int> passed;
+    static std::vector<int> reportedPoints;
     SampleBank bank{SampleBank::ZADPCM};
     bank.sounds = {zadpcmBankSound(tones(4000, 500), 48000), zadpcmBankSound(tones(4000, 300), 48000)};
     bank.sounds[0].chunks = {{5, bytesOf(100) + bytesOf(900)}};
@@ -202,19 +202,19 @@ TEST_F(Banks, SyncPointsAreReported)
         ZIRK::Sound *const parent = create(file, mode);
         for (const int i : {1, 0})
         {
-            passed.clear();
+            reportedPoints.clear();
             ZIRK::Channel *const channel = engine.playPaused(subSound(parent, i));
             channel->setCallback(
                 [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *index,
                    void *)
                 {
                     if (type == ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT)
-                        passed.push_back(int(uintptr_t(index)));
+                        reportedPoints.push_back(int(uintptr_t(index)));
                     return ZIRK_OK;
                 });
             channel->setPaused(false);
             engine.renderBlocks(5); // 2560 samples
-            EXPECT_EQ(passed, (std::vector<int>{0, 1})) << "sound " << i;
+            EXPECT_EQ(reportedPoints, (std::vector<int>{0, 1})) << "sound " << i;
             channel->stop();
         }
         EXPECT_EQ(parent->release(), ZIRK_OK);

@@ -58,13 +58,13 @@ TEST_F(SoundTest, AnInvalidSoundIsRefusedWithTheMatchingError)
     bytes.format = ZIRK_SOUND_FORMAT_PCM8;
     bytes.numchannels = 1;
     bytes.defaultfrequency = 48000;
-    const auto cb = [&](int size)
+    const auto withRecordSize = [&](int size)
     {
         auto changed = sized;
         changed.cbsize = size;
         return changed;
     };
-    auto odd = cb(226), small = cb(2), large = cb(228), keyed = sized;
+    auto odd = withRecordSize(226), small = withRecordSize(2), large = withRecordSize(228), keyed = sized;
     keyed.encryptionkey = "key";
     struct Case
     {
@@ -145,12 +145,12 @@ TEST_F(SoundTest, PrefersTheTitleOfItsFormatToAnID3v1Tag)
 namespace counter
 {
 ZIRK_CODEC_WAVEFORMAT format;
-unsigned held, position;
+unsigned samplesAvailable, position;
 
-void registerAt(OfflineEngine &engine, unsigned stated, unsigned samplesHeld)
+void registerCounter(OfflineEngine &engine, unsigned stated, unsigned available)
 {
     format = {.format = ZIRK_SOUND_FORMAT_PCM16, .channels = 1, .frequency = 48000, .lengthpcm = stated};
-    held = samplesHeld;
+    samplesAvailable = available;
     ZIRK_CODEC_DESCRIPTION codec = {};
     codec.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
     codec.name = "Counter";
@@ -164,7 +164,7 @@ void registerAt(OfflineEngine &engine, unsigned stated, unsigned samplesHeld)
     };
     codec.read = [](ZIRK_CODEC_STATE *, void *buffer, unsigned samples, unsigned *read)
     {
-        for (*read = 0; *read < samples && position < held; ++*read)
+        for (*read = 0; *read < samples && position < samplesAvailable; ++*read)
             static_cast<int16_t *>(buffer)[*read] = int16_t(position++);
         return *read < samples ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
     };
@@ -176,7 +176,7 @@ void registerAt(OfflineEngine &engine, unsigned stated, unsigned samplesHeld)
 // A codec needs no other callbacks. Then it is read once, from start to end.
 TEST_F(SoundTest, ACodecNeedsOnlyOpenAndRead)
 {
-    counter::registerAt(engine, 30000, 30000);
+    counter::registerCounter(engine, 30000, 30000);
     counter::format.loopstart = 100; // no end is set: the loop ends with the last sample
     for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL})
     {
@@ -197,7 +197,7 @@ TEST_F(SoundTest, ACodecNeedsOnlyOpenAndRead)
 // Some files state a greater length than they have data. The sample must end with the data, and so must its loop.
 TEST_F(SoundTest, EndsWithTheDataOfTheCodecWhateverLengthItStates)
 {
-    counter::registerAt(engine, 30000, 29000);
+    counter::registerCounter(engine, 30000, 29000);
     for (const unsigned loopStart : {0u, 100u, 29500u})
     {
         counter::format.loopstart = loopStart;
@@ -290,7 +290,7 @@ TEST_F(SoundTest, PlaysSamplesFromTheHostsReadCallback)
 // --- Streams
 
 // A stream must sound like a sample of the same file, for each loop and start position.
-TEST_F(SoundTest, StreamsLikeASample)
+TEST_F(SoundTest, AStreamPlaysLikeASample)
 {
     const TemporaryFile file("stream.wav", makeWav(stereo(ramp(30000), ramp(30000, -20000)), 48000));
     struct Case
@@ -383,7 +383,7 @@ TEST(StreamThread, TheReadCallbackMayUseTheSoundUntilItsReleaseReturns)
 {
     struct Voice
     {
-        std::atomic<bool> isAsked = false;
+        std::atomic<bool> isReading = false;
         std::atomic<int> refused = 0;
     };
     static Voice voice;
@@ -397,7 +397,7 @@ TEST(StreamThread, TheReadCallbackMayUseTheSoundUntilItsReleaseReturns)
         exinfo.decodebuffersize = 1024;
         exinfo.pcmreadcallback = [](ZIRK_SOUND *sound, void *, unsigned int)
         {
-            voice.isAsked = true;
+            voice.isReading = true;
             std::this_thread::sleep_for(std::chrono::milliseconds(20));
             void *userdata = nullptr;
             voice.refused += sound->getUserData(&userdata) != ZIRK_OK;
@@ -408,12 +408,12 @@ TEST(StreamThread, TheReadCallbackMayUseTheSoundUntilItsReleaseReturns)
             engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL | mode, &exinfo, &sound),
             ZIRK_OK);
         EXPECT_TRUE(waitUntil([&] { return engine->playSound(sound, nullptr, false, nullptr) == ZIRK_OK; }));
-        voice.isAsked = false;
+        voice.isReading = false;
         EXPECT_TRUE(waitUntil(
             [&]
             {
                 engine.renderBlocks(1);
-                return bool(voice.isAsked);
+                return bool(voice.isReading);
             }));
         EXPECT_EQ(sound->release(), ZIRK_OK);
         EXPECT_EQ(voice.refused, 0) << mode;
@@ -478,14 +478,14 @@ TEST_F(SoundTest, PlaysFromItsStartAfterReadData)
     const std::string wav = makeWav(stereo(samples, samples), 48000);
     for (const ZIRK_MODE mode : {ZIRK_CREATESTREAM, ZIRK_CREATESTREAM | ZIRK_OPENONLY})
         for (const unsigned ring : {4000u, 40000u})
-            for (const bool looks : {false, true})
+            for (const bool readsFirst : {false, true})
             {
-                SCOPED_TRACE(testing::Message() << mode << " ring " << ring << " looks " << looks);
+                SCOPED_TRACE(testing::Message() << mode << " ring " << ring << " looks " << readsFirst);
                 auto exinfo = info();
                 exinfo.decodebuffersize = ring;
                 ZIRK::Sound *sound = fromMemory(wav, mode | ZIRK_LOOP_OFF, exinfo);
                 int16_t data[2000];
-                if (looks)
+                if (readsFirst)
                 {
                     EXPECT_EQ(sound->seekData(500), ZIRK_OK);
                     EXPECT_EQ(sound->readData(data, sizeof(data), nullptr), ZIRK_OK);

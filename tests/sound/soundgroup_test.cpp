@@ -7,7 +7,7 @@ using SoundGroupTest = SoundTest;
 TEST_F(SoundGroupTest, AReleasedGroupGivesItsSoundsToTheMasterGroup)
 {
     ZIRK::Sound *sound = fromMemory(makeWav(mono(ramp(10)), 48000), ZIRK_DEFAULT);
-    ZIRK::SoundGroup *group, *master, *now;
+    ZIRK::SoundGroup *group, *master, *current;
     ASSERT_EQ(engine->createSoundGroup(nullptr, &group), ZIRK_OK);
     ASSERT_EQ(engine->getMasterSoundGroup(&master), ZIRK_OK);
     char name[16];
@@ -23,18 +23,18 @@ TEST_F(SoundGroupTest, AReleasedGroupGivesItsSoundsToTheMasterGroup)
     EXPECT_EQ(group->getSound(1, &member), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(master->release(), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(group->release(), ZIRK_OK);
-    EXPECT_EQ(sound->getSoundGroup(&now), ZIRK_OK);
-    EXPECT_EQ(now, master);
+    EXPECT_EQ(sound->getSoundGroup(&current), ZIRK_OK);
+    EXPECT_EQ(current, master);
     EXPECT_EQ(group->release(), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
 TEST_F(SoundGroupTest, APlayingSoundTakesTheVolumeOfItsNewGroup)
 {
-    ZIRK::SoundGroup *loud = nullptr, *soft = nullptr;
+    ZIRK::SoundGroup *loud = nullptr, *quiet = nullptr;
     ASSERT_EQ(engine->createSoundGroup("loud", &loud), ZIRK_OK);
-    ASSERT_EQ(engine->createSoundGroup("soft", &soft), ZIRK_OK);
-    EXPECT_EQ(soft->setVolume(0.5f), ZIRK_OK);
+    ASSERT_EQ(engine->createSoundGroup("soft", &quiet), ZIRK_OK);
+    EXPECT_EQ(quiet->setVolume(0.5f), ZIRK_OK);
     for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
     {
         const std::string wav = makeWav(stereo(constant(0.5f, 100000), constant(0.5f, 100000)), 48000);
@@ -43,7 +43,7 @@ TEST_F(SoundGroupTest, APlayingSoundTakesTheVolumeOfItsNewGroup)
         engine.play(sound);
         const auto level = [&] { return engine.renderBlocks(3).left().back(); };
         EXPECT_NEAR(level(), 0.5f, 1e-3);
-        EXPECT_EQ(sound->setSoundGroup(soft), ZIRK_OK);
+        EXPECT_EQ(sound->setSoundGroup(quiet), ZIRK_OK);
         EXPECT_NEAR(level(), 0.25f, 1e-3);
         EXPECT_EQ(sound->setSoundGroup(loud), ZIRK_OK);
         EXPECT_EQ(loud->setVolume(0.2f), ZIRK_OK);
@@ -52,5 +52,5 @@ TEST_F(SoundGroupTest, APlayingSoundTakesTheVolumeOfItsNewGroup)
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
     EXPECT_EQ(loud->release(), ZIRK_OK);
-    EXPECT_EQ(soft->release(), ZIRK_OK);
+    EXPECT_EQ(quiet->release(), ZIRK_OK);
 }

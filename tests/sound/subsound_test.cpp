@@ -94,8 +94,8 @@ ZIRK_RESULT readBank(ZIRK_CODEC_STATE *codec, void *buffer, unsigned samples, un
 {
     Bank &bank = *static_cast<Bank *>(codec->plugindata);
     EXPECT_EQ(samples % kBlock, 0u) << "only whole blocks";
-    const unsigned left = bank.formats[bank.current].lengthpcm - bank.position;
-    *read = std::min(kBlock, left);
+    const unsigned remaining = bank.formats[bank.current].lengthpcm - bank.position;
+    *read = std::min(kBlock, remaining);
     bank.position += *read;
     unsigned bytes = 0;
     codec->functions->read(codec, buffer, *read * 2, &bytes);
@@ -128,7 +128,7 @@ struct SubSounds : testing::Test
         return sound;
     }
     // Plays the sound to its end, and expects this subsound from `first` on and then silence.
-    void expectPlays(ZIRK::Sound *sound, int index, unsigned first = 0)
+    void playAndExpect(ZIRK::Sound *sound, int index, unsigned first = 0)
     {
         engine.play(sound);
         const Samples out = engine.renderBlocks(12).left();
@@ -159,10 +159,10 @@ TEST_F(SubSounds, AreSamplesOfTheirOwnUnderOneParent)
     ASSERT_EQ(count, 3);
     for (int i = 0; i < count; ++i)
     {
-        ZIRK::Sound *sound = nullptr, *above = nullptr;
+        ZIRK::Sound *sound = nullptr, *foundParent = nullptr;
         ASSERT_EQ(parent->getSubSound(i, &sound), ZIRK_OK);
-        EXPECT_EQ(sound->getSubSoundParent(&above), ZIRK_OK);
-        EXPECT_EQ(above, parent);
+        EXPECT_EQ(sound->getSubSoundParent(&foundParent), ZIRK_OK);
+        EXPECT_EQ(foundParent, parent);
         ZIRK::SoundGroup *group = nullptr;
         EXPECT_EQ(sound->getSoundGroup(&group), ZIRK_OK);
         EXPECT_EQ(group, effects);
@@ -172,7 +172,7 @@ TEST_F(SubSounds, AreSamplesOfTheirOwnUnderOneParent)
         unsigned bytes = 0;
         EXPECT_EQ(sound->getLength(&bytes, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
         EXPECT_EQ(bytes, kLengths[i] * 2);
-        expectPlays(sound, i);
+        playAndExpect(sound, i);
     }
     ZIRK::Sound *second = nullptr;
     EXPECT_EQ(parent->getSubSound(3, &second), ZIRK_ERR_BAD_ARGUMENT);
@@ -215,17 +215,17 @@ TEST_F(SubSounds, OnlyThoseInTheInclusionListAreLoaded)
     const auto loaded = [&]
     {
         ZIRK::Sound *parent = create(ZIRK_DEFAULT);
-        std::string all;
+        std::string loadedIndices;
         int count = 0;
         parent->getNumSubSounds(&count);
         for (int i = 0; i < count; ++i)
         {
             ZIRK::Sound *sound = nullptr;
             parent->getSubSound(i, &sound);
-            all += sound ? char('0' + i) : '-';
+            loadedIndices += sound ? char('0' + i) : '-';
         }
         EXPECT_EQ(parent->release(), ZIRK_OK);
-        return all;
+        return loadedIndices;
     };
     int list[] = {2, 0};
     info.inclusionlist = list;
@@ -252,25 +252,25 @@ TEST_F(SubSounds, ShareOneStreamThatSwitchesBetweenThem)
     for (const ZIRK_MODE background : {0, ZIRK_NONBLOCKING})
     {
         ZIRK::Sound *parent = create(ZIRK_CREATESTREAM | ZIRK_LOOP_OFF | background);
-        const auto wait = [&](ZIRK::Sound *sound)
+        const auto waitUntilReady = [&](ZIRK::Sound *sound)
         {
             ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
             while (state == ZIRK_OPENSTATE_LOADING || state == ZIRK_OPENSTATE_SWITCHING)
                 EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
         };
-        wait(parent);
+        waitUntilReady(parent);
         ZIRK::Sound *first = nullptr;
         for (const int index : {2, 0, 1, 1, 2})
         {
             ZIRK::Sound *sound = nullptr;
             ASSERT_EQ(parent->getSubSound(index, &sound), ZIRK_OK);
-            wait(sound);
+            waitUntilReady(sound);
             first = first ? first : sound;
             EXPECT_EQ(sound, first);
             unsigned length = 0;
             EXPECT_EQ(sound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             EXPECT_EQ(length, kLengths[index]);
-            expectPlays(sound, index);
+            playAndExpect(sound, index);
         }
         EXPECT_EQ(first->release(), ZIRK_ERR_SUBSOUND_FIXED);
         ZIRK::Channel *channel = engine.play(first);
@@ -305,18 +305,18 @@ TEST_F(SubSounds, AStreamThatIsOnlyOpenedGivesEachItsDataSyncPointsAndGroup)
             int16_t first = 0;
             EXPECT_EQ(sound->readData(&first, sizeof first, nullptr), ZIRK_OK);
             EXPECT_EQ(first, sampleOf(index, 0));
-            int marks = 0;
+            int numSyncPoints = 0;
             unsigned offset = 0;
-            ZIRK_SYNCPOINT *mark = nullptr;
-            EXPECT_EQ(sound->getNumSyncPoints(&marks), ZIRK_OK);
-            EXPECT_EQ(marks, 1);
-            EXPECT_EQ(sound->getSyncPoint(0, &mark), ZIRK_OK);
-            EXPECT_EQ(sound->getSyncPointInfo(mark, nullptr, 0, &offset, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            ZIRK_SYNCPOINT *syncPoint = nullptr;
+            EXPECT_EQ(sound->getNumSyncPoints(&numSyncPoints), ZIRK_OK);
+            EXPECT_EQ(numSyncPoints, 1);
+            EXPECT_EQ(sound->getSyncPoint(0, &syncPoint), ZIRK_OK);
+            EXPECT_EQ(sound->getSyncPointInfo(syncPoint, nullptr, 0, &offset, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             EXPECT_EQ(offset, 100u + unsigned(index));
             ZIRK::SoundGroup *group = nullptr;
             EXPECT_EQ(sound->getSoundGroup(&group), ZIRK_OK);
             EXPECT_EQ(group, music);
-            expectPlays(sound, index);
+            playAndExpect(sound, index);
             EXPECT_TRUE(waitUntil([&] { return engine->update() == ZIRK_OK && isReady(sound); }));
         }
         EXPECT_EQ(parent->release(), ZIRK_OK);
@@ -338,19 +338,19 @@ TEST_F(SubSounds, TheHostIsCalledWhenEachIsReady)
         ++count;
         return ZIRK_OK;
     };
-    const auto waitFor = [](int calls)
+    const auto waitForCalls = [](int calls)
     {
         while (count < calls)
             std::this_thread::yield();
     };
     ZIRK::Sound *parent = create(ZIRK_CREATESTREAM | ZIRK_NONBLOCKING);
-    waitFor(1);
+    waitForCalls(1);
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(parent->getSubSound(2, &sound), ZIRK_OK);
-    waitFor(2);
+    waitForCalls(2);
     ZIRK::Channel *channel = engine.playPaused(sound);
     EXPECT_EQ(channel->setPosition(4000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    waitFor(3);
+    waitForCalls(3);
     EXPECT_EQ(reported, (std::vector<void *>{parent, sound, sound}));
     EXPECT_EQ(parent->release(), ZIRK_OK);
 }
@@ -360,16 +360,16 @@ TEST_F(SubSounds, MayBeSwitchedWhileARefillIsPending)
 {
     info.decodebuffersize = 2400;
     ZIRK::Sound *parent = create(ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL);
-    const auto waitFor = [](ZIRK::Sound *sound)
+    const auto waitUntilReady = [](ZIRK::Sound *sound)
     {
         ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
         while (state == ZIRK_OPENSTATE_LOADING || state == ZIRK_OPENSTATE_SWITCHING)
             EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
     };
-    waitFor(parent);
+    waitUntilReady(parent);
     ZIRK::Sound *sound = nullptr, *slow = nullptr;
     ASSERT_EQ(parent->getSubSound(2, &sound), ZIRK_OK);
-    waitFor(sound);
+    waitUntilReady(sound);
     ZIRK::Channel *channel = engine.play(sound);
     engine.renderBlocks(2);
 
@@ -380,9 +380,9 @@ TEST_F(SubSounds, MayBeSwitchedWhileARefillIsPending)
     EXPECT_EQ(parent->getSubSound(0, &sound), ZIRK_OK);
     EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK);
     ASSERT_NE(sound, nullptr);
-    waitFor(sound);
+    waitUntilReady(sound);
     EXPECT_EQ(sound->setMode(ZIRK_LOOP_OFF), ZIRK_OK);
-    expectPlays(sound, 0);
+    playAndExpect(sound, 0);
     EXPECT_EQ(parent->release(), ZIRK_OK);
     EXPECT_EQ(slow->release(), ZIRK_OK);
 }
@@ -393,13 +393,13 @@ TEST_F(SubSounds, OnlyTheirParentIsReportedAsCreated)
     SystemI *inside = nullptr;
     ASSERT_EQ(SystemI::validate(engine.system(), &inside, nullptr), ZIRK_OK);
     std::vector<void *> announced;
-    const auto note = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *sound, void *, void *list)
+    const auto recordCreation = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *sound, void *, void *list)
     {
         if (type == INTERNAL_SOUNDCREATED)
             static_cast<std::vector<void *> *>(list)->push_back(sound);
         return ZIRK_OK;
     };
-    EXPECT_EQ(inside->setInternalCallback(0, note, &announced), ZIRK_OK);
+    EXPECT_EQ(inside->setInternalCallback(0, recordCreation, &announced), ZIRK_OK);
     int list[] = {2, 1};
     info.inclusionlist = list;
     info.inclusionlistnum = 2;
@@ -425,9 +425,9 @@ TEST_F(SubSounds, StreamFromTheInitialSeekPosition)
     ZIRK::Sound *parent = create(ZIRK_CREATESTREAM | ZIRK_LOOP_OFF);
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(parent->getSubSound(2, &sound), ZIRK_OK);
-    expectPlays(sound, 2, 96);
+    playAndExpect(sound, 2, 96);
     ASSERT_EQ(parent->getSubSound(1, &sound), ZIRK_OK);
-    expectPlays(sound, 1, 96 % kLengths[1]);
+    playAndExpect(sound, 1, 96 % kLengths[1]);
     EXPECT_EQ(parent->release(), ZIRK_OK);
     info.initialsubsound = 3;
     EXPECT_EQ(engine->createSound(file.data(), ZIRK_CREATESTREAM | ZIRK_OPENMEMORY, &info, &parent),

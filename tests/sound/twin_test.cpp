@@ -84,7 +84,7 @@ struct Twin
 struct HostCall
 {
     const char *name;
-    ZIRK_RESULT (*act)(Twin &twin, unsigned a, unsigned b);
+    ZIRK_RESULT (*make)(Twin &twin, unsigned a, unsigned b);
 };
 constexpr HostCall kHostCalls[] = {
     {"waits", [](Twin &, unsigned, unsigned) { return ZIRK_OK; }},
@@ -108,7 +108,7 @@ class Twins
 public:
     explicit Twins(int seed) : mRandom{unsigned(seed)} {}
 
-    unsigned below(unsigned end) { return mRandom() % end; }
+    unsigned randomBelow(unsigned end) { return mRandom() % end; }
 
     // The host makes a call every few blocks, until the sound has ended.
     void callAtRandom(Twin &twin, Twin &sample, unsigned length)
@@ -116,26 +116,26 @@ public:
         std::string history;
         while (twin.isPlaying() && sample.isPlaying() && history.size() < 800 && !testing::Test::HasFailure())
         {
-            const HostCall &call = kHostCalls[below(std::size(kHostCalls))];
-            const unsigned a = below(length), b = below(length);
+            const HostCall &call = kHostCalls[randomBelow(std::size(kHostCalls))];
+            const unsigned a = randomBelow(length), b = randomBelow(length);
             history += std::string(call.name) + " " + std::to_string(a) + " " + std::to_string(b) + ", ";
             SCOPED_TRACE(history);
-            ASSERT_EQ(call.act(twin, a, b), call.act(sample, a, b));
+            ASSERT_EQ(call.make(twin, a, b), call.make(sample, a, b));
             if (&call == &kSeek) // also while a stream still seeks
             {
                 EXPECT_EQ(twin.position(), sample.position());
             }
-            if (&call == &kSeek && below(2)) // sets another loop while a stream still seeks
+            if (&call == &kSeek && randomBelow(2)) // sets another loop while a stream still seeks
             {
-                const HostCall &next = kLoopCalls[below(std::size(kLoopCalls))];
-                const unsigned c = below(length), d = below(length);
+                const HostCall &next = kLoopCalls[randomBelow(std::size(kLoopCalls))];
+                const unsigned c = randomBelow(length), d = randomBelow(length);
                 history +=
                     std::string("at once ") + next.name + " " + std::to_string(c) + " " + std::to_string(d) + ", ";
                 SCOPED_TRACE(history);
-                ASSERT_EQ(next.act(twin, c, d), next.act(sample, c, d));
+                ASSERT_EQ(next.make(twin, c, d), next.make(sample, c, d));
             }
             twin.waitForBackground();
-            const int blocks = 1 + int(below(6));
+            const int blocks = 1 + int(randomBelow(6));
             const Signal heard = twin.engine.renderBlocks(blocks), expected = sample.engine.renderBlocks(blocks);
             EXPECT_LT(difference(heard.samples, expected.samples), 1e-5f);
             if (twin.isPlaying())
@@ -159,17 +159,17 @@ TEST(Twins, AStreamSoundsLikeASampleWhateverTheHostDoes)
         SCOPED_TRACE(seed);
         Twins twins(seed);
         // Short sounds are in memory as a whole.
-        const unsigned length = 300 + twins.below(twins.below(2) ? 2000 : 60000);
+        const unsigned length = 300 + twins.randomBelow(twins.randomBelow(2) ? 2000 : 60000);
         const Samples frames = count(int(length));
         const std::string file(reinterpret_cast<const char *>(frames.data()), frames.size() * sizeof(float));
         ZIRK_CREATESOUNDEXINFO info = {};
         info.numchannels = 1;
         info.defaultfrequency = 48000;
         info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        const ZIRK_MODE mode = ZIRK_OPENRAW | (twins.below(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
+        const ZIRK_MODE mode = ZIRK_OPENRAW | (twins.randomBelow(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
         ZIRK_CREATESOUNDEXINFO streamInfo = info;
-        streamInfo.decodebuffersize = 1600 + twins.below(5000);
-        Twin stream(file, mode | ZIRK_CREATESTREAM | (twins.below(2) ? ZIRK_NONBLOCKING : 0), streamInfo);
+        streamInfo.decodebuffersize = 1600 + twins.randomBelow(5000);
+        Twin stream(file, mode | ZIRK_CREATESTREAM | (twins.randomBelow(2) ? ZIRK_NONBLOCKING : 0), streamInfo);
         Twin sample(file, mode, info);
         twins.callAtRandom(stream, sample, length);
     }
@@ -183,19 +183,19 @@ TEST(Twins, AStreamOfEachFormatSoundsLikeASampleWhateverTheHostDoes)
     {
         SCOPED_TRACE(seed);
         Twins twins(seed);
-        unsigned length = 300 + twins.below(twins.below(2) ? 2000 : 60000);
+        unsigned length = 300 + twins.randomBelow(twins.randomBelow(2) ? 2000 : 60000);
         std::vector<int32_t> frames;
         Samples samples;
         for (unsigned i = 0; i < length; ++i)
         {
-            frames.push_back(int32_t(twins.below(20000)) - 10000);
+            frames.push_back(int32_t(twins.randomBelow(20000)) - 10000);
             samples.push_back(float(frames.back()) / 32768);
         }
         const std::string files[] = {makeWav(mono(samples), 48000), makeFlac(frames, {.channels = 1, .rate = 48000}),
                                      makeOgg(mono(samples), 48000), mpeg};
         const std::string &file = files[seed % 4];
-        const ZIRK_MODE mode = twins.below(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
-        Twin stream(file, mode | ZIRK_CREATESTREAM | (twins.below(2) ? ZIRK_NONBLOCKING : 0));
+        const ZIRK_MODE mode = twins.randomBelow(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
+        Twin stream(file, mode | ZIRK_CREATESTREAM | (twins.randomBelow(2) ? ZIRK_NONBLOCKING : 0));
         Twin sample(file, mode | ZIRK_CREATESAMPLE);
         EXPECT_EQ(sample.sound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         twins.callAtRandom(stream, sample, length);
@@ -209,14 +209,14 @@ TEST(Twins, ACompressedSampleSoundsLikeAPlainOneWhateverTheHostDoes)
     {
         SCOPED_TRACE(seed);
         Twins twins(seed);
-        const unsigned length = 300 + twins.below(4000);
+        const unsigned length = 300 + twins.randomBelow(4000);
         Samples noise;
         for (unsigned i = 0; i < length; ++i)
-            noise.push_back(float(twins.below(2000)) / 2000);
+            noise.push_back(float(twins.randomBelow(2000)) / 2000);
         SampleBank bank{seed % 2 ? SampleBank::VORBIS : SampleBank::ZADPCM};
         bank.sounds = {seed % 2 ? vorbisBankSound(mono(noise), 48000, 0.5f) : zadpcmBankSound(mono(noise), 48000)};
         const std::string file = bank.bytes();
-        const ZIRK_MODE mode = twins.below(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
+        const ZIRK_MODE mode = twins.randomBelow(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
         Twin compressed(file, mode | ZIRK_CREATECOMPRESSEDSAMPLE, {}, ZIRK_INIT_VOL0_VIRTUAL);
         Twin sample(file, mode | ZIRK_CREATESAMPLE, {}, ZIRK_INIT_VOL0_VIRTUAL);
         twins.callAtRandom(compressed, sample, length);
