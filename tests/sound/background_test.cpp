@@ -16,7 +16,7 @@ TEST_F(AsyncSoundTest, CallsTheHostWhenItIsOpen)
     exinfo.userdata = this;
     exinfo.nonblockcallback = [](ZIRK_SOUND *sound, ZIRK_RESULT result)
     {
-        EXPECT_EQ(sound->release(), ZIRK_ERR_WRONG_THREAD) << "a call that waits, from the thread that it waits for";
+        EXPECT_EQ(sound->release(), ZIRK_ERR_WRONG_THREAD) << "the release would wait for this thread";
         reported = result;
         return ZIRK_OK;
     };

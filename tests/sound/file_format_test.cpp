@@ -206,13 +206,14 @@ TEST_F(FileFormats, PlayEachChannelOf7Point1OnItsSpeaker)
         std::string file;
         ZIRK_MODE mode;
         ZIRK_CHANNELORDER order = ZIRK_CHANNELORDER_DEFAULT;
-    } cases[] = {{"WAV", makeWav(wavOrder, 48000), ZIRK_CREATESAMPLE},
-                 {"WAV in place", makeWav(wavOrder, 48000), ZIRK_OPENMEMORY_POINT},
-                 {"WAV stream", makeWav(wavOrder, 48000), ZIRK_CREATESTREAM},
-                 {"AIFF", aiffOf(wavOrder), ZIRK_CREATESAMPLE},
-                 {"FLAC", flacOf(wavOrder), ZIRK_CREATESTREAM},
-                 {"Ogg Vorbis", makeOgg(vorbisOrder, 48000), ZIRK_CREATESAMPLE},
-                 {"as the host says", makeWav(centerLast, 48000), ZIRK_CREATESAMPLE, ZIRK_CHANNELORDER_CENTER_LAST}};
+    } cases[] = {
+        {"WAV", makeWav(wavOrder, 48000), ZIRK_CREATESAMPLE},
+        {"WAV in the host's memory", makeWav(wavOrder, 48000), ZIRK_OPENMEMORY_POINT},
+        {"WAV stream", makeWav(wavOrder, 48000), ZIRK_CREATESTREAM},
+        {"AIFF", aiffOf(wavOrder), ZIRK_CREATESAMPLE},
+        {"FLAC", flacOf(wavOrder), ZIRK_CREATESTREAM},
+        {"Ogg Vorbis", makeOgg(vorbisOrder, 48000), ZIRK_CREATESAMPLE},
+        {"order set by the host", makeWav(centerLast, 48000), ZIRK_CREATESAMPLE, ZIRK_CHANNELORDER_CENTER_LAST}};
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_7POINT1});
     for (const auto &c : cases)
     {
@@ -247,7 +248,7 @@ TEST_F(FileFormats, EachChannelPlaysOnItsOwnRawSpeaker)
     }
 }
 
-// The loop is decoded once and copied, or the file is sought for each pass. Both must sound the same and count the
+// The loop is decoded once and copied, or the decoder seeks back for each pass. Both must sound the same and count the
 // passes.
 TEST_F(FileFormats, LoopOverAFewSamplesInEachMode)
 {

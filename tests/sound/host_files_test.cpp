@@ -1,4 +1,4 @@
-// Sounds from a host's own file system, and how a host watches or holds up the engine's file access.
+// Sounds from a host's own file system, and how a host watches or delays the engine's file access.
 #include "sound/sound_rig.h"
 #include "support/wav_file.h"
 
@@ -153,7 +153,7 @@ TEST_F(HostFilesTest, BackgroundLoadingWaitsWhileTheDiskIsBusy)
     EXPECT_EQ(ZIRK_File_GetDiskBusy(&busy), ZIRK_OK);
     EXPECT_EQ(busy, 1);
     EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK);
-    EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK) << "once too often does no harm";
+    EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK) << "a call too many does no harm";
     while (state == ZIRK_OPENSTATE_LOADING)
         EXPECT_EQ(background->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
     EXPECT_EQ(state, ZIRK_OPENSTATE_READY);

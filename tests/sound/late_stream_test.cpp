@@ -196,8 +196,7 @@ TEST(LateStream, DoesNotInterruptOtherStreams)
     }
 }
 
-// A stream and an inverted sample cancel each other as long as they are in step. The file's blocks don't end with whole
-// frames.
+// A stream and an inverted sample cancel each other while they play in sync. Blocks of the file may end within a frame.
 TEST(LateStream, ResumesWhereItWouldHaveBeen)
 {
     std::mt19937 random(1);
@@ -209,7 +208,7 @@ TEST(LateStream, ResumesWhereItWouldHaveBeen)
         noise.samples.push_back(float(integers.back()) / 32768);
         opposite.samples.push_back(-noise.samples.back());
     }
-    for (const char *reason : {"it sleeps", "it is ejected", "it is ejected, in the midst of a coded frame"})
+    for (const char *reason : {"it sleeps", "it is ejected", "it is ejected, in the middle of a coded frame"})
     {
         SCOPED_TRACE(reason);
         const bool isEjected = strstr(reason, "ejected"), coded = strstr(reason, "coded");
@@ -241,7 +240,7 @@ TEST(LateStream, ResumesWhereItWouldHaveBeen)
         for (int blocks = 10; isEjected && blocks < 30; blocks += 3)
         {
             file.isEjected = true;
-            EXPECT_EQ(listen(blocks, false), 0) << "the ring lasts that long";
+            EXPECT_EQ(listen(blocks, false), 0) << "the ring buffer has data for that long";
             file.isEjected = false;
             EXPECT_EQ(listen(40), 0) << blocks;
         }
@@ -350,12 +349,13 @@ TEST(LateStream, IsSilentWhileItsLoopWaitsForItsFile)
             int64_t frame = first + i;
             for (; frame > 3 * kRate; frame -= 3 * kRate + 1 - kRate / 2)
                 ;
+            // Stream and inverted sample add up to 0; while the stream is silent, the sample is heard alone.
             (right[i] == 0 ? heard : right[i] == opposite[1][frame] ? silent : wrong)++;
         }
     }
     EXPECT_GT(heard, 0);
     EXPECT_GT(silent, 0);
-    EXPECT_LT(wrong, 100 * 64) << "no more than fades";
+    EXPECT_LT(wrong, 100 * 64) << "only in fades";
     slow.readMs = 0;
     for (ZIRK::Sound *stream : streams)
         EXPECT_EQ(stream->release(), ZIRK_OK);
@@ -381,7 +381,8 @@ TEST(LateStream, EndsOnTime)
         EXPECT_EQ(playing, block < 2 * kRate / 512) << block;
     }
     for (ZIRK::Channel *channel : channels)
-        EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK) << "brings nothing back";
+        EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK)
+            << "a new loop mode doesn't restart a sound that has ended";
     file.setAsleep(false);
     EXPECT_EQ(peak(engine.renderBlocks(100).left()), 0);
     for (ZIRK::Channel *channel : channels)
@@ -542,7 +543,7 @@ TEST(LateStream, ItsFileCallbackMayCallTheEngineWhileTheHostWaits)
     file.systemToQuery = engine.system();
     file.readMs = 20;
     int waits = 0;
-    // The ring buffer already has data from behind the new end.
+    // The ring buffer already has data from after the new end.
     for (unsigned int end = 18000; end > 8000 && waits < 3; end -= 400)
     {
         file.isRead = false;
@@ -557,8 +558,8 @@ TEST(LateStream, ItsFileCallbackMayCallTheEngineWhileTheHostWaits)
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-// The refill for the first loop is still running when the second loop is set. The sound is louder behind the end of the
-// second loop.
+// The refill for the first loop is still running when the second loop is set. After the end of the second loop, the
+// sound is louder.
 TEST(LateStream, TakesANewLoopWhileItIsRefilled)
 {
     constexpr unsigned int kEnd = kRate;
@@ -726,7 +727,8 @@ TEST(LateStream, LayersThatSeekTogetherStayInSync)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-// A line of dialogue is sought back in the frame in which the host prepares the next song, from a slow disk.
+// The host seeks in a line of dialogue, and at the same time in a paused song from a slow disk. The line must not wait
+// for the song.
 TEST(LateStream, DoesNotDelayOtherStreamsWhilePaused)
 {
     SleepyFile files[] = {SleepyFile(0.25f), SleepyFile(0.5f)};

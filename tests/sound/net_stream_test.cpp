@@ -25,7 +25,7 @@ namespace
 {
 constexpr int kRate = 48000;
 
-// Two seconds of sound in which each position has other values.
+// Two seconds of sound with a different value at each position.
 const Signal &song()
 {
     static const Signal signal = []
@@ -96,8 +96,8 @@ struct DeadServer : testing::TestWithParam<ZIRK_MODE>
 INSTANTIATE_TEST_SUITE_P(BlockingAndInTheBackground, DeadServer, testing::Values(0, ZIRK_NONBLOCKING));
 } // namespace
 
-// For example a picture in front of the sound. The server knows no ranges, so that the file can only be read from its
-// start.
+// The header contains, for example, a picture. The server doesn't support ranges, so that the file can only be read
+// from its start.
 TEST_P(NetStream, PlaysAFileWithALongHeader)
 {
     std::string wav = makeWav(song(), kRate);
@@ -566,8 +566,8 @@ TEST(SlowServer, LosesNoSound)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// After a silence the server is slow to send the data for the new position. getPosition must stay right meanwhile, and
-// the sound must end when it would have ended.
+// The sound was silent and had no voice. When it is heard again, the server is slow to send the data for the new
+// position. Meanwhile getPosition must stay right, and the sound must end when it would have ended.
 TEST(SlowServer, AVirtualSoundKeepsItsPositionAndEndsOnTime)
 {
     constexpr int kPeriod = 32000;
@@ -661,7 +661,7 @@ TEST(SlowServer, ASeekDoesNotBlockOtherStreams)
     EXPECT_EQ(ZIRK_Net_SetTimeout(5000), ZIRK_OK);
 }
 
-// Tags, chunks or bytes without meaning, for as long as the client reads.
+// The server sends tags, chunks or bytes without meaning, for as long as the client reads.
 TEST_P(NetStream, GivesUpAServerThatNeverSendsASound)
 {
     using namespace std::string_literals;

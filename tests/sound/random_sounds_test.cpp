@@ -590,7 +590,7 @@ static void runRandomHosts(bool refusesMemory)
         host.run(1000);
         gRefusesMemory = false;
         host.releaseAndCheckAll();
-        EXPECT_FALSE(log.contains("node->count()")); // no node may stand in two lists
+        EXPECT_FALSE(log.contains("node->count()")); // the engine logs this condition when a list node is in two lists
     }
 }
 

@@ -1,4 +1,5 @@
-// What the tests of sounds share: an engine that renders on demand, samples that tell their place, and files.
+// What the tests of sounds share: an engine that renders on demand, samples whose values show their position, and
+// files.
 #pragma once
 #include "support/offline_engine.h"
 

@@ -304,10 +304,10 @@ TEST_F(SoundTest, AStreamPlaysLikeASample)
     };
     for (const Case &c : {Case{"to the end", ZIRK_LOOP_OFF, 0, 0, -1, 0, 4000},
                           Case{"from the middle", ZIRK_LOOP_OFF, 0, 0, -1, 12345, 4000},
-                          Case{"round and round", ZIRK_LOOP_NORMAL, 0, 0, -1, 0, 4000},
-                          Case{"part of it", ZIRK_LOOP_NORMAL, 5000, 9999, -1, 0, 3000},
-                          Case{"twice more", ZIRK_LOOP_NORMAL, 5000, 9999, 2, 0, 3000},
-                          Case{"all of it in the ring", ZIRK_LOOP_NORMAL, 5000, 9999, 2, 0, 40000}})
+                          Case{"the whole sound looped", ZIRK_LOOP_NORMAL, 0, 0, -1, 0, 4000},
+                          Case{"a part looped", ZIRK_LOOP_NORMAL, 5000, 9999, -1, 0, 3000},
+                          Case{"a part repeated twice", ZIRK_LOOP_NORMAL, 5000, 9999, 2, 0, 3000},
+                          Case{"all of it in the ring buffer", ZIRK_LOOP_NORMAL, 5000, 9999, 2, 0, 40000}})
     {
         SCOPED_TRACE(c.name);
         Signal out[2];
@@ -480,7 +480,7 @@ TEST_F(SoundTest, PlaysFromItsStartAfterReadData)
         for (const unsigned ring : {4000u, 40000u})
             for (const bool readsFirst : {false, true})
             {
-                SCOPED_TRACE(testing::Message() << mode << " ring " << ring << " looks " << readsFirst);
+                SCOPED_TRACE(testing::Message() << mode << " ring " << ring << ", reads first: " << readsFirst);
                 auto exinfo = info();
                 exinfo.decodebuffersize = ring;
                 ZIRK::Sound *sound = fromMemory(wav, mode | ZIRK_LOOP_OFF, exinfo);

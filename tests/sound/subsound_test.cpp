@@ -127,7 +127,7 @@ struct SubSounds : testing::Test
         EXPECT_EQ(engine->createSound(file.data(), mode | ZIRK_OPENMEMORY, &info, &sound), ZIRK_OK);
         return sound;
     }
-    // Plays the sound to its end, and expects this subsound from `first` on and then silence.
+    // Plays the sound to its end. Expects this subsound from its sample `first` on, and then silence.
     void playAndExpect(ZIRK::Sound *sound, int index, unsigned first = 0)
     {
         engine.play(sound);
@@ -179,7 +179,7 @@ TEST_F(SubSounds, AreSamplesOfTheirOwnUnderOneParent)
     EXPECT_EQ(parent->getSubSound(1, &second), ZIRK_OK);
     EXPECT_EQ(second->release(), ZIRK_OK);
     EXPECT_EQ(parent->getSubSound(1, &second), ZIRK_OK);
-    EXPECT_EQ(second, nullptr) << "released by itself";
+    EXPECT_EQ(second, nullptr) << "the host has released it";
     EXPECT_EQ(parent->release(), ZIRK_OK);
     EXPECT_EQ(effects->release(), ZIRK_OK);
 }

@@ -98,7 +98,7 @@ constexpr HostCall kHostCalls[] = {
     {"volume", [](Twin &t, unsigned a, unsigned) { return t.channel->setVolume(float(a % 2)); }},
     {"pauses", [](Twin &t, unsigned, unsigned) { return t.channel->setPaused(true); }},
     {"plays again", [](Twin &t, unsigned a, unsigned b) { return t.playAgain(a % 2, std::min(a, b), std::max(a, b)); }},
-    {"goes on", [](Twin &t, unsigned, unsigned) { return t.channel->setPaused(false); }},
+    {"resumes", [](Twin &t, unsigned, unsigned) { return t.channel->setPaused(false); }},
 };
 constexpr const HostCall &kSeek = kHostCalls[1];
 constexpr std::span<const HostCall> kLoopCalls{&kHostCalls[2], 3};
@@ -130,7 +130,7 @@ public:
                 const HostCall &next = kLoopCalls[randomBelow(std::size(kLoopCalls))];
                 const unsigned c = randomBelow(length), d = randomBelow(length);
                 history +=
-                    std::string("at once ") + next.name + " " + std::to_string(c) + " " + std::to_string(d) + ", ";
+                    std::string("immediately ") + next.name + " " + std::to_string(c) + " " + std::to_string(d) + ", ";
                 SCOPED_TRACE(history);
                 ASSERT_EQ(next.make(twin, c, d), next.make(sample, c, d));
             }
