@@ -34,7 +34,7 @@ struct Scene
     }
 };
 
-struct Frames : testing::Test
+struct CallsBetweenUpdates : testing::Test
 {
     void startScene(int object, float level)
     {
@@ -75,7 +75,7 @@ struct Frames : testing::Test
 };
 } // namespace
 
-TEST_F(Frames, AnyThreeCallsInOneFrameLeaveNoClick)
+TEST_F(CallsBetweenUpdates, AnyThreeLeaveNoClick)
 {
     struct Call
     {
@@ -121,7 +121,7 @@ TEST_F(Frames, AnyThreeCallsInOneFrameLeaveNoClick)
                 }
 }
 
-TEST_F(Frames, ReleasingASilentGroupAsItsSoundPausesStaysSilent)
+TEST_F(CallsBetweenUpdates, ReleasingASilentGroupWhileItsSoundPausesStaysSilent)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
     for (const int silent : {1, 2})
@@ -135,7 +135,7 @@ TEST_F(Frames, ReleasingASilentGroupAsItsSoundPausesStaysSilent)
     }
 }
 
-TEST_F(Frames, LeavingAQuieterGroupRaisesTheLevelSteadily)
+TEST_F(CallsBetweenUpdates, LeavingAQuieterGroupRaisesTheLevelSteadily)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
     const std::function<void()> leaves[] = {[&] { moveInto(0, 3); }, [&] { moveInto(1, 3); },
@@ -157,7 +157,7 @@ TEST_F(Frames, LeavingAQuieterGroupRaisesTheLevelSteadily)
 }
 
 // If the raised and the muted level were ramped at the same time, the sound would be heard for a moment.
-TEST_F(Frames, RaisingOneLevelAndMutingAnotherStaysSilent)
+TEST_F(CallsBetweenUpdates, RaisingOneLevelAndMutingAnotherStaysSilent)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
     const std::function<void()> ups[] = {[&] { setLevel(2, 1); }, [&] { moveInto(0, 3); }, [&] { moveInto(1, 3); }};
@@ -180,7 +180,7 @@ TEST_F(Frames, RaisingOneLevelAndMutingAnotherStaysSilent)
 }
 
 // The volume of the sound was 0 for so long that its group has no earlier output to ramp from.
-TEST_F(Frames, RaisingTwoLevelsLeavesNoClick)
+TEST_F(CallsBetweenUpdates, RaisingTwoLevelsLeavesNoClick)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
     const std::function<void()> ups[] = {[&] { setLevel(1, 1); }, [&] { moveInto(0, 3); }};

@@ -50,7 +50,7 @@ TEST(Play, APauseKeepsThePositionInTheSound)
     EXPECT_EQ(engine.renderBlocks(1).left(), sound.left(kBlock, 2 * kBlock));
 }
 
-TEST(Play, AVolumeSetBeforeTheStartHoldsFromTheFirstFrameAndALaterOneRamps)
+TEST(Play, AVolumeSetBeforeTheStartAppliesFromTheFirstFrameAndALaterOneIsRamped)
 {
     OfflineEngine engine;
     const Samples one = constant(1.0f, 8 * kBlock);

@@ -23,7 +23,7 @@ TEST_F(AsyncSoundTest, CallsTheHostWhenItIsOpen)
     for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
         for (const bool exists : {true, false})
         {
-            LogCapture quiet;
+            LogCapture log;
             reported = -1;
             ZIRK::Sound *sound = nullptr;
             const char *const path = exists ? file.path.c_str() : "/nowhere.wav";
@@ -44,7 +44,7 @@ TEST_F(AsyncSoundTest, CallsTheHostWhenItIsOpen)
             char name[64];
             EXPECT_EQ(sound->getName(name, sizeof name), ZIRK_OK);
             EXPECT_STREQ(name, std::filesystem::path(path).filename().c_str());
-            EXPECT_EQ(quiet.contains("'/nowhere.wav': File not found."), !exists);
+            EXPECT_EQ(log.contains("'/nowhere.wav': File not found."), !exists);
             EXPECT_EQ(engine->playSound(sound, nullptr, true, nullptr), expected);
             EXPECT_EQ(sound->release(), ZIRK_OK);
         }

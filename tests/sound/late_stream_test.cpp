@@ -143,15 +143,15 @@ bool isStarving(SoundI &stream, uint32_t bytes)
 // All levels that were heard in some blocks, without repeats and without the fades between them.
 std::vector<float> listLevels(OfflineEngine &engine, ZIRK::Sound *healthy, int blocks)
 {
-    SoundI *inside = nullptr;
-    EXPECT_EQ(SoundI::validate(healthy, &inside, nullptr), ZIRK_OK);
+    SoundI *implementation = nullptr;
+    EXPECT_EQ(SoundI::validate(healthy, &implementation, nullptr), ZIRK_OK);
     SystemI *system = nullptr;
     EXPECT_EQ(SystemI::validate(engine.system(), &system, nullptr), ZIRK_OK);
     std::vector<float> found;
     for (int i = 0; i < blocks; ++i)
     {
         system->refillStreams(true); // the stream thread may be late on a busy machine
-        EXPECT_TRUE(waitUntil([&] { return !isStarving(*inside, UINT32_MAX); }));
+        EXPECT_TRUE(waitUntil([&] { return !isStarving(*implementation, UINT32_MAX); }));
         for (float last = -1; float sample : engine.renderBlocks(1).left())
             if (std::exchange(last, sample) == sample && (found.empty() || found.back() != sample))
                 found.push_back(sample);
@@ -186,9 +186,9 @@ TEST(LateStream, DoesNotInterruptOtherStreams)
         late[1].setAsleep(false);
         for (int i = 0; i < 2; ++i)
         {
-            SoundI *inside = nullptr;
-            EXPECT_EQ(SoundI::validate(streams[i], &inside, nullptr), ZIRK_OK);
-            EXPECT_TRUE(waitUntil([&] { return !isStarving(*inside, 1); }));
+            SoundI *implementation = nullptr;
+            EXPECT_EQ(SoundI::validate(streams[i], &implementation, nullptr), ZIRK_OK);
+            EXPECT_TRUE(waitUntil([&] { return !isStarving(*implementation, 1); }));
         }
         EXPECT_EQ(listLevels(engine, streams[2], 60).back(), 0.875f);
         for (ZIRK::Sound *stream : streams)
@@ -217,8 +217,8 @@ TEST(LateStream, ResumesWhereItWouldHaveBeen)
         ZIRK_CREATESOUNDEXINFO info = file.info(false);
         ZIRK::Sound *sound = nullptr;
         ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
-        SoundI *inside = nullptr;
-        ASSERT_EQ(SoundI::validate(sound, &inside, nullptr), ZIRK_OK);
+        SoundI *implementation = nullptr;
+        ASSERT_EQ(SoundI::validate(sound, &implementation, nullptr), ZIRK_OK);
         ZIRK::Channel *const stream = engine.playPaused(sound), *const sample = engine.play(engine.sound(opposite));
         EXPECT_EQ(stream->setPaused(false), ZIRK_OK);
         const auto listen = [&](int blocks, bool isAwake = true)
@@ -228,10 +228,10 @@ TEST(LateStream, ResumesWhereItWouldHaveBeen)
             {
                 if (isAwake)
                 {
-                    EXPECT_TRUE(waitUntil([&] { return !isStarving(*inside, UINT32_MAX); }));
+                    EXPECT_TRUE(waitUntil([&] { return !isStarving(*implementation, UINT32_MAX); }));
                 }
                 // The stream thread may be late on a busy machine.
-                static_cast<SystemI *>(inside->mSystem)->refillStreams(true);
+                static_cast<SystemI *>(implementation->mSystem)->refillStreams(true);
                 loudest = std::max(loudest, peak(engine.renderBlocks(1).left()));
             }
             return loudest;

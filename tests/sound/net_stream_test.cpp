@@ -166,9 +166,9 @@ TEST_P(NetStream, PlaysAStationForMoreThanADay)
     ZIRK::Channel *channel = engine.play(station);
     engine.renderBlocks(1);
 
-    SoundI *inside = nullptr;
-    ASSERT_EQ(SoundI::validate(station, &inside, nullptr), ZIRK_OK);
-    Stream &stream = static_cast<Stream &>(*inside);
+    SoundI *implementation = nullptr;
+    ASSERT_EQ(SoundI::validate(station, &implementation, nullptr), ZIRK_OK);
+    Stream &stream = static_cast<Stream &>(*implementation);
     ChannelStream &voice = static_cast<ChannelStream &>(*stream.mVoice);
     const uint32_t skippedFrames = UINT32_MAX - stream.mPosition - 5000;
     stream.mPosition = stream.mPosition + skippedFrames;
@@ -460,14 +460,14 @@ TEST_P(DeadServer, DoesNotBlockARelease)
 // Waits until all data has arrived that the stream's file has requested.
 static void waitForData(ZIRK::Sound *stream)
 {
-    SoundI *inside = nullptr;
-    ASSERT_EQ(SoundI::validate(stream, &inside, nullptr), ZIRK_OK);
+    SoundI *implementation = nullptr;
+    ASSERT_EQ(SoundI::validate(stream, &implementation, nullptr), ZIRK_OK);
     EXPECT_TRUE(waitUntil(
         [&]
         {
             // The lock of the thread that updates streams.
-            const StreamCrit update(inside->mSystem, inside->streamLock());
-            return !inside->mCodec->mFile->isStarving(UINT32_MAX);
+            const StreamCrit update(implementation->mSystem, implementation->streamLock());
+            return !implementation->mCodec->mFile->isStarving(UINT32_MAX);
         }));
 }
 

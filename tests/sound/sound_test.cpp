@@ -428,9 +428,9 @@ TEST_F(SoundTest, AnInternalSoundIsNoValidHandle)
 {
     const std::string wav = makeWav(mono(ramp(30000)), 48000);
     ZIRK::Sound *const music = fromMemory(wav, ZIRK_CREATESTREAM);
-    SoundI *inside = nullptr, *found = nullptr;
-    ASSERT_EQ(SoundI::validate(music, &inside, nullptr), ZIRK_OK);
-    EXPECT_EQ(SoundI::validate(static_cast<Stream *>(inside)->mRing, &found, nullptr), ZIRK_ERR_BAD_HANDLE);
+    SoundI *implementation = nullptr, *found = nullptr;
+    ASSERT_EQ(SoundI::validate(music, &implementation, nullptr), ZIRK_OK);
+    EXPECT_EQ(SoundI::validate(static_cast<Stream *>(implementation)->mRing, &found, nullptr), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(music->release(), ZIRK_OK);
 }
 

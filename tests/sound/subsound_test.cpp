@@ -390,8 +390,8 @@ TEST_F(SubSounds, MayBeSwitchedWhileARefillIsPending)
 // The engine's internal callback reports each new parent once, without its subsounds.
 TEST_F(SubSounds, OnlyTheirParentIsReportedAsCreated)
 {
-    SystemI *inside = nullptr;
-    ASSERT_EQ(SystemI::validate(engine.system(), &inside, nullptr), ZIRK_OK);
+    SystemI *implementation = nullptr;
+    ASSERT_EQ(SystemI::validate(engine.system(), &implementation, nullptr), ZIRK_OK);
     std::vector<void *> announced;
     const auto recordCreation = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *sound, void *, void *list)
     {
@@ -399,7 +399,7 @@ TEST_F(SubSounds, OnlyTheirParentIsReportedAsCreated)
             static_cast<std::vector<void *> *>(list)->push_back(sound);
         return ZIRK_OK;
     };
-    EXPECT_EQ(inside->setInternalCallback(0, recordCreation, &announced), ZIRK_OK);
+    EXPECT_EQ(implementation->setInternalCallback(0, recordCreation, &announced), ZIRK_OK);
     int list[] = {2, 1};
     info.inclusionlist = list;
     info.inclusionlistnum = 2;
@@ -411,7 +411,7 @@ TEST_F(SubSounds, OnlyTheirParentIsReportedAsCreated)
     EXPECT_EQ(engine->createSound("#EXTM3U", ZIRK_OPENMEMORY, &info, &playlist), ZIRK_OK);
     created.push_back(playlist);
     EXPECT_EQ(announced, created);
-    EXPECT_EQ(inside->setInternalCallback(0, nullptr, nullptr), ZIRK_OK);
+    EXPECT_EQ(implementation->setInternalCallback(0, nullptr, nullptr), ZIRK_OK);
     for (void *sound : created)
         EXPECT_EQ(static_cast<ZIRK::Sound *>(sound)->release(), ZIRK_OK);
 }

@@ -51,9 +51,9 @@ struct Twin
 
     void waitForBackground() const
     {
-        SoundI *inside = nullptr;
-        EXPECT_EQ(SoundI::validate(sound, &inside, nullptr), ZIRK_OK);
-        EXPECT_TRUE(waitUntil([&] { return !inside->mBusyCount; }));
+        SoundI *implementation = nullptr;
+        EXPECT_EQ(SoundI::validate(sound, &implementation, nullptr), ZIRK_OK);
+        EXPECT_TRUE(waitUntil([&] { return !implementation->mBusyCount; }));
     }
     bool isPlaying() const
     {

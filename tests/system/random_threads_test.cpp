@@ -473,7 +473,7 @@ void clearWorld(World &world)
 
 TEST(RandomThreads, OneHostAndTheMixerMayRunInParallel)
 {
-    const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
+    const LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
     for (const int seed : Seeds(5))
     {
         SCOPED_TRACE(seed);
@@ -526,8 +526,7 @@ TEST(RandomThreads, OneHostAndTheMixerMayRunInParallel)
         isOver = true;
         clock.join();
         EXPECT_EQ(memoryInUse(), before);
-        EXPECT_FALSE(
-            quiet.contains("node->count()")); // the engine logs this condition when a list node is in two lists
+        EXPECT_FALSE(log.contains("node->count()")); // the engine logs this condition when a list node is in two lists
     }
 }
 } // namespace

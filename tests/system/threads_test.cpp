@@ -115,10 +115,10 @@ TEST(Threads, TheStreamThreadSleepsWhileThereAreNoStreams)
 
 TEST(Threads, AStreamThatFailsToOpenDoesNotDisturbOthers)
 {
-    LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
+    LogCapture log(ZIRK_DEBUG_LEVEL_NONE);
     OfflineEngine engine;
     const std::string file = makeWav(mono(silence(4000)), 48000);
-    std::atomic<bool> ended = false;
+    std::atomic<bool> isOver = false;
     std::thread other(
         [&]
         {
@@ -128,7 +128,7 @@ TEST(Threads, AStreamThatFailsToOpenDoesNotDisturbOthers)
             info.initialseekposition = 1;
             // Not a valid unit, so that the last step of opening fails.
             info.initialseekpostype = ZIRK_TIMEUNIT_MS | ZIRK_TIMEUNIT_PCM;
-            while (!ended)
+            while (!isOver)
             {
                 ZIRK::Sound *sound = nullptr;
                 EXPECT_EQ(engine->createStream(file.data(), ZIRK_OPENMEMORY, &info, &sound), ZIRK_ERR_BAD_ARGUMENT);
@@ -141,14 +141,14 @@ TEST(Threads, AStreamThatFailsToOpenDoesNotDisturbOthers)
             engine.play(tone);
         engine.renderBlocks(2);
     }
-    ended = true;
+    isOver = true;
     other.join();
 }
 
 // The mixer removes a connection and frees it some time after the call.
 TEST(Threads, AConnectionMayBeUsedWhileTheMixerRemovesIt)
 {
-    const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
+    const LogCapture log(ZIRK_DEBUG_LEVEL_NONE);
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
@@ -208,7 +208,7 @@ TEST(Threads, RemovingACallbackWaitsUntilItHasReturned)
 
 TEST(Threads, EightThreadsMayCallDuringUpdatesAndLeakNothing)
 {
-    const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
+    const LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
     const int before = memoryInUse();
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
@@ -236,6 +236,6 @@ TEST(Threads, EightThreadsMayCallDuringUpdatesAndLeakNothing)
     EXPECT_EQ(playing, 0); // the release of a sound stops its channels
     EXPECT_EQ(system->release(), ZIRK_OK);
     EXPECT_EQ(memoryInUse(), before);
-    EXPECT_EQ(quiet.text(), "");
+    EXPECT_EQ(log.text(), "");
 }
 } // namespace
