@@ -445,7 +445,8 @@ TEST(ChainRemoval, RemovingANeutralUnitIsNotHeard)
         }
 }
 
-// The end of the old sound fades out in a fader that the next sound may use.
+// When a sound is stopped, its filter leaves the chain, and the difference fades out in the fader. The next sound may
+// use the same fader, and must not contain that fade-out.
 TEST(ChainEnd, NothingOfTheOldSoundIsHeardInTheNext)
 {
     OfflineEngine engine;
@@ -751,7 +752,8 @@ TEST(ChainEnd, AFilterRingsOutAfterItsSound)
         }
 }
 
-// The host stops the channel in the frame after the end of its sound, which lay one sample before the end of a block.
+// The host stops the channel in the update after the end of its sound. The sound ended one sample before the end of a
+// block.
 TEST(ChainEnd, AFilterRingsOutAfterAStop)
 {
     OfflineEngine engine;

@@ -259,7 +259,7 @@ TEST_F(Groups, ASoundThatLeavesAGroupMovedIntoAPausedOneKeepsItsLevel)
     EXPECT_EQ(engine.renderBlocks(1).left(), constant(1, kBlock));
 }
 
-// A channel or group moves to a louder group and is paused in the same frame. It must fade out at its old level.
+// A channel or group moves to a louder group and is paused before the same update. It must fade out at its old level.
 TEST_F(Groups, ASoundThatPausesAsItMovesToALouderGroupFadesOutFromItsOldLevel)
 {
     ZIRK::ChannelGroup *master = nullptr, *louder = nullptr;

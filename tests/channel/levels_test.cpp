@@ -650,8 +650,8 @@ TEST(LowPass, GainChangesLeaveNoClickAndNothingForTheNextSound)
         const Samples more = engine.renderBlocks(3).left();
         out.insert(out.end(), more.begin(), more.end());
     }
-    // A click is a sudden change of the slope between samples. The slope of the tone itself changes by up to 0.7 * (2
-    // pi 100 / 48000)^2 = 0.00012 from one sample to the next. The filter delays the tone, and a change of this delay
+    // A click is a sudden change of the slope between samples. The tone itself changes its slope by 0.00012 at most
+    // from one sample to the next: 0.7 * (2 pi 100 / 48000)^2. The filter delays the tone, and a change of this delay
     // adds a little.
     float slopeChange = 0;
     for (size_t i = 2; i < out.size(); ++i)

@@ -97,8 +97,9 @@ TEST(RandomVoices, TheMostImportantSoundsAreHeard)
             const float heard = engine.renderBlocks(kBlocksPerCall).left().back();
 
             const float expected = expectedLevel(sounds, kBlocksPerCall - 1, 1.01f);
+            // The test is sure of the result only if neither a small change of the importance nor an earlier choice
+            // would give another one.
             const bool isSure = std::abs(expected - expectedLevel(sounds, kBlocksPerCall - 1, 0.99f)) < 1e-6f &&
-                                // Otherwise two sounds have just changed their order.
                                 std::abs(expected - expectedLevel(sounds, 2, 1)) < 1e-6f;
             for (Sound &other : sounds)
                 other.fadedBlocks += kBlocksPerCall;

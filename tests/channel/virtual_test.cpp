@@ -660,7 +660,7 @@ TEST(NoVoices, AVirtualBidirectionalLoopSwitchedToNormalPlaysForwards)
     EXPECT_EQ(after, before + kBlock) << "forwards";
 }
 
-// The sound plays backwards from frame 100, so it ends shortly before its delay, which ends after 110 clocks.
+// The sound plays backwards from frame 100, so it ends shortly before its delay, which ends after 110 samples.
 TEST(NoVoices, AVirtualSoundPlayedBackwardsEndsBeforeItsDelayDoes)
 {
     OfflineEngine engine{{.softwareChannels = 0}};

@@ -84,8 +84,7 @@ TEST(MixMatrix, KeepsItsSizeAndPadsOrCutsWhatIsSet)
 
 TEST(DefaultMixMatrix, MixesChannelsOfMissingSpeakersIntoTheOthers)
 {
-    // h: half of the power. b: from the back speakers. fifth, seventh: equal parts of the power, sqrt(1 / 5) and sqrt(1
-    // / 7).
+    // h: half of the power. b: from the back speakers. fifth and seventh: a fifth and a seventh of the power.
     const float h = 0.7071f, b = 0.596f, fifth = 0.4472136f, seventh = 0.37796447f;
     EXPECT_EQ(defaultGains(2, 1), (Rows{{h}, {h}}));
     EXPECT_EQ(defaultGains(1, 2), (Rows{{0.70710677f, 0.70710677f}}));

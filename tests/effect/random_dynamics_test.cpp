@@ -1,5 +1,4 @@
-// The multiband dynamics with random settings, on tones, hits and noise with pauses. Each sample must match the
-// formula.
+// The multiband dynamics with random settings, on tones, hits and noise with pauses. Each sample must match a formula.
 #include "support/effect_rig.h"
 #include "support/stress.h"
 

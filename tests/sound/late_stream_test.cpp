@@ -25,7 +25,7 @@ namespace
 {
 constexpr int kRate = 48000;
 
-// A file in memory that a host reads. While it sleeps, no read returns.
+// A file in memory that a host reads. While it is asleep, each read waits.
 struct SleepyFile
 {
     explicit SleepyFile(float level, int seconds = 10)

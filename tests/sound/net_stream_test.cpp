@@ -225,7 +225,7 @@ TEST_P(NetStream, LoadsAndSeeksAFile)
     }
 }
 
-// The player moves the position while the server refuses requests: the song must continue where it was.
+// The host seeks while the server refuses requests: the song must continue where it was.
 TEST_P(NetStream, ASeekThatTheServerRefusesKeepsThePosition)
 {
     std::vector<int32_t> integers;
@@ -400,8 +400,8 @@ TEST_P(NetStream, ListsAPlaylist)
     EXPECT_EQ(list->release(), ZIRK_OK);
 }
 
-// A release must never wait for the server, whatever that has sent before it stopped answering, and whichever thread
-// waits for it.
+// A release must never wait for the server, however much the server has sent before it stopped answering, and whichever
+// thread waits for an answer.
 TEST_P(DeadServer, DoesNotBlockARelease)
 {
     const LogCapture quiet;

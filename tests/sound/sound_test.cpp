@@ -471,7 +471,8 @@ TEST_F(SoundTest, ReadDataStartsAtAnySample)
     }
 }
 
-// A host may read a stream by hand before playing it. A stream with ZIRK_OPENONLY has no data in its ring buffer yet.
+// A host may call readData on a stream before playing it. A stream with ZIRK_OPENONLY has no data in its ring buffer
+// yet.
 TEST_F(SoundTest, PlaysFromItsStartAfterReadData)
 {
     const Samples samples = ramp(30000);

@@ -1,6 +1,5 @@
-// Files with several sounds, through a codec that the test registers as any host can:
-//     "BANK", the number of sounds, for each its length in samples; then 16-bit mono samples, one sound behind the
-//     other.
+// Files with several sounds, through a codec that the test registers as any host can. Such a file contains "BANK", the
+// number of sounds, the length of each sound in samples, and then the 16-bit mono samples of one sound after the other.
 #include "support/offline_engine.h"
 #include "support/wait_until.h"
 #include "system/systemi.h"
