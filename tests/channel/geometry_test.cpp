@@ -138,8 +138,8 @@ TEST_F(Walls, AReleasedWallGivesAChannelItsLevelBack)
     ASSERT_EQ(geometry->addPolygon(0.75f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
     channel->setPaused(false);
     const float behind = engine.renderBlocks(2).left().back();
-    EXPECT_NEAR(behind, 0.25f * std::sqrt(0.5f),
-                1e-3f); // occluded from the first block on; a centred sound has the gain sqrt(0.5) in each speaker
+    // The sound is occluded from the first block on. A centred sound has the gain sqrt(0.5) in each speaker.
+    EXPECT_NEAR(behind, 0.25f * std::sqrt(0.5f), 1e-3f);
 
     geometry->release();
     geometry = nullptr;

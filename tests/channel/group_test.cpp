@@ -124,8 +124,8 @@ TEST_F(Groups, MovingAGroupOrChannelKeepsItsSends)
             EXPECT_NEAR(renderLevel(), 1.25f, 1e-5f);
         }
         float mix = 0;
-        EXPECT_EQ(outer->addGroup(inner, true, &parentConnection),
-                  ZIRK_OK); // the group is there already; only its connection is wanted
+        // The group is there already; only its connection is wanted.
+        EXPECT_EQ(outer->addGroup(inner, true, &parentConnection), ZIRK_OK);
         EXPECT_EQ(parentConnection->getMix(&mix), ZIRK_OK);
         EXPECT_EQ(mix, 1);
         EXPECT_EQ(bus->disconnectFrom(head, send), ZIRK_OK);
@@ -266,9 +266,9 @@ TEST_F(Groups, ASoundThatPausesAsItMovesToALouderGroupFadesOutFromItsOldLevel)
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
     ASSERT_EQ(engine->createChannelGroup("louder", &louder), ZIRK_OK);
     EXPECT_EQ(outer->setVolume(0.1f), ZIRK_OK);
-    const std::function<void()> moves[] = {
-        [&] { channel->setChannelGroup(master); }, [&] { master->addGroup(inner); },
-        [&] { louder->setVolume(1), channel->setChannelGroup(louder); }}; // volume and group change in the same frame
+    // The last of these moves changes the volume and the group before the same update.
+    const std::function<void()> moves[] = {[&] { channel->setChannelGroup(master); }, [&] { master->addGroup(inner); },
+                                           [&] { louder->setVolume(1), channel->setChannelGroup(louder); }};
     for (const auto &move : moves)
         for (const bool pausesFirst : {false, true})
         {
@@ -441,8 +441,8 @@ TEST(SlowGroups, ASoundIsHeardAgainWhenItsGroupSpeedsUpFromStandstill)
         ASSERT_EQ(outer->setPitch(pitch), ZIRK_OK);
         engine.renderBlocks(4);
     }
-    EXPECT_NEAR(engine.renderBlocks(1).left().back(), std::sqrt(0.5f),
-                1e-3f); // a centred mono sound has this gain in each speaker
+    // A centred mono sound has the gain sqrt(0.5) in each speaker.
+    EXPECT_NEAR(engine.renderBlocks(1).left().back(), std::sqrt(0.5f), 1e-3f);
     EXPECT_EQ(inner->release(), ZIRK_OK);
     EXPECT_EQ(outer->release(), ZIRK_OK);
 }

@@ -222,8 +222,8 @@ TEST_F(Levels, AFirstPanKeepsTheContentOfDelays)
         ZIRK::DSP *unit = nullptr;
         ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
         const int delayParameters = type == ZIRK_DSP_TYPE_DELAY ? 2 : type == ZIRK_DSP_TYPE_ECHO;
-        for (int parameter = 0; parameter < delayParameters;
-             ++parameter) // one for each of the two channels, or one for all
+        // The delay unit has a time for each of the two channels, the echo has one for all.
+        for (int parameter = 0; parameter < delayParameters; ++parameter)
             EXPECT_EQ(unit->setParameterFloat(parameter, 100), ZIRK_OK);
         EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
         const float before = engine.renderBlocks(150).left().back(); // until further echoes are too quiet to count

@@ -83,8 +83,8 @@ TEST(Play, FrequencyAndPitchMultiplyAndANegativeFrequencyPlaysBackwards)
     channel->setPaused(false);
     const Samples out = engine.renderBlocks(1).left();
     for (int i = 0; i < kBlock; ++i)
-        ASSERT_EQ(out[i], sound.samples[2 * 4 * i])
-            << i; // two channels; four frames of the sound for each output frame
+        // The sound has two channels, and four of its frames pass in each output frame.
+        ASSERT_EQ(out[i], sound.samples[2 * 4 * i]) << i;
 
     channel->setPitch(1);
     channel->setFrequency(-48000);

@@ -19,9 +19,8 @@ struct LoopModel
     std::vector<int> points; // sync points in ascending order
     ZIRK_MODE mode = ZIRK_LOOP_OFF;
     int start = 0, end = 0, loopCount = -1, position = 0;
-    bool playsBackwards = false,
-         hasReversed =
-             false; // hasReversed: the sound has just turned at the end of the loop, so that frame is heard twice
+    // `hasReversed`: the sound has just turned at the end of the loop, so its last frame is heard twice.
+    bool playsBackwards = false, hasReversed = false;
     std::vector<int> passedPoints = {};
 
     bool isLooping() const { return mode != ZIRK_LOOP_OFF && loopCount != 0; }

@@ -10,8 +10,8 @@
 
 namespace
 {
-constexpr int kFrame = 2048,
-              kFrames = 30; // a frame of the game, in samples: a whole number of blocks of any length used here
+// `kFrame` is a frame of the game in samples: a whole number of blocks, whatever length they have here.
+constexpr int kFrame = 2048, kFrames = 30;
 
 struct Effect
 {

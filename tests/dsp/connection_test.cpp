@@ -214,8 +214,8 @@ TEST(ConnectionPool, GrowsByBlocksAndKeepsOneEmptyBlock)
     GraphRig rig(kBlock);
     ConnectionPool pool;
     EXPECT_EQ(pool.init(&rig, 4, -1), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(pool.init(&rig, 4, 2),
-              ZIRK_OK); // room for four connections at first, and for two more in each further block
+    // The pool has room for four connections at first, and for two more in each further block.
+    EXPECT_EQ(pool.init(&rig, 4, 2), ZIRK_OK);
     std::vector<DSPConnectionI *> used(7);
     for (DSPConnectionI *&connection : used)
         ASSERT_EQ(pool.alloc(&connection, true), ZIRK_OK);

@@ -13,8 +13,8 @@ constexpr int kBlock = 64;
 constexpr int kMixers = 9; // the first is the head
 constexpr int kUnits = 13; // units from kMixers on play a constant in each channel
 constexpr int kSteps = 150;
-constexpr int kBlocksPerStep =
-    kUnits; // enough for all ramps to end and for the last samples to pass through every unit
+// Enough for all ramps to end and for the last samples to pass through every unit.
+constexpr int kBlocksPerStep = kUnits;
 
 // The constant that a unit outputs in each channel; no channels while it is idle.
 struct Sound

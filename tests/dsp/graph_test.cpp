@@ -389,8 +389,8 @@ TEST(Graph, AUnitThatWorksInPlaceDoesNotChangeTheInputOfOthers)
         head->addInput(other);
         other->addInput(source);
     }
-    EXPECT_EQ(rig.render(head, 3).left(2 * kBlock),
-              constant(2 + 1 + 4, kBlock)); // twice the dry input, and both sources through the other units
+    // Twice the dry input, and both sources through the other units.
+    EXPECT_EQ(rig.render(head, 3).left(2 * kBlock), constant(2 + 1 + 4, kBlock));
 }
 
 TEST(Graph, InsertsAndMovesUnitsOfAChain)

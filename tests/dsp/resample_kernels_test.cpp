@@ -123,8 +123,8 @@ TEST(ResampleKernels, GiveTheSameBitsInLanesAndOneByOne)
                 for (const uint64_t step : {kOne / 9, uint64_t(3946001234), kOne - 1, kOne + 1, kOne * 7 / 4})
                 {
                     const int after = chooseResampling(method, start, step).after;
-                    const uint64_t frames =
-                        framesToCover((kFrames - after) * kOne - start, step); // up to the last sample
+                    // Up to the last sample.
+                    const uint64_t frames = framesToCover((kFrames - after) * kOne - start, step);
                     std::vector<float> plain;
                     for (const int count : lanes())
                     {

@@ -336,11 +336,11 @@ TEST(LoudnessMeter, CanBePausedResetAndWeighted)
     const Samples tone = sine(997, 48000, 48000 * 4, 1), quiet = sine(997, 48000, 48000 * 4, 0.1f);
     rig.play(stereo(tone, silence(int(tone.size()))));
     rig.render(4800 * 4);
-    EXPECT_EQ(readLoudness(rig).integratedloudness,
-              -80); // a block has 100 ms, and the fifth one is the first that counts
+    // A block has 100 ms, and the fifth one is the first that counts.
+    EXPECT_EQ(readLoudness(rig).integratedloudness, -80);
     rig.render(48000);
-    EXPECT_NEAR(readLoudness(rig).integratedloudness, -3.01f,
-                0.05f); // the standard's value for a full-scale sine on one channel
+    // The standard's value for a full-scale sine on one channel.
+    EXPECT_NEAR(readLoudness(rig).integratedloudness, -3.01f, 0.05f);
 
     // 0 pauses the measurement, and -1 resets it.
     rig->setParameterInt(ZIRK_DSP_LOUDNESS_METER_STATE, 0);

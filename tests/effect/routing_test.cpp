@@ -200,8 +200,8 @@ TEST(Transceiver, CarriesSoundToEveryReceiverOfItsChannel)
     {
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &units[i]), ZIRK_OK);
         units[i]->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, i == 0);
-        units[i]->setParameterInt(ZIRK_DSP_TRANSCEIVER_CHANNEL,
-                                  i == 2 ? 6 : 5); // the last unit listens on another channel
+        // The last unit receives another channel.
+        units[i]->setParameterInt(ZIRK_DSP_TRANSCEIVER_CHANNEL, i == 2 ? 6 : 5);
         const Samples sound = constant(i == 0 ? 0.25f : 0.0f, 8192);
         channels[i] = engine.playPaused(engine.sound(stereo(sound, sound)));
         channels[i]->addDSP(0, units[i]);

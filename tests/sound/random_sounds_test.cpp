@@ -88,8 +88,8 @@ std::atomic<bool> gRefusesMemory;
 void *allocate(unsigned size, ZIRK_MEMORY_TYPE, const char *)
 {
     static std::atomic<unsigned> requests;
-    return gRefusesMemory && ++requests * 2654435769u >> 25 == 0 ? nullptr
-                                                                 : std::malloc(size); // refuses one request in 128
+    // Refuses one request in 128.
+    return gRefusesMemory && ++requests * 2654435769u >> 25 == 0 ? nullptr : std::malloc(size);
 }
 void release(void *memory, ZIRK_MEMORY_TYPE, const char *)
 {

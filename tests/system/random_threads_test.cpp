@@ -171,10 +171,8 @@ private:
         if constexpr (std::is_floating_point_v<T>)
             return T(randomBelow(1001)) / 500; // streams could not keep up with a pitch of thousands
         else
-            return T(randomBelow(4) ? randomBelow(11) - 3
-                     : randomBelow(2)
-                         ? 1 << randomBelow(13)
-                         : randomBelow(8000)); // 32 rows of this length still fit into the memory for an answer
+            // 32 rows of the greatest length still fit into the memory for an answer.
+            return T(randomBelow(4) ? randomBelow(11) - 3 : randomBelow(2) ? 1 << randomBelow(13) : randomBelow(8000));
     }
 
     template <class T, class... Types> void call(T *object, ZIRK_RESULT (T::*method)(Types...))
