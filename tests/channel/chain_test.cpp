@@ -445,8 +445,8 @@ TEST(ChainRemoval, RemovingANeutralUnitIsNotHeard)
         }
 }
 
-// When a sound is stopped, its filter leaves the chain, and the difference fades out in the fader. The next sound may
-// use the same fader, and must not contain that fade-out.
+// A sound with a filter is stopped, and a silent one starts immediately, perhaps on the same channel. Nothing of the
+// first may be heard any more.
 TEST(ChainEnd, NothingOfTheOldSoundIsHeardInTheNext)
 {
     OfflineEngine engine;
@@ -717,8 +717,8 @@ TEST(ChainEnd, TheFadeOutOfAToneContinuesItsWave)
         }
 }
 
-// The sound ends softly, by itself or by a fade of the host. A low-pass in the channel is then still ringing, and its
-// output must not break off.
+// The sound fades out in its own samples, or the host fades it out. A low-pass in the channel is then still ringing,
+// and its output must not break off.
 TEST(ChainEnd, AFilterRingsOutAfterItsSound)
 {
     Samples tone;

@@ -106,8 +106,8 @@ TEST_F(CallsBetweenUpdates, AnyThreeLeaveNoClick)
                     third.make();
                     const float after = scene.expectedLevel();
                     const Samples heard = engine.renderBlocks(2).left();
-                    // Three ramps at the same time are steeper than one. A pause takes effect on an exact sample, so
-                    // the first step doesn't count then.
+                    // A level is ramped in 64 samples, so by up to 1/64 per sample. Three ramps at the same time are
+                    // steeper. A pause takes effect on an exact sample, so the first step doesn't count then.
                     float step = scene.isPaused() ? 0 : std::abs(heard[0] - level), overshoot = 0;
                     for (size_t i = 1; i < heard.size(); ++i)
                         step = std::max(step, std::abs(heard[i] - heard[i - 1]));

@@ -824,7 +824,7 @@ TEST(Play, SyncPointsAreReportedFromTheMomentACallbackIsSet)
 }
 } // namespace
 
-// A unit is played on a channel, and is also the input of a compressor: as a standard input, as a side chain and as a
+// A unit is played on a channel, and is also the input of a compressor: as a standard input, as a sidechain and as a
 // send.
 TEST(PlayedUnits, APlayedUnitMayAlsoFeedACompressor)
 {

@@ -19,7 +19,8 @@ struct LoopModel
     std::vector<int> points; // sync points in ascending order
     ZIRK_MODE mode = ZIRK_LOOP_OFF;
     int start = 0, end = 0, loopCount = -1, position = 0;
-    // `hasReversed`: the sound has just turned at the end of the loop, so its last frame is heard twice.
+    // `hasReversed`: the sound has just turned around at the position `end`. The last frame of the loop is heard there,
+    // too, so three times in a row.
     bool playsBackwards = false, hasReversed = false;
     std::vector<int> passedPoints = {};
 

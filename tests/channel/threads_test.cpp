@@ -175,7 +175,7 @@ TEST(ChannelThreads, StreamsMaySeekAndPauseWhileTheyAreFilled)
     EXPECT_EQ(errorLog.text(), "");
 }
 
-// A unit that silences the sound is moved between chains all the time. A block without that unit would be heard at
+// A unit that silences the sound is continuously moved between chains. A block without that unit would be heard at
 // level 1. While the unit fades out at its old place and in at the new one, the level is t (1 - t), so 0.25 at most,
 // and a little more if the unit moves again meanwhile.
 TEST(ChannelThreads, AUnitThatMovesMissesNoBlock)

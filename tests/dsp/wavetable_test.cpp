@@ -103,6 +103,8 @@ TEST(WaveTable, FollowsItsLoop)
         {"backwards into the loop", ZIRK_LOOP_NORMAL, -1, -1, 6, {6, 5, 4, 3, 2, 4, 3}},
         {"backwards, starts before the loop", ZIRK_LOOP_NORMAL, -1, -1, 1, {1, 0, 0, 0}},
         {"backwards without a loop", 0, 0, -1, 6, {6, 5, 4, 3, 2, 1, 0, 0}},
+        // It turns around at position 5, the end of frame 4. That frame is heard there, too, so three times in a row.
+        // The loop count has no effect on bidirectional loops.
         {"bidirectional", ZIRK_LOOP_BIDIRECTIONAL, 1, 1, 0, {0, 1, 2, 3, 4, 4, 4, 3, 2, 3, 4, 4, 4, 3, 2, 3}},
         {"steps longer than the loop", ZIRK_LOOP_NORMAL, -1, 4, 2, {2, 3, 4, 2, 3, 4}},
     };

@@ -258,7 +258,7 @@ TEST(PanUnit, RawSpeakersFadeWithDistanceToo)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-// The position is set and the sound starts without an update in between, as on a device that runs by itself.
+// The position is set and the sound starts without an update in between, as on a device that plays continuously.
 TEST(PanUnit, ANewPositionAppliesFromTheStartOfTheNextSound)
 {
     OfflineEngine engine;

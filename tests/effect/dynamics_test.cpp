@@ -215,7 +215,7 @@ TEST(MultibandDynamics, FollowsItsSidechain)
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN, &on, 2), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN, &on, sizeof on), ZIRK_OK);
     const Samples in = constant(0.5f, 512 * 40);
-    EXPECT_NEAR(rig.process(in).back(), 0.5f, 1e-4f); // the side chain has no input yet
+    EXPECT_NEAR(rig.process(in).back(), 0.5f, 1e-4f); // the sidechain has no input yet
 
     ZIRK::DSP *key = nullptr;
     ASSERT_EQ(rig.engine()->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &key), ZIRK_OK);

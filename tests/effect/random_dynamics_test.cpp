@@ -12,7 +12,8 @@ double linear(double decibels)
 {
     return decibels <= -80 ? 0 : std::pow(10, decibels / 20);
 }
-// The part of the distance to its target that an envelope covers in each frame.
+// The part of the distance to its target that each stage of an envelope covers in a frame. After `ms` milliseconds,
+// both stages together have covered 82 % of a step.
 double envelopeStep(double ms, double hz)
 {
     return 1 - std::exp(-3.11127 / (ms * 0.001 * hz));

@@ -208,7 +208,7 @@ ZIRK_RESULT cancelRead(ZIRK_ASYNCREADINFO *request, void *)
     return ZIRK_OK;
 }
 
-// --- The server. An address is the source's behavior and then a path on the disk.
+// --- The server. An address is the source's behaviour and then a path on the disk.
 
 void answer(HttpConnection &client)
 {
