@@ -195,8 +195,8 @@ TEST(Instruments, APlaylistStartsNoEntryAfterItsEnd)
             const Samples firing = runtime.renderBlocks(20).left();
             EXPECT_EQ(instance->setParameterByName("Fire", 0), ZIRK_OK);
             const Samples afterBurst = runtime.renderBlocks(20).left();
-            constexpr int kLastStart =
-                2 * 512 + 64; // the parameter takes effect after two blocks, and then the sound fades out
+            // The parameter takes effect after two blocks, and then the sound fades out.
+            constexpr int kLastStart = 2 * 512 + 64;
             const std::vector<int> starts = soundStarts(afterBurst);
             EXPECT_LE(starts.empty() ? 0 : starts.back(), kLastStart);
             for (const Samples *samples : {&firing, &afterBurst})

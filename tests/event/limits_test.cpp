@@ -81,8 +81,8 @@ TEST(Limits, SoundsThatNeverOverlapAllPlay)
         for (int i = 0; i < int(out.size()); ++i)
         {
             const int framesSinceHat = i % kDistance;
-            const bool isEdge =
-                framesSinceHat % kHat < 64 || framesSinceHat > kHat - 64; // an inner event may fade in and out there
+            // An inner event may fade in and out at the start and the end of a hat.
+            const bool isEdge = framesSinceHat % kHat < 64 || framesSinceHat > kHat - 64;
             wrong += !isEdge && std::abs(out[i] - (framesSinceHat < kHat ? 0.5f * kSide : 0)) > 1e-4f;
         }
         EXPECT_EQ(wrong, 0) << what;

@@ -13,8 +13,8 @@ constexpr int kBuses = 5, kFirstReturn = 1, kSecondReturn = 4, kSnapshotCount = 
 constexpr int kOutputs[kBuses] = {-1, -1, 0, 2, -1}; // index of the bus into which each bus plays; -1: the master bus
 constexpr long kDelayBlocks = 3; // each send delays the sound by one block, and one return bus sends to the other
 constexpr float kTone = 0.25f;
-constexpr float kResidualLevel =
-    0.02f; // allowed for 64 samples after a pause, from a sound that ended during the pause
+// Allowed for 64 samples after a pause, from a sound that ended during the pause.
+constexpr float kResidualLevel = 0.02f;
 
 float gainOf(float decibels)
 {
@@ -187,8 +187,8 @@ TEST(RandomFaders, MoveInRampsToTheirNewLevels)
                 while (mixer.states.size() > 1 && mixer.states[1].firstBlock + kDelayBlocks < block)
                     mixer.states.erase(mixer.states.begin());
                 const Range range = mixer.gate(3) * (mixer.gainThrough(3) + mixer.gainThrough(kSecondReturn));
-                const float steepest =
-                    (range.most - range.least) * 6 / 64 + kResidualLevel; // several faders may move at the same time
+                // Several faders may move at the same time.
+                const float steepest = (range.most - range.least) * 6 / 64 + kResidualLevel;
                 for (const float sample : mixer.runtime.renderBlocks(1).left())
                 {
                     const float level = sample / (kTone * std::sqrt(0.5f));

@@ -18,8 +18,8 @@ struct Variant
     bool isNested = false;    // the song plays as an inner event
     bool isRestarted = false; // the event is started twice in the same frame
     bool hasExtraBus = false;
-    bool hasNoJumps =
-        false; // the host does not make the song jump, because a jump would come too late for what is already scheduled
+    // The host does not make the song jump, because a jump would come too late for what is already scheduled.
+    bool hasNoJumps = false;
     float lookahead = -1; // in samples; below 0: the default
     uint32_t version = kNewestVersion;
     float tolerance = 2e-3f;

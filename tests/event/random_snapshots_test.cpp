@@ -94,6 +94,8 @@ struct Mix
                 }
         return level;
     }
+    // Some players may or may not be active in this block. Tries all combinations, and expects a level between the
+    // lowest and the highest result.
     void expectLevel(long block, const Samples &heard) const
     {
         float least = 10, most = 0;

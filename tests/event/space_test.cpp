@@ -319,8 +319,8 @@ TEST(Space, TheDopplerPitchStaysInRangeAfterAJump)
             EXPECT_EQ(scene.runtime->setListenerAttributes(0, &listener), ZIRK_OK);
             scene.start(attributes);
             scene.levels();
-            const Samples heard =
-                scene.runtime.renderBlocks(47).left(); // half a second: 500 periods at the normal pitch
+            // Half a second: 500 periods at the normal pitch.
+            const Samples heard = scene.runtime.renderBlocks(47).left();
             int heardPeriods = 0;
             for (size_t i = 1; i < heard.size(); ++i)
                 heardPeriods += heard[i - 1] < 0 && heard[i] >= 0;

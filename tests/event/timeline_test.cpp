@@ -1582,8 +1582,8 @@ TEST(Timeline, ATransitionRegionJumpsAtTheNextBarAfterItsConditionBecomesTrue)
     EXPECT_EQ(peak(runtime.renderBlocks(kBefore).left()), 0);
     EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
     const std::vector<Span> spans = spansIn(runtime.renderBlocks(200).left());
-    const int bar =
-        int(2 * 3 * 60.0 * 48000 / 130 + 0.5); // end of the second bar, as the condition changes after 76800 samples
+    // The end of the second bar: the condition becomes true after 76800 samples, in that bar.
+    const int bar = int(2 * 3 * 60.0 * 48000 / 130 + 0.5);
     ASSERT_FALSE(spans.empty());
     EXPECT_EQ(spans[0].first, bar - kBefore * kBlock);
 }

@@ -1,6 +1,15 @@
 // The settings of all models in a bank with events. Models are named by their numbers. 0 stands for no model; in a
 // field `number`, 0 stands for the next free number. Positions and lengths are in ticks of 48 kHz, volumes in decibels,
-// pitches in semitones.
+// pitches in semitones. Modes and units are the numbers that banks store:
+//
+//   stealingMode    what happens at a limit: 0 refuses the new instance, 1 makes the least audible ones virtual,
+//                   2, 3 and 4 stop the oldest, the quietest or the furthest one
+//   schedulingMode  when a sound starts: 0 immediately, 1 a block or two later on the exact sample, 2 later still, so
+//                   that streams can load; 3 and 4 are like 1 and 0, but nothing is scheduled ahead
+//   playMode        of a playlist: 0 in order, from the first entry at each start; 1 random; 2 random, but never the
+//                   same entry twice in a row; 3 in order, with one position for all instances of the event; 4 in
+//                   order, continued at the next start
+//   quantizationUnit, gridUnit  0 none, 1 bars, 2 eighth notes
 #pragma once
 #include "bank_writer/bytes.h"
 
@@ -130,8 +139,8 @@ struct EventItem
     float trackVolume = 0, trackPitch = 0;
     std::vector<uint32_t> effects = {};
     int maxInstances = 32;
-    uint32_t stealingMode = 1; // 1: the least audible instances become virtual
-    uint32_t flags = 1;        // 1: the host may start the event
+    uint32_t stealingMode = 1;
+    uint32_t flags = 1; // 1: the host may start the event
     float cooldown = 0;
     uint32_t inputBus = 3;
     uint32_t snapshot = 0;
@@ -153,8 +162,8 @@ struct InstrumentItem
 {
     float volume = 0;
     float pitch = 0;
-    int loopCount = 0;
-    uint32_t flags = 0;
+    int loopCount = 0;  // passes after the first one; -1: without end
+    uint32_t flags = 0; // 1: cut off at the end of the clip
     float probability = 100;
     uint32_t startOffset = 0;
     bool isEntry = false; // an entry of a playlist plays on the track of that playlist
