@@ -1,5 +1,5 @@
-// Events start, stop and seek each other through commands, and the host makes similar calls in every callback. The
-// runtime must survive this, and must return each sound that the host provides.
+// Events start and stop each other through commands and change a shared parameter, and the host makes similar calls in
+// every callback. The runtime must survive this, and must return each sound that the host provides.
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
 #include "support/stress.h"

@@ -8,8 +8,8 @@
 
 namespace
 {
-constexpr int kReturns = 2, kGroups = 5, kStrips = kReturns + kGroups,
-              kNone = -1; // return buses have the first indices
+// The return buses have the first indices.
+constexpr int kReturns = 2, kGroups = 5, kStrips = kReturns + kGroups, kNone = -1;
 constexpr float kTone = 0.1f;
 constexpr float kCentre = 0.70710678f; // gain of a mono sound in each stereo speaker
 

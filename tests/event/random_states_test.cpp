@@ -110,8 +110,8 @@ struct Game
             expectChange(player.isVirtual, type == ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL);
         else if (type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED || type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED)
         {
-            EXPECT_NE(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPING)
-                << type; // the host may want to start the instance again
+            // In this callback, the host may want to start the instance again.
+            EXPECT_NE(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPING) << type;
             EXPECT_TRUE(player.isActive() || type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED);
             player.isStarting = player.isPlaying = player.isVirtual = false;
         }
