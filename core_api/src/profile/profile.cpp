@@ -150,7 +150,7 @@ ZIRK_RESULT Profile::addClient(ZIRK_OS_SOCKET socket)
     if (!made)
         ZIRK_OS_Net_Close(socket);
     ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    CritScope lock(mLock); // the threads of the new connection start in init(), and may need mClients at once
+    CritScope lock(mLock); // init() starts the connection's threads; these must not use mClients before the push below
     ZIRK_TRY(made->init(socket));
     ProfileClient *const client = made.release();
     mClients.pushBack(client);
@@ -188,7 +188,8 @@ void Profile::writePackets(ProfileModule &module)
     }
 }
 
-// All peers that want the same data get each packet at the same time. So the packet must wait for the last of them.
+// All peers that want the same data get each packet at the same time. So the packet must wait until the last of these
+// peers can take it.
 bool Profile::isDue(ProfileDataType type)
 {
     if (type.type == ZIRK_PROFILE_DATATYPE_NONE)

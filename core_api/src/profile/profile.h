@@ -64,7 +64,7 @@ struct ProfileDataType
 class ProfilePacketWriter
 {
 public:
-    static constexpr int MAX_WRITES = 1;
+    static constexpr int MAX_WRITES = 1; // number of packets that one call of ProfileModule::writePackets may send
 
     explicit ProfilePacketWriter(Profile *profile) : mProfile(profile) {}
     // Sends a copy of the packet to every peer that wants such packets, or only to `client`. If one of these peers

@@ -45,7 +45,7 @@ private:
         TOO_SMALL // the next update must enlarge the buffers
     };
 
-    ZIRK_RESULT allocateBuffers(uint32_t nodes); // `nodes`: for how many units
+    ZIRK_RESULT allocateBuffers(uint32_t nodes); // a node describes one unit
     bool addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t tick);
     bool addGraph(DSPI *head);
     void finishSnapshot();

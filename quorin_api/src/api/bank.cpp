@@ -37,7 +37,7 @@ struct LoadBankMemory : Command<"System::loadBankMemory", Kind::Bank>
     uint32_t flags;
     uint32_t bank;
 
-    // Copies the host's memory here, without the API lock, as a large bank takes long.
+    // Copies the host's memory here, without the API lock, because to copy a large bank takes long.
     ZIRK_RESULT beforeCall()
     {
         ZIRK_ASSERT(buffer, ZIRK_ERR_BAD_ARGUMENT);
@@ -90,7 +90,7 @@ struct BankInfo : ZIRK_QUORIN_BANK_INFO
         return true;
     }
 };
-// A capture doesn't contain the struct, as its addresses mean nothing outside the process.
+// A capture doesn't contain the struct, because its addresses mean nothing outside the process.
 int ZIRK_FormatArg(char *buffer, int capacity, const BankInfo &)
 {
     return ::ZIRK_FormatArg(buffer, capacity, "{}");
@@ -133,7 +133,7 @@ private:
     }
 };
 
-// No exported method uses this command, but captures may contain it. It can't be replayed, as the capture doesn't
+// No exported method uses this command, but captures may contain it. It can't be replayed, because the capture doesn't
 // contain the memory from which the bank was loaded.
 struct DirectLoadBankMemory : Command<"Manager::directLoadBankMemory">
 {
@@ -195,8 +195,8 @@ ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
     return result;
 }
 
-// Waits until the bank is loaded, unless the host has asked for a non-blocking load. Fails in a callback: the load
-// would never end, as the update pass, which must finish it, waits for the callback.
+// Waits until the bank is loaded, unless the host has asked for a non-blocking load. Fails in a callback: there, the
+// update pass that must finish the load is itself waiting until the callback returns.
 template <class Load, class... Args>
 ZIRK_RESULT loadBank(const HostCall &host, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Quorin::Bank **bank, const Args &...args)
 {
@@ -220,8 +220,8 @@ ZIRK_RESULT loadBank(const HostCall &host, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Qu
 }
 
 // --- Sample data. Loads and unloads are counted. Only the first load and the last unload are queued. Commands that the
-// host gives in a callback are executed before those that are already queued. So that the order doesn't matter, each
-// command loads or unloads by the current count.
+// host gives in a callback are executed before those that are already queued. The order must not matter, so each
+// command only looks at the current count, and then loads or unloads the data.
 
 ZIRK_RESULT applySampleLoadCount(ShadowBank &shadow)
 {
@@ -252,7 +252,7 @@ struct UnloadSampleData : Command<"Bank::unloadSampleData">
     ZIRK_RESULT onUpdate(ShadowBank &shadow) { return applySampleLoadCount(shadow); }
 };
 
-// --- Queries
+// --- Getters
 
 ZIRK_RESULT getID(ShadowBank &shadow, ZIRK_GUID &id)
 {

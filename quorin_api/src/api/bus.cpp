@@ -97,7 +97,8 @@ struct SetPortIndex : Command<"Bus::setPortIndex">
 };
 
 // Locks or unlocks the channel group of the bus. Commands that the host gives in a callback are executed before those
-// that are already queued. So that the order doesn't matter, each command applies what the host has called last.
+// that are already queued. The order must not matter, so each command applies the newest request of the host
+// (mIsLocked), not its own.
 ZIRK_RESULT applyLock(ShadowBus &shadow)
 {
     const AsyncManager::HostLockScope lock(*shadow.manager().mAsyncManager);
@@ -147,7 +148,7 @@ struct StopAllEvents : Command<"Bus::stopAllEvents">
         const BusInstance *bus = shadow.playingInstance();
         if (!bus)
             return ZIRK_OK;
-        LocalArray<EventInstance *, 64> events; // a copy, as callbacks may start other events
+        LocalArray<EventInstance *, 64> events; // a copy, because callbacks may start other events
         ZIRK_TRY(shadow.manager().mPlayback->listEventsThrough(*bus, events));
         const StopMode stopMode = mode == ZIRK_QUORIN_STOP_ALLOWFADEOUT ? StopMode_AllowFadeOut : StopMode_Immediate;
         FirstFailure first;

@@ -1,7 +1,7 @@
 // The common part of all exported methods. A call finds the runtime and the object that belong to the handle, and does
 // its work under the API lock. Then, without the lock, it logs and reports a failure.
 //
-//     // A query calls a method of the object, or a function whose first parameter is the object. The host must not
+//     // A getter calls a method of the object, or a function whose first parameter is the object. The host must not
 //     // pass null for further parameters that are a reference or a `const char *`.
 //     ZIRK_RESULT Quorin::Bus::getMute(bool *mute) { return CALL(&ShadowBus::getMute, mute); }
 //     // A value that is only stored needs no method of its own.
@@ -109,7 +109,7 @@ template <class... Args>
     return result;
 }
 
-// --- Queries
+// --- Calls without a command
 
 // If the argument is an address for a result, sets that result to 0, in case the call fails. Returns false if the
 // argument is null but must not be.
@@ -159,8 +159,8 @@ template <class Parameter, class Argument> Parameter convertArgument(const Argum
 }
 
 // Returns the index of the first argument that is false, which means missing, or -1. The caller passes one
-// clearOutput() or setField() for each argument of the host. As C++ evaluates all of them, every result is cleared even
-// if another argument is missing.
+// clearOutput() or setField() for each argument of the host. C++ evaluates all of these calls. So every result is
+// cleared, even if another argument is missing.
 template <class... Complete> int findMissingArgument(Complete... isComplete)
 {
     int index = 0, missing = -1;

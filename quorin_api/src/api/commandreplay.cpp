@@ -11,9 +11,10 @@ ZIRK_RESULT startCapture(Manager &manager, const char *filename, ZIRK_QUORIN_CAP
 {
     ZIRK_REQUIRE(manager.isInitialized(), ZIRK_ERR_RUNTIME_NOT_READY);
     AsyncManager &commands = *manager.mAsyncManager;
-    const AsyncManager::PassLockScope lock(commands);
+    const AsyncManager::PassLockScope lock(commands); // no update pass may run while the captures change
     ZIRK_TRY(lock.result());
-    ZIRK_REQUIRE(!commands.mPrimaryPrinter, ZIRK_ERR_BANK_LOADED); // two captures could write to the same file
+    // A second capture could write to the same file. The public headers name this result for it.
+    ZIRK_REQUIRE(!commands.mPrimaryPrinter, ZIRK_ERR_BANK_LOADED);
     Owned<AsyncCommandFilePrinter> printer = make<AsyncCommandFilePrinter>(manager);
     ZIRK_ASSERT_TEXT(printer, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(printer->open(filename, flags & ZIRK_QUORIN_CAPTURE_FLUSH));
@@ -36,8 +37,9 @@ ZIRK_RESULT stopCapture(Manager &manager)
         if (!commands.mPrimaryPrinter)
             return ZIRK_OK;
     }
-    // Executes the queued commands, so that the capture contains them. Ignores the result, as it may come from commands
-    // of other threads. In an update pass, all queued commands have already been executed.
+    // Executes the queued commands, so that the capture contains them. The result doesn't matter here: it may come from
+    // commands of other threads. If a host callback in an update pass calls this function, the pass has already
+    // executed the queued commands.
     if (!commands.isInPass())
         hostPointerOf<Quorin::System>(manager.handle())->flushCommands();
     const AsyncManager::PassLockScope lock(commands);
@@ -163,6 +165,7 @@ ZIRK_RESULT Quorin::CommandReplay::getCommandAtTime(float time, int *commandinde
 ZIRK_RESULT Quorin::CommandReplay::setBankPath(const char *bankpath)
 {
     const char *path = bankpath ? bankpath : ""; // null means no path
+    // CALL would refuse null.
     return call<&Playback::setBankPath>(HOST_CALL(bankpath), path);
 }
 ZIRK_RESULT Quorin::CommandReplay::start()

@@ -1,5 +1,5 @@
-// Queries such as "does this event end by itself?". The answers depend on everything that the event plays, also in its
-// nested events, and are cached in the event's model.
+// Getters that answer questions such as "does this event end by itself?". The answers depend on everything that the
+// event plays, also in its nested events, and are cached in the event's model.
 #include "api/shadowevent.h"
 #include "model/contentwalk.h"
 #include "model/effect.h"
@@ -13,7 +13,8 @@ namespace
 class AnswerWalk final : public ContentWalk
 {
 public:
-    // `answer` names the query in warnings about missing events: "is3D", "isOneShot", "isStream".
+    // `answer` is the name that warnings about missing events show: "is3D", "isOneShot" or "isStream". Without
+    // `withTimeline`, the walk leaves out the instruments on timelines, except for nested events.
     AnswerWalk(const ModelRegistry &models, const char *answer, bool withTimeline)
         : ContentWalk(models), mAnswer(answer), mWithTimeline(withTimeline)
     {

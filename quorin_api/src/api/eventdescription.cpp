@@ -43,7 +43,7 @@ struct UnloadSampleData : Command<"EventDescription::unloadSampleData">
     ZIRK_RESULT onUpdate(ShadowEventDescription &event) { return event.event().mAPIData->decrementEventLoadCount(); }
 };
 
-// --- Queries
+// --- Getters
 
 using GetInstanceCount = CountCommand<"EventDescription::getInstanceCount">;
 using GetInstanceList = ListCommand<"EventDescription::getInstanceList">;

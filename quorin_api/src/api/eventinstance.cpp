@@ -44,7 +44,7 @@ struct Stop : Command<"EventInstance::stop">
 template <class Step> ZIRK_RESULT executePending(Shadow &shadow, Shadow::PendingCalls Shadow::*queued, Step step)
 {
     Manager &manager = shadow.description().manager();
-    const uint32_t handle = shadow.mHandle; // a copy, as `shadow` may be deleted in a callback
+    const uint32_t handle = shadow.mHandle; // a copy, because `shadow` may be deleted in a callback
     ++(shadow.*queued).executing;
     const ZIRK_RESULT result = shadow.playingInstance() ? step(*shadow.playingInstance()) : ZIRK_ERR_BAD_HANDLE;
     const AsyncManager::HostLockScope lock(*manager.mAsyncManager);
@@ -369,7 +369,7 @@ struct SetParameterValuesByIndices : Command<"EventInstance::setParameterValuesB
     }
 };
 
-// --- Queries
+// --- Getters
 
 struct GetDescription : Command<"EventInstance::getDescription">
 {

@@ -27,7 +27,7 @@ ParameterInstance *findGlobal(Manager &manager, const char *name)
     return manager.lookupID(name, &id) == ZIRK_OK ? manager.mPlayback->findGlobalParameter(id) : nullptr;
 }
 
-// The model is writable here, as it stores the value that the host has set.
+// The model is writable here, because it stores the value that the host has set.
 ParameterModel &modelOf(const ParameterInstance &parameter)
 {
     return const_cast<ParameterModel &>(parameter.parameterModel());
@@ -141,7 +141,7 @@ void printGlobalParameters(CommandPrinter &printer, const Manager &manager)
     {
         const ParameterModel &model = parameter->parameterModel();
         if (!model.isReadOnly(false) && model.apiValue() != model.defaultValue())
-            // Ignores the seek speed, so that a replay starts with this value at once.
+            // Ignores the seek speed, so that a replay begins with this value and not with a slow change to it.
             print<SetByName>(printer, manager.handle(), model.mName.text(), model.apiValue(), true);
     }
 }
@@ -163,7 +163,8 @@ ZIRK_RESULT Quorin::System::setParametersByIDs(const ZIRK_QUORIN_PARAMETER_ID *i
                                                bool ignoreseekspeed)
 {
     const float *constValues = values;
-    return call<SetByIDs::set>(HOST_CALL(ids, values, count, ignoreseekspeed), ids, constValues, count, ignoreseekspeed);
+    return call<SetByIDs::set>(HOST_CALL(ids, values, count, ignoreseekspeed), ids, constValues, count,
+                               ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::System::getParameterByName(const char *name, float *value, float *finalvalue)
 {

@@ -42,6 +42,7 @@ struct SetListenerAttributes : Command<"System::setListenerAttributes">
     ZIRK_VECTOR attenuationPosition;
     bool hasAttenuationPosition;
 
+    // Captures contain the index since version 1.06, and the attenuation position since version 2.01.
     bool hasArgument(int argument, uint32_t version) const
     {
         return argument == 1 || version >= (argument == 0 ? 0x00010600 : 0x00020100);

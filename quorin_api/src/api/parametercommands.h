@@ -53,6 +53,7 @@ template <CommandName Name, class Parameters> struct SetParameterByName : Comman
     Text<128> name;
 
     auto arguments() { return std::tie(name, value, ignoreSeekSpeed); }
+    // For an event instance, captures contain `ignoreSeekSpeed` only since version 1.11.
     bool hasArgument(int argument, uint32_t version) const
     {
         return argument < 2 || Command<Name>::kKind == Kind::System || version >= 0x00011100;

@@ -12,7 +12,7 @@ class ShadowEventInstance;
 struct ShadowParameter : Handled<Kind::ParameterInstance>
 {
     ShadowEventInstance *instance = nullptr;
-    SharedPtr<const ParameterModel> model; // shared, as its bank may be unloaded before the event's
+    SharedPtr<const ParameterModel> model; // shared, because its bank may be unloaded before the event's
     float value = 0;
 };
 
@@ -144,13 +144,13 @@ public:
         int executing = 0; // in a callback from these calls, getters already return the new state
     };
     PendingCalls mPendingStartsAndStops;
-    bool mWasStartLast = false; // whether the last of these calls was a start
+    bool mWasStartLast = false; // whether the newest of these calls is a start, not a stop
     PendingCalls mPendingSeeks; // calls of setTimelinePosition
-    int mSeekPosition = 0;      // in ms; set by the last of these calls
+    int mSeekPosition = 0;      // in ms; set by the newest of these calls
     bool mIsPaused = false;
     float mVolume = 1, mPitch = 1;
     float mReverbLevels[kReverbInstances] = {};
-    float mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAX]; // -1 for the value that the author has set in the event
+    float mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAX]; // -1 while the host has set none: the event's own value is used
     ZIRK_3D_ATTRIBUTES m3DAttributes = kDefaultPosition;
     uint32_t mListenerMask = UINT32_MAX;
     DynamicArray<ShadowParameter> mParameters; // in the event's order
@@ -161,7 +161,7 @@ public:
 private:
     ShadowEventDescription &mDescription;
     EventInstance *mPlayingInstance = nullptr;
-    // A ZIRK_QUORIN_PLAYBACK_STATE, written by the pass.
+    // A ZIRK_QUORIN_PLAYBACK_STATE, written by the update pass.
     Relaxed<uint32_t> mState = uint32_t(ZIRK_QUORIN_PLAYBACK_STOPPED);
 };
 
@@ -181,7 +181,7 @@ template <> inline EventInstance *findObject<EventInstance>(uint32_t handle)
     return shadow ? shadow->playingInstance() : nullptr;
 }
 
-// A query that fails sets its result to 0, which as a loading state would mean "unloading". Changes that to "unloaded".
+// A getter that fails sets its result to 0. For a loading state, 0 means "unloading". Changes it to "unloaded".
 inline ZIRK_RESULT correctLoadingState(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_STATE *state)
 {
     if (result != ZIRK_OK && state && *state == ZIRK_QUORIN_LOADING_STATE_UNLOADING)

@@ -5,11 +5,12 @@
 #include "runtime/os.h"
 #include "runtime/thread.h"
 
+// A request to the loader.
 struct BankLoadEntry
 {
     enum Kind : uint32_t
     {
-        Unload, // nothing to read. The request only tells the runtime when all earlier loads are done
+        Unload, // cancels an unfinished load of the bank; is done when the loader doesn't use the bank any more
         Load,
         Quit
     };
@@ -28,18 +29,19 @@ public:
     // Waits for all queued requests, or cancels them if `mayWait` is false. popResult still returns them afterwards.
     ZIRK_RESULT release(bool mayWait = true);
 
-    // Until popResult returns the request, only the loader may use the bank. An Unload request cancels an unfinished
-    // load of the same bank, which then ends with ZIRK_ERR_NOT_YET_READY.
+    // Until popResult returns the request, only the loader may use the bank. A load that an Unload request cancels ends
+    // with ZIRK_ERR_NOT_YET_READY.
     ZIRK_RESULT queueBank(const BankLoadEntry &entry, bool atFront = false);
     // Returns the next request that is done, or ZIRK_ERR_NOT_FOUND.
     ZIRK_RESULT popResult(BankLoadEntry *entry);
-    // Call this after each request that popResult has returned, when its result was handled.
+    // Call this for each request that popResult has returned, after you have handled its result.
     void decrementPendingCount() { mPendingCount.fetch_sub(1); }
     bool isBusy() const { return mPendingCount > 0; } // some requests aren't done, or their results aren't handled
     bool isReading() const { return mUnfinishedCount > 0; } // some requests aren't done
     void update(); // does the work of a loader without a thread: processes requests until one bank is loaded
 
-    // Reads a bank from its file. If `loader` isn't null, its functions can cancel the read from other threads.
+    // Reads a bank from its file; never writes. If `loader` isn't null, other threads can cancel the read with the
+    // loader's functions.
     static ZIRK_RESULT serializeBank(RuntimeBankModel &bank, ZIRK::System *system, BankLoader *loader = nullptr);
 
 private:

@@ -24,8 +24,9 @@ void BankSource::freeCopies()
         MemPool::global().free(std::exchange(custom.userData, nullptr));
 }
 
-// The host's file callbacks, with the bank's copy of their user data. A stream may read on after the bank was unloaded.
-// So the copy is freed only when the bank is unloaded and all files are closed: each of them counts as a reference.
+// The host's file callbacks, with the bank's copy of their user data. A stream may continue to read after the bank was
+// unloaded. So the copy is freed only when the bank is unloaded and all files are closed: the bank and each open file
+// count as one reference.
 class BankFile::Callbacks
 {
 public:
@@ -48,7 +49,7 @@ public:
             self->addReference();
         return result;
     }
-    // If the host's callback fails, the host may still use the copy, so the reference stays.
+    // If the host's callback fails, the host may still use the copy of the user data, so the reference stays.
     static ZIRK_RESULT close(void *handle, void *data)
     {
         Callbacks *self = static_cast<Callbacks *>(data);
@@ -231,7 +232,7 @@ ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundB
     exinfo.numsubsounds = 1;
     // A list with a single index, which is encoded in the pointer itself.
     exinfo.inclusionlist = reinterpret_cast<int *>(uintptr_t(subsoundIndex) * 2 + 1);
-    exinfo.suggestedsoundtype = ZIRK_SOUND_TYPE_QPK;
+    exinfo.suggestedsoundtype = ZIRK_SOUND_TYPE_QPK; // the format of sample banks
     exinfo.encryptionkey = mKey;
     if (opener != Host)
         exinfo.samplebankguid = &mSampleBankIDs[int(soundBankIndex) * OpenerCount + opener];
@@ -252,7 +253,7 @@ ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundB
                          "info->exinfo.fileoffset + info->exinfo.length <= (unsigned int)bankSource->memory.length",
                          ZIRK_ERR_FILE_LOAD);
         info->nameOrData = static_cast<const char *>(mSource.memory);
-        // Sounds that are decoded or decrypted can't be played in place.
+        // Sounds that are decoded when they are opened, or decrypted, can't play directly from the bank's memory.
         info->mode |= mode & ZIRK_CREATESAMPLE || mKey ? ZIRK_OPENMEMORY : ZIRK_OPENMEMORY_POINT;
         return ZIRK_OK;
     default:

@@ -1,5 +1,5 @@
 // The file of a bank. It may be on disk, in memory, or behind callbacks of the host. The bank loader reads the models
-// from it. The file also contains sample banks, from which sounds read their samples later.
+// from it. The file also contains sample banks (in names: sound banks), from which sounds read their samples later.
 #pragma once
 #include "container/string.h"
 #include "model/waveform.h"
@@ -67,7 +67,7 @@ class BankFile
 public:
     // Who opens a sound. When createSound opens the first sound of a sample bank, it also returns the sample bank's ID
     // (samplebankguid). With that ID, further sounds open faster. Each opener has its own copy of the ID, because
-    // openers run on different threads. Host has none, as the host's sounds may still be opening when the bank is
+    // openers run on different threads. Host has none, because the host's sounds may still be opening when the bank is
     // unloaded.
     enum Opener
     {
@@ -86,8 +86,8 @@ public:
     ZIRK_RESULT setSource(const BankSource &source, const char *key);
     const BankSource &source() const { return mSource; }
     BankSource::Location location() const { return mSource.location; }
-    // The address of the memory or user data from which the host's own sounds of this bank are read, or null. The
-    // engine can find these sounds by this address.
+    // The host may also play sounds of the bank itself. This is the address of the memory or user data from which these
+    // sounds are read, or null. The engine can find them by this address.
     const void *hostData() const;
 
     ZIRK_RESULT openFile(ZIRK::System *system, Owned<::File> *file) const;

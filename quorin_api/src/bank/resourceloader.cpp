@@ -161,7 +161,7 @@ ZIRK_RESULT ResourceLoader::destroySample(SampleInstance &sample)
     return result;
 }
 
-// Frees the data of a sample, or cancels its load. Leaves `lock` before the sound is released, as the release may
+// Frees the data of a sample, or cancels its load. Leaves `lock` before the sound is released, because the release may
 // block.
 ZIRK_RESULT ResourceLoader::freeData(SampleInstance &sample, CritScope &lock)
 {

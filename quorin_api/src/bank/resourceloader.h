@@ -45,7 +45,7 @@ private:
     void acquireIdleSample(SampleInstance &sample);
     // Called when a sample has lost its last reference: makes it idle if allowed, or deletes it.
     ZIRK_RESULT releaseSample(SampleInstance &sample, bool allowIdle);
-    // Frees the data, but not the object, as it still has references.
+    // Frees the data, but not the object, because it still has references.
     ZIRK_RESULT unloadSample(SampleInstance &sample);
     ZIRK_RESULT destroySample(SampleInstance &sample);
     ZIRK_RESULT freeData(SampleInstance &sample, CritScope &lock); // only for a sample that isn't being loaded
@@ -74,7 +74,8 @@ private:
     bool mIsInBatch = false;                              // a batch is being loaded
     const RuntimeBankModel *mBatchBank = nullptr;         // null if the samples are in separate files
     bool mIsBatchAwaited = false;                         // a thread waits for the end of the batch
-    IntrusiveList<SampleInstance, InLoader> mIdle;        // the one that is idle for the longest time first
+    IntrusiveList<SampleInstance, InLoader>
+        mIdle; // sorted: the sample that has been idle for the longest time is the first
     std::atomic<uint32_t> mUsedBytes = 0;
     std::atomic<uint32_t> mIdleBytes = 0;
 };

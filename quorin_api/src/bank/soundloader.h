@@ -20,7 +20,7 @@ public:
     ZIRK_RESULT releaseSound(ZIRK::Sound *sound);
     ZIRK_RESULT releasePendingSounds(bool force); // with `force`, waits until no thread reads these sounds
     bool isOpening() const; // whether one of these sounds is still being opened, and so needs its bank
-    // The total number of releases that were postponed until now, and whether the first `count` of them are done.
+    // The total number of releases that were ever postponed, and whether the first `count` of them are done.
     uint32_t pendingCount() const { return mPendingCount; }
     bool areReleased(uint32_t count) const
     {

@@ -61,7 +61,7 @@ private:
     const bool mIsInBank; // false for a waveform in a separate file
     const BankSource::Location mBankLocation;
     WaveformSource mSource;                   // mSource.mBank stays valid while the sample is queued or loading
-    LooseWaveformResourceModel mWaveformCopy; // for the loader's thread, as a live update may change the original
+    LooseWaveformResourceModel mWaveformCopy; // for the loader's thread, because a live update may change the original
     int mReferences = 0;
 
     std::atomic<LoadState> mState = LoadState::Unloaded; // written under the loader's lock

@@ -32,6 +32,7 @@ enum class ParseRole : uint8_t
     TriggerCue
 };
 
+// What the parser and the replay need to know of a command name.
 struct ParseEntry
 {
     const char *name; // as written in the capture
@@ -54,8 +55,8 @@ private:
     ZIRK_RESULT parseCue(char *line);
 
     uint32_t mVersion = 0; // the library version that has written the capture; 0 before the version marker
-    // In older versions, an event instance had several cues (key-offs) with handles of their own. Now a key-off needs
-    // no handle. So this maps the handle of each cue to its event instance.
+    // In older versions, an event instance had cues with handles of their own. To trigger a cue is now the command
+    // EventInstance::keyOff, which needs the handle of the event instance. This maps the handle of each cue to it.
     Map<uint32_t, uint32_t> mCues;
     alignas(QueuedCommand) char mCommand[kMaxCommandSize];
 };

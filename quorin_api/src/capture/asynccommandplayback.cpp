@@ -127,7 +127,8 @@ private:
         return ZIRK_ERR_FILE_VERSION;
     }
 
-    // Limits the time of a frame, so that it can't overflow if the file is damaged.
+    // `elapsed` is the time since the previous frame. Limits the sum of these times, which could overflow if the file
+    // is damaged.
     ZIRK_RESULT addFrame(int command, uint64_t elapsed)
     {
         constexpr uint64_t kMaxTicks = uint64_t(1) << 60;
@@ -158,7 +159,7 @@ ZIRK_RESULT AsyncCommandPlayback::load(const char *filename, uint32_t flags)
     return ZIRK_OK;
 }
 
-// --- Queries of the host
+// --- Getters for the host
 
 ZIRK_RESULT AsyncCommandPlayback::getLength(float &length)
 {

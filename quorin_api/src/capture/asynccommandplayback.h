@@ -3,7 +3,7 @@
 // the capture by the handle of the replay's own object. Times are in ticks, which are samples at 48 kHz. A clock counts
 // samples at the mixer's own rate.
 //
-//     asynccommandplayback.cpp        loads the capture, and answers queries of the host
+//     asynccommandplayback.cpp        loads the capture, and has the getters for the host
 //     asynccommandplayback_run.cpp    executes the commands
 #pragma once
 #include "capture/asynccommandparser.h"
@@ -23,7 +23,7 @@ public:
     // Needs no lock. Lines that can't be parsed are skipped with a warning.
     ZIRK_RESULT load(const char *filename, uint32_t flags);
 
-    // --- Called by the host, with the API lock. These times are in seconds.
+    // --- Called by the host, with the API lock. Here, times are in seconds.
     ZIRK_RESULT getLength(float &length);
     ZIRK_RESULT getCommandCount(int &count);
     ZIRK_RESULT getCommandInfo(int index, ZIRK_QUORIN_COMMAND_INFO &info);
@@ -62,12 +62,11 @@ private:
         QueuedCommand *command; // with the handles of the recorded game
         int parent;             // index of the command that returned the object which this command changes, or kNone
         int frame;              // index of the frame that contains the command; -1 before the first frame
-        // Only for commands that create an event instance. Index of the command that starts the instance for the last
-        // time, or 0 if the instance is stopped after that. Index of the command that releases it, or 0.
-        int lastStart;
-        int releaseCommand;
-        // This replay has skipped the command, or it has failed. So the commands for the object that it would have
-        // returned are skipped, too.
+        // These two are only for commands that create an event instance.
+        int lastStart; // index of the last command that starts the instance; 0 if it is stopped later, or never starts
+        int releaseCommand; // index of the command that releases the instance, or 0
+        // The replay has skipped this command, or the command has failed. If it should have returned an object, all
+        // commands for that object are skipped, too.
         bool isSkipped;
     };
     struct Frame
@@ -95,8 +94,8 @@ private:
     };
     class Loader;
 
-    // Converts a handle to a key for Map. Map chooses its buckets by the low bits of the key. As the lowest byte of a
-    // handle is nearly always the same, it is moved to the top.
+    // Converts a handle to a key for Map. Map chooses its buckets by the low bits of the key, but the lowest byte of a
+    // handle is nearly always the same. So this byte is moved to the top.
     static uint32_t mapKeyOf(uint32_t handle) { return std::rotr(handle, 8); }
     bool isCommand(int index) const { return index >= 0 && index < mCommandEntries.count(); }
     static uint32_t returnedHandleOf(const CommandEntry &entry);
@@ -124,6 +123,8 @@ private:
     static void extrapolatePosition(LiveObject &event, uint64_t ticks);
     template <class Step> void eachEvent(Step step);
     LiveObject *findLive(uint32_t recorded);
+    // These two connect the recorded handles with the replay's own objects: fixupInput before the command is executed,
+    // for the object that it acts on; fixupOutput afterwards, for the object that it returned.
     bool fixupInput(const CommandEntry &entry, QueuedCommand &command);
     void fixupOutput(CommandEntry &entry, uint32_t recorded, uint32_t live);
     bool isLiveObject(uint32_t handle, Kind kind) const;
@@ -131,7 +132,7 @@ private:
     ZIRK_RESULT run(const char *command, uint32_t object, const char *arguments = "");
 
     Manager &mManager;
-    CommandStore mEmbeddedCommands; // the commands of the capture
+    CommandStore mEmbeddedCommands; // memory for the commands in mCommandEntries
     DynamicArray<CommandEntry> mCommandEntries;
     DynamicArray<Frame> mFrames;
     uint32_t mFlags = 0; // a ZIRK_QUORIN_REPLAY_FLAGS
@@ -142,16 +143,19 @@ private:
     bool mIsReleased = false;
     int mCurrentCommand = 0;    // index of the next command to execute
     uint64_t mCurrentTicks = 0; // time of the current frame, in the capture
-    // During a seek: index of the frame command at which the seek ends, or the number of commands.
+    // During a seek: index of the frame command at which the seek ends. To seek to the end of the capture, this is the
+    // number of commands.
     int mSeekTarget = kNone;
-    uint64_t mSeekTicks = 0;          // the time that the host has requested; the frame at mSeekTarget may begin later
-    bool mHasStartClock = false;      // mStartClock is set
-    ClockTime mStartClock = 0;        // mixer clock at which the capture's time is 0
-    ClockTime mClock = 0;             // mixer clock at the last update
-    ClockTime mClocksPerUpdate = 0;   // mixer clocks between the last two updates
-    bool mHasWaitedForLoad = false;   // the replay has waited for a load since the last frame
-    bool mIsAtPhaseEnd = false;       // onPhaseEnd() is running
-    bool mMayPassPhaseMarker = false; // in onPhaseEnd: the next EventsUpdatedMarker doesn't have to wait
+    uint64_t mSeekTicks = 0;        // the time that the host has requested; the frame at mSeekTarget may begin later
+    bool mHasStartClock = false;    // mStartClock is set
+    ClockTime mStartClock = 0;      // mixer clock at which the capture's time is 0
+    ClockTime mClock = 0;           // mixer clock at the last update
+    ClockTime mClocksPerUpdate = 0; // by how much the mixer clock advanced between the last two updates
+    bool mHasWaitedForLoad = false; // the replay has waited for a load since the last frame
+    bool mIsAtPhaseEnd = false;     // onPhaseEnd() is running
+    // An EventsUpdatedMarker in the capture stands for the end of a phase of the update pass. The replay waits there
+    // until onPhaseEnd() sets this.
+    bool mMayPassPhaseMarker = false;
     Map<uint32_t, LiveObject> mHandleMap;
     DynamicArray<Setting> mSettings;
 };
@@ -164,7 +168,7 @@ bool isStopped(uint32_t eventInstance);
 int timelinePosition(uint32_t eventInstance);
 // Returns how fast the event's timeline runs: 1 is normal speed, 0 means that the event or a bus above it is paused.
 double timelineSpeedOf(uint32_t eventInstance);
-// Returns whether an instance of this event that was started `milliseconds` ago has ended by itself.
+// Returns whether an instance of this event that was started `milliseconds` ago would have ended by itself.
 bool hasEndedAfter(uint32_t eventDescription, uint64_t milliseconds);
 // If `command` changes a setting of a bus or VCA, writes the current value of that setting in the form of the command's
 // argument. Returns false for other commands.

@@ -59,15 +59,16 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
     return ZIRK_OK;
 }
 
-// --- A seek executes all commands up to the target frame at once. After it, the timelines of playing events must have
-// the same positions as in the recorded game. So the positions are calculated: from command to command, as each may
-// change the speed of a timeline, and finally up to the requested time.
+// --- A seek executes all commands before the target frame without waiting for their times. After the seek, the
+// timelines of playing events must have the same positions as in the recorded game. So the seek calculates the
+// positions from command to command, because each command may change the speed of a timeline, and then up to the
+// requested time.
 
 void AsyncCommandPlayback::beginSeek(int target, uint64_t ticks)
 {
     mSeekTarget = target;
     mSeekTicks = ticks;
-    if (!std::exchange(mHasStartClock, false)) // no time has passed since the last seek
+    if (!std::exchange(mHasStartClock, false)) // the replay hasn't played since its start or the last seek
         return;
     const bool isFastReplay = mFlags & ZIRK_QUORIN_REPLAY_FAST;
     const uint64_t currentTicks =
@@ -127,8 +128,8 @@ ZIRK_RESULT AsyncCommandPlayback::update()
     return executeDueCommands();
 }
 
-// Gives the commands that the recorded host has given in event callbacks, in the same phase of the update as in the
-// recorded game.
+// Executes the commands that the recorded host gave in event callbacks. They must run in the same phase of the update
+// pass as in the recorded game.
 ZIRK_RESULT AsyncCommandPlayback::onPhaseEnd()
 {
     const bool isAtMarker = mCurrentCommand < mCommandEntries.count() &&
@@ -143,7 +144,7 @@ ZIRK_RESULT AsyncCommandPlayback::onPhaseEnd()
 
 ZIRK_RESULT AsyncCommandPlayback::executeDueCommands()
 {
-    int framesLeft = 10; // frames that one update may still execute
+    int framesLeft = 10; // number of frames that this update may still execute
     for (bool isWaiting = false; !isWaiting && !mIsPaused;)
     {
         // To seek backwards, the next update replays the capture from the beginning.
@@ -200,7 +201,7 @@ void AsyncCommandPlayback::cleanUp()
     mHandleMap.removeAll();
 }
 
-// Runs a command that is not in the capture.
+// Executes a command that is not in the capture. `command` is its name.
 ZIRK_RESULT AsyncCommandPlayback::run(const char *command, uint32_t object, const char *arguments)
 {
     alignas(QueuedCommand) char memory[kMaxCommandSize];
@@ -247,7 +248,7 @@ ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &fra
     if (!std::exchange(mHasStartClock, true))
         mStartClock = mClock - rate.toClocks(begin); // may lie before the mixer's clock 0
     // At mixer rates that aren't multiples of 48 kHz, the times in the capture are rounded, and are rounded again here.
-    // `due` is later by the largest possible error.
+    // No frame may be due too early, so the largest possible rounding error is added.
     const ClockTime due = rate.toClocks(ticks) + (rate.hz % kTicksPerSecond ? 2 * (rate.hz / kTicksPerSecond + 1) : 0);
     // If a load has taken longer than in the recorded game, the rest of the replay is delayed by the same time, rounded
     // down to whole updates.
@@ -267,8 +268,8 @@ ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &fra
     return ZIRK_OK;
 }
 
-// Returns whether the replay must wait before this command, as the recorded host had waited here for a load or for the
-// next phase of the update.
+// Returns whether the replay must wait before this command: for a load that had ended here in the recorded game, or for
+// the end of a phase of the update pass.
 bool AsyncCommandPlayback::mustWait(const CommandEntry &entry)
 {
     if (entry.parsed->role == ParseRole::EventsUpdated)
@@ -328,15 +329,15 @@ bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
     {
         if (role == ParseRole::LoadBankFile || role == ParseRole::LoadBank || role == ParseRole::UnloadAll)
             return false;
-        if (role == ParseRole::ListItem) // finds the item by the ID in the command, so it doesn't need the listed bank
+        if (role == ParseRole::ListItem) // finds the item by its ID, so the bank that lists the item isn't needed
             return true;
     }
     return !isObjectMissing && !(role == ParseRole::CreateInstance && hasEndedBeforeSeekTarget(entry));
 }
 
-// During a seek: returns whether the event instance that the command creates ends before the seek's target. Then it
-// isn't created. As hosts usually release an instance right after its start, a released instance plays on until its
-// length has passed. That time is counted from the release, as the host may have paused the instance before.
+// During a seek: returns whether the event instance that the command creates ends before the seek's target. Then the
+// replay doesn't create it. Hosts usually release an instance right after its start, and it plays on until its end. The
+// event's length is counted from the release, because the host may have paused the instance before.
 bool AsyncCommandPlayback::hasEndedBeforeSeekTarget(const CommandEntry &entry)
 {
     if (entry.releaseCommand == 0 || entry.releaseCommand >= mSeekTarget)
@@ -461,8 +462,8 @@ ZIRK_RESULT AsyncCommandPlayback::useHostObject(const void *object, QueuedComman
     return ZIRK_OK;
 }
 
-// The command that loads a bank doesn't contain the bank's ID. It is in the marker that follows when the load has
-// ended.
+// The command that loads a bank doesn't contain the bank's ID. The BankLoadedMarker contains it, which the capture has
+// where the load had ended.
 ZIRK_GUID AsyncCommandPlayback::getBankGUIDForCommand(const CommandEntry &entry) const
 {
     for (const CommandEntry *later = &entry; later != mCommandEntries.end(); ++later)
@@ -487,8 +488,8 @@ AsyncCommandPlayback::LiveObject *AsyncCommandPlayback::findLive(uint32_t record
     return found.isValid() ? &found->value : nullptr;
 }
 
-// Replaces the recorded handle of the object that the command changes by that of the replay's own object. Returns false
-// if there is no such object.
+// Replaces the handle of the object that the command acts on by the handle of the replay's own object. Returns false if
+// the replay has no such object.
 bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &command)
 {
     const uint32_t recordedHandle = std::exchange(command.object, mManager.handle());
@@ -508,6 +509,7 @@ bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &
     return false;
 }
 
+// Stores which object of the replay the recorded handle stands for from now on.
 void AsyncCommandPlayback::fixupOutput(CommandEntry &entry, uint32_t recordedHandle, uint32_t live)
 {
     entry.isSkipped = !live;

@@ -1,5 +1,6 @@
 // Writes a capture: a text that records the calls of a host, with one command in each line. The commands of an update
-// form a frame. A frame begins with a line with the time since the previous frame, in samples at 48 kHz:
+// form a frame. Commands that the host gives in a callback may need a frame of their own. A frame begins with a line
+// with the time since the previous frame, in samples at 48 kHz:
 //
 //     Playback::frame, 512
 //     EventInstance::setPitch, 2097440, 0.5
@@ -42,7 +43,7 @@ private:
     uint64_t mFrameTime = 0;     // time of the current frame
     uint64_t mPassTime = 0;      // time at which the current update pass began
     uint64_t mLastFrameTime = 0; // time of the last frame that was written
-    bool mHasFrame = false;      // a frame was written
+    bool mHasFrame = false;      // the capture has at least one frame
     bool mInFrame = false;
     bool mIsFramePrinted = false;  // the line with which the current frame begins is written
     bool mIsCallbackFrame = false; // the last frame that was written contains commands from host callbacks
@@ -55,8 +56,9 @@ public:
     using AsyncCommandPrinter::AsyncCommandPrinter;
     ~AsyncCommandFilePrinter() override { close(); }
 
-    ZIRK_RESULT open(const char *name, bool writesAtOnce); // `writesAtOnce`: without a buffer
-    ZIRK_RESULT close();                                   // ZIRK_ERR_FILE_LOAD if the file is incomplete
+    ZIRK_RESULT open(const char *name,
+                     bool writesAtOnce); // `writesAtOnce`: doesn't collect lines in a buffer
+    ZIRK_RESULT close();                 // ZIRK_ERR_FILE_LOAD if the file is incomplete
 
 private:
     ZIRK_RESULT write(const char *text, int length) override;

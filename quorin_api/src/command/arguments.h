@@ -11,7 +11,8 @@
 #include <tuple>
 #include <type_traits>
 
-// Converts to any type, so that countFields can initialise a field whose type it doesn't know. Has no definition.
+// Converts to any type, so that countFields can initialise a field whose type it doesn't know. The conversion needs no
+// definition, because it never runs.
 struct AnyField
 {
     template <class T> operator T() const;
@@ -136,7 +137,7 @@ template <class Key> struct ParameterList
     const Item *end() const { return items + count; }
     uint32_t unusedBytes() const { return uint32_t(size_t(32 - count) * sizeof(Item)); }
     int32_t bytes() const { return count * int32_t(sizeof(Item)); }
-    // Moves the second half of the items to `rest`. Returns false if there are fewer than two.
+    // Moves the second half of the items to `rest`. Returns false if there are fewer than two items.
     bool splitList(ParameterList &rest)
     {
         rest.count = count / 2;

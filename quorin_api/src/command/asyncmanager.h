@@ -41,9 +41,9 @@ struct DeferredCallback
     OwnedArray<char> name;
 };
 
-// Receives each command before it is executed, for example to write a capture. The queued commands of a pass are one
-// frame. Commands that the host gives in event callbacks follow after finishFrame. The functions return nothing: even
-// if a printer fails, the commands must be executed.
+// Receives each command before it is executed, for example to write a capture. The queued commands of a pass form a
+// frame: they come between startFrame and finishFrame. Commands that the host gives in event callbacks come after
+// finishFrame. The functions return nothing, because the commands must be executed even if a printer fails.
 class CommandPrinter
 {
 public:
@@ -59,7 +59,7 @@ class CommandSource
 public:
     virtual ~CommandSource() = default;
     virtual ZIRK_RESULT update() = 0;
-    virtual ZIRK_RESULT onPhaseEnd() = 0; // called after each phase of the events' update
+    virtual ZIRK_RESULT onPhaseEnd() = 0; // a pass updates the events in several phases; called after each phase
     virtual bool isReleased() const = 0;  // if true, the source is deleted after update()
 };
 
@@ -107,7 +107,7 @@ public:
     bool isCapturing() const { return !mPrinters.isEmpty(); }
     ZIRK_RESULT addPrinter(Owned<CommandPrinter> printer);
     Owned<CommandPrinter> removePrinter(const CommandPrinter *printer); // null if it isn't registered
-    CommandPrinter *mPrimaryPrinter = nullptr; // the capture that the host has started, or null
+    CommandPrinter *mPrimaryPrinter = nullptr; // the capture that the host has started, or null; tools may add others
     ZIRK_RESULT addSource(Owned<CommandSource> source);
     ZIRK_RESULT notifyPhaseEnd();
     void removeSources();

@@ -14,13 +14,15 @@
 //         ZIRK_RESULT onUpdate(EventInstance &instance) { return instance.setPitch(pitch); }
 //     };
 //
-// A command without onUpdate is a query: onCall answers it at once. It is queued only while a capture runs, so that the
-// capture contains it.
+// A command without onUpdate is a query: it only reads something, so the update pass has nothing to do. A query is
+// queued only while a capture runs, so that the capture contains it.
 //
 // Each command is defined in an unnamed namespace, next to the exported method that uses it. It has at most five fields
 // of plain data; a text or a list must be the last. If the arguments of the call are not exactly these fields in this
-// order, the command lists the arguments itself: `auto arguments() { return std::tie(name, value); }`. A command that
-// no exported method uses, but that captures contain, must be registered: `template struct Queued<SetPitch>;`.
+// order, the command lists the arguments itself: `auto arguments() { return std::tie(name, value); }`.
+//
+// Replays find commands by name, in a list that each command joins when Queued<> is instantiated for it. A command that
+// only old captures contain has no exported method that would do this. `template struct Queued<OldCommand>;` does it.
 #pragma once
 #include "command/arguments.h"
 #include "command/asyncmanager.h"
@@ -88,24 +90,25 @@ struct CommandType
     bool isReplayable;
 
     void (*formatArguments)(const QueuedCommand &, ArgumentWriter &);
-    // Constructs a command in `memory`, which has room for kMaxCommandSize bytes. `line` is the argument part of a
-    // capture's line. `version` is the version of the library that wrote the capture.
+    // Constructs a command in `memory`, which has room for kMaxCommandSize bytes. `line` is a line of a capture,
+    // without the command's name. `version` is the version of the library that wrote the capture.
     ZIRK_RESULT (*parse)(void *memory, char *line, uint32_t version);
     // Returns the address of the argument that receives the returned object's handle; null if the command returns no
     // object.
     uint32_t *(*returnedHandle)(QueuedCommand &);
-    // For a command with a parameter list, the capture's line begins with this number: the size that the command had in
-    // the memory of older versions, in bytes. 0 for all other commands.
+    // Older library versions expect a number before the arguments of a command with a parameter list: the size of their
+    // own struct for this command, in bytes. Returns that number, or 0 for a command without a parameter list.
     int32_t (*listSize)(const QueuedCommand &);
-    // Moves the second half of the command's parameter list to `rest`, which is a copy of the command. Returns false if
-    // the command has no list, or one with fewer than two parameters.
+    // Splits a command that is too long for a line of a capture. `rest` must be a copy of the command. It keeps
+    // the second half of the parameter list, the command itself the first half. Returns false if the command has no
+    // list, or one with fewer than two parameters.
     bool (*splitList)(QueuedCommand &, QueuedCommand &rest);
 
     ZIRK_RESULT (*onCall)(QueuedCommand &);
     ZIRK_RESULT (*onUpdate)(QueuedCommand &);
 };
 
-// Each command registers itself in a global list when the library is loaded. Replays look up commands there by name.
+// An entry of the global list of commands, which is built when the library is loaded.
 class RegisteredCommand
 {
 public:
@@ -123,7 +126,7 @@ private:
 };
 
 // Calls `step` (onCall or onUpdate) with the object that the handle belongs to. The parameter type of `step` decides
-// which object: the host's shadow, or the playing object, for which findObject is specialised.
+// which object: the shadow, or the playing object. For playing objects, findObject has specialisations.
 template <class C, class Object>
 ZIRK_RESULT callWithObject(ZIRK_RESULT (C::*step)(Object &), C &command, uint32_t handle)
 {
@@ -243,7 +246,7 @@ private:
         return true;
     }
 
-    // A text may contain commas, which otherwise separate the arguments. So if a command has exactly one text, the
+    // Commas separate the arguments, but a text may contain commas, too. So if a command has exactly one text, the
     // parser counts the other arguments, and the text is everything else in the line.
     static ZIRK_RESULT parseArguments(C &fields, char *line, uint32_t version)
     {
@@ -273,7 +276,7 @@ private:
 // host gets ZIRK_OK.
 constexpr ZIRK_RESULT kSkipUpdate = ZIRK_RESULT(-1);
 
-// Calls onCall, and queues the command for the next pass. The caller holds the API lock.
+// Calls onCall, and queues the command for the next update pass. The caller must hold the API lock.
 ZIRK_RESULT runCommand(QueuedCommand &command);
 
 template <class C, class... Values> ZIRK_RESULT run(uint32_t object, const Values &...values)
@@ -283,8 +286,8 @@ template <class C, class... Values> ZIRK_RESULT run(uint32_t object, const Value
     return runCommand(command.trim());
 }
 
-// Adds a command without onUpdate to the running captures, if there are any: a marker, or a query. `values` are the
-// query's arguments and its answer, which the caller already knows.
+// Adds a command without onUpdate to the running captures, if there are any: a marker (command/markers.h), or a call of
+// a getter that has already returned its result to the host. `values` are then the getter's arguments and result.
 template <class C, class... Values> ZIRK_RESULT addToCaptures(uint32_t object, const Values &...values)
 {
     static_assert(!HasUpdate<C>);

@@ -43,7 +43,7 @@ private:
         Ring *newer;
         uint32_t size;
         // Total bytes written and read since the ring was made. They may overflow: only their difference and their
-        // remainder count.
+        // lowest bits (offsetOf) are used.
         uint32_t written, read;
         char *data() { return reinterpret_cast<char *>(this + 1); }
         uint32_t offsetOf(uint32_t totalBytes) const { return totalBytes & (size - 1); }
@@ -56,8 +56,8 @@ private:
     Ring *mOldest = nullptr; // being read
     Ring *mNewest = nullptr; // being written
 
-    // Each position is a ring and the total bytes up to there. The next pass may read up to the committed position. The
-    // current pass reads from mRead to mReadEnd.
+    // A position in the queue is a ring and the total bytes before that position in the ring. The next pass may read up
+    // to the committed position. The current pass reads from mRead to mReadEnd.
     Ring *mCommittedRing = nullptr, *mReadEndRing = nullptr;
     uint32_t mCommitted = 0, mReadEnd = 0;
     Ring *mReadRing = nullptr;

@@ -83,8 +83,8 @@ class HandleTable
 {
 public:
     ~HandleTable() { close(); }
-    ZIRK_RESULT open(int runtime, int bytes);
-    void close(); // makes all handles invalid
+    ZIRK_RESULT open(int runtime, int bytes); // index of the runtime, and initial size of the table
+    void close();                             // makes all handles invalid
 
     template <class Object> ZIRK_RESULT add(Object &object) { return add(object, Object::kKind); }
     void remove(HandleTarget &object);

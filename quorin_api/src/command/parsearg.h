@@ -1,6 +1,7 @@
 // Parses the arguments of a command that ZIRK_FormatArg has written into a line of text. Each function reads the field
-// at the cursor and moves the cursor to the next one. The parser writes terminators into the line. The functions return
-// ZIRK_ERR_FORMAT if there is no more field, or if the field has another type. The host's locale has no influence.
+// at the cursor and moves the cursor to the next one. To end a field, the parser writes a zero into the line itself.
+// The functions return ZIRK_ERR_FORMAT if there is no more field, or if the field has another type. The host's locale
+// has no influence.
 #pragma once
 #include "zirk_quorin_common.h"
 

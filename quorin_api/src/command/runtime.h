@@ -30,7 +30,7 @@ public:
     virtual bool isLoadingSamples() const = 0;
 
     bool isInitialized() const { return mIsInitialized.load(std::memory_order_acquire); }
-    // The handle of the runtime itself has no table entry. Only the bits with the runtime's index are used.
+    // The runtime's own handle has no entry in the handle table. Only its bits with the runtime's index matter.
     uint32_t handle() const { return 0x1FFF1F | uint32_t(mIndex) << 5; }
 
     int mIndex = -1;
@@ -48,7 +48,8 @@ protected:
 
 extern std::atomic<Runtime *> gRuntimes[kMaxRuntimes];
 
-// The runtime that a handle belongs to, or null. Stays valid while the caller is in a RuntimeScope or in a pass.
+// Returns the runtime that a handle belongs to, or null. The runtime can't be deleted while the caller is in a
+// RuntimeScope or in an update pass.
 inline Runtime *runtimeOf(uint32_t handle)
 {
     return handle ? gRuntimes[runtimeIndexOf(handle)].load(std::memory_order_acquire) : nullptr;

@@ -12,7 +12,7 @@ struct VersionStep
     uint32_t version; // the first bank version that doesn't need the step
     ZIRK_RESULT (*apply)(const OldBank &);
 };
-// The steps run in this order. They aren't sorted by version, as some need the result of others.
+// The steps run in this order. They aren't sorted by version, because some need the result of others.
 constexpr VersionStep kSteps[] = {
     {70, BankStep::moveLoadingModes},          {80, BankStep::setAutoPitchAtMinimum},
     {83, BankStep::replaceEnvelopeFollowers},  {84, BankStep::loopTimeLockedInstruments},

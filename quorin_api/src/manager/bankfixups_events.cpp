@@ -301,8 +301,8 @@ ZIRK_RESULT markLabeledParameters(const OldBank &old)
         { parameter.mFlags |= parameter.mLabels.isEmpty() ? 0 : uint32_t(ParameterModel::Labeled); });
 }
 
-// In old banks, a parameter stores its seek speed: how fast its value may change. A modulator does this now. It is
-// added to each bank that contains the parameter.
+// In old banks, a parameter stores its seek speed: how fast its value may change. Today, a modulator limits this speed.
+// Creates this modulator, and adds it to each bank that contains the parameter.
 ZIRK_RESULT createSeekModulators(const OldBank &old)
 {
     DynamicArray<ModelBase *> &list = old.bank.mModels.mLists[int(ModelType::Modulator)];

@@ -49,7 +49,7 @@ namespace BankStep
 {
 // --- Instruments
 
-// In old banks, the loading mode of a waveform is stored in the instruments that play it. They may be in another bank.
+// In old banks, the loading mode of a waveform is stored in the instruments that play it. These may be in another bank.
 ZIRK_RESULT moveLoadingModes(const OldBank &old)
 {
     old.models.each<WaveformInstrumentModel>(
@@ -92,7 +92,8 @@ ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old)
         });
 }
 
-// In old banks, the points of a volume's automation curve don't include the instrument's own volume. It is added here.
+// In old banks, the points of a volume's automation curve don't include the instrument's own volume. Adds this volume
+// to each point.
 ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old)
 {
     ModelMultiMap overrides; // curves that replace a controller's own curve during transitions, by the controller's ID
@@ -156,6 +157,8 @@ ZIRK_RESULT cutPlaylistsWithEndlessEntries(const OldBank &old)
         });
 }
 
+// Old banks use the property indices 5, 6 and 7 for properties that no longer exist. Today these are Azimuth, Elevation
+// and Distance.
 ZIRK_RESULT removeOldProperties(const OldBank &old)
 {
     return old.each<EventInstrumentModel, WaveformInstrumentModel, ScattererInstrumentModel, ProgrammerInstrumentModel,

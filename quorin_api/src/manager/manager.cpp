@@ -145,7 +145,7 @@ ZIRK_RESULT Manager::release()
 {
     ZIRK_REQUIRE(!mEngine || !mEngine->isInsideCall(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_REQUIRE(RuntimeScope::close(mIndex), ZIRK_ERR_BAD_HANDLE);
-    if (isInitialized()) // executes the last commands of other threads, as some own memory
+    if (isInitialized()) // executes the last commands of other threads, because some own memory
         mAsyncManager->flush(false);
     close();
     gRuntimes[mIndex] = nullptr;

@@ -116,7 +116,7 @@ private:
     ZIRK_RESULT finishUnload(ShadowBank &shadow); // called when no thread reads the host's memory any more
     ShadowBank *findBankWithoutReaders() const;   // returns a bank whose unload can be finished now, or null
     ZIRK_RESULT releaseBankModels(RuntimeBankModel &bank);
-    bool isBeingRead(const RuntimeBankModel &bank) const; // by other threads
+    bool isBeingRead(const RuntimeBankModel &bank) const; // whether other threads may still read data of the bank
     bool isHostDataInUse(const ShadowBank &shadow) const;
     void releaseUnusedBanks();
     void destroyShadow(ShadowBank &shadow);

@@ -93,8 +93,8 @@ ZIRK_RESULT Manager::updateBanks()
     }
     for (BankLoadEntry entry; mLiveUpdateLoader.popResult(&entry) == ZIRK_OK; mLiveUpdateLoader.decrementPendingCount())
         finishLiveUpdateBank(Owned<RuntimeBankModel>(entry.bank), entry.result);
-    // While a call of the host waits for the unload, an offline mixer is paused, and a fade-out would never end. So the
-    // sounds are released at once.
+    // While a call of the host waits for the unload, an offline mixer is paused, so a fade-out would never end. So the
+    // sounds are released without a fade-out.
     if (mBanksWaitingForReaders > 0 && mEngine->mMixesInUpdate && mEngine->mWaitingCalls > 0)
         result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
     while (ShadowBank *shadow = findBankWithoutReaders())
@@ -325,15 +325,15 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
 }
 
 // Other threads may still be reading the bank's sounds, even after these have stopped, and the game must not wait for
-// these threads. So the data of a bank on disk moves to mBanksInUse until they are done. This isn't possible if the
-// data belongs to the host (memory, or user data of callbacks): the host may free it as soon as it is told that the
-// bank is unloaded. So the unload of such a bank ends in a later pass.
+// these threads. So a bank on disk moves to mBanksInUse until they are done. If the bank's data belongs to the
+// host (memory, or user data of callbacks), the host may free it as soon as it is told that the bank is unloaded. So
+// the unload of such a bank ends in a later pass, when no thread reads the data any more.
 //
 // Continues after a failure, and returns the first one.
 ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
 {
     FirstFailure result;
-    shadow.mIsUnloading = true; // set first, as a callback may request the unload again
+    shadow.mIsUnloading = true; // set first, because a callback may request the unload again
     if (shadow.mBank)
     {
         {
@@ -347,7 +347,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
         mPlayback->onBankUnload(*shadow.mBank);
         result.note(mPlayback->mResourceLoader->cancelBank(*shadow.mBank));
         result.note(releaseBankModels(*shadow.mBank));
-        // Again, as callbacks may have requested more samples of the bank meanwhile.
+        // Again, because callbacks may have requested more samples of the bank meanwhile.
         result.note(mPlayback->mResourceLoader->cancelBank(*shadow.mBank));
         const bool isFile = shadow.mBank->mFile.location() == BankSource::File;
         if (!isFile || mBanksInUse.ensureCapacity(mBanksInUse.count() + 1) != ZIRK_OK)
@@ -384,7 +384,7 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
 {
     if (shadow.mBank)
     {
-        Owned<RuntimeBankModel> unloadedBank; // destroyed after the lock is released, as its memory may be large
+        Owned<RuntimeBankModel> unloadedBank; // destroyed after the lock is released, because its memory may be large
         {
             const AsyncManager::HostLockScope lock(*mAsyncManager);
             unloadedBank = std::move(shadow.mBank);
@@ -434,8 +434,8 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
     mModels.remove(bank.mModels);
     if (mMasterBus && !mPlayback->mMasterBus)
         result.note(mPlayback->acquireMasterBus(*mMasterBus));
-    // Only the update pass uses these lists, so they need no lock. The API lock must not even be held here: the call
-    // may wait for a read through the host's file callbacks, and these may need the lock.
+    // Only the update pass uses the waveforms' lists of banks, so this needs no lock. The API lock must not even be
+    // held here: removeBankSource may wait for a read through the host's file callbacks, and these may need the lock.
     for (BankWaveformResourceModel *waveform : bank.mModels.all<BankWaveformResourceModel>())
         result.note(waveform->removeBankSource(bank));
     const AsyncManager::HostLockScope lock(*mAsyncManager);

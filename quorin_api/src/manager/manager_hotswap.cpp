@@ -76,7 +76,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     result.note(mModels.replace(bank.mModels, mHotswapBank->mModels, *mHotswapBank, lookup));
     result.note(fixUp(bank, &lookup));
     mModels.each<EventModel>([&](EventModel &event) { result.note(event.mAPIData->hotswapModels(lookup)); });
-    // Updates the shadows before the playing instances, as these may call the host, which then reads the shadows.
+    // Updates the shadows before the playing instances, because these may call the host, which then reads the shadows.
     mModels.each<EventModel>(
         [&](EventModel &event)
         {

@@ -83,8 +83,8 @@ ZIRK_RESULT Manager::setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t 
         mCallback = callback;
         mCallbackMask = mask;
     }
-    // Doesn't wait if the caller is itself in a callback: this could be the one that would have to end, or one for
-    // which the other thread waits.
+    // Doesn't wait if the caller is itself in a callback, because that could be a deadlock: this callback may be the
+    // previous one, or the thread that runs the previous one may be waiting for this callback.
     if (isInitialized() && mAsyncManager->mayWait())
     {
         const CritScope untilItEnds(mCallbackRunningLock);

@@ -9,7 +9,7 @@ struct OldBank
 {
     RuntimeBankModel &bank;
     ModelRegistry &models;
-    const HotSwapLookup *update; // the live update that has sent the bank; null for other banks
+    const HotSwapLookup *update; // the models that the bank has changed if it came from a live update, else null
 
     // False if another bank contains the same model and was loaded before: then the model is already converted.
     bool needsConversion(const ModelBase &model) const

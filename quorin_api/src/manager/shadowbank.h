@@ -1,4 +1,5 @@
-// The host's view of a bank. Its handle is valid before the bank is loaded, and until it is completely unloaded.
+// The shadow of a bank: the copy of its state that the host's threads see. The shadow and its handle exist from the
+// host's call that loads the bank until the bank is completely unloaded.
 #pragma once
 #include "bank/runtimebank.h"
 #include "command/handle.h"
@@ -21,8 +22,8 @@ public:
     }
     ZIRK_RESULT getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state);
 
-    // --- On the update thread, with the API lock. "Hold" keeps the sample data of the bank's events loaded. If an
-    // event fails, the others are not affected.
+    // --- On the update thread, with the API lock. These load the sample data of the bank's events, and allow its
+    // unload. If the data of one event can't be loaded, the other events are not affected.
     void retainSampleData();
     void releaseSampleData();
     void retainPreloadedData(); // events with the flag PreloadWithBank
@@ -33,7 +34,7 @@ public:
     ZIRK_QUORIN_LOADING_STATE mState = ZIRK_QUORIN_LOADING_STATE_LOADING;
     ZIRK_RESULT mLoadResult = ZIRK_ERR_NOT_YET_READY;
     void *mUserData = nullptr;
-    int mSampleLoadCount = 0; // loads that the host has requested; the update thread follows
+    int mSampleLoadCount = 0; // how often the host has requested the sample data, minus the unloads
 
     // These belong to the update thread.
     bool mRetainsSampleData = false;
@@ -41,5 +42,5 @@ public:
     bool mIsLoading = false;           // the loader is reading the bank
     bool mIsUnloading = false;         // the bank is to be unloaded as soon as possible
     bool mIsWaitingForReaders = false; // the bank is unloaded, except for the data that threads still read
-    uint32_t mLastPendingSound = 0;    // postponed releases that the unload waits for; see SoundLoader::areReleased
+    uint32_t mLastPendingSound = 0;    // how many postponed releases of sounds the unload waits for (SoundLoader)
 };

@@ -234,6 +234,7 @@ template <class T> void BankStream::serializeValue(DynamicArray<T> &array)
     serializeCompact(head);
     if (head > 1)
     {
+        // Finds out how many bytes an element takes at least.
         BankStream counter({}, mVersion);
         T empty{};
         counter.serializeValue(empty);

@@ -5,7 +5,7 @@
 #pragma once
 #include "model/propertyowner.h"
 
-// Connects a curve to the property `mPropertyIndex` of the model `mOutput`.
+// Connects a curve to the property that it changes: the property `mPropertyIndex` of the model `mOutput`.
 class ControllerModel final : public ModelBase
 {
 public:

@@ -28,8 +28,8 @@ protected:
 class EvaluatorProgram
 {
 public:
-    // Returns whether there are no conditions. They then count as met.
     bool isEmpty() const { return mWords.isEmpty(); }
+    // Returns whether the conditions hold. True if there are none.
     bool evaluateParameters(const EvaluatorInput &event) const;
 
     // Adds the condition that the parameter's value is between `minimum` and `maximum`. All conditions must hold.

@@ -58,7 +58,7 @@ public:
     // (lookahead). Without lookahead, the event reacts to the host sooner, but sounds may start late.
     enum ScheduleMode : uint32_t
     {
-        AtOnce,
+        AtOnce,      // with the next block that the mixer renders
         OnTheSample, // one or two mixer blocks later, on the exact sample
         // After the streamingscheduledelay of ZIRK_QUORIN_ADVANCEDSETTINGS, so that streams can fill their buffers.
         Streaming,

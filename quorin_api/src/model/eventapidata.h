@@ -107,7 +107,7 @@ private:
     ZIRK_RESULT increment(int &count);
     ZIRK_RESULT decrement(int &count, bool allowIdle);
     ZIRK_RESULT createLoadedSamples();
-    ZIRK_RESULT resolveSamples();
+    ZIRK_RESULT resolveSamples(); // drops samples whose data were unloaded, and loads all that are missing
     ZIRK_RESULT loadMissing();
     ZIRK_RESULT load(const Ref<WaveformResourceModel> &id, int alreadyLoaded);
     ZIRK_RESULT releaseLoadedSamples(bool allowIdle);

@@ -35,9 +35,10 @@ public:
     float mMaximumDelayMs = 0;
     Quantization mQuantization;
     int32_t mLoopCount = 0; // number of repeats, or kEndless
+    // Where in its sound the instrument begins to play: the sum of these three.
     float mStartOffsetMs = 0;
-    float mStartOffsetPercent = 0;
-    uint32_t mStartOffset = 0; // in samples at 48 kHz
+    float mStartOffsetPercent = 0; // of the sound's length
+    uint32_t mStartOffset = 0;     // in samples at 48 kHz
     // How many instances of the instrument may play at the same time in one event instance.
     int32_t mMaxPolyphony = kUnlimited;
     uint32_t mStealingMode = StealingMode_None; // None or Oldest; any other mode means that mMaxPolyphony doesn't count
@@ -202,7 +203,7 @@ public:
     static constexpr TypeSet kTypes = {ModelType::MultiInstrument, ModelType::ScattererInstrument};
     static constexpr const char *kName = "PlaylistInstrumentModel";
 
-    // Returns its index; -1 if the playlist doesn't contain the instrument.
+    // Returns the index of the instrument's entry; -1 if the playlist doesn't contain the instrument.
     int findEntry(const ZIRK_GUID &instrument) const
     {
         const auto isIt = [&](const PlaylistEntry &entry) { return entry.instrument == instrument; };

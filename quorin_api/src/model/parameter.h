@@ -52,6 +52,7 @@ public:
     // An event with such a parameter is 3D. Kind 6 (LISTENER_HEADING) needs only the listener.
     bool isSpatialKind() const { return isBuiltInKind() && mKind != 6; }
     bool isGlobal() const { return mFlags & Global; }
+    // With `includeGlobal`, global parameters count as read-only, too: a single event can't set them.
     bool isReadOnly(bool includeGlobal) const { return mFlags & (includeGlobal ? ReadOnly | Global : ReadOnly); }
 
     // Copies label `index` to `buffer` of `size` bytes. Returns ZIRK_ERR_TEXT_CUT if the label didn't fit. `retrieved`

@@ -145,13 +145,13 @@ public:
 
     uint32_t getLength() const; // end of the last clip, marker or region; UINT32_MAX if one of them has no end
     const NamedMarker *findMarker(const ZIRK_GUID &id) const;
-    const TransitionRegion *findTimelineRecord(const ZIRK_GUID &id) const;
+    const TransitionRegion *findTimelineRecord(const ZIRK_GUID &id) const; // finds a transition region
 
     // Returns the next point of the grid at or after `position`, or the next tempo marker if that comes first. Without
     // a grid, returns `position`.
     ZIRK_RESULT quantize(uint64_t position, const Quantization &grid, uint64_t *quantizedPosition) const;
-    // Convert between ticks and musical time for a span that begins at `start`. `bars` counts quarters of a bar: 4.0 is
-    // one bar.
+    // Convert between ticks and musical time for a span that begins at `start`. `bars` counts quarters of a bar: a
+    // whole bar is 4.0.
     ZIRK_RESULT barsToTime(uint32_t start, uint32_t *time, double bars) const;
     ZIRK_RESULT timeToBars(uint32_t start, uint32_t duration, double *bars) const;
 

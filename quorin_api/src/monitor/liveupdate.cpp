@@ -227,7 +227,7 @@ void LiveUpdate::notifyHost(uint32_t connection)
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED);
     }
     mSynced = false;
-    mLastHashedBank = UINT32_MAX; // the hashes of the banks that are loaded now are sent together
+    mLastHashedBank = UINT32_MAX; // no loaded bank counts as new: update() sends the hashes of all of them together
     if (connection)
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED);
 }
@@ -267,7 +267,7 @@ void LiveUpdate::sendNewHashes()
         mLastHashedBank = newest;
 }
 
-// Sends the hashes of one bank, or of all if `only` is 0.
+// Sends the hashes of the bank with this tag, or of all banks if `only` is 0.
 ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag only)
 {
     if (mMaxCommandID <= BankHash)

@@ -31,7 +31,7 @@ public:
     void update();
 
     uint8_t getDataType() const override { return ZIRK_PROFILE_DATATYPE_LIVEUPDATE; }
-    ProfileDataType getPendingDataType() override { return {}; } // no queue: packets are sent at once
+    ProfileDataType getPendingDataType() override { return {}; } // no queue: packets are sent immediately
     ZIRK_RESULT writePackets(ProfilePacketWriter &) override { return ZIRK_OK; }
     ZIRK_RESULT readPacket(const ProfilePacketHeader *packet, ProfileClient *client) override;
     ZIRK_RESULT clientDisconnected(ProfileClient *client) override;

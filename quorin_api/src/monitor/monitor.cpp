@@ -104,7 +104,8 @@ void Monitor::update()
     updatePrinter();
 }
 
-// Switches the capture of the host's commands on or off, as the tools have requested. It begins with the current state.
+// Switches the capture of the host's commands on or off, as the tools have requested. Each capture begins with the
+// current state of the runtime.
 void Monitor::updatePrinter()
 {
     if (mModule.isRequested(CapturedCommands) == bool(mPrinter))

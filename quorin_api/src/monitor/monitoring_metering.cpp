@@ -10,8 +10,8 @@
 using namespace Monitoring;
 
 constexpr uint32_t kMetersVersion = 3;
-constexpr float kMaxLevel = 4; // as a linear gain; higher levels are shown as this one
-constexpr float kMaxBinDb = 10;
+constexpr float kMaxLevel = 4;  // as a linear gain; higher levels are shown as this one
+constexpr float kMaxBinDb = 10; // the highest level that a spectrum can show
 
 enum RecordFlag : uint16_t
 {

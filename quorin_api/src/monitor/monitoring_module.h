@@ -10,12 +10,12 @@ enum Subtype : uint8_t
 {
     // From a tool: requests a subtype, or cancels the request. To a tool: whether a subtype is switched on.
     SwitchState,
-    RuntimeStatistics, // times, memory, listeners
+    RuntimeStatistics, // of the whole runtime: processor time, memory, listeners
     PlayingObjects,    // events, instances, buses
     Unused,
     CapturedOutput,   // the final mix
     CapturedCommands, // the host's calls
-    Meters,           // levels, processor time, memory
+    Meters,           // of each bus, event and effect: levels, processor time, memory
     NumSubtypes
 };
 constexpr uint8_t kPacketVersion = 3;
@@ -34,7 +34,7 @@ public:
     void clearQueue();
 
     uint8_t getDataType() const override { return ZIRK_PROFILE_DATATYPE_MONITORING; }
-    ProfileDataType getPendingDataType() override;
+    ProfileDataType getPendingDataType() override; // returns the type of the next packet to send
     bool hasQueue() const override { return true; }
     ZIRK_RESULT writePackets(ProfilePacketWriter &writer) override;
     ZIRK_RESULT readPacket(const ProfilePacketHeader *packet, ProfileClient *client) override;
@@ -51,8 +51,9 @@ private:
     Profile *mProfile = nullptr;
     OwnedCrit mLock; // guards the queues and mConnectedTools
     DynamicArray<Tool> mConnectedTools;
-    PacketList mQueues[NumSubtypes]; // one for each subtype, so that a packet that must still wait doesn't delay the
-                                     // other kinds
-    int mPendingQueue = 0;           // index of the queue from which writePackets sends the next packet
+    // One queue for each subtype: tools set a minimum time between packets of a subtype, and a packet that waits for
+    // that time must not delay the other subtypes.
+    PacketList mQueues[NumSubtypes];
+    int mPendingQueue = 0; // index of the queue from which writePackets sends the next packet
 };
 } // namespace Monitoring

@@ -167,7 +167,7 @@ ZIRK_RESULT ProfileQuorinGroups::readPacket(const ProfilePacketHeader *packet, P
     return ZIRK_OK;
 }
 
-// Deletes the stored paths, as other banks may be loaded when the next tool connects.
+// Deletes the stored paths, because other banks may be loaded when the next tool connects.
 ZIRK_RESULT ProfileQuorinGroups::clientDisconnected(ProfileClient *)
 {
     mPathIndices.clear();
