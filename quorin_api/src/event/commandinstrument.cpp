@@ -28,7 +28,7 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
     const ParameterInstance *parameter = mEventInstance.findParameterByModel(command().mTarget);
     if (!parameter || !(parameter->parameterModel().mFlags & ParameterModel::Discrete))
         return ZIRK_OK;
-    // For a discrete parameter the range is divided into as many equal steps as it has whole numbers.
+    // Rounds the value to a whole number, so that each whole number gets an equal part of the range.
     const float minimum = parameter->parameterModel().mMinimum, maximum = parameter->parameterModel().mMaximum;
     const float low = isSetCommand ? minimum : minimum - maximum, high = isSetCommand ? maximum : maximum - minimum;
     const float share = high > low ? (value - low) / (high - low) : 0;

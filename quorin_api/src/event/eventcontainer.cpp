@@ -18,8 +18,8 @@ bool EventContainer::countsForLimit(EventInstance &event)
 }
 
 // The limit for an instance that plays between these two times, in mixer samples from now: only instances that play in
-// the same span count. All instances are scheduled up to `start` first, and counted afterwards, because this may call
-// the host, which may end some of them.
+// the same span count. All instances are first scheduled up to `start`. They are counted only afterwards, because the
+// scheduling may call the host, which may end some of them.
 EventLimit EventContainer::limitFor(double start, double end)
 {
     mPlaying.each(
@@ -142,7 +142,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
     return result;
 }
 
-// --- The pass.
+// --- The update pass.
 
 ZIRK_RESULT EventContainer::update()
 {

@@ -67,7 +67,7 @@ ClockTime EventInstance::horizon()
     const ClockTime until = clock() + mTimeline.scheduleDelay() + mSystem.mRate.toClocks(ahead);
     if (!hasPlannedCut() || !(speed > 0))
         return until;
-    // Sounds after the cut are not planned: they would never be heard, but could take the place of other sounds.
+    // Sounds after the cut are not scheduled: they would never be heard, but could take the place of other sounds.
     const double left = (samplesToEnd() - samplesToStart()) * speed;
     return std::min(until, saturate<ClockTime>(double(clock()) + left));
 }
@@ -85,7 +85,7 @@ ZIRK_RESULT EventInstance::cacheClocks()
 
 // --- Whether the event is heard.
 
-// The event's clock has moved since the start.
+// Whether the event's clock has moved since the start, so that the event may have been heard.
 bool EventInstance::hasLoadBegun() const
 {
     return mState >= State::Playing && clock() != mStartClock;
@@ -325,7 +325,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     ZIRK_TRY(mTimeline.start(clock()));
     mModulators.postpone(mTimeline.startClock());
     setState(State::Playing);
-    // From now on, parameters move at their seek speed. Until now, new values were taken at once.
+    // From now on, parameters move at their seek speed. Until now, new values applied immediately.
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Active));
     ZIRK_TRY(refreshOutputRouting());
@@ -358,7 +358,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     else
         mMasterTrack->pauseAtEndOfPass(mIsPaused); // to begin in the same block as all others that start in this pass
     mIsStarted = true;
-    setState(mState); // a callback may have stopped the event
+    setState(mState); // updates the shadow, too; a callback may have stopped the event
     fireCallback(isRestart ? ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED : ZIRK_QUORIN_EVENT_CALLBACK_STARTED, nullptr);
     if (result != ZIRK_OK)
         trace(result, __FILE__, __LINE__);

@@ -29,6 +29,7 @@ class EventContainer;
 class EventInstrumentInstance;
 class PlaybackSystem;
 struct FullBus;
+// Tags of the lists that an event can be in.
 struct InFading;
 struct InBorrowing;
 struct InDeferredTimelineCalls;
@@ -121,8 +122,8 @@ public:
     ClockTime earliestEndClock() const { return mEarliestEndClock; }
     // Whether the event, or a parent of it, will be cut off at a clock that is known already.
     bool hasPlannedCut() const { return mFadeStopClock || (mParent && mParent->hasPlannedCut()); }
-    // Start and end of the event, in mixer samples from now. Nested events are planned ahead, so their start may lie in
-    // the future. An unknown end counts as infinitely far away.
+    // Start and end of the event, in mixer samples from now. Nested events are scheduled ahead, so their start may lie
+    // in the future. An unknown end counts as infinitely far away.
     double samplesToStart() const;
     double samplesToEnd();
     // Schedules a nested event far enough ahead to know whether it ends within `samples` mixer samples. May call the
@@ -133,7 +134,7 @@ public:
     ZIRK_RESULT setPaused(bool paused);
     ZIRK_RESULT setAPIPitch(float pitch);
     ZIRK_RESULT setVolume(float volume);
-    // `index`: a ZIRK_QUORIN_EVENT_PROPERTY. A `value` of -1 restores the author's.
+    // `index`: a ZIRK_QUORIN_EVENT_PROPERTY. A `value` of -1 restores the value from the bank.
     ZIRK_RESULT setProperty(int index, float value);
     ZIRK_RESULT setReverbLevel(int instance, float level);
     void set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
@@ -461,7 +462,7 @@ private:
     bool mIsAudibilityKnown = false;
     float mLastListenerDistance = -1; // listener distance at the last update3DAttributes
     float mAPIPitch = 1, mDopplerFactor = 1, mDopplerLevel = 0;
-    float mMinimumDistance, mMaximumDistance; // the author's
+    float mMinimumDistance, mMaximumDistance; // from the bank
     float mMinimumDistanceOverride = -1, mMaximumDistanceOverride = -1, mCooldownOverride = -1;
     int32_t mChannelPriorityOverride = -1;
     float mReverbLevels[kReverbInstances] = {};

@@ -156,8 +156,8 @@ void EventInstance::assignShadow(EventShadow *shadow)
 
 EventInstance::~EventInstance()
 {
-    // This makes callbacks, in which the host may call anything. While the event is busy, such calls destroy neither
-    // this event nor its parents.
+    // The destructor makes callbacks, in which the host may call anything. While the event is busy, such calls destroy
+    // neither this event nor its parents.
     const BusyScope busy(*this);
     mSystem.mHostEventCount -= mIsHostEvent;
     if (mShadow)

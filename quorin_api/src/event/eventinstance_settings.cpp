@@ -114,7 +114,7 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade, C
     mOverlap = overlap;
     if (end && fade)
     {
-        constexpr double kRounding = 2; // between the event's clock and the parent's
+        constexpr double kRounding = 2; // clocks; the event's clock and its parent's are rounded differently
         mTimeline.mCutClock = saturate<ClockTime>(toOwnClock(end) - kRounding);
         mFadeStopClock = end;
         ZIRK_TRY(fadeOutAtStop());
@@ -238,7 +238,7 @@ ZIRK_RESULT EventInstance::setProperty(int index, float value)
 
 uint32_t EventInstance::channelPriority() const
 {
-    // The host sets priorities on root events; nested ones follow.
+    // The host sets priorities on root events. Nested events use the priority of their root.
     for (const EventInstance *event = this; event; event = event->mParent)
         if (event->mChannelPriorityOverride >= 0)
             return uint32_t(event->mChannelPriorityOverride);

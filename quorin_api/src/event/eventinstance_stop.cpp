@@ -135,9 +135,9 @@ ZIRK_RESULT EventInstance::fadeOut()
 // fade out. Some events can't wait for that: those that restart or are destroyed, and those that must give a programmer
 // sound back. They are disconnected at once, and the mixer fades out what they played.
 //
-// The mixer could not do that for all events, because it fades only what goes into the input bus and into returns.
-// Sound that leaves an event in other ways, as a spatial object or through a transceiver, would end with a click. So
-// the instruments themselves have to fade out while the event is still connected.
+// The mixer can't fade out every event in this way, because it fades only what goes into the input bus and into
+// returns. Sound that leaves an event in other ways, as a spatial object or through a transceiver, would end with a
+// click. So the instruments themselves have to fade out while the event is still connected.
 
 bool EventInstance::mayFadeAfterStop() const
 {
@@ -192,8 +192,8 @@ ZIRK_RESULT EventInstance::instrumentStopped(ClockTime clock)
     return mModel.mFlags & EventModel::StopsByConditions ? stopByConditions(clock) : mModulators.stop(clock);
 }
 
-// Every way back to State::Stopped leads through here. `isRestarting`: the event starts again at once, so the host gets
-// no STOPPED callback.
+// Ends an event that has started: all such events return to State::Stopped here. `isRestarting`: the event starts again
+// immediately, so the host gets no STOPPED callback.
 ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
 {
     const bool fades = !isRestarting && mayFadeAfterStop() && fadeAfterStop() == ZIRK_OK;

@@ -9,8 +9,8 @@
 
 // --- Seeks and key-offs.
 
-// The host may call this in a callback while the timeline is being updated. The key-off or seek then waits until that
-// update is done; see applyDeferredTimelineCalls.
+// The host may call keyOff and seekTo in a callback while the timeline is being updated. The key-off or seek then waits
+// until that update is done; see applyDeferredTimelineCalls.
 ZIRK_RESULT EventInstance::keyOff()
 {
     if ((mBusyScopes > 0 && isTimelineActive()) || mSystem.isStartDeferred(*this))
@@ -142,8 +142,8 @@ bool EventInstance::hasSuccessorBegun() const
     return false;
 }
 
-// The start and the end of a group are given on the clock of its parent group. This converts that clock to mixer
-// samples and back. The parent groups may still be waiting for their own start, too.
+// The start and the end of a group are given on the clock of its parent group. ParentClock converts times on that clock
+// to mixer samples from now, and back. The parent groups may be waiting for their own start, too.
 struct ParentClock
 {
     explicit ParentClock(ZIRK::ChannelGroup *group)
@@ -174,8 +174,8 @@ struct ParentClock
     }
 
     ClockTime now = 0;
-    double startDelay = 0; // mixer samples until that clock starts to move
-    double speed = 1;      // speed of that clock, relative to the mixer's
+    double startDelay = 0; // mixer samples until the parent's clock starts to move
+    double speed = 1;      // speed of the parent's clock, relative to the mixer's
 };
 
 double EventInstance::samplesToStart() const

@@ -122,7 +122,7 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
     const bool wasStoppedByConditions = std::exchange(state.wasStoppedByConditions, false);
     if (trigger->mayPlay() || timeLocked)
         return stopInstruments(*trigger, clock, slot, false);
-    if (wasStoppedByConditions) // instances that are planned for later must not begin, either
+    if (wasStoppedByConditions) // instances that are scheduled for later must not begin, either
         managerOf(*trigger).cancelPendingInstruments(*trigger, slot, clock);
     return ZIRK_OK;
 }
@@ -186,8 +186,8 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
     {
         TriggerState::Slot &slot = trigger->slots[kMainSlot], &source = trigger->slots[kSourceSlot];
         TriggerState::Visit &visit = slot.visit;
-        // This was planned, but won't happen any more: a transition that moves the instrument to kSourceSlot, or a
-        // second visit of the timeline to the clip.
+        // The following was scheduled, but won't happen any more: a transition that moves the instrument to
+        // kSourceSlot, or a second visit of the timeline to the clip.
         const bool wasToLeave = source.movedAt && source.movedAt >= clock;
         const bool wasToReturn = visit.begin >= clock && slot.previous.end > clock;
         if (wasToLeave || wasToReturn)
@@ -276,8 +276,8 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     {
         for (const TimelineSlot slot : {kMainSlot, kSourceSlot})
         {
-            // The timeline is scheduled ahead. So the end of the instrument may be planned already, and also its start,
-            // or several repetitions of a short loop.
+            // The timeline is scheduled ahead. So the end of the instrument may be scheduled already, and also its
+            // start, or several repetitions of a short loop.
             if (bool wasCancelled; trigger->slots[slot].lastsBeyond(when))
                 ZIRK_TRY(managerOf(*trigger).truncateAt(*trigger, slot, when, &wasCancelled));
             if (trigger->slots[slot].isActive() || (slot == kMainSlot && isOffTimeline))

@@ -38,7 +38,7 @@ struct TriggerState : ListNode<TriggerState>
         // The timeline has halted in the clip while the instrument was playing. So the instrument continues after the
         // halt, whatever its probability is.
         bool hadInstance = false;
-        ClockTime remainingDelay = 0; // what the halt has left of the instrument's start delay
+        ClockTime remainingDelay = 0; // the rest of the instrument's start delay, which continues after the halt
     };
     struct Slot
     {
