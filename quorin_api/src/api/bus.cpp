@@ -109,7 +109,7 @@ ZIRK_RESULT applyLock(ShadowBus &shadow)
     if (!shadow.mIsLocked)
     {
         if (BusInstance *bus = shadow.playingInstance())
-            playback.relinquishBusInstance(bus);
+            playback.releaseBusInstance(bus);
         return ZIRK_OK;
     }
     BusInstance *bus;

@@ -30,18 +30,19 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
         return ZIRK_OK;
     // Rounds the value to a whole number, so that each whole number gets an equal part of the range.
     const float minimum = parameter->parameterModel().mMinimum, maximum = parameter->parameterModel().mMaximum;
-    const float low = isSetCommand ? minimum : minimum - maximum, high = isSetCommand ? maximum : maximum - minimum;
-    const float share = high > low ? (value - low) / (high - low) : 0;
-    mValue = std::min(high, std::floor(low + share * (high - low + 1)));
+    const float lowest = isSetCommand ? minimum : minimum - maximum,
+                highest = isSetCommand ? maximum : maximum - minimum;
+    const float fraction = highest > lowest ? (value - lowest) / (highest - lowest) : 0;
+    mValue = std::min(highest, std::floor(lowest + fraction * (highest - lowest + 1)));
     return ZIRK_OK;
 }
 
 ZIRK_RESULT CommandInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
     // A playlist's clock may stand still at mStart before the playlist begins. So the event's clock is checked, too.
-    if (mIsDone || now < mStart || mEventStart >= mEventInstance.timeline().playedUpTo())
+    if (mHasExecuted || now < mStart || mEventStart >= mEventInstance.timeline().playedUpTo())
         return ZIRK_OK;
-    mIsDone = true;
+    mHasExecuted = true;
     return execute();
 }
 

@@ -16,8 +16,8 @@ public:
 private:
     ZIRK_RESULT startHook(const InstrumentStart &) override { return resetProperty(PropertyIndex::Value); }
     ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) override;
-    bool isPlaying() override { return !mIsDone; }
-    void stopNow() override { mIsDone = true; }
+    bool isPlaying() override { return !mHasExecuted; }
+    void stopNow() override { mHasExecuted = true; }
     ZIRK_RESULT execute();
     ZIRK_RESULT stopEvents(StopMode mode);
     ZIRK_RESULT startEvent();
@@ -26,5 +26,5 @@ private:
     PlaybackSystem &mSystem;
     EventInstance &mEventInstance;
     float mValue = 0;
-    bool mIsDone = false;
+    bool mHasExecuted = false;
 };

@@ -28,7 +28,7 @@ EventLimit EventContainer::limitFor(double start, double end)
             if (countsForLimit(*event))
                 event->scheduleAheadBySamples(start); // if this fails, the event counts until it has stopped
         });
-    const auto eachRival = [&](auto step)
+    const auto forEachRival = [&](auto step)
     {
         mPlaying.each(
             [&](EventInstance *event)
@@ -37,7 +37,7 @@ EventLimit EventContainer::limitFor(double start, double end)
                     step(*event);
             });
     };
-    return EventLimit::measure(mModel.mMaxInstances, mModel.mStealingMode, eachRival);
+    return EventLimit::measure(mModel.mMaxInstances, mModel.mStealingMode, forEachRival);
 }
 
 // Counts all instances, also those that are about to end. A limit that makes events virtual is never full, because all
@@ -82,12 +82,12 @@ void EventContainer::onStopped(EventInstance &event)
 // limit.
 bool EventContainer::willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const
 {
-    const auto comesBefore = [&](const EventSpan &other)
+    const auto isPreferred = [&](const EventSpan &other)
     {
         return other.start <= span.start && other.end > span.start && other.event != span.event &&
                isMoreImportant(mModel.mStealingMode, *other.event, *span.event);
     };
-    return std::ranges::count_if(others, comesBefore) < mModel.mMaxInstances;
+    return std::ranges::count_if(others, isPreferred) < mModel.mMaxInstances;
 }
 
 // Instances that fade out, or of which only effect tails are heard, are not changed. An instance that has not started
@@ -121,24 +121,25 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
         });
     // The list is sorted into four parts: instances that play and are heard, those that play and become virtual, those
     // that wait for their start and will be heard, and those that wait and become virtual.
-    EventSpan *const waiting =
+    EventSpan *const firstWaiting =
         std::partition(events.begin(), events.end(), [](const EventSpan &span) { return span.start <= 0; });
-    if (waiting != events.end())
+    if (firstWaiting != events.end())
         for (EventSpan &span : events)
             span.end = span.event->samplesToEnd();
-    EventSpan *const unheard = events.begin() + std::min<ptrdiff_t>(limit, waiting - events.begin());
-    std::nth_element(events.begin(), unheard, waiting,
+    EventSpan *const firstUnheard = events.begin() + std::min<ptrdiff_t>(limit, firstWaiting - events.begin());
+    std::nth_element(events.begin(), firstUnheard, firstWaiting,
                      [&](const EventSpan &a, const EventSpan &b)
                      { return isMoreImportant(StealingMode_Virtualize, *a.event, *b.event); });
-    EventSpan *const waitingUnheard = std::partition(waiting, events.end(),
-                                                     [&](const EventSpan &span) {
-                                                         return willBeHeard(span, {events.begin(), events.end()});
-                                                     });
+    EventSpan *const firstWaitingUnheard = std::partition(firstWaiting, events.end(),
+                                                          [&](const EventSpan &span) {
+                                                              return willBeHeard(span, {events.begin(), events.end()});
+                                                          });
 
     const uint32_t stopsBefore = mStopCount;
     for (EventSpan *end = events.end(); end != events.begin(); --end)
         if (const EventSpan *span = end - 1; mStopCount == stopsBefore || mPlaying.contains(span->event))
-            result.note(span->event->setVirtual(span >= waitingUnheard || (span >= unheard && span < waiting)));
+            result.note(
+                span->event->setVirtual(span >= firstWaitingUnheard || (span >= firstUnheard && span < firstWaiting)));
     return result;
 }
 

@@ -60,16 +60,16 @@ ClockTime EventInstance::horizon()
 {
     if (!isTimelineActive())
         return 0;
-    uint64_t ahead = mTimeline.lookahead();
+    uint64_t lookahead = mTimeline.lookahead();
     const float speed = mMasterTrack->speed();
     if (speed != 1)
-        ahead = saturate<uint32_t>(double(ahead) * speed);
-    const ClockTime until = clock() + mTimeline.scheduleDelay() + mSystem.mRate.toClocks(ahead);
+        lookahead = saturate<uint32_t>(double(lookahead) * speed);
+    const ClockTime until = clock() + mTimeline.scheduleDelay() + mSystem.mRate.toClocks(lookahead);
     if (!hasPlannedCut() || !(speed > 0))
         return until;
     // Sounds after the cut are not scheduled: they would never be heard, but could take the place of other sounds.
-    const double left = (samplesToEnd() - samplesToStart()) * speed;
-    return std::min(until, saturate<ClockTime>(double(clock()) + left));
+    const double clocksToCut = (samplesToEnd() - samplesToStart()) * speed;
+    return std::min(until, saturate<ClockTime>(double(clock()) + clocksToCut));
 }
 
 ZIRK_RESULT EventInstance::cacheClocks()
@@ -86,7 +86,7 @@ ZIRK_RESULT EventInstance::cacheClocks()
 // --- Whether the event is heard.
 
 // Whether the event's clock has moved since the start, so that the event may have been heard.
-bool EventInstance::hasLoadBegun() const
+bool EventInstance::hasClockMoved() const
 {
     return mState >= State::Playing && clock() != mStartClock;
 }
@@ -207,16 +207,16 @@ ZIRK_RESULT EventInstance::startNow()
     ZIRK_RESULT result = mContainer->onStarted(*this);
     if (result == ZIRK_OK)
         result = makeRoomOnBuses(full);
-    bool isHostTold = isRestart;
+    bool isStartReported = isRestart;
     if (result == ZIRK_OK && !isRestart && mState != State::StopPending)
     {
-        isHostTold = true;
+        isStartReported = true;
         fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTING, nullptr);
     }
     if (mState == State::StopPending) // the host has stopped the event in one of these callbacks
     {
-        ZIRK_TRY(resetToStopped(!isHostTold));
-        return isHostTold ? ZIRK_OK : refuseStart();
+        ZIRK_TRY(resetToStopped(!isStartReported));
+        return isStartReported ? ZIRK_OK : refuseStart();
     }
     if (result == ZIRK_OK)
         result = updateForStart(isRestart);
@@ -395,13 +395,13 @@ void EventInstance::publishValues()
 {
     if (!mShadow)
         return;
-    EventShadow::PublishedValues &figures = mShadow->mPublishedValues;
-    figures.position = int(std::min<Ticks>(timelinePosition() / kTicksPerMs, INT32_MAX));
-    figures.volume = mMasterTrack->getFinalVolume();
-    figures.pitch = mMasterTrack->getFinalPitch();
-    figures.isVirtual = mIsVirtual;
-    figures.minimumDistance = mMinimumDistance;
-    figures.maximumDistance = mMaximumDistance;
+    EventShadow::PublishedValues &values = mShadow->mPublishedValues;
+    values.position = int(std::min<Ticks>(timelinePosition() / kTicksPerMs, INT32_MAX));
+    values.volume = mMasterTrack->getFinalVolume();
+    values.pitch = mMasterTrack->getFinalPitch();
+    values.isVirtual = mIsVirtual;
+    values.minimumDistance = mMinimumDistance;
+    values.maximumDistance = mMaximumDistance;
 }
 
 ZIRK_RESULT EventInstance::updatePlaying()
@@ -454,8 +454,8 @@ ZIRK_RESULT EventInstance::updatePlaying()
     }
     if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isClockStopped())) // no snapshot begins in a pause
     {
-        const bool ends = hasBeenCut() || mState >= State::FadingOut; // a snapshot has no sound to fade out
-        result.note(mSnapshot->setActive((!mInstrument || samplesToStart() <= 0) && !ends));
+        const bool mustEnd = hasBeenCut() || mState >= State::FadingOut; // a snapshot has no sound to fade out
+        result.note(mSnapshot->setActive((!mInstrument || samplesToStart() <= 0) && !mustEnd));
     }
     if (mFadeStopClock)
     {
@@ -528,8 +528,8 @@ ZIRK_RESULT EventInstance::applyMuteOfOutput()
 {
     FirstFailure result;
     result.note(mMasterTrack->applyMute());
-    for (EventInstance *inner : mNestedEvents)
-        result.note(inner->applyMuteOfOutput());
+    for (EventInstance *nested : mNestedEvents)
+        result.note(nested->applyMuteOfOutput());
     return result;
 }
 

@@ -152,7 +152,7 @@ public:
     uint32_t startPass() const { return mStartPass; }                    // update pass of the last start
     ZIRK_RESULT setSnapshotIntensity(float percent) { return mSnapshot ? mSnapshot->setIntensity(percent) : ZIRK_OK; }
     // The instrument that plays this event has been stopped: release envelopes or conditions now end the event.
-    ZIRK_RESULT instrumentStopped(ClockTime clock);
+    ZIRK_RESULT onInstrumentStopped(ClockTime clock);
 
     EventContainer *mContainer = nullptr;
 
@@ -198,7 +198,7 @@ public:
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
     bool isClockStoppedInPass() const override;
-    bool isWaitingToStart() const override { return mParent && !hasLoadBegun(); }
+    bool isWaitingToStart() const override { return mParent && !hasClockMoved(); }
     Ticks timelinePosition() const override { return mDeferredSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }
     uint32_t channelPriority() const override;
@@ -312,7 +312,7 @@ private:
     // --- Start, update and stop.
     ZIRK_RESULT startNow();
     ZIRK_RESULT prepareToStart();
-    bool hasLoadBegun() const;
+    bool hasClockMoved() const;
     bool isPausedAfterPass() const;
     bool isCoolingDown() const;
     ClockTime nextStartClock() const; // mixer clock at which a start now would be heard
@@ -339,7 +339,7 @@ private:
     void publishValues();
     bool willEndBefore(ClockTime parentClock);
     bool mayStartOnBuses(FullBus &full);
-    ZIRK_RESULT makeRoomOnBuses(const FullBus &known);
+    ZIRK_RESULT makeRoomOnBuses(const FullBus &full);
     ClockTime horizon();
     ZIRK_RESULT connectOutput(bool connected);
 

@@ -59,7 +59,7 @@ ZIRK_RESULT EventInstance::init()
         ZIRK_TRY(mSystem.acquireBusInstance(id, this, &bus));
         const bool isOwn = bus->event() == this;
         if (!isOwn)
-            mSystem.relinquishBusInstance(bus);
+            mSystem.releaseBusInstance(bus);
         ZIRK_ASSERT_TEXT(isOwn, "bus->event() == this", ZIRK_ERR_INTERNAL_FAULT);
         *track = bus;
         return ZIRK_OK;
@@ -202,7 +202,7 @@ EventInstance::~EventInstance()
         bus = isNeeded ? next : mOwnBuses.first();
     }
     if (mInputBus)
-        mSystem.relinquishBusInstance(mInputBus);
+        mSystem.releaseBusInstance(mInputBus);
     if (mRetainsSampleData)
         mSystem.releaseSampleData(mModel);
 }
@@ -279,16 +279,16 @@ public:
         case ModelType::CommandInstrument:
             if (static_cast<const CommandInstrumentModel &>(model).mCommand > CommandInstrumentModel::StartEvent)
                 return ZIRK_OK;
-            return finish(
+            return finishCreation(
                 make<CommandInstrumentInstance>(mSystem, mEvent, static_cast<const CommandInstrumentModel &>(model)),
                 instance);
         default:
-            return finish(make<SilenceInstrumentInstance>(mSystem, mEvent, model, mParent), instance);
+            return finishCreation(make<SilenceInstrumentInstance>(mSystem, mEvent, model, mParent), instance);
         }
     }
 
 private:
-    template <class Instance> ZIRK_RESULT finish(Owned<Instance> created, Owned<InstrumentInstance> *instance)
+    template <class Instance> ZIRK_RESULT finishCreation(Owned<Instance> created, Owned<InstrumentInstance> *instance)
     {
         ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
         if constexpr (std::is_base_of_v<SoundInstrumentInstance, Instance>)
@@ -300,8 +300,8 @@ private:
     ZIRK_RESULT createSource(const InstrumentModel &model, Owned<PlayedResource> resource,
                              Owned<InstrumentInstance> *instance)
     {
-        return finish(make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mParent, std::move(resource)),
-                      instance);
+        return finishCreation(make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mParent, std::move(resource)),
+                              instance);
     }
 
     ZIRK_RESULT createWaveform(const WaveformInstrumentModel &model, Owned<InstrumentInstance> *instance)
@@ -347,7 +347,7 @@ private:
         ZIRK_TRY(addGroupWithSubsampleStart(*mParent.group, *group));
         ZIRK_TRY(group->setPaused(true));
         ZIRK_TRY(created->init());
-        return finish(std::move(created), instance);
+        return finishCreation(std::move(created), instance);
     }
 
     PlaybackSystem &mSystem;
@@ -374,7 +374,7 @@ ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Ow
     Owned<PlayedResource> resource = createEffectResource(std::move(effect));
     ZIRK_ASSERT_TEXT(resource, "_memory", ZIRK_ERR_NO_MEMORY);
     created->setResource(std::move(resource));
-    return finish(std::move(created), instance);
+    return finishCreation(std::move(created), instance);
 }
 } // namespace
 

@@ -39,9 +39,9 @@ ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, c
 {
     --mBorrowedSounds;
     Owned<SoundToReturn> entry = make<SoundToReturn>(instrument, sound, subsound);
-    const bool canWait =
+    const bool canQueue =
         entry && entry->name.set(name) == ZIRK_OK && mSoundsToReturn.reserve(mSoundsToReturn.count() + 1) == ZIRK_OK;
-    if (!canWait || canReturnSound(*entry, mSystem.mMasterClock))
+    if (!canQueue || canReturnSound(*entry, mSystem.mMasterClock))
         return callOwner([&](EventOwner &owner)
                          { return owner.destroyProgrammerSound(instrument, name, sound, subsound); });
     entry->clock = mSystem.mMasterClock + 2 * ClockTime(mSystem.mDSPBufferLength);
@@ -106,13 +106,14 @@ ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
 // Receives the callbacks of nested events. The host gets only those types that tell it something that it can't ask for.
 ZIRK_RESULT EventInstance::onEventCallback(uint32_t type, void *parameter)
 {
-    constexpr uint32_t kPassedOn = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |
-                                   ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED | ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED |
-                                   ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
-    constexpr uint32_t kOnTimeline = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
-    if (type & kOnTimeline && isFadingAfterStop()) // the host has been told already that the event is over
+    constexpr uint32_t kForwardedTypes = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |
+                                         ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED |
+                                         ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED |
+                                         ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
+    constexpr uint32_t kTimelineTypes = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
+    if (type & kTimelineTypes && isFadingAfterStop()) // the host has been told already that the event is over
         return ZIRK_OK;
-    return type & kPassedOn ? fireCallback(type, parameter) : ZIRK_OK;
+    return type & kForwardedTypes ? fireCallback(type, parameter) : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::pluginDSPCreated(const char *name, ZIRK::DSP *dsp)

@@ -21,14 +21,14 @@ enum class Placement
 // How an event comes to play an instrument.
 Placement findPlacement(const ZIRK_GUID &instrument, const EventModel &event, const TimelineModel &timeline)
 {
-    const auto isOn = [&](const DynamicArray<TriggerRecord> &clips)
+    const auto hasClipIn = [&](const DynamicArray<TriggerRecord> &clips)
     {
         return std::any_of(clips.begin(), clips.end(),
                            [&](const TriggerRecord &clip) { return clip.instrument == instrument; });
     };
-    if (isOn(timeline.triggered()))
+    if (hasClipIn(timeline.triggered()))
         return Placement::Triggered;
-    if (isOn(timeline.timeLocked()))
+    if (hasClipIn(timeline.timeLocked()))
         return Placement::TimeLocked;
     return event.mInstruments.contains(instrument) ? Placement::WithEvent : Placement::None;
 }
@@ -105,7 +105,7 @@ ZIRK_RESULT EventInstance::changeInputBus()
     updateInputBusList();
     const ZIRK_RESULT result = moveTo(*mInputBus->channelGroup());
     // The old bus is released last, because the destruction of a group changes the clocks of the groups in it.
-    mSystem.relinquishBusInstance(oldBus);
+    mSystem.releaseBusInstance(oldBus);
     return result;
 }
 

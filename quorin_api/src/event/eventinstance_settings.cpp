@@ -44,8 +44,8 @@ ZIRK_RESULT EventInstance::setVirtual(bool isVirtual)
         return ZIRK_OK;
     const BusyScope busy(*this);
     ZIRK_TRY(mMasterTrack->setVirtualMute(isVirtual));
-    for (EventInstance *inner : mNestedEvents)
-        ZIRK_TRY(inner->applyMuteOfOutput());
+    for (EventInstance *nested : mNestedEvents)
+        ZIRK_TRY(nested->applyMuteOfOutput());
     return fireCallback(isVirtual ? ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL : ZIRK_QUORIN_EVENT_CALLBACK_TOREAL, nullptr);
 }
 
@@ -55,14 +55,14 @@ void EventInstance::refreshEstimatedAudibility()
 {
     mIsAudibilityKnown = true;
     float level = 1;
-    const auto pass = [&](const DynamicArray<Owned<EffectInstance>> &effects)
+    const auto applyEffectGains = [&](const DynamicArray<Owned<EffectInstance>> &effects)
     {
         for (int i = effects.count() - 1; i >= 0; --i)
             effects[i]->accumulateOverallGain(level);
     };
-    pass(mMasterTrack->postFaderEffects());
+    applyEffectGains(mMasterTrack->postFaderEffects());
     level *= mMasterTrack->getFinalVolume();
-    pass(mMasterTrack->preFaderEffects());
+    applyEffectGains(mMasterTrack->preFaderEffects());
     mAudibility = std::isfinite(level) ? level : 0;
 }
 
@@ -170,8 +170,8 @@ double EventInstance::toOwnClock(ClockTime parentClock)
 {
     ClockTime start = 0;
     mMasterTrack->channelGroup()->getDelay(&start, nullptr);
-    const double left = double(parentClock) - double(std::max(start, mParentClock));
-    return double(clock()) + left * mMasterTrack->getFinalPitch();
+    const double clocksFromNow = double(parentClock) - double(std::max(start, mParentClock));
+    return double(clock()) + clocksFromNow * mMasterTrack->getFinalPitch();
 }
 
 ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime parentClock)
@@ -245,15 +245,15 @@ uint32_t EventInstance::channelPriority() const
     return mModel.mChannelPriority;
 }
 
-static ZIRK_RESULT setPriorityOfAll(ZIRK::ChannelGroup *group, int priority)
+static ZIRK_RESULT setPriorityOfChannels(ZIRK::ChannelGroup *group, int priority)
 {
     int count;
     ZIRK_TRY(group->getNumGroups(&count));
     for (int i = 0; i < count; ++i)
     {
-        ZIRK::ChannelGroup *inner;
-        ZIRK_TRY(group->getGroup(i, &inner));
-        ZIRK_TRY(setPriorityOfAll(inner, priority));
+        ZIRK::ChannelGroup *nested;
+        ZIRK_TRY(group->getGroup(i, &nested));
+        ZIRK_TRY(setPriorityOfChannels(nested, priority));
     }
     ZIRK_TRY(group->getNumChannels(&count));
     for (int i = 0; i < count; ++i)
@@ -269,7 +269,7 @@ ZIRK_RESULT EventInstance::setChannelPriority(int32_t priority)
 {
     if (std::exchange(mChannelPriorityOverride, priority) == priority)
         return ZIRK_OK;
-    return setPriorityOfAll(mMasterTrack->channelGroup(), int(channelPriority()));
+    return setPriorityOfChannels(mMasterTrack->channelGroup(), int(channelPriority()));
 }
 
 // --- Distance.
@@ -393,23 +393,23 @@ ZIRK_RESULT EventInstance::updateDoppler()
     {
         constexpr float kMaxShift = 4; // two octaves
         constexpr float kSlowest = kSpeedOfSound / kMaxShift;
-        float scale, metres;
-        ZIRK_TRY(mSystem.mSystem->get3DSettings(&scale, &metres, nullptr));
-        const float strength = scale / metres * mDopplerLevel;
+        float dopplerScale, distanceFactor;
+        ZIRK_TRY(mSystem.mSystem->get3DSettings(&dopplerScale, &distanceFactor, nullptr));
+        const float strength = dopplerScale / distanceFactor * mDopplerLevel;
         const Listeners &listeners = mSystem.mListeners;
-        const ListenerWeights shares = listeners.getClosestListenerInfo(mState3D);
+        const ListenerWeights listenerWeights = listeners.getClosestListenerInfo(mState3D);
         float shifts = 0, weights = 0;
         for (int i = 0; i < listeners.count(); ++i)
         {
-            const ZIRK_VECTOR way = mState3D.attributes.position - listeners[i].distancePosition();
-            const float distance = length(way);
-            const ZIRK_VECTOR direction = distance > 0 ? way * (1 / distance) : ZIRK_VECTOR{};
+            const ZIRK_VECTOR offset = mState3D.attributes.position - listeners[i].distancePosition();
+            const float distance = length(offset);
+            const ZIRK_VECTOR direction = distance > 0 ? offset * (1 / distance) : ZIRK_VECTOR{};
             const auto speedOfSoundFor = [&](const ZIRK_VECTOR &velocity)
             { return std::max(kSpeedOfSound + dot(direction, velocity) * strength, kSlowest); };
             const float shift =
                 speedOfSoundFor(listeners[i].attributes.velocity) / speedOfSoundFor(mState3D.attributes.velocity);
-            shifts += shares.weights[i] * std::min(shift, kMaxShift);
-            weights += shares.weights[i];
+            shifts += listenerWeights.weights[i] * std::min(shift, kMaxShift);
+            weights += listenerWeights.weights[i];
         }
         factor = weights > 0 ? shifts / weights : 1;
     }

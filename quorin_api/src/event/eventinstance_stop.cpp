@@ -10,8 +10,8 @@
 
 bool EventInstance::isNestedEventPlaying() const
 {
-    for (const EventInstance *inner : mNestedEvents)
-        if (inner->isTimelineActive())
+    for (const EventInstance *nested : mNestedEvents)
+        if (nested->isTimelineActive())
             return true;
     return false;
 }
@@ -27,16 +27,17 @@ ZIRK_RESULT EventInstance::updateStopping()
     {
         mTimeLockedInstruments.clear();
         mTriggeredInstruments.clear();
-        bool idle = true;
-        mMasterTrack->isIdle(&idle);
-        const float waited = mSystem.mRate.toSeconds(clocksBetween(mFadedOutClock, mSystem.mMasterClock));
-        if (idle || mMasterTrack->getFinalVolume() == 0)
+        bool isIdle = true;
+        mMasterTrack->isIdle(&isIdle);
+        const float waitedSeconds = mSystem.mRate.toSeconds(clocksBetween(mFadedOutClock, mSystem.mMasterClock));
+        if (isIdle || mMasterTrack->getFinalVolume() == 0)
             setState(State::Finishing);
-        else if (waited >= 12 && !std::exchange(mHasReportedLongTail, true)) // silent units count as idle by then
+        else if (waitedSeconds >= 12 &&
+                 !std::exchange(mHasReportedLongTail, true)) // silent units count as idle by then
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "update",
                      "Event %s has waited %.1f seconds for DSP graph to go idle - check for plugins that may be "
                      "keeping it active\n",
-                     IDText(mModel.mID).text, double(waited));
+                     IDText(mModel.mID).text, double(waitedSeconds));
     }
     if (mState == State::Finishing && mSoundsToReturn.isEmpty())
         ZIRK_TRY(resetToStopped(false));
@@ -60,7 +61,7 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
     {
         // An event that has not begun, or whose clock is stopped, is inaudible, so it needs no fade. An event that is
         // stopped during a pause must not be heard again after the pause, so it has no release.
-        if (!hasLoadBegun() || isClockStopped())
+        if (!hasClockMoved() || isClockStopped())
             mode = StopMode_Immediate;
         else if (isPausedAfterPass() && mode == StopMode_AllowFadeOut)
             mode = StopMode_Quick;
@@ -141,7 +142,7 @@ ZIRK_RESULT EventInstance::fadeOut()
 
 bool EventInstance::mayFadeAfterStop() const
 {
-    return !mParent && mIsConnected && mBorrowedSounds == 0 && mState != State::Finishing && hasLoadBegun() &&
+    return !mParent && mIsConnected && mBorrowedSounds == 0 && mState != State::Finishing && hasClockMoved() &&
            !isClockStopped();
 }
 
@@ -187,7 +188,7 @@ ZIRK_RESULT EventInstance::stopByConditions(ClockTime clock)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::instrumentStopped(ClockTime clock)
+ZIRK_RESULT EventInstance::onInstrumentStopped(ClockTime clock)
 {
     return mModel.mFlags & EventModel::StopsByConditions ? stopByConditions(clock) : mModulators.stop(clock);
 }
@@ -196,10 +197,10 @@ ZIRK_RESULT EventInstance::instrumentStopped(ClockTime clock)
 // immediately, so the host gets no STOPPED callback.
 ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
 {
-    const bool fades = !isRestarting && mayFadeAfterStop() && fadeAfterStop() == ZIRK_OK;
+    const bool isFading = !isRestarting && mayFadeAfterStop() && fadeAfterStop() == ZIRK_OK;
     mIsStarted = false;
     mState = State::FadingOut; // no instrument may begin while the others end
-    if (!fades)
+    if (!isFading)
     {
         connectOutput(false); // disconnected before the instruments are destroyed, so that the mixer can fade them out
         mTimeLockedInstruments.clear();
@@ -230,7 +231,7 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     if (!isRestarting)
         mIsVirtual = false; // the next start reports to the host anew whether the event is virtual
     setState(State::Stopped);
-    if (!fades)
+    if (!isFading)
         result.note(finishStop());
     if (mContainer)
         mContainer->onStopped(*this);

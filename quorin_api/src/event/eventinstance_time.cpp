@@ -168,7 +168,7 @@ struct ParentClock
     {
         return clock > now ? startDelay + double(clock - now) / speed : startDelay;
     }
-    ClockTime after(double samples) const
+    ClockTime clockAfter(double samples) const
     {
         return now + saturate<uint32_t>(std::max(samples - startDelay, 0.0) * speed + 0.5);
     }
@@ -182,12 +182,13 @@ double EventInstance::samplesToStart() const
 {
     if (!mInstrument) // the start of a root event has a schedule delay, which is long for streams
     {
-        const bool starts = mState == State::PreparingToStart || mState == State::Playing;
-        const ClockTime first = starts ? mStartClock + scheduleDelay() : 0;
-        return first > clock() && mMasterTrack->speed() > 0 ? double(first - clock()) / mMasterTrack->speed() : 0;
+        const bool isStartKnown = mState == State::PreparingToStart || mState == State::Playing;
+        const ClockTime startClock = isStartKnown ? mStartClock + scheduleDelay() : 0;
+        return startClock > clock() && mMasterTrack->speed() > 0 ? double(startClock - clock()) / mMasterTrack->speed()
+                                                                 : 0;
     }
     ClockTime start = 0;
-    if (hasLoadBegun() || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
+    if (hasClockMoved() || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
         return 0;
     return ParentClock(mMasterTrack->channelGroup()).samplesUntil(start);
 }
@@ -197,17 +198,18 @@ double EventInstance::samplesToStart() const
 double EventInstance::samplesToEnd()
 {
     constexpr ClockTime kFinalFade = kFadeClocks + 8; // a few more, as clocks are rounded on the way
-    double left = mParent ? mParent->samplesToEnd() : std::numeric_limits<double>::infinity();
+    double samplesLeft = mParent ? mParent->samplesToEnd() : std::numeric_limits<double>::infinity();
     if (const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown};
         end.state == EndTime::Known)
-        left = std::min(
-            left, ParentClock(mMasterTrack->channelGroup()).samplesUntil(end.clock - std::min(end.clock, kFinalFade)));
-    return left;
+        samplesLeft = std::min(
+            samplesLeft,
+            ParentClock(mMasterTrack->channelGroup()).samplesUntil(end.clock - std::min(end.clock, kFinalFade)));
+    return samplesLeft;
 }
 
 ZIRK_RESULT EventInstance::scheduleAheadBySamples(double samples)
 {
-    return mInstrument ? scheduleUpTo(ParentClock(mMasterTrack->channelGroup()).after(samples)) : ZIRK_OK;
+    return mInstrument ? scheduleUpTo(ParentClock(mMasterTrack->channelGroup()).clockAfter(samples)) : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::stopForOtherEvent(double samples)
@@ -215,7 +217,7 @@ ZIRK_RESULT EventInstance::stopForOtherEvent(double samples)
     if (samples <= samplesToStart() || isClockStopped())
         return stopPlaying(StopMode_Quick);
     if (mInstrument)
-        return mInstrument->setStopTime(ParentClock(mMasterTrack->channelGroup()).after(samples), true);
+        return mInstrument->setStopTime(ParentClock(mMasterTrack->channelGroup()).clockAfter(samples), true);
     mReplacementClock = mSystem.mMasterClock + saturate<uint32_t>(samples);
     return ZIRK_OK;
 }

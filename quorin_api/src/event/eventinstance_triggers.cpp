@@ -89,8 +89,8 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     // An instrument that had ended when the timeline halted doesn't play again after the halt. But a jump may lead back
     // to a position where the instrument is heard.
     constexpr int64_t kRounding = 1;
-    const int64_t passed = int64_t(begin) - scheduler.mClipStart;
-    const bool isAtOrAfterHalt = passed + kRounding >= int64_t(state.visit.end) - state.visit.clipStart;
+    const int64_t clocksIntoClip = int64_t(begin) - scheduler.mClipStart;
+    const bool isAtOrAfterHalt = clocksIntoClip + kRounding >= int64_t(state.visit.end) - state.visit.clipStart;
     state = {{begin, TriggerState::Visit::kEndUnknown, scheduler.mClipStart}, state.visit};
     if (!trigger->mayPlay() || (isAtOrAfterHalt && state.previous.hadEnded))
         return ZIRK_OK;

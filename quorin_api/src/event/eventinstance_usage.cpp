@@ -26,18 +26,18 @@ void EventInstance::addCPUTime(uint32_t microseconds)
 void EventInstance::sumTimeUsage()
 {
     ZIRK::DSP *head = nullptr;
-    uint32_t mixer = 0;
+    uint32_t mixerTime = 0;
     if (mMasterTrack->channelGroup()->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head) == ZIRK_OK)
-        head->getCPUUsage(nullptr, &mixer);
-    mMixerTimeInclusive = mixer;
+        head->getCPUUsage(nullptr, &mixerTime);
+    mMixerTimeInclusive = mixerTime;
     mTimeUsage.updateInclusive = mTimeUsage.update;
     for (EventInstance *nested : mNestedEvents)
     {
         nested->sumTimeUsage();
-        mixer -= std::min(mixer, nested->mMixerTimeInclusive);
+        mixerTime -= std::min(mixerTime, nested->mMixerTimeInclusive);
         mTimeUsage.updateInclusive += nested->mTimeUsage.updateInclusive;
     }
-    mTimeUsage.mixer = mixer;
+    mTimeUsage.mixer = mixerTime;
     if (mShadow)
         mShadow->mUsage.publish(mTimeUsage);
     if (mInputBus)

@@ -199,7 +199,7 @@ ZIRK_RESULT EventInstrumentInstance::release(ClockTime clock)
 {
     if (!mInnerEvent)
         return ZIRK_OK;
-    return mInnerEvent->instrumentStopped(
+    return mInnerEvent->onInstrumentStopped(
         std::max(mInnerEvent->clock(), saturate<ClockTime>(mInnerEvent->toOwnClock(clock) + 0.5)));
 }
 

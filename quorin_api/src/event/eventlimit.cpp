@@ -34,7 +34,7 @@ static bool isLimited(const BusInstance &bus)
 
 EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *newcomer)
 {
-    const auto eachRival = [&](auto step)
+    const auto forEachRival = [&](auto step)
     {
         LocalArray<EventInstance *, 64> events; // nested events are left out, so all of these exist until the pass ends
         eachEventThrough(bus, [&](EventInstance &event) { events.pushBack(&event); });
@@ -43,7 +43,7 @@ EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *
                 step(*event);
     };
     const BusModel &model = bus.busModel();
-    return EventLimit::measure(model.mMaxPolyphony, model.mStealingMode, eachRival);
+    return EventLimit::measure(model.mMaxPolyphony, model.mStealingMode, forEachRival);
 }
 
 bool EventInstance::mayStartOnBuses(FullBus &full)
@@ -58,13 +58,13 @@ bool EventInstance::mayStartOnBuses(FullBus &full)
     return true;
 }
 
-ZIRK_RESULT EventInstance::makeRoomOnBuses(const FullBus &known)
+ZIRK_RESULT EventInstance::makeRoomOnBuses(const FullBus &full)
 {
     for (const BusInstance *bus = mInputBus; bus; bus = bus->output())
     {
         const auto measure = [&] { return mSystem.limitOf(*bus, this); };
         if (isLimited(*bus))
-            ZIRK_TRY(makeRoom(1, bus == known.bus ? known.limit : measure(), measure, samplesToStart()));
+            ZIRK_TRY(makeRoom(1, bus == full.bus ? full.limit : measure(), measure, samplesToStart()));
     }
     return ZIRK_OK;
 }

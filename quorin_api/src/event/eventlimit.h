@@ -12,13 +12,13 @@ class EventLimit
 {
 public:
     EventLimit() = default;
-    // `eachRival` takes a function, and calls it with each event that counts. The function may start and end other
+    // `forEachRival` takes a function, and calls it with each event that counts. The function may start and end other
     // events, and nested events may be destroyed at once.
-    template <class Rivals> static EventLimit measure(int32_t maximum, uint32_t stealingMode, Rivals eachRival);
+    template <class Rivals> static EventLimit measure(int32_t maximum, uint32_t stealingMode, Rivals forEachRival);
 
     bool isReached() const { return mCount >= mMaximum; }
-    // By how many events the limit is exceeded once `coming` others have started.
-    int excess(int coming) const { return mCount + coming - std::max(mMaximum, 0); }
+    // By how many events the limit is exceeded once that many `newEvents` have started.
+    int excess(int newEvents) const { return mCount + newEvents - std::max(mMaximum, 0); }
     // The event that has to stop when a new one starts; null if none has to.
     EventInstance *victim() const { return isReached() ? mLeastImportant : nullptr; }
     // Whether the limit lets this event begin.
@@ -50,19 +50,19 @@ struct FullBus
 // To find the quietest event, the levels must be up to date. So the levels of events that have moved in this frame are
 // estimated first. This may call the host, which may start, stop and move events. So all events are counted again
 // afterwards.
-template <class Rivals> EventLimit EventLimit::measure(int32_t maximum, uint32_t stealingMode, Rivals eachRival)
+template <class Rivals> EventLimit EventLimit::measure(int32_t maximum, uint32_t stealingMode, Rivals forEachRival)
 {
     const auto countAll = [&]
     {
         EventLimit limit(maximum, stealingMode);
-        eachRival([&](EventInstance &event) { limit.count(event); });
+        forEachRival([&](EventInstance &event) { limit.count(event); });
         return limit;
     };
     const EventLimit limit = countAll();
     if (!limit.isReached() || stealingMode != StealingMode_Quietest)
         return limit;
     bool hasChanged = false;
-    eachRival(
+    forEachRival(
         [&](EventInstance &event)
         {
             hasChanged |= !event.isAudibilityCurrent();
@@ -71,19 +71,19 @@ template <class Rivals> EventLimit EventLimit::measure(int32_t maximum, uint32_t
     return hasChanged ? countAll() : limit;
 }
 
-// Stops events until the limit has room for `coming` new ones, which will be heard in `samples` mixer samples. Each
+// Stops events until the limit has room for that many `newEvents`, which will be heard in `samples` mixer samples. Each
 // stop calls the host, which may start or stop other events, so `measure` counts again.
-template <class Measure> ZIRK_RESULT makeRoom(int coming, EventLimit limit, Measure measure, double samples = 0)
+template <class Measure> ZIRK_RESULT makeRoom(int newEvents, EventLimit limit, Measure measure, double samples = 0)
 {
-    for (int left = limit.excess(coming); left > 0 && limit.victim(); --left)
+    for (int eventsToStop = limit.excess(newEvents); eventsToStop > 0 && limit.victim(); --eventsToStop)
     {
         ZIRK_TRY(limit.victim()->stopForOtherEvent(samples));
-        if (left > 1)
+        if (eventsToStop > 1)
             limit = measure();
     }
     return ZIRK_OK;
 }
-template <class Measure> ZIRK_RESULT makeRoom(int coming, Measure measure, double samples = 0)
+template <class Measure> ZIRK_RESULT makeRoom(int newEvents, Measure measure, double samples = 0)
 {
-    return makeRoom(coming, measure(), measure, samples);
+    return makeRoom(newEvents, measure(), measure, samples);
 }

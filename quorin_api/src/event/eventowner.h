@@ -1,5 +1,6 @@
 // The owner of an event instance gets the event's callbacks, and supplies its programmer sounds. A nested event is
-// owned by the event around it. All other events are owned by their shadow, which is the host's view of the event.
+// owned by the event around it. All other events are owned by their shadow, which is the host's view of
+// the event.
 #pragma once
 #include "playback/usage.h"
 #include "zirk.hpp"
@@ -57,6 +58,6 @@ class PlaybackObserver
 {
 public:
     virtual ~PlaybackObserver() = default;
-    virtual ZIRK_RESULT onEventStarted(EventInstance &started, EventInstance &by) = 0;
+    virtual ZIRK_RESULT onEventStarted(EventInstance &started, EventInstance &startedBy) = 0;
     virtual ZIRK_RESULT onPhaseEnd() = 0; // called when a PlaybackCore::Phase is over
 };

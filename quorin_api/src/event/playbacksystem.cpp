@@ -415,7 +415,7 @@ ZIRK_RESULT PlaybackSystem::acquireMasterBus(const MasterBusModel &model)
 void PlaybackSystem::relinquishMasterBus()
 {
     if (BusInstance *bus = std::exchange(mMasterBus, nullptr))
-        relinquishBusInstance(bus);
+        releaseBusInstance(bus);
 }
 
 // --- Global parameters.

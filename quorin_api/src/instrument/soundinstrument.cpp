@@ -195,12 +195,12 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
                     ownClocks = eventToParentClock(now + kMaxBetweenPasses) - eventToParentClock(now);
     // Clocks of the event for each clock of the instrument's parent.
     const double eventClocks = ownClocks ? double(kMaxBetweenPasses) / double(ownClocks) : 0;
-    const bool hasLoadBegun = mParentClock > mStart;
+    const bool hasBegun = mParentClock > mStart;
     const auto volumeAfter = [&](ClockTime clocks)
     {
-        const double passed = double(clocks + from - (hasLoadBegun ? mParentClock : mStart)) * eventClocks;
+        const double passed = double(clocks + from - (hasBegun ? mParentClock : mStart)) * eventClocks;
         const TimelinePoint point =
-            mEvent.timeline().getContextAtTime((hasLoadBegun ? now : mEventStart) + ClockTime(passed + 0.5));
+            mEvent.timeline().getContextAtTime((hasBegun ? now : mEventStart) + ClockTime(passed + 0.5));
         float value = 0;
         result.note(gain->automationAt(&point, &value));
         return volumeAt(value);
@@ -213,7 +213,7 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     for (ClockTime i = 0; i < std::size(volumes); ++i)
         volumes[i] = volumeAfter(i * kSegment);
     // If the volume at `from` differs from the present volume, the timeline jumps between now and `from`.
-    const bool hasJumped = hasLoadBegun && volumes[0] != volume();
+    const bool hasJumped = hasBegun && volumes[0] != volume();
     *isScheduled = hasJumped || std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
     if (!*isScheduled)
         return result;

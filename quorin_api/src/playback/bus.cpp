@@ -49,7 +49,7 @@ ZIRK_RESULT BusInstance::connectVCA(const Ref<VCAModel> &id)
     ZIRK_TRY(mCore.acquireVCAInstance(id, &vca));
     const ZIRK_RESULT result = vca ? vca->addControlledBus(*this) : ZIRK_OK;
     if (result != ZIRK_OK)
-        mCore.relinquishVCAInstance(vca);
+        mCore.releaseVCAInstance(vca);
     return result;
 }
 
@@ -88,7 +88,7 @@ BusInstance::~BusInstance()
     {
         VCAInstance *vca = mVCAs.last();
         vca->removeControlledBus(*this);
-        mCore.relinquishVCAInstance(vca);
+        mCore.releaseVCAInstance(vca);
     }
     releaseProperties();
     if (mReturnDSP)
@@ -99,7 +99,7 @@ BusInstance::~BusInstance()
     if (mGroup)
         mGroup->release();
     if (output)
-        mCore.relinquishBusInstance(output);
+        mCore.releaseBusInstance(output);
 }
 
 void BusInstance::disconnectSends()
@@ -211,7 +211,7 @@ ZIRK_RESULT BusInstance::acquireOutput()
     ZIRK_TRY(mCore.acquireBusInstance(mModel.mOutput.bus, mEvent, &output));
     const ZIRK_RESULT result = connectOutput(*output);
     if (result != ZIRK_OK && mOutput != output)
-        mCore.relinquishBusInstance(output);
+        mCore.releaseBusInstance(output);
     return result;
 }
 

@@ -16,7 +16,7 @@ void SendEffectInstance::disconnect()
     if (!mReturnBus)
         return;
     IntrusiveList<SendEffectInstance, InReturnBus>::unlink(this);
-    mCore.relinquishBusInstance(std::exchange(mReturnBus, nullptr));
+    mCore.releaseBusInstance(std::exchange(mReturnBus, nullptr));
 }
 
 ZIRK_RESULT SendEffectInstance::applyModelChange(const EffectModel &oldModel)

@@ -202,7 +202,7 @@ ZIRK_RESULT VCAInstance::hotswapModels(const HotSwapLookup &lookup)
             continue;
         mControllingVCAs.removeAt(i);
         parent->mControlledVCAs.remove(this);
-        mCore.relinquishVCAInstance(parent);
+        mCore.releaseVCAInstance(parent);
     }
     result.note(acquireParents());
     return result;
@@ -324,7 +324,7 @@ ZIRK_RESULT BusInstance::updateOutput()
         oldOutput->mInputs.remove(this);
     result.note(connectOutput(*output, true));
     if (oldOutput)
-        mCore.relinquishBusInstance(oldOutput);
+        mCore.releaseBusInstance(oldOutput);
     return result;
 }
 
@@ -336,7 +336,7 @@ ZIRK_RESULT BusInstance::updateVCAs()
         if (mModel.mVCAs.contains(vca->vcaModel().mID))
             continue;
         vca->removeControlledBus(*this);
-        mCore.relinquishVCAInstance(vca);
+        mCore.releaseVCAInstance(vca);
     }
     FirstFailure result;
     for (const Ref<VCAModel> &id : mModel.mVCAs)

@@ -89,7 +89,7 @@ void PlaybackCore::destroyBusInstance(BusInstance *instance)
     PoolDelete()(instance);
 }
 
-void PlaybackCore::relinquishBusInstance(BusInstance *instance)
+void PlaybackCore::releaseBusInstance(BusInstance *instance)
 {
     if (instance->eventSerial() != kNoEventSerial) // a track, which is destroyed with its event
         return;
@@ -208,7 +208,7 @@ void PlaybackCore::onVCAUnload(const VCAModel &vca)
     PoolDelete()(instance);
 }
 
-void PlaybackCore::relinquishVCAInstance(VCAInstance *instance)
+void PlaybackCore::releaseVCAInstance(VCAInstance *instance)
 {
     if (--instance->mReferences > 0)
         return;

@@ -133,10 +133,10 @@ public:
     // destroyed with it.
     //
     // Returns the event's track for this model or, if it has none, the bus of the mixer. Creates it if necessary. A bus
-    // of the mixer gets one more reference, which relinquishBusInstance removes.
+    // of the mixer gets one more reference, which releaseBusInstance removes.
     ZIRK_RESULT acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent *event, BusInstance **instance);
     // Removes a reference. A bus of the mixer without references is destroyed when it has become silent.
-    void relinquishBusInstance(BusInstance *instance);
+    void releaseBusInstance(BusInstance *instance);
     void destroyIdleBuses();
     // Called when a model is unloaded. Destroys the bus, VCA or effect of the mixer that has this model; other buses
     // and events continue without it. Tracks are not destroyed here, but with their event.
@@ -171,7 +171,7 @@ public:
     // Returns the VCA with one more reference. `instance` becomes null, without an error, if no loaded bank contains
     // the VCA.
     ZIRK_RESULT acquireVCAInstance(const ZIRK_GUID &vca, VCAInstance **instance);
-    void relinquishVCAInstance(VCAInstance *instance);
+    void releaseVCAInstance(VCAInstance *instance);
     VCAInstance *findVCA(const ZIRK_GUID &vca) const { return mVCAs.get(vca); }
 
 protected:
