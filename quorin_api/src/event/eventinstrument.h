@@ -14,8 +14,8 @@ public:
     ~EventInstrumentInstance() override;
     void onEventDestroyed() { mInnerEvent.release(); } // the inner event is destroyed from outside, with its model
     int nestingDepth() const { return mParent.depth; }
-    // Whether the release is over that the inner event plays through: that of this instrument, of its playlist or of
-    // the outer event.
+    // While this instrument, its playlist or the outer event is in its release, the inner event plays on. Returns
+    // whether that release is over.
     bool isReleaseOver() const;
 
     float playbackSpeed() const override;

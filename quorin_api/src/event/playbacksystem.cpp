@@ -75,7 +75,7 @@ PlaybackSystem::~PlaybackSystem()
         mSoundLoader->close();
 }
 
-// --- The pass.
+// --- The update pass.
 
 ZIRK_RESULT PlaybackSystem::cacheMasterClock()
 {
@@ -174,7 +174,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     return result;
 }
 
-// Some devices take many blocks at once. Then there is no time for a pass between these blocks, so each pass has to
+// Some devices take many blocks in a row. Then there is no time for a pass between these blocks, so each pass has to
 // schedule that far ahead.
 void PlaybackSystem::adaptLookahead(Ticks mixed)
 {
@@ -183,7 +183,7 @@ void PlaybackSystem::adaptLookahead(Ticks mixed)
     mLookahead = std::max({mMinLookahead, 2 * std::min(mixed, kMaxGap / 2), mLookahead - mLookahead / kShrink});
 }
 
-// At most once a second.
+// Logs at most one warning a second.
 void PlaybackSystem::reportLostLoops()
 {
     if (mLostLoops == 0 || mMasterClock < mNextLostLoopReport)
@@ -219,7 +219,7 @@ ZIRK_RESULT PlaybackSystem::finishFadedStops()
     return result;
 }
 
-// Includes events that have stopped.
+// Events that have stopped may still have programmer sounds to give back.
 ZIRK_RESULT PlaybackSystem::returnProgrammerSounds()
 {
     FirstFailure result;
@@ -468,7 +468,7 @@ void PlaybackSystem::destroyInstances(EventContainer &container)
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "onDestroyEvent",
                      "Destroying event instance '%x' due to event description %s unload\n", event->serial(),
                      IDText(container.eventModel().mID).text);
-        event->stop(StopMode_Immediate); // the host gets the callback for it
+        event->stop(StopMode_Immediate); // so that the host gets the STOPPED callback
         PoolDelete()(event);
     }
 }

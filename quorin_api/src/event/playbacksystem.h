@@ -89,7 +89,7 @@ public:
     // False if none was pending.
     static bool removeDeferredTimelineCalls(EventInstance &event) { return DeferredTimelineCalls::unlink(&event); }
 
-    // After a live update everything that plays follows its models.
+    // Called after a live update: applies the changed models to everything that plays.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
     // --- The mixer.
@@ -114,7 +114,7 @@ public:
     // Then onModelUnload is called for each model. Events are destroyed with their model. Everything else plays on
     // without the part that the model described.
     void onModelUnload(ModelBase &model);
-    ZIRK_RESULT onBankLoaded(); // reconnects what was missing
+    ZIRK_RESULT onBankLoaded(); // connects everything to parts that were missing and are in this bank
 
     ZIRK_RESULT getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model, SequentialPlaylistOrder **order);
 
@@ -126,7 +126,7 @@ public:
     Ticks mMinLookahead = 0;
     ClockTime mNextLostLoopReport = 0;
     SparseArray<EventContainer> mActiveContainers;
-    DynamicArray<EventSpan> mEventSpans;
+    DynamicArray<EventSpan> mEventSpans; // used only within EventContainer::refreshVirtualEvents
     IntrusiveList<ParameterInstance> mGlobalParameters;
 
 private:

@@ -1,4 +1,4 @@
-// Live update: buses, global parameters and events that play follow their changed models.
+// Live update: applies changed models to buses, to global parameters and to events that play.
 #include "event/playbacksystem.h"
 #include "instrument/playlistorder.h"
 #include "model/registry.h"
@@ -44,7 +44,7 @@ ZIRK_RESULT PlaybackSystem::hotswapGlobalParameters(const HotSwapLookup &lookup)
             destroyGlobalParameter(parameter);
         parameter = next;
     }
-    mParameterIndex.clear(); // some may have new names
+    mParameterIndex.clear(); // some parameters may have new names
     for (ParameterInstance *parameter : mGlobalParameters)
         result.note(mParameterIndex.add(*parameter));
     return result;

@@ -29,7 +29,7 @@ EndTime EndTime::at(double time)
 // --- One instrument.
 
 // After the game has hung, a single pass finds all clips that are over by now. Only instruments whose clip has ended in
-// the last half second are still played. Otherwise too many would begin at once.
+// the last half second are still played. Otherwise too many would begin in the same pass.
 static bool isMissed(const InstrumentStart &start, ClockTime now, MixerRate rate)
 {
     const ClockTime latest = rate.hz / 2;
@@ -146,7 +146,7 @@ ZIRK_RESULT InstrumentInstance::releaseAtEnd()
     return mModulators.stop(mParentClock);
 }
 
-// Used by instruments without sound: they end at once.
+// Used by instruments without sound: they end immediately.
 ZIRK_RESULT InstrumentInstance::fadeOut(bool)
 {
     cancel();

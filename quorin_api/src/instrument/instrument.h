@@ -118,7 +118,7 @@ public:
     // Cancels a stop that is planned after that clock: the instrument plays on until it is stopped again. Returns false
     // if this isn't possible.
     virtual bool cancelStop(ClockTime) { return false; }
-    bool cancelRelease(ClockTime clock); // the same for a release that is planned after that clock
+    bool cancelRelease(ClockTime clock); // cancels a release that is planned after that clock
     // Called when this instrument is cut off at the clock where its successor `next` continues the same sound, `offset`
     // ticks from the sound's beginning. `next` fades in there. So this instrument fades out after its stop instead of
     // before it, and the two crossfade. There is no fade if a loop is cut off exactly at its end, and begins again.
@@ -145,7 +145,7 @@ public:
     virtual ZIRK::Channel *channel() const { return nullptr; }   // its sound may have ended already
     virtual const BusInstance *track() const { return nullptr; } // null for entries of playlists and for commands
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
-    virtual void setPositioned(bool) {}                                        // `is3D`: at a 3D position of its own
+    virtual void setPositioned(bool) {}                                        // true: it has a 3D position of its own
     virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // sample data that are in use now
     // Whether this is a programmer sound that reads from a bank's memory.
     virtual bool readsFromMemory(const void *) const { return false; }
@@ -158,8 +158,8 @@ public:
     TimelineSlot slot() const { return mIsInTransitionSource ? kSourceSlot : kMainSlot; }
     // Whether the instrument was playing when a transition began, at a clock from `from` up to `to`.
     bool isTransitionInWindow(ClockTime from, ClockTime to) const;
-    // Whether the instrument has started in that time. False for entries of playlists and for clips on the timeline of
-    // a transition, which the transition doesn't fade.
+    // Whether the instrument has started at a clock from `from` up to `to`. False for entries of playlists and for
+    // clips on the timeline of a transition, which the transition doesn't fade.
     bool isStartInWindow(ClockTime from, ClockTime to) const;
 
     const PropertyOwner *model() const override { return &mModel; }
