@@ -91,11 +91,11 @@ ZIRK::ChannelGroup *EventInstrumentInstance::innerEventGroup() const
 
 // --- Start and stop.
 
-ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &wanted)
+ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
 {
     if (!mInnerEvent)
         return ZIRK_OK;
-    const InstrumentStart start = catchUp(wanted);
+    const InstrumentStart start = catchUp(requested);
     ZIRK_TRY(updateClocks());
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(mInnerEvent->setDelay(start.start, start.stop, false));
@@ -104,13 +104,14 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &wanted)
         ZIRK_TRY(resetProperty(value.index));
     ZIRK_TRY(innerEventGroup()->setPaused(false));
     const Ticks length = mInnerEvent->timeline().timelineModel().getLength();
-    const Ticks passed = start.staysInSync ? mInnerEvent->timeline().positionAfterPlaying(start.offset) : start.offset;
-    const Ticks position = addTicks(passed, saturate<uint64_t>(double(length) * start.percent * 0.01));
+    const Ticks startOffset =
+        start.staysInSync ? mInnerEvent->timeline().positionAfterPlaying(start.offset) : start.offset;
+    const Ticks position = addTicks(startOffset, saturate<uint64_t>(double(length) * start.percent * 0.01));
     if (position > length && playbackSpeed() > 0)
         mClocksPastEnd = double(mCore.mRate.toClocks(
             std::min(Ticks(double(position - length) / playbackSpeed()), requestedStart().offset)));
     ZIRK_TRY(mInnerEvent->seekTo(position));
-    if (start.start == wanted.start && playbackSpeed() == 1)
+    if (start.start == requested.start && playbackSpeed() == 1)
         mInnerEvent->timeline().mStartRemainder =
             start.clipRemainder + uint32_t(start.remainder * kTicksPerSecond + 0.5);
     return mInnerEvent->start();
@@ -153,9 +154,9 @@ ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool immediate
     ZIRK_TRY(innerEventGroup()->getDelay(&start, &end));
     if (end && end <= clock)
         return ZIRK_OK;
-    const bool cut = immediate || mModel.mFlags & InstrumentModel::Cut;
-    const ClockTime stop = cut ? earliestPossibleCut(clock) : clock; // a late cut fades out while the successor plays
-    return mInnerEvent->setDelay(start, std::max(stop, start + 1), cut, stop > clock ? kFadeClocks : 0);
+    const bool isCut = immediate || mModel.mFlags & InstrumentModel::Cut;
+    const ClockTime stop = isCut ? earliestPossibleCut(clock) : clock; // a late cut fades out while the successor plays
+    return mInnerEvent->setDelay(start, std::max(stop, start + 1), isCut, stop > clock ? kFadeClocks : 0);
 }
 
 bool EventInstrumentInstance::cancelStop(ClockTime clock)
@@ -175,12 +176,12 @@ EndTime EventInstrumentInstance::getEndTime()
     EndTime end = mInnerEvent->getEndTime();
     if (end.state != EndTime::Known)
         return end;
-    const double left = playbackSpeed() > 0 ? double(clocksBetween(mInnerClock, end.clock)) / playbackSpeed() : 0;
-    if (left == 0 && mClocksPastEnd > 0)
+    const double clocksLeft = playbackSpeed() > 0 ? double(clocksBetween(mInnerClock, end.clock)) / playbackSpeed() : 0;
+    if (clocksLeft == 0 && mClocksPastEnd > 0)
         return {EndTime::Known, mStart, -mClocksPastEnd};
-    const double time = double(std::max(mStart, mParentClock)) + left;
-    return playbackSpeed() == 1 ? EndTime::at(time + end.remainder)
-                                : EndTime{EndTime::Known, saturate<uint64_t>(time + 0.5)};
+    const double endClock = double(std::max(mStart, mParentClock)) + clocksLeft;
+    return playbackSpeed() == 1 ? EndTime::at(endClock + end.remainder)
+                                : EndTime{EndTime::Known, saturate<uint64_t>(endClock + 0.5)};
 }
 
 // --- Releases. Modulators or conditions of the inner event bring it to its end.

@@ -49,7 +49,7 @@ private:
                                         ZIRK::ChannelGroup &group, Owned<EventInstance> *inner);
     ZIRK_RESULT linkParameters();
     ZIRK_RESULT replaceInnerEvent();
-    ZIRK_RESULT startHook(const InstrumentStart &wanted) override;
+    ZIRK_RESULT startHook(const InstrumentStart &requested) override;
     ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return applyUpcomingFade(); }
     bool isPlaying() override;
     void stopNow() override;

@@ -57,7 +57,7 @@ PlaybackSystem::~PlaybackSystem()
     destroyAllEvents();
     while (ParameterLayoutInstance *layout = mGlobalLayouts.first())
         PoolDelete()(layout);
-    relinquishMasterBus();
+    releaseMasterBus();
     for (auto *list : {&mGlobalBuses, &mInputBuses, &mEventBuses})
         while (BusInstance *bus = list->first())
             destroyBusInstance(bus);
@@ -176,11 +176,11 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
 
 // Some devices take many blocks in a row. Then there is no time for a pass between these blocks, so each pass has to
 // schedule that far ahead.
-void PlaybackSystem::adaptLookahead(Ticks mixed)
+void PlaybackSystem::adaptLookahead(Ticks mixedTicks)
 {
     constexpr Ticks kMaxGap = kTicksPerSecond; // a longer gap is a stall
     constexpr Ticks kShrink = 64;              // the lookahead shrinks by this fraction in each pass
-    mLookahead = std::max({mMinLookahead, 2 * std::min(mixed, kMaxGap / 2), mLookahead - mLookahead / kShrink});
+    mLookahead = std::max({mMinLookahead, 2 * std::min(mixedTicks, kMaxGap / 2), mLookahead - mLookahead / kShrink});
 }
 
 // Logs at most one warning a second.
@@ -233,9 +233,9 @@ ZIRK_RESULT PlaybackSystem::updateModulatedProperties()
     mModulatedProperties.each( // a parameter may start an event, which may end others
         [&](PlaybackProperty *property)
         {
-            bool stillActive = false;
-            result.note(property->applyModulators(0, &stillActive));
-            if (!stillActive)
+            bool isStillActive = false;
+            result.note(property->applyModulators(0, &isStillActive));
+            if (!isStillActive)
                 IntrusiveList<PlaybackProperty, InModulatedProperties>::unlink(property);
         });
     return result;
@@ -412,7 +412,7 @@ ZIRK_RESULT PlaybackSystem::acquireMasterBus(const MasterBusModel &model)
     return tail->setChannelFormat(0, 0, mode);
 }
 
-void PlaybackSystem::relinquishMasterBus()
+void PlaybackSystem::releaseMasterBus()
 {
     if (BusInstance *bus = std::exchange(mMasterBus, nullptr))
         releaseBusInstance(bus);

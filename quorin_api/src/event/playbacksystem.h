@@ -94,7 +94,7 @@ public:
 
     // --- The mixer.
     ZIRK_RESULT acquireMasterBus(const MasterBusModel &model);
-    void relinquishMasterBus();
+    void releaseMasterBus();
 
     // --- Global parameters.
     ZIRK_RESULT ensureGlobalParameter(const ParameterModel &model, ParameterInstance **parameter = nullptr);
@@ -134,7 +134,7 @@ private:
     ZIRK_RESULT updateModulatedProperties();
     ZIRK_RESULT startDeferredEvents();
     ZIRK_RESULT endPhase();
-    void adaptLookahead(Ticks mixed);
+    void adaptLookahead(Ticks mixedTicks);
     void reportLostLoops();
     ZIRK_RESULT returnProgrammerSounds();
     ZIRK_RESULT finishFadedStops();

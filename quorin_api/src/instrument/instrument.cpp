@@ -19,11 +19,11 @@ InstrumentInstance::InstrumentInstance(PlaybackCore &core, EventContext &event, 
 }
 
 // `time` is in samples. A time that lies only a tiny fraction before a whole sample is rounded up to this sample.
-EndTime EndTime::at(double time)
+EndTime EndTime::at(double exactClock)
 {
     constexpr double kNegligible = 1e-3;
-    const ClockTime clock = saturate<uint64_t>(time + kNegligible);
-    return {Known, clock, std::max(time - double(clock), 0.0)};
+    const ClockTime clock = saturate<uint64_t>(exactClock + kNegligible);
+    return {Known, clock, std::max(exactClock - double(clock), 0.0)};
 }
 
 // --- One instrument.
@@ -32,8 +32,8 @@ EndTime EndTime::at(double time)
 // the last half second are still played. Otherwise too many would begin in the same pass.
 static bool isMissed(const InstrumentStart &start, ClockTime now, MixerRate rate)
 {
-    const ClockTime latest = rate.hz / 2;
-    return start.stop && !start.staysInSync && start.stop + latest < now;
+    const ClockTime maxLateness = rate.hz / 2;
+    return start.stop && !start.staysInSync && start.stop + maxLateness < now;
 }
 
 ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &start, const TimelinePoint &context)
@@ -104,8 +104,8 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
         cancel();
     else
     {
-        if (const ClockTime known = getStopTime())
-            end = std::min(end, known);
+        if (const ClockTime plannedEnd = getStopTime())
+            end = std::min(end, plannedEnd);
         ZIRK_TRY(setStopTime(std::max(mStart, end), immediate));
         mState = immediate ? State::Cut : State::Stopping;
     }
@@ -184,8 +184,8 @@ bool InstrumentInstance::isTransitionInWindow(ClockTime from, ClockTime to) cons
 
 bool InstrumentInstance::isStartInWindow(ClockTime from, ClockTime to) const
 {
-    const bool isOther = !mIsInTransitionSource && (mIsOnTransitionTimeline || mIsPlaylistChild);
-    return !isOther && from <= mEventStart && mEventStart < to;
+    const bool isExcluded = !mIsInTransitionSource && (mIsOnTransitionTimeline || mIsPlaylistChild);
+    return !isExcluded && from <= mEventStart && mEventStart < to;
 }
 
 // --- All instruments of an event or a playlist.
@@ -211,20 +211,20 @@ ZIRK_RESULT InstrumentInstanceManager::toEventClock(ZIRK::ChannelGroup *group, C
     *eventClock = clock;
     if (group == mEvent.masterTrack()->channelGroup())
         return ZIRK_OK;
-    double time = double(clock);
+    double exactClock = double(clock);
     while (group && group != mEvent.masterTrack()->channelGroup())
     {
-        ClockTime local, parent, delay;
+        ClockTime groupClock, parent, delay;
         float pitch;
-        ZIRK_TRY(group->getDSPClock(&local, &parent));
+        ZIRK_TRY(group->getDSPClock(&groupClock, &parent));
         ZIRK_TRY(group->getPitch(&pitch));
         ZIRK_TRY(group->getDelay(&delay, nullptr));
-        time = (pitch > 0 ? (time - double(local)) / pitch : 0) + double(parent);
+        exactClock = (pitch > 0 ? (exactClock - double(groupClock)) / pitch : 0) + double(parent);
         if (delay > parent) // the group still waits for its start
-            time += double(delay - parent);
+            exactClock += double(delay - parent);
         ZIRK_TRY(group->getParentGroup(&group));
     }
-    *eventClock = saturate<uint64_t>(time + 0.5);
+    *eventClock = saturate<uint64_t>(exactClock + 0.5);
     return ZIRK_OK;
 }
 
@@ -261,9 +261,9 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     adjusted.stop = start.stop ? std::max(toInstrumentClock(*created, start.stop), adjusted.start + 1) : 0;
     const MixerRate rate = mEvent.timeline().core().mRate;
     const ClockTime passed = rate.toClocks(start.offset),
-                    onTrack = toInstrumentClock(*created, start.start + passed) - adjusted.start;
-    if (onTrack != passed) // the track has a pitch
-        adjusted.offset = rate.toTicks(onTrack);
+                    trackOffset = toInstrumentClock(*created, start.start + passed) - adjusted.start;
+    if (trackOffset != passed) // the track has a pitch
+        adjusted.offset = rate.toTicks(trackOffset);
     adjusted.loopCount = model.mLoopCount;
     // An instrument that can't start is destroyed at once, and the event continues.
     ZIRK_TRY(created->start(toInstrumentClock(*created, mClock), adjusted,
@@ -282,9 +282,9 @@ void InstrumentInstanceManager::onEnded(InstrumentInstance &instance)
 
 void InstrumentInstanceManager::cancelInstance(InstrumentInstance &instance)
 {
-    const bool wasLive = instance.state() < InstrumentInstance::State::Cut;
+    const bool wasCounted = instance.state() < InstrumentInstance::State::Cut;
     instance.cancel();
-    if (wasLive)
+    if (wasCounted)
         onEnded(instance);
 }
 
@@ -307,23 +307,23 @@ static bool isActiveOn(TimelineSlot slot, const InstrumentInstance &instance)
 ZIRK_RESULT InstrumentInstanceManager::stopInstrument(const TriggerState &trigger, TimelineSlot slot,
                                                       const InstrumentStop &how)
 {
-    FirstFailure first;
+    FirstFailure failure;
     for (InstrumentInstance *instance : trigger.instances)
         if (isActiveOn(slot, *instance))
-            first.note(stopInstance(*instance, how));
-    return first;
+            failure.note(stopInstance(*instance, how));
+    return failure;
 }
 
 template <class Step>
 void InstrumentInstanceManager::eachActiveAt(ClockTime clock, const TriggerState *trigger, Step step)
 {
-    const auto visit = [&](const auto &instances)
+    const auto stepThrough = [&](const auto &instances)
     {
         for (InstrumentInstance *instance : instances)
             if (instance->isActiveAt(toInstrumentClock(*instance, clock)))
                 step(*instance);
     };
-    trigger ? visit(trigger->instances) : visit(mInstances);
+    trigger ? stepThrough(trigger->instances) : stepThrough(mInstances);
 }
 
 int InstrumentInstanceManager::countActiveAt(ClockTime clock, const TriggerState *trigger)
@@ -360,10 +360,10 @@ bool InstrumentInstanceManager::hasRelease() const
 
 ZIRK_RESULT InstrumentInstanceManager::release()
 {
-    FirstFailure first;
+    FirstFailure failure;
     for (InstrumentInstance *instance : mInstances)
-        first.note(instance->releaseAtEnd());
-    return first;
+        failure.note(instance->releaseAtEnd());
+    return failure;
 }
 
 bool InstrumentInstanceManager::isReleasing() const
@@ -384,10 +384,10 @@ bool InstrumentInstanceManager::isPlayingOut() const
 
 ZIRK_RESULT InstrumentInstanceManager::fadeOut(bool skipsReleasing)
 {
-    FirstFailure first;
+    FirstFailure failure;
     for (InstrumentInstance *instance : mInstances)
-        first.note(instance->fadeOut(skipsReleasing));
-    return first;
+        failure.note(instance->fadeOut(skipsReleasing));
+    return failure;
 }
 
 void InstrumentInstanceManager::cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
@@ -401,7 +401,7 @@ void InstrumentInstanceManager::cancelPendingInstruments(const TriggerState &tri
 ZIRK_RESULT InstrumentInstanceManager::truncateAt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock,
                                                   bool *wasCancelled)
 {
-    FirstFailure first;
+    FirstFailure failure;
     // From the last instance to the first, so that playlists can undo the selection of entries that won't be played.
     for (InstrumentInstance *instance = trigger.instances.last(); instance;
          instance = trigger.instances.previous(instance))
@@ -416,9 +416,9 @@ ZIRK_RESULT InstrumentInstanceManager::truncateAt(const TriggerState &trigger, T
             cancelInstance(*instance);
         }
         else if (state >= InstrumentInstance::State::Releasing)
-            first.note(stopInstance(*instance, {.clock = clock, .immediate = isCut}));
+            failure.note(stopInstance(*instance, {.clock = clock, .immediate = isCut}));
     }
-    return first;
+    return failure;
 }
 
 bool InstrumentInstanceManager::cancelStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock)
@@ -427,9 +427,9 @@ bool InstrumentInstanceManager::cancelStops(const TriggerState &trigger, Timelin
     for (InstrumentInstance *instance : trigger.instances)
         if (instance->slot() == slot)
         {
-            const ClockTime local = toInstrumentClock(*instance, clock);
+            const ClockTime groupClock = toInstrumentClock(*instance, clock);
             const bool playsOut = instance->state() == InstrumentInstance::State::Stopping;
-            playsOn |= playsOut ? instance->cancelStop(local) : instance->cancelRelease(local);
+            playsOn |= playsOut ? instance->cancelStop(groupClock) : instance->cancelRelease(groupClock);
         }
     return playsOn;
 }
@@ -466,29 +466,29 @@ void InstrumentInstanceManager::enterTransitionAll(ClockTime clock)
 
 ZIRK_RESULT InstrumentInstanceManager::cacheClocks()
 {
-    FirstFailure first;
+    FirstFailure failure;
     for (InstrumentInstance *instance : mInstances)
-        first.note(instance->updateClocks());
-    return first;
+        failure.note(instance->updateClocks());
+    return failure;
 }
 
 ZIRK_RESULT InstrumentInstanceManager::update(ClockTime now, ClockTime horizon)
 {
-    FirstFailure first;
+    FirstFailure failure;
     for (InstrumentInstance *instance = mInstances.first(), *last = mInstances.last(); instance;
          instance = instance == last ? nullptr : mInstances.next(instance))
     {
-        const bool wasLive = instance->state() < InstrumentInstance::State::Cut;
+        const bool wasCounted = instance->state() < InstrumentInstance::State::Cut;
         const ZIRK_RESULT result =
             instance->update(toInstrumentClock(*instance, now), toInstrumentClock(*instance, horizon));
         if (result != ZIRK_OK)
             instance->cancel();
-        first.note(result);
-        if (wasLive && instance->state() == InstrumentInstance::State::Idle)
+        failure.note(result);
+        if (wasCounted && instance->state() == InstrumentInstance::State::Idle)
             onEnded(*instance);
     }
     destroyIdle();
-    return first;
+    return failure;
 }
 
 void InstrumentInstanceManager::destroyInstrumentsReadingFrom(const void *memory)
@@ -497,13 +497,14 @@ void InstrumentInstanceManager::destroyInstrumentsReadingFrom(const void *memory
     {
         if (PlaylistInstrumentInstance *playlist = instance->asPlaylist())
             playlist->children().destroyInstrumentsReadingFrom(memory);
-        const bool isFrom = instance->readsFromMemory(memory);
-        if (isFrom)
+        const bool mustDestroy = instance->readsFromMemory(memory);
+        if (mustDestroy)
         {
             cancelInstance(*instance);
             destroy(instance);
         }
-        instance = isFrom ? mInstances.first() : mInstances.next(instance); // others may have been destroyed with it
+        instance =
+            mustDestroy ? mInstances.first() : mInstances.next(instance); // others may have been destroyed with it
     }
 }
 
@@ -578,12 +579,12 @@ void InstrumentInstanceManager::cancelFrom(ClockTime clock)
 
 ZIRK_RESULT InstrumentInstanceManager::cutInstrumentsForModel(const ZIRK_GUID &model)
 {
-    FirstFailure first;
+    FirstFailure failure;
     const ClockTime clock = mClock + mEvent.scheduleDelay() + kFadeClocks;
     for (InstrumentInstance *instance : mInstances)
         if (instance->instrumentModel().mID == model)
-            first.note(stopInstance(*instance, {.clock = clock, .immediate = true}));
-    return first;
+            failure.note(stopInstance(*instance, {.clock = clock, .immediate = true}));
+    return failure;
 }
 
 void InstrumentInstanceManager::clear()
