@@ -145,8 +145,8 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
             slot = isHalt ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.clipStart, isOver, hasInstance,
                                                 remainingDelay}}
                           : TriggerState::Slot{};
-            // An instrument may begin in the last tick before the halt, and so on the same sample as the halt. It has
-            // to begin all the same, so it is stopped a sample later.
+            // An instrument may begin in the last tick before the halt, and so on the same sample as the halt. It must
+            // begin nevertheless, so it is stopped a sample later.
             result.note(stopInstruments(*trigger, clock + (isHalt && slot.visit.begin == clock), kMainSlot, true));
         }
     return result;

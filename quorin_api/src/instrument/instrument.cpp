@@ -18,7 +18,7 @@ InstrumentInstance::InstrumentInstance(PlaybackCore &core, EventContext &event, 
     ++mCore.mInstrumentCount;
 }
 
-// `time` is in samples. A time that lies only a tiny fraction before a whole sample is rounded up to this sample.
+// A time that lies only a tiny fraction before a whole sample is rounded up to this sample.
 EndTime EndTime::at(double exactClock)
 {
     constexpr double kNegligible = 1e-3;

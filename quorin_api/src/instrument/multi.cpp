@@ -62,7 +62,7 @@ void MultiInstrumentInstance::refreshLatestEntryEnd()
         if (mChildrenEnd.state == EndTime::Known)
             mFailedEntries = 0;
     }
-    else if (mChildrenEnd.state == EndTime::Unknown) // the entry could not play, so the next one begins at once
+    else if (mChildrenEnd.state == EndTime::Unknown) // the entry could not play, so the next one begins immediately
     {
         mChildrenEnd = {EndTime::Known, mLocalClock};
         if (++mFailedEntries >= playlist().mEntries.count())
@@ -83,8 +83,8 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleLatestEntry(ClockTime limit)
 }
 
 // For a playlist that was to begin long ago. In a round, each entry plays once. When all entries of one round have been
-// skipped, the length of a round is known, and all other rounds are skipped by arithmetic. With streams that takes
-// several passes, because a file must be opened before its length is known.
+// skipped, the length of a round is known, and all other rounds are skipped in one step. With streams, this
+// takes several passes, because a file must be opened before its length is known.
 void MultiInstrumentInstance::skipWholeRounds()
 {
     const double end = double(mChildrenEnd.clock) + mChildrenEnd.remainder;

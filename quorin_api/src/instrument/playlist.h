@@ -145,7 +145,7 @@ private:
     const ScattererInstrumentModel &scatterer() const { return static_cast<const ScattererInstrumentModel &>(mModel); }
 
     ClockTime mSpawnedUpTo = 0;     // parent clock up to which entries are scheduled
-    ClockTime mGridSpawnedUpTo = 0; // the same on the event's clock, for a grid
+    ClockTime mGridSpawnedUpTo = 0; // event clock up to which entries are scheduled on a grid
     double mSecondsToNext = 0;      // time from mSpawnedUpTo to the next entry, in seconds at a rate of 100 %
     // On a grid, each point adds the spawn rate (1 for 100 %) to this value. An entry starts for each whole number.
     double mSpawnFraction = 0;

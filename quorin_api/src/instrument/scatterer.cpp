@@ -75,7 +75,7 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnsOnGrid(C
         if (point >= end || point < from)
             return ZIRK_OK;
         if (timeline.quantizeTime(point + 1, grid) == point + 1)
-            return ZIRK_OK; // every clock is a grid point, so the grid is useless
+            return ZIRK_OK; // every clock is a grid point, so there is no real grid
         for (mSpawnFraction += std::min(mSpawnRate * 0.01, double(kMaxAtOnce)); mSpawnFraction >= 1;
              mSpawnFraction -= 1)
             add(until - std::min(until, ClockTime(double(end - point) * parentClocksPerEventClock + 0.5)));
@@ -87,8 +87,8 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
 {
     if (!(getPitch() > 0))
     {
-        // The group stands still. Entries that began now would wait, and would all be heard at once when the group
-        // continues.
+        // The group stands still. Entries that began now would wait, and would all be heard at the same time when
+        // the group continues.
         mSpawnedUpTo = std::max(mSpawnedUpTo, parent);
         return ZIRK_OK;
     }
@@ -101,7 +101,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
     int found = 0;
     const auto add = [&](ClockTime clock)
     {
-        // After a hang of the game, all late entries would begin at once. So only the last of them is kept.
+        // After a hang of the game, all late entries would begin at the same time. So only the last of them is kept.
         if (clock < mParentClock)
             found = 0;
         latest[found++ % kMaxSpawns] = clock;

@@ -22,12 +22,12 @@ public:
     }
 
     Ticks mStartPosition = 0; // where the timeline's cursor enters the instrument's clip
-    Ticks mEndPosition = 0;   // end of the clip; the stop is scheduled at once if it lies in mWindow
+    Ticks mEndPosition = 0;   // end of the clip; the stop is scheduled together with the start if it lies in mWindow
     int64_t mClipStart = 0;   // clock at which the clip begins; see TriggerState::Visit
     TimelineAnchor mAnchor;
-    TickWindow mWindow;
+    TickWindow mWindow;               // the part of the timeline that is being scheduled
     bool mContinuesAfterHalt = false; // the instrument was playing at a halt, and continues whatever its probability is
-    ClockTime mRemainingDelay = 0;    // what the halt has left of the instrument's start delay
+    ClockTime mRemainingDelay = 0;    // the rest of the instrument's start delay, which continues after the halt
 
 private:
     InstrumentInstanceManager &managerOf(const TriggerState &trigger) const;

@@ -147,7 +147,7 @@ PlaybackProperty *SoundInstrumentInstance::timelineGain() const
     return gain && !gain->hasModulators() ? gain : nullptr;
 }
 
-// Whether the next instrument certainly starts at once, and at the same level as this one.
+// Whether the next instrument certainly starts without a delay, and at the same level as this one.
 bool SoundInstrumentInstance::startsAtSameLevel(const InstrumentModel &next) const
 {
     const auto &drawn = mEvent.timeline().timelineModel().mControllers;
@@ -222,6 +222,7 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     for (ClockTime i = 1; i < std::size(volumes); ++i)
     {
         const ClockTime begin = (i - 1) * kSegment;
+        // Adds points inside the segment if the curve isn't straight there.
         const float straight = volumes[i - 1] + (volumes[i] - volumes[i - 1]) * 3 / 8;
         if (std::abs(volumeAfter(begin + kSegment * 3 / 8) - straight) > 1e-3f)
             for (ClockTime inside = kFadeClocks; inside < kSegment; inside += kFadeClocks)

@@ -70,7 +70,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::beginLoad()
     return ZIRK_OK;
 }
 
-// If no audio device sets the pace, the mixer runs in the update. The update then waits for sounds that are being
+// If no audio device drives the mixer, the mixer runs in the update. The update then waits for sounds that are being
 // opened or that are seeking, so that they don't start late.
 void SoundSourceInstrumentInstance::waitIfOffline()
 {
@@ -212,7 +212,7 @@ bool SoundSourceInstrumentInstance::overlapsNextSounds() const
         const auto isThere = [&](const TriggerRecord &clip) { return from <= clip.start && clip.start < to; };
         return std::any_of(timeline.triggered().begin(), timeline.triggered().end(), isThere);
     };
-    // A jump to such a sound, for example at the end of a loop.
+    // Whether the timeline will jump to a sound that begins too early, for example at the end of a loop.
     const auto leadsToOne = [&](const TransitionRegion &region)
     {
         const uint64_t leaves = std::max<uint64_t>(region.mStart, ownClip->end());
@@ -292,8 +292,8 @@ void SoundSourceInstrumentInstance::retryLoopLater()
     mEnd.invalidate();
 }
 
-// Whether there is a channel for a loop that has lost its own. The loop may take a free channel at once. It may steal a
-// channel only after a pause, and not from a sound of higher priority.
+// Whether there is a channel for a loop that has lost its own. The loop may take a free channel immediately. It may
+// steal a channel only after a pause, and not from a sound of higher priority.
 bool SoundSourceInstrumentInstance::canGetChannel() const
 {
     const SystemCore &engine = *mCore.mEngine;
@@ -301,7 +301,7 @@ bool SoundSourceInstrumentInstance::canGetChannel() const
     ChannelGroupI *group;
     ZIRK_CHECK(ChannelGroupI::validate(mParent.group, &group, &scope) == ZIRK_OK);
     for (const ChannelControlI *at = group; at; at = at->mChannelGroupParent)
-        if (at->hasPlannedEndPassed()) // the channel would be stopped at once
+        if (at->hasPlannedEndPassed()) // the channel would be stopped immediately
             return false;
     const bool isRetryTime = mCore.mMasterClock >= mRetryClock;
     if (!engine.mFreeList.isEmpty())
@@ -593,8 +593,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::endWhereSuccessorBegins(ClockTime clo
     return ignoreIfEnded(mChannel->setDelay(mStart, channelStop(), true));
 }
 
-// Fades out what is still heard. After this call the channel needs no sample data any more, so they may be freed at
-// once.
+// Fades out what is still heard. After this call the channel needs no sample data any more, so they may be freed
+// immediately.
 void SoundSourceInstrumentInstance::cutChannel()
 {
     SystemLockScope scope;

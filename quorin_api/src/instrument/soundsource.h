@@ -102,7 +102,7 @@ private:
     SoundEnd mEnd;
     double mClocksPastEnd = 0;     // by how many clocks the start offset lies after the sound's end
     ClockTime mSuccessorClock = 0; // clock at which another sound follows the end of this one; 0: none
-    // For an endless loop that has lost its channel, or found no memory. These are on the master clock.
+    // The next two are for an endless loop that has lost its channel, or found no memory. They are on the master clock.
     ClockTime mRetryClock = 0;        // when the loop tries to play again; 0: it has never stopped
     ClockTime mRetryInterval = 0;     // time between two attempts
     bool mHasSentSoundPlayed = false; // the host got SOUNDPLAYED, so SOUNDSTOPPED must follow

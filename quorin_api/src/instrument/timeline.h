@@ -176,7 +176,7 @@ private:
     Roll rollProbability(const TransitionRegion &region, const TickWindow &window, bool wasRolled, Ticks *position);
     bool hasJumpAt(Ticks position) const; // whether a region without a length lies there
     bool mayFire(const TransitionRegion &region) const;
-    // `from` if the destination marker is missing.
+    // Returns `from` if the destination marker is missing.
     Ticks destinationOf(const TransitionRegion &region, Ticks from) const;
     Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination, Ticks from) const;
     const NamedMarker *findMarkerAround(Ticks position) const;
@@ -208,12 +208,12 @@ private:
     // --- Transitions.
     struct Lead // the part of the source or destination that is heard during a transition
     {
-        Ticks base = 0;   // where it begins, or where its last jump has led
+        Ticks base = 0;   // where this part begins, or where its last jump has led
         Ticks offset = 0; // scheduled so far, counted from `base`
         bool hasJumped = false;
         enum : uint8_t
         {
-            Ahead,
+            Ahead, // not scheduled yet
             Heard,
             Over
         } state = Ahead;
@@ -222,7 +222,7 @@ private:
     struct TransitionPlan
     {
         const TransitionRegion *region = nullptr;
-        Ticks scheduledUpTo = 0;
+        Ticks scheduledUpTo = 0; // on the transition's own timeline
         Lead source, destination;
     };
     struct TransitionSegment // part of a transition in which neither source nor destination jumps

@@ -157,7 +157,7 @@ ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &oldClip, const
             mEvent.deactivateTriggerForTimeline(clip.instrument, mLastUpdateClock + scheduleDelay(), true, kMainSlot));
     if (window.contains(clip.start))
         return enterInstrument(clip, clip.start, true);
-    // If less than the length of a fade is left of the clip, the sound would be a mere click.
+    // If less than the length of a fade is left of the clip, the sound would be only a click.
     const uint64_t shortest = mCore.mRate.toTicks(kFadeClocks);
     if (clip.start < window.start && window.start + shortest < clip.end())
         return enterInstrument(clip, window.start, true);

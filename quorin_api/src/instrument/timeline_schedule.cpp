@@ -362,8 +362,8 @@ Scheduler TimelineInstance::schedulerFor(const TriggerRecord &clip, Ticks at, co
     return scheduler;
 }
 
-// An instrument may begin in the last tick before `end`, and so on the same sample as `end`. It has to begin all the
-// same, so its end comes a sample later.
+// An instrument may begin in the last tick before `end`, and so on the same sample as `end`. It must begin
+// nevertheless, so it ends a sample later.
 static ClockTime clockOfEnd(const TriggerRecord &clip, Ticks end, const TimelineAnchor &anchor, MixerRate rate)
 {
     const ClockTime clock = anchor.clockAt(end, rate);

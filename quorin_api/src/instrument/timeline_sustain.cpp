@@ -81,7 +81,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     for (const TriggerRecord &clip : mModel.triggered())
         if (position < clip.start || position >= clip.end())
             ZIRK_TRY(mEvent.deactivateTriggerForTimeline(clip.instrument, stop, false, kMainSlot));
-    // A transition may be planned to its end, but still be heard.
+    // A transition may have been scheduled to its end, and still be playing.
     for (const TransitionRegion &region : mModel.mTransitionRegions)
         ZIRK_TRY(stopInstruments(region.mTimeline.triggered(), stop, false, kMainSlot));
     clearRecordsAfter(stop);
