@@ -349,7 +349,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         else
             result.note(mTimeline.scheduler().schedule(*trigger, kMainSlot));
     }
-    result.note(mTimeline.scheduleImmediate(horizon()));
+    result.note(mTimeline.scheduleFromStart(horizon()));
     for (EffectInstance *effect : mPositionDependentEffects)
         ZIRK_TRY(effect->notifyPanStart());
     ZIRK_TRY(mMasterTrack->resetDSPs());
@@ -487,7 +487,7 @@ bool EventInstance::hasEnded() const
     const bool mayEnd = !(mModel.mFlags & EventModel::DoesNotEnd) || mIsStopping ||
                         (mEarliestEndClock && mParentClock >= mEarliestEndClock);
     return mayEnd && mTriggeredInstruments.instances().isEmpty() && !mTimeLockedInstruments.isReleasing() &&
-           !mTimeLockedInstruments.isPlayingOut() && mTimeline.isStopPending();
+           !mTimeLockedInstruments.isPlayingOut() && mTimeline.hasPassedEnd();
 }
 
 void EventInstance::release()

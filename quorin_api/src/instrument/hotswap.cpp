@@ -80,8 +80,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lo
     if (const auto *instrument = modelAs<const WaveformInstrumentModel>(&mModel))
     {
         const WaveformResourceModel *waveform = mCore.mLookup->find(instrument->mWaveform);
-        const bool isOther = instrument->mWaveform != mResource->id() || (waveform && lookup.contains(*waveform));
-        if (isOther && changeResource(*instrument) != ZIRK_OK)
+        const bool hasNewWaveform =
+            instrument->mWaveform != mResource->id() || (waveform && lookup.contains(*waveform));
+        if (hasNewWaveform && changeResource(*instrument) != ZIRK_OK)
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SoundSourceInstrumentInstance", "hotswapModels",
                      "Failed to hotswap instrument %s resource\n", IDText(mModel.mID).text);

@@ -51,7 +51,7 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
         return ZIRK_OK;
     }
     if (mModel.mDistance != 0)
-        setPositioned(true);
+        setIs3D(true);
     ZIRK_TRY(mModulators.start(start.start, false));
     ZIRK_TRY(resetProperties({PropertyIndex::Volume, PropertyIndex::Gain, PropertyIndex::Pitch,
                               PropertyIndex::StartOffsetMs, PropertyIndex::StartOffsetPercent}));
@@ -249,7 +249,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
                  "An error occurred while creating instrument instance: %s\n", IDText(model.mID).text);
         return result;
     }
-    created->setPositioned(mIs3D);
+    created->setIs3D(mIs3D);
     ZIRK_TRY(created->set3DAttributes(mAttributes));
     created->mEventStart = start.start;
     if (mParent.group)

@@ -39,7 +39,7 @@ struct EndTime
     // as many samples of its own sound.
     double remainder = 0;
 
-    static EndTime at(double time);
+    static EndTime at(double exactClock);
     // Allows for rounding errors between the clocks of nested playlists.
     bool isNoLaterThan(ClockTime other) const
     {
@@ -145,7 +145,7 @@ public:
     virtual ZIRK::Channel *channel() const { return nullptr; }   // its sound may have ended already
     virtual const BusInstance *track() const { return nullptr; } // null for entries of playlists and for commands
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
-    virtual void setPositioned(bool) {}                                        // true: it has a 3D position of its own
+    virtual void setIs3D(bool) {}                                              // true: it has a 3D position of its own
     virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // sample data that are in use now
     // Whether this is a programmer sound that reads from a bank's memory.
     virtual bool readsFromMemory(const void *) const { return false; }
@@ -297,7 +297,7 @@ public:
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
     EndTime getEndTime();
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
-    void setPositioned(bool is3D) { mIs3D = is3D; }
+    void setIs3D(bool is3D) { mIs3D = is3D; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
     void cancelAll();                                           // they are destroyed by the next update, or by clear()
     void cancelFrom(ClockTime clock);                           // instances that begin at that clock or later

@@ -18,7 +18,7 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     mStaysInSync = request.staysInSync;
 
     const double remainder = request.remainder + double(request.clipRemainder) / kTicksPerSecond;
-    InstrumentStart first = {start, mLocalStop, request.offset, request.percent, 0, false, remainder * getPitch()};
+    InstrumentStart firstStart = {start, mLocalStop, request.offset, request.percent, 0, false, remainder * getPitch()};
     PlaylistPositions &positions = mEvent.timeline().mPlaylistsAtHalt;
     const PlaylistPosition saved = positions.get(mModel.mID);
     if (saved.entry >= 0 && saved.entry < playlist().mEntries.count())
@@ -28,8 +28,8 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
         mEntry = saved.entry;
         mEntriesLeft = saved.entriesLeft;
         mOrder.recordSelection(mEntry);
-        first.offset = saved.offset;
-        first.percent = saved.percent;
+        firstStart.offset = saved.offset;
+        firstStart.percent = saved.percent;
     }
     else
         mEntry = mOrder.getNextEntry();
@@ -38,7 +38,7 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
         mIsFinished = true;
         return ZIRK_OK;
     }
-    ZIRK_TRY(scheduleEntry(mEntry, first));
+    ZIRK_TRY(scheduleEntry(mEntry, firstStart));
     return mEntriesLeft != 0 ? scheduleSequence(mLocalStop) : scheduleEntriesUpTo(0, 0);
 }
 
@@ -96,25 +96,25 @@ void MultiInstrumentInstance::skipWholeRounds()
     if (mSkippedEntries <= count)
         return;
     mSkippedEntries = 0;
-    const double length = end - mFirstSkippedEnd;
-    if (!(length > 0)) // the playlist would never catch up
+    const double roundLength = end - mFirstSkippedEnd;
+    if (!(roundLength > 0)) // the playlist would never catch up
     {
         mChildrenEnd.remainder = 0;
         return;
     }
-    double rounds = std::floor(-mChildrenEnd.remainder / length);
+    double rounds = std::floor(-mChildrenEnd.remainder / roundLength);
     if (mEntriesLeft > 0)
     {
         rounds = std::min(rounds, double(mEntriesLeft / count));
         mEntriesLeft -= int32_t(rounds) * count;
     }
-    mChildrenEnd.remainder += rounds * length;
+    mChildrenEnd.remainder += rounds * roundLength;
 }
 
 ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
 {
     ZIRK_TRY(scheduleLatestEntry(limit));
-    const EndTime begin = mChildrenEnd;
+    const EndTime endBefore = mChildrenEnd;
     constexpr int kMaxEntries = 100; // most entries that one pass schedules
     for (int i = 0; i < kMaxEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
                     mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < limit;
@@ -149,7 +149,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
             --mEntriesLeft;
         ZIRK_TRY(scheduleLatestEntry(limit));
         const bool isWholeRound = i >= playlist().mEntries.count();
-        if (isWholeRound && mChildrenEnd.clock <= begin.clock && mChildrenEnd.remainder >= 0)
+        if (isWholeRound && mChildrenEnd.clock <= endBefore.clock && mChildrenEnd.remainder >= 0)
             break; // all entries have no length, so this loop would never end
     }
     return ZIRK_OK;
@@ -175,10 +175,10 @@ ZIRK_RESULT MultiInstrumentInstance::savePlaylistPositions(ClockTime clock, Play
     for (InstrumentInstance *child : mChildren.instances())
         if (child->instrumentModel().mID == playlist().mEntries[mEntry].instrument)
         {
-            const uint64_t passed = mCore.mRate.toTicks(clocksBetween(child->startClock(), toLocal(clock)));
+            const uint64_t passed = mCore.mRate.toTicks(clocksBetween(child->startClock(), toLocalClock(clock)));
             position.offset = addTicks(child->requestedStart().offset, passed);
             position.percent = child->requestedStart().percent;
-            ZIRK_TRY(child->savePlaylistPositions(toLocal(clock), positions));
+            ZIRK_TRY(child->savePlaylistPositions(toLocalClock(clock), positions));
         }
     return positions.forceInsert(mModel.mID, position);
 }
@@ -209,7 +209,7 @@ ZIRK_RESULT MultiInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &a
     const float ahead = mDistance * std::cos(azimuth) * std::cos(elevation);
     const ZIRK_VECTOR offset = {mDistance * std::sin(azimuth) * std::cos(elevation), mDistance * std::sin(elevation),
                                 mCore.mRightHanded ? -ahead : ahead};
-    ZIRK_3D_ATTRIBUTES moved = attributes;
-    moved.position = transformPoint(attributes, offset, mCore.mRightHanded);
-    return mChildren.set3DAttributes(moved);
+    ZIRK_3D_ATTRIBUTES childAttributes = attributes;
+    childAttributes.position = transformPoint(attributes, offset, mCore.mRightHanded);
+    return mChildren.set3DAttributes(childAttributes);
 }

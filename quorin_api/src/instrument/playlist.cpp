@@ -29,7 +29,7 @@ PlaylistInstrumentInstance::~PlaylistInstrumentInstance()
 
 // --- Clocks.
 
-ClockTime PlaylistInstrumentInstance::toLocal(ClockTime parent) const
+ClockTime PlaylistInstrumentInstance::toLocalClock(ClockTime parent) const
 {
     const double from = double(std::max(mStart, mParentClock));
     return saturate<uint64_t>((double(parent) - from) * getPitch() + double(mLocalClock));
@@ -63,8 +63,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleEntry(int entry, const Instrumen
     mChildren.setClock(mLocalClock);
     ZIRK_TRY(mChildren.scheduleInstrument(*model, adjusted, &child));
     child->mIsPlaylistChild = true;
-    if (PlaylistInstrumentInstance *inner = child->asPlaylist(); inner && mForbidsEndlessEntries)
-        inner->forbidEndlessEntries();
+    if (PlaylistInstrumentInstance *childPlaylist = child->asPlaylist(); childPlaylist && mForbidsEndlessEntries)
+        childPlaylist->forbidEndlessEntries();
     mChildrenEnd = child->getEndTime();
     return ZIRK_OK;
 }
@@ -107,7 +107,7 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
 
 // --- Start, update and end.
 
-ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &wanted)
+ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &requested)
 {
     if (const ClockTime delay = mEvent.scheduleDelay(); delay && mParentClock > mStart)
     {
@@ -118,13 +118,13 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &wanted)
             IDText(mModel.mID).text, double(mCore.mRate.toSeconds(mParentClock - mStart)) * 1000,
             double(mCore.mRate.toSeconds(delay)) * 1000);
     }
-    const InstrumentStart start = catchUp(wanted);
+    const InstrumentStart start = catchUp(requested);
     ZIRK_TRY(applyPitch());
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(mGroup->setDelay(start.start, 0, true));
     ZIRK_TRY(mGroup->getDSPClock(&mLocalClock, &mParentClock));
     ZIRK_TRY(mGroup->setPaused(false));
-    mLocalStop = start.stop ? std::max(toLocal(start.stop), mLocalClock + 1) : 0; // a stop may have passed already
+    mLocalStop = start.stop ? std::max(toLocalClock(start.stop), mLocalClock + 1) : 0; // a stop may have passed already
     return startPlaylist(mLocalClock, start);
 }
 
@@ -132,7 +132,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
 {
     const bool isOver = mEffectiveStop && now >= mEffectiveStop;
     const ClockTime end = mEffectiveStop && mEffectiveStop <= horizon ? mEffectiveStop : std::max(horizon, now);
-    const ClockTime localEnd = end >= mStart ? toLocal(end) : 0;
+    const ClockTime localEnd = end >= mStart ? toLocalClock(end) : 0;
     FirstFailure first;
     const auto scheduleAhead = [&]
     {
@@ -161,11 +161,11 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
 ZIRK_RESULT PlaylistInstrumentInstance::scheduleUpTo(ClockTime clock)
 {
     if (!mIsFinished)
-        return scheduleEntriesUpTo(toLocal(clock), clock);
+        return scheduleEntriesUpTo(toLocalClock(clock), clock);
     if (mChildrenEnd.state != EndTime::Unknown)
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())
-        ZIRK_TRY(child->scheduleUpTo(toLocal(clock)));
+        ZIRK_TRY(child->scheduleUpTo(toLocalClock(clock)));
     refreshChildrenEnd();
     return ZIRK_OK;
 }
@@ -207,7 +207,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
     if (getPitch() != 1)
         return mIsFinished && getEndTime().isNoLaterThan(clock) ? mGroup->setDelay(mStart, clock, true) : ZIRK_OK;
     InstrumentInstance *last = mChildren.instances().last();
-    return last ? last->endWhereSuccessorBegins(toLocal(clock)) : ZIRK_OK;
+    return last ? last->endWhereSuccessorBegins(toLocalClock(clock)) : ZIRK_OK;
 }
 
 // --- The end. Entries that end by themselves play to their end. If an entry never ends, the whole group fades out.
@@ -225,7 +225,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     if (mIsCutAtStop)
         clock = earliestPossibleCut(clock);
     mPendingStop = clock;
-    if (const ClockTime local = clock >= mStart ? toLocal(clock) : 0)
+    if (const ClockTime local = clock >= mStart ? toLocalClock(clock) : 0)
     {
         ZIRK_TRY(stopChildren(local, mIsCutAtStop));
         mLocalStop = mLocalStop ? std::min(mLocalStop, local) : local;
@@ -236,14 +236,14 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     mEffectiveStop = earliestPossibleCut(clock);
     // Usually each entry fades out by itself. In a slow playlist there may be no time left for that, so the whole group
     // fades out.
-    mFadesAtStop = !mIsCutAtStop || (hasBeenHeard() && toLocal(mEffectiveStop) < mLocalClock + kFadeClocks);
+    mFadesAtStop = !mIsCutAtStop || (hasBeenHeard() && toLocalClock(mEffectiveStop) < mLocalClock + kFadeClocks);
     ZIRK_TRY(fadeOutAtStop());
     return mGroup->setDelay(mStart, std::max(mEffectiveStop, mStart), true);
 }
 
 bool PlaylistInstrumentInstance::cancelStop(ClockTime clock)
 {
-    const ClockTime local = toLocal(clock);
+    const ClockTime local = toLocalClock(clock);
     if (mLocalStop <= local)
         return false;
     mChildren.destroyIdle(); // entries that the stop has cancelled
@@ -287,7 +287,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::crossfadeIntoSuccessor(const InstrumentM
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())
         ZIRK_TRY(child->crossfadeIntoSuccessor(nullptr, offset));
-    mEffectiveStop = toParent(toLocal(mEffectiveStop) + kFadeClocks);
+    mEffectiveStop = toParentClock(toLocalClock(mEffectiveStop) + kFadeClocks);
     return mGroup->setDelay(mStart, mEffectiveStop, true);
 }
 
@@ -300,7 +300,7 @@ void PlaylistInstrumentInstance::resolvePendingStop()
     if (end.state == EndTime::Unknown && !mIsCutAtStop)
         return;
     const bool playsOut = end.state == EndTime::Known && !mIsCutAtStop;
-    mEffectiveStop = playsOut ? std::max(mPendingStop, toParent(end.clock)) : mPendingStop;
+    mEffectiveStop = playsOut ? std::max(mPendingStop, toParentClock(end.clock)) : mPendingStop;
     mPendingStop = 0;
 }
 
@@ -336,11 +336,11 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool skipsReleasing)
 
 // --- Sound.
 
-ZIRK_RESULT PlaylistInstrumentInstance::onPositionedChanged()
+ZIRK_RESULT PlaylistInstrumentInstance::onIs3DChanged()
 {
-    mChildren.setPositioned(mIs3D);
+    mChildren.setIs3D(mIs3D);
     for (InstrumentInstance *child : mChildren.instances())
-        child->setPositioned(mIs3D);
+        child->setIs3D(mIs3D);
     return ZIRK_OK;
 }
 

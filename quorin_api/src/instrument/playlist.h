@@ -51,8 +51,8 @@ protected:
     void cancelFrom(ClockTime local); // entries that were to begin at that clock or later
     // The first local clock that is not mixed yet, or 0 if nothing of the playlist has been heard.
     ClockTime firstUnheardClock() const { return hasBeenHeard() ? mLocalClock + 1 : 0; }
-    ClockTime toLocal(ClockTime parent) const;
-    ClockTime toParent(ClockTime local) const { return ClockTime(toParentTime(double(local)) + 0.5); }
+    ClockTime toLocalClock(ClockTime parent) const;
+    ClockTime toParentClock(ClockTime local) const { return ClockTime(toParentTime(double(local)) + 0.5); }
     double toParentTime(double local) const;
 
     ZIRK::ChannelGroup *const mGroup;
@@ -68,14 +68,14 @@ protected:
     bool mStaysInSync = false;                    // a late entry skips what should have been heard by then
 
 private:
-    ZIRK_RESULT startHook(const InstrumentStart &wanted) override;
+    ZIRK_RESULT startHook(const InstrumentStart &requested) override;
     ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) override;
     bool isPlaying() override;
     void stopNow() override;
     ZIRK_RESULT applyPitch() override;
     ZIRK_RESULT applyVolume() override;
     ZIRK_RESULT fadeOutAtStop();
-    ZIRK_RESULT onPositionedChanged() override;
+    ZIRK_RESULT onIs3DChanged() override;
     ZIRK_SPEAKERMODE sourceSpeakerMode() override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
     ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) override { return group.addGroup(mGroup, false); }

@@ -97,16 +97,17 @@ void SequentialPlaylistOrder::beginRound()
 {
     constexpr float kMaxRoundsKept = 4;
     const auto &entries = mPlaylist.mEntries;
-    const bool areEqual = std::all_of(entries.begin(), entries.end(),
-                                      [&](const PlaylistEntry &entry) { return entry.weight == entries[0].weight; });
-    const auto audible = std::count_if(mCards.begin(), mCards.end(), [](const Card &card) { return !card.isSilence; });
+    const bool haveEqualWeights = std::all_of(
+        entries.begin(), entries.end(), [&](const PlaylistEntry &entry) { return entry.weight == entries[0].weight; });
+    const auto audibleCards =
+        std::count_if(mCards.begin(), mCards.end(), [](const Card &card) { return !card.isSilence; });
     for (int i = 0; i < mCards.count(); ++i)
     {
         Card &card = mCards[i];
         card.weight = std::min(card.weight + entries[i].weight, kMaxRoundsKept * entries[i].weight);
-        if (i == mPrevious && areEqual && mCards.count() > 1)
+        if (i == mPrevious && haveEqualWeights && mCards.count() > 1)
             card.weight -= mSmallestWeight;
-        else if (i == mLastAudible && areEqual && audible > 1)
+        else if (i == mLastAudible && haveEqualWeights && audibleCards > 1)
             card.heldBack = std::exchange(card.weight, 0.0f);
     }
 }
@@ -121,11 +122,11 @@ int SequentialPlaylistOrder::shuffle()
     const auto weightOfOthers = [&] { return totalWeight(mCards) - (previous ? std::max(previous->weight, 0.0f) : 0); };
     if (weightOfOthers() <= 0)
         beginRound();
-    const bool mustWait = previous && weightOfOthers() > 0;
-    const float kept = mustWait ? std::exchange(previous->weight, 0.0f) : 0;
+    const bool isPreviousExcluded = previous && weightOfOthers() > 0;
+    const float previousWeight = isPreviousExcluded ? std::exchange(previous->weight, 0.0f) : 0;
     const int chosen = drawByWeight(mCards);
-    if (mustWait)
-        previous->weight = kept;
+    if (isPreviousExcluded)
+        previous->weight = previousWeight;
     if (chosen >= 0)
         mCards[chosen].weight -= mSmallestWeight;
     return chosen;

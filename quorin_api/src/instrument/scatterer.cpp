@@ -7,7 +7,7 @@
 #include "runtime/firstfailure.h"
 
 constexpr int kMaxSpawns = 128;      // most entries that one pass starts
-constexpr int kMaxAtOnce = 32;       // most entries that start at one grid point
+constexpr int kMaxPerGridPoint = 32; // most entries that start at one grid point
 constexpr float kHighestRate = 1e6f; // percent
 
 ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()
@@ -17,11 +17,11 @@ ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()
 
 ZIRK_RESULT ScattererInstrumentInstance::startPlaylist(ClockTime start, const InstrumentStart &)
 {
-    mSpawnedUpTo = std::max(mStart, toParent(start));
+    mSpawnedUpTo = std::max(mStart, toParentClock(start));
     ZIRK_TRY(mChildren.toEventClock(mParent.group, mSpawnedUpTo, &mGridSpawnedUpTo));
     ZIRK_TRY(resetOwnProperties());
     const ClockTime until = mSpawnedUpTo + std::max<ClockTime>(mEvent.scheduleDelay(), 1);
-    return scheduleEntriesUpTo(toLocal(until), until);
+    return scheduleEntriesUpTo(toLocalClock(until), until);
 }
 
 ZIRK_RESULT ScattererInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockTime, float value)
@@ -41,18 +41,19 @@ ZIRK_RESULT ScattererInstrumentInstance::onOwnPropertyChanged(uint32_t index, Cl
 template <class Add> void ScattererInstrumentInstance::findSpawnsByInterval(ClockTime until, Add add)
 {
     constexpr double kDefaultInterval = 0.005; // seconds; used if the interval has no length
-    const auto [least, most] = std::minmax(scatterer().mMinimumInterval, scatterer().mMaximumInterval);
-    const double hz = mCore.mRate.hz, rate = mSpawnRate * 0.01;
-    const double elapsed = double(until - mSpawnedUpTo) / hz * rate;
+    const auto [minInterval, maxInterval] = std::minmax(scatterer().mMinimumInterval, scatterer().mMaximumInterval);
+    const double hz = mCore.mRate.hz, spawnRate = mSpawnRate * 0.01;
+    const double elapsed = double(until - mSpawnedUpTo) / hz * spawnRate;
     // Skips entries that are too old to be heard, without a random interval for each of them.
-    double at = std::max(mSecondsToNext, elapsed - kMaxSpawns * std::max<double>(most, kDefaultInterval));
-    while (at < elapsed)
+    double secondsToNext =
+        std::max(mSecondsToNext, elapsed - kMaxSpawns * std::max<double>(maxInterval, kDefaultInterval));
+    while (secondsToNext < elapsed)
     {
-        add(mSpawnedUpTo + ClockTime(at / rate * hz + 0.5));
-        const float interval = mCore.random(least, most);
-        at += interval > 0 ? std::max(double(interval), 1 / hz) : kDefaultInterval;
+        add(mSpawnedUpTo + ClockTime(secondsToNext / spawnRate * hz + 0.5));
+        const float interval = mCore.random(minInterval, maxInterval);
+        secondsToNext += interval > 0 ? std::max(double(interval), 1 / hz) : kDefaultInterval;
     }
-    mSecondsToNext = at - elapsed;
+    mSecondsToNext = secondsToNext - elapsed;
 }
 
 // The grid is on the event's clock. The parent's clock is a different one if a playlist or a track has a pitch.
@@ -76,7 +77,7 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnsOnGrid(C
             return ZIRK_OK;
         if (timeline.quantizeTime(point + 1, grid) == point + 1)
             return ZIRK_OK; // every clock is a grid point, so there is no real grid
-        for (mSpawnFraction += std::min(mSpawnRate * 0.01, double(kMaxAtOnce)); mSpawnFraction >= 1;
+        for (mSpawnFraction += std::min(mSpawnRate * 0.01, double(kMaxPerGridPoint)); mSpawnFraction >= 1;
              mSpawnFraction -= 1)
             add(until - std::min(until, ClockTime(double(end - point) * parentClocksPerEventClock + 0.5)));
         from = point + shortest;
@@ -93,18 +94,18 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
         return ZIRK_OK;
     }
     if (mLocalStop)
-        parent = std::min(parent, toParent(mLocalStop));
+        parent = std::min(parent, toParentClock(mLocalStop));
     if (parent <= mSpawnedUpTo)
         return ZIRK_OK;
 
     ClockTime latest[kMaxSpawns]; // ring buffer with the start times of the latest entries
-    int found = 0;
+    int foundSpawns = 0;
     const auto add = [&](ClockTime clock)
     {
         // After a hang of the game, all late entries would begin at the same time. So only the last of them is kept.
         if (clock < mParentClock)
-            found = 0;
-        latest[found++ % kMaxSpawns] = clock;
+            foundSpawns = 0;
+        latest[foundSpawns++ % kMaxSpawns] = clock;
     };
     if (mSpawnRate > 0 && scatterer().mSpawnGrid)
         ZIRK_TRY(findSpawnsOnGrid(parent, add));
@@ -112,12 +113,12 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
         findSpawnsByInterval(parent, add);
     mSpawnedUpTo = parent;
 
-    FirstFailure first;
-    for (int i = std::max(found - kMaxSpawns, 0); i < found && !isCountReached(); ++i)
-        first.note(spawn(latest[i % kMaxSpawns]));
+    FirstFailure failure;
+    for (int i = std::max(foundSpawns - kMaxSpawns, 0); i < foundSpawns && !isCountReached(); ++i)
+        failure.note(spawn(latest[i % kMaxSpawns]));
     // Without any entry to choose, the playlist is over, too.
-    mIsFinished = isCountReached() || first == ZIRK_ERR_NOT_FOUND;
-    return first == ZIRK_ERR_NOT_FOUND ? ZIRK_OK : first;
+    mIsFinished = isCountReached() || failure == ZIRK_ERR_NOT_FOUND;
+    return failure == ZIRK_ERR_NOT_FOUND ? ZIRK_OK : failure;
 }
 
 // --- One entry.
@@ -140,7 +141,7 @@ ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parent)
 {
     if (!mCore.hasRoomForInstrument())
         return ZIRK_OK;
-    const ClockTime local = std::max(toLocal(parent), mLocalClock);
+    const ClockTime local = std::max(toLocalClock(parent), mLocalClock);
     bool hasRoom;
     ZIRK_TRY(makeRoomForEntry(local, &hasRoom));
     if (!hasRoom)
@@ -152,7 +153,7 @@ ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parent)
 ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime local, bool immediate)
 {
     if (!mIsFinished)
-        ZIRK_TRY(scheduleEntriesUpTo(local, toParent(local)));
+        ZIRK_TRY(scheduleEntriesUpTo(local, toParentClock(local)));
     // Some entries were to be cut off, to make room for an entry after the stop. That entry no longer begins, so these
     // entries play to their end.
     for (InstrumentInstance *child : mChildren.instances())

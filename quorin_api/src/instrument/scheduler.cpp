@@ -132,11 +132,11 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
     {
         EventContext &outermost = mEvent.rootEvent();
         const ClockTime rootEarliest = outermost.clock() + outermost.scheduleDelay();
-        const ClockTime wanted = rootEarliest + ClockTime(clocksAhead / pitch + 0.5);
+        const ClockTime rootStart = rootEarliest + ClockTime(clocksAhead / pitch + 0.5);
         const bool isOnRootTimeline =
             &outermost == &mEvent && !mHasQuantizationOverride && !trigger.isOnTransitionTimeline;
-        const ClockTime point = isOnRootTimeline ? outermost.timeline().quantizeTime(wanted, grid, mAnchor)
-                                                 : outermost.timeline().quantizeTime(wanted, grid);
+        const ClockTime point = isOnRootTimeline ? outermost.timeline().quantizeTime(rootStart, grid, mAnchor)
+                                                 : outermost.timeline().quantizeTime(rootStart, grid);
         clocksAhead = double(point - rootEarliest) * pitch;
     }
     *clock = saturate<ClockTime>(earliest + std::floor(clocksAhead + 0.5));

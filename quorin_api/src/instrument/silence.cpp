@@ -19,8 +19,8 @@ ZIRK_RESULT SilenceInstrumentInstance::startHook(const InstrumentStart &start)
     if (mLengthMs < 0 || pitch <= 0)
         return ZIRK_OK;
     const double length = double(mLengthMs) * kTicksPerMs;
-    const double left = (length * (1 - start.percent * 0.01) - start.offset) / pitch;
-    mNaturalEnd = double(mStart) + start.remainder + left * mCore.mRate.hz / kTicksPerSecond;
+    const double ticksLeft = (length * (1 - start.percent * 0.01) - start.offset) / pitch;
+    mNaturalEnd = double(mStart) + start.remainder + ticksLeft * mCore.mRate.hz / kTicksPerSecond;
     return ZIRK_OK;
 }
 

@@ -76,10 +76,10 @@ ZIRK_RESULT SoundInstrumentInstance::setFadeVolume(float volume)
     return std::exchange(mFadeVolume, volume) == volume ? ZIRK_OK : applyVolume();
 }
 
-void SoundInstrumentInstance::setPositioned(bool is3D)
+void SoundInstrumentInstance::setIs3D(bool is3D)
 {
     if (std::exchange(mIs3D, is3D) != is3D)
-        onPositionedChanged();
+        onIs3DChanged();
 }
 
 // --- Channel layout.
@@ -110,31 +110,33 @@ ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
 
 ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume)
 {
-    const ClockTime when = std::max(mParentClock, clock), start = firstAudibleClock();
-    const ClockTime last = std::exchange(mLastVolumeClock, when);
+    const ClockTime changeClock = std::max(mParentClock, clock), start = firstAudibleClock();
+    const ClockTime previousChange = std::exchange(mLastVolumeClock, changeClock);
     bool isScheduled;
-    if (when > start)
+    if (changeClock > start)
     {
-        const ClockTime soon = when + kFadeClocks;
-        ZIRK_TRY(ignoreIfEnded(target.setFadePointRamp(soon, volume)));
-        ZIRK_TRY(scheduleFade(target, soon, &isScheduled));
+        const ClockTime rampEnd = changeClock + kFadeClocks;
+        ZIRK_TRY(ignoreIfEnded(target.setFadePointRamp(rampEnd, volume)));
+        ZIRK_TRY(scheduleFade(target, rampEnd, &isScheduled));
         // A volume that changes in each pass gets a ramp that lasts until the next pass, because short ramps would be
         // heard as a flutter. After a pass without a change, a short ramp is enough.
-        const auto pass = ClockTime(modulatorManager().deltaTime(false) * float(mCore.mRate.hz));
-        const ClockTime sinceLast = last > start && last < when ? when - last : 0;
-        if (isScheduled || sinceLast <= kFadeClocks || sinceLast > std::min(pass + kFadeClocks, kMaxBetweenPasses))
+        const auto clocksPerPass = ClockTime(modulatorManager().deltaTime(false) * float(mCore.mRate.hz));
+        const ClockTime sinceLast =
+            previousChange > start && previousChange < changeClock ? changeClock - previousChange : 0;
+        if (isScheduled || sinceLast <= kFadeClocks ||
+            sinceLast > std::min(clocksPerPass + kFadeClocks, kMaxBetweenPasses))
             return ZIRK_OK;
-        ZIRK_TRY(ignoreIfEnded(target.addFadePoint(when + sinceLast, volume)));
-        return ignoreIfEnded(target.removeFadePoints(soon, soon));
+        ZIRK_TRY(ignoreIfEnded(target.addFadePoint(changeClock + sinceLast, volume)));
+        return ignoreIfEnded(target.removeFadePoints(rampEnd, rampEnd));
     }
     // Nothing has been heard yet. The first volume point lies before the start, so that a fade-out can begin there if
     // the end is near.
-    const ClockTime early = when - std::min(when, kFadeClocks);
+    const ClockTime firstPoint = changeClock - std::min(changeClock, kFadeClocks);
     const float level = mHasFadeIn ? 0 : volume;
     // Removes all later volume points first, as setFadePointRamp does.
-    ZIRK_TRY(ignoreIfEnded(target.removeFadePoints(early + 1, UINT64_MAX)));
-    ZIRK_TRY(ignoreIfEnded(target.addFadePoint(early, level)));
-    ZIRK_TRY(ignoreIfEnded(target.addFadePoint(when, level)));
+    ZIRK_TRY(ignoreIfEnded(target.removeFadePoints(firstPoint + 1, UINT64_MAX)));
+    ZIRK_TRY(ignoreIfEnded(target.addFadePoint(firstPoint, level)));
+    ZIRK_TRY(ignoreIfEnded(target.addFadePoint(changeClock, level)));
     if (level != volume)
         ZIRK_TRY(ignoreIfEnded(target.addFadePoint(start + kFadeClocks, volume)));
     return scheduleFade(target, start, &isScheduled);
@@ -150,21 +152,22 @@ PlaybackProperty *SoundInstrumentInstance::timelineGain() const
 // Whether the next instrument certainly starts without a delay, and at the same level as this one.
 bool SoundInstrumentInstance::startsAtSameLevel(const InstrumentModel &next) const
 {
-    const auto &drawn = mEvent.timeline().timelineModel().mControllers;
-    const auto isDrawn = [&](const Ref<ControllerModel> &curve)
-    { return std::find(drawn.begin(), drawn.end(), curve) != drawn.end(); };
-    const auto moves = [&](const Owned<PropertyModel> &property)
+    const auto &timelineCurves = mEvent.timeline().timelineModel().mControllers;
+    const auto isOnTimeline = [&](const Ref<ControllerModel> &curve)
+    { return std::find(timelineCurves.begin(), timelineCurves.end(), curve) != timelineCurves.end(); };
+    const auto isAutomated = [&](const Owned<PropertyModel> &property)
     {
         const auto &curves = property->mAutomations;
-        return !property->mModulators.isEmpty() || std::any_of(curves.begin(), curves.end(), isDrawn);
+        return !property->mModulators.isEmpty() || std::any_of(curves.begin(), curves.end(), isOnTimeline);
     };
     const bool isItself = next.mID == mModel.mID;
-    const bool isTwin = next.mVolume == mModel.mVolume && next.mProperties.isEmpty() && mModel.mProperties.isEmpty() &&
-                        next.mConditions.isEmpty();
+    const bool hasSameSettings = next.mVolume == mModel.mVolume && next.mProperties.isEmpty() &&
+                                 mModel.mProperties.isEmpty() && next.mConditions.isEmpty();
     // A start in the middle of a sound fades in.
     const bool beginsInItsMiddle = next.mStartOffsetMs > 0 || next.mStartOffsetPercent > 0;
-    return (isItself || isTwin) && !beginsInItsMiddle && next.mTriggerProbability >= 100 && next.mMaximumDelayMs <= 0 &&
-           !next.mQuantization && std::none_of(next.mProperties.begin(), next.mProperties.end(), moves);
+    return (isItself || hasSameSettings) && !beginsInItsMiddle && next.mTriggerProbability >= 100 &&
+           next.mMaximumDelayMs <= 0 && !next.mQuantization &&
+           std::none_of(next.mProperties.begin(), next.mProperties.end(), isAutomated);
 }
 
 // Called once in each pass. Looks ahead on the timeline, because a short fade may be over before the next pass.
@@ -223,8 +226,8 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     {
         const ClockTime begin = (i - 1) * kSegment;
         // Adds points inside the segment if the curve isn't straight there.
-        const float straight = volumes[i - 1] + (volumes[i] - volumes[i - 1]) * 3 / 8;
-        if (std::abs(volumeAfter(begin + kSegment * 3 / 8) - straight) > 1e-3f)
+        const float interpolated = volumes[i - 1] + (volumes[i] - volumes[i - 1]) * 3 / 8;
+        if (std::abs(volumeAfter(begin + kSegment * 3 / 8) - interpolated) > 1e-3f)
             for (ClockTime inside = kFadeClocks; inside < kSegment; inside += kFadeClocks)
                 addPoint(begin + inside, volumeAfter(begin + inside));
         addPoint(i * kSegment, volumes[i]);

@@ -80,8 +80,8 @@ void SoundSourceInstrumentInstance::waitIfOffline()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
 {
-    bool ready = false;
-    if (const ZIRK_RESULT result = mResource->isReady(&ready))
+    bool isReady = false;
+    if (const ZIRK_RESULT result = mResource->isReady(&isReady))
     {
         if (mActualStart.loopCount == kEndless && mResource->canRetryLoad())
         {
@@ -94,7 +94,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
         mSourceState = SourceState::Stopped;
         return ZIRK_OK;
     }
-    if (!ready)
+    if (!isReady)
         return ZIRK_OK;
     ZIRK_TRY(mResource->getInfo(&mInfo));
     if (isLate() && !chooseLateStart())
@@ -112,13 +112,13 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
             ZIRK_TRY(configureChannel());
             waitIfOffline(); // a stream that has played before seeks back to its start first
         }
-        const ZIRK_RESULT moved = applyStartOffset();
-        if (moved == ZIRK_ERR_NOT_YET_READY)
+        const ZIRK_RESULT seekResult = applyStartOffset();
+        if (seekResult == ZIRK_ERR_NOT_YET_READY)
             return ZIRK_OK;
-        ZIRK_TRY(moved);
+        ZIRK_TRY(seekResult);
         mSeekClock = std::max<ClockTime>(mParentClock, 1);
         waitIfOffline();
-        if (!mCore.mEngine->mMixesInUpdate && mResource->isReady(&ready) == ZIRK_OK && !ready)
+        if (!mCore.mEngine->mMixesInUpdate && mResource->isReady(&isReady) == ZIRK_OK && !isReady)
             return ZIRK_OK; // the stream still seeks in the background: a later update starts the channel
     }
     mSourceState = SourceState::Playing;
@@ -174,8 +174,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
     ZIRK_TRY(ignoreIfEnded(mChannel->setLoopCount(start.loopCount)));
     // A stream that has played before may still be seeking back to its start. It would refuse another seek now, and the
     // host's error callback would report that.
-    bool ready = false;
-    ZIRK_REQUIRE(mResource->isReady(&ready) == ZIRK_OK && ready, ZIRK_ERR_NOT_YET_READY);
+    bool isReady = false;
+    ZIRK_REQUIRE(mResource->isReady(&isReady) == ZIRK_OK && isReady, ZIRK_ERR_NOT_YET_READY);
     return ignoreIfEnded(mChannel->setPosition(start.position, ZIRK_TIMEUNIT_PCM));
 }
 
@@ -202,8 +202,8 @@ bool SoundSourceInstrumentInstance::overlapsNextSounds() const
 {
     const TimelineModel &timeline = mEvent.timeline().timelineModel();
     const Ticks late = mCore.mRate.toTicks(clocksBetween(mStart, mParentClock)), tolerated = kTicksPerSecond / 2;
-    const auto isOwn = [&](const TriggerRecord &clip) { return clip.instrument == mModel.mID; };
-    const auto ownClip = std::find_if(timeline.triggered().begin(), timeline.triggered().end(), isOwn);
+    const auto isOwnClip = [&](const TriggerRecord &clip) { return clip.instrument == mModel.mID; };
+    const auto ownClip = std::find_if(timeline.triggered().begin(), timeline.triggered().end(), isOwnClip);
     if (mIsPlaylistChild || late <= tolerated || ownClip == timeline.triggered().end())
         return false;
     const uint64_t latest = ownClip->end() + late - tolerated;
@@ -213,7 +213,7 @@ bool SoundSourceInstrumentInstance::overlapsNextSounds() const
         return std::any_of(timeline.triggered().begin(), timeline.triggered().end(), isThere);
     };
     // Whether the timeline will jump to a sound that begins too early, for example at the end of a loop.
-    const auto leadsToOne = [&](const TransitionRegion &region)
+    const auto jumpsToNextSound = [&](const TransitionRegion &region)
     {
         const uint64_t leaves = std::max<uint64_t>(region.mStart, ownClip->end());
         const NamedMarker *const marker = timeline.findMarker(region.mDestination);
@@ -222,7 +222,7 @@ bool SoundSourceInstrumentInstance::overlapsNextSounds() const
                beginsAnyBetween(marker->position, marker->position + latest - leaves);
     };
     return beginsAnyBetween(ownClip->end(), latest) ||
-           std::any_of(timeline.mTransitionRegions.begin(), timeline.mTransitionRegions.end(), leadsToOne);
+           std::any_of(timeline.mTransitionRegions.begin(), timeline.mTransitionRegions.end(), jumpsToNextSound);
 }
 
 // By how many clocks the mixer may have moved on when the commands of this pass reach it. 0 for a sound that hasn't
@@ -258,9 +258,10 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     }
     mActualStart.staysInSync = true; // this counts for later attempts, too, when the other sounds may be over
     const ClockTime seekClock = std::exchange(mSeekClock, 0),
-                    took = seekClock ? clocksBetween(seekClock, mParentClock) : 0;
+                    seekDuration = seekClock ? clocksBetween(seekClock, mParentClock) : 0;
     const ClockTime ahead = std::max(mEvent.scheduleDelay(Change::Seek), mixerLead());
-    const ClockTime start = mParentClock + took + ahead; // certain to be heard, however short the host's delay is
+    const ClockTime start =
+        mParentClock + seekDuration + ahead; // certain to be heard, however short the host's delay is
     const auto passed = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
     mActualStart.offset = addTicks(mActualStart.offset, TimelineAnchor{}.positionAt(passed, mCore.mRate));
     mStart = start;
@@ -300,8 +301,8 @@ bool SoundSourceInstrumentInstance::canGetChannel() const
     SystemLockScope scope;
     ChannelGroupI *group;
     ZIRK_CHECK(ChannelGroupI::validate(mParent.group, &group, &scope) == ZIRK_OK);
-    for (const ChannelControlI *at = group; at; at = at->mChannelGroupParent)
-        if (at->hasPlannedEndPassed()) // the channel would be stopped immediately
+    for (const ChannelControlI *ancestor = group; ancestor; ancestor = ancestor->mChannelGroupParent)
+        if (ancestor->hasPlannedEndPassed()) // the channel would be stopped immediately
             return false;
     const bool isRetryTime = mCore.mMasterClock >= mRetryClock;
     if (!engine.mFreeList.isEmpty())
@@ -321,7 +322,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::resumeIfAudible()
     else if (canGetChannel())
     {
         mSourceState = SourceState::Loading;
-        if (bool ready; mResource->isReady(&ready) != ZIRK_OK)
+        if (bool isReady; mResource->isReady(&isReady) != ZIRK_OK)
             ZIRK_TRY(beginLoad());
         return startChannelIfReady();
     }
@@ -334,8 +335,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
     mParentClock = std::max(mParentClock, now);
     mIsPlaying = false;
-    const bool isGone = !mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK;
-    if (isGone && std::exchange(mHasSentSoundPlayed, false))
+    const bool isChannelGone = !mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK;
+    if (isChannelGone && std::exchange(mHasSentSoundPlayed, false))
         ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
     if (!mIsPlaying && isUnfinishedLoop()) // its channel was stolen, or one of several banks with its data was unloaded
     {
@@ -404,7 +405,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateEndAfterPitchChange()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyVolume()
 {
-    const float now = volume();
+    const float currentVolume = volume();
     if (!mChannel || mSourceState != SourceState::Playing)
     {
         // Of all volumes that lie in the past, only the last one counts.
@@ -412,15 +413,15 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyVolume()
             mPendingVolumes.removeAt(0);
         if (!mPendingVolumes.isEmpty() && mPendingVolumes.last().clock == mVolumeClock)
         {
-            mPendingVolumes.last().volume = now;
+            mPendingVolumes.last().volume = currentVolume;
             return ZIRK_OK;
         }
-        return mPendingVolumes.pushBack({mVolumeClock, now});
+        return mPendingVolumes.pushBack({mVolumeClock, currentVolume});
     }
     for (const VolumePoint &point : mPendingVolumes)
         ZIRK_TRY(addVolumePoint(*mChannel, point.clock, point.volume));
     mPendingVolumes.removeAll();
-    ZIRK_TRY(addVolumePoint(*mChannel, mVolumeClock, now));
+    ZIRK_TRY(addVolumePoint(*mChannel, mVolumeClock, currentVolume));
     return fadeOutAtStop();
 }
 
@@ -483,18 +484,18 @@ ZIRK_RESULT SoundSourceInstrumentInstance::playOut()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
 {
-    const bool cut = immediate || isCutAtStop();
-    if (cut)
+    const bool isCut = immediate || isCutAtStop();
+    if (isCut)
         clock = earliestPossibleCut(clock);
     // A repetition that is already mixed can't be the last one.
     else if (mActualStart.loopCount == kEndless && hasBeenHeard())
         clock =
             std::max(clock, mParentClock + (mCore.mEngine->mMixesInUpdate ? 0 : mEvent.scheduleDelay(Change::Seek)));
-    if (mEnd.requestedClock() && mEnd.requestedClock() <= clock && cut == mEnd.isCut())
+    if (mEnd.requestedClock() && mEnd.requestedClock() <= clock && isCut == mEnd.isCut())
         return ZIRK_OK;
-    mEnd.request(clock, cut);
+    mEnd.request(clock, isCut);
     ZIRK_TRY(setDelaysIfReady());
-    if (!cut && clock)
+    if (!isCut && clock)
         mState = State::Stopping;
     return ZIRK_OK;
 }

@@ -10,20 +10,22 @@ SoundTiming SoundTiming::atOffset(const ResourceInfo &info, uint64_t offset, int
 {
     if (info.length == 0)
         return {0, 0};
-    const uint64_t last = info.length - 1;
+    const uint64_t lastSample = info.length - 1;
     if (offset <= info.loopStart || loopCount == 0)
-        return {uint32_t(std::min(offset, last)), loopCount};
-    const uint64_t loop = info.loopLength(), inside = offset - info.loopStart;
-    if (loopCount != InstrumentModel::kEndless && inside >= (uint64_t(loopCount) + 1) * loop) // after all repetitions
-        return {uint32_t(std::min(inside - (uint64_t(loopCount) + 1) * loop + info.loopEnd + 1, last)), 0};
-    return {uint32_t(info.loopStart + inside % loop),
-            loopCount == InstrumentModel::kEndless ? InstrumentModel::kEndless : loopCount - int32_t(inside / loop)};
+        return {uint32_t(std::min(offset, lastSample)), loopCount};
+    const uint64_t loop = info.loopLength(), loopOffset = offset - info.loopStart;
+    if (loopCount != InstrumentModel::kEndless &&
+        loopOffset >= (uint64_t(loopCount) + 1) * loop) // after all repetitions
+        return {uint32_t(std::min(loopOffset - (uint64_t(loopCount) + 1) * loop + info.loopEnd + 1, lastSample)), 0};
+    return {uint32_t(info.loopStart + loopOffset % loop), loopCount == InstrumentModel::kEndless
+                                                              ? InstrumentModel::kEndless
+                                                              : loopCount - int32_t(loopOffset / loop)};
 }
 
 uint64_t SoundTiming::samplesLeft(const ResourceInfo &info) const
 {
-    const uint64_t returns = loopCount > 0 ? uint64_t(loopCount) : 0;
-    return (info.length > position ? info.length - position : 0) + returns * info.loopLength();
+    const uint64_t repetitions = loopCount > 0 ? uint64_t(loopCount) : 0;
+    return (info.length > position ? info.length - position : 0) + repetitions * info.loopLength();
 }
 
 void SoundEnd::calculate(double clock, const SoundTiming &timing, const ResourceInfo &info, double clocksPerSample)

@@ -65,8 +65,8 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
 {
     if (!mEvent.isTimelineActive())
         return ZIRK_OK;
-    FirstFailure first;
-    first.note(applySeekEarlier(clock, horizon));
+    FirstFailure failure;
+    failure.note(applySeekEarlier(clock, horizon));
     if (latestRecord().kind == CursorRecord::Sustain)
     {
         const Ticks position = latestRecord().position;
@@ -74,16 +74,16 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
         const auto point = std::find_if(mModel.mSustainPoints.begin(), mModel.mSustainPoints.end(), isHere);
         ZIRK_ASSERT_TEXT(point != mModel.mSustainPoints.end(), "it.isValid()", ZIRK_ERR_INTERNAL_FAULT);
         if (!point->conditions.evaluateParameters(mEvent))
-            first.note(cancelSustain(horizon));
+            failure.note(cancelSustain(horizon));
     }
     else
-        first.note(performScheduling(mArrival, horizon));
+        failure.note(performScheduling(mArrival, horizon));
 
-    first.note(updateCursorPositions(clock));
+    failure.note(updateCursorPositions(clock));
     mLastUpdateClock = clock;
-    first.note(refreshControllers());
-    first.note(refreshAllFades());
-    return first;
+    failure.note(refreshControllers());
+    failure.note(refreshAllFades());
+    return failure;
 }
 
 // Repeats a seek that is not heard yet, if it can now be heard earlier than planned: the event's clock runs more slowly
@@ -184,12 +184,12 @@ Ticks TimelineInstance::cursorAt(const CursorRecord &record, ClockTime clock, Ti
 
 ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
 {
-    FirstFailure first;
+    FirstFailure failure;
     while (!mRecords.isEmpty() && mRecords.first().clock <= clock)
     {
         const CursorRecord next = mRecords.first();
         if (mCurrentRecord.kind == CursorRecord::Transition)
-            first.note(leaveTransition(mCurrentRecord, next.clock));
+            failure.note(leaveTransition(mCurrentRecord, next.clock));
         mCurrentRecord = next;
         mRecords.removeAt(0);
     }
@@ -206,9 +206,9 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
     {
         const MarkerRecord marker = mMarkers.first();
         mMarkers.removeAt(0);
-        first.note(fireMarker(marker));
+        failure.note(fireMarker(marker));
     }
-    return first;
+    return failure;
 }
 
 // In a transition the cursor stays at the source, and curves lead from their values there to those at the destination.
@@ -245,7 +245,7 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 
 // --- Queries.
 
-bool TimelineInstance::isStopPending() const
+bool TimelineInstance::hasPassedEnd() const
 {
     return mRecords.isEmpty() && !mTransitionPlan.region &&
            std::min(mCursor, mLastSchedulePoint) > mLength; // the two differ after the game has hung
@@ -262,9 +262,9 @@ float TimelineInstance::currentTempo() const
 
 Ticks TimelineInstance::lookahead() const
 {
-    const int32_t chosen = mEvent.rootEvent().timeline().mLookaheadOverride;
-    if (chosen >= 0)
-        return Ticks(chosen);
+    const int32_t hostLookahead = mEvent.rootEvent().timeline().mLookaheadOverride;
+    if (hostLookahead >= 0)
+        return Ticks(hostLookahead);
     const uint32_t mode = mEvent.eventModel().scheduleDelayMode();
     if (mode <= EventModel::Streaming)
         return mCore.mLookahead;

@@ -51,7 +51,7 @@ public:
 
     // --- Start and update. Everything that begins before the clock `horizon` is scheduled now.
     ZIRK_RESULT start(ClockTime clock);
-    ZIRK_RESULT scheduleImmediate(ClockTime horizon) { return performScheduling(Arrival::Start, horizon); }
+    ZIRK_RESULT scheduleFromStart(ClockTime horizon) { return performScheduling(Arrival::Start, horizon); }
     ZIRK_RESULT scheduleAhead(ClockTime horizon) { return performScheduling(mArrival, horizon); }
     ZIRK_RESULT update(ClockTime clock, ClockTime horizon);
     // While the event is paused, only these two functions are called.
@@ -70,7 +70,7 @@ public:
 
     // --- Queries.
     Ticks currentPosition() const { return mPublishedPosition; } // may be called from any thread
-    bool isStopPending() const;                                  // the cursor has passed the end
+    bool hasPassedEnd() const;                                   // the cursor has passed the end
     bool isSustaining() const { return mRecords.isEmpty() && mCurrentRecord.kind == CursorRecord::Sustain; }
     float currentTempo() const;
     Ticks lookahead() const;                                      // how far the timeline is scheduled ahead
@@ -153,8 +153,8 @@ private:
     ZIRK_RESULT performScheduling(Arrival arrival, ClockTime horizon);
     ZIRK_RESULT scheduleToNextJump(Pass &pass);
     ZIRK_RESULT scheduleJump(Pass &pass, const Jump &jump);
-    ZIRK_RESULT bailOut(Pass &pass, const char *destination);
-    Jump getNextLogicMarker(const TickWindow &window, bool includeStart);
+    ZIRK_RESULT waitForNextPass(Pass &pass, const char *destination);
+    Jump findNextJumpOrHalt(const TickWindow &window, bool includesStart);
     // Options of getNextTransition.
     struct JumpSearch
     {
@@ -183,11 +183,11 @@ private:
     // Prepares the start of an instrument whose clip the timeline enters at position `at`.
     Scheduler schedulerFor(const TriggerRecord &clip, Ticks at, const TimelineAnchor &anchor,
                            const TickWindow &window) const;
-    // `spanning`: also starts instruments whose clip begins before the window and reaches into it.
+    // `entersMidClip`: also starts instruments whose clip begins before the window and reaches into it.
     ZIRK_RESULT scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
-                                    const DynamicArray<TriggerRecord> &instruments, bool timeLocked, bool spanning,
+                                    const DynamicArray<TriggerRecord> &instruments, bool timeLocked, bool entersMidClip,
                                     TimelineSlot slot);
-    ZIRK_RESULT scheduleAllInstruments(const TimelineAnchor &anchor, const TickWindow &window, bool spanning,
+    ZIRK_RESULT scheduleAllInstruments(const TimelineAnchor &anchor, const TickWindow &window, bool entersMidClip,
                                        TimelineSlot slot);
     ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock, bool timeLocked,
                                 TimelineSlot slot);
@@ -237,7 +237,7 @@ private:
     ZIRK_RESULT scheduleTransitionSegment(const TransitionSegment &segment);
     ZIRK_RESULT endTransition(Pass &pass, const CursorRecord &record);
     ZIRK_RESULT scheduleLead(Lead &lead, const TimelineAnchor &moment, Ticks length, const TransitionRegion *jump,
-                             TimelineSlot slot, bool spanning);
+                             TimelineSlot slot, bool entersMidClip);
     ZIRK_RESULT stopLeadIn(const CursorRecord &record);
     ZIRK_RESULT clearTransition(ClockTime clock);
     ZIRK_RESULT leaveTransition(const CursorRecord &record, ClockTime clock);

@@ -113,10 +113,11 @@ ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecor
     FirstFailure result;
     for (const TriggerRecord &clip : clips)
     {
-        const auto isIt = [&](const TriggerRecord &oldClip) { return oldClip.instrument == clip.instrument; };
-        const auto old = std::find_if(oldClips.begin(), oldClips.end(), isIt);
-        const TriggerRecord nowhere = {clip.instrument, UINT32_MAX, 0};
-        const TriggerRecord &from = old == oldClips.end() ? nowhere : *old;
+        const auto isSameInstrument = [&](const TriggerRecord &oldClip)
+        { return oldClip.instrument == clip.instrument; };
+        const auto old = std::find_if(oldClips.begin(), oldClips.end(), isSameInstrument);
+        const TriggerRecord noClip = {clip.instrument, UINT32_MAX, 0};
+        const TriggerRecord &from = old == oldClips.end() ? noClip : *old;
         if (from.start != clip.start || from.length != clip.length)
             result.note(timeLocked ? moveTimeLocked(from, clip) : moveTriggered(from, clip));
     }
@@ -168,15 +169,15 @@ ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &oldClip, const
 ZIRK_RESULT TimelineInstance::moveTriggered(const TriggerRecord &oldClip, const TriggerRecord &clip)
 {
     const TickWindow window = scheduledWindow();
-    const bool isRunning = oldClip.start < window.end && oldClip.end() >= window.end;
-    const bool isCovered = window.contains(clip.start) || (clip.start <= window.start && window.start < clip.end());
-    if (isRunning && !isCovered)
+    const bool isOldClipPlaying = oldClip.start < window.end && oldClip.end() >= window.end;
+    const bool isInNewClip = window.contains(clip.start) || (clip.start <= window.start && window.start < clip.end());
+    if (isOldClipPlaying && !isInNewClip)
     {
         const ClockTime clock = mLastUpdateClock + scheduleDelay();
         ZIRK_TRY(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, false, kMainSlot));
         return mEvent.triggeredInstruments().cutInstrumentsForModel(clip.instrument);
     }
-    if (!isRunning && isCovered)
+    if (!isOldClipPlaying && isInNewClip)
         return enterInstrument(clip, std::max<Ticks>(clip.start, window.start), false);
     if (!window.contains(clip.end()))
         return ZIRK_OK;

@@ -22,15 +22,15 @@ void TimelineInstance::addMarkerRecord(const MarkerRecord &record)
 
 void TimelineInstance::scheduleMarkerCallbacks(const TickWindow &window, const TimelineAnchor &anchor)
 {
-    const uint32_t wanted = mEvent.callbackMask();
-    if (wanted & ZIRK_QUORIN_EVENT_CALLBACK_MARKER)
+    const uint32_t callbackTypes = mEvent.callbackMask();
+    if (callbackTypes & ZIRK_QUORIN_EVENT_CALLBACK_MARKER)
         for (int i = 0; i < mModel.mMarkers.count(); ++i)
         {
             const NamedMarker &marker = mModel.mMarkers[i];
             if (window.contains(marker.position) && !marker.name.isEmpty())
                 addMarkerRecord({anchor.clockAt(marker.position, mCore.mRate), marker.position, false, i, 0});
         }
-    if (wanted & beatType(mEvent))
+    if (callbackTypes & beatType(mEvent))
         scheduleBeats(window, anchor);
 }
 
@@ -46,12 +46,12 @@ void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnc
         {
             const TempoMarker &marker = tempos[mTempoMarker];
             // The tempo counts quarter notes a minute; the lower number of the time signature says how long a beat is.
-            const double beat = 60.0 * kTicksPerSecond * 4 / (double(marker.timeSignature.lower) * marker.tempo);
+            const double beatTicks = 60.0 * kTicksPerSecond * 4 / (double(marker.timeSignature.lower) * marker.tempo);
             const Ticks from = std::max<Ticks>(marker.position, window.start);
-            if (beat >= kTicksPerMs && std::isfinite(beat)) // shorter beats are not reported
-                for (int64_t i = int64_t((from - marker.position) / beat);; ++i)
+            if (beatTicks >= kTicksPerMs && std::isfinite(beatTicks)) // shorter beats are not reported
+                for (int64_t i = int64_t((from - marker.position) / beatTicks);; ++i)
                 {
-                    const double offset = std::floor(double(i) * beat + 0.5);
+                    const double offset = std::floor(double(i) * beatTicks + 0.5);
                     const Ticks position = addTicks(marker.position, offset < kMaxTicks ? uint64_t(offset) : kMaxTicks);
                     if (position >= end)
                         break;

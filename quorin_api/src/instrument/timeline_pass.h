@@ -8,20 +8,20 @@ struct TimelineInstance::Pass
     Ticks start = 0;       // position that the pass has reached
     Ticks ticksLeft = 0;   // from `start` to the horizon
     // Limits, so that neither one badly made timeline nor thousands of timelines together can block the update thread.
-    int &allJumps;        // by all timelines in this update
-    int instantJumps = 0; // jumps that took no time
+    int &jumpsOfAllTimelines; // by all timelines in this update
+    int instantJumps = 0;     // jumps that took no time
     int jumps = 0;
-    static constexpr int kMaxJumpsOfAll = 4096;
+    static constexpr int kMaxJumpsOfAllTimelines = 4096;
     static constexpr int kMaxInstantJumps = 101;
     static constexpr int kMaxJumps = 31;
     void countJump(bool isInstant)
     {
         ++(isInstant ? instantJumps : jumps);
-        ++allJumps;
+        ++jumpsOfAllTimelines;
     }
     bool hasTooManyJumps() const
     {
-        return instantJumps >= kMaxInstantJumps || jumps >= kMaxJumps || allJumps >= kMaxJumpsOfAll;
+        return instantJumps >= kMaxInstantJumps || jumps >= kMaxJumps || jumpsOfAllTimelines >= kMaxJumpsOfAllTimelines;
     }
 
     TickWindow window() const { return {start, addTicks(start, ticksLeft)}; }

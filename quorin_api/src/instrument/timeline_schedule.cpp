@@ -16,10 +16,10 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
     setArrival(arrival);
     const CursorRecord latest = latestRecord();
     // The timeline has just come to this position by a start, by a seek or from a halt.
-    const bool isNew = arrival == Arrival::Start || arrival == Arrival::Seek || arrival == Arrival::HaltEnd;
-    Pass pass = {.anchor = latest, .start = latest.position, .allJumps = mCore.mTimelineJumps};
+    const bool hasJustArrived = arrival == Arrival::Start || arrival == Arrival::Seek || arrival == Arrival::HaltEnd;
+    Pass pass = {.anchor = latest, .start = latest.position, .jumpsOfAllTimelines = mCore.mTimelineJumps};
     Ticks end = latest.positionAt(horizon, mCore.mRate);
-    if (isNew)
+    if (hasJustArrived)
         end = std::max(end, addTicks(pass.start, 1)); // a start is heard even if the horizon lies before it
     else if (mTransitionPlan.region)
         pass.start = addTicks(pass.start, mTransitionPlan.scheduledUpTo);
@@ -31,19 +31,19 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
     if (latest.kind == CursorRecord::ResumeAfterWait)
         mArrival = Arrival::Jump;
 
-    FirstFailure first;
+    FirstFailure failure;
     while (pass.ticksLeft > 0)
     {
-        const Ticks before = pass.ticksLeft;
+        const Ticks ticksBefore = pass.ticksLeft;
         const ZIRK_RESULT result = mTransitionPlan.region ? scheduleTransition(pass) : scheduleToNextJump(pass);
-        first.note(result);
+        failure.note(result);
         // The timeline itself has failed, not just an instrument on it.
-        if (result != ZIRK_OK && pass.ticksLeft == before)
+        if (result != ZIRK_OK && pass.ticksLeft == ticksBefore)
             break;
     }
     if (std::exchange(mHasNewGrid, false) && !mEvent.parentEvent())
-        first.note(mEvent.rescheduleWaitingTriggers());
-    return first;
+        failure.note(mEvent.rescheduleWaitingTriggers());
+    return failure;
 }
 
 // Schedules up to the next jump or halt, or to the horizon.
@@ -52,7 +52,7 @@ ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
     TickWindow window = pass.window();
     if (hasJumpAt(window.end)) // a jump at the end of the window is decided now, together with regions that begin there
         window.end = addTicks(window.end, 1);
-    const Jump next = getNextLogicMarker(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
+    const Jump next = findNextJumpOrHalt(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
     const Ticks end = std::min(window.end, next.position);
     scheduleMarkerCallbacks({pass.start, end}, pass.anchor);
     updateKeyOffCounter({pass.start, next.isFound() ? addTicks(end, 1) : end});
@@ -94,12 +94,12 @@ ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const Jump &jump)
     mLastSchedulePoint = pass.start = destination;
     mTempoMarker = -1;
     if (pass.hasTooManyJumps())
-        return bailOut(pass, marker->name.text());
+        return waitForNextPass(pass, marker->name.text());
     return addSeekRecord(pass.anchor);
 }
 
 // After too many jumps the cursor waits until the end of this pass's window, and the next pass continues from there.
-ZIRK_RESULT TimelineInstance::bailOut(Pass &pass, const char *destination)
+ZIRK_RESULT TimelineInstance::waitForNextPass(Pass &pass, const char *destination)
 {
     if (pass.instantJumps >= Pass::kMaxInstantJumps)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TimelineInstance", "performScheduling",
@@ -122,9 +122,9 @@ ZIRK_RESULT TimelineInstance::bailOut(Pass &pass, const char *destination)
 
 // --- The next jump or halt.
 
-TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &window, bool includeStart)
+TimelineInstance::Jump TimelineInstance::findNextJumpOrHalt(const TickWindow &window, bool includesStart)
 {
-    Jump next = getNextTransition(window, {.includesStart = includeStart});
+    Jump next = getNextTransition(window, {.includesStart = includesStart});
     if (next.isFound() && !mFailedRolls.isEmpty())
     {
         // A region whose roll has failed isn't tried again while the cursor stays in the region. A jump that leads from
@@ -152,7 +152,7 @@ Ticks TimelineInstance::positionAfterPlaying(Ticks passed)
     const TransitionRegion *lastRegion = nullptr;
     for (int i = 0; i < kMaxJumps && passed > 0; ++i)
     {
-        const Jump next = getNextLogicMarker({position, addTicks(position, passed)}, false);
+        const Jump next = findNextJumpOrHalt({position, addTicks(position, passed)}, false);
         if (next.sustain)
             return next.position;
         if (!next.region)
@@ -239,8 +239,8 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
             continue;
         // A region that contains the first position of a lead-in or lead-out doesn't fire there: it has just fired, or
         // is over.
-        const bool isNew = region.mQuantization || (region.mStart == window.start && region.mStart != region.mEnd);
-        if (search.inTransition && position <= window.start && !(search.isUnderWay && isNew))
+        const bool beginsHere = region.mQuantization || (region.mStart == window.start && region.mStart != region.mEnd);
+        if (search.inTransition && position <= window.start && !(search.isUnderWay && beginsHere))
             continue;
         if (position < next.position)
             next = {position, nullptr, &region};
@@ -323,27 +323,29 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
         return isReversed == (passed == 0) ? length - 1 : 0;
     }
 
-    double bars = 0, barsInside = 0;
+    double bars = 0, barsInDestination = 0;
     uint32_t offset = 0;
     if (mModel.timeToBars(start, passed, &bars) != ZIRK_OK)
         return 0;
-    if (length != 0 && mModel.timeToBars(destination.position, length, &barsInside) == ZIRK_OK && barsInside > 0)
+    if (length != 0 && mModel.timeToBars(destination.position, length, &barsInDestination) == ZIRK_OK &&
+        barsInDestination > 0)
     {
         constexpr double kNegligible = 1.1920928955078125e-7;
-        const double times = std::trunc(bars / barsInside);
-        const double remainder = bars - times * barsInside;
-        bars = remainder < kNegligible && times > 0 ? barsInside : remainder;
+        const double wholeRepeats = std::trunc(bars / barsInDestination);
+        const double remainder = bars - wholeRepeats * barsInDestination;
+        bars = remainder < kNegligible && wholeRepeats > 0 ? barsInDestination : remainder;
         if (isReversed)
-            bars = barsInside - bars;
+            bars = barsInDestination - bars;
     }
     if (mModel.barsToTime(destination.position, &offset, bars) != ZIRK_OK)
         return 0;
     // Both positions are whole ticks, so an offset that is meant to be on the beat may miss it by a tick or two.
-    constexpr Ticks kNear = 2;
+    constexpr Ticks kRoundingTicks = 2;
     const Ticks wanted = Ticks(destination.position) + offset;
     uint64_t beat;
-    if (offset > kNear && mModel.quantize(wanted - kNear, {Quantization::Unit::Eighth, 1}, &beat) == ZIRK_OK &&
-        beat <= wanted + kNear)
+    if (offset > kRoundingTicks &&
+        mModel.quantize(wanted - kRoundingTicks, {Quantization::Unit::Eighth, 1}, &beat) == ZIRK_OK &&
+        beat <= wanted + kRoundingTicks)
         offset = uint32_t(beat - destination.position);
     return length != 0 ? std::min<Ticks>(offset, length - 1) : offset;
 }
@@ -372,39 +374,42 @@ static ClockTime clockOfEnd(const TriggerRecord &clip, Ticks end, const Timeline
 
 ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
                                                   const DynamicArray<TriggerRecord> &instruments, bool timeLocked,
-                                                  bool spanning, TimelineSlot slot)
+                                                  bool entersMidClip, TimelineSlot slot)
 {
-    FirstFailure first;
+    FirstFailure failure;
     for (const TriggerRecord &clip : instruments)
     {
         const Ticks end = clip.end();
-        const bool begins = window.contains(clip.start);
+        const bool beginsInWindow = window.contains(clip.start);
         // A relative jump may lead to the last tick before a loop. A triggered instrument isn't started for this one
         // tick, because the loop starts it again.
-        const Ticks last = timeLocked ? 0 : 1;
-        if (begins || (spanning && clip.start <= window.start && uint64_t(window.start) + last < end))
+        const Ticks ignoredTicks = timeLocked ? 0 : 1;
+        if (beginsInWindow ||
+            (entersMidClip && clip.start <= window.start && uint64_t(window.start) + ignoredTicks < end))
         {
-            const Scheduler scheduler = schedulerFor(clip, begins ? clip.start : window.start, anchor, window);
-            first.note(mEvent.activateTriggerForTimeline(clip.instrument, scheduler, timeLocked, slot));
+            const Scheduler scheduler = schedulerFor(clip, beginsInWindow ? clip.start : window.start, anchor, window);
+            failure.note(mEvent.activateTriggerForTimeline(clip.instrument, scheduler, timeLocked, slot));
         }
         if (window.contains(end))
-            first.note(mEvent.deactivateTriggerForTimeline(clip.instrument, clockOfEnd(clip, end, anchor, mCore.mRate),
-                                                           timeLocked, slot));
+            failure.note(mEvent.deactivateTriggerForTimeline(
+                clip.instrument, clockOfEnd(clip, end, anchor, mCore.mRate), timeLocked, slot));
     }
-    return first;
+    return failure;
 }
 
 ZIRK_RESULT TimelineInstance::scheduleAllInstruments(const TimelineAnchor &anchor, const TickWindow &window,
-                                                     bool spanning, TimelineSlot slot)
+                                                     bool entersMidClip, TimelineSlot slot)
 {
-    const ZIRK_RESULT locked = scheduleInstruments(anchor, window, mModel.timeLocked(), true, spanning, slot);
-    const ZIRK_RESULT triggered = scheduleInstruments(anchor, window, mModel.triggered(), false, spanning, slot);
+    const ZIRK_RESULT lockedResult =
+        scheduleInstruments(anchor, window, mModel.timeLocked(), true, entersMidClip, slot);
+    const ZIRK_RESULT triggeredResult =
+        scheduleInstruments(anchor, window, mModel.triggered(), false, entersMidClip, slot);
     DynamicArray<Splice> splices;
     for (const TriggerRecord &clip : mModel.timeLocked())
         if (window.contains(clip.start) && clip.start > 0)
             ZIRK_TRY(addSplice(clip.instrument, anchor.clockAt(clip.start, mCore.mRate), 0, splices));
     ZIRK_TRY(crossfadeSplices(splices));
-    return locked != ZIRK_OK ? locked : triggered;
+    return lockedResult != ZIRK_OK ? lockedResult : triggeredResult;
 }
 
 // The sound or event that an instrument plays. Another instrument may continue the same one in its middle.
@@ -446,10 +451,10 @@ ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
         if (!stop)
             continue;
         const Splice content = {contentOf(instance->instrumentModel()), 0, 0, nullptr};
-        const auto [first, last] = std::equal_range(splices.begin(), splices.end(), content, isContentBefore);
+        const auto [firstMatch, lastMatch] = std::equal_range(splices.begin(), splices.end(), content, isContentBefore);
         const auto isEnd = [&](const Splice &splice)
         { return manager.toInstrumentClock(*instance, splice.clock) == stop; };
-        if (const Splice *splice = std::find_if(first, last, isEnd); splice != last)
+        if (const Splice *splice = std::find_if(firstMatch, lastMatch, isEnd); splice != lastMatch)
             ZIRK_TRY(instance->crossfadeIntoSuccessor(isFaded ? nullptr : splice->next, splice->offset));
     }
     return ZIRK_OK;
@@ -468,27 +473,27 @@ ZIRK_RESULT TimelineInstance::crossfadeInto(Ticks destination, ClockTime clock)
 ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock,
                                               bool timeLocked, TimelineSlot slot)
 {
-    FirstFailure first;
+    FirstFailure failure;
     for (const TriggerRecord &clip : instruments)
-        first.note(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, timeLocked, slot));
-    return first;
+        failure.note(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, timeLocked, slot));
+    return failure;
 }
 
 // Triggered instruments whose clip contains both the jump and its destination play on. An instrument whose clip ends at
 // the jump is over, and starts again if its clip contains the destination.
 ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot)
 {
-    FirstFailure first;
+    FirstFailure failure;
     const auto stop = [&](const TriggerRecord &clip, bool timeLocked)
     {
         const ClockTime clock = clockOfEnd(clip, from.position, from, mCore.mRate);
-        first.note(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, timeLocked, slot));
+        failure.note(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, timeLocked, slot));
     };
     for (const TriggerRecord &clip : mModel.timeLocked())
         stop(clip, true);
-    first.note(crossfadeInto(destination, from.clock));
+    failure.note(crossfadeInto(destination, from.clock));
     for (const TriggerRecord &clip : mModel.triggered())
         if (destination < clip.start || destination >= clip.end() || clip.end() <= from.position)
             stop(clip, false);
-    return first;
+    return failure;
 }

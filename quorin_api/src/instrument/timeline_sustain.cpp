@@ -27,8 +27,9 @@ ZIRK_RESULT TimelineInstance::sustainAt(const SustainPoint &point, const Timelin
     const InstrumentInstanceManager &manager = mEvent.timeLockedInstruments();
     for (InstrumentInstance *instrument : manager.instances())
     {
-        const ClockTime clock = manager.toInstrumentClock(*instrument, halt.clock), stop = instrument->getStopTime();
-        if (!stop || stop >= clock) // if not, a jump cuts the instrument off before the halt
+        const ClockTime clock = manager.toInstrumentClock(*instrument, halt.clock),
+                        stopClock = instrument->getStopTime();
+        if (!stopClock || stopClock >= clock) // if not, a jump cuts the instrument off before the halt
             instrument->savePlaylistPositions(clock, mPlaylistsAtHalt);
     }
     ZIRK_TRY(mEvent.deactivateTimeLockedTriggers(halt.clock, true));
@@ -62,37 +63,37 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         return ZIRK_OK;
     }
     const bool isClockStopped = mEvent.isClockStoppedInPass();
-    ClockTime when = now + scheduleDelay(Change::Seek);
-    ClockTime stop = isClockStopped ? now : when; // a paused event isn't heard at its old position again
+    ClockTime seekClock = now + scheduleDelay(Change::Seek);
+    ClockTime stopClock = isClockStopped ? now : seekClock; // a paused event isn't heard at its old position again
     if (fromSustain)
     {
-        stop = when = std::max(when, latestRecord().clock); // the halt may lie ahead
-        mEvent.cancelHalt(when);
+        stopClock = seekClock = std::max(seekClock, latestRecord().clock); // the halt may lie ahead
+        mEvent.cancelHalt(seekClock);
     }
     else
     {
-        ZIRK_TRY(scheduleAhead(stop)); // the old position is heard until then
-        mEvent.cancelPlannedEnds(stop);
-        ZIRK_TRY(mEvent.truncateTriggers(stop));
-        ZIRK_TRY(mEvent.deactivateTimeLockedTriggers(stop, false));
+        ZIRK_TRY(scheduleAhead(stopClock)); // the old position is heard until then
+        mEvent.cancelPlannedEnds(stopClock);
+        ZIRK_TRY(mEvent.truncateTriggers(stopClock));
+        ZIRK_TRY(mEvent.deactivateTimeLockedTriggers(stopClock, false));
     }
     if (fromSustain || !isClockStopped)
-        ZIRK_TRY(crossfadeInto(position, when));
+        ZIRK_TRY(crossfadeInto(position, seekClock));
     for (const TriggerRecord &clip : mModel.triggered())
         if (position < clip.start || position >= clip.end())
-            ZIRK_TRY(mEvent.deactivateTriggerForTimeline(clip.instrument, stop, false, kMainSlot));
+            ZIRK_TRY(mEvent.deactivateTriggerForTimeline(clip.instrument, stopClock, false, kMainSlot));
     // A transition may have been scheduled to its end, and still be playing.
     for (const TransitionRegion &region : mModel.mTransitionRegions)
-        ZIRK_TRY(stopInstruments(region.mTimeline.triggered(), stop, false, kMainSlot));
-    clearRecordsAfter(stop);
-    ZIRK_TRY(clearTransition(stop));
+        ZIRK_TRY(stopInstruments(region.mTimeline.triggered(), stopClock, false, kMainSlot));
+    clearRecordsAfter(stopClock);
+    ZIRK_TRY(clearTransition(stopClock));
     if (!fromSustain)
     {
-        mPendingSeek = {when, position};
-        mSeekHeardClock = stop;
+        mPendingSeek = {seekClock, position};
+        mSeekHeardClock = stopClock;
     }
     mTempoMarker = -1;
-    ZIRK_TRY(addSeekRecord({std::max(when, latestRecord().clock), position}));
+    ZIRK_TRY(addSeekRecord({std::max(seekClock, latestRecord().clock), position}));
     const ZIRK_RESULT result = performScheduling(fromSustain ? Arrival::HaltEnd : Arrival::Seek, horizon);
     mLastUpdateClock = now;
     publishPosition();

@@ -48,8 +48,8 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
     const TransitionSegment segment = findNextTransitionSegment(pass);
     if (segment.leadInJump || segment.leadOutJump)
         pass.countJump(false);
-    const bool hasAny = segment.length > 0 || segment.leadInJump || segment.leadOutJump;
-    const ZIRK_RESULT result = hasAny ? scheduleTransitionSegment(segment) : ZIRK_OK;
+    const bool hasContent = segment.length > 0 || segment.leadInJump || segment.leadOutJump;
+    const ZIRK_RESULT result = hasContent ? scheduleTransitionSegment(segment) : ZIRK_OK;
     pass.ticksLeft -= segment.length;
     setArrival(Arrival::Continuous);
     if (mTransitionPlan.scheduledUpTo >= timeline.mLength)
@@ -123,43 +123,43 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
     const TickWindow window = {mTransitionPlan.scheduledUpTo, addTicks(mTransitionPlan.scheduledUpTo, segment.length)};
     const TimelineAnchor anchor = latestRecord().jumpedTo(0), now = anchor.movedTo(window.start, mCore.mRate);
     const bool isDestinationHeard = window.start >= timeline.leadOutStart();
-    FirstFailure first;
+    FirstFailure failure;
 
     if (source.state != Lead::Over)
     {
-        const bool spanning = !hasArrivedWithoutJump() || source.hasJumped;
-        first.note(scheduleLead(source, now, segment.length, segment.leadInJump, kSourceSlot, spanning));
+        const bool entersMidClip = !hasArrivedWithoutJump() || source.hasJumped;
+        failure.note(scheduleLead(source, now, segment.length, segment.leadInJump, kSourceSlot, entersMidClip));
     }
     if (isDestinationHeard)
     {
         const bool isNew = std::exchange(destination.state, Lead::Heard) == Lead::Ahead;
-        const bool spanning = isNew || destination.hasJumped;
+        const bool entersMidClip = isNew || destination.hasJumped;
         if (isNew)
         {
-            first.note(addSection(now.jumpedTo(destination.position())));
-            first.note(crossfadeInto(destination.position(), now.clock)); // the source may end at just that clock
+            failure.note(addSection(now.jumpedTo(destination.position())));
+            failure.note(crossfadeInto(destination.position(), now.clock)); // the source may end at just that clock
         }
-        first.note(scheduleLead(destination, now, segment.length, segment.leadOutJump, kMainSlot, spanning));
+        failure.note(scheduleLead(destination, now, segment.length, segment.leadOutJump, kMainSlot, entersMidClip));
     }
     if (isDestinationHeard ? segment.leadOutJump : segment.leadInJump)
     {
         const Lead &heard = isDestinationHeard ? destination : source;
-        first.note(addSection(anchor.movedTo(window.end, mCore.mRate).jumpedTo(heard.base)));
+        failure.note(addSection(anchor.movedTo(window.end, mCore.mRate).jumpedTo(heard.base)));
     }
 
     const bool isFirst = window.start == 0;
-    first.note(scheduleInstruments(anchor, window, timeline.timeLocked(), true, isFirst, kMainSlot));
-    first.note(scheduleInstruments(anchor, window, timeline.triggered(), false, isFirst, kMainSlot));
+    failure.note(scheduleInstruments(anchor, window, timeline.timeLocked(), true, isFirst, kMainSlot));
+    failure.note(scheduleInstruments(anchor, window, timeline.triggered(), false, isFirst, kMainSlot));
     mTransitionPlan.scheduledUpTo = window.end;
-    return first;
+    return failure;
 }
 
 ZIRK_RESULT TimelineInstance::scheduleLead(Lead &lead, const TimelineAnchor &moment, Ticks length,
-                                           const TransitionRegion *jump, TimelineSlot slot, bool spanning)
+                                           const TransitionRegion *jump, TimelineSlot slot, bool entersMidClip)
 {
     const TimelineAnchor anchor = moment.jumpedTo(lead.position());
     const TickWindow window = {anchor.position, addTicks(anchor.position, length)};
-    const ZIRK_RESULT result = length > 0 ? scheduleAllInstruments(anchor, window, spanning, slot) : ZIRK_OK;
+    const ZIRK_RESULT result = length > 0 ? scheduleAllInstruments(anchor, window, entersMidClip, slot) : ZIRK_OK;
     mTempoMarker = -1; // source and destination alternate here, so the tempo marker must be searched again
     scheduleMarkerCallbacks(window, anchor);
     lead.offset = addTicks(lead.offset, length);
