@@ -110,8 +110,8 @@ private:
     void skipWholeRounds();
     ZIRK_RESULT scheduleSequence(ClockTime limit);
 
-    int32_t mEntriesLeft = 0; // or InstrumentModel::kEndless
-    int mEntry = -1;
+    int32_t mEntriesLeft = 0;    // or InstrumentModel::kEndless
+    int mEntry = -1;             // index of the latest entry; -1: none
     int mFailedEntries = 0;      // entries in a row that could not play
     int mSkippedEntries = 0;     // entries in a row that were over before they could begin
     double mFirstSkippedEnd = 0; // local clock at which the first skipped entry ended

@@ -70,7 +70,7 @@ public:
 
     // --- Queries.
     Ticks currentPosition() const { return mPublishedPosition; } // may be called from any thread
-    bool hasPassedEnd() const;                                   // the cursor has passed the end
+    bool hasPassedEnd() const;
     bool isSustaining() const { return mRecords.isEmpty() && mCurrentRecord.kind == CursorRecord::Sustain; }
     float currentTempo() const;
     Ticks lookahead() const;                                      // how far the timeline is scheduled ahead
