@@ -276,6 +276,7 @@ ZIRK_RESULT BusInstance::applyVolume()
         volume = multiplyLevels(volume, each);
     for (const VCAInstance *vca : mVCAs)
         volume = multiplyLevels(volume, vca->getVolume());
+    // The group's volume doesn't contain mEventVolume: the event instrument applies it with fade points on the group.
     mFinalVolume = multiplyLevels(volume, mEventVolume);
     updateShadow();
     ZIRK_TRY(mGroup->setVolume(volume));
@@ -362,8 +363,8 @@ ZIRK_RESULT BusInstance::applyMuteState(bool inherited)
     const bool isGroupMuted = isMuted || mCore.isModelMarked(mModel.mID);
     FirstFailure result;
     result.note(mGroup->setMute(isGroupMuted));
-    // If the bus into which the event plays is muted, that bus fades out. So the event's group needs no mute, but its
-    // sends and side chains do.
+    // If the event plays into a muted bus, that bus already silences the event's group. Only the event's sends and side
+    // chains must be muted here, because their signal doesn't pass through that bus.
     const bool isSilent = isGroupMuted || (mEvent && mEvent->isOutputMuted());
     eachEffect([&](EffectInstance &effect) { result.note(effect.setMuted(isSilent)); });
     for (BusInstance *input : mInputs)
@@ -535,7 +536,8 @@ ZIRK_RESULT BusInstance::setMeteringEnabled(bool enabled)
     return std::exchange(mIsMetered, enabled) == enabled ? ZIRK_OK : updateMetering();
 }
 
-// The input level of a bus is measured at the first unit of its chain, the output level at the last one.
+// The input level of a bus is measured at the first unit of its chain, the output level at the last one. If a tool
+// shows the levels of all units (mMeterAll), each unit measures its output.
 ZIRK_RESULT BusInstance::updateMetering()
 {
     ZIRK::DSP *fader;

@@ -86,7 +86,7 @@ ZIRK_RESULT ModulatorInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     result.note(mContext.factory.hotswapProperties(*this, lookup));
-    // Always, because the mapping of its amount may have changed even if its model hasn't.
+    // Also if the modulator's own model hasn't changed, because the mapping of its amount may have.
     result.note(createProperties());
     return result;
 }

@@ -149,7 +149,7 @@ ZIRK_RESULT InstanceFactory::createControllerInstance(const Ref<ControllerModel>
 
 ZIRK_RESULT InstanceFactory::getDistributorOf(const ControllerModel &controller, AutomationDistributor **distributor)
 {
-    const PropertyOwner *owner = mCore.mLookup->find(controller.mOutput);
+    const PropertyOwner *owner = mCore.mLookup->find(controller.mOutput); // the object whose property the curve changes
     if (!owner)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstanceFactory", "getOrCreateAutomationDistributor",
                  "Could not locate PropertyOwner %s for controller %s (property index: %d)\n",

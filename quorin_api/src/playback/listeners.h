@@ -72,7 +72,7 @@ ZIRK_VECTOR sanitizePosition(const ZIRK_VECTOR &position);
 // Returns the position of `point` relative to a listener or an event at `origin`: x to the right, y up, z ahead.
 // `rightHanded`: the host's coordinates are right-handed, so z points backwards.
 ZIRK_VECTOR calculateRelativePosition(const ZIRK_3D_ATTRIBUTES &origin, const ZIRK_VECTOR &point, bool rightHanded);
-// The same for the position, velocity and directions of `source`, relative to a listener.
+// Returns the position, velocity and directions of `source` relative to a listener, in the same coordinates.
 ZIRK_3D_ATTRIBUTES calculateRelativeAttributes(const PlaybackListener &listener, const ZIRK_3D_ATTRIBUTES &source,
                                                bool rightHanded);
 // Like calculateRelativeAttributes, but the distance is that from the listener's attenuation position.

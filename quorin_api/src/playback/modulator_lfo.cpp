@@ -75,7 +75,7 @@ float LFOModulatorInstance::phase() const
 ZIRK_RESULT LFOModulatorInstance::start()
 {
     mIsRunning = false;
-    // Calculate it again: the phase may have modulators of its own, which have just started.
+    // Reads the initial phase again, because it may have modulators of its own, which have just started.
     ZIRK_TRY(resetProperty(PropertyIndex::Phase));
     mPhase = double(mInitialPhase) / 360;
     if (isTempoSynced() && mContext.event)

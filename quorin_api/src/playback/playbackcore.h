@@ -156,7 +156,7 @@ public:
     IntrusiveList<BusInstance, InBuses> mInputBuses;
     IntrusiveList<BusInstance, InBuses> mEventBuses;
     BusInstance *mMasterBus = nullptr;
-    // An authoring tool has muted the bus with this model.
+    // Whether an authoring tool has muted the bus with this model.
     bool isModelMarked(const ZIRK_GUID &model) const { return mMarkedModels.contains(model); }
     Map<ZIRK_GUID, bool> mMeteredEffects; // the effects whose levels an authoring tool shows
     ZIRK_RESULT setModelMarked(const ZIRK_GUID &bus, bool marked);

@@ -195,8 +195,8 @@ private:
     AutomationDistributor *mDistributor = nullptr;
     float mValue = 0;
     float mAutomationValue = 0;
-    // False if the model doesn't have the property, for example because a plugin is missing. The owner then gets no
-    // value.
+    // False if the model has no authored value for the property, for example because a plugin is missing. The owner
+    // then gets no value.
     const bool mIsInModel;
     bool mIsDelivered = false; // the owner has got mValue
 
