@@ -89,7 +89,7 @@ TEST_F(EveryItem, EachValueOfTheMixerIsLoaded)
     ASSERT_EQ(bus.mPreFaderEffects.count(), 2);
     EXPECT_EQ(bus.mPreFaderEffects[1], guid(plugin));
     ASSERT_EQ(bus.mPostFaderEffects.count(), 3);
-    EXPECT_EQ(bus.mPostFaderModes.count(), 3);
+    EXPECT_EQ(bus.mPostFaderSpeakerModes.count(), 3);
     EXPECT_EQ(bus.mMaxPolyphony, 8);
     EXPECT_EQ(bus.mStealingMode, StealingMode_Oldest);
     EXPECT_EQ(bus.mSpeakerMode, 3u);

@@ -272,8 +272,8 @@ TEST(OldBank, ABusTakesTheSpeakerModesOfItsEffects)
     for (uint32_t effect : {99, 20}) // effect 99 is missing
         push(bus.mPostFaderEffects, guid(effect));
     EXPECT_EQ(file.load(), ZIRK_OK);
-    ASSERT_EQ(bus.mPostFaderModes.count(), 2);
-    EXPECT_EQ(bus.mPostFaderModes[1], uint32_t(ZIRK_SPEAKERMODE_QUAD));
+    ASSERT_EQ(bus.mPostFaderSpeakerModes.count(), 2);
+    EXPECT_EQ(bus.mPostFaderSpeakerModes[1], uint32_t(ZIRK_SPEAKERMODE_QUAD));
 }
 
 TEST(OldBank, AnInstrumentDropsObsoleteProperties)
@@ -373,7 +373,7 @@ TEST(OldBank, ADefaultSpeakerModeIsTakenFromTheMasterBus)
     EXPECT_EQ(multi.mOutput.speakerMode, uint32_t(ZIRK_SPEAKERMODE_5POINT1));
     EXPECT_EQ(programmer.mOutput.speakerMode, uint32_t(ZIRK_SPEAKERMODE_MONO));
     EXPECT_EQ(output.mInt, ZIRK_SPEAKERMODE_5POINT1);
-    ASSERT_EQ(bus.mPreFaderModes.count(), 3);
-    EXPECT_EQ(bus.mPreFaderModes[0], uint32_t(ZIRK_SPEAKERMODE_QUAD));
-    EXPECT_EQ(bus.mPreFaderModes[2], uint32_t(ZIRK_SPEAKERMODE_STEREO));
+    ASSERT_EQ(bus.mPreFaderSpeakerModes.count(), 3);
+    EXPECT_EQ(bus.mPreFaderSpeakerModes[0], uint32_t(ZIRK_SPEAKERMODE_QUAD));
+    EXPECT_EQ(bus.mPreFaderSpeakerModes[2], uint32_t(ZIRK_SPEAKERMODE_STEREO));
 }

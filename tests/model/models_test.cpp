@@ -295,7 +295,7 @@ TEST(Models, ReadTheRoutingEffectsAndLimitsOfABus)
     EXPECT_EQ(bus->mVolume, -3.0f);
     EXPECT_EQ(bus->mVCAs[0], guid(8));
     EXPECT_EQ(bus->mMaxPolyphony, 10);
-    EXPECT_EQ(bus->mPostFaderModes[0], 2u);
+    EXPECT_EQ(bus->mPostFaderSpeakerModes[0], 2u);
     EXPECT_EQ(bus->mPortType, 4u);
 
     // Old versions store the master bus without an output, and have other numbers for the speaker modes.

@@ -345,7 +345,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         ZIRK_TRY(getOrCreateTrigger(id, &trigger));
         trigger->startsWithEvent = true;
         if (trigger->hasConditions) // the change of a parameter may have started the instrument already
-            result.note(reevaluateParameters(id, 0));
+            result.note(reevaluateConditions(id, 0));
         else
             result.note(mTimeline.scheduler().schedule(*trigger, kMainSlot));
     }

@@ -205,8 +205,8 @@ public:
     uint32_t callbackMask() const override { return mOwner ? mOwner->callbackMask() : 0; }
     uint32_t bankTag() const override;
 
-    ParameterInstance *findParameter(const ZIRK_GUID &model) override;
-    ParameterInstance *findParameterByModel(const ZIRK_GUID &model) override;
+    ParameterInstance *findOwnParameter(const ZIRK_GUID &model) override;
+    ParameterInstance *findOwnOrGlobalParameter(const ZIRK_GUID &model) override;
     bool isStopping() const override { return mIsStopping; }
     bool getParameterValue(const Ref<ParameterModel> &parameter, float &value) const override;
 
@@ -245,7 +245,7 @@ public:
     void cancelHalt(ClockTime clock) override;
     bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) override;
     ZIRK_RESULT moveTriggersToTransition(ClockTime clock) override;
-    ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) override;
+    ZIRK_RESULT reevaluateConditions(const ZIRK_GUID &instrument, ClockTime clock) override;
     ZIRK_RESULT fireCallback(uint32_t type, void *parameter) override;
 
     // --- As an owner of properties and of nested events.

@@ -99,7 +99,7 @@ ZIRK_RESULT EventInstance::addParameterLayout(const Ref<ParameterLayoutModel> &i
     ParameterInstance *parameter = nullptr;
     if (parameterModel->isGlobal())
         ZIRK_TRY(mSystem.ensureGlobalParameter(*parameterModel, &parameter));
-    else if (!(parameter = findParameter(parameterModel->mID)))
+    else if (!(parameter = findOwnParameter(parameterModel->mID)))
     {
         Owned<ParameterInstance> created;
         ZIRK_TRY(mFactory.createParameterInstance(*parameterModel, &created));
@@ -370,7 +370,7 @@ ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Ow
                  int(result));
         return ZIRK_OK;
     }
-    effect->fireCreatedCallback(true);
+    effect->reportPluginToHost(true);
     Owned<PlayedResource> resource = createEffectResource(std::move(effect));
     ZIRK_ASSERT_TEXT(resource, "_memory", ZIRK_ERR_NO_MEMORY);
     created->setResource(std::move(resource));

@@ -128,7 +128,7 @@ ZIRK_RESULT EventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp)
 
 static void reportPlugins(BusInstance &bus, bool created)
 {
-    bus.eachEffect([&](EffectInstance &effect) { effect.fireCreatedCallback(created); });
+    bus.eachEffect([&](EffectInstance &effect) { effect.reportPluginToHost(created); });
     for (BusInstance *input : bus.inputs())
         reportPlugins(*input, created);
 }

@@ -180,7 +180,7 @@ ZIRK_RESULT EventInstance::stopByConditions(ClockTime clock)
     for (TriggerState *trigger = mTriggers.first(); trigger;)
     {
         TriggerState *next = mTriggers.next(trigger);
-        ZIRK_TRY(reevaluateParameters(trigger->model->mID, clock));
+        ZIRK_TRY(reevaluateConditions(trigger->model->mID, clock));
         trigger = next;
     }
     ZIRK_TRY(mModulators.triggerRelease(clock));

@@ -37,7 +37,7 @@ InstrumentInstanceManager &EventInstance::managerOf(const TriggerState &trigger)
     return trigger.isTimeLocked ? mTimeLockedInstruments : mTriggeredInstruments;
 }
 
-ParameterInstance *EventInstance::findParameter(const ZIRK_GUID &model)
+ParameterInstance *EventInstance::findOwnParameter(const ZIRK_GUID &model)
 {
     for (ParameterInstance *parameter : mParameters)
         if (parameter->parameterModel().mID == model)
@@ -45,7 +45,7 @@ ParameterInstance *EventInstance::findParameter(const ZIRK_GUID &model)
     return nullptr;
 }
 
-ParameterInstance *EventInstance::findParameterByModel(const ZIRK_GUID &model)
+ParameterInstance *EventInstance::findOwnOrGlobalParameter(const ZIRK_GUID &model)
 {
     for (ParameterLayoutInstance *layout : mLayouts)
         if (ParameterInstance *parameter = layout->parameter(); parameter && parameter->parameterModel().mID == model)
@@ -55,7 +55,7 @@ ParameterInstance *EventInstance::findParameterByModel(const ZIRK_GUID &model)
 
 bool EventInstance::getParameterValue(const Ref<ParameterModel> &parameter, float &value) const
 {
-    const ParameterInstance *found = const_cast<EventInstance *>(this)->findParameterByModel(parameter);
+    const ParameterInstance *found = const_cast<EventInstance *>(this)->findOwnOrGlobalParameter(parameter);
     if (found)
         value = found->effectiveValue();
     return found;
@@ -256,7 +256,7 @@ bool EventInstance::mayStartInstruments() const
 
 // Called when a parameter has changed: checks the instrument's conditions again. The instrument may then begin or end
 // at `clock`.
-ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock)
+ZIRK_RESULT EventInstance::reevaluateConditions(const ZIRK_GUID &instrument, ClockTime clock)
 {
     const BusyScope busy(*this); // instruments that begin may end other events, and a limit might choose this one
     TriggerState *trigger;

@@ -76,8 +76,8 @@ ZIRK_RESULT EventInstrumentInstance::linkParameters()
 {
     for (const EventInstrumentModel::ParameterValue &value : eventInstrument().mParameterValues)
     {
-        ParameterInstance *outer = mOuterEvent.findParameter(value.parameter);
-        ParameterInstance *inner = mInnerEvent->findParameter(value.parameter);
+        ParameterInstance *outer = mOuterEvent.findOwnParameter(value.parameter);
+        ParameterInstance *inner = mInnerEvent->findOwnParameter(value.parameter);
         if (outer && inner && !inner->isLinked() && !mModel.hasInputs(value.index))
             ZIRK_TRY(inner->setLinkedParent(*outer));
     }
@@ -293,7 +293,7 @@ ZIRK_RESULT EventInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockT
     for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrument().mParameterValues)
         if (parameterValue.index == index)
         {
-            ParameterInstance *parameter = mInnerEvent->findParameter(parameterValue.parameter);
+            ParameterInstance *parameter = mInnerEvent->findOwnParameter(parameterValue.parameter);
             return parameter && !parameter->isLinked() ? parameter->setValue(false, value) : ZIRK_OK;
         }
     ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
@@ -320,7 +320,7 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
     result.note(resetProperty(PropertyIndex::Intensity));
     for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrument().mParameterValues)
     {
-        ParameterInstance *inner = mInnerEvent->findParameter(parameterValue.parameter);
+        ParameterInstance *inner = mInnerEvent->findOwnParameter(parameterValue.parameter);
         if (inner && mModel.hasInputs(parameterValue.index))
             inner->clearLinkedParent();
         if (!inner || !inner->isLinked())

@@ -52,7 +52,7 @@ ZIRK_RESULT SoundInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
             result.note(moveTo(*mParent.group));
         }
     }
-    const ParameterInstance *pitch = mEvent.findParameterByModel(mModel.mAutoPitchParameter);
+    const ParameterInstance *pitch = mEvent.findOwnOrGlobalParameter(mModel.mAutoPitchParameter);
     if (isChanged || (pitch && lookup.contains(pitch->parameterModel())))
     {
         IntrusiveList<ParameterObserver>::unlink(this);

@@ -11,7 +11,7 @@
 ZIRK_RESULT SoundInstrumentInstance::attachAutoPitchParameter()
 {
     ParameterInstance *parameter =
-        mModel.mAutoPitchParameter ? mEvent.findParameterByModel(mModel.mAutoPitchParameter) : nullptr;
+        mModel.mAutoPitchParameter ? mEvent.findOwnOrGlobalParameter(mModel.mAutoPitchParameter) : nullptr;
     if (!parameter)
         return ZIRK_OK;
     ZIRK_TRY(parameter->addObserver(*this));

@@ -108,8 +108,8 @@ ZIRK_RESULT copySpeakerModes(BusModel &bus, const ModelRegistry &models)
         }
         return ZIRK_OK;
     };
-    ZIRK_TRY(copy(bus.mPostFaderEffects, bus.mPostFaderModes));
-    ZIRK_TRY(copy(bus.mPreFaderEffects, bus.mPreFaderModes));
+    ZIRK_TRY(copy(bus.mPostFaderEffects, bus.mPostFaderSpeakerModes));
+    ZIRK_TRY(copy(bus.mPreFaderEffects, bus.mPreFaderSpeakerModes));
     return ZIRK_OK;
 }
 

@@ -68,7 +68,7 @@ void BusModel::serialize(BankStream &s)
         s.serialize(mSpeakerMode, mPreFaderEffects, mPostFaderEffects);
         serializeLevels(s);
         s.serializeSince(66, mMaxPolyphony, mStealingMode);
-        s.serializeSince(91, mPreFaderModes, mPostFaderModes);
+        s.serializeSince(91, mPreFaderSpeakerModes, mPostFaderSpeakerModes);
         s.serializeSince(111, mMeteringEffect);
         s.serializeSince(140, mPortType);
         s.check(mPortType < 9, "value >= 0 && value < range");

@@ -103,7 +103,7 @@ public:
     SpeakerMode mSpeakerMode; // of the bus's channel group
     uint32_t mFlags;
     DynamicArray<Ref<class EffectModel>> mPreFaderEffects, mPostFaderEffects;
-    DynamicArray<uint32_t> mPreFaderModes, mPostFaderModes; // the speaker mode of each effect's output
+    DynamicArray<uint32_t> mPreFaderSpeakerModes, mPostFaderSpeakerModes; // the speaker mode of each effect's output
     // For master tracks: index of the effect at which the event's level is measured; -1: at the end of the track.
     int32_t mMeteringEffect = -1;
     int32_t mMaxPolyphony = kUnlimited; // maximum number of event instances that play into the bus at the same time

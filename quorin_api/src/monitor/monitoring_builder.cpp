@@ -151,7 +151,7 @@ void Builder::addInstance(EventInstance &instance)
     record.putCount(mParameters.isEmpty() ? 0 : mParameterValues.count);
     for (const ZIRK_GUID &id : mParameters)
     {
-        const ParameterInstance *const parameter = instance.findParameterByModel(id);
+        const ParameterInstance *const parameter = instance.findOwnOrGlobalParameter(id);
         mParameterValues.records.put(parameter ? parameter->value() : 0.0f);
     }
     mParameterValues.count += uint32_t(mParameters.count());

@@ -132,22 +132,22 @@ ZIRK_RESULT BusInstance::createEffects()
     int index;
     ZIRK_TRY(mGroup->getDSP(kFader, &fader));
     ZIRK_TRY(mGroup->getDSPIndex(fader, &index));
-    ZIRK_TRY(createEffectsAt(mModel.mPreFaderEffects, mModel.mPreFaderModes, mPreFaderEffects, index + 1));
-    return createEffectsAt(mModel.mPostFaderEffects, mModel.mPostFaderModes, mPostFaderEffects, index);
+    ZIRK_TRY(createEffectsAt(mModel.mPreFaderEffects, mModel.mPreFaderSpeakerModes, mPreFaderEffects, index + 1));
+    return createEffectsAt(mModel.mPostFaderEffects, mModel.mPostFaderSpeakerModes, mPostFaderEffects, index);
 }
 
 // Inserts effects at `chainIndex`. Each one pushes the earlier ones back to a higher index, so the signal runs through
 // the effects in the order of `models`.
 ZIRK_RESULT BusInstance::createEffectsAt(const DynamicArray<Ref<EffectModel>> &models,
-                                         const DynamicArray<uint32_t> &modes,
+                                         const DynamicArray<uint32_t> &speakerModes,
                                          DynamicArray<Owned<EffectInstance>> &effects, int chainIndex)
 {
     ZIRK_TRY(effects.reserve(models.count()));
     for (int i = 0; i < models.count(); ++i)
     {
-        const uint32_t mode = i < modes.count() ? modes[i] : 0;
+        const uint32_t speakerMode = i < speakerModes.count() ? speakerModes[i] : 0;
         Owned<EffectInstance> effect;
-        ZIRK_TRY(EffectInstance::create(mCore, models[i], {mEvent, nullptr, mModel.isGlobal(), mode}, &effect));
+        ZIRK_TRY(EffectInstance::create(mCore, models[i], {mEvent, nullptr, mModel.isGlobal(), speakerMode}, &effect));
         ZIRK_TRY(mGroup->addDSP(chainIndex, effect->dsp()));
         ZIRK_TRY(effects.pushBack());
         effects.last() = std::move(effect);
@@ -182,7 +182,7 @@ void BusInstance::removeEffect(const EffectModel &model)
                 continue;
             const Owned<EffectInstance> effect = std::move((*effects)[i]);
             effects->removeAt(i);
-            effect->fireCreatedCallback(false);
+            effect->reportPluginToHost(false);
             mGroup->removeDSP(effect->dsp());
             ZIRK_CHECK(applyChannelFormats() == ZIRK_OK);
             ZIRK_CHECK(updateMetering() == ZIRK_OK);
@@ -360,7 +360,7 @@ ZIRK_RESULT BusInstance::applyMuteState(bool inherited)
         shadow()->setInheritedMute(inherited);
     const bool isMuted = inherited || mVirtualMute || mModel.mAPIMute;
     // Authoring tools can mute a bus, too. This mutes the bus's group, but its inputs don't inherit it.
-    const bool isGroupMuted = isMuted || mCore.isModelMarked(mModel.mID);
+    const bool isGroupMuted = isMuted || mCore.isMutedByTool(mModel.mID);
     FirstFailure result;
     result.note(mGroup->setMute(isGroupMuted));
     // If the event plays into a muted bus, that bus already silences the event's group. Only the event's sends and side
@@ -446,9 +446,9 @@ ZIRK_RESULT addGroupWithSubsampleStart(ZIRK::ChannelGroup &parent, ZIRK::Channel
 {
     ZIRK_TRY(parent.addGroup(&group, false));
     SystemLockScope scope;
-    ChannelGroupI *inner;
-    ZIRK_TRY(ChannelGroupI::validate(&group, &inner, &scope));
-    inner->enableSubsampleStart();
+    ChannelGroupI *groupI;
+    ZIRK_TRY(ChannelGroupI::validate(&group, &groupI, &scope));
+    groupI->enableSubsampleStart();
     return ZIRK_OK;
 }
 
@@ -503,11 +503,11 @@ ZIRK_RESULT BusInstance::resetDSPs()
     ZIRK_TRY(reset(fader));
     if (mReturnDSP)
         reset(mReturnDSP);
-    bool ramp;
-    ZIRK_TRY(mGroup->getVolumeRamp(&ramp));
+    bool usesRamp;
+    ZIRK_TRY(mGroup->getVolumeRamp(&usesRamp));
     ZIRK_TRY(mGroup->setVolumeRamp(false));
     ZIRK_TRY(applyVolume());
-    ZIRK_TRY(mGroup->setVolumeRamp(ramp));
+    ZIRK_TRY(mGroup->setVolumeRamp(usesRamp));
     eachEffect([](EffectInstance &effect) { reset(effect.dsp()); });
     for (BusInstance *input : mInputs)
         ZIRK_TRY(input->resetDSPs());
@@ -544,13 +544,13 @@ ZIRK_RESULT BusInstance::updateMetering()
     ZIRK_TRY(mGroup->getDSP(kFader, &fader));
     const bool isAllMetered = mCore.mMeterAll;
     const bool isFaderFirst = mPreFaderEffects.isEmpty(), isFaderLast = mPostFaderEffects.isEmpty();
-    const auto users = [](bool input, bool output)
+    const auto meterUsers = [](bool input, bool output)
     { return (input ? EffectInstance::BusInput : 0u) | (output ? EffectInstance::BusOutput : 0u); };
     const uint32_t bothUsers = EffectInstance::BusInput | EffectInstance::BusOutput;
     if (!isFaderFirst)
-        ZIRK_TRY(mPreFaderEffects.first()->setMetering(bothUsers, users(mIsMetered, isAllMetered)));
+        ZIRK_TRY(mPreFaderEffects.first()->setMetering(bothUsers, meterUsers(mIsMetered, isAllMetered)));
     if (!isFaderLast)
-        ZIRK_TRY(mPostFaderEffects.last()->setMetering(bothUsers, users(false, mIsMetered || isAllMetered)));
+        ZIRK_TRY(mPostFaderEffects.last()->setMetering(bothUsers, meterUsers(false, mIsMetered || isAllMetered)));
     return fader->setMeteringEnabled(isFaderFirst && mIsMetered, isAllMetered || (isFaderLast && mIsMetered));
 }
 
@@ -558,9 +558,9 @@ ZIRK_RESULT BusInstance::getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP
 {
     ZIRK::DSP *fader;
     ZIRK_TRY(mGroup->getDSP(kFader, &fader));
-    ZIRK::DSP *const first = mPreFaderEffects.isEmpty() ? fader : mPreFaderEffects.begin()->get()->dsp();
-    ZIRK::DSP *const last = mPostFaderEffects.isEmpty() ? fader : (mPostFaderEffects.end() - 1)->get()->dsp();
+    ZIRK::DSP *const firstUnit = mPreFaderEffects.isEmpty() ? fader : mPreFaderEffects.begin()->get()->dsp();
+    ZIRK::DSP *const lastUnit = mPostFaderEffects.isEmpty() ? fader : (mPostFaderEffects.end() - 1)->get()->dsp();
     if (input)
-        ZIRK_TRY(first->getMeteringInfo(input, nullptr));
-    return output ? last->getMeteringInfo(nullptr, output) : ZIRK_OK;
+        ZIRK_TRY(firstUnit->getMeteringInfo(input, nullptr));
+    return output ? lastUnit->getMeteringInfo(nullptr, output) : ZIRK_OK;
 }

@@ -145,12 +145,13 @@ private:
     ZIRK_RESULT connectVCA(const Ref<VCAModel> &id);
     ZIRK_RESULT createGroup();
     ZIRK_RESULT createEffects();
-    ZIRK_RESULT createEffectsAt(const DynamicArray<Ref<EffectModel>> &models, const DynamicArray<uint32_t> &modes,
+    ZIRK_RESULT createEffectsAt(const DynamicArray<Ref<EffectModel>> &models,
+                                const DynamicArray<uint32_t> &speakerModes,
                                 DynamicArray<Owned<EffectInstance>> &effects, int chainIndex);
     ZIRK_RESULT applyChannelFormats();
     ZIRK_RESULT updateOutput();
     ZIRK_RESULT updateVCAs();
-    ZIRK_RESULT updateEffects(const DynamicArray<Ref<EffectModel>> &models, const DynamicArray<uint32_t> &modes,
+    ZIRK_RESULT updateEffects(const DynamicArray<Ref<EffectModel>> &models, const DynamicArray<uint32_t> &speakerModes,
                               DynamicArray<Owned<EffectInstance>> &effects, int side);
     ZIRK_RESULT acquireOutput();
     ZIRK_RESULT connectOutput(BusInstance &output, bool isPlaying = false);

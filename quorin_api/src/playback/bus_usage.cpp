@@ -27,8 +27,8 @@ void BusInstance::sumTimeUsage()
         input->sumTimeUsage();
         usage.updateInclusive += input->mTimeUsage.updateInclusive;
     }
-    if (BusShadow *host = shadow())
-        host->mUsage.publish(usage);
+    if (BusShadow *busShadow = shadow())
+        busShadow->mUsage.publish(usage);
 }
 
 ZIRK_RESULT BusInstance::sumMemoryUsage()
@@ -43,8 +43,8 @@ ZIRK_RESULT BusInstance::sumMemoryUsage()
         usage.inclusive += input->mMemoryUsage.inclusive;
         ZIRK_TRY(usage.samples.addAll(input->mMemoryUsage.samples));
     }
-    if (BusShadow *host = shadow())
-        host->mUsage.publish(usage);
+    if (BusShadow *busShadow = shadow())
+        busShadow->mUsage.publish(usage);
     return ZIRK_OK;
 }
 
@@ -53,11 +53,11 @@ ZIRK_RESULT BusInstance::getMixerTime(uint32_t *exclusive, uint32_t *inclusive)
     ZIRK::DSP *head, *tail;
     ZIRK_TRY(mGroup->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head));
     ZIRK_TRY(mGroup->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &tail));
-    uint32_t usage = 0, tailAlone = 0, tailWithInputs = 0;
-    ZIRK_TRY(head->getCPUUsage(nullptr, &usage));
+    uint32_t total = 0, tailAlone = 0, tailWithInputs = 0;
+    ZIRK_TRY(head->getCPUUsage(nullptr, &total));
     ZIRK_TRY(tail->getCPUUsage(&tailAlone, &tailWithInputs));
-    const uint32_t chain = usage + tailAlone;
+    const uint32_t chain = total + tailAlone;
     *exclusive = (chain > tailWithInputs ? chain - tailWithInputs : 0) + timeUsage().mixer;
-    *inclusive = usage;
+    *inclusive = total;
     return ZIRK_OK;
 }

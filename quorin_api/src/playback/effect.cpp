@@ -135,17 +135,17 @@ DynamicArray<EffectInstance *> &EffectInstance::sideChainEffects() const
 
 ZIRK_RESULT EffectInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
 {
-    const bool hasLevels = mModel.mFlags & EffectModel::SeparateLevels;
+    const bool hasSeparateLevels = mModel.mFlags & EffectModel::SeparateLevels;
     const float factor = decibelsToLinear(value);
     if (index == PropertyIndex::Mix)
     {
         const float wet = std::clamp(value * 0.01f, 0.0f, 1.0f), dry = 1 - wet;
-        return hasLevels ? ZIRK_OK : setWetDryMix(&wet, &dry);
+        return hasSeparateLevels ? ZIRK_OK : setWetDryMix(&wet, &dry);
     }
     if (index == PropertyIndex::WetLevel)
-        return hasLevels ? setWetDryMix(&factor, nullptr) : ZIRK_OK;
+        return hasSeparateLevels ? setWetDryMix(&factor, nullptr) : ZIRK_OK;
     if (index == PropertyIndex::DryLevel)
-        return hasLevels ? setWetDryMix(nullptr, &factor) : ZIRK_OK;
+        return hasSeparateLevels ? setWetDryMix(nullptr, &factor) : ZIRK_OK;
     if (index == PropertyIndex::InputLevel)
     {
         mInputLevel = factor;
@@ -183,9 +183,9 @@ ZIRK_RESULT EffectInstance::setMuted(bool muted)
 
 // --- Levels.
 
-ZIRK_RESULT EffectInstance::setMetering(uint32_t users, uint32_t on)
+ZIRK_RESULT EffectInstance::setMetering(uint32_t changedUsers, uint32_t activeUsers)
 {
-    const uint32_t newUsers = (mMeterUsers & ~users) | on;
+    const uint32_t newUsers = (mMeterUsers & ~changedUsers) | activeUsers;
     return std::exchange(mMeterUsers, newUsers) == newUsers ? ZIRK_OK : applyMetering();
 }
 

@@ -37,7 +37,7 @@ public:
     // sends to a return bus with such an effect.
     virtual bool feedsSideChain() const { return false; }
     // Tells the host that a plugin's unit was created (true) or will be destroyed (false).
-    virtual void fireCreatedCallback(bool) {}
+    virtual void reportPluginToHost(bool) {}
     // For sends: connects the return bus, if it was missing until now.
     virtual ZIRK_RESULT connectMissingBus() { return ZIRK_OK; }
 
@@ -49,8 +49,8 @@ public:
         Monitoring = 0x4,
         Modulators = 0x8
     };
-    // Changes only the users in `users`: those in `on` need levels, the others don't.
-    ZIRK_RESULT setMetering(uint32_t users, uint32_t on);
+    // Changes only the users in `changedUsers`: those in `activeUsers` need levels, the others don't.
+    ZIRK_RESULT setMetering(uint32_t changedUsers, uint32_t activeUsers);
     virtual ZIRK_RESULT getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info);
 
     // --- For the event: the gain of its effects, and effects that depend on its 3D position. Applies the effect to

@@ -45,9 +45,9 @@ ZIRK_RESULT SideChainEffectInstance::connect()
 
 ZIRK_RESULT SideChainEffectInstance::updateModulatorUse()
 {
-    const bool hasAny = !mSideChainModel.mModulators.isEmpty();
-    ZIRK_TRY(setMetering(Modulators, hasAny ? Modulators : 0u));
-    return setAlwaysProcessed(hasAny);
+    const bool hasModulators = !mSideChainModel.mModulators.isEmpty();
+    ZIRK_TRY(setMetering(Modulators, hasModulators ? Modulators : 0u));
+    return setAlwaysProcessed(hasModulators);
 }
 
 ZIRK_RESULT SideChainEffectInstance::applyModelChange(const EffectModel &)

@@ -142,7 +142,7 @@ ZIRK_RESULT UnitEffectInstance::onOwnPropertyChanged(uint32_t index, float value
     return ignoreRefusal(parameter, mDSP->setParameterFloat(parameter, value));
 }
 
-void UnitEffectInstance::fireCreatedCallback(bool created)
+void UnitEffectInstance::reportPluginToHost(bool created)
 {
     if (!mContext.event || !plugin())
         return;

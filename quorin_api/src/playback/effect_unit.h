@@ -11,7 +11,7 @@ public:
     }
     ~UnitEffectInstance() override;
 
-    void fireCreatedCallback(bool created) override;
+    void reportPluginToHost(bool created) override;
     ZIRK_RESULT getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info) override;
 
 private:

@@ -19,34 +19,34 @@ ZIRK_RESULT InstanceFactory::hotswapProperties(PlaybackPropertyOwner &owner, con
     for (int i = owner.mProperties.count() - 1; i >= 0; --i)
     {
         PlaybackProperty &property = *owner.mProperties[i];
-        if (const PropertyModel *record = model.findProperty(property.propertyModel().mIndex))
-            result.note(hotswapProperty(owner, property, *record, lookup));
+        if (const PropertyModel *propertyModel = model.findProperty(property.propertyModel().mIndex))
+            result.note(hotswapProperty(owner, property, *propertyModel, lookup));
         else
             owner.mProperties.removeAt(i);
     }
     if (lookup.contains(model))
-        for (const Owned<PropertyModel> &record : model.mProperties)
-            if (!owner.findProperty(record->mIndex))
-                result.note(createPropertyInstance(owner, *record));
+        for (const Owned<PropertyModel> &propertyModel : model.mProperties)
+            if (!owner.findProperty(propertyModel->mIndex))
+                result.note(createPropertyInstance(owner, *propertyModel));
     return result;
 }
 
 ZIRK_RESULT InstanceFactory::hotswapProperty(PlaybackPropertyOwner &owner, PlaybackProperty &property,
-                                             const PropertyModel &record, const HotSwapLookup &lookup)
+                                             const PropertyModel &propertyModel, const HotSwapLookup &lookup)
 {
-    const MappingModel *mapping = findMapping(*owner.model(), record);
-    const bool isNew = &record != &property.propertyModel();
-    const bool isMappingNew = mapping != property.mapping() || (mapping && lookup.contains(*mapping));
-    property.setModel(record, mapping);
+    const MappingModel *mapping = findMapping(*owner.model(), propertyModel);
+    const bool hasNewModel = &propertyModel != &property.propertyModel();
+    const bool hasNewMapping = mapping != property.mapping() || (mapping && lookup.contains(*mapping));
+    property.setModel(propertyModel, mapping);
     FirstFailure result;
-    if (isNew)
+    if (hasNewModel)
     {
         result.note(hotswapModulators(owner, property));
         result.note(attachDistributor(owner, property));
     }
     for (PropertyModulator *modulator : property.modulators())
         result.note(modulator->hotswapModels(lookup));
-    if (isNew || isMappingNew)
+    if (hasNewModel || hasNewMapping)
         result.note(property.refresh());
     return result;
 }
@@ -87,7 +87,7 @@ ZIRK_RESULT ModulatorInstance::hotswapModels(const HotSwapLookup &lookup)
     FirstFailure result;
     result.note(mContext.factory.hotswapProperties(*this, lookup));
     // Also if the modulator's own model hasn't changed, because the mapping of its amount may have.
-    result.note(createProperties());
+    result.note(readOwnProperties());
     return result;
 }
 
@@ -246,8 +246,8 @@ ZIRK_RESULT BusInstance::hotswapModels(const HotSwapLookup &lookup)
         else if (oldModel->mPortType != mModel.mPortType)
             result.note(attachToOutputPort());
         result.note(updateVCAs());
-        result.note(updateEffects(mModel.mPreFaderEffects, mModel.mPreFaderModes, mPreFaderEffects, 1));
-        result.note(updateEffects(mModel.mPostFaderEffects, mModel.mPostFaderModes, mPostFaderEffects, -1));
+        result.note(updateEffects(mModel.mPreFaderEffects, mModel.mPreFaderSpeakerModes, mPreFaderEffects, 1));
+        result.note(updateEffects(mModel.mPostFaderEffects, mModel.mPostFaderSpeakerModes, mPostFaderEffects, -1));
         result.note(applyChannelFormats());
         result.note(updateMetering());
         result.note(applyMute());
@@ -284,9 +284,9 @@ ZIRK_RESULT BusInstance::connectMissingParts()
     const bool needsPre = canConnectMore(mModel.mPreFaderEffects, mPreFaderEffects);
     const bool needsPost = canConnectMore(mModel.mPostFaderEffects, mPostFaderEffects);
     if (needsPre)
-        result.note(updateEffects(mModel.mPreFaderEffects, mModel.mPreFaderModes, mPreFaderEffects, 1));
+        result.note(updateEffects(mModel.mPreFaderEffects, mModel.mPreFaderSpeakerModes, mPreFaderEffects, 1));
     if (needsPost)
-        result.note(updateEffects(mModel.mPostFaderEffects, mModel.mPostFaderModes, mPostFaderEffects, -1));
+        result.note(updateEffects(mModel.mPostFaderEffects, mModel.mPostFaderSpeakerModes, mPostFaderEffects, -1));
     if (needsPre || needsPost)
     {
         result.note(applyChannelFormats());
@@ -352,7 +352,7 @@ ZIRK_RESULT BusInstance::updateVCAs()
 // `side`: 1 for the pre-fader effects, -1 for the post-fader ones. Effects that were there before the update continue
 // without a restart, and may only move in the chain.
 ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &models,
-                                       const DynamicArray<uint32_t> &modes,
+                                       const DynamicArray<uint32_t> &speakerModes,
                                        DynamicArray<Owned<EffectInstance>> &effects, int side)
 {
     DynamicArray<Owned<EffectInstance>> newEffects;
@@ -363,7 +363,7 @@ ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &mod
     ZIRK_TRY(mGroup->getDSP(ZIRK_CHANNELCONTROL_DSP_FADER, &neighbour));
     for (int i = 0; i < models.count(); ++i)
     {
-        const uint32_t mode = i < modes.count() ? modes[i] : 0;
+        const uint32_t speakerMode = i < speakerModes.count() ? speakerModes[i] : 0;
         const auto isKnown = [&](const Owned<EffectInstance> &each) { return each->effectModel().mID == models[i]; };
         const auto existing = std::find_if(effects.begin(), effects.end(), isKnown);
         Owned<EffectInstance> effect;
@@ -372,23 +372,24 @@ ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &mod
             effect = std::move(*existing);
             effects.removeAt(int(existing - effects.begin()));
             effect->setMetering(EffectInstance::BusInput | EffectInstance::BusOutput, 0);
-            result.note(effect->setSpeakerMode(mode));
+            result.note(effect->setSpeakerMode(speakerMode));
         }
         else
         {
-            result.note(EffectInstance::create(mCore, models[i], {mEvent, nullptr, mModel.isGlobal(), mode}, &effect));
+            result.note(
+                EffectInstance::create(mCore, models[i], {mEvent, nullptr, mModel.isGlobal(), speakerMode}, &effect));
             if (!effect)
                 continue;
             result.note(mGroup->getDSPIndex(neighbour, &neighbourIndex));
             result.note(mGroup->addDSP(side > 0 ? neighbourIndex + 1 : neighbourIndex, effect->dsp()));
-            effect->fireCreatedCallback(true);
+            effect->reportPluginToHost(true);
         }
         newEffects.pushBack();
         newEffects.last() = std::move(effect);
     }
     for (const Owned<EffectInstance> &removed : effects)
     {
-        removed->fireCreatedCallback(false);
+        removed->reportPluginToHost(false);
         mGroup->removeDSP(removed->dsp());
     }
     effects.clear();

@@ -38,14 +38,15 @@ ZIRK_RESULT InstanceFactory::createPropertyInstances(PlaybackPropertyOwner &owne
     return ZIRK_OK;
 }
 
-ZIRK_RESULT InstanceFactory::createPropertyInstance(PlaybackPropertyOwner &owner, const PropertyModel &record)
+ZIRK_RESULT InstanceFactory::createPropertyInstance(PlaybackPropertyOwner &owner, const PropertyModel &propertyModel)
 {
-    const PropertyOwner &model = *owner.model();
+    const PropertyOwner &ownerModel = *owner.model();
     float authored;
-    const bool isInModel = model.getPropertyInfo(record.mIndex, authored);
-    auto property = make<PlaybackProperty>(mCore, owner, record, isInModel, findMapping(model, record));
+    const bool hasAuthoredValue = ownerModel.getPropertyInfo(propertyModel.mIndex, authored);
+    auto property =
+        make<PlaybackProperty>(mCore, owner, propertyModel, hasAuthoredValue, findMapping(ownerModel, propertyModel));
     ZIRK_ASSERT_TEXT(property, "_memory", ZIRK_ERR_NO_MEMORY);
-    for (const Ref<ModulatorModel> &id : record.mModulators)
+    for (const Ref<ModulatorModel> &id : propertyModel.mModulators)
         ZIRK_TRY(addModulator(owner, *property, id));
     ZIRK_TRY(attachDistributor(owner, *property));
     if (owner.isSnapshotTarget())

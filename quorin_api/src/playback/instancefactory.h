@@ -37,8 +37,8 @@ private:
                                                  AutomationDistributor **distributor);
     ZIRK_RESULT addModulator(PlaybackPropertyOwner &owner, PlaybackProperty &property, const Ref<ModulatorModel> &id);
     ZIRK_RESULT attachDistributor(PlaybackPropertyOwner &owner, PlaybackProperty &property);
-    ZIRK_RESULT hotswapProperty(PlaybackPropertyOwner &owner, PlaybackProperty &property, const PropertyModel &record,
-                                const HotSwapLookup &lookup);
+    ZIRK_RESULT hotswapProperty(PlaybackPropertyOwner &owner, PlaybackProperty &property,
+                                const PropertyModel &propertyModel, const HotSwapLookup &lookup);
     ZIRK_RESULT hotswapModulators(PlaybackPropertyOwner &owner, PlaybackProperty &property);
     const MappingModel *findMapping(const PropertyOwner &owner, const PropertyModel &property) const;
 

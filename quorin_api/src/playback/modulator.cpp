@@ -88,8 +88,8 @@ ClockTime ModulatorManager::toGlobal(ClockTime time) const
     const ClockTime from = mGlobal->mPrevious, to = mGlobal->mCurrent;
     if (mCurrent <= mPrevious)
         return to;
-    const float share = time > mPrevious ? float(time - mPrevious) / float(mCurrent - mPrevious) : 0;
-    return from + ClockTime(share * float(to - from));
+    const float fraction = time > mPrevious ? float(time - mPrevious) / float(mCurrent - mPrevious) : 0;
+    return from + ClockTime(fraction * float(to - from));
 }
 
 bool ModulatorManager::allModulatorsFinished() const
@@ -130,14 +130,14 @@ double ModulatorManager::stopTimeElapsed(bool global) const
 
 ZIRK_RESULT ModulatorInstance::init()
 {
-    ZIRK_TRY(createProperties());
+    ZIRK_TRY(readOwnProperties());
     const ModulatorManager::State state = mContext.manager.state();
     if (state == ModulatorManager::State::Started || state == ModulatorManager::State::Running)
         ZIRK_TRY(start());
     return mContext.manager.mModulators.pushBack(this);
 }
 
-ZIRK_RESULT ModulatorInstance::deliverAmount()
+ZIRK_RESULT ModulatorInstance::readAmount()
 {
     if (mModel.mValueMode == ModulatorModel::ValueMode::Plain)
         return resetProperty(PropertyIndex::Amount);
@@ -146,7 +146,7 @@ ZIRK_RESULT ModulatorInstance::deliverAmount()
     return ZIRK_OK;
 }
 
-float ModulatorInstance::removeMapping(float value) const
+float ModulatorInstance::toSliderScale(float value) const
 {
     const MappingModel *mapping = mContext.property.mapping();
     return mapping ? mapping->inverseTransform(value) : value;
@@ -159,7 +159,7 @@ ZIRK_RESULT ModulatorInstance::setValue(float value)
 
 ZIRK_RESULT ModulatorInstance::update(ModulationAccumulator &accumulator)
 {
-    ZIRK_TRY(basicUpdate());
+    ZIRK_TRY(updateValue());
     accumulator.add(mModel.mKind == ModulatorModel::Kind::AHDSR, mValue);
     return ZIRK_OK;
 }

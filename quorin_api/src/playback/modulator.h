@@ -102,12 +102,12 @@ public:
 
 protected:
     // Calculates mValue for the present time.
-    virtual ZIRK_RESULT basicUpdate() = 0;
+    virtual ZIRK_RESULT updateValue() = 0;
     // Reads the modulator's own properties, such as its rate: calls onPropertyChangedFloat for each.
-    virtual ZIRK_RESULT createProperties() = 0;
-    ZIRK_RESULT deliverAmount();
+    virtual ZIRK_RESULT readOwnProperties() = 0;
+    ZIRK_RESULT readAmount();
     // Converts a value of the property to the slider scale of its mapping. Without a mapping, returns `value`.
-    float removeMapping(float value) const;
+    float toSliderScale(float value) const;
     ZIRK_RESULT setValue(float value);
 
     bool usesGlobalClock() const { return mModel.mTimeBase == ModulatorModel::TimeBase::Parent; }

@@ -1,6 +1,6 @@
 #include "playback/modulator_ahdsr.h"
 
-ZIRK_RESULT AHDSRModulatorInstance::createProperties()
+ZIRK_RESULT AHDSRModulatorInstance::readOwnProperties()
 {
     const bool isMapped = mModel.mValueMode == ModulatorModel::ValueMode::Mapped;
     if (isMapped || mModel.mValueMode == ModulatorModel::ValueMode::Plain)
@@ -16,7 +16,7 @@ ZIRK_RESULT AHDSRModulatorInstance::onPropertyChangedFloat(uint32_t index, Clock
     if (index >= PropertyIndex::FirstLevel && index < PropertyIndex::FirstLevel + kLevels)
         mLevels[index - PropertyIndex::FirstLevel] = value;
     else if (index >= PropertyIndex::FirstMappedLevel && index < PropertyIndex::FirstMappedLevel + kLevels)
-        mLevels[index - PropertyIndex::FirstMappedLevel] = removeMapping(value);
+        mLevels[index - PropertyIndex::FirstMappedLevel] = toSliderScale(value);
     else
     {
         ZIRK_ASSERT_TEXT(index >= PropertyIndex::FirstTime && index < PropertyIndex::FirstTime + kTimes, "false",
@@ -51,7 +51,7 @@ void AHDSRModulatorInstance::cancelStop()
         mState = State::Active;
 }
 
-ZIRK_RESULT AHDSRModulatorInstance::basicUpdate()
+ZIRK_RESULT AHDSRModulatorInstance::updateValue()
 {
     const double time = elapsedTime() - mOrigin;
     return std::exchange(mTime, time) == time ? ZIRK_OK : refresh();
@@ -69,13 +69,13 @@ float AHDSRModulatorInstance::levelAt(double time, Segment &segment) const
                        next < Segment::Sustain ? mTimes[next] : 0.0f};
             continue;
         }
-        const auto glide = [&](Level from, Level to, int warp) {
+        const auto interpolate = [&](Level from, Level to, int warp) {
             return mLevels[from] +
                    (mLevels[to] - mLevels[from]) * envelopeModel().warpT(warp, passed / segment.duration);
         };
         if (segment.kind == Segment::Attack)
-            return glide(Initial, Peak, AHDSRModulatorModel::Attack);
-        return segment.kind == Segment::Hold ? mLevels[Peak] : glide(Peak, Sustain, AHDSRModulatorModel::Decay);
+            return interpolate(Initial, Peak, AHDSRModulatorModel::Attack);
+        return segment.kind == Segment::Hold ? mLevels[Peak] : interpolate(Peak, Sustain, AHDSRModulatorModel::Decay);
     }
     return mLevels[Sustain];
 }

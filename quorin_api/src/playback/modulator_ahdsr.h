@@ -57,8 +57,8 @@ private:
         float duration = 0; // seconds
     };
 
-    ZIRK_RESULT createProperties() override;
-    ZIRK_RESULT basicUpdate() override;
+    ZIRK_RESULT readOwnProperties() override;
+    ZIRK_RESULT updateValue() override;
     ZIRK_RESULT refresh();
     // Returns the level at `time`. If `segment` has ended by then, sets it to the one that plays at `time`.
     float levelAt(double time, Segment &segment) const;

@@ -10,7 +10,7 @@ constexpr float kTurn = 2 * kPi;
 
 float sampleLFO(uint32_t shape, float phase)
 {
-    const auto positive = [](float value, float range) { return value < 0 ? value + range : value; };
+    const auto wrapNegative = [](float value, float range) { return value < 0 ? value + range : value; };
     switch (shape)
     {
     case LFOModulatorModel::Sine:
@@ -18,9 +18,9 @@ float sampleLFO(uint32_t shape, float phase)
     case LFOModulatorModel::Square:
         return std::sin(phase) < 0 ? -1 : 1;
     case LFOModulatorModel::Triangle:
-        return 1 - std::fabs(positive(std::fmod(phase + kPi / 2, kTurn), kTurn) - kPi) * 2 / kPi;
+        return 1 - std::fabs(wrapNegative(std::fmod(phase + kPi / 2, kTurn), kTurn) - kPi) * 2 / kPi;
     case LFOModulatorModel::SawUp:
-        return positive(std::fmod(phase / kPi + 1, 2.0f), 2) - 1;
+        return wrapNegative(std::fmod(phase / kPi + 1, 2.0f), 2) - 1;
     case LFOModulatorModel::SawDown:
         return -sampleLFO(LFOModulatorModel::SawUp, phase);
     default:
@@ -28,9 +28,9 @@ float sampleLFO(uint32_t shape, float phase)
     }
 }
 
-ZIRK_RESULT LFOModulatorInstance::createProperties()
+ZIRK_RESULT LFOModulatorInstance::readOwnProperties()
 {
-    ZIRK_TRY(deliverAmount());
+    ZIRK_TRY(readAmount());
     return resetProperties({PropertyIndex::Rate, PropertyIndex::Phase, PropertyIndex::Offset});
 }
 
@@ -45,7 +45,7 @@ ZIRK_RESULT LFOModulatorInstance::onPropertyChangedFloat(uint32_t index, ClockTi
         mDepth = value;
         break;
     case PropertyIndex::MappedAmount:
-        mDepth = -removeMapping(-value);
+        mDepth = -toSliderScale(-value);
         break;
     case PropertyIndex::Rate:
         mRate = value;
@@ -94,7 +94,7 @@ ZIRK_RESULT LFOModulatorInstance::start()
     return refresh();
 }
 
-ZIRK_RESULT LFOModulatorInstance::basicUpdate()
+ZIRK_RESULT LFOModulatorInstance::updateValue()
 {
     // A stop may be scheduled ahead. When its time has come, the LFO keeps its value.
     mIsRunning &= !mContext.manager.hasStopped();

@@ -12,8 +12,8 @@ public:
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
 
 private:
-    ZIRK_RESULT createProperties() override;
-    ZIRK_RESULT basicUpdate() override;
+    ZIRK_RESULT readOwnProperties() override;
+    ZIRK_RESULT updateValue() override;
     ZIRK_RESULT refresh();
     double cyclesPerSecond() const;
     float phase() const; // mPhase in radians

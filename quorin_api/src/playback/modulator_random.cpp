@@ -17,8 +17,8 @@ ZIRK_RESULT RandomModulatorInstance::onPropertyChangedFloat(uint32_t index, Cloc
     if (index == PropertyIndex::MappedAmount)
     {
         // A mapped amount (ValueMode::Mapped) lowers the value: the range is from -amount to 0.
-        mLow = removeMapping(-amount);
-        mHigh = removeMapping(0);
+        mLow = toSliderScale(-amount);
+        mHigh = toSliderScale(0);
     }
     else
     {

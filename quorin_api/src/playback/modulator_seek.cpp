@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-ZIRK_RESULT SeekModulatorInstance::createProperties()
+ZIRK_RESULT SeekModulatorInstance::readOwnProperties()
 {
     return resetProperties({PropertyIndex::SeekSpeed, PropertyIndex::SeekSpeedDown});
 }
@@ -50,8 +50,8 @@ ZIRK_RESULT SeekModulatorInstance::moveTowards(float target)
     if (mValue == target || mLastUpdate == elapsedTime())
         return ZIRK_OK;
     const MappingModel *mapping = mContext.property.mapping();
-    const double from = mIsSeeking ? mPosition : removeMapping(mValue);
-    const double distance = removeMapping(target) - from;
+    const double from = mIsSeeking ? mPosition : toSliderScale(mValue);
+    const double distance = toSliderScale(target) - from;
     float speed = distance > 0 ? mUpSpeed : mDownSpeed;
     if (mapping)
         speed *= mapping->inputRange();

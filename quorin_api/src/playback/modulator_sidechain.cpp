@@ -19,8 +19,8 @@ ZIRK_RESULT LevelFollower::onPropertyChangedFloat(uint32_t index, ClockTime, flo
                      ZIRK_ERR_INTERNAL_FAULT);
     const bool isMapped = index == PropertyIndex::MappedAmount;
     // A mapped amount (ValueMode::Mapped) lowers the property's value.
-    mValueAt0 = isMapped ? removeMapping(0) : 0;
-    mValueAt1 = isMapped ? removeMapping(-amount) : amount;
+    mValueAt0 = isMapped ? toSliderScale(0) : 0;
+    mValueAt1 = isMapped ? toSliderScale(-amount) : amount;
     return refresh();
 }
 

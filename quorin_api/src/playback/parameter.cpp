@@ -268,12 +268,12 @@ ZIRK_RESULT ParameterLayoutInstance::start(bool reevaluate)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ParameterLayoutInstance::reevaluateInstruments(bool atOnce)
+ZIRK_RESULT ParameterLayoutInstance::reevaluateInstruments(bool immediately)
 {
     for (const Ref<InstrumentModel> &instrument : mModel.mInstruments)
     {
-        const ClockTime time = atOnce ? 0 : mEvent->clock() + mEvent->scheduleDelay() + kFadeClocks;
-        ZIRK_TRY(mEvent->reevaluateParameters(instrument, time));
+        const ClockTime time = immediately ? 0 : mEvent->clock() + mEvent->scheduleDelay() + kFadeClocks;
+        ZIRK_TRY(mEvent->reevaluateConditions(instrument, time));
     }
     return ZIRK_OK;
 }

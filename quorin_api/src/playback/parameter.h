@@ -129,7 +129,7 @@ public:
 
 private:
     ZIRK_RESULT setControllerInputs(ClockTime time, float value);
-    ZIRK_RESULT reevaluateInstruments(bool atOnce);
+    ZIRK_RESULT reevaluateInstruments(bool immediately);
 
     const ParameterLayoutModel &mModel;
     const ModelReference mModelReference{&mModel};

@@ -42,11 +42,11 @@ private:
     static const char *nameOf(const ParameterInstance *parameter) { return parameter->parameterModel().mName.text(); }
     static uint64_t keyOf(ParameterModel::PublicID id) { return uint64_t(id.data1) << 32 | id.data2; }
     static uint64_t keyOf(const ZIRK_GUID &model) { return keyOf(ParameterModel::publicIDOf(model)); }
-    ParameterInstance *const *findEntry(const char *name, bool isBehindEqualOnes) const
+    ParameterInstance *const *findEntry(const char *name, bool isAfterEqualNames) const
     {
         return std::partition_point(mByName.begin(), mByName.end(),
                                     [&](const ParameterInstance *each)
-                                    { return ZIRK_stricmp(nameOf(each), name) < int(isBehindEqualOnes); });
+                                    { return ZIRK_stricmp(nameOf(each), name) < int(isAfterEqualNames); });
     }
 
     Map<uint64_t, ParameterInstance *> mByID;  // the keys are public IDs

@@ -59,11 +59,11 @@ ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent 
     {
         // Memory tracking counts the memory of a mixer bus for that bus, not for the event that was the first to need
         // it.
-        std::optional<MemoryTracking::ThreadOwnerScope> charged;
+        std::optional<MemoryTracking::ThreadOwnerScope> ownerScope;
         if (model->isGlobal())
         {
             MemoryTracking::setAllocationOwner(created.get(), uintptr_t(created.get()));
-            charged.emplace(created.get());
+            ownerScope.emplace(created.get());
         }
         result = created->init();
     }
@@ -95,10 +95,10 @@ void PlaybackCore::releaseBusInstance(BusInstance *instance)
         return;
     if (--instance->mReferences > 0)
         return;
-    bool idle = false;
-    instance->isIdle(&idle);
+    bool isIdle = false;
+    instance->isIdle(&isIdle);
     instance->mPausedReleaseClock = instance->isClockStopped() ? std::max<ClockTime>(mMasterClock, 1) : 0;
-    if (idle || mReleasedBuses.pushBack(instance) != ZIRK_OK)
+    if (isIdle || mReleasedBuses.pushBack(instance) != ZIRK_OK)
         destroyBusInstance(instance);
 }
 
@@ -109,12 +109,12 @@ void PlaybackCore::destroyIdleBuses()
         if (i >= mReleasedBuses.count()) // destroying one bus may have destroyed its output, too
             continue;
         BusInstance *bus = mReleasedBuses[i];
-        bool idle = false;
-        bus->isIdle(&idle);
+        bool isIdle = false;
+        bus->isIdle(&isIdle);
         // While its clock is stopped, a bus never becomes idle. Sounds that were stopped in a pause aren't heard again,
         // so the bus is destroyed after two mixer blocks.
         const ClockTime releaseClock = bus->isClockStopped() ? bus->mPausedReleaseClock : 0;
-        if (idle || (releaseClock && mMasterClock > releaseClock + 2 * ClockTime(mDSPBufferLength)))
+        if (isIdle || (releaseClock && mMasterClock > releaseClock + 2 * ClockTime(mDSPBufferLength)))
             destroyBusInstance(bus);
     }
 }
@@ -161,11 +161,11 @@ void PlaybackCore::onEffectUnload(const EffectModel &effect)
             each->removeEffect(effect);
 }
 
-ZIRK_RESULT PlaybackCore::setModelMarked(const ZIRK_GUID &bus, bool marked)
+ZIRK_RESULT PlaybackCore::setMutedByTool(const ZIRK_GUID &bus, bool muted)
 {
-    if (isModelMarked(bus) == marked)
+    if (isMutedByTool(bus) == muted)
         return ZIRK_OK;
-    ZIRK_TRY(marked ? mMarkedModels.insert(bus, true) : mMarkedModels.remove(bus));
+    ZIRK_TRY(muted ? mBusesMutedByTool.insert(bus, true) : mBusesMutedByTool.remove(bus));
     FirstFailure result;
     for (auto *list : {&mInputBuses, &mGlobalBuses, &mEventBuses})
         for (BusInstance *each : *list)

@@ -157,9 +157,9 @@ public:
     IntrusiveList<BusInstance, InBuses> mEventBuses;
     BusInstance *mMasterBus = nullptr;
     // Whether an authoring tool has muted the bus with this model.
-    bool isModelMarked(const ZIRK_GUID &model) const { return mMarkedModels.contains(model); }
+    bool isMutedByTool(const ZIRK_GUID &model) const { return mBusesMutedByTool.contains(model); }
     Map<ZIRK_GUID, bool> mMeteredEffects; // the effects whose levels an authoring tool shows
-    ZIRK_RESULT setModelMarked(const ZIRK_GUID &bus, bool marked);
+    ZIRK_RESULT setMutedByTool(const ZIRK_GUID &bus, bool muted);
 
     // Side chains on buses of the mixer, and effects there that can receive their signal; see
     // PlayingEvent::sideChainEffects.
@@ -181,7 +181,7 @@ protected:
 private:
     template <class Step> ZIRK_RESULT eachVCA(Step step);
 
-    Map<ZIRK_GUID, bool> mMarkedModels;
+    Map<ZIRK_GUID, bool> mBusesMutedByTool;
     Map<InstanceKey, BusInstance *> mBuses;
     DynamicArray<BusInstance *> mReleasedBuses; // buses without references that still sound
     Map<ZIRK_GUID, VCAInstance *> mVCAs;

@@ -59,10 +59,10 @@ ZIRK_RESULT PlaybackPropertyOwner::resetProperty(uint32_t index)
 
 ZIRK_RESULT PlaybackPropertyOwner::resetProperties(std::initializer_list<uint32_t> indices)
 {
-    FirstFailure first;
+    FirstFailure failure;
     for (const uint32_t index : indices)
-        first.note(resetProperty(index));
-    return first;
+        failure.note(resetProperty(index));
+    return failure;
 }
 
 ZIRK_RESULT PlaybackPropertyOwner::reapplyProperty(uint32_t index)
@@ -75,13 +75,13 @@ ZIRK_RESULT PlaybackPropertyOwner::reapplyProperty(uint32_t index)
 // --- The property.
 
 PlaybackProperty::PlaybackProperty(PlaybackCore &core, PlaybackPropertyOwner &owner, const PropertyModel &model,
-                                   bool isInModel, const MappingModel *mapping)
+                                   bool hasAuthoredValue, const MappingModel *mapping)
     : mCore(core),
       mOwner(owner),
       mModel(&model),
       mMapping(mapping),
-      mIsInModel(isInModel),
-      mSnapshotValue(isInModel ? owner.defaultValue(model.mIndex) : 0)
+      mHasAuthoredValue(hasAuthoredValue),
+      mSnapshotValue(hasAuthoredValue ? owner.defaultValue(model.mIndex) : 0)
 {
 }
 
@@ -144,7 +144,7 @@ ZIRK_RESULT PlaybackProperty::automationAt(const TimelinePoint *position, float 
 
 ZIRK_RESULT PlaybackProperty::updateAutomation(ClockTime time)
 {
-    if (!mIsInModel)
+    if (!mHasAuthoredValue)
         return ZIRK_OK;
     float value;
     ZIRK_TRY(automationAt(mOwner.automationContext(), &value));
@@ -176,7 +176,7 @@ ZIRK_RESULT PlaybackProperty::setAutomationValue(float value, ClockTime time)
 ZIRK_RESULT PlaybackProperty::applyModulators(ClockTime time, bool *stillActive)
 {
     *stillActive = false;
-    if (!mIsInModel)
+    if (!mHasAuthoredValue)
         return ZIRK_OK;
     ModulationAccumulator accumulator(*mModel, mMapping, mAutomationValue);
     for (PropertyModulator *modulator : mModulators)
@@ -233,7 +233,7 @@ ZIRK_RESULT PlaybackProperty::setModulatedValue(float value, ClockTime time)
 
 ZIRK_RESULT PlaybackProperty::setValue(float value, ClockTime time)
 {
-    if (!mIsInModel || isAlreadyDelivered(value, mValue, time))
+    if (!mHasAuthoredValue || isAlreadyDelivered(value, mValue, time))
         return ZIRK_OK;
     mValue = value;
     mIsDelivered = true;

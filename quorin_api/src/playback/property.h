@@ -131,10 +131,10 @@ private:
 struct SnapshotGroup
 {
     uint32_t priority = 0;
-    bool scales = false; // see SnapshotModel::mScalesVolumes
-    float sum = 0;       // of the values, each multiplied with its intensity
-    float weight = 0;    // sum of the intensities; 0 while no snapshot was added
-    float intensity = 0; // the largest intensity, percent
+    bool scalesVolumes = false; // see SnapshotModel::mScalesVolumes
+    float sum = 0;              // of the values, each multiplied with its intensity
+    float weight = 0;           // sum of the intensities; 0 while no snapshot was added
+    float intensity = 0;        // the largest intensity, percent
 };
 
 class PlaybackProperty : public ListNode<PlaybackProperty, InDistributor>,
@@ -142,15 +142,15 @@ class PlaybackProperty : public ListNode<PlaybackProperty, InDistributor>,
                          public ListNode<PlaybackProperty, InModulatedProperties>
 {
 public:
-    PlaybackProperty(PlaybackCore &core, PlaybackPropertyOwner &owner, const PropertyModel &model, bool isInModel,
-                     const MappingModel *mapping);
+    PlaybackProperty(PlaybackCore &core, PlaybackPropertyOwner &owner, const PropertyModel &model,
+                     bool hasAuthoredValue, const MappingModel *mapping);
     ~PlaybackProperty();
 
     PlaybackPropertyOwner &owner() const { return mOwner; }
     const PropertyModel &propertyModel() const { return *mModel; }
     const MappingModel *mapping() const { return mMapping; }
     float value() const { return mValue; } // the last value that the owner has got
-    bool isDiscrete() const { return mIsInModel && mOwner.isPropertyDiscrete(*this); }
+    bool isDiscrete() const { return mHasAuthoredValue && mOwner.isPropertyDiscrete(*this); }
     bool hasModulators() const { return !mModulators.isEmpty(); }
     // Whether curves, modulators or snapshots change the authored value now.
     bool isModified() const { return hasActiveInputs() || (mIsAddedForSnapshots && mValue != mUnsnapshottedValue); }
@@ -197,7 +197,7 @@ private:
     float mAutomationValue = 0;
     // False if the model has no authored value for the property, for example because a plugin is missing. The owner
     // then gets no value.
-    const bool mIsInModel;
+    const bool mHasAuthoredValue;
     bool mIsDelivered = false; // the owner has got mValue
 
 public:                            // used by SnapshotManager

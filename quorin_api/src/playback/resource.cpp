@@ -204,7 +204,7 @@ public:
         if (ZIRK::Sound *sound = std::exchange(mSound, nullptr))
             ZIRK_CHECK(mCore.mSoundLoader->releaseSound(sound) == ZIRK_OK);
     }
-    ZIRK_RESULT keepData() { return mCore.mSoundLoader->copyBankData(mSound); }
+    ZIRK_RESULT copyBankData() { return mCore.mSoundLoader->copyBankData(mSound); }
     bool isOpening() const { return ::isOpening(mSound); }
     void waitUntilOpen() { ::waitUntilOpen(mSound); }
     void waitUntilReady() override { ::waitUntilReady(mSubsound ? mSubsound : mSound); }
@@ -247,7 +247,7 @@ ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
                      "Force waiting for stream data %s to finish loading due to bank %s unload\n", id.text,
                      bankID.text);
         stream->waitUntilOpen();
-        if (isInFile || stream->keepData() == ZIRK_OK)
+        if (isInFile || stream->copyBankData() == ZIRK_OK)
             continue;
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "bankSourceRemoved",
                  "Force unload stream data %s due to bank %s unload\n", id.text, bankID.text);
@@ -352,7 +352,7 @@ class EffectResource final : public PlayedResource
 {
 public:
     explicit EffectResource(Owned<EffectInstance> effect) : PlayedResource(Type::Effect), mEffect(std::move(effect)) {}
-    ~EffectResource() override { mEffect->fireCreatedCallback(false); }
+    ~EffectResource() override { mEffect->reportPluginToHost(false); }
 
     ZIRK_RESULT isReady(bool *ready) override
     {

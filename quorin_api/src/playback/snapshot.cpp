@@ -204,9 +204,9 @@ void SnapshotManager::reset(PlaybackProperty &property)
     property.mSnapshotGroup = {};
 }
 
-// Moves the property's value towards `target`: by 0 percent not at all, by 100 percent all the way. `scales`:
+// Moves the property's value towards `target`: by 0 percent not at all, by 100 percent all the way. `scalesVolumes`:
 // multiplies a volume by `target` instead.
-static void moveTowards(PlaybackProperty &property, float target, float percent, bool scales)
+static void moveTowards(PlaybackProperty &property, float target, float percent, bool scalesVolumes)
 {
     const float amount = percent * 0.01f;
     if (property.propertyModel().mType != PropertyType_Volume)
@@ -215,7 +215,7 @@ static void moveTowards(PlaybackProperty &property, float target, float percent,
         return;
     }
     const float level = toLinear(property, property.mSnapshotValue);
-    const float targetLevel = toLinear(property, target) * (scales ? level : 1);
+    const float targetLevel = toLinear(property, target) * (scalesVolumes ? level : 1);
     property.mSnapshotValue = fromLinear(property, level + (targetLevel - level) * amount);
 }
 
@@ -226,7 +226,7 @@ void SnapshotManager::closeGroup(PlaybackProperty &property)
     {
         const float average = group.sum / group.weight;
         const bool isVolume = property.propertyModel().mType == PropertyType_Volume;
-        moveTowards(property, isVolume ? fromLinear(property, average) : average, group.intensity, group.scales);
+        moveTowards(property, isVolume ? fromLinear(property, average) : average, group.intensity, group.scalesVolumes);
     }
 }
 
@@ -250,7 +250,7 @@ ZIRK_RESULT SnapshotManager::blendIn(PlaybackProperty &property, const SnapshotI
         return ZIRK_OK;
     }
     if (group.weight == 0)
-        group.scales = model.mScalesVolumes;
+        group.scalesVolumes = model.mScalesVolumes;
     const bool isVolume = property.propertyModel().mType == PropertyType_Volume;
     group.priority = model.mPriority;
     group.sum += (isVolume ? toLinear(property, target) : target) * intensity;
