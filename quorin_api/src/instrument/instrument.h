@@ -57,9 +57,10 @@ struct InstrumentStart
     Ticks offset = 0;   // start offset into the sound
     float percent = 0;  // further offset, in percent of the sound's length
     int32_t loopCount = 0;
-    bool staysInSync = false;   // a late start skips what should have been heard by then
-    double remainder = 0;       // how much later than `start` the exact start is, in samples
-    uint32_t clipRemainder = 0; // the same for the start of the clip, in the unit of TimelineAnchor::remainder
+    bool staysInSync = false; // a late start skips what should have been heard by then
+    double remainder = 0;     // how much later than `start` the exact start is, in samples
+    uint32_t clipRemainder =
+        0; // how much later than its clock the clip starts, in the unit of TimelineAnchor::remainder
 };
 
 struct InstrumentStop

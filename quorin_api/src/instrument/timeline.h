@@ -11,7 +11,8 @@
 //
 // At a sustain point, the timeline halts until a key-off.
 //
-// A transition leads from one section of the timeline, the source, to another, the destination. It can have a timeline
+// A section is a part of the timeline that plays without a jump. A transition leads from one section, the source, to
+// another, the destination. It can have a timeline
 // of its own, which plays in between. During the lead-in, the source is still heard. During the lead-out, the
 // destination is already heard. For clips and triggers, see eventcontext.h.
 #pragma once
@@ -180,7 +181,7 @@ private:
     Ticks destinationOf(const TransitionRegion &region, Ticks from) const;
     Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination, Ticks from) const;
     const NamedMarker *findMarkerAround(Ticks position) const;
-    // Prepares the start of an instrument whose clip the timeline enters at position `at`.
+    // Prepares the start of an instrument whose clip the timeline enters at `position`.
     Scheduler schedulerFor(const TriggerRecord &clip, Ticks at, const TimelineAnchor &anchor,
                            const TickWindow &window) const;
     // `entersMidClip`: also starts instruments whose clip begins before the window and reaches into it.
