@@ -95,15 +95,15 @@ ZIRK_RESULT CommandInstrumentInstance::startEvent()
                  IDText(command().mTarget).text);
         return ZIRK_OK;
     }
-    EventInstance *started;
-    ZIRK_TRY(mSystem.createEventInstance(command().mTarget, &started));
-    started->release(); // the event plays to its end without an owner
-    started->set3DAttributes(mEventInstance.state3D().attributes);
-    started->setListenerMask(mEventInstance.state3D().listenerMask);
-    mSystem.deferStart(*started); // the host is told first, and may stop the event before it starts
+    EventInstance *newEvent;
+    ZIRK_TRY(mSystem.createEventInstance(command().mTarget, &newEvent));
+    newEvent->release(); // the event plays to its end without an owner
+    newEvent->set3DAttributes(mEventInstance.state3D().attributes);
+    newEvent->setListenerMask(mEventInstance.state3D().listenerMask);
+    mSystem.deferStart(*newEvent); // the host is told first, and may stop the event before it starts
     if (mSystem.mObserver)
-        ZIRK_TRY(mSystem.mObserver->onEventStarted(*started, mEventInstance));
+        ZIRK_TRY(mSystem.mObserver->onEventStarted(*newEvent, mEventInstance));
     if (!(model->mFlags & EventModel::NoPreload))
-        ZIRK_TRY(started->preloadSoundData());
-    return mSystem.removeDeferredStart(*started) ? started->start() : ZIRK_OK;
+        ZIRK_TRY(newEvent->preloadSoundData());
+    return mSystem.removeDeferredStart(*newEvent) ? newEvent->start() : ZIRK_OK;
 }

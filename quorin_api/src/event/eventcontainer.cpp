@@ -111,32 +111,32 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
     mPlaying.each([&](EventInstance *event) { result.note(event->updateAudibility()); });
     // Works on a copy, as the host's callbacks may start, stop or destroy instances. The array is kept, so that a pass
     // allocates no memory.
-    DynamicArray<EventSpan> &events = mSystem.mEventSpans;
-    ZIRK_TRY(events.removeAll());
+    DynamicArray<EventSpan> &spans = mSystem.mEventSpans;
+    ZIRK_TRY(spans.removeAll());
     mPlaying.each(
         [&](EventInstance *event)
         {
             if (countsForLimit(*event))
-                events.pushBack({event, event->samplesToStart(), 0});
+                spans.pushBack({event, event->samplesToStart(), 0});
         });
     // The list is sorted into four parts: instances that play and are heard, those that play and become virtual, those
     // that wait for their start and will be heard, and those that wait and become virtual.
     EventSpan *const firstWaiting =
-        std::partition(events.begin(), events.end(), [](const EventSpan &span) { return span.start <= 0; });
-    if (firstWaiting != events.end())
-        for (EventSpan &span : events)
+        std::partition(spans.begin(), spans.end(), [](const EventSpan &span) { return span.start <= 0; });
+    if (firstWaiting != spans.end())
+        for (EventSpan &span : spans)
             span.end = span.event->samplesToEnd();
-    EventSpan *const firstUnheard = events.begin() + std::min<ptrdiff_t>(limit, firstWaiting - events.begin());
-    std::nth_element(events.begin(), firstUnheard, firstWaiting,
+    EventSpan *const firstUnheard = spans.begin() + std::min<ptrdiff_t>(limit, firstWaiting - spans.begin());
+    std::nth_element(spans.begin(), firstUnheard, firstWaiting,
                      [&](const EventSpan &a, const EventSpan &b)
                      { return isMoreImportant(StealingMode_Virtualize, *a.event, *b.event); });
-    EventSpan *const firstWaitingUnheard = std::partition(firstWaiting, events.end(),
+    EventSpan *const firstWaitingUnheard = std::partition(firstWaiting, spans.end(),
                                                           [&](const EventSpan &span) {
-                                                              return willBeHeard(span, {events.begin(), events.end()});
+                                                              return willBeHeard(span, {spans.begin(), spans.end()});
                                                           });
 
     const uint32_t stopsBefore = mStopCount;
-    for (EventSpan *end = events.end(); end != events.begin(); --end)
+    for (EventSpan *end = spans.end(); end != spans.begin(); --end)
         if (const EventSpan *span = end - 1; mStopCount == stopsBefore || mPlaying.contains(span->event))
             result.note(
                 span->event->setVirtual(span >= firstWaitingUnheard || (span >= firstUnheard && span < firstWaiting)));

@@ -457,9 +457,9 @@ ZIRK_RESULT EventInstance::updatePlaying()
         const bool mustEnd = hasBeenCut() || mState >= State::FadingOut; // a snapshot has no sound to fade out
         result.note(mSnapshot->setActive((!mInstrument || samplesToStart() <= 0) && !mustEnd));
     }
-    if (mFadeStopClock)
+    if (mPlannedCutClock)
     {
-        bool isHeard = mParentClock < mFadeStopClock;
+        bool isHeard = mParentClock < mPlannedCutClock;
         // The parent's clock may stop a little before the cut. So the group is asked whether it has ended.
         if (isHeard && isAboutToEnd() && !mSnapshot && !isClockStopped())
             mMasterTrack->channelGroup()->isPlaying(&isHeard);
@@ -591,12 +591,12 @@ void EventInstance::detachSnapshot(const SnapshotModel &model)
 
 // Connects the event's group as ChannelGroup::addGroup does. So the signal passes through units that the host has added
 // to the group, and the group has its own clock.
-static ZIRK_RESULT addBranch(ZIRK::DSP *tail, ZIRK::DSP *head, ZIRK::DSPConnection **connection)
+static ZIRK_RESULT addBranch(ZIRK::DSP *parentTail, ZIRK::DSP *groupHead, ZIRK::DSPConnection **connection)
 {
     SystemLockScope scope;
     DSPI *parent, *child;
-    ZIRK_TRY(DSPI::validate(tail, &parent, &scope));
-    ZIRK_TRY(DSPI::validate(head, &child, nullptr));
+    ZIRK_TRY(DSPI::validate(parentTail, &parent, &scope));
+    ZIRK_TRY(DSPI::validate(groupHead, &child, nullptr));
     return parent->addBranch(child, reinterpret_cast<DSPConnectionI **>(connection));
 }
 
@@ -623,11 +623,11 @@ ZIRK_RESULT EventInstance::connectOutput(bool connected)
     if (mIsConnected == connected)
         return ZIRK_OK;
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup(), *parent;
-    ZIRK::DSP *head, *tail;
-    ZIRK_TRY(group->getDSP(kHead, &head));
+    ZIRK::DSP *groupHead, *parentTail;
+    ZIRK_TRY(group->getDSP(kHead, &groupHead));
     ZIRK_TRY(group->getParentGroup(&parent));
-    ZIRK_TRY(parent->getDSP(kTail, &tail));
-    ZIRK_TRY(connected ? addBranch(tail, head, &mOutput) : tail->disconnectFrom(head, mOutput));
+    ZIRK_TRY(parent->getDSP(kTail, &parentTail));
+    ZIRK_TRY(connected ? addBranch(parentTail, groupHead, &mOutput) : parentTail->disconnectFrom(groupHead, mOutput));
     mOutput = connected ? mOutput : nullptr;
     mIsConnected = connected;
     return group->setMode(connected ? ZIRK_DEFAULT : kModeInaudible);

@@ -121,7 +121,7 @@ public:
     // ends. 0 if not set.
     ClockTime earliestEndClock() const { return mEarliestEndClock; }
     // Whether the event, or a parent of it, will be cut off at a clock that is known already.
-    bool hasPlannedCut() const { return mFadeStopClock || (mParent && mParent->hasPlannedCut()); }
+    bool hasPlannedCut() const { return mPlannedCutClock || (mParent && mParent->hasPlannedCut()); }
     // Start and end of the event, in mixer samples from now. Nested events are scheduled ahead, so their start may lie
     // in the future. An unknown end counts as infinitely far away.
     double samplesToStart() const;
@@ -446,10 +446,10 @@ private:
     uint32_t mSampleDataWaitStart = 0; // ms
     ClockTime mParentClock = 0;        // clock of the parent group
     ClockTime mStartClock = 0;
-    ClockTime mFadedOutClock = 0;                        // mixer clock at which the fade-out is over
-    ClockTime mFadeStopClock = 0, mEarliestEndClock = 0; // end of a nested event on its parent's clock; see setDelay
+    ClockTime mFadedOutClock = 0;                          // mixer clock at which the fade-out is over
+    ClockTime mPlannedCutClock = 0, mEarliestEndClock = 0; // end of a nested event on its parent's clock; see setDelay
     ClockTime mReplacementClock = 0; // mixer clock at which the event that replaces this one is heard; 0: none
-    ClockTime mOverlap = 0;          // by how many clocks mFadeStopClock lies after the start of the successor
+    ClockTime mOverlap = 0;          // by how many clocks mPlannedCutClock lies after the start of the successor
 
     TimeUsage mTimeUsage;
     uint32_t mMixerTimeInclusive = 0;

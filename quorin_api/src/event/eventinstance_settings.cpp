@@ -116,7 +116,7 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade, C
     {
         constexpr double kRounding = 2; // clocks; the event's clock and its parent's are rounded differently
         mTimeline.mCutClock = saturate<ClockTime>(toOwnClock(end) - kRounding);
-        mFadeStopClock = end;
+        mPlannedCutClock = end;
         ZIRK_TRY(fadeOutAtStop());
     }
     else if (end)
@@ -129,17 +129,17 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade, C
 
 ZIRK_RESULT EventInstance::fadeOutAtStop()
 {
-    return mFadeStopClock && !willEndBefore(mFadeStopClock)
-               ? mMasterTrack->channelGroup()->setFadePointRamp(mFadeStopClock, 0)
+    return mPlannedCutClock && !willEndBefore(mPlannedCutClock)
+               ? mMasterTrack->channelGroup()->setFadePointRamp(mPlannedCutClock, 0)
                : ZIRK_OK;
 }
 
 bool EventInstance::cancelStop(ClockTime clock)
 {
-    const ClockTime cut = mFadeStopClock;
+    const ClockTime cut = mPlannedCutClock;
     if (mIsStopping || std::max(cut, mEarliestEndClock) <= clock)
         return false;
-    mFadeStopClock = mEarliestEndClock = 0;
+    mPlannedCutClock = mEarliestEndClock = 0;
     mTimeline.mCutClock = TimelineInstance::kNeverCut;
     if (!cut)
         return true;
@@ -151,7 +151,7 @@ bool EventInstance::cancelStop(ClockTime clock)
 
 ZIRK_RESULT EventInstance::crossfadeIntoSuccessor()
 {
-    const ClockTime stop = mFadeStopClock;
+    const ClockTime stop = mPlannedCutClock;
     if (!stop)
         return ZIRK_OK;
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();

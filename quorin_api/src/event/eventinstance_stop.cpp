@@ -227,7 +227,7 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     mIsStopping = mWasFadedOut = false;
     mDeferredSeek.reset();
     mDeferredKeyOffs = 0;
-    mFadeStopClock = mEarliestEndClock = mReplacementClock = 0;
+    mPlannedCutClock = mEarliestEndClock = mReplacementClock = 0;
     if (!isRestarting)
         mIsVirtual = false; // the next start reports to the host anew whether the event is virtual
     setState(State::Stopped);

@@ -115,14 +115,14 @@ bool EventInstance::hasPlayedOut()
 
 bool EventInstance::isAboutToEnd() const
 {
-    return mReplacementClock || (mFadeStopClock && mParentClock + kFadeClocks >= mFadeStopClock) ||
+    return mReplacementClock || (mPlannedCutClock && mParentClock + kFadeClocks >= mPlannedCutClock) ||
            (mParent && mParent->isAboutToEnd());
 }
 
 bool EventInstance::hasBeenCut() const
 {
     const ClockTime overlap = isClockStopped() ? 0 : mOverlap; // no successor begins in a pause
-    return (mFadeStopClock && mParentClock + overlap >= mFadeStopClock) || (overlap && hasSuccessorBegun()) ||
+    return (mPlannedCutClock && mParentClock + overlap >= mPlannedCutClock) || (overlap && hasSuccessorBegun()) ||
            (mParent && mParent->hasBeenCut());
 }
 

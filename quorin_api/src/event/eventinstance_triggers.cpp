@@ -81,8 +81,8 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     // The trigger exists already, unless the host seeks in a callback before the event has followed a live update.
     TriggerState *trigger;
     ZIRK_TRY(getOrCreateTrigger(instrument, &trigger));
-    TriggerState::Slot &state = trigger->slots[slot];
-    if (state.isActive())
+    TriggerState::Slot &slotState = trigger->slots[slot];
+    if (slotState.isActive())
         return ZIRK_OK;
     trigger->isTimeLocked = timeLocked;
     const ClockTime begin = scheduler.mAnchor.clockAt(scheduler.mStartPosition, mSystem.mRate);
@@ -90,13 +90,13 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     // to a position where the instrument is heard.
     constexpr int64_t kRounding = 1;
     const int64_t clocksIntoClip = int64_t(begin) - scheduler.mClipStart;
-    const bool isAtOrAfterHalt = clocksIntoClip + kRounding >= int64_t(state.visit.end) - state.visit.clipStart;
-    state = {{begin, TriggerState::Visit::kEndUnknown, scheduler.mClipStart}, state.visit};
-    if (!trigger->mayPlay() || (isAtOrAfterHalt && state.previous.hadEnded))
+    const bool isAtOrAfterHalt = clocksIntoClip + kRounding >= int64_t(slotState.visit.end) - slotState.visit.clipStart;
+    slotState = {{begin, TriggerState::Visit::kEndUnknown, scheduler.mClipStart}, slotState.visit};
+    if (!trigger->mayPlay() || (isAtOrAfterHalt && slotState.previous.hadEnded))
         return ZIRK_OK;
     Scheduler adjusted = scheduler;
-    adjusted.mContinuesAfterHalt = isAtOrAfterHalt && state.previous.hadInstance;
-    adjusted.mRemainingDelay = state.previous.remainingDelay;
+    adjusted.mContinuesAfterHalt = isAtOrAfterHalt && slotState.previous.hadInstance;
+    adjusted.mRemainingDelay = slotState.previous.remainingDelay;
     return adjusted.schedule(*trigger, slot);
 }
 
@@ -115,11 +115,11 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
     TriggerState *trigger = findTrigger(instrument);
     if (!trigger)
         return ZIRK_OK; // no trigger yet during a live update: nothing to stop
-    TriggerState::Slot &state = trigger->slots[slot];
-    if (!state.isActive())
+    TriggerState::Slot &slotState = trigger->slots[slot];
+    if (!slotState.isActive())
         return ZIRK_OK;
-    state.visit.end = clock;
-    const bool wasStoppedByConditions = std::exchange(state.wasStoppedByConditions, false);
+    slotState.visit.end = clock;
+    const bool wasStoppedByConditions = std::exchange(slotState.wasStoppedByConditions, false);
     if (trigger->mayPlay() || timeLocked)
         return stopInstruments(*trigger, clock, slot, false);
     if (wasStoppedByConditions) // instances that are scheduled for later must not begin, either
@@ -135,9 +135,9 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
         {
             // An instrument that plays now may continue after the halt. But a command has been carried out already, and
             // must not be repeated.
-            const bool isDone = trigger->model->mType == ModelType::CommandInstrument &&
-                                mTimeLockedInstruments.countActiveAt(clock, trigger) == 0;
-            const bool isOver = trigger->mayPlay() && (trigger->instanceCount == 0 || isDone);
+            const bool wasCommandExecuted = trigger->model->mType == ModelType::CommandInstrument &&
+                                            mTimeLockedInstruments.countActiveAt(clock, trigger) == 0;
+            const bool isOver = trigger->mayPlay() && (trigger->instanceCount == 0 || wasCommandExecuted);
             bool hasInstance = false;
             for (const InstrumentInstance *instance : trigger->instances)
                 hasInstance |= instance->isActive();
@@ -173,9 +173,9 @@ ZIRK_RESULT EventInstance::truncateTriggers(ClockTime clock)
             {
                 bool wasCancelled = false;
                 result.note(managerOf(*trigger).truncateAt(*trigger, slot, clock, &wasCancelled));
-                TriggerState::Slot &state = trigger->slots[slot];
-                if (wasCancelled || !state.isActive() || state.visit.begin >= clock)
-                    state = {}; // the instrument may begin again
+                TriggerState::Slot &slotState = trigger->slots[slot];
+                if (wasCancelled || !slotState.isActive() || slotState.visit.begin >= clock)
+                    slotState = {}; // the instrument may begin again
             }
     return result;
 }
@@ -184,16 +184,16 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
     {
-        TriggerState::Slot &slot = trigger->slots[kMainSlot], &source = trigger->slots[kSourceSlot];
+        TriggerState::Slot &slot = trigger->slots[kMainSlot], &sourceSlot = trigger->slots[kSourceSlot];
         TriggerState::Visit &visit = slot.visit;
         // The following was scheduled, but won't happen any more: a transition that moves the instrument to
         // kSourceSlot, or a second visit of the timeline to the clip.
-        const bool wasToLeave = source.movedAt && source.movedAt >= clock;
-        const bool wasToReturn = visit.begin >= clock && slot.previous.end > clock;
-        if (wasToLeave || wasToReturn)
+        const bool isMoveCancelled = sourceSlot.movedAt && sourceSlot.movedAt >= clock;
+        const bool isReturnCancelled = visit.begin >= clock && slot.previous.end > clock;
+        if (isMoveCancelled || isReturnCancelled)
         {
             managerOf(*trigger).cancelPendingInstruments(*trigger, kMainSlot, clock);
-            slot = {wasToLeave ? std::exchange(source, {}).visit : slot.previous};
+            slot = {isMoveCancelled ? std::exchange(sourceSlot, {}).visit : slot.previous};
         }
         for (InstrumentInstance *instance : trigger->instances)
             instance->cancelPlannedTransition(clock);

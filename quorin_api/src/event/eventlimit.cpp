@@ -16,13 +16,13 @@ bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b)
 
 bool EventLimit::admits(EventInstance &event) const
 {
-    if (!isReached() || mMode == StealingMode_Virtualize)
+    if (!isReached() || mStealingMode == StealingMode_Virtualize)
         return true;
     if (!mLeastImportant || mMaximum <= 0)
         return false;
-    if (mMode == StealingMode_Quietest)
+    if (mStealingMode == StealingMode_Quietest)
         return mLeastImportant->audibility() <= event.audibility();
-    return mMode != StealingMode_Furthest || mLeastImportant->listenerDistance() >= event.listenerDistance();
+    return mStealingMode != StealingMode_Furthest || mLeastImportant->listenerDistance() >= event.listenerDistance();
 }
 
 // --- Buses. An event counts from its start until it is asked to stop, or ends.

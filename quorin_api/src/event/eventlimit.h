@@ -25,17 +25,17 @@ public:
     bool admits(EventInstance &event) const;
 
 private:
-    EventLimit(int32_t maximum, uint32_t stealingMode) : mMaximum(maximum), mMode(stealingMode) {}
-    bool steals() const { return mMode >= StealingMode_Oldest && mMode <= StealingMode_Furthest; }
+    EventLimit(int32_t maximum, uint32_t stealingMode) : mMaximum(maximum), mStealingMode(stealingMode) {}
+    bool steals() const { return mStealingMode >= StealingMode_Oldest && mStealingMode <= StealingMode_Furthest; }
     void count(EventInstance &event)
     {
         ++mCount;
-        if (steals() && (!mLeastImportant || isMoreImportant(mMode, *mLeastImportant, event)))
+        if (steals() && (!mLeastImportant || isMoreImportant(mStealingMode, *mLeastImportant, event)))
             mLeastImportant = &event;
     }
 
     int32_t mMaximum = kUnlimited;
-    uint32_t mMode = StealingMode_None;
+    uint32_t mStealingMode = StealingMode_None;
     int mCount = 0;
     EventInstance *mLeastImportant = nullptr;
 };

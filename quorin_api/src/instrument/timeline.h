@@ -182,7 +182,7 @@ private:
     Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination, Ticks from) const;
     const NamedMarker *findMarkerAround(Ticks position) const;
     // Prepares the start of an instrument whose clip the timeline enters at `position`.
-    Scheduler schedulerFor(const TriggerRecord &clip, Ticks at, const TimelineAnchor &anchor,
+    Scheduler schedulerFor(const TriggerRecord &clip, Ticks position, const TimelineAnchor &anchor,
                            const TickWindow &window) const;
     // `entersMidClip`: also starts instruments whose clip begins before the window and reaches into it.
     ZIRK_RESULT scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
@@ -259,9 +259,9 @@ private:
     ZIRK_RESULT hotswapInstruments(const DynamicArray<TriggerRecord> &oldClips,
                                    const DynamicArray<TriggerRecord> &clips, bool timeLocked);
     ZIRK_RESULT hotswapControllers(const HotSwapLookup &lookup);
-    ZIRK_RESULT moveTimeLocked(const TriggerRecord &oldClip, const TriggerRecord &clip);
-    ZIRK_RESULT moveTriggered(const TriggerRecord &oldClip, const TriggerRecord &clip);
-    ZIRK_RESULT enterInstrument(const TriggerRecord &clip, Ticks at, bool timeLocked);
+    ZIRK_RESULT moveTimeLockedClip(const TriggerRecord &oldClip, const TriggerRecord &clip);
+    ZIRK_RESULT moveTriggeredClip(const TriggerRecord &oldClip, const TriggerRecord &clip);
+    ZIRK_RESULT enterClip(const TriggerRecord &clip, Ticks position, bool timeLocked);
     TickWindow scheduledWindow() const; // the part that is scheduled, but not heard yet
 
     // --- Markers.

@@ -119,14 +119,14 @@ ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecor
         const TriggerRecord noClip = {clip.instrument, UINT32_MAX, 0};
         const TriggerRecord &from = old == oldClips.end() ? noClip : *old;
         if (from.start != clip.start || from.length != clip.length)
-            result.note(timeLocked ? moveTimeLocked(from, clip) : moveTriggered(from, clip));
+            result.note(timeLocked ? moveTimeLockedClip(from, clip) : moveTriggeredClip(from, clip));
     }
     return result;
 }
 
-ZIRK_RESULT TimelineInstance::enterInstrument(const TriggerRecord &clip, Ticks at, bool timeLocked)
+ZIRK_RESULT TimelineInstance::enterClip(const TriggerRecord &clip, Ticks position, bool timeLocked)
 {
-    const Scheduler scheduler = schedulerFor(clip, at, latestRecord(), scheduledWindow());
+    const Scheduler scheduler = schedulerFor(clip, position, latestRecord(), scheduledWindow());
     ZIRK_TRY(mEvent.activateTriggerForTimeline(clip.instrument, scheduler, timeLocked, kMainSlot));
     if (!scheduler.mWindow.contains(clip.end()))
         return ZIRK_OK;
@@ -136,7 +136,7 @@ ZIRK_RESULT TimelineInstance::enterInstrument(const TriggerRecord &clip, Ticks a
 
 // A time-locked sound always plays the part that belongs to the timeline's position. If a live update has moved the
 // start of the sound, the sound starts again, maybe from its middle.
-ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &oldClip, const TriggerRecord &clip)
+ZIRK_RESULT TimelineInstance::moveTimeLockedClip(const TriggerRecord &oldClip, const TriggerRecord &clip)
 {
     if (latestRecord().kind == CursorRecord::Sustain)
         return ZIRK_OK;
@@ -157,16 +157,16 @@ ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &oldClip, const
         ZIRK_TRY(
             mEvent.deactivateTriggerForTimeline(clip.instrument, mLastUpdateClock + scheduleDelay(), true, kMainSlot));
     if (window.contains(clip.start))
-        return enterInstrument(clip, clip.start, true);
+        return enterClip(clip, clip.start, true);
     // If less than the length of a fade is left of the clip, the sound would be only a click.
     const uint64_t shortest = mCore.mRate.toTicks(kFadeClocks);
     if (clip.start < window.start && window.start + shortest < clip.end())
-        return enterInstrument(clip, window.start, true);
+        return enterClip(clip, window.start, true);
     return ZIRK_OK;
 }
 
 // A triggered sound plays on if the timeline is still in its clip.
-ZIRK_RESULT TimelineInstance::moveTriggered(const TriggerRecord &oldClip, const TriggerRecord &clip)
+ZIRK_RESULT TimelineInstance::moveTriggeredClip(const TriggerRecord &oldClip, const TriggerRecord &clip)
 {
     const TickWindow window = scheduledWindow();
     const bool isOldClipPlaying = oldClip.start < window.end && oldClip.end() >= window.end;
@@ -178,7 +178,7 @@ ZIRK_RESULT TimelineInstance::moveTriggered(const TriggerRecord &oldClip, const 
         return mEvent.triggeredInstruments().cutInstrumentsForModel(clip.instrument);
     }
     if (!isOldClipPlaying && isInNewClip)
-        return enterInstrument(clip, std::max<Ticks>(clip.start, window.start), false);
+        return enterClip(clip, std::max<Ticks>(clip.start, window.start), false);
     if (!window.contains(clip.end()))
         return ZIRK_OK;
     return mEvent.deactivateTriggerForTimeline(clip.instrument, latestRecord().clockAt(clip.end(), mCore.mRate), false,

@@ -341,22 +341,22 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
         return 0;
     // Both positions are whole ticks, so an offset that is meant to be on the beat may miss it by a tick or two.
     constexpr Ticks kRoundingTicks = 2;
-    const Ticks wanted = Ticks(destination.position) + offset;
+    const Ticks destinationPosition = Ticks(destination.position) + offset;
     uint64_t beat;
     if (offset > kRoundingTicks &&
-        mModel.quantize(wanted - kRoundingTicks, {Quantization::Unit::Eighth, 1}, &beat) == ZIRK_OK &&
-        beat <= wanted + kRoundingTicks)
+        mModel.quantize(destinationPosition - kRoundingTicks, {Quantization::Unit::Eighth, 1}, &beat) == ZIRK_OK &&
+        beat <= destinationPosition + kRoundingTicks)
         offset = uint32_t(beat - destination.position);
     return length != 0 ? std::min<Ticks>(offset, length - 1) : offset;
 }
 
 // --- Instruments.
 
-Scheduler TimelineInstance::schedulerFor(const TriggerRecord &clip, Ticks at, const TimelineAnchor &anchor,
+Scheduler TimelineInstance::schedulerFor(const TriggerRecord &clip, Ticks position, const TimelineAnchor &anchor,
                                          const TickWindow &window) const
 {
     Scheduler scheduler(mEvent);
-    scheduler.mStartPosition = at;
+    scheduler.mStartPosition = position;
     scheduler.mEndPosition = clip.end();
     scheduler.mClipStart = anchor.signedClockAt(clip.start, mCore.mRate);
     scheduler.mAnchor = anchor;

@@ -50,12 +50,12 @@ public:
                                                      : 0.0f;
     }
 
-    ZIRK_RESULT addCurve(const AutomationInput &controller, const TimelinePoint *context)
+    ZIRK_RESULT addCurve(const AutomationInput &controller, const TimelinePoint *timelinePoint)
     {
-        if (!context && !controller.hasOutput())
+        if (!timelinePoint && !controller.hasOutput())
             return ZIRK_OK;
         float intensity = 0;
-        float value = controller.currentValue(context, intensity);
+        float value = controller.currentValue(timelinePoint, intensity);
         if (mIsVolume && mMapping)
             value = mMapping->transform(value);
         if (intensity == 1)
@@ -138,12 +138,12 @@ private:
 } // namespace
 
 ZIRK_RESULT resolveAutomation(const AutomationDistributor &distributor, const PropertyModel &model,
-                              const MappingModel *mapping, const TimelinePoint *context, float base, float *value)
+                              const MappingModel *mapping, const TimelinePoint *timelinePoint, float base, float *value)
 {
     ZIRK_ASSERT_TEXT(model.mMethod <= Resolution_Override, "false", ZIRK_ERR_INTERNAL_FAULT);
     ConflictResolver resolver(model, mapping);
     for (const AutomationInput *controller : distributor.mControllers)
-        ZIRK_TRY(resolver.addCurve(*controller, context));
+        ZIRK_TRY(resolver.addCurve(*controller, timelinePoint));
     *value = resolver.result(base);
     return ZIRK_OK;
 }

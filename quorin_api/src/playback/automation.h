@@ -15,9 +15,9 @@ public:
     virtual ~AutomationInput() = default;
     // False while the curve has no input.
     virtual bool hasOutput() const = 0;
-    // Returns the curve's value for its present input or, if `context` isn't null, for that position on the timeline.
-    // `intensity` receives 1, or less while a transition fades the curve's effect in or out.
-    virtual float currentValue(const TimelinePoint *context, float &intensity) const = 0;
+    // Returns the curve's value for its present input or, if `timelinePoint` isn't null, for that position on the
+    // timeline. `intensity` receives 1, or less while a transition fades the curve's effect in or out.
+    virtual float currentValue(const TimelinePoint *timelinePoint, float &intensity) const = 0;
 };
 
 class AutomationDistributor : public ListNode<AutomationDistributor, InFactory>
@@ -42,6 +42,7 @@ public:
 };
 
 // Combines the values of all curves on a property in the way that the model asks for (PropertyModel::mMethod). `base`
-// is the authored value, which is used if no curve has an input. `context`: see AutomationInput::currentValue.
+// is the authored value, which is used if no curve has an input. `timelinePoint`: see AutomationInput::currentValue.
 ZIRK_RESULT resolveAutomation(const AutomationDistributor &distributor, const PropertyModel &model,
-                              const MappingModel *mapping, const TimelinePoint *context, float base, float *value);
+                              const MappingModel *mapping, const TimelinePoint *timelinePoint, float base,
+                              float *value);

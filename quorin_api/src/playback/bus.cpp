@@ -238,7 +238,7 @@ void BusInstance::disconnectOutput()
         setInheritedPaused(false);
         applyMute();
     }
-    if (std::exchange(mIsOnPort, false))
+    if (std::exchange(mIsAttachedToPort, false))
         mCore.mSystem->detachChannelGroupFromPort(mGroup);
 }
 
@@ -246,11 +246,11 @@ ZIRK_RESULT BusInstance::attachToOutputPort()
 {
     ZIRK_ASSERT_TEXT(mModel.getBusType() == BusType::Port, "mBusModel->getBusType() == BusType::Port",
                      ZIRK_ERR_INTERNAL_FAULT);
-    if (std::exchange(mIsOnPort, false))
+    if (std::exchange(mIsAttachedToPort, false))
         ZIRK_TRY(mCore.mSystem->detachChannelGroupFromPort(mGroup));
-    mIsOnPort =
+    mIsAttachedToPort =
         mCore.mSystem->attachChannelGroupToPort(ZIRK_PORT_TYPE(mModel.mPortType), mModel.mPortIndex, mGroup) == ZIRK_OK;
-    if (!mIsOnPort)
+    if (!mIsAttachedToPort)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "BusInstance", "attachToOutputPort",
                  "Could not connect output port %s, routing directly to output.\n", IDText(mModel.mID).text);

@@ -183,7 +183,7 @@ private:
     bool mHasOwnClock = false; // the pitch is or was other than 1
     bool mVirtualMute = false;
     bool mIsMetered = false;
-    bool mIsOnPort = false;
+    bool mIsAttachedToPort = false;
     bool mIsPausedItself = false;
 };
 

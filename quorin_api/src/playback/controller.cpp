@@ -147,17 +147,17 @@ void ControllerInstance::calculateTransition(const TimelinePoint &point, Transit
     }
 }
 
-float ControllerInstance::currentValue(const TimelinePoint *context, float &intensity) const
+float ControllerInstance::currentValue(const TimelinePoint *timelinePoint, float &intensity) const
 {
     intensity = 1;
     if (mInput == Input::Parameter)
         return mOutput;
 
-    Transition transition = context && mTransition.kind != Transition::Absolute ? Transition() : mTransition;
-    if (context)
-        calculateTransition(*context, transition);
-    const float source = context ? mCurve->transform(context->position) : mOutput;
-    const float destination = mCurve->transform((context ? context : &mPoint)->destination);
+    Transition transition = timelinePoint && mTransition.kind != Transition::Absolute ? Transition() : mTransition;
+    if (timelinePoint)
+        calculateTransition(*timelinePoint, transition);
+    const float source = timelinePoint ? mCurve->transform(timelinePoint->position) : mOutput;
+    const float destination = mCurve->transform((timelinePoint ? timelinePoint : &mPoint)->destination);
     const auto blend = [&](float from, float to) { return from + transition.progress * (to - from); };
 
     if (mCurve->mPoints.isEmpty())

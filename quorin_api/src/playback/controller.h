@@ -31,7 +31,7 @@ public:
     void clearInput();
 
     bool hasOutput() const override { return mHasOutput; }
-    float currentValue(const TimelinePoint *context, float &intensity) const override;
+    float currentValue(const TimelinePoint *timelinePoint, float &intensity) const override;
 
 private:
     enum class Input : uint8_t
