@@ -11,6 +11,8 @@
 //     eventinstance_usage.cpp       CPU time and memory
 //     eventinstance_hotswap.cpp     an author changes the event while it plays
 //
+// The successor of a nested event is what its parent event plays from the clock on at which the nested event ends.
+//
 // An event is destroyed in an update pass, never during one of its callbacks. So the event still exists when a callback
 // returns, whatever the host has called in it.
 #pragma once
@@ -139,12 +141,12 @@ public:
     ZIRK_RESULT setReverbLevel(int instance, float level);
     void set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setListenerMask(uint32_t mask);
-    // Sets the start and the end of a nested event, on the clock of its parent group. If `fade` is true, the event is
-    // cut off at `end`. If not, it plays on, but may end by itself from that clock on. `overlap`: by how many clocks
+    // Sets the start and the end of a nested event, on the clock of its parent group. If `cutsAtEnd` is true, the event
+    // is cut off at `end`. If not, it plays on, but may end by itself from that clock on. `overlap`: by how many clocks
     // the end lies after the start of the event's successor.
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade, ClockTime overlap = 0);
     ZIRK_RESULT fadeOutAtStop();          // sets the final fade again, after the volume has changed
-    bool cancelStop(ClockTime clock);     // plays on after `clock`, where the event was to end
+    bool cancelStop(ClockTime clock);     // cancels an end that is planned after `clock`; false if this isn't possible
     ZIRK_RESULT crossfadeIntoSuccessor(); // the event fades out after its end, not before it
     ZIRK_RESULT setVirtual(bool isVirtual);
     bool isVirtual() const { return mIsVirtual; }

@@ -63,7 +63,7 @@ public:
     ZIRK_RESULT keyOff(ClockTime horizon);
     void clearKeyOffs() { mUnusedKeyOffs = 0; }
     ZIRK_RESULT seekTo(Ticks position, ClockTime horizon);
-    // The position that the timeline reaches after it has played for `passed` ticks from its start, with its loops and
+    // The position that the timeline reaches after it has played for `playedTicks` from its start, with its loops and
     // halts.
     Ticks positionAfterPlaying(Ticks passed);
     // Called after a live update. The event must already know all instruments of the new timeline.
