@@ -144,7 +144,7 @@ public:
     // Sets the start and the end of a nested event, on the clock of its parent group. If `cutsAtEnd` is true, the event
     // is cut off at `end`. If not, it plays on, but may end by itself from that clock on. `overlap`: by how many clocks
     // the end lies after the start of the event's successor.
-    ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade, ClockTime overlap = 0);
+    ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime overlap = 0);
     ZIRK_RESULT fadeOutAtStop();          // sets the final fade again, after the volume has changed
     bool cancelStop(ClockTime clock);     // cancels an end that is planned after `clock`; false if this isn't possible
     ZIRK_RESULT crossfadeIntoSuccessor(); // the event fades out after its end, not before it

@@ -108,11 +108,11 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade, ClockTime overlap)
+ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime overlap)
 {
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
     mOverlap = overlap;
-    if (end && fade)
+    if (end && cutsAtEnd)
     {
         constexpr double kRounding = 2; // clocks; the event's clock and its parent's are rounded differently
         mTimeline.mCutClock = saturate<ClockTime>(toOwnClock(end) - kRounding);
@@ -136,33 +136,33 @@ ZIRK_RESULT EventInstance::fadeOutAtStop()
 
 bool EventInstance::cancelStop(ClockTime clock)
 {
-    const ClockTime cut = mPlannedCutClock;
-    if (mIsStopping || std::max(cut, mEarliestEndClock) <= clock)
+    const ClockTime cutClock = mPlannedCutClock;
+    if (mIsStopping || std::max(cutClock, mEarliestEndClock) <= clock)
         return false;
     mPlannedCutClock = mEarliestEndClock = 0;
     mTimeline.mCutClock = TimelineInstance::kNeverCut;
-    if (!cut)
+    if (!cutClock)
         return true;
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
     ClockTime start = 0;
     return group->getDelay(&start, nullptr) == ZIRK_OK && group->setDelay(start, 0, true) == ZIRK_OK &&
-           group->removeFadePoints(cut - std::min(cut, kFadeClocks), cut) == ZIRK_OK;
+           group->removeFadePoints(cutClock - std::min(cutClock, kFadeClocks), cutClock) == ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::crossfadeIntoSuccessor()
 {
-    const ClockTime stop = mPlannedCutClock;
-    if (!stop)
+    const ClockTime cutClock = mPlannedCutClock;
+    if (!cutClock)
         return ZIRK_OK;
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
     ClockTime start = 0;
     ZIRK_TRY(group->getDelay(&start, nullptr));
-    ZIRK_TRY(group->removeFadePoints(stop - std::min(stop, kFadeClocks), stop));
-    const ClockTime cut = mTimeline.mCutClock;
-    ZIRK_TRY(setDelay(start, stop + kFadeClocks, true, kFadeClocks));
-    mTimeline.mCutClock = cut;
+    ZIRK_TRY(group->removeFadePoints(cutClock - std::min(cutClock, kFadeClocks), cutClock));
+    const ClockTime timelineCutClock = mTimeline.mCutClock;
+    ZIRK_TRY(setDelay(start, cutClock + kFadeClocks, true, kFadeClocks));
+    mTimeline.mCutClock = timelineCutClock;
     for (InstrumentInstanceManager *manager : {&mTimeLockedInstruments, &mTriggeredInstruments})
-        manager->cancelFrom(saturate<ClockTime>(toOwnClock(stop))); // the successor plays from there on
+        manager->cancelFrom(saturate<ClockTime>(toOwnClock(cutClock))); // the successor plays from there on
     return ZIRK_OK;
 }
 

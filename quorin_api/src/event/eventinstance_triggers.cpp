@@ -271,15 +271,15 @@ ZIRK_RESULT EventInstance::reevaluateConditions(const ZIRK_GUID &instrument, Clo
     trigger->areConditionsMet = isMet;
     if (wasMet == isMet)
         return ZIRK_OK;
-    const ClockTime when = std::max(clock, this->clock());
+    const ClockTime changeClock = std::max(clock, this->clock());
     if (!isMet)
     {
         for (const TimelineSlot slot : {kMainSlot, kSourceSlot})
         {
             // The timeline is scheduled ahead. So the end of the instrument may be scheduled already, and also its
             // start, or several repetitions of a short loop.
-            if (bool wasCancelled; trigger->slots[slot].lastsBeyond(when))
-                ZIRK_TRY(managerOf(*trigger).truncateAt(*trigger, slot, when, &wasCancelled));
+            if (bool wasCancelled; trigger->slots[slot].lastsBeyond(changeClock))
+                ZIRK_TRY(managerOf(*trigger).truncateAt(*trigger, slot, changeClock, &wasCancelled));
             if (trigger->slots[slot].isActive() || (slot == kMainSlot && isOffTimeline))
             {
                 ZIRK_TRY(stopInstruments(*trigger, clock, slot, true));
@@ -292,7 +292,7 @@ ZIRK_RESULT EventInstance::reevaluateConditions(const ZIRK_GUID &instrument, Clo
         return startDuringVisit(*trigger, kMainSlot, {.end = TriggerState::Visit::kEndUnknown}, clock);
     for (const TimelineSlot slot : {kSourceSlot, kMainSlot}) // the source of a transition plays first
         for (const TriggerState::Visit &visit : {trigger->slots[slot].previous, trigger->slots[slot].visit})
-            if (visit.end > when)
+            if (visit.end > changeClock)
                 ZIRK_TRY(startDuringVisit(*trigger, slot, visit, clock));
     return ZIRK_OK;
 }

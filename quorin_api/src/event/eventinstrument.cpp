@@ -333,7 +333,7 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 // The new event begins where the old one is cut off, and ends where the old one was to end.
 ZIRK_RESULT EventInstrumentInstance::replaceInnerEvent()
 {
-    const ClockTime cut = getStopTime(), stop = mInnerEvent ? mInnerEvent->earliestEndClock() : 0;
+    const ClockTime cutClock = getStopTime(), earliestEnd = mInnerEvent ? mInnerEvent->earliestEndClock() : 0;
     if (mInnerEvent)
     {
         mInnerEvent->mInstrument = nullptr;
@@ -348,6 +348,6 @@ ZIRK_RESULT EventInstrumentInstance::replaceInnerEvent()
     ZIRK_TRY(linkParameters());
     ZIRK_TRY(setupChannelFormat());
     ZIRK_TRY(applyPitch());
-    ZIRK_TRY(startHook({.start = std::max(mStart, mParentClock), .stop = stop}));
-    return cut ? setStopTime(cut, true) : ZIRK_OK;
+    ZIRK_TRY(startHook({.start = std::max(mStart, mParentClock), .stop = earliestEnd}));
+    return cutClock ? setStopTime(cutClock, true) : ZIRK_OK;
 }

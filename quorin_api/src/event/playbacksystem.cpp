@@ -198,7 +198,7 @@ void PlaybackSystem::reportLostLoops()
 ZIRK_RESULT PlaybackSystem::startDeferredEvents()
 {
     FirstFailure result;
-    for (int left = mDeferredStarts.count(); left > 0 && !mDeferredStarts.isEmpty(); --left)
+    for (int remaining = mDeferredStarts.count(); remaining > 0 && !mDeferredStarts.isEmpty(); --remaining)
     {
         EventInstance *event = mDeferredStarts.first();
         removeDeferredStart(*event);

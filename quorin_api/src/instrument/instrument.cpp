@@ -75,8 +75,8 @@ InstrumentStart InstrumentInstance::catchUp(const InstrumentStart &start)
     if (!start.staysInSync || mParentClock <= mStart)
         return adjusted;
     adjusted.start = mParentClock + mEvent.scheduleDelay(Change::Seek);
-    const auto passed = saturate<ClockTime>(double(adjusted.start - mStart) * playbackSpeed() + 0.5);
-    adjusted.offset = addTicks(adjusted.offset, mCore.mRate.toTicks(passed));
+    const auto missedClocks = saturate<ClockTime>(double(adjusted.start - mStart) * playbackSpeed() + 0.5);
+    adjusted.offset = addTicks(adjusted.offset, mCore.mRate.toTicks(missedClocks));
     adjusted.stop = adjusted.stop ? std::max(adjusted.stop, adjusted.start + 1) : 0;
     mStart = adjusted.start;
     return adjusted;
@@ -260,9 +260,9 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
         adjusted.clipRemainder = 0;
     adjusted.stop = start.stop ? std::max(toInstrumentClock(*created, start.stop), adjusted.start + 1) : 0;
     const MixerRate rate = mEvent.timeline().core().mRate;
-    const ClockTime passed = rate.toClocks(start.offset),
-                    trackOffset = toInstrumentClock(*created, start.start + passed) - adjusted.start;
-    if (trackOffset != passed) // the track has a pitch
+    const ClockTime eventOffset = rate.toClocks(start.offset),
+                    trackOffset = toInstrumentClock(*created, start.start + eventOffset) - adjusted.start;
+    if (trackOffset != eventOffset) // the track has a pitch
         adjusted.offset = rate.toTicks(trackOffset);
     adjusted.loopCount = model.mLoopCount;
     // An instrument that can't start is destroyed at once, and the event continues.

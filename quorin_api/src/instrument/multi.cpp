@@ -55,10 +55,10 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleEntriesUpTo(ClockTime local, ClockT
 // playlist, its end is not read again, because the end of a scatterer moves with every sound that it starts.
 void MultiInstrumentInstance::refreshLatestEntryEnd()
 {
-    if (InstrumentInstance *latest = mChildren.instances().last())
+    if (InstrumentInstance *latestEntry = mChildren.instances().last())
     {
-        if (!latest->asPlaylist())
-            mChildrenEnd = latest->getEndTime();
+        if (!latestEntry->asPlaylist())
+            mChildrenEnd = latestEntry->getEndTime();
         if (mChildrenEnd.state == EndTime::Known)
             mFailedEntries = 0;
     }
@@ -72,12 +72,12 @@ void MultiInstrumentInstance::refreshLatestEntryEnd()
 
 ZIRK_RESULT MultiInstrumentInstance::scheduleLatestEntry(ClockTime limit)
 {
-    InstrumentInstance *latest = mChildren.instances().last();
+    InstrumentInstance *latestEntry = mChildren.instances().last();
     // The first call may schedule only a part of an inner playlist, so there may be a second one.
-    for (int i = 0; i < 2 && latest && mChildrenEnd.state == EndTime::Unknown; ++i)
+    for (int i = 0; i < 2 && latestEntry && mChildrenEnd.state == EndTime::Unknown; ++i)
     {
-        ZIRK_TRY(latest->scheduleUpTo(limit));
-        mChildrenEnd = latest->getEndTime();
+        ZIRK_TRY(latestEntry->scheduleUpTo(limit));
+        mChildrenEnd = latestEntry->getEndTime();
     }
     return ZIRK_OK;
 }
@@ -126,20 +126,20 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
             mEntriesLeft = 0;
             break;
         }
-        if (InstrumentInstance *latest = mChildren.instances().last())
+        if (InstrumentInstance *latestEntry = mChildren.instances().last())
         {
-            if (mChildrenEnd.remainder < 0 && !latest->asPlaylist())
-                latest->cancel(); // a sound that is over before it begins must not take a channel from others
+            if (mChildrenEnd.remainder < 0 && !latestEntry->asPlaylist())
+                latestEntry->cancel(); // a sound that is over before it begins must not take a channel from others
             else
-                ZIRK_TRY(latest->endWhereSuccessorBegins(start));
+                ZIRK_TRY(latestEntry->endWhereSuccessorBegins(start));
         }
         skipWholeRounds();
         if (mEntriesLeft == 0)
             break;
         const double remainder = mChildrenEnd.remainder;
-        const Ticks passed = mCore.mRate.toTicks(saturate<ClockTime>(-remainder));
-        const ZIRK_RESULT result =
-            scheduleNext({.start = start, .stop = mLocalStop, .offset = passed, .remainder = std::max(remainder, 0.0)});
+        const Ticks skippedTicks = mCore.mRate.toTicks(saturate<ClockTime>(-remainder));
+        const ZIRK_RESULT result = scheduleNext(
+            {.start = start, .stop = mLocalStop, .offset = skippedTicks, .remainder = std::max(remainder, 0.0)});
         if (result == ZIRK_ERR_NOT_FOUND)
             mEntriesLeft = 0;
         else
@@ -175,8 +175,8 @@ ZIRK_RESULT MultiInstrumentInstance::savePlaylistPositions(ClockTime clock, Play
     for (InstrumentInstance *child : mChildren.instances())
         if (child->instrumentModel().mID == playlist().mEntries[mEntry].instrument)
         {
-            const uint64_t passed = mCore.mRate.toTicks(clocksBetween(child->startClock(), toLocalClock(clock)));
-            position.offset = addTicks(child->requestedStart().offset, passed);
+            const uint64_t playedTicks = mCore.mRate.toTicks(clocksBetween(child->startClock(), toLocalClock(clock)));
+            position.offset = addTicks(child->requestedStart().offset, playedTicks);
             position.percent = child->requestedStart().percent;
             ZIRK_TRY(child->savePlaylistPositions(toLocalClock(clock), positions));
         }
@@ -206,9 +206,9 @@ ZIRK_RESULT MultiInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &a
 {
     mAttributes = attributes;
     const float azimuth = mAzimuth * kRadiansPerDegree, elevation = mElevation * kRadiansPerDegree;
-    const float ahead = mDistance * std::cos(azimuth) * std::cos(elevation);
+    const float forward = mDistance * std::cos(azimuth) * std::cos(elevation);
     const ZIRK_VECTOR offset = {mDistance * std::sin(azimuth) * std::cos(elevation), mDistance * std::sin(elevation),
-                                mCore.mRightHanded ? -ahead : ahead};
+                                mCore.mRightHanded ? -forward : forward};
     ZIRK_3D_ATTRIBUTES childAttributes = attributes;
     childAttributes.position = transformPoint(attributes, offset, mCore.mRightHanded);
     return mChildren.set3DAttributes(childAttributes);

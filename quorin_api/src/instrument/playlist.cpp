@@ -87,22 +87,22 @@ ZIRK_RESULT PlaylistInstrumentInstance::stopEntries(ClockTime local, bool immedi
 
 void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
 {
-    const InstrumentInstance *first = nullptr, *last = nullptr;
+    const InstrumentInstance *firstCancelled = nullptr, *lastCancelled = nullptr;
     for (InstrumentInstance *child : mChildren.instances())
         if (child->startClock() >= local && child->state() != State::Idle)
         {
             child->cancel();
-            first = first ? first : child;
-            last = child;
+            firstCancelled = firstCancelled ? firstCancelled : child;
+            lastCancelled = child;
         }
-    const int entry = first ? playlist().findEntry(first->instrumentModel().mID) : -1;
+    const int entry = firstCancelled ? playlist().findEntry(firstCancelled->instrumentModel().mID) : -1;
     if (entry < 0)
         return;
     const int count = playlist().mEntries.count();
     // If no entry of the playlist was heard, the order returns to its state before the playlist began. Then the entries
     // that were skipped before the first scheduled one can be chosen again, too.
     mOrder.undoSelections(local == 0 ? mPreviousEntryAtStart : (entry + count - 1) % count,
-                          playlist().findEntry(last->instrumentModel().mID));
+                          playlist().findEntry(lastCancelled->instrumentModel().mID));
 }
 
 // --- Start, update and end.
@@ -206,8 +206,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
 {
     if (getPitch() != 1)
         return mIsFinished && getEndTime().isNoLaterThan(clock) ? mGroup->setDelay(mStart, clock, true) : ZIRK_OK;
-    InstrumentInstance *last = mChildren.instances().last();
-    return last ? last->endWhereSuccessorBegins(toLocalClock(clock)) : ZIRK_OK;
+    InstrumentInstance *lastChild = mChildren.instances().last();
+    return lastChild ? lastChild->endWhereSuccessorBegins(toLocalClock(clock)) : ZIRK_OK;
 }
 
 // --- The end. Entries that end by themselves play to their end. If an entry never ends, the whole group fades out.

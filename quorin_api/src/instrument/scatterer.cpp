@@ -62,14 +62,15 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnsOnGrid(C
     const TimelineInstance &timeline = mEvent.timeline();
     const Quantization &grid = scatterer().mSpawnGrid;
     const ClockTime second = mCore.mRate.hz;
-    ClockTime end, later;
+    ClockTime end, oneSecondLater;
     ZIRK_TRY(mChildren.toEventClock(mParent.group, until, &end));
-    ZIRK_TRY(mChildren.toEventClock(mParent.group, until + second, &later));
-    const double parentClocksPerEventClock = double(second) / double(std::max<ClockTime>(clocksBetween(end, later), 1));
-    // Grid points that are closer together than `shortest` count as one. Points that are older than `longest` are
+    ZIRK_TRY(mChildren.toEventClock(mParent.group, until + second, &oneSecondLater));
+    const double parentClocksPerEventClock =
+        double(second) / double(std::max<ClockTime>(clocksBetween(end, oneSecondLater), 1));
+    // Grid points that are closer together than `minDistance` count as one. Points that are older than `maxAge` are
     // ignored, because their entries would not be heard.
-    const ClockTime shortest = second / 1000, longest = 10 * second;
-    ClockTime from = std::max(std::exchange(mGridSpawnedUpTo, end), end - std::min(end, longest));
+    const ClockTime minDistance = second / 1000, maxAge = 10 * second;
+    ClockTime from = std::max(std::exchange(mGridSpawnedUpTo, end), end - std::min(end, maxAge));
     for (;;)
     {
         const ClockTime point = timeline.quantizeTime(from, grid);
@@ -80,7 +81,7 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnsOnGrid(C
         for (mSpawnFraction += std::min(mSpawnRate * 0.01, double(kMaxPerGridPoint)); mSpawnFraction >= 1;
              mSpawnFraction -= 1)
             add(until - std::min(until, ClockTime(double(end - point) * parentClocksPerEventClock + 0.5)));
-        from = point + shortest;
+        from = point + minDistance;
     }
 }
 

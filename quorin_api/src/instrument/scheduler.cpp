@@ -160,8 +160,8 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
         // A time-locked sound always plays the part that belongs to the timeline's position. So if the cursor enters
         // the clip in its middle, the sound starts in its middle, too.
         request.start = ClockTime(std::max(int64_t(start), mClipStart));
-        const ClockTime passed = ClockTime(int64_t(request.start) - mClipStart);
-        request.offset = TimelineAnchor{}.positionAt(passed, mEvent.timeline().core().mRate);
+        const ClockTime clocksIntoClip = ClockTime(int64_t(request.start) - mClipStart);
+        request.offset = TimelineAnchor{}.positionAt(clocksIntoClip, mEvent.timeline().core().mRate);
         request.staysInSync = true;
     }
     if (const TimelineAnchor exactStart = mAnchor.movedTo(mStartPosition, mEvent.timeline().core().mRate);

@@ -201,9 +201,9 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     const bool hasBegun = mParentClock > mStart;
     const auto volumeAfter = [&](ClockTime clocks)
     {
-        const double passed = double(clocks + from - (hasBegun ? mParentClock : mStart)) * eventClocks;
+        const double eventOffset = double(clocks + from - (hasBegun ? mParentClock : mStart)) * eventClocks;
         const TimelinePoint point =
-            mEvent.timeline().getContextAtTime((hasBegun ? now : mEventStart) + ClockTime(passed + 0.5));
+            mEvent.timeline().getContextAtTime((hasBegun ? now : mEventStart) + ClockTime(eventOffset + 0.5));
         float value = 0;
         result.note(gain->automationAt(&point, &value));
         return volumeAt(value);
@@ -228,8 +228,8 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
         // Adds points inside the segment if the curve isn't straight there.
         const float interpolated = volumes[i - 1] + (volumes[i] - volumes[i - 1]) * 3 / 8;
         if (std::abs(volumeAfter(begin + kSegment * 3 / 8) - interpolated) > 1e-3f)
-            for (ClockTime inside = kFadeClocks; inside < kSegment; inside += kFadeClocks)
-                addPoint(begin + inside, volumeAfter(begin + inside));
+            for (ClockTime pointOffset = kFadeClocks; pointOffset < kSegment; pointOffset += kFadeClocks)
+                addPoint(begin + pointOffset, volumeAfter(begin + pointOffset));
         addPoint(i * kSegment, volumes[i]);
     }
     return result;

@@ -42,12 +42,12 @@ SoundTiming SoundSourceInstrumentInstance::currentTiming()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::updateClocks()
 {
-    const ClockTime before = mParentClock;
+    const ClockTime previousClock = mParentClock;
     if (mParent.playlist)
         ZIRK_TRY(mParent.group->getDSPClock(&mParentClock, nullptr));
     else
         mParentClock = mParent.track->clock();
-    mHasWaitedForData |= mParentClock > before;
+    mHasWaitedForData |= mParentClock > previousClock;
     return ZIRK_OK;
 }
 
@@ -158,9 +158,9 @@ double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t sample) const
     const uint64_t length = SoundTiming{0, mActualStart.loopCount}.samplesLeft(mInfo);
     if (mInfo.length == 0 || mActualStart.loopCount == kEndless || sample <= length)
         return 0;
-    const ClockTime late = mActualStart.staysInSync ? clocksBetween(requestedStart().start, mStart) : 0;
+    const ClockTime lateness = mActualStart.staysInSync ? clocksBetween(requestedStart().start, mStart) : 0;
     return std::min(double(sample - length) * clocksPerSample(),
-                    double(mCore.mRate.toClocks(requestedStart().offset) + late));
+                    double(mCore.mRate.toClocks(requestedStart().offset) + lateness));
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
@@ -201,12 +201,12 @@ bool SoundSourceInstrumentInstance::startsWithOthers() const
 bool SoundSourceInstrumentInstance::overlapsNextSounds() const
 {
     const TimelineModel &timeline = mEvent.timeline().timelineModel();
-    const Ticks late = mCore.mRate.toTicks(clocksBetween(mStart, mParentClock)), tolerated = kTicksPerSecond / 2;
+    const Ticks lateness = mCore.mRate.toTicks(clocksBetween(mStart, mParentClock)), tolerated = kTicksPerSecond / 2;
     const auto isOwnClip = [&](const TriggerRecord &clip) { return clip.instrument == mModel.mID; };
     const auto ownClip = std::find_if(timeline.triggered().begin(), timeline.triggered().end(), isOwnClip);
-    if (mIsPlaylistChild || late <= tolerated || ownClip == timeline.triggered().end())
+    if (mIsPlaylistChild || lateness <= tolerated || ownClip == timeline.triggered().end())
         return false;
-    const uint64_t latest = ownClip->end() + late - tolerated;
+    const uint64_t lateEnd = ownClip->end() + lateness - tolerated;
     const auto beginsAnyBetween = [&](uint64_t from, uint64_t to)
     {
         const auto isThere = [&](const TriggerRecord &clip) { return from <= clip.start && clip.start < to; };
@@ -215,13 +215,13 @@ bool SoundSourceInstrumentInstance::overlapsNextSounds() const
     // Whether the timeline will jump to a sound that begins too early, for example at the end of a loop.
     const auto jumpsToNextSound = [&](const TransitionRegion &region)
     {
-        const uint64_t leaves = std::max<uint64_t>(region.mStart, ownClip->end());
+        const uint64_t jumpPosition = std::max<uint64_t>(region.mStart, ownClip->end());
         const NamedMarker *const marker = timeline.findMarker(region.mDestination);
-        return leaves <= region.mEnd && leaves < latest && marker && region.mTimeline.mLength == 0 &&
+        return jumpPosition <= region.mEnd && jumpPosition < lateEnd && marker && region.mTimeline.mLength == 0 &&
                region.mProbability >= 100 && region.mConditions.evaluateParameters(mEvent) &&
-               beginsAnyBetween(marker->position, marker->position + latest - leaves);
+               beginsAnyBetween(marker->position, marker->position + lateEnd - jumpPosition);
     };
-    return beginsAnyBetween(ownClip->end(), latest) ||
+    return beginsAnyBetween(ownClip->end(), lateEnd) ||
            std::any_of(timeline.mTransitionRegions.begin(), timeline.mTransitionRegions.end(), jumpsToNextSound);
 }
 
@@ -259,11 +259,11 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     mActualStart.staysInSync = true; // this counts for later attempts, too, when the other sounds may be over
     const ClockTime seekClock = std::exchange(mSeekClock, 0),
                     seekDuration = seekClock ? clocksBetween(seekClock, mParentClock) : 0;
-    const ClockTime ahead = std::max(mEvent.scheduleDelay(Change::Seek), mixerLead());
+    const ClockTime startDelay = std::max(mEvent.scheduleDelay(Change::Seek), mixerLead());
     const ClockTime start =
-        mParentClock + seekDuration + ahead; // certain to be heard, however short the host's delay is
-    const auto passed = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
-    mActualStart.offset = addTicks(mActualStart.offset, TimelineAnchor{}.positionAt(passed, mCore.mRate));
+        mParentClock + seekDuration + startDelay; // certain to be heard, however short the host's delay is
+    const auto missedClocks = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
+    mActualStart.offset = addTicks(mActualStart.offset, TimelineAnchor{}.positionAt(missedClocks, mCore.mRate));
     mStart = start;
     const uint64_t sample = sampleAt(mActualStart.offset);
     mClocksPastEnd = clocksPastEnd(sample);
@@ -395,9 +395,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateEndAfterPitchChange()
 {
     if (mSuccessorClock > mParentClock)
     {
-        const ClockTime latest = std::exchange(mSuccessorClock, 0) + kFadeClocks;
-        if (!mEnd.isCut() || mEnd.requestedClock() > latest)
-            mEnd.request(latest, true);
+        const ClockTime cutClock = std::exchange(mSuccessorClock, 0) + kFadeClocks;
+        if (!mEnd.isCut() || mEnd.requestedClock() > cutClock)
+            mEnd.request(cutClock, true);
     }
     const bool hasTimeToFade = mEnd.requestedClock() > mParentClock + kFadeClocks;
     return mEnd.isCut() && hasTimeToFade ? setDelaysIfReady() : ZIRK_OK;

@@ -24,10 +24,10 @@ struct SoundTiming
 class SoundEnd
 {
 public:
-    void request(ClockTime clock, bool cut)
+    void request(ClockTime clock, bool cutsOff)
     {
         mRequestedClock = clock;
-        mIsCut = cut;
+        mIsCut = cutsOff;
         mIsSeamless = false;
     }
     ClockTime requestedClock() const { return mRequestedClock; } // 0: no end is requested

@@ -151,10 +151,10 @@ ZIRK_RESULT TimelineInstance::addSection(const TimelineAnchor &anchor)
 // Returns the index of the last section that has begun by that clock.
 int TimelineInstance::sectionAt(ClockTime clock) const
 {
-    int found = 0;
-    while (found + 1 < mSections.count() && mSections[found + 1].clock <= clock)
-        ++found;
-    return found;
+    int section = 0;
+    while (section + 1 < mSections.count() && mSections[section + 1].clock <= clock)
+        ++section;
+    return section;
 }
 
 void TimelineInstance::clearRecordsAfter(ClockTime clock)

@@ -65,7 +65,7 @@ public:
     ZIRK_RESULT seekTo(Ticks position, ClockTime horizon);
     // The position that the timeline reaches after it has played for `playedTicks` from its start, with its loops and
     // halts.
-    Ticks positionAfterPlaying(Ticks passed);
+    Ticks positionAfterPlaying(Ticks playedTicks);
     // Called after a live update. The event must already know all instruments of the new timeline.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, ClockTime horizon);
 
@@ -242,7 +242,7 @@ private:
     ZIRK_RESULT stopLeadIn(const CursorRecord &record);
     ZIRK_RESULT clearTransition(ClockTime clock);
     ZIRK_RESULT leaveTransition(const CursorRecord &record, ClockTime clock);
-    ZIRK_RESULT refreshFades(const CursorRecord &record, Ticks position, ClockTime until);
+    ZIRK_RESULT refreshFades(const CursorRecord &record, Ticks position, ClockTime endClock);
     ZIRK_RESULT refreshAllFades();
 
     // --- Halts and seeks.

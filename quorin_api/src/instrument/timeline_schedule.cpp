@@ -145,27 +145,27 @@ TimelineInstance::Jump TimelineInstance::findNextJumpOrHalt(const TickWindow &wi
     return next;
 }
 
-Ticks TimelineInstance::positionAfterPlaying(Ticks passed)
+Ticks TimelineInstance::positionAfterPlaying(Ticks playedTicks)
 {
     constexpr int kMaxJumps = 100; // a position after so many jumps isn't worth the search
-    Ticks position = 0, lastPassed = 0;
+    Ticks position = 0, lastPlayedTicks = 0;
     const TransitionRegion *lastRegion = nullptr;
-    for (int i = 0; i < kMaxJumps && passed > 0; ++i)
+    for (int i = 0; i < kMaxJumps && playedTicks > 0; ++i)
     {
-        const Jump next = findNextJumpOrHalt({position, addTicks(position, passed)}, false);
+        const Jump next = findNextJumpOrHalt({position, addTicks(position, playedTicks)}, false);
         if (next.sustain)
             return next.position;
         if (!next.region)
             break;
         const TransitionTimeline &transition = next.region->mTimeline;
-        passed -= std::min(passed, next.position - position + transition.mLength);
+        playedTicks -= std::min(playedTicks, next.position - position + transition.mLength);
         position = addTicks(destinationOf(*next.region, next.position), transition.mLeadOut);
         // The same region fires again, so this is a loop: skips the repetitions that are alike.
-        if (std::exchange(lastRegion, next.region) == next.region && lastPassed > passed)
-            passed %= lastPassed - passed;
-        lastPassed = passed;
+        if (std::exchange(lastRegion, next.region) == next.region && lastPlayedTicks > playedTicks)
+            playedTicks %= lastPlayedTicks - playedTicks;
+        lastPlayedTicks = playedTicks;
     }
-    return addTicks(position, passed);
+    return addTicks(position, playedTicks);
 }
 
 bool TimelineInstance::hasJumpAt(Ticks position) const
@@ -312,20 +312,20 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
         start = around->position;
     }
     const bool isReversed = region.mFlags & TransitionRegion::ReverseOffset;
-    const Ticks passed = from > start ? from - start : 0;
+    const Ticks distance = from > start ? from - start : 0;
     const Ticks length = destination.length;
     if (mModel.mTempoMarkers.isEmpty())
     {
         if (length == 0)
-            return passed;
-        if (const Ticks remainder = passed % length)
+            return distance;
+        if (const Ticks remainder = distance % length)
             return isReversed ? length - remainder : remainder;
-        return isReversed == (passed == 0) ? length - 1 : 0;
+        return isReversed == (distance == 0) ? length - 1 : 0;
     }
 
     double bars = 0, barsInDestination = 0;
     uint32_t offset = 0;
-    if (mModel.timeToBars(start, passed, &bars) != ZIRK_OK)
+    if (mModel.timeToBars(start, distance, &bars) != ZIRK_OK)
         return 0;
     if (length != 0 && mModel.timeToBars(destination.position, length, &barsInDestination) == ZIRK_OK &&
         barsInDestination > 0)

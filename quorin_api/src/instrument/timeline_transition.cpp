@@ -73,9 +73,9 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
         const Jump jump = getNextTransition({from, addTicks(from, next.length)},
                                             {.inTransition = true, .isUnderWay = source.offset > 0});
         // A jump at the very end of the pass counts now, because the next pass begins after it.
-        if (const Ticks ahead = jump.position - from;
-            mayJump && jump.isFound() && ahead <= next.length && ahead < timeline.mLeadIn - scheduled)
-            next = {ahead, jump.region};
+        if (const Ticks ticksToJump = jump.position - from;
+            mayJump && jump.isFound() && ticksToJump <= next.length && ticksToJump < timeline.mLeadIn - scheduled)
+            next = {ticksToJump, jump.region};
     }
     if (scheduled < leadOutStart)
     {
@@ -121,14 +121,15 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
     const TransitionTimeline &timeline = mTransitionPlan.region->mTimeline;
     Lead &source = mTransitionPlan.source, &destination = mTransitionPlan.destination;
     const TickWindow window = {mTransitionPlan.scheduledUpTo, addTicks(mTransitionPlan.scheduledUpTo, segment.length)};
-    const TimelineAnchor anchor = latestRecord().jumpedTo(0), now = anchor.movedTo(window.start, mCore.mRate);
+    const TimelineAnchor anchor = latestRecord().jumpedTo(0), segmentStart = anchor.movedTo(window.start, mCore.mRate);
     const bool isDestinationHeard = window.start >= timeline.leadOutStart();
     FirstFailure failure;
 
     if (source.state != Lead::Over)
     {
         const bool entersMidClip = !hasArrivedWithoutJump() || source.hasJumped;
-        failure.note(scheduleLead(source, now, segment.length, segment.leadInJump, kSourceSlot, entersMidClip));
+        failure.note(
+            scheduleLead(source, segmentStart, segment.length, segment.leadInJump, kSourceSlot, entersMidClip));
     }
     if (isDestinationHeard)
     {
@@ -136,10 +137,12 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
         const bool entersMidClip = isNew || destination.hasJumped;
         if (isNew)
         {
-            failure.note(addSection(now.jumpedTo(destination.position())));
-            failure.note(crossfadeInto(destination.position(), now.clock)); // the source may end at just that clock
+            failure.note(addSection(segmentStart.jumpedTo(destination.position())));
+            failure.note(
+                crossfadeInto(destination.position(), segmentStart.clock)); // the source may end at just that clock
         }
-        failure.note(scheduleLead(destination, now, segment.length, segment.leadOutJump, kMainSlot, entersMidClip));
+        failure.note(
+            scheduleLead(destination, segmentStart, segment.length, segment.leadOutJump, kMainSlot, entersMidClip));
     }
     if (isDestinationHeard ? segment.leadOutJump : segment.leadInJump)
     {
@@ -225,17 +228,17 @@ ZIRK_RESULT TimelineInstance::leaveTransition(const CursorRecord &record, ClockT
 
 ZIRK_RESULT TimelineInstance::refreshAllFades()
 {
-    ClockTime until = UINT64_MAX;
+    ClockTime endClock = UINT64_MAX;
     for (int i = mRecords.count() - 1; i >= 0; --i)
     {
         if (mRecords[i].region)
-            ZIRK_TRY(refreshFades(mRecords[i], 0, until));
-        until = mRecords[i].clock;
+            ZIRK_TRY(refreshFades(mRecords[i], 0, endClock));
+        endClock = mRecords[i].clock;
     }
-    return mCurrentRecord.region ? refreshFades(mCurrentRecord, mTransitionCursor, until) : ZIRK_OK;
+    return mCurrentRecord.region ? refreshFades(mCurrentRecord, mTransitionCursor, endClock) : ZIRK_OK;
 }
 
-ZIRK_RESULT TimelineInstance::refreshFades(const CursorRecord &record, Ticks position, ClockTime until)
+ZIRK_RESULT TimelineInstance::refreshFades(const CursorRecord &record, Ticks position, ClockTime endClock)
 {
     const TransitionTimeline &timeline = record.region->mTimeline;
     if (timeline.mFadeIn.isEmpty() && timeline.mFadeOut.isEmpty())
@@ -252,9 +255,9 @@ ZIRK_RESULT TimelineInstance::refreshFades(const CursorRecord &record, Ticks pos
     return forEachInstrument(mEvent,
                              [&](InstrumentInstance &instrument)
                              {
-                                 if (instrument.isTransitionInWindow(record.clock, until))
+                                 if (instrument.isTransitionInWindow(record.clock, endClock))
                                      return instrument.setFadeVolume(levelOf(timeline.mFadeOut, instrument));
-                                 if (instrument.isStartInWindow(record.clock, until))
+                                 if (instrument.isStartInWindow(record.clock, endClock))
                                      return instrument.setFadeVolume(levelOf(timeline.mFadeIn, instrument));
                                  return ZIRK_OK;
                              });

@@ -12,37 +12,37 @@ struct TimelineAnchor
 
     // The clock at which another position is heard, if the timeline doesn't jump in between. Below 0 if that was before
     // the mixer began.
-    int64_t signedClockAt(Ticks other, MixerRate rate) const
+    int64_t signedClockAt(Ticks targetPosition, MixerRate rate) const
     {
-        const int64_t parts = partsTo(other, rate);
+        const int64_t parts = partsTo(targetPosition, rate);
         return int64_t(clock) + parts / kParts - (parts % kParts < 0);
     }
-    ClockTime clockAt(Ticks other, MixerRate rate) const
+    ClockTime clockAt(Ticks targetPosition, MixerRate rate) const
     {
-        return ClockTime(std::max<int64_t>(signedClockAt(other, rate), 0));
+        return ClockTime(std::max<int64_t>(signedClockAt(targetPosition, rate), 0));
     }
     // The first position, from this anchor on, that is heard at the given clock or later.
-    Ticks positionAt(ClockTime other, MixerRate rate) const
+    Ticks positionAt(ClockTime targetClock, MixerRate rate) const
     {
-        if (other <= clock)
+        if (targetClock <= clock)
             return position;
-        return addTicks(position, ((other - clock) * kParts - remainder + rate.hz - 1) / rate.hz);
+        return addTicks(position, ((targetClock - clock) * kParts - remainder + rate.hz - 1) / rate.hz);
     }
 
     // The anchor for a later position, which the timeline reaches without a jump.
-    TimelineAnchor movedTo(Ticks other, MixerRate rate) const
+    TimelineAnchor movedTo(Ticks targetPosition, MixerRate rate) const
     {
-        const uint64_t parts = uint64_t(std::max<int64_t>(partsTo(other, rate), 0));
-        return {clock + parts / kParts, other, uint32_t(parts % kParts)};
+        const uint64_t parts = uint64_t(std::max<int64_t>(partsTo(targetPosition, rate), 0));
+        return {clock + parts / kParts, targetPosition, uint32_t(parts % kParts)};
     }
     // The anchor after a jump: the same moment, another position.
-    TimelineAnchor jumpedTo(Ticks other) const { return {clock, other, remainder}; }
+    TimelineAnchor jumpedTo(Ticks targetPosition) const { return {clock, targetPosition, remainder}; }
 
 private:
     static constexpr int64_t kParts = kTicksPerSecond; // the units of `remainder` in one sample
-    int64_t partsTo(Ticks other, MixerRate rate) const
+    int64_t partsTo(Ticks targetPosition, MixerRate rate) const
     {
-        return remainder + (int64_t(std::min(other, kMaxTicks)) - int64_t(position)) * rate.hz;
+        return remainder + (int64_t(std::min(targetPosition, kMaxTicks)) - int64_t(position)) * rate.hz;
     }
 };
 

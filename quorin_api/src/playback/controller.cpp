@@ -31,9 +31,9 @@ bool ControllerInstance::isFlatBetween(float a, float b) const
 {
     if (mCurve->mPoints.isEmpty())
         return false;
-    const float first = mCurve->mPoints.first().position.value;
-    const float last = mCurve->mPoints.last().position.value;
-    return (a < first && b < first) || (a >= last && b >= last);
+    const float firstPoint = mCurve->mPoints.first().position.value;
+    const float lastPoint = mCurve->mPoints.last().position.value;
+    return (a < firstPoint && b < firstPoint) || (a >= lastPoint && b >= lastPoint);
 }
 
 ZIRK_RESULT ControllerInstance::setParameterInput(ClockTime time, float value)
@@ -123,20 +123,20 @@ void ControllerInstance::calculateTransition(const TimelinePoint &point, Transit
     const Ticks length = timeline.mLength;
     if (const CurveModel *curve = findCurve(timeline.mAutomations))
     {
-        const Ticks first = curve->mPoints.first().position.ticks;
-        const Ticks last = curve->mPoints.last().position.ticks;
+        const Ticks firstPoint = curve->mPoints.first().position.ticks;
+        const Ticks lastPoint = curve->mPoints.last().position.ticks;
         transition.target = curve->transform(position);
-        transition.kind = position > last ? Transition::Leaving : Transition::Entering;
-        if (position > last)
+        transition.kind = position > lastPoint ? Transition::Leaving : Transition::Entering;
+        if (position > lastPoint)
             transition.progress =
-                last < length && position < length ? float(length - position) / float(length - last) : 0;
-        else if (position >= first)
+                lastPoint < length && position < length ? float(length - position) / float(length - lastPoint) : 0;
+        else if (position >= firstPoint)
             transition.progress = 1;
         // Before the curve begins, a gain that it fades in from 0 stays at 0.
         else if (mModel.mPropertyIndex == PropertyIndex::Gain)
             transition.progress = std::fabs(curve->mPoints.first().value) < FLT_EPSILON ? 1 : 0;
         else
-            transition.progress = float(position) / float(first);
+            transition.progress = float(position) / float(firstPoint);
     }
     else if (const CurveModel *absolute = findCurve(timeline.mAbsoluteAutomations))
         transition = {Transition::Absolute, 1, absolute->transform(position)};

@@ -52,12 +52,12 @@ UnitEffectInstance::~UnitEffectInstance()
 
 ZIRK_RESULT UnitEffectInstance::applyModelChange(const EffectModel &oldModel)
 {
-    const DSPEffectModel &unit = static_cast<const DSPEffectModel &>(oldModel);
-    if (unit.mIsSideChainEnabled && !mUnitModel.mIsSideChainEnabled)
+    const DSPEffectModel &oldUnitModel = static_cast<const DSPEffectModel &>(oldModel);
+    if (oldUnitModel.mIsSideChainEnabled && !mUnitModel.mIsSideChainEnabled)
         disconnectFromSideChains(*this, sideChainEffects());
-    if (!unit.mIsSideChainEnabled)
+    if (!oldUnitModel.mIsSideChainEnabled)
         ZIRK_TRY(connect());
-    return mIsStub ? ZIRK_OK : updateParameterValues(&unit);
+    return mIsStub ? ZIRK_OK : updateParameterValues(&oldUnitModel);
 }
 
 // --- Parameters.
