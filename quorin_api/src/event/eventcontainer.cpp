@@ -17,8 +17,8 @@ bool EventContainer::countsForLimit(EventInstance &event)
            event.state() <= EventInstance::State::Releasing && !event.isAboutToEnd() && !event.hasPlayedOut();
 }
 
-// The limit for an instance that plays between these two times, in mixer samples from now: only instances that play in
-// the same span count. All instances are first scheduled up to `start`. They are counted only afterwards, because the
+// The limit for an instance that plays from `start` to `end`, in mixer samples from now. Only instances that play in
+// this span count. All instances are first scheduled up to `start`. They are counted only afterwards, because the
 // scheduling may call the host, which may end some of them.
 EventLimit EventContainer::limitFor(double start, double end)
 {

@@ -338,7 +338,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     for (TriggerState *trigger : mTriggers)
         if (trigger->isOnTimeline && trigger->hasConditions)
             trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(*this);
-    FirstFailure result; // an instrument that fails is left out; the event plays all the same
+    FirstFailure result; // an instrument that fails is left out; the event plays without it
     for (const Ref<InstrumentModel> &id : mModel.mInstruments)
     {
         TriggerState *trigger;
@@ -356,7 +356,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     if (mParent && mSystem.mPhase != PlaybackCore::Starting)
         ZIRK_TRY(mMasterTrack->pauseNow(mIsPaused));
     else
-        mMasterTrack->pauseAtEndOfPass(mIsPaused); // to begin in the same block as all others that start in this pass
+        mMasterTrack->pauseAtEndOfPass(mIsPaused); // so that all events of this pass begin in the same block
     mIsStarted = true;
     setState(mState); // updates the shadow, too; a callback may have stopped the event
     fireCallback(isRestart ? ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED : ZIRK_QUORIN_EVENT_CALLBACK_STARTED, nullptr);
@@ -547,7 +547,7 @@ void EventInstance::detachInputBus()
 
 ZIRK_RESULT EventInstance::connectMissingParts()
 {
-    const BusyScope busy(*this); // keeps nested events alive meanwhile
+    const BusyScope busy(*this); // keeps nested events alive until this function returns
     FirstFailure result;
     for (ParameterLayoutInstance *layout : mLayouts)
         if (mSystem.reconnectParameter(*layout) && mState != State::Stopped)

@@ -30,10 +30,10 @@ ZIRK_RESULT EventInstance::updateStopping()
         bool isIdle = true;
         mMasterTrack->isIdle(&isIdle);
         const float waitedSeconds = mSystem.mRate.toSeconds(clocksBetween(mFadedOutClock, mSystem.mMasterClock));
+        // The mixer counts a silent unit as idle after 10 seconds. So after 12 seconds, a unit must still be sounding.
         if (isIdle || mMasterTrack->getFinalVolume() == 0)
             setState(State::Finishing);
-        else if (waitedSeconds >= 12 &&
-                 !std::exchange(mHasReportedLongTail, true)) // silent units count as idle by then
+        else if (waitedSeconds >= 12 && !std::exchange(mHasReportedLongTail, true))
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "update",
                      "Event %s has waited %.1f seconds for DSP graph to go idle - check for plugins that may be "
                      "keeping it active\n",
@@ -90,7 +90,7 @@ ZIRK_RESULT EventInstance::stopWithRelease()
 {
     ZIRK_TRY(cacheClocks());
     ZIRK_TRY(mModulators.stop(clock()));
-    // Must come first, because a callback of an ending instrument may stop the event at once.
+    // The state is set first, because the host may stop the event in a callback of an ending instrument.
     setState(State::Releasing);
     ZIRK_TRY(mTimeLockedInstruments.release());
     ZIRK_TRY(mTriggeredInstruments.release());
@@ -132,9 +132,9 @@ ZIRK_RESULT EventInstance::fadeOut()
     return mTriggeredInstruments.fadeOut(false);
 }
 
-// --- Immediate stops. The event counts as stopped at once, but stays connected for a block, in which its instruments
-// fade out. Some events can't wait for that: those that restart or are destroyed, and those that must give a programmer
-// sound back. They are disconnected at once, and the mixer fades out what they played.
+// --- Immediate stops. The event counts as stopped immediately, but stays connected for a block, in which its
+// instruments fade out. Some events can't wait for that: those that restart or are destroyed, and those that must give
+// a programmer sound back. They are disconnected immediately, and the mixer fades out what they played.
 //
 // The mixer can't fade out every event in this way, because it fades only what goes into the input bus and into
 // returns. Sound that leaves an event in other ways, as a spatial object or through a transceiver, would end with a
@@ -229,7 +229,7 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     mDeferredKeyOffs = 0;
     mPlannedCutClock = mEarliestEndClock = mReplacementClock = 0;
     if (!isRestarting)
-        mIsVirtual = false; // the next start reports to the host anew whether the event is virtual
+        mIsVirtual = false; // the next start tells the host again if the event is virtual
     setState(State::Stopped);
     if (!isFading)
         result.note(finishStop());

@@ -13,7 +13,7 @@ class EventLimit
 public:
     EventLimit() = default;
     // `forEachRival` takes a function, and calls it with each event that counts. The function may start and end other
-    // events, and nested events may be destroyed at once.
+    // events, and nested events may be destroyed immediately.
     template <class Rivals> static EventLimit measure(int32_t maximum, uint32_t stealingMode, Rivals forEachRival);
 
     bool isReached() const { return mCount >= mMaximum; }

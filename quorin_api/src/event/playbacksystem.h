@@ -13,7 +13,7 @@ struct PlaybackSettings
     ZIRK::System *system;
     ModelRegistry *models;
     uint32_t runtimeFlags;
-    const SystemCore *core; // the core of the same engine
+    const SystemCore *core; // the internals of `system`
     Ticks lookahead;        // used if the runtime has an update thread
     uint32_t streamingScheduleDelay;
     uint32_t idleSampleDataPoolSize;
@@ -45,7 +45,7 @@ public:
     void releaseAllEvents();      // also stops them
     void destroyReleasedEvents(); // only those that have stopped
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
-    IntrusiveList<EventInstance, InFading> mFadingEvents;       // stopped at once; their last block still fades out
+    IntrusiveList<EventInstance, InFading> mFadingEvents;       // stopped immediately; their last block still fades out
     IntrusiveList<EventInstance, InBorrowing> mBorrowingEvents; // have programmer sounds to give back to the host
     // Calls `step` with each event that plays through the bus or through its inputs. `step` must not start or stop
     // events.
@@ -139,8 +139,8 @@ private:
     ZIRK_RESULT returnProgrammerSounds();
     ZIRK_RESULT finishFadedStops();
     template <class Step> void eachRootEvent(Step step); // events that are not nested in another one
-    // Fills a list of these events, for loops that call the host: the host may create events meanwhile, and end nested
-    // ones.
+    // Lists the events that are not nested. Loops that call the host need a list, because the host may create and end
+    // events during the loop.
     void listRootEvents(DynamicArray<EventInstance *> &events);
     void destroyAllEvents();
     static void destroyInstances(EventContainer &container);

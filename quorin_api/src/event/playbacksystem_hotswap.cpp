@@ -13,7 +13,7 @@ ZIRK_RESULT PlaybackSystem::hotswapModels(const HotSwapLookup &lookup)
     for (auto order = mPlaylistOrders.begin(); order.isValid(); order.advance())
         result.note(order->value->hotswapModels(lookup));
 
-    // Nested events are updated by their instruments. Events that are created meanwhile use the new models already.
+    // Nested events are updated by their instruments. Events that are created from now on already use the new models.
     LocalArray<EventInstance *, 64> events;
     listRootEvents(events);
     LocalArray<EventContainer *, 64> containers;

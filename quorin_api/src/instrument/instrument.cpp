@@ -265,7 +265,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     if (trackOffset != eventOffset) // the track has a pitch
         adjusted.offset = rate.toTicks(trackOffset);
     adjusted.loopCount = model.mLoopCount;
-    // An instrument that can't start is destroyed at once, and the event continues.
+    // An instrument that can't start is destroyed immediately, and the event continues.
     ZIRK_TRY(created->start(toInstrumentClock(*created, mClock), adjusted,
                             mEvent.timeline().getContextAtTime(created->mEventStart)));
     ZIRK_TRY(mInstances.pushBack(created.get()));

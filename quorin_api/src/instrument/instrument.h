@@ -288,7 +288,7 @@ public:
     // Cancels planned stops; see InstrumentInstance::cancelStop.
     bool cancelStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
     bool cancelHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock); // cancels a cut at exactly that clock
-    // Cancels instances that begin between these clocks.
+    // Cancels instances that begin at a clock from `from` to `to`.
     void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
                                   ClockTime to = UINT64_MAX);
     void enterTransition(const TriggerState &trigger, ClockTime clock);

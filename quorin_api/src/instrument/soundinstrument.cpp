@@ -186,7 +186,7 @@ ZIRK_RESULT SoundInstrumentInstance::applyUpcomingFade()
 }
 
 // Sets volume points ahead of time where curves of the timeline fade the instrument, because a short fade may be over
-// before the next pass. The points reach beyond the next pass, which then sets them anew.
+// before the next pass. The points reach beyond the next pass, which then sets them again.
 ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, ClockTime from, bool *isScheduled)
 {
     *isScheduled = false;

@@ -267,7 +267,7 @@ TimelineInstance::Roll TimelineInstance::rollProbability(const TransitionRegion 
         return region.mStart == region.mEnd && !usesMarker ? Roll::NotTaken : Roll::Failed;
     }
 
-    // The region is rolled anew at each point of the grid.
+    // At each point of the grid, a new random roll decides whether the region fires.
     const Ticks limit = usesMarker ? window.end : std::min<Ticks>(window.end, region.mEnd);
     for (uint64_t from = *position; from < limit;)
     {

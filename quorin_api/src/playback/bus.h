@@ -107,7 +107,7 @@ public:
     // output.
     ZIRK_RESULT cacheClocks(ClockTime *parentClock = nullptr);
     ZIRK_RESULT resetDSPs();       // clears all DSP units, so that no old tail of an effect is heard
-    ZIRK_RESULT resetPausedDSPs(); // the same, but only for buses whose clock is stopped
+    ZIRK_RESULT resetPausedDSPs(); // calls resetDSPs for all buses whose clock is stopped
     ZIRK_RESULT isIdle(bool *idle) const;
     void disconnectSends(); // disconnects all sends from this return bus
     ZIRK_RESULT setMeteringEnabled(bool enabled);

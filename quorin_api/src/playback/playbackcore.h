@@ -59,7 +59,7 @@ public:
     virtual ~PlaybackCore();
 
     ZIRK::System *mSystem = nullptr;
-    const SystemCore *mEngine = nullptr; // the internals of the same engine
+    const SystemCore *mEngine = nullptr; // the internals of mSystem
     ModelRegistry *mLookup = nullptr;
 
     // --- Time.
@@ -99,7 +99,7 @@ public:
     // --- What all events share.
     Owned<SnapshotManager> mSnapshotManager;
     Owned<ModulatorManager> mModulators;     // for objects that belong to no event; their time is mMasterClock
-    Owned<InstanceFactory> mInstanceFactory; // for the same objects
+    Owned<InstanceFactory> mInstanceFactory; // for objects that belong to no event
     Owned<SoundLoader> mSoundLoader;
     Owned<ResourceLoader> mResourceLoader;
     IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties;

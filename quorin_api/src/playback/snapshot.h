@@ -54,8 +54,8 @@ public:
     ZIRK_RESULT createSnapshotInstance(const SnapshotModel &model, PlayingEvent &event,
                                        Owned<SnapshotInstance> *instance);
 
-    // Each property that snapshots can change is added here. markPropertyDirty: the next update applies the snapshots
-    // to the property again.
+    // addProperty is called for each property that snapshots can change. After markPropertyDirty, the next update
+    // applies the snapshots to the property again.
     ZIRK_RESULT addProperty(PlaybackProperty &property);
     void removeProperty(PlaybackProperty &property);
     void markPropertyDirty(PlaybackProperty &property);

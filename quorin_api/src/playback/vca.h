@@ -1,5 +1,5 @@
-// The runtime object of a VCA, a fader that scales the volumes of buses and other VCAs. A VCA that is controlled by
-// another one has that one as its parent.
+// The runtime object of a VCA, a fader that scales the volumes of buses and other VCAs. The parents of a VCA are the
+// VCAs that control it.
 #pragma once
 #include "model/vca.h"
 #include "playback/playbackcore.h"
