@@ -63,7 +63,7 @@ ZIRK_RESULT EventContainer::onStarted(EventInstance &event)
     if (isFull())
         ZIRK_TRY(makeRoom(
             1, [&] { return limitFor(event); }, event.samplesToStart()));
-    const MemoryTracking::ThreadOwnerScope owner(nullptr); // the memory of these lists is charged to no event
+    const MemoryTracking::ThreadOwnerScope owner(nullptr); // memory tracking counts the lists below for no event
     const bool isFirst = mPlaying.isEmpty();
     ZIRK_TRY(mPlaying.add(&event));
     return isFirst ? mSystem.mActiveContainers.add(this) : ZIRK_OK;

@@ -197,7 +197,7 @@ double EventInstance::samplesToStart() const
 // fades out there, maybe while its successor is already playing.
 double EventInstance::samplesToEnd()
 {
-    constexpr ClockTime kFinalFade = kFadeClocks + 8; // a few more, as clocks are rounded on the way
+    constexpr ClockTime kFinalFade = kFadeClocks + 8; // 8 more, because clocks are rounded when they are converted
     double samplesLeft = mParent ? mParent->samplesToEnd() : std::numeric_limits<double>::infinity();
     if (const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown};
         end.state == EndTime::Known)

@@ -78,7 +78,7 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
 {
     if (!isScheduling()) // happens in a live update
         return ZIRK_OK;
-    // The trigger exists already, unless the host seeks in a callback before the event has followed a live update.
+    // The trigger exists already, unless the host seeks in a callback before a live update has reached the event.
     TriggerState *trigger;
     ZIRK_TRY(getOrCreateTrigger(instrument, &trigger));
     TriggerState::Slot &slotState = trigger->slots[slot];
