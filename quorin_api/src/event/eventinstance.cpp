@@ -64,12 +64,12 @@ ClockTime EventInstance::horizon()
     const float speed = mMasterTrack->speed();
     if (speed != 1)
         lookahead = saturate<uint32_t>(double(lookahead) * speed);
-    const ClockTime until = clock() + mTimeline.scheduleDelay() + mSystem.mRate.toClocks(lookahead);
+    const ClockTime horizonClock = clock() + mTimeline.scheduleDelay() + mSystem.mRate.toClocks(lookahead);
     if (!hasPlannedCut() || !(speed > 0))
-        return until;
+        return horizonClock;
     // Sounds after the cut are not scheduled: they would never be heard, but could take the place of other sounds.
     const double clocksToCut = (samplesToEnd() - samplesToStart()) * speed;
-    return std::min(until, saturate<ClockTime>(double(clock()) + clocksToCut));
+    return std::min(horizonClock, saturate<ClockTime>(double(clock()) + clocksToCut));
 }
 
 ZIRK_RESULT EventInstance::cacheClocks()
@@ -309,11 +309,11 @@ bool EventInstance::isWaitingForSampleData()
         }
         return true;
     }
-    const uint32_t waited = nowMs() - mSampleDataWaitStart;
-    if (mState == State::DelayedForSampleData && waited >= 50)
+    const uint32_t waitedMs = nowMs() - mSampleDataWaitStart;
+    if (mState == State::DelayedForSampleData && waitedMs >= 50)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "updateForStart",
                  "Event %s waited %d milliseconds for sample data to load.  Preload sample data to avoid this delay.\n",
-                 IDText(mModel.mID).text, int(waited));
+                 IDText(mModel.mID).text, int(waitedMs));
     return false;
 }
 
@@ -421,7 +421,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
             result.note(resetToStopped(false));
         else
         {
-            result.note(mTimeline.applySeekEarlier(clock(), horizon()));
+            result.note(mTimeline.applyPendingSeekEarlier(clock(), horizon()));
             result.note(mTimeline.updateCursorPositions(clock()));
             if (mModel.scheduleDelayMode() == EventModel::Streaming) // streams open during the pause, also after a seek
             {
@@ -432,17 +432,17 @@ ZIRK_RESULT EventInstance::updatePlaying()
         return result;
     }
 
-    const ClockTime now = clock(), until = horizon();
+    const ClockTime now = clock(), horizonClock = horizon();
     for (ParameterInstance *parameter : mParameters)
         if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)
             // The parameter stands still while the event is paused.
             result.note(parameter->update(mModulators.deltaTime(false)));
     if (isScheduling())
-        result.note(mTimeline.update(now, until));
+        result.note(mTimeline.update(now, horizonClock));
     else
         result.note(mTimeline.updateCursorPositions(now));
-    result.note(mTimeLockedInstruments.update(now, until));
-    result.note(mTriggeredInstruments.update(now, until));
+    result.note(mTimeLockedInstruments.update(now, horizonClock));
+    result.note(mTriggeredInstruments.update(now, horizonClock));
     mModulators.advance(now);
     if (mHasOldTracks)
         removeOldTracks();
@@ -537,11 +537,11 @@ void EventInstance::detachInputBus()
 {
     mInputBus = nullptr;
     updateInputBusList();
-    mOutput = nullptr; // the engine moves the event's group to another parent, with a new connection
+    mOutputConnection = nullptr; // the engine moves the event's group to another parent, with a new connection
     ZIRK::ChannelGroup *master;
     if (mIsConnected || mSystem.mSystem->getMasterChannelGroup(&master) != ZIRK_OK)
         return;
-    mIsConnected = master->addGroup(mMasterTrack->channelGroup(), true, &mOutput) == ZIRK_OK;
+    mIsConnected = master->addGroup(mMasterTrack->channelGroup(), true, &mOutputConnection) == ZIRK_OK;
     ZIRK_CHECK(refreshOutputRouting() == ZIRK_OK); // a stopped event stays disconnected
 }
 
@@ -612,7 +612,7 @@ ZIRK_RESULT EventInstance::refreshOutputRouting()
 
 ZIRK_RESULT EventInstance::moveTo(ZIRK::ChannelGroup &group)
 {
-    ZIRK_TRY(group.addGroup(mMasterTrack->channelGroup(), false, &mOutput));
+    ZIRK_TRY(group.addGroup(mMasterTrack->channelGroup(), false, &mOutputConnection));
     mIsConnected = true;
     return refreshOutputRouting();
 }
@@ -627,8 +627,9 @@ ZIRK_RESULT EventInstance::connectOutput(bool connected)
     ZIRK_TRY(group->getDSP(kHead, &groupHead));
     ZIRK_TRY(group->getParentGroup(&parent));
     ZIRK_TRY(parent->getDSP(kTail, &parentTail));
-    ZIRK_TRY(connected ? addBranch(parentTail, groupHead, &mOutput) : parentTail->disconnectFrom(groupHead, mOutput));
-    mOutput = connected ? mOutput : nullptr;
+    ZIRK_TRY(connected ? addBranch(parentTail, groupHead, &mOutputConnection)
+                       : parentTail->disconnectFrom(groupHead, mOutputConnection));
+    mOutputConnection = connected ? mOutputConnection : nullptr;
     mIsConnected = connected;
     return group->setMode(connected ? ZIRK_DEFAULT : kModeInaudible);
 }

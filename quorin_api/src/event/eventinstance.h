@@ -385,7 +385,7 @@ private:
     };
     template <class Call> ZIRK_RESULT callOwner(Call call);
     bool canReturnSound(const SoundToReturn &entry, ClockTime now) const;
-    ZIRK_RESULT returnQueuedSounds(bool flush);
+    ZIRK_RESULT returnQueuedSounds(bool evenIfInUse);
 
     PlaybackSystem &mSystem;
     EventModel &mModel;
@@ -412,8 +412,8 @@ private:
     DynamicArray<EffectInstance *> mSideChainEffects, mPositionDependentEffects;
     DynamicArray<Owned<SequentialPlaylistOrder>> mPlaylistOrders;
     DynamicArray<Owned<SoundToReturn>> mSoundsToReturn;
-    int mBorrowedSounds = 0;                // programmer sounds that the event has not given back yet
-    ZIRK::DSPConnection *mOutput = nullptr; // connection to the input bus, while the event plays
+    int mBorrowedSounds = 0;                          // programmer sounds that the event has not given back yet
+    ZIRK::DSPConnection *mOutputConnection = nullptr; // connection to the input bus, while the event plays
 
     State mState = State::Stopped;
     int mBusyScopes = 0; // number of BusyScopes

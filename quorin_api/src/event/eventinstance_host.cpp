@@ -74,12 +74,12 @@ ZIRK_RESULT EventInstance::returnProgrammerSounds()
     return result;
 }
 
-ZIRK_RESULT EventInstance::returnQueuedSounds(bool flush)
+ZIRK_RESULT EventInstance::returnQueuedSounds(bool evenIfInUse)
 {
     FirstFailure result;
     for (int i = 0; i < mSoundsToReturn.count();)
     {
-        if (!flush && !canReturnSound(*mSoundsToReturn[i], mSystem.mMasterClock))
+        if (!evenIfInUse && !canReturnSound(*mSoundsToReturn[i], mSystem.mMasterClock))
         {
             ++i;
             continue;

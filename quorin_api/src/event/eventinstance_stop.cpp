@@ -154,8 +154,8 @@ bool EventInstance::isFadingAfterStop() const
 ZIRK_RESULT EventInstance::fadeAfterStop()
 {
     ZIRK_TRY(fadeOut());
-    if (mOutput)
-        mOutput->setMix(0); // this silences the tails of the event's effects, too
+    if (mOutputConnection)
+        mOutputConnection->setMix(0); // this silences the tails of the event's effects, too
     return mSystem.mFadingEvents.pushBack(this);
 }
 

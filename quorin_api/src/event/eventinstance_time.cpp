@@ -93,16 +93,16 @@ EndTime EventInstance::getEndTime()
 {
     if (mState >= State::FadingOut)
         return {EndTime::Known, clock()};
-    const ClockTime length = mTimeline.lengthClock(), scheduled = mTimeline.lastSchedulePointClock();
+    const ClockTime timelineEnd = mTimeline.lengthClock(), scheduledUpTo = mTimeline.lastSchedulePointClock();
     // Until the timeline is scheduled beyond its length, it may still jump back.
-    if (length >= scheduled || mModulators.anyModulatorHasRelease())
+    if (timelineEnd >= scheduledUpTo || mModulators.anyModulatorHasRelease())
         return {EndTime::Unknown, 0};
     EndTime end = mTriggeredInstruments.getEndTime();
     if (end.state != EndTime::Known)
         return end;
-    if (end.clock <= length)
-        end = {EndTime::Known, length, mTimeline.lengthRemainder()};
-    return end.clock < scheduled ? end : EndTime{EndTime::Unknown, 0};
+    if (end.clock <= timelineEnd)
+        end = {EndTime::Known, timelineEnd, mTimeline.lengthRemainder()};
+    return end.clock < scheduledUpTo ? end : EndTime{EndTime::Unknown, 0};
 }
 
 bool EventInstance::hasPlayedOut()
@@ -153,12 +153,12 @@ struct ParentClock
         group->getDSPClock(nullptr, &now);
         if (group->getParentGroup(&parent) != ZIRK_OK || !parent)
             return;
-        for (ZIRK::ChannelGroup *above = parent; above;)
+        for (ZIRK::ChannelGroup *ancestor = parent; ancestor;)
         {
             float pitch = 1;
-            above->getPitch(&pitch);
+            ancestor->getPitch(&pitch);
             speed *= pitch;
-            if (above->getParentGroup(&above) != ZIRK_OK)
+            if (ancestor->getParentGroup(&ancestor) != ZIRK_OK)
                 break;
         }
         parent->getDelay(&parentStart, nullptr);

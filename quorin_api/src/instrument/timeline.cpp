@@ -66,7 +66,7 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
     if (!mEvent.isTimelineActive())
         return ZIRK_OK;
     FirstFailure failure;
-    failure.note(applySeekEarlier(clock, horizon));
+    failure.note(applyPendingSeekEarlier(clock, horizon));
     if (latestRecord().kind == CursorRecord::Sustain)
     {
         const Ticks position = latestRecord().position;
@@ -88,7 +88,7 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
 
 // Repeats a seek that is not heard yet, if it can now be heard earlier than planned: the event's clock runs more slowly
 // than before, or stands still.
-ZIRK_RESULT TimelineInstance::applySeekEarlier(ClockTime clock, ClockTime horizon)
+ZIRK_RESULT TimelineInstance::applyPendingSeekEarlier(ClockTime clock, ClockTime horizon)
 {
     const ClockTime earliest = mEvent.isClockStoppedInPass() ? clock : clock + scheduleDelay(Change::Seek);
     return mPendingSeek.clock && mSeekHeardClock > earliest ? seekTo(mPendingSeek.position, horizon) : ZIRK_OK;

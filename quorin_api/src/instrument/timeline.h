@@ -56,7 +56,7 @@ public:
     ZIRK_RESULT scheduleAhead(ClockTime horizon) { return performScheduling(mArrival, horizon); }
     ZIRK_RESULT update(ClockTime clock, ClockTime horizon);
     // While the event is paused, only these two functions are called.
-    ZIRK_RESULT applySeekEarlier(ClockTime clock, ClockTime horizon);
+    ZIRK_RESULT applyPendingSeekEarlier(ClockTime clock, ClockTime horizon);
     ZIRK_RESULT updateCursorPositions(ClockTime clock);
     void reset();
 
