@@ -59,8 +59,8 @@ struct InstrumentStart
     int32_t loopCount = 0;
     bool staysInSync = false; // a late start skips what should have been heard by then
     double remainder = 0;     // how much later than `start` the exact start is, in samples
-    uint32_t clipRemainder =
-        0; // how much later than its clock the clip starts, in the unit of TimelineAnchor::remainder
+    // How much later than its clock the clip exactly starts, in the unit of TimelineAnchor::remainder.
+    uint32_t clipRemainder = 0;
 };
 
 struct InstrumentStop

@@ -11,10 +11,11 @@
 //
 // At a sustain point, the timeline halts until a key-off.
 //
-// A section is a part of the timeline that plays without a jump. A transition leads from one section, the source, to
-// another, the destination. It can have a timeline
-// of its own, which plays in between. During the lead-in, the source is still heard. During the lead-out, the
-// destination is already heard. For clips and triggers, see eventcontext.h.
+// The model has transition regions. A region fires when the timeline jumps from there to the region's destination
+// marker. A section is a part of the timeline that plays without a jump. A transition leads from one section, the
+// source, to another, the destination. It can have a timeline of its own, which plays in between. During the lead-in,
+// the source is still heard. During the lead-out, the destination is already heard. For clips and triggers, see
+// eventcontext.h.
 #pragma once
 #include "instrument/eventcontext.h"
 #include "instrument/scheduler.h"
@@ -194,7 +195,7 @@ private:
                                 TimelineSlot slot);
     struct Splice // where an instrument begins a sound or nested event again, or continues it in its middle
     {
-        ZIRK_GUID content;
+        ZIRK_GUID content; // the sound or event
         ClockTime clock;
         Ticks offset; // from the beginning of the sound or event
         const InstrumentModel *next;

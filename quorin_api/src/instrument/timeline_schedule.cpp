@@ -1,6 +1,6 @@
 // Scheduling. Each pass continues where the last one has ended, and schedules everything up to the horizon. It takes
-// the instruments up to the next jump or halt, then continues after the jump. The span of the timeline in which an
-// instrument plays is its clip.
+// the instruments up to the next jump or halt, then continues after the jump. A transition region fires when the
+// timeline jumps from there to its destination. The span of the timeline in which an instrument plays is its clip.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "runtime/firstfailure.h"
