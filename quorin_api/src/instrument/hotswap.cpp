@@ -29,8 +29,8 @@ ZIRK_RESULT InstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     result.note(instanceFactory().hotswapProperties(*this, lookup));
-    if (mContext.region)
-        mContext.region = mEvent.timeline().timelineModel().findTimelineRecord(mContext.region->mID);
+    if (mStartPoint.region)
+        mStartPoint.region = mEvent.timeline().timelineModel().findTimelineRecord(mStartPoint.region->mID);
     if (lookup.contains(mModel))
         result.note(resetProperties({PropertyIndex::Volume, PropertyIndex::Gain, PropertyIndex::Pitch}));
     return result;

@@ -36,14 +36,14 @@ static bool isMissed(const InstrumentStart &start, ClockTime now, MixerRate rate
     return start.stop && !start.staysInSync && start.stop + maxLateness < now;
 }
 
-ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &start, const TimelinePoint &context)
+ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &start, const TimelinePoint &startPoint)
 {
     mState = State::Starting;
     mStart = start.start;
     mRequestedStart = start;
     mParentClock = now;
     mFirstAudibleClock = std::max(mStart, now);
-    mContext = context;
+    mStartPoint = startPoint;
     // Commands have no track, and are carried out even if they are late.
     if (track() && isMissed(start, now, mCore.mRate))
     {
@@ -267,7 +267,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     adjusted.loopCount = model.mLoopCount;
     // An instrument that can't start is destroyed immediately, and the event continues.
     ZIRK_TRY(created->start(toInstrumentClock(*created, mClock), adjusted,
-                            mEvent.timeline().getContextAtTime(created->mEventStart)));
+                            mEvent.timeline().timelinePointAt(created->mEventStart)));
     ZIRK_TRY(mInstances.pushBack(created.get()));
     *instance = created.release();
     return ZIRK_OK;

@@ -96,7 +96,7 @@ public:
     const InstrumentStart &requestedStart() const { return mRequestedStart; }
     ClockTime mEventStart = 0; // the start on the event's clock
 
-    ZIRK_RESULT start(ClockTime now, const InstrumentStart &start, const TimelinePoint &context);
+    ZIRK_RESULT start(ClockTime now, const InstrumentStart &start, const TimelinePoint &startPoint);
     // Called after a live update.
     virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // `isOver` becomes true if this call has cut off or cancelled the instrument.
@@ -165,9 +165,9 @@ public:
 
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override { return mState <= State::Playing || mState == State::Stopping; }
-    const TimelinePoint *automationContext() const override
+    const TimelinePoint *automationPoint() const override
     {
-        return mHasBegun || mParentClock > mStart ? nullptr : &mContext;
+        return mHasBegun || mParentClock > mStart ? nullptr : &mStartPoint;
     }
     InstanceFactory &instanceFactory() override { return mEvent.eventInstanceFactory(); }
     ModulatorManager &modulatorManager() override { return mModulators; }
@@ -217,7 +217,7 @@ protected:
 private:
     ModulatorManager mModulators;
     InstrumentStart mRequestedStart;
-    TimelinePoint mContext;           // the timeline's position when the instrument starts
+    TimelinePoint mStartPoint;        // the timeline's position when the instrument starts
     ClockTime mFirstAudibleClock = 0; // clock of the start, or of the creation if that was later
     ClockTime mTransitionClock = 0;
     bool mIsInTransitionSource = false;

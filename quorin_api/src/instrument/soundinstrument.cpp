@@ -176,7 +176,7 @@ ZIRK_RESULT SoundInstrumentInstance::applyUpcomingFade()
     const PlaybackProperty *const gain = mParentClock > mStart ? timelineGain() : nullptr;
     if (!gain)
         return ZIRK_OK;
-    const TimelinePoint point = mEvent.timeline().getContextAtTime(mEvent.clock() + kMaxBetweenPasses);
+    const TimelinePoint point = mEvent.timeline().timelinePointAt(mEvent.clock() + kMaxBetweenPasses);
     float value;
     ZIRK_TRY(gain->automationAt(&point, &value));
     if (value == mGain)
@@ -203,7 +203,7 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     {
         const double eventOffset = double(clocks + from - (hasBegun ? mParentClock : mStart)) * eventClocks;
         const TimelinePoint point =
-            mEvent.timeline().getContextAtTime((hasBegun ? now : mEventStart) + ClockTime(eventOffset + 0.5));
+            mEvent.timeline().timelinePointAt((hasBegun ? now : mEventStart) + ClockTime(eventOffset + 0.5));
         float value = 0;
         result.note(gain->automationAt(&point, &value));
         return volumeAt(value);

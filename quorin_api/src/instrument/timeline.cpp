@@ -220,7 +220,7 @@ static TimelinePoint pointFor(const CursorRecord &record, Ticks cursor, Ticks tr
     return {record.region, transitionCursor, destination, record.position};
 }
 
-TimelinePoint TimelineInstance::getContextAtTime(ClockTime clock) const
+TimelinePoint TimelineInstance::timelinePointAt(ClockTime clock) const
 {
     const CursorRecord *record = &mCurrentRecord;
     for (const CursorRecord &planned : mRecords)

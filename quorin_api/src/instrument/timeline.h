@@ -81,7 +81,7 @@ public:
     // the grid lies. In a transition two sections are heard: `section` says which of them counts.
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &section) const;
-    TimelinePoint getContextAtTime(ClockTime clock) const;
+    TimelinePoint timelinePointAt(ClockTime clock) const;
     ClockTime startClock() const { return mCurrentRecord.clock; } // only valid right after the start
     ClockTime playedUpTo() const; // the timeline has played all that lies before this clock
     ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
@@ -167,7 +167,7 @@ private:
     };
     Jump getNextTransition(const TickWindow &window, const JumpSearch &search);
     int findFiringWindows(const TransitionRegion &region, const TickWindow &window, bool includesStart,
-                          TickWindow (&firing)[2]) const;
+                          TickWindow (&firingWindows)[2]) const;
     // The result of a random roll: whether a region fires, as its probability decides.
     enum class Roll : uint8_t
     {
@@ -175,7 +175,8 @@ private:
         NotTaken,
         Failed // the region isn't tried again while the cursor is in it
     };
-    Roll rollProbability(const TransitionRegion &region, const TickWindow &window, bool wasRolled, Ticks *position);
+    Roll rollProbability(const TransitionRegion &region, const TickWindow &window, bool hasFailedBefore,
+                         Ticks *position);
     bool hasJumpAt(Ticks position) const; // whether a region without a length lies there
     bool mayFire(const TransitionRegion &region) const;
     // Returns `from` if the destination marker is missing.

@@ -72,8 +72,8 @@ ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
         return next.sustain ? sustainAt(*next.sustain, pass.anchor) : result;
     }
     pass.countJump(isInstant && next.region->mTimeline.mLength == 0);
-    const ZIRK_RESULT jumped = scheduleJump(pass, next);
-    return jumped != ZIRK_OK ? jumped : result;
+    const ZIRK_RESULT jumpResult = scheduleJump(pass, next);
+    return jumpResult != ZIRK_OK ? jumpResult : result;
 }
 
 ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const Jump &jump)
@@ -129,12 +129,12 @@ TimelineInstance::Jump TimelineInstance::findNextJumpOrHalt(const TickWindow &wi
     {
         // A region whose roll has failed isn't tried again while the cursor stays in the region. A jump that leads from
         // the region back into it doesn't count as leaving it.
-        const Ticks to = destinationOf(*next.region, next.position);
+        const Ticks destination = destinationOf(*next.region, next.position);
         for (const TransitionRegion &region : mModel.mTransitionRegions)
         {
             const auto isInside = [&](Ticks position) { return region.mStart <= position && position <= region.mEnd; };
             if (auto failed = mFailedRolls.find(region.mID);
-                failed.isValid() && !(isInside(next.position) && isInside(to)))
+                failed.isValid() && !(isInside(next.position) && isInside(destination)))
                 failed.removeAndAdvance();
         }
     }
@@ -184,9 +184,9 @@ bool TimelineInstance::mayFire(const TransitionRegion &region) const
 // MarkerExtent fires everywhere except inside its destination marker, so there may be a part before and a part after
 // the marker.
 int TimelineInstance::findFiringWindows(const TransitionRegion &region, const TickWindow &window, bool includesStart,
-                                        TickWindow (&firing)[2]) const
+                                        TickWindow (&firingWindows)[2]) const
 {
-    firing[0] = window;
+    firingWindows[0] = window;
     if (region.mFlags & TransitionRegion::MarkerExtent)
     {
         const NamedMarker *marker = mModel.findMarker(region.mDestination);
@@ -199,9 +199,9 @@ int TimelineInstance::findFiringWindows(const TransitionRegion &region, const Ti
             return 1;
         int windows = 0;
         if (window.start < start)
-            firing[windows++] = {window.start, start};
+            firingWindows[windows++] = {window.start, start};
         if (end < window.end)
-            firing[windows++] = {std::max(window.start, end), window.end};
+            firingWindows[windows++] = {std::max(window.start, end), window.end};
         return windows;
     }
     if (region.mStart != region.mEnd)
@@ -216,23 +216,23 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
     Jump next;
     for (const TransitionRegion &region : mModel.mTransitionRegions)
     {
-        bool wasRolled = false;
+        bool hasFailedBefore = false;
         if (auto failed = mFailedRolls.find(region.mID); search.remembersRolls && failed.isValid())
         {
-            wasRolled = true;
+            hasFailedBefore = true;
             failed.removeAndAdvance();
         }
         if (search.inTransition && !(region.mFlags & TransitionRegion::InTransition))
             continue;
-        TickWindow firing[2];
-        const int windows = findFiringWindows(region, window, search.includesStart, firing);
+        TickWindow firingWindows[2];
+        const int windows = findFiringWindows(region, window, search.includesStart, firingWindows);
         if (windows == 0 || !mayFire(region))
             continue;
 
         Ticks position = 0;
         Roll roll = Roll::NotTaken;
         for (int i = 0; i < windows && roll == Roll::NotTaken; ++i)
-            roll = rollProbability(region, firing[i], wasRolled, &position);
+            roll = rollProbability(region, firingWindows[i], hasFailedBefore, &position);
         if (roll == Roll::Failed && search.remembersRolls)
             mFailedRolls.insert(region.mID, true);
         if (roll != Roll::Taken)
@@ -252,7 +252,7 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
 }
 
 TimelineInstance::Roll TimelineInstance::rollProbability(const TransitionRegion &region, const TickWindow &window,
-                                                         bool wasRolled, Ticks *position)
+                                                         bool hasFailedBefore, Ticks *position)
 {
     const float probability = region.mProbability;
     const auto succeeds = [&] { return probability >= 100 || mCore.random(0, 100) < probability; };
@@ -262,7 +262,7 @@ TimelineInstance::Roll TimelineInstance::rollProbability(const TransitionRegion 
     *position = usesMarker ? window.start : std::max<Ticks>(region.mStart, window.start);
     if (!region.mQuantization)
     {
-        if (!wasRolled && succeeds())
+        if (!hasFailedBefore && succeeds())
             return Roll::Taken;
         return region.mStart == region.mEnd && !usesMarker ? Roll::NotTaken : Roll::Failed;
     }

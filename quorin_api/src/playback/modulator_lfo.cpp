@@ -81,7 +81,7 @@ ZIRK_RESULT LFOModulatorInstance::start()
     if (isTempoSynced() && mContext.event)
     {
         // Instruments are scheduled ahead, so they may start at a later position than the present one.
-        const TimelinePoint *start = mContext.property.owner().automationContext();
+        const TimelinePoint *start = mContext.property.owner().automationPoint();
         const Ticks position = start ? start->position : mContext.event->timelinePosition();
         mPhase += cyclesPerSecond() * position / kTicksPerSecond;
     }

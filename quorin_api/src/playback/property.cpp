@@ -147,7 +147,7 @@ ZIRK_RESULT PlaybackProperty::updateAutomation(ClockTime time)
     if (!mHasAuthoredValue)
         return ZIRK_OK;
     float value;
-    ZIRK_TRY(automationAt(mOwner.automationContext(), &value));
+    ZIRK_TRY(automationAt(mOwner.automationPoint(), &value));
     return setAutomationValue(value, time);
 }
 
