@@ -503,8 +503,8 @@ void InstrumentInstanceManager::destroyInstrumentsReadingFrom(const void *memory
             cancelInstance(*instance);
             destroy(instance);
         }
-        instance =
-            mustDestroy ? mInstances.first() : mInstances.next(instance); // others may have been destroyed with it
+        // The destruction of one instrument may have destroyed others.
+        instance = mustDestroy ? mInstances.first() : mInstances.next(instance);
     }
 }
 
@@ -515,7 +515,8 @@ void InstrumentInstanceManager::destroyIdle()
         const bool isIdle = instance->state() == InstrumentInstance::State::Idle;
         if (isIdle)
             destroy(instance);
-        instance = isIdle ? mInstances.first() : mInstances.next(instance); // others may have been destroyed with it
+        // The destruction of one instrument may have destroyed others.
+        instance = isIdle ? mInstances.first() : mInstances.next(instance);
     }
 }
 

@@ -252,7 +252,7 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     const bool isStream = mResource->mType == PlayedResource::Type::Stream;
     if (!mActualStart.staysInSync && !mRetryClock && !(isStream && (startsWithOthers() || overlapsNextSounds())))
     {
-        // The sound plays from its beginning, as for a shot or a line of dialogue.
+        // The sound plays from its beginning. This is right for a gunshot or a line of dialogue.
         mStart = std::max(mStart, mParentClock);
         return true;
     }
@@ -260,8 +260,8 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     const ClockTime seekClock = std::exchange(mSeekClock, 0),
                     seekDuration = seekClock ? clocksBetween(seekClock, mParentClock) : 0;
     const ClockTime startDelay = std::max(mEvent.scheduleDelay(Change::Seek), mixerLead());
-    const ClockTime start =
-        mParentClock + seekDuration + startDelay; // certain to be heard, however short the host's delay is
+    // This start can certainly be heard, however short the host's schedule delay is.
+    const ClockTime start = mParentClock + seekDuration + startDelay;
     const auto missedClocks = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
     mActualStart.offset = addTicks(mActualStart.offset, TimelineAnchor{}.positionAt(missedClocks, mCore.mRate));
     mStart = start;

@@ -138,8 +138,8 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
         if (isNew)
         {
             failure.note(addSection(segmentStart.jumpedTo(destination.position())));
-            failure.note(
-                crossfadeInto(destination.position(), segmentStart.clock)); // the source may end at just that clock
+            // The source may end on the same clock.
+            failure.note(crossfadeInto(destination.position(), segmentStart.clock));
         }
         failure.note(
             scheduleLead(destination, segmentStart, segment.length, segment.leadOutJump, kMainSlot, entersMidClip));
