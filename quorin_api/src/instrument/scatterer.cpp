@@ -61,15 +61,15 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnsOnGrid(C
 {
     const TimelineInstance &timeline = mEvent.timeline();
     const Quantization &grid = scatterer().mSpawnGrid;
-    const ClockTime second = mCore.mRate.hz;
+    const ClockTime clocksPerSecond = mCore.mRate.hz;
     ClockTime end, oneSecondLater;
     ZIRK_TRY(mChildren.toEventClock(mParent.group, until, &end));
-    ZIRK_TRY(mChildren.toEventClock(mParent.group, until + second, &oneSecondLater));
+    ZIRK_TRY(mChildren.toEventClock(mParent.group, until + clocksPerSecond, &oneSecondLater));
     const double parentClocksPerEventClock =
-        double(second) / double(std::max<ClockTime>(clocksBetween(end, oneSecondLater), 1));
+        double(clocksPerSecond) / double(std::max<ClockTime>(clocksBetween(end, oneSecondLater), 1));
     // Grid points that are closer together than `minDistance` count as one. Points that are older than `maxAge` are
     // ignored, because their entries would not be heard.
-    const ClockTime minDistance = second / 1000, maxAge = 10 * second;
+    const ClockTime minDistance = clocksPerSecond / 1000, maxAge = 10 * clocksPerSecond;
     ClockTime from = std::max(std::exchange(mGridSpawnedUpTo, end), end - std::min(end, maxAge));
     for (;;)
     {

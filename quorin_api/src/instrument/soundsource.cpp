@@ -165,8 +165,8 @@ double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t sample) const
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
 {
-    const uint64_t percent = saturate<uint64_t>(double(mInfo.length) * mActualStart.percent * 0.01);
-    const uint64_t offset = sampleAt(mActualStart.offset) + percent;
+    const uint64_t percentOffset = saturate<uint64_t>(double(mInfo.length) * mActualStart.percent * 0.01);
+    const uint64_t offset = sampleAt(mActualStart.offset) + percentOffset;
     if (offset == 0)
         return ignoreIfEnded(mChannel->setLoopCount(mActualStart.loopCount));
     mClocksPastEnd = clocksPastEnd(offset);
@@ -201,12 +201,12 @@ bool SoundSourceInstrumentInstance::startsWithOthers() const
 bool SoundSourceInstrumentInstance::overlapsNextSounds() const
 {
     const TimelineModel &timeline = mEvent.timeline().timelineModel();
-    const Ticks lateness = mCore.mRate.toTicks(clocksBetween(mStart, mParentClock)), tolerated = kTicksPerSecond / 2;
+    const Ticks lateness = mCore.mRate.toTicks(clocksBetween(mStart, mParentClock)), maxLateness = kTicksPerSecond / 2;
     const auto isOwnClip = [&](const TriggerRecord &clip) { return clip.instrument == mModel.mID; };
     const auto ownClip = std::find_if(timeline.triggered().begin(), timeline.triggered().end(), isOwnClip);
-    if (mIsPlaylistChild || lateness <= tolerated || ownClip == timeline.triggered().end())
+    if (mIsPlaylistChild || lateness <= maxLateness || ownClip == timeline.triggered().end())
         return false;
-    const uint64_t lateEnd = ownClip->end() + lateness - tolerated;
+    const uint64_t lateEnd = ownClip->end() + lateness - maxLateness;
     const auto beginsAnyBetween = [&](uint64_t from, uint64_t to)
     {
         const auto isThere = [&](const TriggerRecord &clip) { return from <= clip.start && clip.start < to; };
@@ -283,9 +283,9 @@ void SoundSourceInstrumentInstance::retryLoopLater()
 {
     // The next pass knows which loops are audible, and starts them again. But if all loops are audible, and there are
     // too few channels, the loops steal channels from each other. So the pause between two attempts grows.
-    const ClockTime second = mCore.mRate.hz, now = mCore.mMasterClock;
-    const bool hasPlayedOn = !mRetryClock || now > mRetryClock + std::max(2 * mRetryInterval, second / 4);
-    mRetryInterval = hasPlayedOn ? 0 : std::clamp(2 * mRetryInterval, second, 64 * second);
+    const ClockTime clocksPerSecond = mCore.mRate.hz, now = mCore.mMasterClock;
+    const bool hasPlayedOn = !mRetryClock || now > mRetryClock + std::max(2 * mRetryInterval, clocksPerSecond / 4);
+    mRetryInterval = hasPlayedOn ? 0 : std::clamp(2 * mRetryInterval, clocksPerSecond, 64 * clocksPerSecond);
     mRetryClock = now + mRetryInterval + 1;
     mSourceState = SourceState::Waiting;
     mChannel = nullptr;
@@ -307,8 +307,8 @@ bool SoundSourceInstrumentInstance::canGetChannel() const
     const bool isRetryTime = mCore.mMasterClock >= mRetryClock;
     if (!engine.mFreeList.isEmpty())
         return isRetryTime || mResource->isDataAvailable();
-    const int least = engine.mPlaying.leastImportant();
-    return isRetryTime && least >= 0 && engine.mChannel[least].mPriority >= int(mEvent.channelPriority());
+    const int victimIndex = engine.mPlaying.leastImportant();
+    return isRetryTime && victimIndex >= 0 && engine.mChannel[victimIndex].mPriority >= int(mEvent.channelPriority());
 }
 
 // An inaudible loop leaves the channels to other sounds, and starts again as soon as it is audible.

@@ -74,7 +74,7 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
         const auto point = std::find_if(mModel.mSustainPoints.begin(), mModel.mSustainPoints.end(), isHere);
         ZIRK_ASSERT_TEXT(point != mModel.mSustainPoints.end(), "it.isValid()", ZIRK_ERR_INTERNAL_FAULT);
         if (!point->conditions.evaluateParameters(mEvent))
-            failure.note(cancelSustain(horizon));
+            failure.note(leaveHalt(horizon));
     }
     else
         failure.note(performScheduling(mArrival, horizon));
@@ -265,10 +265,10 @@ Ticks TimelineInstance::lookahead() const
     const int32_t hostLookahead = mEvent.rootEvent().timeline().mLookaheadOverride;
     if (hostLookahead >= 0)
         return Ticks(hostLookahead);
-    const uint32_t mode = mEvent.eventModel().scheduleDelayMode();
-    if (mode <= EventModel::Streaming)
+    const uint32_t delayMode = mEvent.eventModel().scheduleDelayMode();
+    if (delayMode <= EventModel::Streaming)
         return mCore.mLookahead;
-    return mode == EventModel::OnTheSampleWithoutLookahead ? 0 : 1;
+    return delayMode == EventModel::OnTheSampleWithoutLookahead ? 0 : 1;
 }
 
 // One more than the present clock, because an instrument that begins with the next sample counts as reached. If the
@@ -287,14 +287,15 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
         const float parentSpeed = delay ? speedOf(*parent) : 0;
         return parentSpeed > 0 ? ClockTime(float(delay) * speedOf(mEvent) / parentSpeed) : 0;
     }
-    const uint32_t mode = mEvent.eventModel().scheduleDelayMode();
-    const bool mustLoad = mode == EventModel::Streaming && change != Change::Cut; // loading takes time in a pause, too
+    const uint32_t delayMode = mEvent.eventModel().scheduleDelayMode();
+    const bool mustLoad =
+        delayMode == EventModel::Streaming && change != Change::Cut; // loading takes time in a pause, too
     if (change != Change::Start && !mustLoad && mEvent.isClockStoppedInPass())
         return 0;
     if (mScheduleDelayOverride >= 0 && change != Change::Cut) // the delay of a cut depends only on the mixer
         return ClockTime(mScheduleDelayOverride);
-    const bool isAtOnce = mode == EventModel::AtOnce || mode == EventModel::AtOnceWithoutLookahead;
-    if (isAtOnce && change == Change::Start) // other changes must come after the block that is being mixed
+    const bool startsImmediately = delayMode == EventModel::AtOnce || delayMode == EventModel::AtOnceWithoutLookahead;
+    if (startsImmediately && change == Change::Start) // other changes must come after the block that is being mixed
         return 0;
     const float speed = speedOf(mEvent);
     if (mustLoad) // in slow motion fewer clocks pass while a file loads

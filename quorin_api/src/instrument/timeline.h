@@ -239,7 +239,7 @@ private:
     TransitionSegment findNextTransitionSegment(const Pass &pass);
     ZIRK_RESULT scheduleTransitionSegment(const TransitionSegment &segment);
     ZIRK_RESULT endTransition(Pass &pass, const CursorRecord &record);
-    ZIRK_RESULT scheduleLead(Lead &lead, const TimelineAnchor &moment, Ticks length, const TransitionRegion *jump,
+    ZIRK_RESULT scheduleLead(Lead &lead, const TimelineAnchor &segmentStart, Ticks length, const TransitionRegion *jump,
                              TimelineSlot slot, bool entersMidClip);
     ZIRK_RESULT stopLeadIn(const CursorRecord &record);
     ZIRK_RESULT clearTransition(ClockTime clock);
@@ -249,10 +249,10 @@ private:
 
     // --- Halts and seeks.
     const SustainPoint *nextSustainPoint(const TickWindow &window) const;
-    void updateKeyOffCounter(const TickWindow &window);
-    ZIRK_RESULT sustainAt(const SustainPoint &point, const TimelineAnchor &anchor);
-    ZIRK_RESULT cancelSustain(ClockTime horizon);
-    ZIRK_RESULT seekToImpl(Ticks position, ClockTime horizon, bool fromSustain);
+    void consumeKeyOffs(const TickWindow &window);
+    ZIRK_RESULT haltAt(const SustainPoint &point, const TimelineAnchor &anchor);
+    ZIRK_RESULT leaveHalt(ClockTime horizon);
+    ZIRK_RESULT performSeek(Ticks position, ClockTime horizon, bool leavesHalt);
 
     // --- Live update.
     ZIRK_RESULT hotswapHalt(ClockTime horizon);

@@ -55,7 +55,7 @@ ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
     const Jump next = findNextJumpOrHalt(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
     const Ticks end = std::min(window.end, next.position);
     scheduleMarkerCallbacks({pass.start, end}, pass.anchor);
-    updateKeyOffCounter({pass.start, next.isFound() ? addTicks(end, 1) : end});
+    consumeKeyOffs({pass.start, next.isFound() ? addTicks(end, 1) : end});
 
     const bool isInstant = next.region && end == pass.start;
     ZIRK_RESULT result = ZIRK_OK;
@@ -69,7 +69,7 @@ ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
     if (!next.region)
     {
         setArrival(Arrival::Continuous);
-        return next.sustain ? sustainAt(*next.sustain, pass.anchor) : result;
+        return next.sustain ? haltAt(*next.sustain, pass.anchor) : result;
     }
     pass.countJump(isInstant && next.region->mTimeline.mLength == 0);
     const ZIRK_RESULT jumpResult = scheduleJump(pass, next);
@@ -306,10 +306,10 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
     Ticks start = region.mStart;
     if (region.mFlags & TransitionRegion::MarkerExtent)
     {
-        const NamedMarker *around = findMarkerAround(from);
-        if (!around)
+        const NamedMarker *startMarker = findMarkerAround(from);
+        if (!startMarker)
             return 0;
-        start = around->position;
+        start = startMarker->position;
     }
     const bool isReversed = region.mFlags & TransitionRegion::ReverseOffset;
     const Ticks distance = from > start ? from - start : 0;

@@ -14,14 +14,14 @@ const SustainPoint *TimelineInstance::nextSustainPoint(const TickWindow &window)
     return nullptr;
 }
 
-void TimelineInstance::updateKeyOffCounter(const TickWindow &window)
+void TimelineInstance::consumeKeyOffs(const TickWindow &window)
 {
     for (const SustainPoint &point : mModel.mSustainPoints)
         if (mUnusedKeyOffs > 0 && window.contains(point.position) && point.conditions.evaluateParameters(mEvent))
             --mUnusedKeyOffs;
 }
 
-ZIRK_RESULT TimelineInstance::sustainAt(const SustainPoint &point, const TimelineAnchor &anchor)
+ZIRK_RESULT TimelineInstance::haltAt(const SustainPoint &point, const TimelineAnchor &anchor)
 {
     const TimelineAnchor halt = anchor.movedTo(point.position, mCore.mRate);
     const InstrumentInstanceManager &manager = mEvent.timeLockedInstruments();
@@ -39,21 +39,21 @@ ZIRK_RESULT TimelineInstance::sustainAt(const SustainPoint &point, const Timelin
 ZIRK_RESULT TimelineInstance::keyOff(ClockTime horizon)
 {
     ++mUnusedKeyOffs;
-    return latestRecord().kind == CursorRecord::Sustain ? cancelSustain(horizon) : ZIRK_OK;
+    return latestRecord().kind == CursorRecord::Sustain ? leaveHalt(horizon) : ZIRK_OK;
 }
 
 // Leaves the halt. The next scheduling then passes the sustain point, and uses up a key-off if there is one.
-ZIRK_RESULT TimelineInstance::cancelSustain(ClockTime horizon)
+ZIRK_RESULT TimelineInstance::leaveHalt(ClockTime horizon)
 {
-    return seekToImpl(latestRecord().position, horizon, true);
+    return performSeek(latestRecord().position, horizon, true);
 }
 
 ZIRK_RESULT TimelineInstance::seekTo(Ticks position, ClockTime horizon)
 {
-    return seekToImpl(position, horizon, false);
+    return performSeek(position, horizon, false);
 }
 
-ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool fromSustain)
+ZIRK_RESULT TimelineInstance::performSeek(Ticks position, ClockTime horizon, bool leavesHalt)
 {
     const ClockTime now = mEvent.clock();
     if (!mEvent.isTimelineActive())
@@ -65,7 +65,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     const bool isClockStopped = mEvent.isClockStoppedInPass();
     ClockTime seekClock = now + scheduleDelay(Change::Seek);
     ClockTime stopClock = isClockStopped ? now : seekClock; // a paused event isn't heard at its old position again
-    if (fromSustain)
+    if (leavesHalt)
     {
         stopClock = seekClock = std::max(seekClock, latestRecord().clock); // the halt may lie ahead
         mEvent.cancelHalt(seekClock);
@@ -77,7 +77,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         ZIRK_TRY(mEvent.truncateTriggers(stopClock));
         ZIRK_TRY(mEvent.deactivateTimeLockedTriggers(stopClock, false));
     }
-    if (fromSustain || !isClockStopped)
+    if (leavesHalt || !isClockStopped)
         ZIRK_TRY(crossfadeInto(position, seekClock));
     for (const TriggerRecord &clip : mModel.triggered())
         if (position < clip.start || position >= clip.end())
@@ -87,14 +87,14 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         ZIRK_TRY(stopInstruments(region.mTimeline.triggered(), stopClock, false, kMainSlot));
     clearRecordsAfter(stopClock);
     ZIRK_TRY(clearTransition(stopClock));
-    if (!fromSustain)
+    if (!leavesHalt)
     {
         mPendingSeek = {seekClock, position};
         mSeekHeardClock = stopClock;
     }
     mTempoMarker = -1;
     ZIRK_TRY(addSeekRecord({std::max(seekClock, latestRecord().clock), position}));
-    const ZIRK_RESULT result = performScheduling(fromSustain ? Arrival::HaltEnd : Arrival::Seek, horizon);
+    const ZIRK_RESULT result = performScheduling(leavesHalt ? Arrival::HaltEnd : Arrival::Seek, horizon);
     mLastUpdateClock = now;
     publishPosition();
     ZIRK_TRY(refreshControllers());

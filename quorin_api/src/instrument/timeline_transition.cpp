@@ -133,9 +133,9 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
     }
     if (isDestinationHeard)
     {
-        const bool isNew = std::exchange(destination.state, Lead::Heard) == Lead::Ahead;
-        const bool entersMidClip = isNew || destination.hasJumped;
-        if (isNew)
+        const bool beginsLeadOut = std::exchange(destination.state, Lead::Heard) == Lead::Ahead;
+        const bool entersMidClip = beginsLeadOut || destination.hasJumped;
+        if (beginsLeadOut)
         {
             failure.note(addSection(segmentStart.jumpedTo(destination.position())));
             // The source may end on the same clock.
@@ -146,21 +146,21 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
     }
     if (isDestinationHeard ? segment.leadOutJump : segment.leadInJump)
     {
-        const Lead &heard = isDestinationHeard ? destination : source;
-        failure.note(addSection(anchor.movedTo(window.end, mCore.mRate).jumpedTo(heard.base)));
+        const Lead &heardLead = isDestinationHeard ? destination : source;
+        failure.note(addSection(anchor.movedTo(window.end, mCore.mRate).jumpedTo(heardLead.base)));
     }
 
-    const bool isFirst = window.start == 0;
-    failure.note(scheduleInstruments(anchor, window, timeline.timeLocked(), true, isFirst, kMainSlot));
-    failure.note(scheduleInstruments(anchor, window, timeline.triggered(), false, isFirst, kMainSlot));
+    const bool isTransitionStart = window.start == 0;
+    failure.note(scheduleInstruments(anchor, window, timeline.timeLocked(), true, isTransitionStart, kMainSlot));
+    failure.note(scheduleInstruments(anchor, window, timeline.triggered(), false, isTransitionStart, kMainSlot));
     mTransitionPlan.scheduledUpTo = window.end;
     return failure;
 }
 
-ZIRK_RESULT TimelineInstance::scheduleLead(Lead &lead, const TimelineAnchor &moment, Ticks length,
+ZIRK_RESULT TimelineInstance::scheduleLead(Lead &lead, const TimelineAnchor &segmentStart, Ticks length,
                                            const TransitionRegion *jump, TimelineSlot slot, bool entersMidClip)
 {
-    const TimelineAnchor anchor = moment.jumpedTo(lead.position());
+    const TimelineAnchor anchor = segmentStart.jumpedTo(lead.position());
     const TickWindow window = {anchor.position, addTicks(anchor.position, length)};
     const ZIRK_RESULT result = length > 0 ? scheduleAllInstruments(anchor, window, entersMidClip, slot) : ZIRK_OK;
     mTempoMarker = -1; // source and destination alternate here, so the tempo marker must be searched again
