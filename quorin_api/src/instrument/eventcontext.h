@@ -52,7 +52,7 @@ class EventContext : public PlayingEvent
 {
 public:
     virtual EventContext *parentEvent() = 0; // the event that this one is nested in, or null
-    EventContext &rootEvent()
+    EventContext &rootEvent()                // the outermost event, which is not nested in another one
     {
         EventContext *root = this;
         while (EventContext *parent = root->parentEvent())
@@ -95,7 +95,7 @@ public:
     // Called by a seek, before truncateTriggers. Cancels all ends that were planned for a time after that clock,
     // because an instrument plays on if its clip contains the new position.
     virtual void cancelPlannedEnds(ClockTime clock) = 0;
-    // Called when the timeline of the outermost event has jumped, so that its musical grid has moved. Instruments that
+    // Called when the timeline of the root event has jumped, so that its musical grid has moved. Instruments that
     // wait for a grid point, also in nested events, are moved to a point of the new grid.
     virtual ZIRK_RESULT rescheduleWaitingTriggers() = 0;
     // Stops all time-locked instruments at that clock: the timeline halts there if `isHalt` is true, else it jumps.

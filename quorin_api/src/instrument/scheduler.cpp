@@ -92,7 +92,7 @@ ZIRK_RESULT Scheduler::applyQuantization(const TriggerState &trigger, ClockTime 
     return grid || mHasQuantizationOverride ? quantizeStart(trigger, grid, clock) : ZIRK_OK;
 }
 
-// Finds how much faster this event's clock runs than that of the outermost event. If this event has not begun yet,
+// Finds how much faster this event's clock runs than that of the root event. If this event has not begun yet,
 // `delay` is how many of its own clocks will pass until then.
 ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *pitch, float *delay) const
 {
@@ -115,7 +115,7 @@ ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *pitch, float *delay) con
     return ZIRK_OK;
 }
 
-// The grid is that of the outermost event.
+// The grid is that of the root event.
 ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const
 {
     float pitch, delay;

@@ -196,7 +196,6 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     FirstFailure result;
     const ClockTime now = mEvent.clock(),
                     ownClocks = eventToParentClock(now + kMaxBetweenPasses) - eventToParentClock(now);
-    // Clocks of the event for each clock of the instrument's parent.
     const double eventClocks = ownClocks ? double(kMaxBetweenPasses) / double(ownClocks) : 0;
     const bool hasBegun = mParentClock > mStart;
     const auto volumeAfter = [&](ClockTime clocks)

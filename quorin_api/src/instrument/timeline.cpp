@@ -288,8 +288,8 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
         return parentSpeed > 0 ? ClockTime(float(delay) * speedOf(mEvent) / parentSpeed) : 0;
     }
     const uint32_t delayMode = mEvent.eventModel().scheduleDelayMode();
-    const bool mustLoad =
-        delayMode == EventModel::Streaming && change != Change::Cut; // loading takes time in a pause, too
+    // Loading takes time in a pause, too.
+    const bool mustLoad = delayMode == EventModel::Streaming && change != Change::Cut;
     if (change != Change::Start && !mustLoad && mEvent.isClockStoppedInPass())
         return 0;
     if (mScheduleDelayOverride >= 0 && change != Change::Cut) // the delay of a cut depends only on the mixer
