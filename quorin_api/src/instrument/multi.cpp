@@ -42,13 +42,13 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     return mEntriesLeft != 0 ? scheduleSequence(mLocalStop) : scheduleEntriesUpTo(0, 0);
 }
 
-ZIRK_RESULT MultiInstrumentInstance::scheduleEntriesUpTo(ClockTime local, ClockTime)
+ZIRK_RESULT MultiInstrumentInstance::scheduleEntriesUpTo(ClockTime localClock, ClockTime)
 {
     mIsFinished = mEntriesLeft == 0;
     if (mIsFinished)
         return ZIRK_OK;
     refreshLatestEntryEnd();
-    return scheduleSequence(local);
+    return scheduleSequence(localClock);
 }
 
 // Reads the end of the latest entry again, because the end moves with the entry's pitch. If the entry is itself a
@@ -155,12 +155,12 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime local, bool immediate)
+ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime localClock, bool immediate)
 {
     mForbidsEndlessEntries = true;
     if (!mIsFinished)
-        ZIRK_TRY(scheduleSequence(local)); // entries that begin before the stop are still heard
-    ZIRK_TRY(stopEntries(local, immediate));
+        ZIRK_TRY(scheduleSequence(localClock)); // entries that begin before the stop are still heard
+    ZIRK_TRY(stopEntries(localClock, immediate));
     mIsFinished = true;
     return ZIRK_OK;
 }

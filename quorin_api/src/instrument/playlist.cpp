@@ -29,17 +29,17 @@ PlaylistInstrumentInstance::~PlaylistInstrumentInstance()
 
 // --- Clocks.
 
-ClockTime PlaylistInstrumentInstance::toLocalClock(ClockTime parent) const
+ClockTime PlaylistInstrumentInstance::toLocalClock(ClockTime parentClock) const
 {
     const double from = double(std::max(mStart, mParentClock));
-    return saturate<uint64_t>((double(parent) - from) * getPitch() + double(mLocalClock));
+    return saturate<uint64_t>((double(parentClock) - from) * getPitch() + double(mLocalClock));
 }
 
-double PlaylistInstrumentInstance::toParentTime(double local) const
+double PlaylistInstrumentInstance::toParentTime(double localClock) const
 {
     const double from = double(std::max(mStart, mParentClock));
     const float pitch = getPitch();
-    return pitch > 0 ? std::max((local - double(mLocalClock)) / pitch + from, 0.0) : 0;
+    return pitch > 0 ? std::max((localClock - double(mLocalClock)) / pitch + from, 0.0) : 0;
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::updateClocks()
@@ -76,20 +76,20 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleNext(const InstrumentStart &star
     return scheduleEntry(entry, start);
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::stopEntries(ClockTime local, bool immediate)
+ZIRK_RESULT PlaylistInstrumentInstance::stopEntries(ClockTime localClock, bool immediate)
 {
-    cancelFrom(std::max(local, mLocalClock) + 1);
+    cancelFrom(std::max(localClock, mLocalClock) + 1);
     for (InstrumentInstance *child : mChildren.instances())
         if (child->state() != State::Idle)
-            ZIRK_TRY(child->stopEntry(std::max(local, child->startClock() + 1), immediate));
+            ZIRK_TRY(child->stopEntry(std::max(localClock, child->startClock() + 1), immediate));
     return ZIRK_OK;
 }
 
-void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
+void PlaylistInstrumentInstance::cancelFrom(ClockTime localClock)
 {
     const InstrumentInstance *firstCancelled = nullptr, *lastCancelled = nullptr;
     for (InstrumentInstance *child : mChildren.instances())
-        if (child->startClock() >= local && child->state() != State::Idle)
+        if (child->startClock() >= localClock && child->state() != State::Idle)
         {
             child->cancel();
             firstCancelled = firstCancelled ? firstCancelled : child;
@@ -101,7 +101,7 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
     const int count = playlist().mEntries.count();
     // If no entry of the playlist was heard, the order returns to its state before the playlist began. Then the entries
     // that were skipped before the first scheduled one can be chosen again, too.
-    mOrder.undoSelections(local == 0 ? mPreviousEntryAtStart : (entry + count - 1) % count,
+    mOrder.undoSelections(localClock == 0 ? mPreviousEntryAtStart : (entry + count - 1) % count,
                           playlist().findEntry(lastCancelled->instrumentModel().mID));
 }
 
@@ -133,17 +133,17 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     const bool isOver = mEffectiveStop && now >= mEffectiveStop;
     const ClockTime end = mEffectiveStop && mEffectiveStop <= horizon ? mEffectiveStop : std::max(horizon, now);
     const ClockTime localEnd = end >= mStart ? toLocalClock(end) : 0;
-    FirstFailure first;
+    FirstFailure failure;
     const auto scheduleAhead = [&]
     {
         if (!mIsFinished)
             // If memory is short, the next pass tries again.
             if (const ZIRK_RESULT result = scheduleEntriesUpTo(localEnd, end); result != ZIRK_ERR_NO_MEMORY)
-                first.note(result);
+                failure.note(result);
     };
-    first.note(applyUpcomingFade());
+    failure.note(applyUpcomingFade());
     scheduleAhead();
-    first.note(mChildren.update(mLocalClock, isOver ? mLocalClock : localEnd));
+    failure.note(mChildren.update(mLocalClock, isOver ? mLocalClock : localEnd));
     if (mChildrenEnd.state == EndTime::Unknown)
     {
         refreshChildrenEnd();
@@ -155,7 +155,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
         mIsFinished = true;
     else
         resolvePendingStop();
-    return first;
+    return failure;
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::scheduleUpTo(ClockTime clock)
@@ -225,10 +225,10 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     if (mIsCutAtStop)
         clock = earliestPossibleCut(clock);
     mPendingStop = clock;
-    if (const ClockTime local = clock >= mStart ? toLocalClock(clock) : 0)
+    if (const ClockTime localClock = clock >= mStart ? toLocalClock(clock) : 0)
     {
-        ZIRK_TRY(stopChildren(local, mIsCutAtStop));
-        mLocalStop = mLocalStop ? std::min(mLocalStop, local) : local;
+        ZIRK_TRY(stopChildren(localClock, mIsCutAtStop));
+        mLocalStop = mLocalStop ? std::min(mLocalStop, localClock) : localClock;
     }
     resolvePendingStop();
     if (!mIsCutAtStop && childrenEnd().state != EndTime::Never)
@@ -243,13 +243,13 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
 
 bool PlaylistInstrumentInstance::cancelStop(ClockTime clock)
 {
-    const ClockTime local = toLocalClock(clock);
-    if (mLocalStop <= local)
+    const ClockTime localClock = toLocalClock(clock);
+    if (mLocalStop <= localClock)
         return false;
     mChildren.destroyIdle(); // entries that the stop has cancelled
     for (InstrumentInstance *child : mChildren.instances())
     {
-        child->cancelStop(local);
+        child->cancelStop(localClock);
         mChildrenEnd = {EndTime::Unknown};
     }
     mLocalStop = mPendingStop = mEffectiveStop = 0;

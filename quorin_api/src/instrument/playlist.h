@@ -39,21 +39,21 @@ protected:
     // Plays the first entry, or the first few.
     virtual ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) = 0;
     // Schedules all entries that begin before a certain time, which is given on both clocks.
-    virtual ZIRK_RESULT scheduleEntriesUpTo(ClockTime local, ClockTime parent) = 0;
-    virtual ZIRK_RESULT stopChildren(ClockTime local, bool immediate) = 0;
+    virtual ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) = 0;
+    virtual ZIRK_RESULT stopChildren(ClockTime localClock, bool immediate) = 0;
     virtual EndTime childrenEnd() { return mChildrenEnd; }
 
     const PlaylistInstrumentModel &playlist() const { return static_cast<const PlaylistInstrumentModel &>(mModel); }
     // Returns ZIRK_ERR_NOT_FOUND if there is no next entry.
     ZIRK_RESULT scheduleNext(const InstrumentStart &start);
     ZIRK_RESULT scheduleEntry(int entry, const InstrumentStart &start);
-    ZIRK_RESULT stopEntries(ClockTime local, bool immediate);
-    void cancelFrom(ClockTime local); // entries that were to begin at that clock or later
+    ZIRK_RESULT stopEntries(ClockTime localClock, bool immediate);
+    void cancelFrom(ClockTime localClock); // entries that were to begin at that clock or later
     // The first local clock that is not mixed yet, or 0 if nothing of the playlist has been heard.
     ClockTime firstUnheardClock() const { return hasBeenHeard() ? mLocalClock + 1 : 0; }
-    ClockTime toLocalClock(ClockTime parent) const;
-    ClockTime toParentClock(ClockTime local) const { return ClockTime(toParentTime(double(local)) + 0.5); }
-    double toParentTime(double local) const;
+    ClockTime toLocalClock(ClockTime parentClock) const;
+    ClockTime toParentClock(ClockTime localClock) const { return ClockTime(toParentTime(double(localClock)) + 0.5); }
+    double toParentTime(double localClock) const;
 
     ZIRK::ChannelGroup *const mGroup;
     SequentialPlaylistOrder &mOrder;
@@ -101,8 +101,8 @@ public:
 private:
     ZIRK_RESULT resetOwnProperties() override;
     ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) override;
-    ZIRK_RESULT scheduleEntriesUpTo(ClockTime local, ClockTime parent) override;
-    ZIRK_RESULT stopChildren(ClockTime local, bool immediate) override;
+    ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) override;
+    ZIRK_RESULT stopChildren(ClockTime localClock, bool immediate) override;
     EndTime childrenEnd() override { return mIsFinished ? mChildrenEnd : EndTime{EndTime::Unknown, 0}; }
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
     void refreshLatestEntryEnd();
@@ -133,13 +133,13 @@ public:
 private:
     ZIRK_RESULT resetOwnProperties() override;
     ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) override;
-    ZIRK_RESULT scheduleEntriesUpTo(ClockTime local, ClockTime parent) override;
-    ZIRK_RESULT stopChildren(ClockTime local, bool immediate) override;
+    ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) override;
+    ZIRK_RESULT stopChildren(ClockTime localClock, bool immediate) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
     template <class Add> void findSpawnsByInterval(ClockTime until, Add add);
     template <class Add> ZIRK_RESULT findSpawnsOnGrid(ClockTime until, Add add);
-    ZIRK_RESULT makeRoomForEntry(ClockTime local, bool *hasRoom);
-    ZIRK_RESULT spawn(ClockTime parent);
+    ZIRK_RESULT makeRoomForEntry(ClockTime localClock, bool *hasRoom);
+    ZIRK_RESULT spawn(ClockTime parentClock);
     bool isEndless() const { return mSpawnCount >= ScattererInstrumentModel::kEndlessCount; }
     bool isCountReached() const { return !isEndless() && mSpawned >= mSpawnCount; }
     const ScattererInstrumentModel &scatterer() const { return static_cast<const ScattererInstrumentModel &>(mModel); }

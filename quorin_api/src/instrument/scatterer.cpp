@@ -85,18 +85,18 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnsOnGrid(C
     }
 }
 
-ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTime parent)
+ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTime parentClock)
 {
     if (!(getPitch() > 0))
     {
         // The group stands still. Entries that began now would wait, and would all be heard at the same time when
         // the group continues.
-        mSpawnedUpTo = std::max(mSpawnedUpTo, parent);
+        mSpawnedUpTo = std::max(mSpawnedUpTo, parentClock);
         return ZIRK_OK;
     }
     if (mLocalStop)
-        parent = std::min(parent, toParentClock(mLocalStop));
-    if (parent <= mSpawnedUpTo)
+        parentClock = std::min(parentClock, toParentClock(mLocalStop));
+    if (parentClock <= mSpawnedUpTo)
         return ZIRK_OK;
 
     ClockTime latest[kMaxSpawns]; // ring buffer with the start times of the latest entries
@@ -109,10 +109,10 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
         latest[foundSpawns++ % kMaxSpawns] = clock;
     };
     if (mSpawnRate > 0 && scatterer().mSpawnGrid)
-        ZIRK_TRY(findSpawnsOnGrid(parent, add));
+        ZIRK_TRY(findSpawnsOnGrid(parentClock, add));
     else if (mSpawnRate > 0)
-        findSpawnsByInterval(parent, add);
-    mSpawnedUpTo = parent;
+        findSpawnsByInterval(parentClock, add);
+    mSpawnedUpTo = parentClock;
 
     FirstFailure failure;
     for (int i = std::max(foundSpawns - kMaxSpawns, 0); i < foundSpawns && !isCountReached(); ++i)
@@ -126,41 +126,41 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
 
 // If the limit is reached, stops the oldest entry, provided that the model allows this. `hasRoom`: a new entry may
 // begin.
-ZIRK_RESULT ScattererInstrumentInstance::makeRoomForEntry(ClockTime local, bool *hasRoom)
+ZIRK_RESULT ScattererInstrumentInstance::makeRoomForEntry(ClockTime localClock, bool *hasRoom)
 {
     *hasRoom = true;
     const int limit = scatterer().mMaxSpawnPolyphony;
     if (limit == kUnlimited)
         return ZIRK_OK;
-    if (mChildren.countActiveAt(local, nullptr) < limit)
+    if (mChildren.countActiveAt(localClock, nullptr) < limit)
         return ZIRK_OK;
     *hasRoom = limit > 0 && scatterer().mSpawnStealingMode == StealingMode_Oldest;
-    return *hasRoom ? mChildren.stopOldestInstrument(nullptr, local, limit) : ZIRK_OK;
+    return *hasRoom ? mChildren.stopOldestInstrument(nullptr, localClock, limit) : ZIRK_OK;
 }
 
-ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parent)
+ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parentClock)
 {
     if (!mCore.hasRoomForInstrument())
         return ZIRK_OK;
-    const ClockTime local = std::max(toLocalClock(parent), mLocalClock);
+    const ClockTime localClock = std::max(toLocalClock(parentClock), mLocalClock);
     bool hasRoom;
-    ZIRK_TRY(makeRoomForEntry(local, &hasRoom));
+    ZIRK_TRY(makeRoomForEntry(localClock, &hasRoom));
     if (!hasRoom)
         return ZIRK_OK;
     ++mSpawned;
-    return scheduleNext({.start = local});
+    return scheduleNext({.start = localClock});
 }
 
-ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime local, bool immediate)
+ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime localClock, bool immediate)
 {
     if (!mIsFinished)
-        ZIRK_TRY(scheduleEntriesUpTo(local, toParentClock(local)));
+        ZIRK_TRY(scheduleEntriesUpTo(localClock, toParentClock(localClock)));
     // Some entries were to be cut off, to make room for an entry after the stop. That entry no longer begins, so these
     // entries play to their end.
     for (InstrumentInstance *child : mChildren.instances())
         if (child->state() == State::Cut)
-            child->cancelStop(std::max(local, mLocalClock));
-    ZIRK_TRY(stopEntries(local, immediate));
+            child->cancelStop(std::max(localClock, mLocalClock));
+    ZIRK_TRY(stopEntries(localClock, immediate));
     mIsFinished = true;
     return ZIRK_OK;
 }

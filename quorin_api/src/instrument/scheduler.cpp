@@ -94,13 +94,13 @@ ZIRK_RESULT Scheduler::applyQuantization(const TriggerState &trigger, ClockTime 
 
 // Finds how much faster this event's clock runs than that of the root event. If this event has not begun yet,
 // `delay` is how many of its own clocks will pass until then.
-ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *pitch, float *delay) const
+ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *relativeSpeed, float *delay) const
 {
-    *pitch = 1;
+    *relativeSpeed = 1;
     *delay = 0;
     ZIRK::ChannelGroup *group = mEvent.masterTrack()->channelGroup();
-    ZIRK::ChannelGroup *const outermost = mEvent.rootEvent().masterTrack()->channelGroup();
-    while (group && group != outermost)
+    ZIRK::ChannelGroup *const rootGroup = mEvent.rootEvent().masterTrack()->channelGroup();
+    while (group && group != rootGroup)
     {
         ClockTime parent, start;
         float groupPitch;
@@ -108,8 +108,8 @@ ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *pitch, float *delay) con
         ZIRK_TRY(group->getDelay(&start, nullptr));
         ZIRK_TRY(group->getPitch(&groupPitch));
         if (start > parent)
-            *delay += *pitch * float(start - parent);
-        *pitch *= groupPitch;
+            *delay += *relativeSpeed * float(start - parent);
+        *relativeSpeed *= groupPitch;
         ZIRK_TRY(group->getParentGroup(&group));
     }
     return ZIRK_OK;
@@ -118,8 +118,8 @@ ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *pitch, float *delay) con
 // The grid is that of the root event.
 ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const
 {
-    float pitch, delay;
-    ZIRK_TRY(compareClockWithRootEvent(&pitch, &delay));
+    float relativeSpeed, delay;
+    ZIRK_TRY(compareClockWithRootEvent(&relativeSpeed, &delay));
 
     // The earliest clock at which a sound can still begin on the exact sample. Below 0 if a nested event waits for its
     // start shortly after the mixer began. A start that is not known yet counts as infinitely far away.
@@ -128,16 +128,15 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
     double clocksAhead = std::max(double(*clock) - earliest, 0.0);
     constexpr double kTooFar = 48000.0 * 60 * 10; // ten minutes, in clocks
     ZIRK_ASSERT_TEXT(clocksAhead < kTooFar, "startDelta < 48000 * 60 * 10", ZIRK_ERR_INTERNAL_FAULT);
-    if (grid && pitch > 0)
+    if (grid && relativeSpeed > 0)
     {
-        EventContext &outermost = mEvent.rootEvent();
-        const ClockTime rootEarliest = outermost.clock() + outermost.scheduleDelay();
-        const ClockTime rootStart = rootEarliest + ClockTime(clocksAhead / pitch + 0.5);
-        const bool isOnRootTimeline =
-            &outermost == &mEvent && !mHasQuantizationOverride && !trigger.isOnTransitionTimeline;
-        const ClockTime point = isOnRootTimeline ? outermost.timeline().quantizeTime(rootStart, grid, mAnchor)
-                                                 : outermost.timeline().quantizeTime(rootStart, grid);
-        clocksAhead = double(point - rootEarliest) * pitch;
+        EventContext &root = mEvent.rootEvent();
+        const ClockTime rootEarliest = root.clock() + root.scheduleDelay();
+        const ClockTime rootStart = rootEarliest + ClockTime(clocksAhead / relativeSpeed + 0.5);
+        const bool isOnRootTimeline = &root == &mEvent && !mHasQuantizationOverride && !trigger.isOnTransitionTimeline;
+        const ClockTime point = isOnRootTimeline ? root.timeline().quantizeTime(rootStart, grid, mAnchor)
+                                                 : root.timeline().quantizeTime(rootStart, grid);
+        clocksAhead = double(point - rootEarliest) * relativeSpeed;
     }
     *clock = saturate<ClockTime>(earliest + std::floor(clocksAhead + 0.5));
     if (*clock < now)
@@ -145,7 +144,7 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Scheduler", "calculateStartPosition",
                  "Scheduling time in the past.  Time values = (%llu,%llu,%llu,%f,%f,%llu).  Instrument = %s.\n",
                  (unsigned long long)(mStartPosition), (unsigned long long)(mEndPosition), (unsigned long long)(*clock),
-                 double(pitch), double(delay), (unsigned long long)(now), IDText(trigger.model->mID).text);
+                 double(relativeSpeed), double(delay), (unsigned long long)(now), IDText(trigger.model->mID).text);
     }
     return ZIRK_OK;
 }

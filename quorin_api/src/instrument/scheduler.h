@@ -35,7 +35,7 @@ private:
     ZIRK_RESULT rollProbability(const InstrumentModel &model, bool *plays) const;
     ClockTime chooseStartClock(const InstrumentModel &model) const;
     ZIRK_RESULT applyQuantization(const TriggerState &trigger, ClockTime *clock) const;
-    ZIRK_RESULT compareClockWithRootEvent(float *pitch, float *delay) const;
+    ZIRK_RESULT compareClockWithRootEvent(float *relativeSpeed, float *delay) const;
     ZIRK_RESULT quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const;
     ZIRK_RESULT startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop) const;
 

@@ -121,12 +121,12 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
         // A volume that changes in each pass gets a ramp that lasts until the next pass, because short ramps would be
         // heard as a flutter. After a pass without a change, a short ramp is enough.
         const auto clocksPerPass = ClockTime(modulatorManager().deltaTime(false) * float(mCore.mRate.hz));
-        const ClockTime sinceLast =
+        const ClockTime sincePreviousChange =
             previousChange > start && previousChange < changeClock ? changeClock - previousChange : 0;
-        if (isScheduled || sinceLast <= kFadeClocks ||
-            sinceLast > std::min(clocksPerPass + kFadeClocks, kMaxBetweenPasses))
+        if (isScheduled || sincePreviousChange <= kFadeClocks ||
+            sincePreviousChange > std::min(clocksPerPass + kFadeClocks, kMaxBetweenPasses))
             return ZIRK_OK;
-        ZIRK_TRY(ignoreIfEnded(target.addFadePoint(changeClock + sinceLast, volume)));
+        ZIRK_TRY(ignoreIfEnded(target.addFadePoint(changeClock + sincePreviousChange, volume)));
         return ignoreIfEnded(target.removeFadePoints(rampEnd, rampEnd));
     }
     // Nothing has been heard yet. The first volume point lies before the start, so that a fade-out can begin there if
@@ -195,12 +195,13 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
         return ZIRK_OK;
     FirstFailure result;
     const ClockTime now = mEvent.clock(),
-                    ownClocks = eventToParentClock(now + kMaxBetweenPasses) - eventToParentClock(now);
-    const double eventClocks = ownClocks ? double(kMaxBetweenPasses) / double(ownClocks) : 0;
+                    parentClocks = eventToParentClock(now + kMaxBetweenPasses) - eventToParentClock(now);
+    const double eventClocksPerParentClock = parentClocks ? double(kMaxBetweenPasses) / double(parentClocks) : 0;
     const bool hasBegun = mParentClock > mStart;
     const auto volumeAfter = [&](ClockTime clocks)
     {
-        const double eventOffset = double(clocks + from - (hasBegun ? mParentClock : mStart)) * eventClocks;
+        const double eventOffset =
+            double(clocks + from - (hasBegun ? mParentClock : mStart)) * eventClocksPerParentClock;
         const TimelinePoint point =
             mEvent.timeline().timelinePointAt((hasBegun ? now : mEventStart) + ClockTime(eventOffset + 0.5));
         float value = 0;
