@@ -52,7 +52,8 @@ class EventContext : public PlayingEvent
 {
 public:
     virtual EventContext *parentEvent() = 0; // the event that this one is nested in, or null
-    EventContext &rootEvent()                // the outermost event, which is not nested in another one
+    // Returns the outermost event, which is not nested in another one.
+    EventContext &rootEvent()
     {
         EventContext *root = this;
         while (EventContext *parent = root->parentEvent())
