@@ -11,7 +11,7 @@ public:
     ClockTime getStopTime() const override { return mStart; }
     ZIRK_RESULT setStopTime(ClockTime, bool) override { return ZIRK_OK; }
     EndTime getEndTime() override { return {EndTime::Known, mStart}; }
-    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
 
 private:
     ZIRK_RESULT startHook(const InstrumentStart &) override { return resetProperty(PropertyIndex::Value); }

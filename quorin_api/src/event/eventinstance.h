@@ -253,7 +253,7 @@ public:
     // --- As an owner of properties and of nested events.
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override { return mIsStarted; }
-    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
     InstanceFactory &instanceFactory() override { return mFactory; }
     ModulatorManager &modulatorManager() override { return mModulators; }
     ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) override;

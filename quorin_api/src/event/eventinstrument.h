@@ -61,7 +61,7 @@ private:
     bool isInnerReleasing() const;
     ZIRK_RESULT applyPitch() override;
     ZIRK_RESULT applyVolume() override;
-    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
     ZIRK_SPEAKERMODE sourceSpeakerMode() override { return ZIRK_SPEAKERMODE(uint32_t(mModel.mOutput.speakerMode)); }
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
     ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) override;

@@ -104,7 +104,7 @@ private:
     ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) override;
     ZIRK_RESULT stopChildren(ClockTime localClock, bool immediate) override;
     EndTime childrenEnd() override { return mIsFinished ? mChildrenEnd : EndTime{EndTime::Unknown, 0}; }
-    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
     void refreshLatestEntryEnd();
     ZIRK_RESULT scheduleLatestEntry(ClockTime limit);
     void skipWholeRounds();
@@ -135,7 +135,7 @@ private:
     ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) override;
     ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) override;
     ZIRK_RESULT stopChildren(ClockTime localClock, bool immediate) override;
-    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
     template <class Add> void findSpawnsByInterval(ClockTime until, Add add);
     template <class Add> ZIRK_RESULT findSpawnsOnGrid(ClockTime until, Add add);
     ZIRK_RESULT makeRoomForEntry(ClockTime localClock, bool *hasRoom);

@@ -18,7 +18,7 @@ private:
     void stopNow() override { mIsPlaying = false; }
     ZIRK_RESULT applyPitch() override { return ZIRK_OK; }
     ZIRK_RESULT applyVolume() override { return ZIRK_OK; }
-    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
     ZIRK_SPEAKERMODE sourceSpeakerMode() override { return parentSpeakerMode(); }
     ZIRK_RESULT setMixMatrix(float *, int, int) override { return ZIRK_OK; }
     ZIRK_RESULT moveTo(ZIRK::ChannelGroup &) override { return ZIRK_OK; }

@@ -32,29 +32,29 @@ ZIRK_RESULT SoundInstrumentInstance::onParameterValueChanged(ParameterInstance &
 constexpr ClockTime kMaxBetweenPasses = 2048; // the longest time that is expected between two passes, in samples
 
 // Properties change at clocks of the event. The parent's clock is a different one if a track or playlist has a pitch.
-ClockTime SoundInstrumentInstance::eventToParentClock(ClockTime time) const
+ClockTime SoundInstrumentInstance::eventToParentClock(ClockTime eventClock) const
 {
-    if (time == 0)
+    if (eventClock == 0)
         return 0;
     if (mParent.playlist)
-        return mParentClock + time - std::min(time, mEvent.clock());
-    return mParent.track->toTrackClock(*mEvent.masterTrack(), time);
+        return mParentClock + eventClock - std::min(eventClock, mEvent.clock());
+    return mParent.track->toTrackClock(*mEvent.masterTrack(), eventClock);
 }
 
-ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, ClockTime time, float value)
+ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value)
 {
     if (mEvent.isWaitingToStart()) // a nested event that has not begun yet starts with the latest value
-        time = 0;
+        changeClock = 0;
     switch (index)
     {
     case PropertyIndex::Volume:
         mVolume = decibelsToLevel(value);
-        mVolumeClock = eventToParentClock(time);
+        mVolumeClock = eventToParentClock(changeClock);
         return applyVolume();
     case PropertyIndex::Gain:
         mHasFadeIn |= value != 1;
         mGain = value;
-        mVolumeClock = eventToParentClock(time);
+        mVolumeClock = eventToParentClock(changeClock);
         return applyVolume();
     case PropertyIndex::Pitch:
         mPropertyPitch = semitonesToPitch(value);
@@ -68,7 +68,7 @@ ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cloc
         mStartOffsetPercent = value;
         return ZIRK_OK;
     }
-    return onOwnPropertyChanged(index, time, value);
+    return onOwnPropertyChanged(index, changeClock, value);
 }
 
 ZIRK_RESULT SoundInstrumentInstance::setFadeVolume(float volume)

@@ -23,7 +23,7 @@ public:
     float getPitch() const override { return mPropertyPitch * mAutoPitchMultiplier; }
     ZIRK_RESULT setFadeVolume(float volume) override;
     void setIs3D(bool is3D) override;
-    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
     ZIRK_RESULT onParameterValueChanged(ParameterInstance &parameter, float oldValue, float newValue) override;
 
 protected:
@@ -31,7 +31,7 @@ protected:
     virtual ZIRK_RESULT applyPitch() = 0;
     virtual ZIRK_RESULT applyVolume() = 0;
     virtual ZIRK_RESULT onIs3DChanged() { return ZIRK_OK; }
-    virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) = 0;
+    virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) = 0;
     virtual ZIRK_SPEAKERMODE sourceSpeakerMode() = 0;
     // If `matrix` is null, the engine uses its own panning.
     virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) = 0;
@@ -59,7 +59,7 @@ private:
     }
     PlaybackProperty *timelineGain() const;
     ZIRK_RESULT scheduleFade(ZIRK::ChannelControl &target, ClockTime from, bool *isScheduled);
-    ClockTime eventToParentClock(ClockTime time) const;
+    ClockTime eventToParentClock(ClockTime eventClock) const;
 
     float mVolume = 1, mGain = 1, mFadeVolume = 1;
     ClockTime mLastVolumeClock = 0;

@@ -55,7 +55,7 @@ private:
     void cutChannel();
     ZIRK_RESULT applyPitch() override;
     ZIRK_RESULT applyVolume() override;
-    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
     ZIRK_SPEAKERMODE sourceSpeakerMode() override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
     ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) override;

@@ -17,11 +17,11 @@ void AutomationDistributor::removeProperty(PlaybackProperty &property)
     releaseIfEmpty();
 }
 
-ZIRK_RESULT AutomationDistributor::updateProperties(ClockTime time)
+ZIRK_RESULT AutomationDistributor::updateProperties(ClockTime changeClock)
 {
     FirstFailure result;
     for (PlaybackProperty *property : mProperties)
-        result.note(property->updateAutomation(time));
+        result.note(property->updateAutomation(changeClock));
     return result;
 }
 

@@ -31,7 +31,7 @@ public:
     ZIRK_RESULT addProperty(PlaybackProperty &property) { return mProperties.pushBack(&property); }
     void removeProperty(PlaybackProperty &property);
     // Calculates the values of all properties again. Continues after a failure, and returns the first one.
-    ZIRK_RESULT updateProperties(ClockTime time);
+    ZIRK_RESULT updateProperties(ClockTime changeClock);
     // Deletes the distributor if it has neither curves nor properties. Returns whether it did.
     bool releaseIfEmpty();
 

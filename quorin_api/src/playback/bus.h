@@ -127,7 +127,7 @@ public:
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override { return !mEvent || mEvent->isStarted(); }
     bool isSnapshotTarget() const override { return mModel.isGlobal(); }
-    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
     InstanceFactory &instanceFactory() override;
     ModulatorManager &modulatorManager() override;
 

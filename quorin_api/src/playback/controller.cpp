@@ -36,13 +36,13 @@ bool ControllerInstance::isFlatBetween(float a, float b) const
     return (a < firstPoint && b < firstPoint) || (a >= lastPoint && b >= lastPoint);
 }
 
-ZIRK_RESULT ControllerInstance::setParameterInput(ClockTime time, float value)
+ZIRK_RESULT ControllerInstance::setParameterInput(ClockTime changeClock, float value)
 {
     const bool isUnchanged =
         mInput == Input::Parameter && (value == mParameterValue || isFlatBetween(value, mParameterValue));
     mInput = Input::Parameter;
     mParameterValue = value;
-    return isUnchanged ? ZIRK_OK : refreshOutput(time);
+    return isUnchanged ? ZIRK_OK : refreshOutput(changeClock);
 }
 
 ZIRK_RESULT ControllerInstance::setTimelineInput(const TimelinePoint &point)
@@ -81,7 +81,7 @@ void ControllerInstance::clearInput()
 
 // --- Output.
 
-ZIRK_RESULT ControllerInstance::refreshOutput(ClockTime time)
+ZIRK_RESULT ControllerInstance::refreshOutput(ClockTime changeClock)
 {
     if (!mIsActive)
         return ZIRK_OK;
@@ -100,7 +100,7 @@ ZIRK_RESULT ControllerInstance::refreshOutput(ClockTime time)
         mOutput = mInput == Input::Timeline ? mCurve->transform(mPoint.position) : mCurve->transform(mParameterValue);
         mHasOutput = true;
     }
-    return mDistributor->updateProperties(time);
+    return mDistributor->updateProperties(changeClock);
 }
 
 const CurveModel *ControllerInstance::findCurve(const DynamicArray<CurveOverride> &overrides) const

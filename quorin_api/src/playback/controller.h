@@ -21,8 +21,8 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory, const TimelineModel *timeline);
     // While the controller isn't active, it stores its input but changes no property.
     ZIRK_RESULT setActive(bool active);
-    // `time` is the clock at which the change must be heard; 0: immediately.
-    ZIRK_RESULT setParameterInput(ClockTime time, float value);
+    // `changeClock` is the clock at which the change must be heard; 0: immediately.
+    ZIRK_RESULT setParameterInput(ClockTime changeClock, float value);
     ZIRK_RESULT setTimelineInput(const TimelinePoint &point);
     // Ends a transition: the curve has its normal value for the position on the timeline again.
     ZIRK_RESULT resetTransition();
@@ -57,7 +57,7 @@ private:
         float target = 0;   // value of the transition's own curve
     };
 
-    ZIRK_RESULT refreshOutput(ClockTime time);
+    ZIRK_RESULT refreshOutput(ClockTime changeClock);
     void calculateTransition(const TimelinePoint &point, Transition &transition) const;
     const CurveModel *findCurve(const DynamicArray<struct CurveOverride> &overrides) const;
     bool isFlatBetween(float a, float b) const;

@@ -66,7 +66,7 @@ public:
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override;
     bool isSnapshotTarget() const override { return mContext.isGlobal; }
-    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
     InstanceFactory &instanceFactory() override;
     ModulatorManager &modulatorManager() override;
 

@@ -81,10 +81,11 @@ static ZIRK_VECTOR normalized(const ZIRK_VECTOR &v)
     return scaled * (1 / length(scaled));
 }
 
-ZIRK_3D_ATTRIBUTES sanitizeAttributes(const ZIRK_3D_ATTRIBUTES &given, const ZIRK_VECTOR &lastUp)
+ZIRK_3D_ATTRIBUTES sanitizeAttributes(const ZIRK_3D_ATTRIBUTES &hostAttributes, const ZIRK_VECTOR &lastUp)
 {
-    ZIRK_3D_ATTRIBUTES sanitized = {sanitizePosition(given.position), sanitizePosition(given.velocity),
-                                    normalized(given.forward), normalized(given.up)};
+    ZIRK_3D_ATTRIBUTES sanitized = {sanitizePosition(hostAttributes.position),
+                                    sanitizePosition(hostAttributes.velocity), normalized(hostAttributes.forward),
+                                    normalized(hostAttributes.up)};
     const ZIRK_VECTOR &forward = sanitized.forward;
     for (const ZIRK_VECTOR &up : {sanitized.up, lastUp, ZIRK_VECTOR{0, 0, 1}, ZIRK_VECTOR{0, 1, 0}})
         if (const ZIRK_VECTOR perpendicular = up - forward * dot(up, forward);
@@ -145,15 +146,15 @@ ZIRK_3D_ATTRIBUTES calculateRelativeAttributes(const PlaybackListener &listener,
 ZIRK_3D_ATTRIBUTES calculateListenerRelativeAttributes(const PlaybackListener &listener,
                                                        const ZIRK_3D_ATTRIBUTES &source, bool rightHanded)
 {
-    ZIRK_3D_ATTRIBUTES moved = source;
+    ZIRK_3D_ATTRIBUTES adjustedSource = source;
     if (listener.hasAttenuationPosition)
     {
         const ZIRK_VECTOR toEvent = source.position - listener.attributes.position;
         const float distanceToListener = length(toEvent);
         const ZIRK_VECTOR direction =
             distanceToListener > 0 ? toEvent * (1 / distanceToListener) : listener.attributes.forward;
-        moved.position =
+        adjustedSource.position =
             listener.attributes.position + direction * length(source.position - listener.attenuationPosition);
     }
-    return calculateRelativeAttributes(listener, moved, rightHanded);
+    return calculateRelativeAttributes(listener, adjustedSource, rightHanded);
 }

@@ -66,7 +66,7 @@ private:
 
 // Makes the host's values safe for calculations: directions get length 1, `up` becomes perpendicular to `forward`, and
 // positions are limited so that distances don't overflow. If `up` is parallel to `forward`, `lastUp` is used instead.
-ZIRK_3D_ATTRIBUTES sanitizeAttributes(const ZIRK_3D_ATTRIBUTES &given, const ZIRK_VECTOR &lastUp);
+ZIRK_3D_ATTRIBUTES sanitizeAttributes(const ZIRK_3D_ATTRIBUTES &hostAttributes, const ZIRK_VECTOR &lastUp);
 ZIRK_VECTOR sanitizePosition(const ZIRK_VECTOR &position);
 
 // Returns the position of `point` relative to a listener or an event at `origin`: x to the right, y up, z ahead.

@@ -3,41 +3,41 @@
 
 // --- The clock.
 
-ZIRK_RESULT ModulatorManager::start(ClockTime time, bool deliver)
+ZIRK_RESULT ModulatorManager::start(ClockTime clock, bool deliver)
 {
     mState = State::Started;
-    mStart = mPrevious = mCurrent = time; // so that deltaTime() counts from the start in the first pass
+    mStart = mPrevious = mCurrent = clock; // so that deltaTime() counts from the start in the first pass
     mStop = 0;
-    mGlobalStart = toGlobal(time);
+    mGlobalStart = toGlobal(clock);
     for (ModulatorInstance *modulator : mModulators)
         ZIRK_TRY(modulator->start());
     if (deliver)
         for (ModulatorInstance *modulator : mModulators)
         {
             bool stillActive;
-            ZIRK_TRY(modulator->modulatedProperty().applyModulators(time, &stillActive));
+            ZIRK_TRY(modulator->modulatedProperty().applyModulators(clock, &stillActive));
         }
     return ZIRK_OK;
 }
 
-void ModulatorManager::postpone(ClockTime time)
+void ModulatorManager::postpone(ClockTime clock)
 {
-    mStart = time;
-    mGlobalStart = toGlobal(time);
+    mStart = clock;
+    mGlobalStart = toGlobal(clock);
 }
 
 // Sets the time of the release. If one is scheduled already, only an earlier time counts.
-void ModulatorManager::beginRelease(ClockTime time)
+void ModulatorManager::beginRelease(ClockTime clock)
 {
-    if (mState >= State::Releasing && (isStopReached() || time >= mStop))
+    if (mState >= State::Releasing && (isStopReached() || clock >= mStop))
         return;
-    mStop = time;
-    mGlobalStop = toGlobal(time);
+    mStop = clock;
+    mGlobalStop = toGlobal(clock);
 }
 
-ZIRK_RESULT ModulatorManager::triggerRelease(ClockTime time)
+ZIRK_RESULT ModulatorManager::triggerRelease(ClockTime clock)
 {
-    beginRelease(time);
+    beginRelease(clock);
     if (mState >= State::Releasing)
         return ZIRK_OK;
     mState = State::Releasing;
@@ -47,9 +47,9 @@ ZIRK_RESULT ModulatorManager::triggerRelease(ClockTime time)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ModulatorManager::stop(ClockTime time)
+ZIRK_RESULT ModulatorManager::stop(ClockTime clock)
 {
-    beginRelease(time);
+    beginRelease(clock);
     if (mState == State::Stopped)
         return ZIRK_OK;
     mState = State::Stopped;
@@ -58,9 +58,9 @@ ZIRK_RESULT ModulatorManager::stop(ClockTime time)
     return ZIRK_OK;
 }
 
-bool ModulatorManager::cancelStop(ClockTime time)
+bool ModulatorManager::cancelStop(ClockTime clock)
 {
-    if (mState != State::Stopped || mStop <= time || isStopReached())
+    if (mState != State::Stopped || mStop <= clock || isStopReached())
         return false;
     mState = State::Running;
     for (ModulatorInstance *modulator : mModulators)
@@ -68,11 +68,11 @@ bool ModulatorManager::cancelStop(ClockTime time)
     return true;
 }
 
-void ModulatorManager::advance(ClockTime time)
+void ModulatorManager::advance(ClockTime clock)
 {
     if (mState == State::Started)
         mState = State::Running;
-    mPrevious = std::exchange(mCurrent, time);
+    mPrevious = std::exchange(mCurrent, clock);
     if (mStart >= mPrevious && mStart < mCurrent)
         mGlobalStart = toGlobal(mStart);
     if (mState >= State::Releasing && mStop >= mPrevious && mStop < mCurrent)
@@ -81,14 +81,14 @@ void ModulatorManager::advance(ClockTime time)
 
 // Converts a time of the owner's clock to the global clock. Interpolates linearly between the readings of both clocks
 // in the last two update passes.
-ClockTime ModulatorManager::toGlobal(ClockTime time) const
+ClockTime ModulatorManager::toGlobal(ClockTime clock) const
 {
     if (!mGlobal)
         return 0;
     const ClockTime from = mGlobal->mPrevious, to = mGlobal->mCurrent;
     if (mCurrent <= mPrevious)
         return to;
-    const float fraction = time > mPrevious ? float(time - mPrevious) / float(mCurrent - mPrevious) : 0;
+    const float fraction = clock > mPrevious ? float(clock - mPrevious) / float(mCurrent - mPrevious) : 0;
     return from + ClockTime(fraction * float(to - from));
 }
 

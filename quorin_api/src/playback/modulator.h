@@ -25,15 +25,15 @@ public:
     ModulatorManager(uint32_t sampleRate, const ModulatorManager *global) : mRate(sampleRate), mGlobal(global) {}
 
     // Starts all modulators. With `deliver`, also sends their first values to the properties that they change.
-    ZIRK_RESULT start(ClockTime time, bool deliver);
-    // Moves the start to `time`, for a sound that begins later. Until then, modulators keep their first values.
-    void postpone(ClockTime time);
-    ZIRK_RESULT triggerRelease(ClockTime time); // starts the release of envelopes; all other modulators continue
-    ZIRK_RESULT stop(ClockTime time);           // stops all modulators at `time`; envelopes play their release
-    // Cancels a stop that is scheduled for after `time`; returns false if there is none.
-    bool cancelStop(ClockTime time);
+    ZIRK_RESULT start(ClockTime clock, bool deliver);
+    // Moves the start to `clock`, for a sound that begins later. Until then, modulators keep their first values.
+    void postpone(ClockTime clock);
+    ZIRK_RESULT triggerRelease(ClockTime clock); // starts the release of envelopes; all other modulators continue
+    ZIRK_RESULT stop(ClockTime clock);           // stops all modulators at `clock`; envelopes play their release
+    // Cancels a stop that is scheduled for after `clock`; returns false if there is none.
+    bool cancelStop(ClockTime clock);
     // Called once in each update pass with the present time; first for the global clock.
-    void advance(ClockTime time);
+    void advance(ClockTime clock);
 
     bool allModulatorsFinished() const;
     bool anyModulatorHasRelease() const;
@@ -52,8 +52,8 @@ public:
     IntrusiveList<ModulatorInstance> mModulators;
 
 private:
-    void beginRelease(ClockTime time);
-    ClockTime toGlobal(ClockTime time) const;
+    void beginRelease(ClockTime clock);
+    ClockTime toGlobal(ClockTime clock) const;
     double secondsBetween(ClockTime from, ClockTime to) const { return to > from ? double(to - from) / mRate : 0; }
 
     const uint32_t mRate;

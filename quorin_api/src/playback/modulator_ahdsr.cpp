@@ -61,8 +61,8 @@ float AHDSRModulatorInstance::levelAt(double time, Segment &segment) const
 {
     while (segment.kind < Segment::Sustain)
     {
-        const float passed = std::max(float(time - segment.start), 0.0f);
-        if (passed >= segment.duration)
+        const float segmentTime = std::max(float(time - segment.start), 0.0f);
+        if (segmentTime >= segment.duration)
         {
             const auto next = Segment::Kind(segment.kind + 1);
             segment = {next, segment.start + std::max(segment.duration, 0.0f),
@@ -71,7 +71,7 @@ float AHDSRModulatorInstance::levelAt(double time, Segment &segment) const
         }
         const auto interpolate = [&](Level from, Level to, int warp) {
             return mLevels[from] +
-                   (mLevels[to] - mLevels[from]) * envelopeModel().warpT(warp, passed / segment.duration);
+                   (mLevels[to] - mLevels[from]) * envelopeModel().warpT(warp, segmentTime / segment.duration);
         };
         if (segment.kind == Segment::Attack)
             return interpolate(Initial, Peak, AHDSRModulatorModel::Attack);
@@ -89,17 +89,17 @@ ZIRK_RESULT AHDSRModulatorInstance::refresh()
 
     if (mSegment.kind != Segment::Release)
     {
-        const double stop = std::max(mContext.manager.stopTimeElapsed(usesGlobalClock()) - mOrigin, 0.0);
-        mReleaseStartLevel = levelAt(stop, mSegment);
-        mSegment = {Segment::Release, stop, mTimes[Release]};
+        const double stopTime = std::max(mContext.manager.stopTimeElapsed(usesGlobalClock()) - mOrigin, 0.0);
+        mReleaseStartLevel = levelAt(stopTime, mSegment);
+        mSegment = {Segment::Release, stopTime, mTimes[Release]};
     }
-    const float time = std::max(float(mTime - mSegment.start), 0.0f);
-    if (time >= mSegment.duration)
+    const float segmentTime = std::max(float(mTime - mSegment.start), 0.0f);
+    if (segmentTime >= mSegment.duration)
     {
         mState = State::Idle;
         return setValue(mLevels[Final]);
     }
     return setValue(mReleaseStartLevel +
                     (mLevels[Final] - mReleaseStartLevel) *
-                        envelopeModel().warpT(AHDSRModulatorModel::Release, time / mSegment.duration));
+                        envelopeModel().warpT(AHDSRModulatorModel::Release, segmentTime / mSegment.duration));
 }

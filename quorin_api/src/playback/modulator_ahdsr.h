@@ -14,7 +14,7 @@ public:
     bool hasRelease() const override { return mTimes[Release] != kNoRelease; }
     bool isFinished() const override { return mState == State::Idle; }
     bool isActive() const override { return mState != State::Idle; }
-    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
 
 private:
     enum Level

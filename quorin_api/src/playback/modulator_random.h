@@ -10,7 +10,7 @@ public:
 
     ZIRK_RESULT start() override;
     bool isActive() const override { return false; }
-    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
 
 private:
     ZIRK_RESULT readOwnProperties() override { return readAmount(); }

@@ -9,7 +9,7 @@ public:
 
     ZIRK_RESULT start() override { return ZIRK_OK; }
     bool isActive() const override { return false; }
-    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
     void reset() override;
     void prepare() override;
     ZIRK_RESULT update(ModulationAccumulator &accumulator) override;

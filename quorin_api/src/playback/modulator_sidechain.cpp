@@ -144,17 +144,17 @@ ZIRK_RESULT SpectralSideChainModulatorInstance::measure(float &position)
 {
     const SpectralSideChainModulatorModel &model = spectrumModel();
     const MappingModel *mapping = mContext.core.mLookup->get(model.mMapping);
-    const float low = mapping ? mapping->inverseTransform(model.mMinimumValue) : 0;
-    const float range = mapping ? mapping->inverseTransform(model.mMaximumValue) - low : 0;
+    const float rangeStart = mapping ? mapping->inverseTransform(model.mMinimumValue) : 0;
+    const float range = mapping ? mapping->inverseTransform(model.mMaximumValue) - rangeStart : 0;
     if (!(range > 0)) // without a valid range, the modulator does nothing
     {
         position = 0;
         return ZIRK_OK;
     }
-    float value = mapping->transform(low + position * range);
+    float value = mapping->transform(rangeStart + position * range);
     ZIRK_TRY(model.mAnalysis == SpectralSideChainModulatorModel::Analysis::Level ? measureLevel(value)
                                                                                  : measureCentroid(value));
     value = std::clamp(value, model.mMinimumValue, std::max(model.mMinimumValue, model.mMaximumValue));
-    position = (mapping->inverseTransform(value) - low) / range;
+    position = (mapping->inverseTransform(value) - rangeStart) / range;
     return ZIRK_OK;
 }

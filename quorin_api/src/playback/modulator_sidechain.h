@@ -15,7 +15,7 @@ public:
 
     ZIRK_RESULT start() override;
     bool isActive() const override { return mIsRunning; }
-    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
 
 protected:
     // Measures the signal. `position` receives 0 if the result is at the model's minimum, and 1 at its maximum. It

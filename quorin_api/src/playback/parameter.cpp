@@ -238,10 +238,10 @@ ZIRK_RESULT ParameterLayoutInstance::addController(Owned<ControllerInstance> con
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ParameterLayoutInstance::setControllerInputs(ClockTime time, float value)
+ZIRK_RESULT ParameterLayoutInstance::setControllerInputs(ClockTime changeClock, float value)
 {
     for (ControllerInstance *controller : mControllers)
-        ZIRK_TRY(controller->setParameterInput(time, value));
+        ZIRK_TRY(controller->setParameterInput(changeClock, value));
     return ZIRK_OK;
 }
 
@@ -272,8 +272,8 @@ ZIRK_RESULT ParameterLayoutInstance::reevaluateInstruments(bool immediately)
 {
     for (const Ref<InstrumentModel> &instrument : mModel.mInstruments)
     {
-        const ClockTime time = immediately ? 0 : mEvent->clock() + mEvent->scheduleDelay() + kFadeClocks;
-        ZIRK_TRY(mEvent->reevaluateConditions(instrument, time));
+        const ClockTime changeClock = immediately ? 0 : mEvent->clock() + mEvent->scheduleDelay() + kFadeClocks;
+        ZIRK_TRY(mEvent->reevaluateConditions(instrument, changeClock));
     }
     return ZIRK_OK;
 }

@@ -74,7 +74,7 @@ public:
     }
     float defaultValue(uint32_t) const override { return mValue; }
     float seekOrigin(float target) const override { return mLinkedParent ? float(mLinkedParent->mEffective) : target; }
-    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
     InstanceFactory &instanceFactory() override { return mFactory; }
     ModulatorManager &modulatorManager() override;
 
@@ -128,7 +128,7 @@ public:
     ZIRK_RESULT onParameterValueChanged(ParameterInstance &parameter, float oldValue, float newValue) override;
 
 private:
-    ZIRK_RESULT setControllerInputs(ClockTime time, float value);
+    ZIRK_RESULT setControllerInputs(ClockTime changeClock, float value);
     ZIRK_RESULT reevaluateInstruments(bool immediately);
 
     const ParameterLayoutModel &mModel;

@@ -131,9 +131,10 @@ bool PlaybackProperty::hasActiveInputs() const
 // Returns whether the owner needn't get `value`, because it has got the same value before. A change that is scheduled
 // for a certain time always reaches the owner, and so does a value that neither curves nor modulators nor snapshots can
 // change.
-bool PlaybackProperty::isAlreadyDelivered(float value, float delivered, ClockTime time) const
+bool PlaybackProperty::isAlreadyDelivered(float value, float deliveredValue, ClockTime changeClock) const
 {
-    return value == delivered && mIsDelivered && time == 0 && (mOwner.isSnapshotTarget() || hasActiveInputs());
+    return value == deliveredValue && mIsDelivered && changeClock == 0 &&
+           (mOwner.isSnapshotTarget() || hasActiveInputs());
 }
 
 ZIRK_RESULT PlaybackProperty::automationAt(const TimelinePoint *position, float *value) const
@@ -142,22 +143,22 @@ ZIRK_RESULT PlaybackProperty::automationAt(const TimelinePoint *position, float 
     return mDistributor ? resolveAutomation(*mDistributor, *mModel, mMapping, position, *value, value) : ZIRK_OK;
 }
 
-ZIRK_RESULT PlaybackProperty::updateAutomation(ClockTime time)
+ZIRK_RESULT PlaybackProperty::updateAutomation(ClockTime changeClock)
 {
     if (!mHasAuthoredValue)
         return ZIRK_OK;
     float value;
     ZIRK_TRY(automationAt(mOwner.automationPoint(), &value));
-    return setAutomationValue(value, time);
+    return setAutomationValue(value, changeClock);
 }
 
-ZIRK_RESULT PlaybackProperty::setAutomationValue(float value, ClockTime time)
+ZIRK_RESULT PlaybackProperty::setAutomationValue(float value, ClockTime changeClock)
 {
-    if (isAlreadyDelivered(value, mAutomationValue, time))
+    if (isAlreadyDelivered(value, mAutomationValue, changeClock))
         return ZIRK_OK;
     mAutomationValue = value;
     if (mModulators.isEmpty())
-        return setModulatedValue(value, time);
+        return setModulatedValue(value, changeClock);
     if (!mModulators.first()->isStillActive(value))
         return ZIRK_OK;
     if (!isBeingModulated())
@@ -166,14 +167,14 @@ ZIRK_RESULT PlaybackProperty::setAutomationValue(float value, ClockTime time)
     if (!mOwner.isActive())
     {
         bool stillActive = false;
-        ZIRK_TRY(applyModulators(time, &stillActive));
+        ZIRK_TRY(applyModulators(changeClock, &stillActive));
         if (!stillActive)
             return ZIRK_OK;
     }
     return scheduleModulationUpdate();
 }
 
-ZIRK_RESULT PlaybackProperty::applyModulators(ClockTime time, bool *stillActive)
+ZIRK_RESULT PlaybackProperty::applyModulators(ClockTime changeClock, bool *stillActive)
 {
     *stillActive = false;
     if (!mHasAuthoredValue)
@@ -185,7 +186,7 @@ ZIRK_RESULT PlaybackProperty::applyModulators(ClockTime time, bool *stillActive)
         ZIRK_TRY(modulator->update(accumulator));
         *stillActive = *stillActive || modulator->isStillActive(current);
     }
-    return setModulatedValue(accumulator.result(), time);
+    return setModulatedValue(accumulator.result(), changeClock);
 }
 
 ZIRK_RESULT PlaybackProperty::scheduleModulationUpdate()
@@ -222,22 +223,22 @@ bool PlaybackProperty::resetModulatorsOfKind(uint32_t kind)
     return found;
 }
 
-ZIRK_RESULT PlaybackProperty::setModulatedValue(float value, ClockTime time)
+ZIRK_RESULT PlaybackProperty::setModulatedValue(float value, ClockTime changeClock)
 {
     if (!mIsAddedForSnapshots)
-        return setValue(value, time);
+        return setValue(value, changeClock);
     mUnsnapshottedValue = value;
     mCore.mSnapshotManager->markPropertyDirty(*this);
     return ZIRK_OK;
 }
 
-ZIRK_RESULT PlaybackProperty::setValue(float value, ClockTime time)
+ZIRK_RESULT PlaybackProperty::setValue(float value, ClockTime changeClock)
 {
-    if (!mHasAuthoredValue || isAlreadyDelivered(value, mValue, time))
+    if (!mHasAuthoredValue || isAlreadyDelivered(value, mValue, changeClock))
         return ZIRK_OK;
     mValue = value;
     mIsDelivered = true;
-    return mOwner.onPropertyChangedFloat(mModel->mIndex, time, value);
+    return mOwner.onPropertyChangedFloat(mModel->mIndex, changeClock, value);
 }
 
 // --- Modulation. If the property has a mapping (see MappingModel), modulators work on its slider scale, in percent of

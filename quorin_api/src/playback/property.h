@@ -56,9 +56,9 @@ public:
     // Whether the owner plays. If it does, its modulators are updated in each pass; otherwise, only when their input
     // changes.
     virtual bool isActive() const = 0;
-    // Gets the new value of a property. `index`: a PropertyIndex. `time`: the clock at which the change must be heard;
-    // 0: immediately.
-    virtual ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) = 0;
+    // Gets the new value of a property. `index`: a PropertyIndex. `changeClock`: the clock at which the change must be
+    // heard; 0: immediately.
+    virtual ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) = 0;
     // The factory and modulators of the owner's event or instrument; those of the runtime if the owner belongs to no
     // event.
     virtual InstanceFactory &instanceFactory() = 0;
@@ -162,13 +162,13 @@ public:
 
     ZIRK_RESULT addModulator(Owned<PropertyModulator> modulator);
     void setAutomationDistributor(AutomationDistributor *distributor);
-    ZIRK_RESULT updateAutomation(ClockTime time);
+    ZIRK_RESULT updateAutomation(ClockTime changeClock);
     // Calculates the value with all curves, but without modulators, for this position on the timeline. With null, for
     // the present position.
     ZIRK_RESULT automationAt(const TimelinePoint *position, float *value) const;
     // Called in each update pass while modulators change the property. `stillActive` becomes false when they no longer
     // do.
-    ZIRK_RESULT applyModulators(ClockTime time, bool *stillActive);
+    ZIRK_RESULT applyModulators(ClockTime changeClock, bool *stillActive);
     // From the next pass on, modulators update the property.
     ZIRK_RESULT scheduleModulationUpdate();
     ZIRK_RESULT refresh();            // calculates all steps immediately
@@ -181,11 +181,11 @@ public:
 private:
     friend class SnapshotManager;
 
-    ZIRK_RESULT setAutomationValue(float value, ClockTime time);
-    ZIRK_RESULT setModulatedValue(float value, ClockTime time);
-    ZIRK_RESULT setValue(float value, ClockTime time);
+    ZIRK_RESULT setAutomationValue(float value, ClockTime changeClock);
+    ZIRK_RESULT setModulatedValue(float value, ClockTime changeClock);
+    ZIRK_RESULT setValue(float value, ClockTime changeClock);
     bool hasActiveInputs() const;
-    bool isAlreadyDelivered(float value, float delivered, ClockTime time) const;
+    bool isAlreadyDelivered(float value, float deliveredValue, ClockTime changeClock) const;
 
     PlaybackCore &mCore;
     PlaybackPropertyOwner &mOwner;

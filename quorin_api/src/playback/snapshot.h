@@ -27,7 +27,7 @@ public:
 
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override { return mIsActive; }
-    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
     InstanceFactory &instanceFactory() override { return mEvent.eventInstanceFactory(); }
     ModulatorManager &modulatorManager() override { return mEvent.eventModulators(); }
 

@@ -35,7 +35,7 @@ public:
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override { return true; }
     bool isSnapshotTarget() const override { return true; }
-    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
     InstanceFactory &instanceFactory() override { return *mCore.mInstanceFactory; }
     ModulatorManager &modulatorManager() override { return *mCore.mModulators; }
 
