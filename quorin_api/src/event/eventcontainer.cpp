@@ -53,7 +53,7 @@ bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
     if (!isFull())
         return true;
     const EventLimit limit = limitFor(event);
-    if (EventInstance *victim = limit.victim()) // an instance in its release no longer counts on the bus
+    if (EventInstance *victim = limit.victim()) // the bus's limit no longer counts an instance in its release
         *makesRoomOnBus = victim->inputBus() == event.inputBus() && victim->countsOnBuses();
     return limit.admits(event);
 }

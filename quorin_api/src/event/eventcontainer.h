@@ -30,7 +30,7 @@ public:
     // For a limit that makes events virtual: makes the least audible instances beyond the limit virtual, and all others
     // real.
     ZIRK_RESULT refreshVirtualEvents();
-    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // the limit may have changed
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // applies the limit again, because it may have changed
 
     const EventModel &eventModel() const { return mModel; }
     IntrusiveList<EventInstance> mInstances; // owned, except nested ones

@@ -243,7 +243,7 @@ ZIRK_RESULT EventInstance::prepareToStart()
         ZIRK_TRY(layout->refreshControllers());
     if (PlaybackProperty *volume = mMasterTrack->findProperty(PropertyIndex::Volume))
         ZIRK_TRY(volume->deliverUnmodulated()); // the event may have faded out to silence when it last played
-    refreshEstimatedAudibility();               // after the parameters have set the levels, but before a fade-in
+    refreshEstimatedAudibility(); // must come after the parameters have set the levels, but before a fade-in
     ZIRK_TRY(mModulators.start(clock(), true));
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Starting));
@@ -281,7 +281,7 @@ bool EventInstance::mayStart(FullBus &full)
 
 ZIRK_RESULT EventInstance::refuseStart()
 {
-    if (std::exchange(mIsVirtual, false)) // a restarted event was still virtual
+    if (std::exchange(mIsVirtual, false)) // an event that restarts may still be virtual
         mMasterTrack->setVirtualMute(false);
     mMasterTrack->pauseNow(mIsPaused);
     for (ParameterLayoutInstance *layout : mLayouts)

@@ -90,7 +90,7 @@ public:
     // The next two functions wait until the host has set all parameters of this frame.
     ZIRK_RESULT keyOffForHost();
     ZIRK_RESULT seekForHost(Ticks position);
-    ZIRK_RESULT applyDeferredTimelineCalls(); // the seek and key-offs that have waited
+    ZIRK_RESULT applyDeferredTimelineCalls(); // carries out the seek and key-offs that have waited
     ZIRK_RESULT update();
     // The event is destroyed at the end of a pass, as soon as it has stopped.
     void release();
@@ -183,7 +183,7 @@ public:
         return mState >= State::PreparingToStart && mState <= State::Playing && !mIsStopping && !mReplacementClock &&
                !hasPlayedOut();
     }
-    void detachInputBus(); // the bus is unloaded with its bank; the event plays on
+    void detachInputBus(); // called when the bus is unloaded with its bank; the event plays on
     void detachSnapshot(const SnapshotModel &model);
     // Reconnects the input bus and global parameters that were missing, after a bank has been loaded.
     ZIRK_RESULT connectMissingParts();
@@ -434,9 +434,9 @@ private:
     bool mIsReleased = false;
     bool mIsStarted = false;
     bool mIsStopping = false; // its conditions are ending the event; see stopByConditions
-    bool mIsPaused = false;   // by the host; possible in any state, and kept when the event ends
+    bool mIsPaused = false;   // set by the host; possible in any state, and kept when the event ends
     bool mIsVirtual = false;
-    bool mIsConnected = true; // to the mixer; stopped events are disconnected, so that they cost no CPU time
+    bool mIsConnected = true; // connected to the mixer; stopped events are not, to save CPU time
     bool mRetainsSampleData = false;
     bool mWasFadedOut = false; // the last update found that the final fade was over
     bool mHasReportedLongTail = false;

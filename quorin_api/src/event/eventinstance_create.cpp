@@ -174,7 +174,7 @@ EventInstance::~EventInstance()
         connectOutput(false);
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
-    while (EventInstance *nested = mNestedEvents.first()) // the instruments that played them are gone
+    while (EventInstance *nested = mNestedEvents.first()) // the instruments that played these events are gone
     {
         IntrusiveList<EventInstance, InParent>::unlink(nested);
         nested->assignOwner(nullptr);

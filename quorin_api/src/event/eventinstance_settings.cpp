@@ -182,7 +182,7 @@ ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime parentClock)
     if (!isTimelineActive())
         return ZIRK_OK;
     ZIRK_TRY(mTimeline.scheduleAhead(std::max(horizon(), ownClock)));
-    for (InstrumentInstance *instrument : mTriggeredInstruments.instances()) // the event's end depends on theirs
+    for (InstrumentInstance *instrument : mTriggeredInstruments.instances()) // the event ends only when they have ended
         ZIRK_TRY(instrument->scheduleUpTo(mTriggeredInstruments.toInstrumentClock(*instrument, ownClock)));
     return ZIRK_OK;
 }

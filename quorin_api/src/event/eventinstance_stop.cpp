@@ -66,7 +66,7 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
         else if (isPausedAfterPass() && mode == StopMode_AllowFadeOut)
             mode = StopMode_Quick;
     }
-    if (mBusyScopes > 0 && mode == StopMode_Immediate) // the event is in the midst of its work on instruments
+    if (mBusyScopes > 0 && mode == StopMode_Immediate) // the event is just working on its instruments
         mode = StopMode_AtNextUpdate;
     const BusyScope busy(*this);
     switch (mode)

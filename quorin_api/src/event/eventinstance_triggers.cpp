@@ -76,7 +76,7 @@ ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instan
 ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
                                                       bool timeLocked, TimelineSlot slot)
 {
-    if (!isScheduling()) // happens in a live update
+    if (!isScheduling()) // this may happen in a live update
         return ZIRK_OK;
     // The trigger exists already, unless the host seeks in a callback before a live update has reached the event.
     TriggerState *trigger;
@@ -258,7 +258,7 @@ bool EventInstance::mayStartInstruments() const
 // at `clock`.
 ZIRK_RESULT EventInstance::reevaluateConditions(const ZIRK_GUID &instrument, ClockTime clock)
 {
-    const BusyScope busy(*this); // instruments that begin may end other events, and a limit might choose this one
+    const BusyScope busy(*this); // instruments that begin may end other events through a limit, maybe also this one
     TriggerState *trigger;
     ZIRK_TRY(getOrCreateTrigger(instrument, &trigger));
     if (!trigger->hasConditions)

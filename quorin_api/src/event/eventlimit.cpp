@@ -53,7 +53,7 @@ bool EventInstance::mayStartOnBuses(FullBus &full)
             if (const EventLimit limit = mSystem.limitOf(*bus, this); limit.isReached())
             {
                 full = {bus, limit};
-                return limit.admits(*this); // an event that stops here makes room on the buses further up, too
+                return limit.admits(*this); // an event that stops on this bus makes room on the buses after it, too
             }
     return true;
 }

@@ -178,8 +178,8 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
 // schedule that far ahead.
 void PlaybackSystem::adaptLookahead(Ticks mixedTicks)
 {
-    constexpr Ticks kMaxGap = kTicksPerSecond; // a longer gap is a stall
-    constexpr Ticks kShrink = 64;              // the lookahead shrinks by this fraction in each pass
+    constexpr Ticks kMaxGap = kTicksPerSecond; // a longer time between two passes means that the game has hung
+    constexpr Ticks kShrink = 64;              // in each pass, the lookahead shrinks by 1 / kShrink of its length
     mLookahead = std::max({mMinLookahead, 2 * std::min(mixedTicks, kMaxGap / 2), mLookahead - mLookahead / kShrink});
 }
 

@@ -300,12 +300,12 @@ public:
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setIs3D(bool is3D) { mIs3D = is3D; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
-    void cancelAll();                                           // they are destroyed by the next update, or by clear()
-    void cancelFrom(ClockTime clock);                           // instances that begin at that clock or later
-    ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // cuts them off as soon as they can fade out
+    void cancelAll();                 // the instances are destroyed by the next update, or by clear()
+    void cancelFrom(ClockTime clock); // cancels instances that begin at that clock or later
+    ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // cuts off its instances as soon as they can fade out
     bool playsOn(const BusInstance &track) const;
     void destroyIdle();
-    void destroyInstrumentsReadingFrom(const void *memory); // programmer sounds, whose bank is being unloaded
+    void destroyInstrumentsReadingFrom(const void *memory); // destroys programmer sounds whose bank is being unloaded
     void clear();
 
 private:

@@ -115,7 +115,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
 {
     ZIRK_TRY(scheduleLatestEntry(limit));
     const EndTime endBefore = mChildrenEnd;
-    constexpr int kMaxEntries = 100; // most entries that one pass schedules
+    constexpr int kMaxEntries = 100; // maximum number of entries that one pass schedules
     for (int i = 0; i < kMaxEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
                     mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < limit;
          ++i)

@@ -48,7 +48,7 @@ protected:
     ZIRK_RESULT scheduleNext(const InstrumentStart &start);
     ZIRK_RESULT scheduleEntry(int entry, const InstrumentStart &start);
     ZIRK_RESULT stopEntries(ClockTime localClock, bool immediate);
-    void cancelFrom(ClockTime localClock); // entries that were to begin at that clock or later
+    void cancelFrom(ClockTime localClock); // cancels entries that were to begin at that clock or later
     // The first local clock that is not mixed yet, or 0 if nothing of the playlist has been heard.
     ClockTime firstUnheardClock() const { return hasBeenHeard() ? mLocalClock + 1 : 0; }
     ClockTime toLocalClock(ClockTime parentClock) const;

@@ -6,8 +6,8 @@
 #include "runtime/convert.h"
 #include "runtime/firstfailure.h"
 
-constexpr int kMaxSpawns = 128;      // most entries that one pass starts
-constexpr int kMaxPerGridPoint = 32; // most entries that start at one grid point
+constexpr int kMaxSpawns = 128;      // maximum number of entries that one pass starts
+constexpr int kMaxPerGridPoint = 32; // maximum number of entries that start at one grid point
 constexpr float kHighestRate = 1e6f; // percent
 
 ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()

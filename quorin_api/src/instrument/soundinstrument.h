@@ -53,7 +53,7 @@ protected:
 private:
     float volumeAt(float gain) const
     {
-        constexpr float kLoudest = 100; // curves may give any value, even NaN
+        constexpr float kLoudest = 100; // a limit, because curves may give any value, even NaN
         const float product = mVolume * gain * mFadeVolume;
         return product > 0 ? std::min(product, kLoudest) : 0;
     }
@@ -63,7 +63,7 @@ private:
 
     float mVolume = 1, mGain = 1, mFadeVolume = 1;
     ClockTime mLastVolumeClock = 0;
-    bool mHasFadeIn = false; // the gain has differed from 1 at some time, so the start must not click in at full volume
+    bool mHasFadeIn = false; // the gain has differed from 1 at some time, so the instrument fades in at its start
     float mPropertyPitch = 1, mAutoPitchMultiplier = 1;
     float mStartOffsetMs = 0, mStartOffsetPercent = 0;
 };

@@ -15,7 +15,7 @@ SoundTiming SoundTiming::atOffset(const ResourceInfo &info, uint64_t offset, int
         return {uint32_t(std::min(offset, lastSample)), loopCount};
     const uint64_t loop = info.loopLength(), loopOffset = offset - info.loopStart;
     if (loopCount != InstrumentModel::kEndless &&
-        loopOffset >= (uint64_t(loopCount) + 1) * loop) // after all repetitions
+        loopOffset >= (uint64_t(loopCount) + 1) * loop) // the loop has played all its repetitions
         return {uint32_t(std::min(loopOffset - (uint64_t(loopCount) + 1) * loop + info.loopEnd + 1, lastSample)), 0};
     return {uint32_t(info.loopStart + loopOffset % loop), loopCount == InstrumentModel::kEndless
                                                               ? InstrumentModel::kEndless

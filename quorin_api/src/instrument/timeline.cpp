@@ -248,7 +248,7 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 bool TimelineInstance::hasPassedEnd() const
 {
     return mRecords.isEmpty() && !mTransitionPlan.region &&
-           std::min(mCursor, mLastSchedulePoint) > mLength; // they differ after the game has hung
+           std::min(mCursor, mLastSchedulePoint) > mLength; // the two positions differ after the game has hung
 }
 
 float TimelineInstance::currentTempo() const

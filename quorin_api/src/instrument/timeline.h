@@ -289,7 +289,7 @@ private:
     CursorRecord mCurrentRecord; // the record that the cursor follows now
     TimelineAnchor mPendingSeek;
     ClockTime mSeekHeardClock = 0;       // clock until which the old position is still heard
-    DynamicArray<CursorRecord> mRecords; // those that the cursor has not reached yet
+    DynamicArray<CursorRecord> mRecords; // records that the cursor has not reached yet
     // The section that is heard now, and those to come. Each is heard from its clock on, also during transitions.
     DynamicArray<TimelineAnchor> mSections;
     bool mHasNewGrid = false; // the musical grid has moved: instruments that wait for a grid point must be moved, too

@@ -4,7 +4,7 @@
 
 struct TimelineInstance::Pass
 {
-    TimelineAnchor anchor; // of the segment that is being scheduled
+    TimelineAnchor anchor; // anchor of the segment that is being scheduled
     Ticks start = 0;       // position that the pass has reached
     Ticks ticksLeft = 0;   // from `start` to the horizon
     // Limits, so that neither one badly made timeline nor thousands of timelines together can block the update thread.

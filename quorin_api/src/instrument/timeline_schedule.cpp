@@ -7,7 +7,8 @@
 
 #include <cmath>
 
-constexpr Ticks kLongestPass = 2 * kTicksPerSecond; // the next pass schedules the rest
+constexpr Ticks kLongestPass =
+    2 * kTicksPerSecond; // the most that one pass schedules; the next pass schedules the rest
 
 ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horizon)
 {

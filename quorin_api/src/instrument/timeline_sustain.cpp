@@ -67,7 +67,7 @@ ZIRK_RESULT TimelineInstance::performSeek(Ticks position, ClockTime horizon, boo
     ClockTime stopClock = isClockStopped ? now : seekClock; // a paused event isn't heard at its old position again
     if (leavesHalt)
     {
-        stopClock = seekClock = std::max(seekClock, latestRecord().clock); // the halt may lie ahead
+        stopClock = seekClock = std::max(seekClock, latestRecord().clock); // the halt may still lie in the future
         mEvent.cancelHalt(seekClock);
     }
     else

@@ -6,7 +6,7 @@
 
 struct TimelineAnchor
 {
-    ClockTime clock = 0; // at which `position` is heard
+    ClockTime clock = 0; // clock at which `position` is heard
     Ticks position = 0;
     uint32_t remainder = 0; // how much later than `clock` the exact time is, in 1 / kTicksPerSecond of a sample
 

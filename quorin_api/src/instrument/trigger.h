@@ -18,7 +18,7 @@ struct TriggerState : ListNode<TriggerState>
 
     bool isOnTimeline = false;           // the instrument has a clip on the event's timeline or in a transition
     bool isOnTransitionTimeline = false; // the clip is on the timeline of a transition
-    bool startsWithEvent = false;        // wherever the timeline begins
+    bool startsWithEvent = false;        // the instrument starts with the event, wherever the timeline begins
     bool isTimeLocked = false;           // the instrument is cut off where its clip ends
 
     bool hasConditions = false;

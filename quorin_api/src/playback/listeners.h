@@ -15,7 +15,7 @@ struct PlaybackListener
     // If true, distances are measured from attenuationPosition, while directions are still seen from the listener.
     bool hasAttenuationPosition = false;
     float weight = 1;
-    bool hasChanged = false; // since the last update pass
+    bool hasChanged = false; // the listener has changed since the last update pass
     // Whether the host has set the position. Until then, the positive x axis is to the right, in left-handed and in
     // right-handed coordinates.
     bool isPlaced = false;

@@ -41,9 +41,9 @@ public:
 
     // Times in seconds, measured with the owner's clock or the global one. A float would be too coarse after some
     // hours.
-    float deltaTime(bool global) const; // between the last two update passes
+    float deltaTime(bool global) const; // time between the last two update passes
     double elapsedTime(bool global) const;
-    double stopTimeElapsed(bool global) const; // from the start up to the stop
+    double stopTimeElapsed(bool global) const; // time from the start to the stop
     // A release or stop may be scheduled ahead. Returns whether its time has come.
     bool isStopReached() const { return mState >= State::Releasing && mStop <= mCurrent; }
     // The same, but only for `stop`, not for `triggerRelease`.

@@ -55,7 +55,7 @@ public:
     // How many samples after clock() a change is scheduled. Depends on EventModel::scheduleDelayMode: a change that
     // must be heard on the exact sample has to lie after the block that the mixer processes now.
     virtual ClockTime scheduleDelay(Change change = Change::Start) const = 0;
-    virtual bool isStarted() const = 0; // properties and modulators are updated
+    virtual bool isStarted() const = 0; // the event plays, so its properties and modulators are updated
     // True from the moment in which the event plays until it has stopped completely, with all releases and tails.
     virtual bool isTimelineActive() const = 0;
     virtual bool isStopped() const = 0;
