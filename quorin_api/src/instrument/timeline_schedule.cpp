@@ -7,8 +7,8 @@
 
 #include <cmath>
 
-constexpr Ticks kLongestPass =
-    2 * kTicksPerSecond; // the most that one pass schedules; the next pass schedules the rest
+// One pass schedules no more than this. The next pass schedules the rest.
+constexpr Ticks kLongestPass = 2 * kTicksPerSecond;
 
 ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horizon)
 {
