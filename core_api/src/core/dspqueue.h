@@ -191,7 +191,7 @@ struct ResetCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_RESET;
     DSPI *mUnit;
-    bool mIsHosts;
+    bool mIsFromHost;
 };
 
 struct ResetFaderCmd

@@ -188,7 +188,7 @@ public:
     // Creates a unit of a registered type. `description`, if not null, replaces the registered description. Without
     // `clear`, `*unit` already points to a constructed unit, which is only initialised.
     virtual ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description,
-                                  DSPI **unit, bool clear = true) = 0;
+                                  DSPI **unit, bool allocates = true) = 0;
     virtual ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **unit) = 0;
     virtual ZIRK_RESULT stopDSP(DSPI *unit) = 0;
     // Must be called after a unit of a plugin has been freed. `handle` is the plugin's. The plugin may be unloaded when

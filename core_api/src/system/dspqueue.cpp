@@ -129,7 +129,7 @@ static void run(SystemCore *, const SetFaderClockCmd &command)
 
 static void run(SystemCore *, const ResetCmd &command)
 {
-    command.mUnit->resetInternal(command.mIsHosts);
+    command.mUnit->resetInternal(command.mIsFromHost);
 }
 
 static void run(SystemCore *, const ResetFaderCmd &command)
@@ -176,10 +176,10 @@ ZIRK_RESULT SystemCore::flushDSPQueueCmd(bool takeGraphLock)
     {
         SystemCrit graph(this, CRIT_DSP_GRAPH, takeGraphLock);
         mDSPQueue.mFlushing = true;
-        for (uint32_t at = 0; at < mDSPQueue.mUsed;) // a command may post further commands
+        for (uint32_t offset = 0; offset < mDSPQueue.mUsed;) // a command may post further commands
         {
-            const auto &command = *reinterpret_cast<const DSPQueueCmd *>(mDSPQueue.mData + at);
-            at += command.mSize;
+            const auto &command = *reinterpret_cast<const DSPQueueCmd *>(mDSPQueue.mData + offset);
+            offset += command.mSize;
             execute<AddInputCmd, InsertChainCmd, DisconnectConnectionCmd, DisconnectCmd, DisconnectAllCmd,
                     RemoveChainCmd, UnitEventCmd, SetMatrixCmd, RemoveMatrixCmd, SetPositionCmd, SetMixCmd,
                     SetActiveCmd, SetClockStoppedCmd, SetDelayCmd, SetFaderClockCmd, ResetCmd, ResetFaderCmd,

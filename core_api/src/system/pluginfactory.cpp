@@ -192,27 +192,28 @@ ZIRK_DSP_STATE PluginFactory::registrationState() const
 // file can be loaded, returns the error of the first file that exists.
 ZIRK_RESULT PluginFactory::openLibrary(const char *filename, ZIRK_OS_LIBRARY **library) const
 {
-    const size_t length = strlen(filename), ending = sizeof kLibraryExtension - 1;
-    const bool hasExtension = length >= ending && strcmp(filename + length - ending, kLibraryExtension) == 0;
-    const size_t folder = strlen(mPath);
-    const bool hasSeparator = folder == 0 || mPath[folder - 1] == '/' || mPath[folder - 1] == '\\';
-    ZIRK_RESULT giveInfo = ZIRK_ERR_FILE_MISSING;
+    const size_t nameLength = strlen(filename), extensionLength = sizeof kLibraryExtension - 1;
+    const bool hasExtension =
+        nameLength >= extensionLength && strcmp(filename + nameLength - extensionLength, kLibraryExtension) == 0;
+    const size_t folderLength = strlen(mPath);
+    const bool hasSeparator = folderLength == 0 || mPath[folderLength - 1] == '/' || mPath[folderLength - 1] == '\\';
+    ZIRK_RESULT firstError = ZIRK_ERR_FILE_MISSING;
     for (const char *extension : {kLibraryExtension, ""})
-        for (const bool inFolder : {true, false})
+        for (const bool isInPluginFolder : {true, false})
         {
-            if ((hasExtension && *extension) || (inFolder && folder == 0))
+            if ((hasExtension && *extension) || (isInPluginFolder && folderLength == 0))
                 continue;
             char path[2048];
-            const int size = ZIRK_snprintf(path, sizeof path, "%s%s%s%s", inFolder ? mPath : "",
-                                           inFolder && !hasSeparator ? "/" : "", filename, extension);
+            const int size = ZIRK_snprintf(path, sizeof path, "%s%s%s%s", isInPluginFolder ? mPath : "",
+                                           isInPluginFolder && !hasSeparator ? "/" : "", filename, extension);
             const ZIRK_RESULT result =
                 size < int(sizeof path) ? ZIRK_OS_Library_Load(path, library) : ZIRK_ERR_FILE_MISSING;
             if (result == ZIRK_OK)
                 return ZIRK_OK;
-            if (giveInfo == ZIRK_ERR_FILE_MISSING)
-                giveInfo = result;
+            if (firstError == ZIRK_ERR_FILE_MISSING)
+                firstError = result;
         }
-    return giveInfo;
+    return firstError;
 }
 
 ZIRK_RESULT PluginFactory::loadPlugin(const char *filename, uint32_t *handle, uint32_t priority)
@@ -355,9 +356,9 @@ ZIRK_RESULT PluginFactory::remove(Plugin *plugin)
         const ZIRK_DSP_DESCRIPTION &description = *dsp->mRegistration.mDescription;
         ZIRK_DSP_STATE state = registrationState();
         if (description.systemderegister)
-            if (const ZIRK_RESULT giveInfo = description.systemderegister(&state); giveInfo != ZIRK_OK)
+            if (const ZIRK_RESULT result = description.systemderegister(&state); result != ZIRK_OK)
                 // The plugin is removed nevertheless, because the system may be closing.
-                trace(giveInfo, __FILE__, __LINE__);
+                trace(result, __FILE__, __LINE__);
         if (description.mixstage)
         {
             SystemCrit lock(mSystem, CRIT_DSP_GRAPH, mSystem->mInitialized);

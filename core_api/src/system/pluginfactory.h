@@ -82,10 +82,10 @@ public:
 
     // Unregisters all plugins, and frees the factory. Without `force`, this fails while units of plugins exist.
     ZIRK_RESULT release(bool force);
-    // Unregisters all plugins that were added after setBuiltIn(). Only the plugin `except` is kept, with all others of
-    // its library.
+    // Unregisters all plugins that were added after endBuiltInPlugins(). Only the plugin `except` is kept, with all
+    // others of its library.
     ZIRK_RESULT releaseHostPlugins(uint32_t except);
-    void setBuiltIn() { mFirstHostHandle = mNextHandle; }
+    void endBuiltInPlugins() { mFirstHostHandle = mNextHandle; }
     ZIRK_RESULT setPluginPath(const char *path);
 
     // --- Registering. `handle` may be null.

@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-constexpr int kDefaultPoolSize = 32;
+constexpr int kDefaultCodecCount = 32;
 constexpr uint32_t k3DOptions = ZIRK_3D_HEADRELATIVE | ZIRK_3D_WORLDRELATIVE | kRolloffModes;
 
 #define SYSTEM_LOG(level, ...) ZIRK_LOG(level, "SystemI", "createSoundInternal", __VA_ARGS__)
@@ -82,8 +82,8 @@ ZIRK_RESULT SoundCreation::createSound(uint32_t streamBufferSize, ZIRK_TIMEUNIT 
 // Logs the failure as an error. If the host has already released the sound, logs it as a normal message.
 void SoundCreation::logFailure(ZIRK_RESULT result) const
 {
-    const bool isExpected = !mFillsExistingSound || !mSound->hasFlag(SOUND_RELEASED);
-    const ZIRK_DEBUG_FLAGS level = isExpected ? ZIRK_DEBUG_LEVEL_ERROR : ZIRK_DEBUG_LEVEL_LOG;
+    const bool isSoundWanted = !mFillsExistingSound || !mSound->hasFlag(SOUND_RELEASED);
+    const ZIRK_DEBUG_FLAGS level = isSoundWanted ? ZIRK_DEBUG_LEVEL_ERROR : ZIRK_DEBUG_LEVEL_LOG;
     ZIRK_LOG(level, "System", "createSoundInternal", "sound open failed with error %d\n", result);
     if (!fileName())
         return;
@@ -270,15 +270,16 @@ ZIRK_RESULT SoundCreation::findCodec()
     SCAN_LOG("%d codecs found.  Scan all until one succeeds\n", codecs.count());
 
     ZIRK_SOUND_TYPE preferred = mInfo.suggestedsoundtype;
-    const bool fromName = preferred == ZIRK_SOUND_TYPE_UNKNOWN && !isMemory() && !(mMode & ZIRK_OPENUSER);
-    if (fromName)
+    const bool isGuessedFromName = preferred == ZIRK_SOUND_TYPE_UNKNOWN && !isMemory() && !(mMode & ZIRK_OPENUSER);
+    if (isGuessedFromName)
         preferred = typeOfExtension(mNameOrData);
     const ZIRK_CODEC_DESCRIPTION_EX *preferredCodec = codecs.begin();
     if (preferred != ZIRK_SOUND_TYPE_UNKNOWN)
-        preferredCodec =
-            std::find_if(codecs.begin(), codecs.end(),
-                         [&](const ZIRK_CODEC_DESCRIPTION_EX &codec)
-                         { return codec.mType == preferred || (fromName && codec.mType == ZIRK_SOUND_TYPE_UNKNOWN); });
+        preferredCodec = std::find_if(codecs.begin(), codecs.end(),
+                                      [&](const ZIRK_CODEC_DESCRIPTION_EX &codec) {
+                                          return codec.mType == preferred ||
+                                                 (isGuessedFromName && codec.mType == ZIRK_SOUND_TYPE_UNKNOWN);
+                                      });
 
     ZIRK_TRY(readTags());
     ZIRK_RESULT result = preferredCodec == codecs.end() ? ZIRK_ERR_FORMAT : tryCodec(*preferredCodec);
@@ -345,13 +346,13 @@ ZIRK_RESULT SoundCreation::checkWaveFormat()
     return ZIRK_OK;
 }
 
-static int poolSize(const ZIRK_ADVANCEDSETTINGS &settings, CodecKind kind)
+static int codecCount(const ZIRK_ADVANCEDSETTINGS &settings, CodecKind kind)
 {
     const int size = kind == CODEC_KIND_ADPCM    ? settings.maxADPCMCodecs
                      : kind == CODEC_KIND_MPEG   ? settings.maxMPEGCodecs
                      : kind == CODEC_KIND_VORBIS ? settings.maxVorbisCodecs
                                                  : settings.maxZADPCMCodecs;
-    return size ? size : kDefaultPoolSize;
+    return size ? size : kDefaultCodecCount;
 }
 
 // For compressed samples, creates the pool of source units that decode the samples while they play. For other sounds,
@@ -367,7 +368,7 @@ ZIRK_RESULT SoundCreation::prepareDecoder()
         mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     if (mMode & ZIRK_CREATECOMPRESSEDSAMPLE && kind != CODEC_KIND_PCM)
         return mSystem->DSPCodecPoolRegister(kind, getDecoderDescription(kind),
-                                             poolSize(mSystem->mAdvancedSettings, kind),
+                                             codecCount(mSystem->mAdvancedSettings, kind),
                                              std::max(mWidestFormat.channels, 2));
     return prepareDecoding(*mCodec, &mWidestFormat);
 }

@@ -64,7 +64,7 @@ private:
     bool isMemory() const { return mMode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT); }
     // The name of the file without its folder; null if the sound does not come from a file.
     const char *fileName() const;
-    bool isIncluded(int index) const;
+    bool isSubSoundIncluded(int index) const;
     ZIRK_RESULT getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format);
 
     SystemI *const mSystem;

@@ -12,7 +12,7 @@
 constexpr uint32_t kMinBlockSamples = 256;     // a stream decodes at least this number of samples per refill
 constexpr uint32_t kMinRingMs = 20;            // the ring buffer of a stream holds at least this time
 constexpr uint32_t kMixerBlocksPerRead = 2;    // some devices take this number of mixer blocks in a single read
-constexpr int kMaxRate = 768000;               // limits the size of buffers whose length is given as a time
+constexpr int kMaxSampleRate = 768000;         // limits the size of buffers whose length is given as a time
 constexpr uint32_t kUnknownLengthSeconds = 10; // initial length of a sample whose length is unknown
 
 #define SYSTEM_LOG(level, ...) ZIRK_LOG(level, "SystemI", "createSoundInternal", __VA_ARGS__)
@@ -93,7 +93,7 @@ ZIRK_RESULT SoundCreation::buildPlaylist()
     return ZIRK_OK;
 }
 
-bool SoundCreation::isIncluded(int index) const
+bool SoundCreation::isSubSoundIncluded(int index) const
 {
     const int *const list = mInfo.inclusionlist;
     return !list || std::find(list, list + mInfo.inclusionlistnum, index) != list + mInfo.inclusionlistnum;
@@ -113,7 +113,7 @@ ZIRK_RESULT SoundCreation::buildSamples()
         ZIRK_TRY(allocateSubSounds(*sample));
         sample->mDefaultFrequency = float(mWaveFormat.frequency);
         for (int i = 0; i < std::min(mNumSubSounds, mCodec->numsubsounds); ++i)
-            if (isIncluded(i))
+            if (isSubSoundIncluded(i))
                 ZIRK_TRY(buildSubSample(*sample, i));
     }
     if (!(mMode & ZIRK_OPENONLY))
@@ -158,7 +158,7 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
     const bool hasUnknownLength = format.lengthpcm == kUnknownLength;
     ZIRK_REQUIRE(!hasUnknownLength || (!(mMode & ZIRK_OPENONLY) && !isRadioStation()), ZIRK_ERR_NO_MEMORY);
     if (hasUnknownLength)
-        format.lengthpcm = kUnknownLengthSeconds * uint32_t(std::min(format.frequency, kMaxRate));
+        format.lengthpcm = kUnknownLengthSeconds * uint32_t(std::min(format.frequency, kMaxSampleRate));
     sample.mMode = resolveMode(mMode, format.mode);
     ZIRK_TRY(sample.setFormat(format));
     ZIRK_TRY(sample.allocate(sample.mMode, format));
@@ -192,7 +192,7 @@ bool SoundCreation::isRadioStation() const
 // Reads a sound whose server has not sent its length. The memory is doubled each time it is full.
 ZIRK_RESULT SoundCreation::readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT format)
 {
-    const uint64_t maxSamples = kLongestSongSeconds * uint64_t(std::min(format.frequency, kMaxRate));
+    const uint64_t maxSamples = kLongestSongSeconds * uint64_t(std::min(format.frequency, kMaxSampleRate));
     uint32_t samplesRead = 0;
     for (;;)
     {
@@ -290,7 +290,7 @@ ZIRK_RESULT SoundCreation::buildRingBuffer(Stream &stream, const ZIRK_CODEC_WAVE
     uint64_t length = mInfo.decodebuffersize;
     if (!length)
         length = uint64_t(mSystem->mAdvancedSettings.defaultDecodeBufferSize) *
-                 uint32_t(std::min(mWidestFormat.frequency, kMaxRate)) / 1000;
+                 uint32_t(std::min(mWidestFormat.frequency, kMaxSampleRate)) / 1000;
     // Each refill decodes one block. For data from a callback of the host, this block has the length that the host has
     // asked for. For other streams, it is a multiple of the codec's block, and not too short, because each refill has a
     // fixed cost.
@@ -299,7 +299,7 @@ ZIRK_RESULT SoundCreation::buildRingBuffer(Stream &stream, const ZIRK_CODEC_WAVE
     if (!isUser && block < kMinBlockSamples)
         block *= (kMinBlockSamples + block - 1) / block;
     // The buffer must last from one refill to the next, although the mixer always reads whole blocks of its own size.
-    const uint64_t rate = uint32_t(std::clamp(mWidestFormat.frequency, 1, kMaxRate));
+    const uint64_t rate = uint32_t(std::clamp(mWidestFormat.frequency, 1, kMaxSampleRate));
     const uint64_t mixerBlock =
         (mSystem->mDSPBlockSize * rate + uint32_t(mSystem->mDSPSampleRate) - 1) / uint32_t(mSystem->mDSPSampleRate);
     const uint64_t minBuffered =
@@ -322,8 +322,8 @@ ZIRK_RESULT SoundCreation::buildRingBuffer(Stream &stream, const ZIRK_CODEC_WAVE
     ring->mPCMReadCallback = mInfo.pcmreadcallback;
     ring->mPCMSetPosCallback = mInfo.pcmsetposcallback;
     ring->mCallbackSound = &stream;
-    constexpr uint32_t kNotForRing = ZIRK_OPENMEMORY_POINT | ZIRK_CREATECOMPRESSEDSAMPLE | kLoopModes;
-    ring->mMode = resolveMode((mMode & ~kNotForRing) | ZIRK_LOOP_NORMAL, format.mode);
+    constexpr uint32_t kRemovedModes = ZIRK_OPENMEMORY_POINT | ZIRK_CREATECOMPRESSEDSAMPLE | kLoopModes;
+    ring->mMode = resolveMode((mMode & ~kRemovedModes) | ZIRK_LOOP_NORMAL, format.mode);
     ZIRK_TRY(ring->setFormat(ringFormat));
     ZIRK_TRY(ring->allocate(ring->mMode, ringFormat));
     stream.mRingLength = uint32_t(length);
@@ -367,22 +367,22 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
 // Sets the position at which the stream starts each time it is played, and fills the ring buffer from there.
 ZIRK_RESULT SoundCreation::startStream(Stream &stream)
 {
-    Stream &first = stream.mSubSound ? static_cast<Stream &>(*stream.mSubSound[0]) : stream;
+    Stream &played = stream.mSubSound ? static_cast<Stream &>(*stream.mSubSound[0]) : stream;
     const ZIRK_TIMEUNIT unit = mInfo.initialseekpostype ? mInfo.initialseekpostype : ZIRK_TIMEUNIT_PCM;
-    ZIRK_REQUIRE(first.toSamples(mInfo.initialseekposition, unit, &first.mInitialPosition), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(played.toSamples(mInfo.initialseekposition, unit, &played.mInitialPosition), ZIRK_ERR_BAD_ARGUMENT);
     // Wrapped now, because a length that is only a guess may still grow.
-    if (first.mLength && first.mInitialPosition >= first.mLength)
-        first.mInitialPosition = first.mMode & ZIRK_LOOP_NORMAL ? first.mInitialPosition % first.mLength : 0;
-    ZIRK_TRY(first.setPosition(first.startPosition(), ZIRK_TIMEUNIT_PCM));
+    if (played.mLength && played.mInitialPosition >= played.mLength)
+        played.mInitialPosition = played.mMode & ZIRK_LOOP_NORMAL ? played.mInitialPosition % played.mLength : 0;
+    ZIRK_TRY(played.setPosition(played.startPosition(), ZIRK_TIMEUNIT_PCM));
     // Decoders read small pieces, and a slow medium may take as long for each piece as for a whole buffer. So the file
     // gets its buffer before the first samples are decoded. Uncompressed samples are read in one piece, and need no
     // buffer.
-    const bool isPlain = first.mLengthBytes >= uint64_t(first.mLength) * first.bytesPerFrame();
-    if (!isPlain && !mCodec->has(Codec::IN_MEMORY) && !mCodec->mFile->isFromNetwork())
+    const bool isUncompressed = played.mLengthBytes >= uint64_t(played.mLength) * played.bytesPerFrame();
+    if (!isUncompressed && !mCodec->has(Codec::IN_MEMORY) && !mCodec->mFile->isFromNetwork())
         ZIRK_TRY(bufferFile(stream));
     if (!(mMode & ZIRK_OPENONLY))
-        return first.flush();
-    first.setFlags(SOUND_NEEDS_SEEK); // the buffer is filled when the stream is first played
+        return played.flush();
+    played.setFlags(SOUND_NEEDS_SEEK); // the ring buffer is filled when the stream is played for the first time
     return ZIRK_OK;
 }
 
@@ -404,14 +404,14 @@ ZIRK_RESULT SoundCreation::enableDoubleBuffer(const Stream &stream)
     {
         uint64_t samples = mStreamBufferSize;
         if (mStreamBufferUnit == ZIRK_TIMEUNIT_MS)
-            samples = samples * uint32_t(std::min(mWidestFormat.frequency, kMaxRate)) / 1000;
+            samples = samples * uint32_t(std::min(mWidestFormat.frequency, kMaxSampleRate)) / 1000;
         else if (mStreamBufferUnit == ZIRK_TIMEUNIT_PCMBYTES && stream.bytesPerFrame())
             samples /= stream.bytesPerFrame();
         uint32_t fileBytes = 0;
         ZIRK_TRY(file->getSize(&fileBytes));
-        const bool known = stream.mLength && stream.mLength != kUnknownLength && fileBytes != kUnknownLength;
-        bytes = known ? samples * (stream.mLengthBytes ? stream.mLengthBytes : fileBytes) / stream.mLength
-                      : samples * std::max(stream.bytesPerFrame(), uint32_t(stream.mChannels));
+        const bool isLengthKnown = stream.mLength && stream.mLength != kUnknownLength && fileBytes != kUnknownLength;
+        bytes = isLengthKnown ? samples * (stream.mLengthBytes ? stream.mLengthBytes : fileBytes) / stream.mLength
+                              : samples * std::max(stream.bytesPerFrame(), uint32_t(stream.mChannels));
     }
     return file->enableDoubleBuffer(uint32_t(std::min<uint64_t>(bytes, INT32_MAX)));
 }

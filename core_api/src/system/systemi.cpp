@@ -26,12 +26,12 @@
 
 #include <cstring>
 
-constexpr int kPooledChannels = 2;
+constexpr int kPreallocatedChannels = 2;
 constexpr int kJobListCapacity = 1024;
 constexpr int kInitialConnections = 1024;
 constexpr int kAdditionalConnections = 512;
-constexpr uint32_t kLevelsPoolSize = 262144;
-constexpr uint32_t kCachePoolSize = 8192;
+constexpr uint32_t kLevelsPoolBytes = 262144;
+constexpr uint32_t kCachePoolBytes = 8192;
 
 SystemI::SystemI()
 {
@@ -96,7 +96,7 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
     ZIRK_REQUIRE(!isInsideCall(), ZIRK_ERR_WRONG_THREAD);
     SystemCrit lock(this, CRIT_API); // after a close, other threads of the host may still be making calls
     ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
-    const ReconfigureScope rebuild(this);
+    const ReconfigureScope reconfigure(this);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "init", "Initialize version=%X (%d), maxchannels=%d, flags=0x%08X\n",
              ZIRK_VERSION, ZIRK_BUILD_NUMBER, maxchannels, flags);
 
@@ -135,8 +135,8 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
     mConnectionPool = make<ConnectionPool>().release();
     ZIRK_REQUIRE(mConnectionPool, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(mConnectionPool->init(this, kInitialConnections, kAdditionalConnections));
-    ZIRK_TRY(mDSPLevelsPool.init(nullptr, kLevelsPoolSize, ZIRK_MEMPOOL_SUBPOOL, 0));
-    ZIRK_TRY(mDSPCachePool.init(nullptr, kCachePoolSize, ZIRK_MEMPOOL_SUBPOOL, 0));
+    ZIRK_TRY(mDSPLevelsPool.init(nullptr, kLevelsPoolBytes, ZIRK_MEMPOOL_SUBPOOL, 0));
+    ZIRK_TRY(mDSPCachePool.init(nullptr, kCachePoolBytes, ZIRK_MEMPOOL_SUBPOOL, 0));
     ZIRK_TRY(initSpeakerLayouts());
 
     ZIRK_TRY(initOutput(extradriverdata));
@@ -220,8 +220,8 @@ ZIRK_RESULT SystemI::initCodecPools()
                                                           {CODEC_KIND_ZADPCM, mAdvancedSettings.maxZADPCMCodecs}};
     for (const auto &[kind, count] : configuredCodecs)
         if (count > 0)
-            ZIRK_TRY(DSPCodecPoolRegister(kind, getDecoderDescription(kind), count, kPooledChannels));
-    return DSPCodecPoolRegister(CODEC_KIND_PCM, nullptr, mSoftwareChannels, kPooledChannels);
+            ZIRK_TRY(DSPCodecPoolRegister(kind, getDecoderDescription(kind), count, kPreallocatedChannels));
+    return DSPCodecPoolRegister(CODEC_KIND_PCM, nullptr, mSoftwareChannels, kPreallocatedChannels);
 }
 
 ZIRK_RESULT SystemI::initProfile()
@@ -314,7 +314,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     mSpeakerModeChannels = mHostSpeakerModeChannels;
 
     // The mixer has stopped, so from here on everything can be freed without waiting for it.
-    ZIRK_TRY(releaseWorld());
+    ZIRK_TRY(releaseReverbsAndGeometry());
     if (mMasterChannelGroup)
         ZIRK_TRY(mMasterChannelGroup->releaseInternal(true));
     mMasterChannelGroup = nullptr;
@@ -427,7 +427,7 @@ ZIRK_RESULT SystemI::release()
         ZIRK_TRY(remaining->releaseInternal());
     // The following objects may exist even if init was never called.
     ZIRK_TRY(releaseHostUnits());
-    ZIRK_TRY(releaseWorld());
+    ZIRK_TRY(releaseReverbsAndGeometry());
     releaseOutput();
     ZIRK_TRY(releasePlugins());
     ZIRK_TRY(gGlobal.decRef());
@@ -484,7 +484,7 @@ ZIRK_RESULT SystemI::mixerSuspend()
     else
     {
         // Keeps callbacks, which may report the end of threads, from restarting the output.
-        const ReconfigureScope rebuild(this);
+        const ReconfigureScope reconfigure(this);
         ZIRK_TRY(mOutput->stop());
     }
     mMixerSuspended = true;
@@ -502,7 +502,7 @@ ZIRK_RESULT SystemI::mixerResume()
     bool isStarted = false;
     if (mOutput->mInitialized) // otherwise mixerSuspend has closed the output
     {
-        const ReconfigureScope rebuild(this);
+        const ReconfigureScope reconfigure(this);
         isStarted = mOutput->start() == ZIRK_OK;
     }
     if (!isStarted) // the device is missing: searches for it, as if it had failed during playback

@@ -91,7 +91,7 @@ public:
     // Makes sure that a free channel exists. If the channel `index` is playing, stops it. -1 means any channel: if none
     // is free, the least important one is stopped.
     ZIRK_RESULT ensureFreeChannel(int index);
-    ChannelI *getFreeChannel(int index);
+    ChannelI *takeFreeChannel(int index);
     ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels) override;
 
     // --- Settings and statistics: systemi_settings.cpp
@@ -166,13 +166,13 @@ public:
     ZIRK_RESULT getGeometrySettings(float &maxworldsize);
     ZIRK_RESULT getGeometryOcclusion(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, float *direct,
                                      float *reverb);
-    // Null removes the reverb of the instance. `force` is true if the properties are the blend of the 3D reverb zones:
-    // then they replace those of the host.
-    ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force);
+    // Null removes the reverb of the instance. `isZoneBlend` is true if the properties are the blend of the 3D reverb
+    // zones: then they replace those of the host.
+    ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool isZoneBlend);
     ZIRK_RESULT updateReverbConnections(int instance);
     ZIRK_RESULT releaseReverb(int instance);
     ZIRK_RESULT freeFadedReverb(int instance);
-    ZIRK_RESULT releaseWorld();
+    ZIRK_RESULT releaseReverbsAndGeometry();
 
     // --- Speakers: systemi_speaker.cpp
     ZIRK_RESULT setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeakers);
@@ -235,7 +235,7 @@ public:
     ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **dsp) override;
     ZIRK_RESULT createDSP(const ZIRK_DSP_DESCRIPTION *description, DSPI **dsp);
     ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description, DSPI **unit,
-                          bool clear = true) override;
+                          bool allocates = true) override;
     void onPluginDSPFreed(uint32_t handle) override;
     ZIRK_RESULT notifyMixStage(int stage) override;
     void passGraphToProfiler(DSPI *head) override;
@@ -291,13 +291,13 @@ private:
     ZIRK_RESULT replaceOutput(Owned<Output> output, int driver, int blockCount, int additionalBlocks);
     void releaseOutput();
     static ZIRK_RESULT checkOutput(const Output &output);
-    ZIRK_RESULT connectOutput(int numBlocks, int additionalBlocks);
+    ZIRK_RESULT connectOutput(int blockCount, int additionalBlocks);
     ZIRK_RESULT disconnectOutput();
-    ZIRK_RESULT createOutputRingBuffer(int numBlocks, int additionalBlocks);
+    ZIRK_RESULT createOutputRingBuffer(int blockCount, int additionalBlocks);
     void releaseOutputRingBuffer();
 
     ZIRK_RESULT startDriver(int driver);
-    ZIRK_RESULT runDriver(int numBlocks, int additionalBlocks);
+    ZIRK_RESULT runDriver(int blockCount, int additionalBlocks);
     ZIRK_RESULT stopDriver();
     ZIRK_RESULT restartDriver();
     ZIRK_RESULT setDriverInternal(int driver);
@@ -306,12 +306,12 @@ private:
                                ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
     static void setMissingFormatValues(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE usualMode);
     ZIRK_RESULT updateDriverList();
-    ZIRK_RESULT updateDriver(bool fromUpdate);
-    ZIRK_RESULT checkDeviceList(bool fromUpdate);
+    ZIRK_RESULT updateDriver(bool isInUpdate);
+    ZIRK_RESULT checkDeviceList(bool isInUpdate);
     bool isSearchDue(bool hasReason);
     ZIRK_RESULT handleDeviceListChange();
     const OutputDescription &requestedOutput();
-    ZIRK_RESULT searchDevices(const OutputDescription &wanted);
+    ZIRK_RESULT searchDevices(const OutputDescription &requested);
     ZIRK_RESULT applySearchResult();
     ZIRK_RESULT waitForDevice();
     bool hostHandlesDeviceChanges() const;
@@ -374,7 +374,7 @@ private:
     struct FadingReverb
     {
         DSPI *unit = nullptr;
-        uint64_t since = 0;                    // mixer block in which the fade-out started
+        uint64_t startBlock = 0;               // mixer block in which the fade-out started
     } mFadingReverb[ZIRK_REVERB_MAXINSTANCES]; // reverbs that were switched off, and are still fading out
 
     Pan mLayouts[ZIRK_SPEAKERMODE_MAX]; // one for each speaker mode

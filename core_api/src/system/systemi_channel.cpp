@@ -111,8 +111,8 @@ ZIRK_RESULT SystemI::set3DListenerAttributes(int listener, const ZIRK_VECTOR *po
     const float cosine = dot(u, f);
     ZIRK_REQUIRE(cosine >= -0.01f && cosine <= 0.01f, ZIRK_ERR_BAD_VECTORS);
     // Until the host sets a direction, mRight stays on the x axis, for left-handed and right-handed coordinates.
-    const ZIRK_VECTOR never = {};
-    if (!(l.mPreviousForward == never && l.mPreviousUp == never))
+    const ZIRK_VECTOR unset = {};
+    if (!(l.mPreviousForward == unset && l.mPreviousUp == unset))
         l.mRight = cross(u, f);
     return ZIRK_OK;
 }

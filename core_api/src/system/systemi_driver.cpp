@@ -116,7 +116,7 @@ ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &gu
     }
     else
     {
-        const ReconfigureScope rebuild(this);
+        const ReconfigureScope reconfigure(this);
         result = open();
     }
     if (result != ZIRK_OK)
@@ -325,7 +325,7 @@ ZIRK_RESULT SystemI::startDriver(int driver)
     int additionalBlocks = 0;
     getDSPBufferSize(nullptr, &blockCount);
     {
-        const ReconfigureScope rebuild(this);
+        const ReconfigureScope reconfigure(this);
         ZIRK_TRY(mOutput->init(driver, nullptr, &blockCount, &additionalBlocks));
     }
     return runDriver(blockCount, additionalBlocks);
@@ -335,7 +335,7 @@ ZIRK_RESULT SystemI::startDriver(int driver)
 ZIRK_RESULT SystemI::runDriver(int blockCount, int additionalBlocks)
 {
     {
-        const ReconfigureScope rebuild(this);
+        const ReconfigureScope reconfigure(this);
         ZIRK_TRY(connectOutput(blockCount, additionalBlocks));
         if (mMixerSuspended) // a callback has suspended the mixer: mixerResume will start the output
             return ZIRK_OK;
@@ -358,7 +358,7 @@ ZIRK_RESULT SystemI::stopDriver()
         updateInternal(false); // failures are ignored, so that the host can leave an output whose updates fail
         mIsStoppingDriver = false;
     }
-    const ReconfigureScope rebuild(this);
+    const ReconfigureScope reconfigure(this);
     ZIRK_TRY(flushDSPQueueCmd(true));
     ZIRK_TRY(saveRecordings());
     ZIRK_TRY(mOutput->stop());
@@ -414,18 +414,18 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
     return result;
 }
 
-// Handles changes of the device list. `fromUpdate` is true in System::update. It is false if the host asks for the
+// Handles changes of the device list. `isInUpdate` is true in System::update. It is false if the host asks for the
 // drivers: then only the list of devices is refreshed, and the output stays as it is.
-ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
+ZIRK_RESULT SystemI::updateDriver(bool isInUpdate)
 {
     DeviceListChange &change = gDeviceListChange[mSystemIndex];
     if (!change.mIsDriverCheckDue)
-        ZIRK_TRY(checkDeviceList(fromUpdate));
-    if (fromUpdate)
+        ZIRK_TRY(checkDeviceList(isInUpdate));
+    if (isInUpdate)
         if (const OutputDescription &requested = requestedOutput(); requested.searchdevices)
             return searchDevices(requested);
     ZIRK_TRY(refreshDeviceList());
-    if (!fromUpdate)
+    if (!isInUpdate)
         return ZIRK_OK;
     if (change.mIsDriverCheckDue.exchange(false))
         ZIRK_TRY(handleDeviceListChange());
@@ -463,10 +463,10 @@ ZIRK_RESULT SystemI::refreshDevicesUnlocked()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::checkDeviceList(bool fromUpdate)
+ZIRK_RESULT SystemI::checkDeviceList(bool isInUpdate)
 {
     const uint32_t now = nowMs();
-    if (fromUpdate && now - mLastDeviceCheckMs < kDeviceCheckIntervalMs && !mOutput->mRestartRequested)
+    if (isInUpdate && now - mLastDeviceCheckMs < kDeviceCheckIntervalMs && !mOutput->mRestartRequested)
         return ZIRK_OK;
     mLastDeviceCheckMs = now;
     bool changed = false;

@@ -7,7 +7,7 @@
 #include "system/systemi.h"
 
 constexpr float kMaxAudibility = 9999.0f;
-constexpr uint32_t kAnyGenerationHandle = 0x1FFFF; // marker bit and all bits of the generation
+constexpr uint32_t kCurrentSoundHandle = 0x1FFFF; // marker bit and all bits of the generation
 
 // Stops channels until one is free. This may take several attempts, because the host may start another sound on the
 // free channel in an end callback.
@@ -22,7 +22,7 @@ ZIRK_RESULT SystemI::ensureFreeChannel(int index)
 }
 
 // Takes a free channel from the list. ensureFreeChannel() must have been called before.
-ChannelI *SystemI::getFreeChannel(int index)
+ChannelI *SystemI::takeFreeChannel(int index)
 {
     ChannelI *channelToUse = index >= 0 && !mChannel[index].mRealChannel ? &mChannel[index] : mFreeList.first();
     mFreeList.unlink(channelToUse);
@@ -47,7 +47,7 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool
     const bool stopsOtherPlays = played.mMode & ZIRK_ONE_AT_A_TIME;
     numPlaying = 0;
     int quietest = -1;
-    float lowest = kMaxAudibility;
+    float lowestAudibility = kMaxAudibility;
     for (const int channelIndex : mPlaying)
     {
         SoundI *sound = nullptr;
@@ -58,9 +58,9 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool
             (stopsOtherPlays && sound == &played) || channel.isPlaying(isPlaying) != ZIRK_OK || !isPlaying)
             continue;
         ++numPlaying;
-        if (channel.getAudibility(&audibility) != ZIRK_OK || audibility >= lowest)
+        if (channel.getAudibility(&audibility) != ZIRK_OK || audibility >= lowestAudibility)
             continue;
-        lowest = audibility;
+        lowestAudibility = audibility;
         quietest = channelIndex;
     }
     if (numPlaying < group->mMaxAudible)
@@ -108,7 +108,7 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
     ZIRK_TRY(ensureFreeChannel(index));
     ZIRK_REQUIRE(!played.isGone() && !group.isGone(), ZIRK_ERR_BAD_HANDLE);
 
-    ChannelI *const channelToUse = getFreeChannel(index);
+    ChannelI *const channelToUse = takeFreeChannel(index);
     return finishStart(channelToUse, channelToUse->playSound(sound, channelgroup, startMuted), paused, channel);
 }
 
@@ -123,7 +123,7 @@ ZIRK_RESULT SystemI::playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused
     ZIRK_TRY(ensureFreeChannel(-1));
     ZIRK_REQUIRE(!played.isGone() && !group.isGone(), ZIRK_ERR_BAD_HANDLE);
 
-    ChannelI *const channelToUse = getFreeChannel(-1);
+    ChannelI *const channelToUse = takeFreeChannel(-1);
     return finishStart(channelToUse, channelToUse->playDSP(dsp, channelgroup, false), paused, channel);
 }
 
@@ -131,7 +131,7 @@ ZIRK_RESULT SystemI::getChannel(int channelid, ZIRK_CHANNEL *&channel)
 {
     ZIRK_REQUIRE(channelid >= 0 && channelid < mNumChannels, ZIRK_ERR_BAD_ARGUMENT);
     const uint32_t slot = mSystemIndex << 12 | uint32_t(channelid);
-    channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(slot << 17 | kAnyGenerationHandle));
+    channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(slot << 17 | kCurrentSoundHandle));
     return ZIRK_OK;
 }
 

@@ -77,7 +77,7 @@ ZIRK_RESULT SystemI::initPlugins()
         factory.release()->release(true);
         return result;
     }
-    factory->setBuiltIn();
+    factory->endBuiltInPlugins();
     mPluginFactory = factory.release();
     return ZIRK_OK;
 }
@@ -233,11 +233,11 @@ ZIRK_RESULT SystemI::createDSP(const ZIRK_DSP_DESCRIPTION *description, DSPI **d
 }
 
 ZIRK_RESULT SystemI::createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description,
-                               DSPI **unit, bool clear)
+                               DSPI **unit, bool allocates)
 {
     ZIRK_REQUIRE(unit && registration, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mPluginFactory, ZIRK_ERR_NOT_INITIALISED);
-    if (clear)
+    if (allocates)
         *unit = nullptr;
     ZIRK_TRY(mPluginFactory->createDSP(registration, description, unit));
     return ZIRK_OK;

@@ -9,7 +9,7 @@
 
 #include <algorithm>
 
-constexpr uint32_t kPollMs = 1000;
+constexpr uint32_t kDevicePollIntervalMs = 1000;
 
 // Asks the output for its recording devices, at most once a second. If `mayWait` is true, the first call waits until
 // the output has found them.
@@ -25,7 +25,7 @@ ZIRK_RESULT SystemI::updateRecordCache(bool mayWait)
     int count = output.record_getnumdrivers ? mNumRecordDriversConnected : 0;
     bool changed = false;
     const uint32_t now = nowMs();
-    if (output.record_getnumdrivers && (mLastRecordPollMs == 0 || now - mLastRecordPollMs >= kPollMs))
+    if (output.record_getnumdrivers && (mLastRecordPollMs == 0 || now - mLastRecordPollMs >= kDevicePollIntervalMs))
     {
         const ZIRK_RESULT result = output.record_getnumdrivers(mOutput->state(), &count, &changed);
         mNeedsRecordSearch = result == ZIRK_ERR_NOT_YET_READY;

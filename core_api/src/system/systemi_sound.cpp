@@ -35,7 +35,7 @@ ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, cons
     ZIRK_REQUIRE(mInitialized && !opening.isRefused(), ZIRK_ERR_NOT_INITIALISED);
     ZIRK_REQUIRE(sound && (nameOrData || mode & ZIRK_OPENUSER), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CREATESOUNDEXINFO info = {};
-    int onlySubSound = 0;
+    int singleIndex = 0;
     SoundGroupI *group = nullptr;
     if (exinfo)
     {
@@ -48,11 +48,11 @@ ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, cons
         std::memcpy(&info, exinfo, uint32_t(exinfo->cbsize));
         // Instead of a list, the host may pass a single index, which is stored in the pointer itself. Then the lowest
         // bit of the pointer is set.
-        const uintptr_t packed = uintptr_t(info.inclusionlist);
-        if (!info.inclusionlistnum && packed & 1)
+        const uintptr_t pointerBits = uintptr_t(info.inclusionlist);
+        if (!info.inclusionlistnum && pointerBits & 1)
         {
-            onlySubSound = int(packed >> 1);
-            info.inclusionlist = &onlySubSound;
+            singleIndex = int(pointerBits >> 1);
+            info.inclusionlist = &singleIndex;
             info.inclusionlistnum = 1;
         }
         ZIRK_REQUIRE(info.inclusionlistnum >= 0, ZIRK_ERR_BAD_ARGUMENT);
@@ -155,8 +155,8 @@ ZIRK_RESULT SystemI::createDiskFile(const char *name, const ZIRK_CREATESOUNDEXIN
 {
     const FileCallbacks soundCallbacks = info ? callbacksOf(*info) : FileCallbacks{};
     const HostFileSystem host = hostFileSystem();
-    const bool fromHost = !(info && info->ignoresetfilesystem) &&
-                          (soundCallbacks.open || soundCallbacks.close || host.callbacks.isComplete());
+    const bool usesHostCallbacks = !(info && info->ignoresetfilesystem) &&
+                                   (soundCallbacks.open || soundCallbacks.close || host.callbacks.isComplete());
     *file = nullptr;
     *network = false;
     uint32_t blockSize = host.blockSize;
@@ -165,7 +165,7 @@ ZIRK_RESULT SystemI::createDiskFile(const char *name, const ZIRK_CREATESOUNDEXIN
         *file = make<RemoteFile>(mProfile).release();
         blockSize = MAX_READ_CHUNK_SIZE; // large, because each block needs a round trip over the network
     }
-    else if (fromHost)
+    else if (usesHostCallbacks)
     {
         ZIRK_ASSERT_TEXT(soundCallbacks.isComplete() || (!soundCallbacks.open && !soundCallbacks.close),
                          "(open && close && read && seek) || (open && close && asyncread && asynccancel)",

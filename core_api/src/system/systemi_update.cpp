@@ -123,10 +123,10 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
     };
 
     mSleepingVoices->takeWokenVoices([](DSPEmulated &voice) { voice.mOwner->queueForUpdate(); });
-    const bool all = mPlaying.takeAllQueued() || mGeometryChanged;
-    const bool moved = anyListenerMoved(*this);
+    const bool updatesAll = mPlaying.takeAllQueued() || mGeometryChanged;
+    const bool hasListenerMoved = anyListenerMoved(*this);
     const std::span channelsToUpdate =
-        selectChannels([&](int channel) { return all || moved || mPlaying.isQueued(channel); });
+        selectChannels([&](int channel) { return updatesAll || hasListenerMoved || mPlaying.isQueued(channel); });
     for (size_t i = 0; i < channelsToUpdate.size(); ++i)
     {
         constexpr int kPrefetchDistance = 4;
@@ -134,7 +134,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
             prefetch(&mChannel[channelsToUpdate[i + kPrefetchDistance]], sizeof(ChannelControlI));
         const int index = channelsToUpdate[i];
         ChannelI &channel = mChannel[index];
-        if (!all && !mPlaying.isQueued(index))
+        if (!updatesAll && !mPlaying.isQueued(index))
         {
             channel.updateForListeners();
             continue;
@@ -143,7 +143,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
         channel.isPlaying(isPlaying);
         if (isPlaying)
         {
-            if (all)
+            if (updatesAll)
                 channel.mFlags |= kControlAudibilityChanged;
             channel.update(elapsedMs, false);
             channel.isPlaying(isPlaying);
@@ -158,7 +158,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
     const ZIRK_RESULT result = updateSoundGroups(elapsedMs);
     mPlaying.sort();
     mPlaying.setKeysOutdated(false);
-    VoiceUse use;
+    VoiceUse voiceUse;
     const bool hasVoiceForAll = mPlaying.count() <= mSoftwareChannels;
     const auto assignVoices = [&](std::span<const uint16_t> channels)
     {
@@ -166,14 +166,14 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
         {
             if (hasVoiceForAll && mPlaying.keepsVoice(index)) // a shortcut that most channels take
                 continue;
-            const bool mustStayVirtual = use.mVoices >= mSoftwareChannels || mPlaying.isInaudible(index);
+            const bool mustStayVirtual = voiceUse.mVoices >= mSoftwareChannels || mPlaying.isInaudible(index);
             if ((!mustStayVirtual || mPlaying.isQueued(index)) && mChannel[index].mRealChannel)
-                mChannel[index].updateVirtualState(use);
+                mChannel[index].updateVirtualState(voiceUse);
         }
     };
     assignVoices(selectChannels([this](int channel) { return !mPlaying.isSilent(channel); }));
-    // Silent channels get the remaining voices, first those that already have one: in a pause all channels are silent,
-    // and should keep their voices.
+    // Silent channels get the remaining voices, first those that already have one: in a pause all channels are
+    // silent, and should keep their voices.
     if (mPlaying.isAnySilent())
         for (const bool hasVoice : {true, false})
             assignVoices(
@@ -204,13 +204,13 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
         if (group->mMaxAudible >= 0)
             group->mChannels.sort([](const SoundGroupChannel &a, const SoundGroupChannel &b)
                                   { return a.mAudibilityKey < b.mAudibilityKey; });
-        int audible = 0;
+        int audibleCount = 0;
         for (SoundGroupChannel *channel : group->mChannels)
         {
             if (channel->mAudibilityKey == SoundGroupChannel::kNotStarted)
                 continue;
-            const bool isHeard = group->mMaxAudible < 0 || audible < group->mMaxAudible;
-            audible += channel->countsForLimit();
+            const bool isHeard = group->mMaxAudible < 0 || audibleCount < group->mMaxAudible;
+            audibleCount += channel->countsForLimit();
             const float target = isHeard ? 1.0f : 0.0f;
             const float gain = channel->mSoundGroupGain;
             if (gain == target)

@@ -26,8 +26,9 @@ ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERT
 }
 
 // The first properties create the reverb unit of an instance. Null releases it. While 3D reverb zones exist, one
-// instance plays the blend of their properties: then only calls with `force` change its unit.
-ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force)
+// instance plays the blend of their properties: then only calls with `isZoneBlend` change its unit.
+ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties,
+                                                 bool isZoneBlend)
 {
     if (!mOutput)
         return ZIRK_OK;
@@ -35,15 +36,15 @@ ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB
         return releaseReverb(instance);
     if (!mReverb[instance]) // a new unit gets these properties until the next blend
         ZIRK_TRY(createReverb(instance));
-    else if (instance == mAdvancedSettings.reverb3Dinstance && !mReverb3DList.isEmpty() && !force)
+    else if (instance == mAdvancedSettings.reverb3Dinstance && !mReverb3DList.isEmpty() && !isZoneBlend)
         return ZIRK_OK;
 
     constexpr int kProperties = sizeof(ZIRK_REVERB_PROPERTIES) / sizeof(float);
     // The dry level is the first parameter that is not a property.
     static_assert(kProperties == ZIRK_DSP_SFXREVERB_DRY_LEVEL);
-    const float *values = &properties->DecayTime;
+    const float *firstProperty = &properties->DecayTime;
     for (int i = 0; i < kProperties; ++i)
-        ZIRK_TRY(mReverb[instance]->setParameterFloat(i, values[i]));
+        ZIRK_TRY(mReverb[instance]->setParameterFloat(i, firstProperty[i]));
     return ZIRK_OK;
 }
 
@@ -120,7 +121,7 @@ ZIRK_RESULT SystemI::createReverb3D(ReverbI **reverb)
 ZIRK_RESULT SystemI::update3DReverbs()
 {
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
-        if (mFadingReverb[i].unit && mMixerClock - mFadingReverb[i].since >= kFadeOutBlocks)
+        if (mFadingReverb[i].unit && mMixerClock - mFadingReverb[i].startBlock >= kFadeOutBlocks)
             ZIRK_TRY(freeFadedReverb(i));
     if (!mBlendsReverbs || !mInitialized)
         return ZIRK_OK;
@@ -201,7 +202,7 @@ ZIRK_RESULT SystemI::getGeometryOcclusion(const ZIRK_VECTOR &listener, const ZIR
 
 // Called when the system closes. Also frees objects to which the host still has handles. These handles are invalid from
 // then on.
-ZIRK_RESULT SystemI::releaseWorld()
+ZIRK_RESULT SystemI::releaseReverbsAndGeometry()
 {
     while (!mReverb3DList.isEmpty())
     {

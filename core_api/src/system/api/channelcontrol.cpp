@@ -75,12 +75,12 @@ ZIRK_RESULT ChannelControl::getMixMatrix(float *matrix, int *outchannels, int *i
 // fails.
 ZIRK_RESULT ChannelControl::getDSPClock(uint64_t *dspclock, uint64_t *parentclock)
 {
-    const ClockOut clock{dspclock};
-    const ClockOut parent{parentclock};
-    const ZIRK_RESULT result = callUnlocked<&ChannelControlI::getDSPClock>(this, clock, parent);
+    const ClockOut ownClock{dspclock};
+    const ClockOut parentClock{parentclock};
+    const ZIRK_RESULT result = callUnlocked<&ChannelControlI::getDSPClock>(this, ownClock, parentClock);
     ChannelControlI *control;
-    const ZIRK_RESULT after = result == ZIRK_OK ? ChannelControlI::validate(this, &control, nullptr) : ZIRK_OK;
-    return after == ZIRK_OK ? result : reportFailure<ChannelControlI>(after, this, clock, parent);
+    const ZIRK_RESULT resultAtEnd = result == ZIRK_OK ? ChannelControlI::validate(this, &control, nullptr) : ZIRK_OK;
+    return resultAtEnd == ZIRK_OK ? result : reportFailure<ChannelControlI>(resultAtEnd, this, ownClock, parentClock);
 }
 
 ZIRK_RESULT ChannelControl::setDelay(uint64_t dspclock_start, uint64_t dspclock_end, bool stopchannels)

@@ -74,7 +74,7 @@ ZIRK_RESULT DSP::getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC **desc)
 { return callUnlocked<&DSPI::getParameterInfo>(this, index, desc); }
 ZIRK_RESULT DSP::getDataParameterIndex(int datatype, int *index)
 { return callUnlocked<&DSPI::getDataParameterIndex>(this, datatype, index); }
-ZIRK_RESULT DSP::showConfigDialog(void *hwnd, bool printTo) { return call<&DSPI::showConfigDialog>(this, hwnd, printTo); }
+ZIRK_RESULT DSP::showConfigDialog(void *hwnd, bool show) { return call<&DSPI::showConfigDialog>(this, hwnd, show); }
 
 ZIRK_RESULT DSP::getInfo(char *name, unsigned int *version, int *channels, int *configwidth, int *configheight)
 { return callUnlocked<&DSPI::getInfo>(this, hidden(name), version, channels, configwidth, configheight); }
