@@ -185,8 +185,8 @@ public:
     // Gets the speaker layout of a mode, for panning. ZIRK_SPEAKERMODE_DEFAULT means the mixer's mode. The layout stays
     // valid and unchanged until the system closes.
     virtual ZIRK_RESULT getChannelLayout(ZIRK_SPEAKERMODE mode, const Pan **layout) = 0;
-    // Creates a unit of a registered type. `description`, if not null, replaces the registered description. Without
-    // `clear`, `*unit` already points to a constructed unit, which is only initialised.
+    // Creates a unit of a registered type. `description`, if not null, replaces the registered description. If
+    // `allocates` is false, `*unit` already points to a constructed unit, which is only initialised.
     virtual ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description,
                                   DSPI **unit, bool allocates = true) = 0;
     virtual ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **unit) = 0;

@@ -8,7 +8,7 @@
 
 constexpr uint32_t kLastShortSdkVersion = 105; // up to this SDK version, descriptions end before `systemregister`
 constexpr size_t kUnitAlignment = 16;
-constexpr char kLibraryExtension[] = ".dll";
+constexpr char kLibraryExtension[] = ".dll"; // on all operating systems
 constexpr size_t kMaxNameLength = 2044;
 constexpr int kHiddenUnitType = 1010; // units of this type are not in the list that hosts read
 
@@ -188,7 +188,7 @@ ZIRK_DSP_STATE PluginFactory::registrationState() const
 
 // --- Libraries.
 
-// First tries the file name with the usual extension, then without it; each of them first in the plugin folder. If no
+// First tries the file name with kLibraryExtension, then without it; each of them first in the plugin folder. If no
 // file can be loaded, returns the error of the first file that exists.
 ZIRK_RESULT PluginFactory::openLibrary(const char *filename, ZIRK_OS_LIBRARY **library) const
 {

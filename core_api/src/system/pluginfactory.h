@@ -82,9 +82,9 @@ public:
 
     // Unregisters all plugins, and frees the factory. Without `force`, this fails while units of plugins exist.
     ZIRK_RESULT release(bool force);
-    // Unregisters all plugins that were added after endBuiltInPlugins(). Only the plugin `except` is kept, with all
-    // others of its library.
+    // Unregisters all plugins of the host. Only the plugin `except` is kept, with all others of its library.
     ZIRK_RESULT releaseHostPlugins(uint32_t except);
+    // Must be called after the built-in plugins have been registered: all later ones belong to the host.
     void endBuiltInPlugins() { mFirstHostHandle = mNextHandle; }
     ZIRK_RESULT setPluginPath(const char *path);
 

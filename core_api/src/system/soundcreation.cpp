@@ -262,7 +262,8 @@ static ZIRK_SOUND_TYPE typeOfExtension(const char *name)
     return ZIRK_SOUND_TYPE_UNKNOWN;
 }
 
-// First tries the codec that the host or the file name suggests, then all others in the order of their priorities.
+// First tries the codec that the host or the file name suggests, then all others in the order of their priorities. If
+// only the file name suggests a codec, a plugin codec of the host comes before it, if its priority is higher.
 ZIRK_RESULT SoundCreation::findCodec()
 {
     DynamicArray<ZIRK_CODEC_DESCRIPTION_EX> codecs;

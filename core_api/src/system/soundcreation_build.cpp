@@ -89,7 +89,7 @@ ZIRK_RESULT SoundCreation::buildPlaylist()
 {
     Sample *playlist = nullptr;
     ZIRK_TRY(initSound(&playlist));
-    closeFile(); // because the entries of the playlist are in its tags
+    closeFile(); // no longer needed: the codec has stored the entries of the playlist as tags
     return ZIRK_OK;
 }
 
@@ -367,10 +367,12 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
 // Sets the position at which the stream starts each time it is played, and fills the ring buffer from there.
 ZIRK_RESULT SoundCreation::startStream(Stream &stream)
 {
+    // Of a stream with subsounds, the host plays the object that stands for them.
     Stream &played = stream.mSubSound ? static_cast<Stream &>(*stream.mSubSound[0]) : stream;
     const ZIRK_TIMEUNIT unit = mInfo.initialseekpostype ? mInfo.initialseekpostype : ZIRK_TIMEUNIT_PCM;
     ZIRK_REQUIRE(played.toSamples(mInfo.initialseekposition, unit, &played.mInitialPosition), ZIRK_ERR_BAD_ARGUMENT);
-    // Wrapped now, because a length that is only a guess may still grow.
+    // A position after the end is wrapped now: a length that is only a guess may still grow, and would then give
+    // another position.
     if (played.mLength && played.mInitialPosition >= played.mLength)
         played.mInitialPosition = played.mMode & ZIRK_LOOP_NORMAL ? played.mInitialPosition % played.mLength : 0;
     ZIRK_TRY(played.setPosition(played.startPosition(), ZIRK_TIMEUNIT_PCM));

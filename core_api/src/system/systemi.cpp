@@ -26,7 +26,7 @@
 
 #include <cstring>
 
-constexpr int kPreallocatedChannels = 2;
+constexpr int kPreallocatedChannels = 2; // the decoders of pooled source units have memory for this channel count
 constexpr int kJobListCapacity = 1024;
 constexpr int kInitialConnections = 1024;
 constexpr int kAdditionalConnections = 512;
@@ -416,7 +416,6 @@ ZIRK_RESULT SystemI::release()
     if (mInitialized)
         ZIRK_TRY(closeInternal(false));
     // Releases the sounds first, because other threads may still be working on them.
-
     while (SoundI *remaining = mSounds.first())
     {
         while (remaining->mSubSoundParent)

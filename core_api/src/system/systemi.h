@@ -63,7 +63,7 @@ public:
     static ZIRK_RESULT validate(const void *handle, SystemI **system, SystemLockScope *scope);
 
     // --- Create, init and close: systemi.cpp
-    // The first call. `slot` is the index of the system in the process's table of systems.
+    // Must be called first, once. `slot` is the index of the system in the process's table of systems.
     ZIRK_RESULT prepare(uint32_t slot);
     ZIRK_RESULT init(int maxchannels, unsigned int flags, void *extradriverdata);
     ZIRK_RESULT close();
@@ -91,6 +91,7 @@ public:
     // Makes sure that a free channel exists. If the channel `index` is playing, stops it. -1 means any channel: if none
     // is free, the least important one is stopped.
     ZIRK_RESULT ensureFreeChannel(int index);
+    // Takes a channel from the list of free channels: the channel `index`, or any if `index` is -1.
     ChannelI *takeFreeChannel(int index);
     ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels) override;
 

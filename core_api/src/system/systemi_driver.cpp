@@ -23,7 +23,8 @@ constexpr uint32_t kMaxSearchPauseMs = 8000;
 // If the search for a lost device takes longer, the silent output takes over: the mixer does not run during the search.
 constexpr uint32_t kLostDeviceTimeoutMs = 100;
 
-// The operating system reports a change of the device list only once per process, so it is stored for each system.
+// The operating system reports a change of the device list only once per process. So each system has its own flags,
+// which stay set until the system has handled the change.
 struct DeviceListChange
 {
     std::atomic<bool> mIsDriverCheckDue = false;

@@ -30,7 +30,7 @@ ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
     };
     if (mEndingChannel && mEndingChannel->isStopped() && mEndingChannel->mRealChannel &&
         mEndingChannel->mRealChannel->mDSP == unit)
-        mEndingChannel->releaseVoice();
+        mEndingChannel->releaseVoice(); // the channel's end callback is running, and may still use the channel
     const WeakRef stopped(unit);
     uint32_t options = STOP_ALL;
     for (ChannelI *channel = findPlayingChannel(); channel; channel = stopped.isGone() ? nullptr : findPlayingChannel())

@@ -7,7 +7,7 @@
 #include "system/systemi.h"
 
 constexpr float kMaxAudibility = 9999.0f;
-constexpr uint32_t kCurrentSoundHandle = 0x1FFFF; // marker bit and all bits of the generation
+constexpr uint32_t kCurrentSoundHandle = 0x1FFFF; // low bits of a handle that stands for whatever the channel plays
 
 // Stops channels until one is free. This may take several attempts, because the host may start another sound on the
 // free channel in an end callback.
@@ -21,7 +21,7 @@ ZIRK_RESULT SystemI::ensureFreeChannel(int index)
     return mFreeList.isEmpty() ? ZIRK_ERR_NO_CHANNEL : ZIRK_OK;
 }
 
-// Takes a free channel from the list. ensureFreeChannel() must have been called before.
+// ensureFreeChannel() must have been called before.
 ChannelI *SystemI::takeFreeChannel(int index)
 {
     ChannelI *channelToUse = index >= 0 && !mChannel[index].mRealChannel ? &mChannel[index] : mFreeList.first();

@@ -11,8 +11,8 @@
 // Sets the level at which the group feeds its parent.
 static ZIRK_RESULT setLevelToParent(ChannelGroupI *group, float level)
 {
-    DSPConnectionI *feed =
-        nullptr; // the group's connection to its parent, or the host's own connection that replaces it
+    // The group's connection to its parent, or the host's own connection that replaces it.
+    DSPConnectionI *feed = nullptr;
     int count = 0;
     ZIRK_TRY(group->mDSPHead->getNumOutputs(count));
     for (int i = 0; i < count; ++i)
@@ -93,8 +93,8 @@ ZIRK_RESULT SystemI::attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t 
         ZIRK_TRY(openPort(portType, portIndex, &port));
     ++port->references;
 
-    // The port gets the signal that would go to the parent. Under this lock both changes reach the mixer in the same
-    // block, so that a group that plays already fades from one to the other.
+    // The port gets the signal that would go to the parent. Under this lock, both changes reach the mixer in the same
+    // block. So a group that is already playing crossfades from its parent to the port.
     SystemCrit lock(this, CRIT_DSP_QUEUE);
     DSPConnectionI *feed = nullptr;
     ZIRK_RESULT result = port->head->addBranch(channelgroup->mDSPHead, &feed, ZIRK_DSPCONNECTION_TYPE_SEND);

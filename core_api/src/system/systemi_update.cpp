@@ -299,7 +299,7 @@ void SystemI::waitForSeeks()
 }
 
 // Sleeps for a moment while another thread reads a file. If a file callback is waiting for the API lock, this thread
-// releases the lock meanwhile.
+// releases the lock meanwhile. The DiskLoan lets the other thread read, even if this thread has reserved the disk.
 void SystemI::waitForFileRead()
 {
     const DiskLoan loan;
@@ -352,7 +352,7 @@ ZIRK_RESULT SystemI::refillStreams(bool waitsForBusyStreams)
             voice->mLastRound = round;
         --remaining;
         if (!isFree)
-            hasShortRings |= mHasShortRings;
+            hasShortRings |= mHasShortRings; // this voice can't be asked now, so the last answer stays
         else if (!voice->mFinished)
         {
             list.leave();

@@ -25,8 +25,8 @@ ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERT
     return setReverbPropertiesInternal(instance, &mReverbProperties[instance], false);
 }
 
-// The first properties create the reverb unit of an instance. Null releases it. While 3D reverb zones exist, one
-// instance plays the blend of their properties: then only calls with `isZoneBlend` change its unit.
+// The first properties create the reverb unit of an instance. Null releases the unit. While 3D reverb zones exist, one
+// instance plays the blend of their properties, and properties that the host sets for it are not used.
 ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties,
                                                  bool isZoneBlend)
 {
