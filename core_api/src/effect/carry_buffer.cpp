@@ -11,49 +11,51 @@ ZIRK_RESULT CarryWriter::prepare(SystemCore *system)
     return mLevel ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
-bool CarryWriter::beginBlock(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames)
+bool CarryWriter::beginBlock(CarryBuffer *buffer, const DSPClock &unitClock, float level, uint32_t frames)
 {
-    if (to && unit.mUnit->mIsBypassed) // a unit runs until it has faded into its bypass, and the send fades with it
+    if (buffer &&
+        unitClock.mUnit->mIsBypassed) // a unit runs until it has faded into its bypass, and the send fades with it
         level = 0;
-    const bool hasMissedTurn = to && !hasRecentlyWritten(to->updateTurn(mLevel->mSystem->mMixerClock));
-    if (hasMissedTurn || !unit.mBlockLength) // the unit was paused, or its end time has passed
-        addFadeOut(to);
+    const bool hasMissedTurn = buffer && !hasRecentlyWritten(buffer->updateTurn(mLevel->mSystem->mMixerClock));
+    if (hasMissedTurn || !unitClock.mBlockLength) // the unit was paused, or its end time has passed
+        addFadeOut(buffer);
     else if (!frames) // the sound has ended by itself and needs no fade-out
         mLastFrames.mTick = 0;
     if (frames > 0) // also at level 0, so that the level can ramp up from there during the sound
     {
         // After a pause the level ramps up from 0 in two cases: other units have written to the buffer meanwhile, or
         // the input of this unit comes from a return, which first plays the sound that was sent to it before the pause.
-        const uint32_t settling = unit.mUnit->settlingFrames(frames);
-        const bool fadesIn = (mLevel->resumesWith(unit) && hasMissedTurn) || settling > kRampSamples;
+        const uint32_t framesToSettle = unitClock.mUnit->settlingFrames(frames);
+        const bool fadesIn = (mLevel->resumesWith(unitClock) && hasMissedTurn) || framesToSettle > kRampSamples;
         mLevel->setMixInternal(kRampSamples, fadesIn, level);
         if (fadesIn)
-            mLevel->mMutedFrames = settling;
-        mLevel->beginBlock(unit.mTick, unit);
+            mLevel->mMutedFrames = framesToSettle;
+        mLevel->beginBlock(unitClock.mTick, unitClock);
     }
-    return to && (level != 0 || !mLevel->isSilent());
+    return buffer && (level != 0 || !mLevel->isSilent());
 }
 
-ZIRK_RESULT CarryWriter::mix(CarryBuffer &to, const DSPClock &unit, const float *in, int channels, uint32_t frames)
+ZIRK_RESULT CarryWriter::mix(CarryBuffer &buffer, const DSPClock &unitClock, const float *in, int channels,
+                             uint32_t frames)
 {
     bool overwrite = false;
-    float *const samples = to.beginWrite(mLevel->mSystem->mMixerClock, frames, &overwrite);
+    float *const samples = buffer.beginWrite(mLevel->mSystem->mMixerClock, frames, &overwrite);
     if (!samples)
         return ZIRK_OK;
-    uint32_t end = std::clamp(unit.mBlockOffset + unit.mBlockLength, 1u, frames);
+    uint32_t end = std::clamp(unitClock.mBlockOffset + unitClock.mBlockLength, 1u, frames);
     const auto isHeard = [](float sample) { return std::fabs(sample) >= kSilentGain; };
     if (end < frames && std::any_of(&in[end * channels], &in[(end + 1) * channels], isHeard))
         end = frames; // the tail of an effect before this unit continues, and fades out by itself
     mLastFrames.mNumChannels = 0;
     if (!overwrite)
-        mLastFrames.setNegated(samples, to.channels(), end);
-    ZIRK_TRY(mLevel->mix(samples, in, to.channels(), channels, frames, overwrite));
-    mLastFrames.addSamples(samples, to.channels(), end);
-    mLastFrames.mTick = to.turn();
-    if (!to.mRecentWriters.isLinked(this))
-        to.mRecentWriters.pushBack(this);
+        mLastFrames.setNegated(samples, buffer.channels(), end);
+    ZIRK_TRY(mLevel->mix(samples, in, buffer.channels(), channels, frames, overwrite));
+    mLastFrames.addSamples(samples, buffer.channels(), end);
+    mLastFrames.mTick = buffer.turn();
+    if (!buffer.mRecentWriters.isLinked(this))
+        buffer.mRecentWriters.pushBack(this);
     if (end < frames)
-        fadeOutWithin(&samples[uint64_t(end) * to.channels()], frames - end);
+        fadeOutWithin(&samples[uint64_t(end) * buffer.channels()], frames - end);
     return ZIRK_OK;
 }
 
@@ -70,30 +72,30 @@ void CarryWriter::fadeOutWithin(float *samples, uint32_t frames)
     mLastFrames.extrapolate(samples, frames);
 }
 
-void CarryWriter::endSoundInBlock(CarryBuffer *from)
+void CarryWriter::endSoundInBlock(CarryBuffer *buffer)
 {
-    addFadeOut(from);
+    addFadeOut(buffer);
     resetToSilence();
 }
 
-void CarryWriter::endSoundBetweenBlocks(CarryBuffer *to)
+void CarryWriter::endSoundBetweenBlocks(CarryBuffer *buffer)
 {
     // The fade-out belongs to the next block, so the next turn starts here. A unit that has not written lately needs no
     // fade-out. The mixer resets such a unit within a block when its bypass ends, and then the next turn must not start
     // yet.
-    if (to && hasRecentlyWritten(to->turn()))
-        to->updateTurn(uint32_t(mLevel->mSystem->mMixerClock + 1), false);
-    endSoundInBlock(to);
+    if (buffer && hasRecentlyWritten(buffer->turn()))
+        buffer->updateTurn(uint32_t(mLevel->mSystem->mMixerClock + 1), false);
+    endSoundInBlock(buffer);
 }
 
-void CarryWriter::addFadeOut(CarryBuffer *to)
+void CarryWriter::addFadeOut(CarryBuffer *buffer)
 {
-    const uint32_t last = std::exchange(mLastFrames.mTick, 0);
-    float *const samples = to && last ? to->samplesOfTurn(last + 1) : nullptr;
+    const uint32_t lastTurn = std::exchange(mLastFrames.mTick, 0);
+    float *const samples = buffer && lastTurn ? buffer->samplesOfTurn(lastTurn + 1) : nullptr;
     if (!samples)
         return;
     SystemCore *const system = mLevel->mSystem;
-    mLastFrames.convert(to->channels(), false); // the return may have another channel count by now
+    mLastFrames.convert(buffer->channels(), false); // the return may have another channel count by now
     mLastFrames.fadeOut(samples, system->mDSPBlockSize);
 }
 

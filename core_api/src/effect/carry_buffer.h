@@ -21,19 +21,19 @@ class CarryWriter : public ListNode<CarryWriter>
 public:
     ZIRK_RESULT prepare(SystemCore *system);
 
-    // --- Called by the mixer. `to` is null for a unit without a target.
+    // --- Called by the mixer. `buffer` is null for a unit without a target.
     // Call this before each block of the unit, with 0 frames if the block is silent. Returns whether mix() must be
     // called.
-    bool beginBlock(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames);
-    ZIRK_RESULT mix(CarryBuffer &to, const DSPClock &unit, const float *in, int channels, uint32_t frames);
+    bool beginBlock(CarryBuffer *buffer, const DSPClock &unitClock, float level, uint32_t frames);
+    ZIRK_RESULT mix(CarryBuffer &buffer, const DSPClock &unitClock, const float *in, int channels, uint32_t frames);
     // Both end the sound with a fade-out. Call endSoundInBlock() within a block, after the buffer's updateTurn(), and
     // endSoundBetweenBlocks() between two blocks.
-    void endSoundInBlock(CarryBuffer *from);
-    void endSoundBetweenBlocks(CarryBuffer *to);
+    void endSoundInBlock(CarryBuffer *buffer);
+    void endSoundBetweenBlocks(CarryBuffer *buffer);
     // Whether the unit has written to the buffer in this turn or in the one before.
     bool hasRecentlyWritten(uint32_t turn) const { return mLastFrames.mTick + 1 >= turn; }
-    void addFadeOut(CarryBuffer *to); // after the last frame, unless the turn of the fade-out has already been read
-    void resetToSilence();            // the next sound ramps up from 0
+    void addFadeOut(CarryBuffer *buffer); // after the last frame, unless the turn of the fade-out has already been read
+    void resetToSilence();                // the next sound ramps up from 0
 
     DSPConnectionI &levelConnection() { return *mLevel; } // applies the level, and ramps to a new one
 

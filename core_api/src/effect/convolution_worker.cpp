@@ -34,20 +34,20 @@ void ConvolutionWorker::remove(ConvolutionPart *part)
     CritScope starting(mStarting);
     CritScope lock(mCrit);
     IntrusiveList<ConvolutionPart>::unlink(part);
-    const bool idle = !mParts.first();
+    const bool hasNoParts = !mParts.first();
     lock.leave();
-    if (idle)
+    if (hasNoParts)
         closeThread();
 }
 
 ZIRK_RESULT ConvolutionWorker::threadFunction()
 {
     CritScope lock(mCrit);
-    unsigned int before;
-    ZIRK_OS_MixBlockBegin(&before);
+    unsigned int oldFloatMode;
+    ZIRK_OS_MixBlockBegin(&oldFloatMode);
     mSystem->mConvolutionMeter[mIndex].stampIn();
     for (ConvolutionPart *part : mParts)
         part->convolveQueuedBlocks();
     mSystem->mConvolutionMeter[mIndex].stampOut(90);
-    return ZIRK_OS_MixBlockEnd(before);
+    return ZIRK_OS_MixBlockEnd(oldFloatMode);
 }

@@ -21,26 +21,27 @@ template <class Sample> void convertFrames(Sample *samples, uint32_t frames, int
 {
     float gains[kKernelSize] = {};
     buildDefaultMixMatrix(gains, false, channels, oldChannels, 1);
-    const auto move = [&](auto ins, auto outs)
+    const auto convertAll = [&](auto oldCount, auto newCount)
     {
         for (uint32_t i = 0; i < frames; ++i)
         {
-            const size_t at = outs > ins ? frames - 1 - i : i;
+            const size_t frameIndex = newCount > oldCount ? frames - 1 - i : i;
             float frame[ZIRK_MAX_CHANNEL_WIDTH];
-            std::copy_n(samples + at * ins, int(ins), frame);
-            for (int out = 0; out < outs; ++out)
+            std::copy_n(samples + frameIndex * oldCount, int(oldCount), frame);
+            for (int out = 0; out < newCount; ++out)
             {
                 float sum = 0;
-                for (int in = 0; in < ins; ++in)
+                for (int in = 0; in < oldCount; ++in)
                     sum += gains[out * kKernelStride + in] * frame[in];
                 if constexpr (std::is_same_v<Sample, float>)
-                    samples[at * outs + out] = sum;
+                    samples[frameIndex * newCount + out] = sum;
                 else
-                    samples[at * outs + out] = toInt16(sum);
+                    samples[frameIndex * newCount + out] = toInt16(sum);
             }
         }
     };
-    forChannels(oldChannels, [&](auto ins) { forChannels(channels, [&](auto outs) { move(ins, outs); }); });
+    forChannels(oldChannels,
+                [&](auto oldCount) { forChannels(channels, [&](auto newCount) { convertAll(oldCount, newCount); }); });
 }
 
 template <class Sample> class DelayRing

@@ -81,13 +81,15 @@ private:
         float matrix[ZIRK_MAX_CHANNEL_WIDTH * ZIRK_MAX_CHANNEL_WIDTH] = {};
         for (int i = 0; i < inChannels; ++i)
         {
-            const int to = allLFE ? kLFEChannel : value<int>(ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING + i) % outChannels;
-            matrix[to * inChannels + i] = decibelsToLinear(value<float>(ZIRK_DSP_CHANNELMIX_CHANNEL_GAIN + i));
+            const int outChannel =
+                allLFE ? kLFEChannel : value<int>(ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING + i) % outChannels;
+            matrix[outChannel * inChannels + i] = decibelsToLinear(value<float>(ZIRK_DSP_CHANNELMIX_CHANNEL_GAIN + i));
         }
-        const bool sameShape = inChannels == mInChannels && outChannels == mOutChannels;
+        const bool hasSameChannels = inChannels == mInChannels && outChannels == mOutChannels;
         mInChannels = inChannels;
         mOutChannels = outChannels;
-        return mMix->setMixMatrix(matrix, outChannels, inChannels, inChannels, sameShape ? kRampSamples : 0, false);
+        return mMix->setMixMatrix(matrix, outChannels, inChannels, inChannels, hasSameChannels ? kRampSamples : 0,
+                                  false);
     }
 
     Owned<DSPConnectionI> mMix; // mixes with a matrix, and ramps to new gains

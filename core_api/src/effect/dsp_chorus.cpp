@@ -35,9 +35,9 @@ public:
                            for (int channel = 0; channel < channels; ++channel)
                            {
                                const int voice = channel % kVoices;
-                               const uint32_t at = frame * channels + channel;
-                               out[at] =
-                                   in[at] * mDryGain + mDelay.readTap(tapPosition[voice], channel) * mVoiceGain[voice];
+                               const uint32_t index = frame * channels + channel;
+                               out[index] = in[index] * mDryGain +
+                                            mDelay.readTap(tapPosition[voice], channel) * mVoiceGain[voice];
                            }
                        });
         return ZIRK_OK;
@@ -45,9 +45,9 @@ public:
 
     void applyParameters()
     {
-        const float depth = value<float>(ZIRK_DSP_CHORUS_DEPTH), rate = float(mSystem->mDSPSampleRate);
-        mDelay.mTargetDepth = rate * depth * (depth * 1e-5f); // in frames; a tenth of a second at most
-        mDelay.mPhaseStep = value<float>(ZIRK_DSP_CHORUS_RATE) / rate;
+        const float depth = value<float>(ZIRK_DSP_CHORUS_DEPTH), sampleRate = float(mSystem->mDSPSampleRate);
+        mDelay.mTargetDepth = sampleRate * depth * (depth * 1e-5f); // in frames; a tenth of a second at most
+        mDelay.mPhaseStep = value<float>(ZIRK_DSP_CHORUS_RATE) / sampleRate;
     }
 
 private:

@@ -188,10 +188,10 @@ public:
         const int inChannels = in->buffernumchannels[0];
         if (operation == ZIRK_DSP_PROCESS_QUERY)
         {
-            const bool responseIsWider = mConvolution->channels > inChannels;
-            out->buffernumchannels[0] = responseIsWider ? mConvolution->channels : inChannels;
-            out->speakermode = responseIsWider ? speakerModeFromChannels(mConvolution->channels) : in->speakermode;
-            return processQuery(inputsIdle, frames, responseIsWider);
+            const bool isResponseWider = mConvolution->channels > inChannels;
+            out->buffernumchannels[0] = isResponseWider ? mConvolution->channels : inChannels;
+            out->speakermode = isResponseWider ? speakerModeFromChannels(mConvolution->channels) : in->speakermode;
+            return processQuery(inputsIdle, frames, isResponseWider);
         }
         updateLevels();
         return mix(in->buffers[0], inChannels, out->buffers[0], out->buffernumchannels[0], frames);
@@ -220,7 +220,7 @@ private:
         mDry->setMixInternal(kLevelRampFrames, false, dryLevel());
     }
 
-    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames, bool responseIsWider)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames, bool isResponseWider)
     {
         if (mHasNewResponse && wasHeardInLastBlock())
             return ZIRK_OK;
@@ -233,14 +233,14 @@ private:
         }
         if (runUntilTailEnds(*this, inputsIdle, frames, mConvolution->frames) != ZIRK_OK)
             return ZIRK_ERR_DSP_SILENCE;
-        if (isWet || responseIsWider)
+        if (isWet || isResponseWider)
             return ZIRK_OK;
         const float dry = dryLevel();
-        const ZIRK_RESULT answer = mDry->isUnity() && dry == 1    ? ZIRK_ERR_DSP_DONTPROCESS
-                                   : !mDry->isSilent() || dry > 0 ? ZIRK_OK
-                                                                  : ZIRK_ERR_DSP_SILENCE;
-        mMustClearTail |= answer != ZIRK_OK;
-        return answer;
+        const ZIRK_RESULT queryResult = mDry->isUnity() && dry == 1    ? ZIRK_ERR_DSP_DONTPROCESS
+                                        : !mDry->isSilent() || dry > 0 ? ZIRK_OK
+                                                                       : ZIRK_ERR_DSP_SILENCE;
+        mMustClearTail |= queryResult != ZIRK_OK;
+        return queryResult;
     }
 
     ZIRK_RESULT mix(const float *in, int inChannels, float *out, int outChannels, uint32_t frames)
@@ -297,14 +297,14 @@ private:
     {
         const int threads = mSystem->mAdvancedSettings.maxConvolutionThreads, block = int(mSystem->mDSPBlockSize);
         const PartPlan *const plan = threads > 1 ? kWorkerPlan : kMixerPlan;
-        uint32_t first = 0; // where the current part starts in the response, in frames
-        for (int i = 0; i < kParts && first < response.frames(); ++i)
+        uint32_t partStart = 0; // where the current part starts in the response, in frames
+        for (int i = 0; i < kParts && partStart < response.frames(); ++i)
         {
             const int length = plan[i].blockLength * block;
             // If the mixer's blocks are long, the later parts would need longer transforms than FFT supports. Then the
             // part before them contains the rest of the response.
             const bool isLast = i + 1 == kParts || int64_t(plan[i + 1].blockLength) * block * 2 > FFT::kMaxSize;
-            const int remainingBlocks = (response.frames() - first + length - 1) / length;
+            const int remainingBlocks = (response.frames() - partStart + length - 1) / length;
             const int blocks = isLast ? remainingBlocks : std::min(plan[i].blocks, remainingBlocks);
             const int thread = std::min(i, threads - 1); // thread 0 is the mixer
             ConvolutionWorker *const worker = thread > 0 ? gWorkers[mSystem->mSystemIndex][thread - 1] : nullptr;
@@ -312,11 +312,11 @@ private:
             convolution.part[i] = make<ConvolutionPart>();
             ZIRK_REQUIRE(samples && convolution.part[i], ZIRK_ERR_NO_MEMORY);
             ZIRK_TRY(convolution.part[i]->init(mSystem, {length, blocks, worker}, response.channels()));
-            for (int k = 0; k < blocks; ++k, first += length)
+            for (int k = 0; k < blocks; ++k, partStart += length)
                 for (int channel = 0; channel < response.channels(); ++channel)
                 {
                     for (int frame = 0; frame < length; ++frame)
-                        samples[frame] = response.sample(first + frame, channel);
+                        samples[frame] = response.sample(partStart + frame, channel);
                     ZIRK_TRY(convolution.part[i]->setResponse(channel, k, samples.get()));
                 }
         }

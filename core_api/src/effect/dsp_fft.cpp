@@ -207,15 +207,15 @@ private:
     // input tells which is the case, but only after the units before this one have settled.
     ZIRK_RESULT resumeAfterPause(const float *in, uint32_t frames, int channels)
     {
-        const uint32_t settling = settlingFrames(frames);
-        if (settling >= frames)
+        const uint32_t framesToSettle = settlingFrames(frames);
+        if (framesToSettle >= frames)
         {
             setValue(ZIRK_DSP_FFT_RMS, 0.0f);
             return ZIRK_OK;
         }
         mHasPaused = false;
         const auto isHeard = [](float sample) { return std::fabs(sample) > kSilentGain; };
-        if (std::any_of(in + settling * channels, in + frames * channels, isHeard))
+        if (std::any_of(in + framesToSettle * channels, in + frames * channels, isHeard))
             return analyse(in, frames, channels);
         restart(mChannels);
         return analyse(nullptr, frames, channels);
@@ -224,9 +224,9 @@ private:
     // Adds a block to the history, and measures. `in` is null for silence.
     ZIRK_RESULT analyse(const float *in, uint32_t frames, int channels)
     {
-        const bool immediate = value<bool>(ZIRK_DSP_FFT_IMMEDIATE_MODE);
+        const bool isImmediate = value<bool>(ZIRK_DSP_FFT_IMMEDIATE_MODE);
         float energy = 0;
-        if (mHasUnmeasuredBlock && !immediate)
+        if (mHasUnmeasuredBlock && !isImmediate)
             ZIRK_TRY(measureWindow(energy));
         for (uint32_t processed = 0; processed < frames;)
         {
@@ -235,8 +235,8 @@ private:
             mWritePosition = (mWritePosition + chunk) % mAnalysis->historyLength;
             processed += chunk;
         }
-        mHasUnmeasuredBlock = !immediate;
-        if (immediate)
+        mHasUnmeasuredBlock = !isImmediate;
+        if (isImmediate)
             ZIRK_TRY(measureWindow(energy));
         setValue(ZIRK_DSP_FFT_RMS, std::sqrt(energy / (mAnalysis->windowPower * mAnalysis->size)));
         return ZIRK_OK;
@@ -294,14 +294,14 @@ private:
         for (int channel = 0; channel < mChannels; ++channel)
         {
             float *const samples = mAnalysis->samples.get();
-            const uint32_t first = std::min<uint32_t>(size, length - oldest);
-            std::copy_n(history(channel) + oldest, first, samples);
-            std::copy_n(history(channel), size - first, samples + first);
+            const uint32_t framesToEnd = std::min<uint32_t>(size, length - oldest);
+            std::copy_n(history(channel) + oldest, framesToEnd, samples);
+            std::copy_n(history(channel), size - framesToEnd, samples + framesToEnd);
             ZIRK_TRY(mAnalysis->fft->realForward(samples, mAnalysis->bins.get(), mAnalysis->window.get(), 1,
                                                  mAnalysis->work.get()));
 
             float *const magnitudes = spectrum.spectrum[channel];
-            float weighted = 0, total = 0;
+            float weightedSum = 0, magnitudeSum = 0;
             for (int k = 0; k <= middle; ++k)
             {
                 const ZIRK_COMPLEX bin = mAnalysis->bins[k];
@@ -313,12 +313,13 @@ private:
                 energy += amplitude * amplitude * (k == 0 ? 1 : 0.5f);
                 if (magnitude > kMinMagnitude)
                 {
-                    weighted += k * magnitude;
-                    total += magnitude;
+                    weightedSum += k * magnitude;
+                    magnitudeSum += magnitude;
                 }
             }
             if (channel == 0)
-                setValue(ZIRK_DSP_FFT_CENTROID, total > kMinMagnitude ? binWidth * weighted / total : 0);
+                setValue(ZIRK_DSP_FFT_CENTROID,
+                         magnitudeSum > kMinMagnitude ? binWidth * weightedSum / magnitudeSum : 0);
         }
         spectrum.length = size;
         spectrum.numchannels = mChannels;

@@ -28,8 +28,8 @@ public:
                            const float tapPosition = mDelay.tapPosition(0), wet = mMix.next(), dry = 1 - wet;
                            for (int channel = 0; channel < channels; ++channel)
                            {
-                               const uint32_t at = frame * channels + channel;
-                               out[at] = in[at] * dry + mDelay.readTap(tapPosition, channel) * wet;
+                               const uint32_t index = frame * channels + channel;
+                               out[index] = in[index] * dry + mDelay.readTap(tapPosition, channel) * wet;
                            }
                        });
         return ZIRK_OK;
@@ -37,9 +37,9 @@ public:
 
     void applyParameters()
     {
-        const float depth = value<float>(ZIRK_DSP_FLANGE_DEPTH), rate = float(mSystem->mDSPSampleRate);
-        mDelay.mTargetDepth = std::max(kMinDepth, rate * depth * 0.04f * (depth * 0.5f));
-        mDelay.mPhaseStep = value<float>(ZIRK_DSP_FLANGE_RATE) / rate;
+        const float depth = value<float>(ZIRK_DSP_FLANGE_DEPTH), sampleRate = float(mSystem->mDSPSampleRate);
+        mDelay.mTargetDepth = std::max(kMinDepth, sampleRate * depth * 0.04f * (depth * 0.5f));
+        mDelay.mPhaseStep = value<float>(ZIRK_DSP_FLANGE_RATE) / sampleRate;
     }
 
 private:

@@ -42,14 +42,14 @@ namespace
 constexpr float kSilence = -80; // in LUFS or dB
 constexpr int kBlocksPerSecond = 10;
 constexpr int kMomentaryBlocks = 4, kShortTermBlocks = 30;
-constexpr float kGate = -70; // LUFS
+constexpr float kAbsoluteGate = -70; // LUFS
 // The histogram that hosts read: its first bin ends at -59 LUFS.
 constexpr int kBins = 66, kFirstBin = -59;
 
 float loudness(float power)
 {
-    constexpr float kLeast = 1e-8f;
-    return 10 * std::log10(std::max(power, kLeast)) - 0.691f;
+    constexpr float kMinPower = 1e-8f;
+    return 10 * std::log10(std::max(power, kMinPower)) - 0.691f;
 }
 float powerOf(float loudness)
 {
@@ -129,7 +129,7 @@ public:
     // Returns whether the power is loud enough to count.
     bool insert(float power)
     {
-        if (!(power >= powerOf(kGate)))
+        if (!(power >= powerOf(kAbsoluteGate)))
             return false;
         mAll += {1, power};
         mSteps[stepOf(power)] += {1, power};
@@ -176,7 +176,10 @@ private:
     };
     static constexpr int kStepsPerLU = 100, kSteps = 100 * kStepsPerLU; // the last step also counts all louder powers
 
-    static int stepOf(float power) { return std::clamp(int((loudness(power) - kGate) * kStepsPerLU), 0, kSteps - 1); }
+    static int stepOf(float power)
+    {
+        return std::clamp(int((loudness(power) - kAbsoluteGate) * kStepsPerLU), 0, kSteps - 1);
+    }
     // The sum of all powers that are at least `ratioToMean` times the overall mean. `first` gets the lowest step of the
     // histogram that is part of the sum.
     Powers aboveGate(float ratioToMean, const Powers **first = nullptr) const
@@ -277,15 +280,15 @@ public:
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         std::copy_n(in, frames * channels, out);
-        const bool analysing = value<int>(ZIRK_DSP_LOUDNESS_METER_STATE);
+        const bool isMeasuring = value<int>(ZIRK_DSP_LOUDNESS_METER_STATE);
         while (frames)
         {
-            const uint32_t part = startPart(frames);
+            const uint32_t part = continueBlock(frames);
             for (int channel = 0; channel < std::min(channels, ZIRK_MAX_CHANNEL_WIDTH); ++channel)
             {
                 if (const float weight = mWeight[channel]; weight != 0)
                     mBlock[mCurrentBlock] += weight * weightedEnergy(channel, in + channel, part, channels);
-                if (analysing)
+                if (isMeasuring)
                     updateTruePeak(channel, in + channel, part, channels);
             }
             mSamplesInBlock += part;
@@ -304,7 +307,7 @@ private:
         mPublishedInfo.publish();
     }
     // Returns how many of these frames fit into the current block of 100 ms. If the block is full, starts a new one.
-    uint32_t startPart(uint32_t frames)
+    uint32_t continueBlock(uint32_t frames)
     {
         if (mSamplesInBlock == mSamplesPerBlock)
             endBlock(value<int>(ZIRK_DSP_LOUDNESS_METER_STATE));
@@ -314,7 +317,7 @@ private:
     {
         while (frames > 0)
         {
-            const uint32_t part = startPart(frames);
+            const uint32_t part = continueBlock(frames);
             mSamplesInBlock += part;
             frames -= part;
         }
@@ -392,12 +395,12 @@ private:
         return sum / float(blocks * mSamplesPerBlock);
     }
 
-    void endBlock(bool analysing)
+    void endBlock(bool isMeasuring)
     {
         const float momentary = meanPower(kMomentaryBlocks), shortTerm = meanPower(kShortTermBlocks);
         mInfo.momentaryloudness = loudness(momentary);
         mInfo.shorttermloudness = loudness(shortTerm);
-        if (analysing && mCompleteBlocks >= kMomentaryBlocks)
+        if (isMeasuring && mCompleteBlocks >= kMomentaryBlocks)
         {
             if (mMomentary.insert(momentary))
                 countInHistogram(momentary);
@@ -405,7 +408,7 @@ private:
                 mInfo.integratedloudness = loudness(mMomentary.mean());
             mInfo.maxmomentaryloudness = std::max(mInfo.maxmomentaryloudness, mInfo.momentaryloudness);
         }
-        if (analysing && mCompleteBlocks >= kShortTermBlocks)
+        if (isMeasuring && mCompleteBlocks >= kShortTermBlocks)
         {
             mShortTerm.insert(shortTerm);
             if (!mShortTerm.isEmpty())

@@ -281,19 +281,19 @@ private:
 
     static Float4 sum(const Float4 *bands, int channels)
     {
-        Float4 all = {};
+        Float4 total = {};
         for (int channel = 0; channel < channels; ++channel)
-            all += bands[channel];
-        return all;
+            total += bands[channel];
+        return total;
     }
     // The bands of the sidechain for linked channels. The channels of the sidechain are added up, and the sum is
     // multiplied by their number.
     Float4 linkedSidechain(const float *key, int channels)
     {
-        float all = 0;
+        float total = 0;
         for (int channel = 0; channel < channels; ++channel)
-            all += key[channel];
-        return mSidechainState[0].next(mCrossoverFilter, all) * float(channels);
+            total += key[channel];
+        return mSidechainState[0].next(mCrossoverFilter, total) * float(channels);
     }
 
     // The threshold is an amplitude, but the code compares an energy with it: existing settings rely on that.
@@ -305,8 +305,8 @@ private:
         const Int4 rises = energy > envelope.second, falls = energy < envelope.second;
         const Int4 usesAttack = (mCurve.changesAbove & rises) | (~mCurve.changesAbove & falls),
                    isHeld = mCompressesUp & (energy < kSilence);
-        const Float4 rate = usesAttack ? mAttack : mRelease;
-        envelope.update(energy, isHeld ? Float4{} : rate);
+        const Float4 coefficient = usesAttack ? mAttack : mRelease;
+        envelope.update(energy, isHeld ? Float4{} : coefficient);
         return mGain.gainAt(envelope.second);
     }
 
@@ -329,7 +329,7 @@ private:
                 *energy = mCompressesUp ? mCurve.threshold : *energy;
     }
 
-    void applyParameters(bool atOnce)
+    void applyParameters(bool skipsRamps)
     {
         bool changed = false;
         for (int band = 0; band < kBands; ++band)
@@ -338,32 +338,32 @@ private:
             if (wanted == mApplied[band])
                 continue;
             mApplied[band] = wanted;
-            update(band, wanted);
+            updateBand(band, wanted);
             changed = true;
         }
-        const Crossovers split = {
+        const Crossovers crossovers = {
             value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY),
             value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY),
             std::any_of(mApplied, std::end(mApplied), [](const Settings &band) { return band.mode != DISABLED; })};
-        if (split != mCrossoverSettings)
+        if (crossovers != mCrossoverSettings)
         {
             if (!mCrossoverSettings.isNeeded) // no envelope has been updated since all bands were disabled
             {
                 std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
                 startEnvelopesAtThresholds();
             }
-            mCrossoverSettings = split;
+            mCrossoverSettings = crossovers;
             updateCrossovers();
             changed = true;
         }
         for (int band = 0; band < kBands; ++band)
             mCurve.isActive[band] = mApplied[band].mode != DISABLED && mHasBand[band] ? -1 : 0;
-        if (atOnce)
+        if (skipsRamps)
             mGain.skipNextRamp();
         mGain.rampTo(mCurve);
         if (changed)
-            mRamped.startRamp(atOnce ? 0 : kRampFrames);
-        if (atOnce)
+            mRamped.startRamp(skipsRamps ? 0 : kRampFrames);
+        if (skipsRamps)
             mCrossoverFilter = LaneFilter(mRamped.current.crossovers);
     }
 
@@ -379,7 +379,7 @@ private:
                 number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN_MAKE_UP)};
     }
 
-    void update(int band, const Settings &wanted)
+    void updateBand(int band, const Settings &wanted)
     {
         constexpr float kLogOfZero = -1e6f; // used in place of the logarithm of 0, which is infinite
         const bool compresses = wanted.mode == COMPRESS_UP || wanted.mode == COMPRESS_DOWN;
@@ -410,15 +410,15 @@ private:
         constexpr float kDamping = 2;
         const float lower = crossoverTangent(lowerHz, mSystem->mDSPSampleRate),
                     upper = crossoverTangent(upperHz, mSystem->mDSPSampleRate);
-        const auto set = [&](int lane, bool exists, bool hasNeighbour, const SectionDesign &side)
+        const auto setFilter = [&](int lane, bool exists, bool hasNeighbour, const SectionDesign &side)
         {
             const SectionDesign part = hasNeighbour ? side : SectionDesign();
             mRamped.target.crossovers.set(lane, exists ? part : SectionDesign::silence());
         };
-        set(0, low, middle || high, SectionDesign::lowpass(lower, kDamping));
-        set(1, middle, low, SectionDesign::highpass(lower, kDamping));
-        set(MID_SECOND, middle, high, SectionDesign::lowpass(upper, kDamping));
-        set(2, high, low || middle, SectionDesign::highpass(upper, kDamping));
+        setFilter(0, low, middle || high, SectionDesign::lowpass(lower, kDamping));
+        setFilter(1, middle, low, SectionDesign::highpass(lower, kDamping));
+        setFilter(MID_SECOND, middle, high, SectionDesign::lowpass(upper, kDamping));
+        setFilter(2, high, low || middle, SectionDesign::highpass(upper, kDamping));
     }
 
     VectorRamp<RampedValues> mRamped;

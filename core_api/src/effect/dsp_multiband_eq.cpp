@@ -39,15 +39,15 @@ static constexpr auto kParameters = []
     std::array<ParameterRow, ZIRK_DSP_MULTIBAND_EQ_NUM_PARAMETERS> table;
     for (int band = 0; band < kBands; ++band)
     {
-        const int first = band * kBandParameters;
+        const int firstParameter = band * kBandParameters;
         const std::array rows = {
-            intParameter(first + ZIRK_DSP_MULTIBAND_EQ_A_FILTER, "A) Filter", "", DISABLED, HIGHPASS_6DB,
+            intParameter(firstParameter + ZIRK_DSP_MULTIBAND_EQ_A_FILTER, "A) Filter", "", DISABLED, HIGHPASS_6DB,
                          band == 0 ? LOWPASS_12DB : DISABLED,
                          "Type of filter, affects how all other parameters are interpreted", kFilterNames),
-            floatParameter(first + ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, "A) Frequency", "Hz", 20, 22000, 8000,
+            floatParameter(firstParameter + ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, "A) Frequency", "Hz", 20, 22000, 8000,
                            "Significant frequency for the filter type"),
-            floatParameter(first + ZIRK_DSP_MULTIBAND_EQ_A_Q, "A) Q", "", 0.1f, 10, 0.707f, "Quality factor"),
-            floatParameter(first + ZIRK_DSP_MULTIBAND_EQ_A_GAIN, "A) Gain", "dB", -30, 30, 0,
+            floatParameter(firstParameter + ZIRK_DSP_MULTIBAND_EQ_A_Q, "A) Q", "", 0.1f, 10, 0.707f, "Quality factor"),
+            floatParameter(firstParameter + ZIRK_DSP_MULTIBAND_EQ_A_GAIN, "A) Gain", "dB", -30, 30, 0,
                            "Boost or attenuation [high/low shelf and peaking only]")};
         for (const ParameterRow &row : rows)
         {
@@ -67,7 +67,7 @@ struct Settings
     bool operator==(const Settings &) const = default;
 
     // The number of equal second-order filters in series that this type needs.
-    int count() const
+    int filterCount() const
     {
         const bool two = filter == LOWPASS_24DB || filter == HIGHPASS_24DB;
         const bool four = filter == LOWPASS_48DB || filter == HIGHPASS_48DB;
@@ -82,7 +82,7 @@ SectionDesign Settings::design(float rate) const
 {
     const float halfOmega = std::min(frequency / rate, 0.475f) * std::numbers::pi_v<float>, g = std::tan(halfOmega);
     // Each filter gets a part of the Q, so that all filters in series have the Q that is set.
-    const float damping = std::pow(q, -1.0f / std::max(count(), 1));
+    const float damping = std::pow(q, -1.0f / std::max(filterCount(), 1));
     const float a = std::pow(10.0f, gain * 0.025f); // the square root of the gain
     constexpr float kRoot2 = 1.4142135f;
     switch (filter)
@@ -182,9 +182,9 @@ public:
             const auto &kernels = filters.activeFilters() == 1   ? kFilterByChannels<1>
                                   : filters.activeFilters() == 2 ? kFilterByChannels<2>
                                                                  : kFilterByChannels<4>;
-            for (int first = 0; first < channels; first += kLanes)
-                kernels[std::min(channels - first, kLanes) - 1](filters, first / kLanes, in + first, out + first,
-                                                                frames, channels);
+            for (int firstChannel = 0; firstChannel < channels; firstChannel += kLanes)
+                kernels[std::min(channels - firstChannel, kLanes) - 1](
+                    filters, firstChannel / kLanes, in + firstChannel, out + firstChannel, frames, channels);
             filters.advance(frames);
             in = out; // input of the next band
         }
@@ -204,16 +204,17 @@ private:
 
     Settings settings(int band) const
     {
-        const int first = band * kBandParameters;
-        return {value<int>(first + ZIRK_DSP_MULTIBAND_EQ_A_FILTER),
-                value<float>(first + ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY),
-                value<float>(first + ZIRK_DSP_MULTIBAND_EQ_A_Q), value<float>(first + ZIRK_DSP_MULTIBAND_EQ_A_GAIN)};
+        const int firstParameter = band * kBandParameters;
+        return {value<int>(firstParameter + ZIRK_DSP_MULTIBAND_EQ_A_FILTER),
+                value<float>(firstParameter + ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY),
+                value<float>(firstParameter + ZIRK_DSP_MULTIBAND_EQ_A_Q),
+                value<float>(firstParameter + ZIRK_DSP_MULTIBAND_EQ_A_GAIN)};
     }
     void applySettings(int band, const Settings &settings, uint32_t frames)
     {
         Chain::Designs designs;
-        std::fill_n(designs.begin(), settings.count(), settings.design(float(mSystem->mDSPSampleRate)));
-        mBand[band].filters.rampTo(designs, settings.count(), frames);
+        std::fill_n(designs.begin(), settings.filterCount(), settings.design(float(mSystem->mDSPSampleRate)));
+        mBand[band].filters.rampTo(designs, settings.filterCount(), frames);
         mBand[band].applied = settings;
     }
 

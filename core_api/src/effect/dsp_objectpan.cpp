@@ -71,10 +71,10 @@ public:
 private:
     void updateRange();
     void setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes);
-    float gainAt(const ObjectParameters &at) const;
+    float gainAt(const ObjectParameters &parameters) const;
     float outputGain() const { return value<float>(ZIRK_DSP_OBJECTPAN_OUTPUT_GAIN) * mDownstreamGain; }
     float downstreamEnvelope(uint32_t sample) const;
-    void updateSlot(Object3DSlot &slot, const ObjectParameters &at) const;
+    void updateSlot(Object3DSlot &slot, const ObjectParameters &parameters) const;
 
     // Guarded by CRIT_PENDING_PARAMETERS.
     AttenuationRange mEventRange = {};
@@ -156,17 +156,17 @@ void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attr
     const float nearest = mPending.listeners ? mPending.heard[0].distance : 0;
     const float maxDistance = std::max(nearest + mPending.range.max / 2, mPending.range.max);
     ZIRK_VECTOR position = {};
-    float weights = 0;
+    float weightSum = 0;
     for (int i = 0; i < count; ++i)
     {
         const float distance = length(weighted.relative[i].position);
         const float share = distance < maxDistance ? 1 - (distance - nearest) / (maxDistance - nearest) : 0;
         const float weight = count == 1 ? 1 : share * share * std::max(0.0f, weighted.weight[i]);
         position = position + weighted.relative[i].position * weight;
-        weights += weight;
+        weightSum += weight;
     }
-    if (weights > 0)
-        position = {position.x / weights, position.y / weights, position.z / weights};
+    if (weightSum > 0)
+        position = {position.x / weightSum, position.y / weightSum, position.z / weightSum};
 
     mPending.position = position;
     mPending.horizontalDistance = horizontalLengthOf(position);
@@ -174,14 +174,14 @@ void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attr
         mPending.azimuth = azimuthOf(position);
 }
 
-float DSPObjectPan::gainAt(const ObjectParameters &at) const
+float DSPObjectPan::gainAt(const ObjectParameters &parameters) const
 {
-    return weightedGain({at.heard, size_t(at.listeners)},
+    return weightedGain({parameters.heard, size_t(parameters.listeners)},
                         [&](const HeardSource &each)
                         {
                             float gain = 1;
-                            Pan::calculateRolloff(at.rolloff, &gain, each.distance, at.range.min, at.range.max,
-                                                  mSystem->mRolloffScale);
+                            Pan::calculateRolloff(parameters.rolloff, &gain, each.distance, parameters.range.min,
+                                                  parameters.range.max, mSystem->mRolloffScale);
                             return gain;
                         });
 }
@@ -208,22 +208,24 @@ ZIRK_RESULT DSPObjectPan::onEvent(uint32_t, void *data1, void *)
 
 // ------------------------------------------------------------------------------------------ in the mixer
 
-void DSPObjectPan::updateSlot(Object3DSlot &slot, const ObjectParameters &at) const
+void DSPObjectPan::updateSlot(Object3DSlot &slot, const ObjectParameters &parameters) const
 {
-    const float gain = gainAt(at);
-    slot.mPosition = at.position;
+    const float gain = gainAt(parameters);
+    slot.mPosition = parameters.position;
     slot.mGain = std::min(gain, 1.0f);
-    slot.mSpread = extentAt(at.horizontalDistance, at.extentMode, at.range.min, at.soundSize, at.minExtent);
+    slot.mSpread = extentAt(parameters.horizontalDistance, parameters.extentMode, parameters.range.min,
+                            parameters.soundSize, parameters.minExtent);
     std::fill(std::begin(slot.mMatrix), std::end(slot.mMatrix), 0.0f);
     if (mLayout->channels())
-        mActiveSpeakers->sumMonoToSurround(1, slot.mMatrix, at.azimuth, slot.mSpread, 0, 1);
+        mActiveSpeakers->sumMonoToSurround(1, slot.mMatrix, parameters.azimuth, slot.mSpread, 0, 1);
     else // without speaker positions, the voice plays on the first channel
         slot.mMatrix[0] = 1;
 
     // Sounds from above get the highest priority, since the speakers around the listener can't play them. Loud sounds
     // come next. A smaller number is a higher priority.
     constexpr float kRightAngle = 1.5707964f;
-    const float elevation = at.position.y > 0 ? std::atan2(at.position.y, at.horizontalDistance) / kRightAngle : 0;
+    const float elevation =
+        parameters.position.y > 0 ? std::atan2(parameters.position.y, parameters.horizontalDistance) / kRightAngle : 0;
     slot.mPriority = elevation > 0 ? (1 - elevation * slot.mGain) / 2 : (2 - slot.mGain) / 2;
 }
 
@@ -252,10 +254,10 @@ ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *
     mDownmix.setEnvelope(downstreamEnvelope(0), downstreamEnvelope(frames), frames);
     ZIRK_TRY(mDownmix.mix(slot->mBuffer, in->buffers[0], 1, in->buffernumchannels[0], frames, true));
     std::fill(slot->mBuffer + frames, slot->mBuffer + mSystem->mDSPBlockSize, 0.0f);
-    const bool sameSpeakers = mActiveSpeakers.areUpToDate(*mSystem);
-    if (!sameSpeakers)
+    const bool hasSameSpeakers = mActiveSpeakers.areUpToDate(*mSystem);
+    if (!hasSameSpeakers)
         ZIRK_TRY(mActiveSpeakers.update(*mSystem, *mLayout, mSystem->mSpeakerMode));
-    if (mLatest.read(mParameters, mLatestVersion) || !sameSpeakers)
+    if (mLatest.read(mParameters, mLatestVersion) || !hasSameSpeakers)
         updateSlot(*slot, mParameters);
     mVoice->commit(slot);
     return ZIRK_ERR_DSP_SILENCE;

@@ -253,7 +253,7 @@ void DSPPanner::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attribu
 
 PanParameters DSPPanner::parameters()
 {
-    PanParameters now = {
+    PanParameters current = {
         .mode = value<int>(ZIRK_DSP_PAN_PANNING_MODE),
         .speakerMode = ZIRK_SPEAKERMODE(value<int>(ZIRK_DSP_PAN_OUTPUT_SPEAKER_MODE)),
         .stereoPosition = value<float>(ZIRK_DSP_PAN_STEREO_POSITION),
@@ -273,13 +273,13 @@ PanParameters DSPPanner::parameters()
         .lfeUpmix = value<int>(ZIRK_DSP_PAN_LFE_UPMIX_ENABLED) != 0,
         .heightBlend = value<float>(ZIRK_DSP_PAN_HEIGHT_BLEND),
     };
-    const AttenuationRange own = {value<float>(ZIRK_DSP_PAN_3D_MIN_DISTANCE),
-                                  value<float>(ZIRK_DSP_PAN_3D_MAX_DISTANCE)};
+    const AttenuationRange unitRange = {value<float>(ZIRK_DSP_PAN_3D_MIN_DISTANCE),
+                                        value<float>(ZIRK_DSP_PAN_3D_MAX_DISTANCE)};
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
-    now.range = effectiveRange(value<bool>(ZIRK_DSP_PAN_OVERRIDE_RANGE), own, mEventRange);
-    now.listeners = mListeners;
-    std::copy(std::begin(mHeardSources), std::end(mHeardSources), now.heard);
-    return now;
+    current.range = effectiveRange(value<bool>(ZIRK_DSP_PAN_OVERRIDE_RANGE), unitRange, mEventRange);
+    current.listeners = mListeners;
+    std::copy(std::begin(mHeardSources), std::end(mHeardSources), current.heard);
+    return current;
 }
 
 // The overall gain, from which the engine computes how audible a sound is: the distance attenuation for the nearest
@@ -287,12 +287,12 @@ PanParameters DSPPanner::parameters()
 ZIRK_RESULT DSPPanner::getData(int index, void **data, uint32_t *length, char *text)
 {
     ZIRK_REQUIRE(index == ZIRK_DSP_PAN_OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
-    const PanParameters now = parameters();
+    const PanParameters current = parameters();
     float gain = 0;
-    if (now.listeners > 0)
-        ZIRK_TRY(Pan::calculateRolloff(now.rolloff, &gain, now.heard[0].distance, now.range.min, now.range.max,
-                                       mSystem->mRolloffScale));
-    mOverallGain = {gain * now.panBlend + 1 - now.panBlend, 0};
+    if (current.listeners > 0)
+        ZIRK_TRY(Pan::calculateRolloff(current.rolloff, &gain, current.heard[0].distance, current.range.min,
+                                       current.range.max, mSystem->mRolloffScale));
+    mOverallGain = {gain * current.panBlend + 1 - current.panBlend, 0};
     *data = &mOverallGain;
     *length = sizeof(mOverallGain);
     if (text)
@@ -307,11 +307,11 @@ ZIRK_RESULT DSPPanner::onEvent(uint32_t event, void *data1, void *)
     if (event != DSP_EVENT_PARAMETERS)
         return ZIRK_OK;
     const bool isLastSentOutdated = mHasAppliedLatest.exchange(false);
-    const PanParameters now = parameters();
-    if (now == mLastSent && !isLastSentOutdated)
+    const PanParameters current = parameters();
+    if (current == mLastSent && !isLastSentOutdated)
         return ZIRK_OK;
-    ZIRK_TRY(mSystem->post(ApplyCmd{{this}, now}));
-    mLastSent = now;
+    ZIRK_TRY(mSystem->post(ApplyCmd{{this}, current}));
+    mLastSent = current;
     return ZIRK_OK;
 }
 
@@ -377,23 +377,26 @@ float DSPPanner::extentOf(const HeardSource &heard) const
                     mParameters.minExtent);
 }
 
-void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &at) const
+void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &placement) const
 {
     constexpr int kStride = Matrix::kStride;
     if (mInputMode == ZIRK_SPEAKERMODE_MONO)
-        target.sumMonoToSurround(kStride, matrix.gains, at.direction, at.extent, at.lfeGain, at.level);
+        target.sumMonoToSurround(kStride, matrix.gains, placement.direction, placement.extent, placement.lfeGain,
+                                 placement.level);
     else if (mInputMode != ZIRK_SPEAKERMODE_STEREO)
-        Pan::sumSurround(*mInput, target, kStride, matrix.gains, 0, at.direction, at.extent, at.rotation, at.lfeGain,
-                         at.level);
-    else if (at.stereoMode == STEREO_DISTRIBUTED)
-        target.sumStereoToSurround(kStride, matrix.gains, at.direction, at.extent, at.rotation, at.lfeGain, at.level);
+        Pan::sumSurround(*mInput, target, kStride, matrix.gains, 0, placement.direction, placement.extent,
+                         placement.rotation, placement.lfeGain, placement.level);
+    else if (placement.stereoMode == STEREO_DISTRIBUTED)
+        target.sumStereoToSurround(kStride, matrix.gains, placement.direction, placement.extent, placement.rotation,
+                                   placement.lfeGain, placement.level);
     else
     {
         constexpr float kHalfPower = 0.70710677f;
         const float half = mParameters.separation / 2;
-        target.sumMonoToSurround(kStride, matrix.gains, mParameters.axis - half, 0, at.lfeGain * kHalfPower, at.level);
-        target.sumMonoToSurround(kStride, matrix.gains + 1, mParameters.axis + half, 0, at.lfeGain * kHalfPower,
-                                 at.level);
+        target.sumMonoToSurround(kStride, matrix.gains, mParameters.axis - half, 0, placement.lfeGain * kHalfPower,
+                                 placement.level);
+        target.sumMonoToSurround(kStride, matrix.gains + 1, mParameters.axis + half, 0, placement.lfeGain * kHalfPower,
+                                 placement.level);
     }
 }
 
@@ -403,11 +406,12 @@ void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &
 void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 {
     constexpr int kStride = Matrix::kStride;
-    const auto placeFor = [&](const HeardSource &heard, float level, Matrix &to)
+    const auto panForListener = [&](const HeardSource &heard, float level, Matrix &to)
     {
-        const Placement at = {heard.azimuth, extentOf(heard), heard.forwardAzimuth, STEREO_DISTRIBUTED, lfeGain, level};
-        panChannels(*mActiveSpeakers, to, at);
-        panHeightChannels(mSurroundHeight.ringCount() ? mSurroundHeight : *mActiveSpeakers, to, at);
+        const Placement placement = {heard.azimuth,      extentOf(heard), heard.forwardAzimuth,
+                                     STEREO_DISTRIBUTED, lfeGain,         level};
+        panChannels(*mActiveSpeakers, to, placement);
+        panHeightChannels(mSurroundHeight.ringCount() ? mSurroundHeight : *mActiveSpeakers, to, placement);
     };
     const auto levelOf = [](const Matrix &of, int channel)
     {
@@ -425,7 +429,7 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
         const float share = std::min(remainingWeight, heard.weight);
         remainingWeight -= share;
         Matrix listenerMatrix;
-        placeFor(heard, distanceGain(heard), listenerMatrix);
+        panForListener(heard, distanceGain(heard), listenerMatrix);
         for (int channel = 0; channel < kStride; ++channel)
             targetLevel[channel] += levelOf(listenerMatrix, channel) * share;
         for (size_t i = 0; i < std::size(listenerMatrix.gains); ++i)
@@ -441,13 +445,13 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 }
 
 // Pans the height channels of the input. In a mono target, each of them is as loud as an ear-level channel.
-void DSPPanner::panHeightChannels(const Pan &target, Matrix &matrix, const Placement &at) const
+void DSPPanner::panHeightChannels(const Pan &target, Matrix &matrix, const Placement &placement) const
 {
-    if (mInputHeight.ringCount() == 0 || at.level == 0)
+    if (mInputHeight.ringCount() == 0 || placement.level == 0)
         return;
     const float share = target.hasMono() ? heightLevel() : 1;
-    Pan::sumSurround(mInputHeight, target, Matrix::kStride, matrix.gains, 0, at.direction, at.extent, at.rotation, 0,
-                     at.level * share);
+    Pan::sumSurround(mInputHeight, target, Matrix::kStride, matrix.gains, 0, placement.direction, placement.extent,
+                     placement.rotation, 0, placement.level * share);
 }
 
 void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
@@ -457,7 +461,7 @@ void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
     // the height channels that goes to the ear-level speakers.
     const float toHeight = heightOut ? std::max(mParameters.heightBlend, 0.0f) : 0;
     const float toEarLevel = heightOut ? std::max(-mParameters.heightBlend, 0.0f) : 1.0f;
-    const auto at = [&](float share)
+    const auto placement = [&](float share)
     {
         return Placement{mParameters.direction,
                          mParameters.extent,
@@ -467,11 +471,11 @@ void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
                          share * (1 - mParameters.panBlend)};
     };
     if (toHeight < 1)
-        panChannels(*mSurround, matrix, at(1 - toHeight));
+        panChannels(*mSurround, matrix, placement(1 - toHeight));
     if (toHeight > 0)
-        panChannels(mSurroundHeight, matrix, at(toHeight));
-    panHeightChannels(*mSurround, matrix, at(toEarLevel));
-    panHeightChannels(mSurroundHeight, matrix, at(1 - toEarLevel));
+        panChannels(mSurroundHeight, matrix, placement(toHeight));
+    panHeightChannels(*mSurround, matrix, placement(toEarLevel));
+    panHeightChannels(mSurroundHeight, matrix, placement(1 - toEarLevel));
 }
 
 // For an input whose channel count fits no speaker mode: combines the default downmix to the channels of its mode with
@@ -535,9 +539,9 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
     }
     else
     {
-        const bool upmix = mInput->lfeChannel() < 0 && mSurround->lfeChannel() >= 0;
-        const bool silent = mParameters.lfeLevelDb <= -80 || (upmix && !mParameters.lfeUpmix);
-        const float lfeGain = silent ? 0 : std::pow(10.0f, mParameters.lfeLevelDb / 20);
+        const bool isLfeAdded = mInput->lfeChannel() < 0 && mSurround->lfeChannel() >= 0;
+        const bool isLfeSilent = mParameters.lfeLevelDb <= -80 || (isLfeAdded && !mParameters.lfeUpmix);
+        const float lfeGain = isLfeSilent ? 0 : std::pow(10.0f, mParameters.lfeLevelDb / 20);
         if (mParameters.panBlend > 0)
             pan3D(matrix, lfeGain);
         if (mParameters.panBlend < 1)
@@ -626,9 +630,9 @@ ZIRK_RESULT DSPPanner::processQuery(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY
     if (!mInput || mode != mInputMode || channels != mInputChannels || mSkipRamp)
         ZIRK_TRY(updateMatrix(mode, channels));
     mConnection->beginBlock(mJob.mTick, mJob);
-    const bool settled = mConnection->mRampCount == 0 && mConnection->mPendingRamp == 0;
-    const bool isSame = canPan() ? isPassThrough() : mConnection->isUnity();
-    return isSame && settled ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
+    const bool isRampFinished = mConnection->mRampCount == 0 && mConnection->mPendingRamp == 0;
+    const bool isUnchanged = canPan() ? isPassThrough() : mConnection->isUnity();
+    return isUnchanged && isRampFinished ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPPanner::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out,

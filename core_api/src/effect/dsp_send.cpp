@@ -25,15 +25,15 @@ CarryBuffer *DSPSend::returnBuffer() const
     return mReturn ? &mReturn->buffer() : nullptr;
 }
 
-void DSPSend::connect(DSPReturn *to)
+void DSPSend::connect(DSPReturn *newReturn)
 {
-    if (to == mReturn)
+    if (newReturn == mReturn)
         return;
     onReset();
     IntrusiveList<DSPSend>::unlink(this);
-    mReturn = to;
-    if (to)
-        to->mSends.pushBack(this);
+    mReturn = newReturn;
+    if (newReturn)
+        newReturn->mSends.pushBack(this);
 }
 
 void DSPSend::onReset()

@@ -28,8 +28,8 @@ public:
     ZIRK_RESULT setData(int, const void *, uint32_t) { return ZIRK_OK; } // hosts can only read the overall gain
     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text);
 
-    // Called by the mixer. Connects the send to another return, or to none if `to` is null.
-    void connect(DSPReturn *to);
+    // Called by the mixer. Connects the send to another return, or to none if `newReturn` is null.
+    void connect(DSPReturn *newReturn);
     DSPReturn *getReturn() const { return mReturn; }
 
 private:

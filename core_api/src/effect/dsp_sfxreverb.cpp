@@ -66,8 +66,8 @@ struct Ring
     uint32_t mask;
 
     float &operator[](uint32_t position) { return data[position & mask]; }
-    // The sample that was written `length` - 1 samples before the one at position `now`.
-    float delayed(uint32_t now, uint32_t length) const { return data[(now + length - 1) & mask]; }
+    // The sample that was written `length` - 1 samples before the one at position `position`.
+    float delayed(uint32_t position, uint32_t length) const { return data[(position + length - 1) & mask]; }
     void clear(uint32_t position, uint32_t count)
     {
         const uint32_t first = position & mask, toEnd = std::min(count, mask + 1 - first);
@@ -76,37 +76,38 @@ struct Ring
     }
 };
 
-// A value that moves in a straight line within each block: from `from` at the start to `to` at the end.
+// A value that moves in a straight line within each block: from `blockStart` at the start to `blockEnd` at the end.
 struct Ramp
 {
     float target;
-    float to = target;
-    float from = target;
+    float blockEnd = target;
+    float blockStart = target;
 
     void beginBlock()
     {
-        from = to;
-        to = target;
+        blockStart = blockEnd;
+        blockEnd = target;
     }
-    float valueAt(float progress) const { return from + (to - from) * progress; }
+    float valueAt(float progress) const { return blockStart + (blockEnd - blockStart) * progress; }
 };
 
 // A tap whose delay changes with a crossfade within a block.
 struct Tap
 {
     uint32_t target = 1;
-    uint32_t to = 1;
-    uint32_t from = 1;
+    uint32_t blockEnd = 1;
+    uint32_t blockStart = 1;
 
     void beginBlock()
     {
-        from = to;
-        to = target;
+        blockStart = blockEnd;
+        blockEnd = target;
     }
-    float read(const Ring &ring, uint32_t now, float progress) const
+    float read(const Ring &ring, uint32_t position, float progress) const
     {
-        const float sample = ring.delayed(now, to);
-        return from == to ? sample : ring.delayed(now, from) * (1 - progress) + sample * progress;
+        const float sample = ring.delayed(position, blockEnd);
+        return blockStart == blockEnd ? sample
+                                      : ring.delayed(position, blockStart) * (1 - progress) + sample * progress;
     }
 };
 
@@ -122,12 +123,12 @@ struct Line
 
     // If the delay or the gain has changed, crossfades from the old delay at the old gain to the new delay at the new
     // gain.
-    float feedback(uint32_t now, float progress) const
+    float feedback(uint32_t position, float progress) const
     {
-        const float sample = ring.delayed(now, tap.to) * gain.to;
-        if (tap.from == tap.to && gain.from == gain.to)
+        const float sample = ring.delayed(position, tap.blockEnd) * gain.blockEnd;
+        if (tap.blockStart == tap.blockEnd && gain.blockStart == gain.blockEnd)
             return sample;
-        return ring.delayed(now, tap.from) * gain.from * (1 - progress) + sample * progress;
+        return ring.delayed(position, tap.blockStart) * gain.blockStart * (1 - progress) + sample * progress;
     }
 };
 } // namespace
@@ -325,11 +326,11 @@ private:
         mSamplesSinceClear = 0;
         std::fill_n(mHighCutMemory, 2, 0.0f);
         mLowShelfMemory = {};
-        mEarlyTap.to = mEarlyTap.target;
+        mEarlyTap.blockEnd = mEarlyTap.target;
         for (int i = 0; i < kLines; ++i)
         {
-            mLateTap[i].to = mLateTap[i].target;
-            mLine[i].tap.to = mLine[i].tap.target;
+            mLateTap[i].blockEnd = mLateTap[i].target;
+            mLine[i].tap.blockEnd = mLine[i].tap.target;
             mLine[i].damped = 0;
         }
     }
@@ -341,11 +342,11 @@ private:
     void finishLevelRamps()
     {
         for (Ramp *ramp : levels())
-            ramp->to = ramp->target;
+            ramp->blockEnd = ramp->target;
         for (Line &line : mLine)
         {
-            line.gain.to = line.gain.target;
-            line.damping.to = line.damping.target;
+            line.gain.blockEnd = line.gain.target;
+            line.damping.blockEnd = line.damping.target;
         }
     }
 
@@ -375,8 +376,8 @@ private:
         };
         const auto clearTap = [&](Ring &ring, const Tap &tap)
         {
-            clearRange(ring, tap.to);
-            clearRange(ring, tap.from);
+            clearRange(ring, tap.blockEnd);
+            clearRange(ring, tap.blockStart);
         };
         clearTap(mPreDelay, mEarlyTap);
         for (int i = 0; i < kLines; ++i)
@@ -392,17 +393,17 @@ private:
         mSamplesSinceClear += frames;
     }
 
-    void applyParameters(bool all)
+    void applyParameters(bool appliesAll)
     {
-        bool changed[kRoomParameters], any = false;
+        bool changed[kRoomParameters], hasChanged = false;
         for (int i = 0; i < kRoomParameters; ++i)
         {
-            const float now = value<float>(i);
-            changed[i] = all || now != mApplied[i];
-            any |= changed[i];
-            mApplied[i] = now;
+            const float newValue = value<float>(i);
+            changed[i] = appliesAll || newValue != mApplied[i];
+            hasChanged |= changed[i];
+            mApplied[i] = newValue;
         }
-        if (!any)
+        if (!hasChanged)
             return;
         if (changed[ZIRK_DSP_SFXREVERB_EARLY_DELAY] || changed[ZIRK_DSP_SFXREVERB_LATE_DELAY])
             updateDelays();

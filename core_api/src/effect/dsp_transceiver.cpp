@@ -172,22 +172,24 @@ private:
     void updateTarget(bool transmits, int channel, int channels)
     {
         const bool isSame = transmits == mTransmits && channel == mChannel;
-        CarryBuffer *to = isSame ? mTarget : nullptr;
+        CarryBuffer *newTarget = isSame ? mTarget : nullptr;
         if (transmits && channels)
         {
             const int wanted = value<int>(ZIRK_DSP_TRANSCEIVER_SPEAKER_MODE);
             const int bufferChannels = wanted == AUTO       ? channels
                                        : wanted == SURROUND ? mSystem->getNumOutputChannels()
                                                             : wanted + 1;
-            to = shared().findBuffer(channel, bufferChannels == 1 ? MONO : bufferChannels == 2 ? STEREO : SURROUND);
+            newTarget = shared().findBuffer(channel, bufferChannels == 1   ? MONO
+                                                     : bufferChannels == 2 ? STEREO
+                                                                           : SURROUND);
         }
-        if (isSame && to == mTarget)
+        if (isSame && newTarget == mTarget)
             return;
         if (mTarget)
             mTarget->updateTurn(mSystem->mMixerClock);
         mWriter.endSoundInBlock(mTarget);
         mMustFadeOut = true;
-        mTarget = to;
+        mTarget = newTarget;
         mTransmits = transmits;
         mChannel = channel;
     }

@@ -129,11 +129,11 @@ public:
         if (mInputsIdle)
             mHasTail = std::any_of(out, out + samples, [](float sample) { return std::abs(sample) > kQuiet; });
     }
-    ZIRK_RESULT goIdleIfSilent(bool inputsIdle, ZIRK_RESULT answer)
+    ZIRK_RESULT goIdleIfSilent(bool inputsIdle, ZIRK_RESULT queryResult)
     {
-        if (inputsIdle && answer == ZIRK_ERR_DSP_SILENCE)
+        if (inputsIdle && queryResult == ZIRK_ERR_DSP_SILENCE)
             goIdle();
-        return answer;
+        return queryResult;
     }
     void startSoundIfIdle()
     {
@@ -164,9 +164,9 @@ protected:
     // sound.
     float idleFrames() const
     {
-        constexpr float kLongAgo = 1e9f;
-        return mIdleSince == kSinceReset ? kLongAgo
-                                         : std::min(float(mJob.mClock - mIdleSince) / DSPClock::kUnity, kLongAgo);
+        constexpr float kMaxFrames = 1e9f;
+        return mIdleSince == kSinceReset ? kMaxFrames
+                                         : std::min(float(mJob.mClock - mIdleSince) / DSPClock::kUnity, kMaxFrames);
     }
 
 private:
@@ -274,7 +274,7 @@ template <class Unit> struct EffectCallbacks
             value = self.limitValue(index, value);
         if constexpr (requires { self.allocateFor(index, value); })
         {
-            const auto charge = self.chargeMemory();
+            const auto memoryOwner = self.chargeMemory();
             ZIRK_TRY(self.allocateFor(index, value));
         }
         self.setValue(index, value);

@@ -152,11 +152,11 @@ private:
 
     void approachSettings(const Settings &target, int channels)
     {
-        constexpr float kFrames = 256; // to glide over the whole range of a parameter
+        constexpr float kGlideFrames = 256; // to glide over the whole range of a parameter
         mSettings[0] = approach(mSettings[0], target[0], mSettings[0] * 0.01f + 10);
         for (size_t i = 1; i < mSettings.size(); ++i)
             mSettings[i] =
-                approach(mSettings[i], target[i], (kTable[i].floatdesc.max - kTable[i].floatdesc.min) / kFrames);
+                approach(mSettings[i], target[i], (kTable[i].floatdesc.max - kTable[i].floatdesc.min) / kGlideFrames);
         const Sections before = mSections;
         unit().design(mSettings, mSections);
         for (int first = 0; first < channels; first += kLanes)

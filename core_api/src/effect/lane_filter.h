@@ -35,10 +35,10 @@ struct LaneDesign
 {
     Float4 log2G, damping, input, band, low; // `log2G` is the logarithm of g to base 2
 
-    LaneDesign(const SectionDesign &all = {})
+    LaneDesign(const SectionDesign &everyLane = {})
     {
         for (int lane = 0; lane < 4; ++lane)
-            set(lane, all);
+            set(lane, everyLane);
     }
     void set(int lane, const SectionDesign &section)
     {

@@ -51,9 +51,9 @@ struct ITLowpassHistory
     }
     // Call this when the cutoff changes. When it falls, the difference between the last two outputs is scaled down: a
     // difference that is normal at a high cutoff would cause a burst at a low one.
-    void moveCutoff(float from, float to)
+    void moveCutoff(float oldCutoff, float newCutoff)
     {
-        if (to < from)
-            y2 = y1 - (y1 - y2) * (to / from);
+        if (newCutoff < oldCutoff)
+            y2 = y1 - (y1 - y2) * (newCutoff / oldCutoff);
     }
 };

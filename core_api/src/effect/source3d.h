@@ -60,15 +60,15 @@ inline int locateSource(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes,
     for (int i = 0; i < attributes.numlisteners; ++i)
     {
         const ZIRK_3D_ATTRIBUTES &source = attributes.relative[i];
-        const HeardSource next = {attributes.numlisteners == 1 ? 1 : attributes.weight[i], azimuthOf(source.position),
-                                  azimuthOf(source.forward), length(source.position),
-                                  horizontalLengthOf(source.position)};
-        if (!(next.weight > 0)) // also leaves out NaN
+        const HeardSource candidate = {attributes.numlisteners == 1 ? 1 : attributes.weight[i],
+                                       azimuthOf(source.position), azimuthOf(source.forward), length(source.position),
+                                       horizontalLengthOf(source.position)};
+        if (!(candidate.weight > 0)) // also leaves out NaN
             continue;
-        int at = count++;
-        for (; at > 0 && heard[at - 1].distance > next.distance; --at)
-            heard[at] = heard[at - 1];
-        heard[at] = next;
+        int index = count++;
+        for (; index > 0 && heard[index - 1].distance > candidate.distance; --index)
+            heard[index] = heard[index - 1];
+        heard[index] = candidate;
     }
     return count;
 }
@@ -96,10 +96,10 @@ public:
     ZIRK_RESULT update(const SystemCore &system, const Pan &layout, ZIRK_SPEAKERMODE mode)
     {
         mSwitchedOff = system.mSpeakers.switchedOff();
-        const uint32_t all = (1u << layout.channels()) - 1;
-        const uint32_t active = speakerMaskToChannelMask(~mSwitchedOff, mode) & all;
-        mLayout = active == all ? &layout : &mActiveLayout;
-        return active == all ? ZIRK_OK : mActiveLayout.initFromActive(layout, active);
+        const uint32_t allChannels = (1u << layout.channels()) - 1;
+        const uint32_t active = speakerMaskToChannelMask(~mSwitchedOff, mode) & allChannels;
+        mLayout = active == allChannels ? &layout : &mActiveLayout;
+        return active == allChannels ? ZIRK_OK : mActiveLayout.initFromActive(layout, active);
     }
     const Pan &operator*() const { return *mLayout; }
     const Pan *operator->() const { return mLayout; }
@@ -128,9 +128,9 @@ inline AttenuationRange effectiveRange(bool isOverridden, const AttenuationRange
 inline ZIRK_RESULT checkRecord(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
     ZIRK_REQUIRE(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
-    const bool finite = std::all_of(attributes.relative, attributes.relative + std::max(attributes.numlisteners, 0),
-                                    [](const ZIRK_3D_ATTRIBUTES &source) { return isFinite(source.position); });
-    return finite ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT;
+    const bool areFinite = std::all_of(attributes.relative, attributes.relative + std::max(attributes.numlisteners, 0),
+                                       [](const ZIRK_3D_ATTRIBUTES &source) { return isFinite(source.position); });
+    return areFinite ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT;
 }
 inline ZIRK_RESULT checkRecord(const ZIRK_DSP_PARAMETER_ATTENUATION_RANGE &range)
 {

@@ -159,7 +159,7 @@ public:
     // Keeps the unit running until the delayed copy of the input has been heard.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
-        const ZIRK_RESULT untilSilent = this->queryUntilSilent(inputsIdle);
+        const ZIRK_RESULT tailResult = this->queryUntilSilent(inputsIdle);
         if (!inputsIdle)
             mIdleFrames = 0;
         else if (mIdleFrames < mDelay.mDepth)
@@ -167,7 +167,7 @@ public:
             mIdleFrames += frames;
             return ZIRK_OK;
         }
-        return untilSilent;
+        return tailResult;
     }
 
 protected:
