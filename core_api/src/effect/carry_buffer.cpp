@@ -13,9 +13,8 @@ ZIRK_RESULT CarryWriter::prepare(SystemCore *system)
 
 bool CarryWriter::beginBlock(CarryBuffer *buffer, const DSPClock &unitClock, float level, uint32_t frames)
 {
-    if (buffer &&
-        unitClock.mUnit->mIsBypassed) // a unit runs until it has faded into its bypass, and the send fades with it
-        level = 0;
+    if (buffer && unitClock.mUnit->mIsBypassed)
+        level = 0; // the unit still runs while it fades into its bypass, and its sound in the buffer fades out
     const bool hasMissedTurn = buffer && !hasRecentlyWritten(buffer->updateTurn(mLevel->mSystem->mMixerClock));
     if (hasMissedTurn || !unitClock.mBlockLength) // the unit was paused, or its end time has passed
         addFadeOut(buffer);
@@ -23,8 +22,9 @@ bool CarryWriter::beginBlock(CarryBuffer *buffer, const DSPClock &unitClock, flo
         mLastFrames.mTick = 0;
     if (frames > 0) // also at level 0, so that the level can ramp up from there during the sound
     {
-        // After a pause the level ramps up from 0 in two cases: other units have written to the buffer meanwhile, or
-        // the input of this unit comes from a return, which first plays the sound that was sent to it before the pause.
+        // After a pause, the level ramps up from 0 in two cases. Either other units have written to the buffer
+        // meanwhile. Or the input of this unit comes from a return, which first plays the sound that was sent to it
+        // before the pause.
         const uint32_t framesToSettle = unitClock.mUnit->settlingFrames(frames);
         const bool fadesIn = (mLevel->resumesWith(unitClock) && hasMissedTurn) || framesToSettle > kRampSamples;
         mLevel->setMixInternal(kRampSamples, fadesIn, level);

@@ -57,6 +57,7 @@ public:
         mGain.rampTo({std::pow(10.0f, value<float>(ZIRK_DSP_COMPRESSOR_THRESHOLD) * 0.1f),
                       0.5f / value<float>(ZIRK_DSP_COMPRESSOR_RATIO) - 0.5f,
                       decibelsToLinear(value<float>(ZIRK_DSP_COMPRESSOR_MAKE_UP_GAIN))});
+        // The signal whose level sets the gain.
         const float *key = mSidechain.isOn() && mState.sidechaindata ? mState.sidechaindata : in;
 
         const auto gainFor = [&](Envelope<float> &envelope, float energy)
@@ -93,6 +94,8 @@ public:
 private:
     struct Curve
     {
+        // `threshold` is an energy, that is squared amplitude. So the exponent is only half of what it would be for an
+        // amplitude, 1 / ratio - 1.
         float threshold = 1, exponent = 0, makeUp = 1;
 
         float gainAt(float energy) const

@@ -37,7 +37,7 @@ struct PartPlan
 };
 constexpr int kParts = 3;
 constexpr PartPlan kMixerPlan[kParts] = {{1, 3}, {4, 3}, {16, INT32_MAX}};
-// With worker threads, each later part has a latency of one more block of its own.
+// With worker threads, the latency of each later part is longer by one of its own blocks. So it starts later.
 constexpr PartPlan kWorkerPlan[kParts] = {{1, 7}, {4, 6}, {16, INT32_MAX}};
 
 // The data that the host sets: 16-bit integers, first the channel count, then the interleaved samples.
@@ -324,7 +324,7 @@ private:
     }
 
     Owned<Convolution> mConvolution;                  // replaced while the graph is locked
-    static constexpr uint32_t kLevelRampFrames = 128; // frames
+    static constexpr uint32_t kLevelRampFrames = 128; // length of the ramp when the host changes a level
     Owned<DSPConnectionI> mWet, mDry;                 // apply the levels, and ramp to new ones
     GainRamp mInputGain;                              // fades in the input after the tail was cleared
     bool mMustClearTail = false;                      // the tail is that of an older sound

@@ -8,9 +8,9 @@
 
 enum ChangeMode
 {
-    FADE,
-    LERP,
-    NONE
+    FADE, // crossfades
+    LERP, // glides
+    NONE  // jumps
 };
 
 static constexpr auto kParameters = parameterTable<ZIRK_DSP_ECHO_NUM_PARAMETERS>(

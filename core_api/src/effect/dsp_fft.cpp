@@ -204,7 +204,8 @@ private:
 
     // Handles the first blocks after a pause. The window still holds the sound from before the pause. The measurement
     // should continue if this sound continues, and start with an empty window if the sound ended during the pause. The
-    // input tells which is the case, but only after the units before this one have settled.
+    // input tells which is the case, but only after the fade-outs and ramps of the units before this one have ended:
+    // see settlingFrames().
     ZIRK_RESULT resumeAfterPause(const float *in, uint32_t frames, int channels)
     {
         const uint32_t framesToSettle = settlingFrames(frames);
@@ -310,6 +311,7 @@ private:
                 const float magnitude = magnitudes[k] = amplitude / mAnalysis->windowSum;
                 if (k * binWidth >= stop || k * binWidth + binWidth <= start)
                     continue;
+                // The amplitude is the sum of two equal bins. Their energies add up to half of its square.
                 energy += amplitude * amplitude * (k == 0 ? 1 : 0.5f);
                 if (magnitude > kMinMagnitude)
                 {

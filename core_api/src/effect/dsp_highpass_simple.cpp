@@ -66,8 +66,8 @@ private:
     }
 
     float mCutoff = 0; // the cutoff for which mTarget was computed
-    float mAlpha = 0;
-    float mTarget = 0;
+    float mAlpha = 0;  // the coefficient in use, see onePoleHighpassFactor(); 0 silences the output
+    float mTarget = 0; // the coefficient for mCutoff
     History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
     DenormalGuard mGuard;
 };

@@ -42,7 +42,7 @@ namespace
 constexpr float kSilence = -80; // in LUFS or dB
 constexpr int kBlocksPerSecond = 10;
 constexpr int kMomentaryBlocks = 4, kShortTermBlocks = 30;
-constexpr float kAbsoluteGate = -70; // LUFS
+constexpr float kAbsoluteGate = -70; // LUFS; quieter blocks don't count for the gated results
 // The histogram that hosts read: its first bin ends at -59 LUFS.
 constexpr int kBins = 66, kFirstBin = -59;
 
@@ -306,7 +306,8 @@ private:
         mPublishedInfo.next() = mInfo;
         mPublishedInfo.publish();
     }
-    // Returns how many of these frames fit into the current block of 100 ms. If the block is full, starts a new one.
+    // Returns how many of the given frames fit into the current block of 100 ms. If the block is full, first starts a
+    // new one.
     uint32_t continueBlock(uint32_t frames)
     {
         if (mSamplesInBlock == mSamplesPerBlock)

@@ -93,7 +93,7 @@ private:
 
     float mCutoff = 0; // the cutoff for which mTarget was computed
     float mAlpha = 1;  // the coefficient in use; 1 passes the input through unchanged
-    float mTarget = 1;
+    float mTarget = 1; // the coefficient for mCutoff
     History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
     DenormalGuard mGuard;
 };

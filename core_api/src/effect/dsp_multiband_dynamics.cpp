@@ -209,6 +209,7 @@ public:
     {
         applyParameters(false);
         const bool linked = value<bool>(ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED);
+        // The signal whose level sets the gains; null for the input, whose bands are known already.
         const float *key = mSidechain.isOn() ? mState.sidechaindata ? mState.sidechaindata : in : nullptr;
 
         Float4 gainSquares[ZIRK_MAX_CHANNEL_WIDTH] = {};
@@ -386,6 +387,8 @@ private:
         const float threshold = decibelsToLinear(wanted.threshold);
         mRamped.target.preGain[band] = decibelsToLinear(wanted.gain);
         mRamped.target.makeUp[band] = wanted.mode == DISABLED ? 1 : decibelsToLinear(wanted.makeUp);
+        // At the highest ratio, 50, the exponent is -0.98 for compression and 49 for expansion. Existing settings rely
+        // on these formulas.
         mCurve.exponent[band] = compresses ? (1 - wanted.ratio) * 0.02f : (1 - wanted.ratio) / (wanted.ratio - 51);
         mCurve.threshold[band] = threshold;
         mCurve.thresholdLog[band] = threshold > 0 ? std::log2(threshold) : kLogOfZero;

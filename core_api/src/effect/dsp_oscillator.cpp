@@ -129,13 +129,13 @@ private:
                     return sample;
                 });
         case NOISE:
-            return fill([&] { return 2 * ((mNoise() & 0x7FFFFFFF) * 4.656613e-10f) - 1; });
+            return fill([&] { return 2 * ((mNoise() & 0x7FFFFFFF) * 4.656613e-10f /* 1 / 2^31 */) - 1; });
         }
     }
 
     int mWaveform = SINE; // the waveform of the last block
-    float mDirection = 1;
-    double mPhase = 0; // a double, because the rounding errors of a float would detune the tone
+    float mDirection = 1; // 1 or -1: the sample of a square wave, or the direction in which a triangle wave moves
+    double mPhase = 0;    // a double, because the rounding errors of a float would detune the tone
     Random mNoise{0};
 };
 

@@ -126,7 +126,7 @@ public:
                         ZIRK_DSP_PROCESS_OPERATION operation);
 
 private:
-    static constexpr uint32_t kNever = UINT32_MAX - 1;
+    static constexpr uint32_t kNever = UINT32_MAX - 1; // not UINT32_MAX, which would be the tick before tick 0
 
     // Gains: a row for each output channel, a column for each input channel.
     struct Matrix

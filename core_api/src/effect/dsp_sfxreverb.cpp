@@ -66,7 +66,7 @@ struct Ring
     uint32_t mask;
 
     float &operator[](uint32_t position) { return data[position & mask]; }
-    // The sample that was written `length` - 1 samples before the one at position `position`.
+    // The sample that was written `length` - 1 samples before the one at `position`.
     float delayed(uint32_t position, uint32_t length) const { return data[(position + length - 1) & mask]; }
     void clear(uint32_t position, uint32_t count)
     {
@@ -76,7 +76,7 @@ struct Ring
     }
 };
 
-// A value that moves in a straight line within each block: from `blockStart` at the start to `blockEnd` at the end.
+// A value that ramps in a straight line within each block, from `blockStart` to `blockEnd`.
 struct Ramp
 {
     float target;
@@ -91,7 +91,8 @@ struct Ramp
     float valueAt(float progress) const { return blockStart + (blockEnd - blockStart) * progress; }
 };
 
-// A tap whose delay changes with a crossfade within a block.
+// A tap whose delay changes with a crossfade within a block. Its fields are delays in samples, where 1 stands for
+// the newest sample.
 struct Tap
 {
     uint32_t target = 1;

@@ -160,8 +160,8 @@ protected:
         if (!std::exchange(mIsIdle, true))
             mIdleSince = mJob.mClock;
     }
-    // How many frames the unit has been idle, for onSoundStart(). At most 1e9, also after a reset and before the first
-    // sound.
+    // How many frames the unit has been idle, for onSoundStart(). Returns at most 1e9. That is also the result after a
+    // reset and before the first sound.
     float idleFrames() const
     {
         constexpr float kMaxFrames = 1e9f;
@@ -274,7 +274,7 @@ template <class Unit> struct EffectCallbacks
             value = self.limitValue(index, value);
         if constexpr (requires { self.allocateFor(index, value); })
         {
-            const auto memoryOwner = self.chargeMemory();
+            const auto memoryOwner = self.chargeMemory(); // the memory counts as used by this unit
             ZIRK_TRY(self.allocateFor(index, value));
         }
         self.setValue(index, value);

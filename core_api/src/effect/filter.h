@@ -153,6 +153,7 @@ private:
     void approachSettings(const Settings &target, int channels)
     {
         constexpr float kGlideFrames = 256; // to glide over the whole range of a parameter
+        // A frequency moves by 1 % per frame, and by 10 Hz more, so that low frequencies don't take too long.
         mSettings[0] = approach(mSettings[0], target[0], mSettings[0] * 0.01f + 10);
         for (size_t i = 1; i < mSettings.size(); ++i)
             mSettings[i] =

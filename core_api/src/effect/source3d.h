@@ -124,7 +124,8 @@ inline AttenuationRange effectiveRange(bool isOverridden, const AttenuationRange
     return isOverridden ? AttenuationRange{std::min(unitRange.min, unitRange.max), unitRange.max} : eventRange;
 }
 
-// Refuse data with NaN or infinity from hosts: such values would be heard, and would stay in the state of later units.
+// Both functions return an error if the data of a host contains NaN or infinity. Such values would be heard, and would
+// stay in the filters of the units that follow.
 inline ZIRK_RESULT checkRecord(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
     ZIRK_REQUIRE(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);

@@ -41,7 +41,7 @@ private:
     CosineTable()
     {
         for (int i = 0; i < kQuarter; ++i)
-            mQuarter[i] = std::cos(i * 1.917476e-4f);
+            mQuarter[i] = std::cos(i * 1.917476e-4f); // 2 pi / (4 * kQuarter)
     }
     float mQuarter[kQuarter];
 };
@@ -49,8 +49,7 @@ private:
 class SweptDelay
 {
 public:
-    // Allocates memory for `ms` milliseconds, rounded up to whole blocks, and for the block that is being
-    // written.
+    // Allocates memory for `ms` milliseconds, rounded up to whole blocks, and for the block that is being written.
     ZIRK_RESULT reserve(const SystemCore &system, int channels, int ms)
     {
         const uint32_t block = system.mDSPBlockSize;
