@@ -91,7 +91,8 @@ ZIRK_RESULT FFT::init(int size)
 // the spectra of the even and of the odd samples. Both belong to real signals, so they are symmetric, and can be
 // computed from Z[k] and Z[half - k]. Calls store(k, half - k, X[k], X[half + k]) with X[k] = E[k] + exp(2 pi i k /
 // size) * O[k].
-template <class WidestVector, class Store> inline void FFT::unpackSpectrum(const Buffers &z, Store store) const
+template <class WidestVector, class Store>
+inline void FFT::unpackSpectrum(const Buffers &packedSpectrum, Store store) const
 {
     const int half = mSize / 2;
     const float *const cosine = mRotations.get();
@@ -101,8 +102,8 @@ template <class WidestVector, class Store> inline void FFT::unpackSpectrum(const
         [&]<class T>(int k, std::type_identity<T>)
         {
             const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
-            const Complex<T> a = loadComplex<T>(z, k);
-            const Complex<T> b = reverseLanes(loadComplex<T>(z, mirror));
+            const Complex<T> a = loadComplex<T>(packedSpectrum, k);
+            const Complex<T> b = reverseLanes(loadComplex<T>(packedSpectrum, mirror));
             const Complex<T> even{(a.re + b.re) / 2, (a.im - b.im) / 2};
             const Complex<T> odd{(a.im + b.im) / 2, (b.re - a.re) / 2};
             const Complex<T> rotatedOdd = odd * Complex<T>{loadLanes<T>(cosine + k), loadLanes<T>(sine + k)};

@@ -37,7 +37,7 @@ public:
 
 private:
     // --- A real signal of N samples is packed into N / 2 complex samples: see fft.cpp.
-    template <class WidestVector, class Store> void unpackSpectrum(const Buffers &packed, Store store) const;
+    template <class WidestVector, class Store> void unpackSpectrum(const Buffers &packedSpectrum, Store store) const;
     template <class WidestVector, class Load> void packSpectrum(const Buffers &packed, Load load) const;
     template <class WidestVector>
     void forward(const float *signal, const Buffers &spectrum, const Buffers &packed, const Buffers &scratch) const;
