@@ -115,20 +115,20 @@ public:
 
     const char *boolText(int, bool value) const { return value ? "Non Blocking" : "Blocking"; }
     // RMS and centroid are results: hosts may set them, but that has no effect.
-    float limitValue(int index, float wanted) const
+    float limitValue(int index, float newValue) const
     {
-        return index == ZIRK_DSP_FFT_RMS || index == ZIRK_DSP_FFT_CENTROID ? value<float>(index) : wanted;
+        return index == ZIRK_DSP_FFT_RMS || index == ZIRK_DSP_FFT_CENTROID ? value<float>(index) : newValue;
     }
-    ZIRK_RESULT checkValue(int index, int wanted) const
+    ZIRK_RESULT checkValue(int index, int newValue) const
     {
-        return index != ZIRK_DSP_FFT_SIZE || std::has_single_bit(unsigned(wanted)) ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
+        return index != ZIRK_DSP_FFT_SIZE || std::has_single_bit(unsigned(newValue)) ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
     }
-    ZIRK_RESULT allocateFor(int index, int wanted)
+    ZIRK_RESULT allocateFor(int index, int newValue)
     {
         if (!mHasDefaults || (index != ZIRK_DSP_FFT_SIZE && index != ZIRK_DSP_FFT_TYPE))
             return ZIRK_OK;
-        return makeAnalysis(index == ZIRK_DSP_FFT_SIZE ? wanted : value<int>(ZIRK_DSP_FFT_SIZE),
-                            index == ZIRK_DSP_FFT_TYPE ? wanted : value<int>(ZIRK_DSP_FFT_TYPE));
+        return makeAnalysis(index == ZIRK_DSP_FFT_SIZE ? newValue : value<int>(ZIRK_DSP_FFT_SIZE),
+                            index == ZIRK_DSP_FFT_TYPE ? newValue : value<int>(ZIRK_DSP_FFT_TYPE));
     }
     ZIRK_RESULT onCreated()
     {
@@ -268,16 +268,16 @@ private:
     ZIRK_RESULT writeHistory(const float *in, int channels, uint32_t frames)
     {
         const int channel = value<int>(ZIRK_DSP_FFT_DOWNMIX_MODE) == 1 ? -1 : value<int>(ZIRK_DSP_FFT_CHANNEL);
-        float *to[ZIRK_MAX_CHANNEL_WIDTH];
+        float *channelHistory[ZIRK_MAX_CHANNEL_WIDTH];
         for (int i = 0; i < mChannels; ++i)
-            to[i] = history(i) + mWritePosition;
+            channelHistory[i] = history(i) + mWritePosition;
         if (in && channel < 0)
-            return DSPI::deinterleave(in, to, channels, mChannels, frames);
+            return DSPI::deinterleave(in, channelHistory, channels, mChannels, frames);
         for (int i = 0; i < mChannels; ++i)
-            std::fill_n(to[i], frames, 0.0f);
+            std::fill_n(channelHistory[i], frames, 0.0f);
         if (in && channel < channels)
             for (uint32_t i = 0; i < frames; ++i)
-                to[0][i] = in[i * channels + channel];
+                channelHistory[0][i] = in[i * channels + channel];
         return ZIRK_OK;
     }
 

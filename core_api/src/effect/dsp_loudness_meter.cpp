@@ -211,13 +211,13 @@ public:
         return ZIRK_OK;
     }
 
-    int limitValue(int, int wanted)
+    int limitValue(int, int newState)
     {
-        if (wanted >= 0)
-            return wanted;
-        if (wanted != RESET_TRUE_PEAK)
+        if (newState >= 0)
+            return newState;
+        if (newState != RESET_TRUE_PEAK)
             mResetIntegration = true;
-        if (wanted != RESET_INTEGRATION)
+        if (newState != RESET_INTEGRATION)
             mResetTruePeak = true;
         return value<int>(ZIRK_DSP_LOUDNESS_METER_STATE);
     }

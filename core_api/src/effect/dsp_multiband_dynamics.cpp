@@ -335,11 +335,11 @@ private:
         bool changed = false;
         for (int band = 0; band < kBands; ++band)
         {
-            const Settings wanted = settings(band);
-            if (wanted == mApplied[band])
+            const Settings newSettings = settings(band);
+            if (newSettings == mApplied[band])
                 continue;
-            mApplied[band] = wanted;
-            updateBand(band, wanted);
+            mApplied[band] = newSettings;
+            updateBand(band, newSettings);
             changed = true;
         }
         const Crossovers crossovers = {
@@ -380,22 +380,23 @@ private:
                 number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN_MAKE_UP)};
     }
 
-    void updateBand(int band, const Settings &wanted)
+    void updateBand(int band, const Settings &newSettings)
     {
         constexpr float kLogOfZero = -1e6f; // used in place of the logarithm of 0, which is infinite
-        const bool compresses = wanted.mode == COMPRESS_UP || wanted.mode == COMPRESS_DOWN;
-        const float threshold = decibelsToLinear(wanted.threshold);
-        mRamped.target.preGain[band] = decibelsToLinear(wanted.gain);
-        mRamped.target.makeUp[band] = wanted.mode == DISABLED ? 1 : decibelsToLinear(wanted.makeUp);
+        const bool compresses = newSettings.mode == COMPRESS_UP || newSettings.mode == COMPRESS_DOWN;
+        const float threshold = decibelsToLinear(newSettings.threshold);
+        mRamped.target.preGain[band] = decibelsToLinear(newSettings.gain);
+        mRamped.target.makeUp[band] = newSettings.mode == DISABLED ? 1 : decibelsToLinear(newSettings.makeUp);
         // At the highest ratio, 50, the exponent is -0.98 for compression and 49 for expansion. Existing settings rely
         // on these formulas.
-        mCurve.exponent[band] = compresses ? (1 - wanted.ratio) * 0.02f : (1 - wanted.ratio) / (wanted.ratio - 51);
+        mCurve.exponent[band] =
+            compresses ? (1 - newSettings.ratio) * 0.02f : (1 - newSettings.ratio) / (newSettings.ratio - 51);
         mCurve.threshold[band] = threshold;
         mCurve.thresholdLog[band] = threshold > 0 ? std::log2(threshold) : kLogOfZero;
-        mAttack[band] = smoothingCoefficient(wanted.attack, mSystem->mDSPSampleRate);
-        mRelease[band] = smoothingCoefficient(wanted.release, mSystem->mDSPSampleRate);
-        mCurve.changesAbove[band] = wanted.mode == COMPRESS_DOWN || wanted.mode == EXPAND_UP ? -1 : 0;
-        mCompressesUp[band] = wanted.mode == COMPRESS_UP ? -1 : 0;
+        mAttack[band] = smoothingCoefficient(newSettings.attack, mSystem->mDSPSampleRate);
+        mRelease[band] = smoothingCoefficient(newSettings.release, mSystem->mDSPSampleRate);
+        mCurve.changesAbove[band] = newSettings.mode == COMPRESS_DOWN || newSettings.mode == EXPAND_UP ? -1 : 0;
+        mCompressesUp[band] = newSettings.mode == COMPRESS_UP ? -1 : 0;
     }
 
     // A band is empty if its crossover lies at an end of the range, or if both crossovers have the same frequency. Its
@@ -404,24 +405,24 @@ private:
     void updateCrossovers()
     {
         const float upperHz = mCrossoverSettings.upper, lowerHz = std::min(mCrossoverSettings.lower, upperHz);
-        const bool low = lowerHz >= 21 || !mCrossoverSettings.isNeeded,
-                   middle = upperHz - lowerHz >= 1 && mCrossoverSettings.isNeeded,
-                   high = upperHz <= 21999 && mCrossoverSettings.isNeeded;
-        mHasBand[0] = low;
-        mHasBand[1] = middle;
-        mHasBand[2] = high;
+        const bool hasLow = lowerHz >= 21 || !mCrossoverSettings.isNeeded,
+                   hasMiddle = upperHz - lowerHz >= 1 && mCrossoverSettings.isNeeded,
+                   hasHigh = upperHz <= 21999 && mCrossoverSettings.isNeeded;
+        mHasBand[0] = hasLow;
+        mHasBand[1] = hasMiddle;
+        mHasBand[2] = hasHigh;
         constexpr float kDamping = 2;
-        const float lower = crossoverTangent(lowerHz, mSystem->mDSPSampleRate),
-                    upper = crossoverTangent(upperHz, mSystem->mDSPSampleRate);
+        const float lowerTangent = crossoverTangent(lowerHz, mSystem->mDSPSampleRate),
+                    upperTangent = crossoverTangent(upperHz, mSystem->mDSPSampleRate);
         const auto setFilter = [&](int lane, bool exists, bool hasNeighbour, const SectionDesign &side)
         {
             const SectionDesign part = hasNeighbour ? side : SectionDesign();
             mRamped.target.crossovers.set(lane, exists ? part : SectionDesign::silence());
         };
-        setFilter(0, low, middle || high, SectionDesign::lowpass(lower, kDamping));
-        setFilter(1, middle, low, SectionDesign::highpass(lower, kDamping));
-        setFilter(MID_SECOND, middle, high, SectionDesign::lowpass(upper, kDamping));
-        setFilter(2, high, low || middle, SectionDesign::highpass(upper, kDamping));
+        setFilter(0, hasLow, hasMiddle || hasHigh, SectionDesign::lowpass(lowerTangent, kDamping));
+        setFilter(1, hasMiddle, hasLow, SectionDesign::highpass(lowerTangent, kDamping));
+        setFilter(MID_SECOND, hasMiddle, hasHigh, SectionDesign::lowpass(upperTangent, kDamping));
+        setFilter(2, hasHigh, hasLow || hasMiddle, SectionDesign::highpass(upperTangent, kDamping));
     }
 
     VectorRamp<RampedValues> mRamped;

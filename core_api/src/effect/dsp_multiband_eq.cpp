@@ -174,8 +174,8 @@ public:
     {
         for (int i = 0; i < kBands; ++i)
         {
-            if (const Settings wanted = settings(i); wanted != mBand[i].applied)
-                applySettings(i, wanted, std::max(frames, kShortestRampFrames));
+            if (const Settings newSettings = settings(i); newSettings != mBand[i].applied)
+                applySettings(i, newSettings, std::max(frames, kShortestRampFrames));
             Chain &filters = mBand[i].filters;
             if (filters.activeFilters() == 0)
                 continue;

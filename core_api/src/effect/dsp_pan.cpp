@@ -406,12 +406,12 @@ void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &
 void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 {
     constexpr int kStride = Matrix::kStride;
-    const auto panForListener = [&](const HeardSource &heard, float level, Matrix &to)
+    const auto panForListener = [&](const HeardSource &heard, float level, Matrix &result)
     {
         const Placement placement = {heard.azimuth,      extentOf(heard), heard.forwardAzimuth,
                                      STEREO_DISTRIBUTED, lfeGain,         level};
-        panChannels(*mActiveSpeakers, to, placement);
-        panHeightChannels(mSurroundHeight.ringCount() ? mSurroundHeight : *mActiveSpeakers, to, placement);
+        panChannels(*mActiveSpeakers, result, placement);
+        panHeightChannels(mSurroundHeight.ringCount() ? mSurroundHeight : *mActiveSpeakers, result, placement);
     };
     const auto levelOf = [](const Matrix &of, int channel)
     {
@@ -456,11 +456,11 @@ void DSPPanner::panHeightChannels(const Pan &target, Matrix &matrix, const Place
 
 void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
 {
-    const bool heightOut = mSurroundHeight.ringCount() != 0;
+    const bool hasHeightSpeakers = mSurroundHeight.ringCount() != 0;
     // `toHeight` is the part of the ear-level channels that goes to the height speakers. `toEarLevel` is the part of
     // the height channels that goes to the ear-level speakers.
-    const float toHeight = heightOut ? std::max(mParameters.heightBlend, 0.0f) : 0;
-    const float toEarLevel = heightOut ? std::max(-mParameters.heightBlend, 0.0f) : 1.0f;
+    const float toHeight = hasHeightSpeakers ? std::max(mParameters.heightBlend, 0.0f) : 0;
+    const float toEarLevel = hasHeightSpeakers ? std::max(-mParameters.heightBlend, 0.0f) : 1.0f;
     const auto placement = [&](float share)
     {
         return Placement{mParameters.direction,
@@ -482,14 +482,14 @@ void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
 // `matrix`.
 ZIRK_RESULT DSPPanner::combineWithDownmix(Matrix &matrix, float (&combined)[kKernelSize]) const
 {
-    float toMode[kKernelSize] = {};
+    float downmix[kKernelSize] = {};
     const int modeChannels = mInput->channels();
-    ZIRK_TRY(buildDefaultMixMatrix(toMode, false, modeChannels, mInputChannels, 1));
+    ZIRK_TRY(buildDefaultMixMatrix(downmix, false, modeChannels, mInputChannels, 1));
     for (int row = 0; row < mOutput->channels(); ++row)
         for (int modeChannel = 0; modeChannel < modeChannels; ++modeChannel)
             for (int channel = 0; channel < mInputChannels; ++channel)
                 combined[row * kKernelStride + channel] +=
-                    matrix.gains[row * Matrix::kStride + modeChannel] * toMode[modeChannel * kKernelStride + channel];
+                    matrix.gains[row * Matrix::kStride + modeChannel] * downmix[modeChannel * kKernelStride + channel];
     return ZIRK_OK;
 }
 

@@ -300,10 +300,10 @@ private:
         const float *const re = channel.re, *const im = channel.im;
         std::fill_n(newRe, lastBin + 1, 0.0f);
         std::fill_n(newIm, lastBin + 1, 0.0f);
-        for (int next = 0; next <= lastBin;)
+        for (int nextBin = 0; nextBin <= lastBin;)
         {
-            const auto [from, peak, end] = Tone(channel.power, next, lastBin);
-            next = end;
+            const auto [from, peak, end] = Tone(channel.power, nextBin, lastBin);
+            nextBin = end;
             const Channel &loudest = loudestAt(peak);
             float binShift = channel.binShift[peak], phaseOffset = channel.phaseOffset[peak];
             if (std::abs(loudest.binShift[peak] - binShift) <= kSameTone * std::abs(mPitch - 1))

@@ -22,12 +22,12 @@ ZIRK_RESULT DSPReturn::checkValue(int index, int value) const
     return value == ZIRK_SPEAKERMODE_RAW ? ZIRK_ERR_BAD_ARGUMENT : ZIRK_OK;
 }
 
-ZIRK_RESULT DSPReturn::allocateFor(int index, int wanted)
+ZIRK_RESULT DSPReturn::allocateFor(int index, int newValue)
 {
-    if (index != ZIRK_DSP_RETURN_IN_SPEAKER_MODE || wanted == value<int>(ZIRK_DSP_RETURN_IN_SPEAKER_MODE))
+    if (index != ZIRK_DSP_RETURN_IN_SPEAKER_MODE || newValue == value<int>(ZIRK_DSP_RETURN_IN_SPEAKER_MODE))
         return ZIRK_OK;
     Owned<Buffer> newBuffer;
-    ZIRK_TRY(makeBuffer(ZIRK_SPEAKERMODE(wanted), &newBuffer));
+    ZIRK_TRY(makeBuffer(ZIRK_SPEAKERMODE(newValue), &newBuffer));
     mNewBuffer.offer(std::move(newBuffer));
     return mSystem->post(UnitEventCmd{this});
 }
@@ -47,10 +47,10 @@ ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) 
 // Switches to a buffer in another format, between two blocks. The sound that has been sent so far is copied.
 ZIRK_RESULT DSPReturn::switchTo(Buffer *newBuffer)
 {
-    const uint32_t next = mBuffer->updateTurn(uint32_t(mSystem->mMixerClock + 1), false);
+    const uint32_t nextTurn = mBuffer->updateTurn(uint32_t(mSystem->mMixerClock + 1), false);
     newBuffer->takeOverFrom(*mBuffer);
     ZIRK_RESULT result = ZIRK_OK;
-    for (const uint32_t turn : {next - 1, next})
+    for (const uint32_t turn : {nextTurn - 1, nextTurn})
         if (const ZIRK_RESULT mixed =
                 DSPConnectionI(mSystem).mix(newBuffer->samplesOfTurn(turn), mBuffer->samplesOfTurn(turn),
                                             newBuffer->channels(), mBuffer->channels(), mSystem->mDSPBlockSize, true))

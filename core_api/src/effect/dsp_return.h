@@ -22,7 +22,7 @@ public:
     ZIRK_RESULT prepare();
     ZIRK_RESULT onCreated();
     ZIRK_RESULT checkValue(int index, int value) const;
-    ZIRK_RESULT allocateFor(int index, int wanted);
+    ZIRK_RESULT allocateFor(int index, int newValue);
     ZIRK_RESULT onEvent(uint32_t event, void *data1, void *data2);
     void onReset();
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,

@@ -89,14 +89,14 @@ public:
     const char *boolText(int, bool value) const { return kModes[value]; }
 
     ZIRK_RESULT prepare() { return mWriter.prepare(mSystem); }
-    ZIRK_RESULT allocateFor(int index, int wanted) const
+    ZIRK_RESULT allocateFor(int index, int newValue) const
     {
         const bool transmits =
-            index == ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE ? wanted : value<bool>(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE);
+            index == ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE ? newValue : value<bool>(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE);
         if (!transmits || (index != ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE && index != ZIRK_DSP_TRANSCEIVER_CHANNEL))
             return ZIRK_OK;
         return shared().allocateBuffers(
-            index == ZIRK_DSP_TRANSCEIVER_CHANNEL ? wanted : value<int>(ZIRK_DSP_TRANSCEIVER_CHANNEL),
+            index == ZIRK_DSP_TRANSCEIVER_CHANNEL ? newValue : value<int>(ZIRK_DSP_TRANSCEIVER_CHANNEL),
             mSystem->mDSPBlockSize, mSystem->getNumOutputChannels());
     }
     void onReset()
@@ -175,10 +175,10 @@ private:
         CarryBuffer *newTarget = isSame ? mTarget : nullptr;
         if (transmits && channels)
         {
-            const int wanted = value<int>(ZIRK_DSP_TRANSCEIVER_SPEAKER_MODE);
-            const int bufferChannels = wanted == AUTO       ? channels
-                                       : wanted == SURROUND ? mSystem->getNumOutputChannels()
-                                                            : wanted + 1;
+            const int format = value<int>(ZIRK_DSP_TRANSCEIVER_SPEAKER_MODE);
+            const int bufferChannels = format == AUTO       ? channels
+                                       : format == SURROUND ? mSystem->getNumOutputChannels()
+                                                            : format + 1;
             newTarget = shared().findBuffer(channel, bufferChannels == 1   ? MONO
                                                      : bufferChannels == 2 ? STEREO
                                                                            : SURROUND);

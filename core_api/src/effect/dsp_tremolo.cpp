@@ -94,11 +94,12 @@ private:
         mFallStart = fall - fallHalf;
         mFallEnd = fall + fallHalf;
 
-        const float(*row)[9] = std::find_if(std::begin(kChannelLag), std::end(kChannelLag),
-                                            [&](const float(&each)[9]) { return each[0] == channels; });
+        const float(*channelLags)[9] = std::find_if(std::begin(kChannelLag), std::end(kChannelLag),
+                                                    [&](const float(&each)[9]) { return each[0] == channels; });
         for (int channel = 0; channel < channels; ++channel)
-            mPhaseOffset[channel] = -value<float>(ZIRK_DSP_TREMOLO_SPREAD) *
-                                    (row == std::end(kChannelLag) ? 5.0f / channels : (*row)[1 + channel]);
+            mPhaseOffset[channel] =
+                -value<float>(ZIRK_DSP_TREMOLO_SPREAD) *
+                (channelLags == std::end(kChannelLag) ? 5.0f / channels : (*channelLags)[1 + channel]);
         mDepth = value<float>(ZIRK_DSP_TREMOLO_DEPTH);
         mChannels = channels;
         mGlideFramesLeft = kGlideFrames;

@@ -199,7 +199,7 @@ ZIRK_RESULT SoundCreation::checkMode()
 
 ZIRK_RESULT SoundCreation::openFile()
 {
-    bool network = false;
+    bool isNetwork = false;
     File *file = nullptr;
     if (mMode & ZIRK_OPENUSER)
     {
@@ -211,15 +211,15 @@ ZIRK_RESULT SoundCreation::openFile()
     else
     {
         ZIRK_TRY(isMemory() ? mSystem->createMemoryFile(&file)
-                            : mSystem->createDiskFile(mNameOrData, mHasInfo ? &mInfo : nullptr, &file, &network));
+                            : mSystem->createDiskFile(mNameOrData, mHasInfo ? &mInfo : nullptr, &file, &isNetwork));
         mFile.reset(file);
-        if (network && !(mMode & ZIRK_CREATESTREAM))
+        if (isNetwork && !(mMode & ZIRK_CREATESTREAM))
             static_cast<FileNet *>(file)->keepAllData();
     }
     mFile->setFileCategory(mMode & ZIRK_CREATESTREAM ? FILE_CATEGORY_STREAM : FILE_CATEGORY_SAMPLE);
     if (mFillsExistingSound)
         mSound->setOpeningFile(mFile.get());
-    if (mFillsExistingSound && network)
+    if (mFillsExistingSound && isNetwork)
         mSound->setOpenState(ZIRK_OPENSTATE_CONNECTING);
     ZIRK_REQUIRE(!mFillsExistingSound || !mSound->hasFlag(SOUND_RELEASED), ZIRK_ERR_FILE_LOAD);
 
@@ -230,7 +230,7 @@ ZIRK_RESULT SoundCreation::openFile()
         mFile->useTemporaryBuffer(mFileBuffer);
     ZIRK_TRY(mFile->open(mNameOrData, mInfo.length, mInfo.fileoffset, mInfo.encryptionkey));
     mFile->extendUnplayableLimit();
-    if (mFillsExistingSound && network)
+    if (mFillsExistingSound && isNetwork)
         mSound->setOpenState(ZIRK_OPENSTATE_BUFFERING);
     return ZIRK_OK;
 }

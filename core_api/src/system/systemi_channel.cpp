@@ -101,19 +101,19 @@ ZIRK_RESULT SystemI::set3DListenerAttributes(int listener, const ZIRK_VECTOR *po
         storeVector(l.mVelocity, l.mPreviousVelocity, *vel, l.mMoved);
     }
 
-    ZIRK_VECTOR u = l.mUp;
-    ZIRK_VECTOR f = l.mForward;
+    ZIRK_VECTOR upAxis = l.mUp;
+    ZIRK_VECTOR forwardAxis = l.mForward;
     if (mInitFlags & ZIRK_INIT_3D_RIGHTHANDED)
     {
-        u.z = -u.z;
-        f.z = -f.z;
+        upAxis.z = -upAxis.z;
+        forwardAxis.z = -forwardAxis.z;
     }
-    const float cosine = dot(u, f);
+    const float cosine = dot(upAxis, forwardAxis);
     ZIRK_REQUIRE(cosine >= -0.01f && cosine <= 0.01f, ZIRK_ERR_BAD_VECTORS);
     // Until the host sets a direction, mRight stays on the x axis, for left-handed and right-handed coordinates.
     const ZIRK_VECTOR unset = {};
     if (!(l.mPreviousForward == unset && l.mPreviousUp == unset))
-        l.mRight = cross(u, f);
+        l.mRight = cross(upAxis, forwardAxis);
     return ZIRK_OK;
 }
 

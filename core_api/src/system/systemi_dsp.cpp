@@ -32,9 +32,9 @@ ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
         mEndingChannel->mRealChannel->mDSP == unit)
         mEndingChannel->releaseVoice(); // the channel's end callback is running, and may still use the channel
     const WeakRef stopped(unit);
-    uint32_t options = STOP_ALL;
+    uint32_t stopOptions = STOP_ALL;
     for (ChannelI *channel = findPlayingChannel(); channel; channel = stopped.isGone() ? nullptr : findPlayingChannel())
-        ZIRK_TRY(channel->stopEx(std::exchange(options, STOP_CLOSE)));
+        ZIRK_TRY(channel->stopEx(std::exchange(stopOptions, STOP_CLOSE)));
     return ZIRK_OK;
 }
 

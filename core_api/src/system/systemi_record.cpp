@@ -154,7 +154,7 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
 {
     {
         // Keeps the API lock during the check, so that no other thread can release the sound.
-        const OpeningScope stay(this);
+        const OpeningScope keepLock(this);
         ZIRK_TRY(checkRecordDriver(id, __func__));
     }
     if (!sound || sound->isStream() || sound->mMode & ZIRK_CREATECOMPRESSEDSAMPLE || sound->mLength == 0 ||

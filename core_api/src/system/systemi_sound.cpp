@@ -31,8 +31,8 @@ static const void *hostDataOf(const char *nameOrData, uint32_t mode, const ZIRK_
 ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, const ZIRK_CREATESOUNDEXINFO *exinfo,
                                  SoundI **sound)
 {
-    const OpeningScope opening(this);
-    ZIRK_REQUIRE(mInitialized && !opening.isRefused(), ZIRK_ERR_NOT_INITIALISED);
+    const OpeningScope openingScope(this);
+    ZIRK_REQUIRE(mInitialized && !openingScope.isRefused(), ZIRK_ERR_NOT_INITIALISED);
     ZIRK_REQUIRE(sound && (nameOrData || mode & ZIRK_OPENUSER), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CREATESOUNDEXINFO info = {};
     int singleIndex = 0;
@@ -75,8 +75,8 @@ ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, cons
 ZIRK_RESULT SystemI::createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
                                          uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo, SoundI **sound)
 {
-    const OpeningScope opening(this);
-    ZIRK_REQUIRE(!opening.isRefused(), ZIRK_ERR_NOT_INITIALISED);
+    const OpeningScope openingScope(this);
+    ZIRK_REQUIRE(!openingScope.isRefused(), ZIRK_ERR_NOT_INITIALISED);
     return SoundCreation{this, nameOrData, mode, exinfo}.createSound(streamBufferSize, streamBufferUnit, sound);
 }
 
@@ -85,8 +85,8 @@ ZIRK_RESULT SystemI::queueSound(const char *nameOrData, uint32_t mode, const ZIR
                                 SoundGroupI *group, SoundI **sound)
 {
     char shownName[256];
-    const bool memory = mode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT);
-    if (memory || !nameOrData)
+    const bool isMemory = mode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT);
+    if (isMemory || !nameOrData)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "createSound", "memory = %p : mode %08x\n",
                  static_cast<const void *>(nameOrData), mode);
     else
@@ -109,7 +109,7 @@ ZIRK_RESULT SystemI::queueSound(const char *nameOrData, uint32_t mode, const ZIR
     ZIRK_REQUIRE(request, ZIRK_ERR_NO_MEMORY);
     request->mThread = thread;
     ZIRK_TRY(getStreamBufferSize(&request->mStreamBufferSize, &request->mStreamBufferUnit));
-    if (memory)
+    if (isMemory)
         request->mMemory = nameOrData;
     else if (nameOrData)
     {
@@ -222,14 +222,14 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
     // only the first stop calls this callback. If the host plays the stream again in the callback, that channel is
     // stopped without one.
     const WeakRef stopped(sound);
-    uint32_t options = sound->isStream() ? STOP_ALL : STOP_CLOSE;
+    uint32_t stopOptions = sound->isStream() ? STOP_ALL : STOP_CLOSE;
     for (bool found = true; found;)
     {
         found = false;
         for (const int index : mPlaying)
             if (isPlaying(mChannel[index].mRealChannel, sound))
             {
-                ZIRK_TRY(mChannel[index].stopEx(std::exchange(options, STOP_CLOSE)));
+                ZIRK_TRY(mChannel[index].stopEx(std::exchange(stopOptions, STOP_CLOSE)));
                 if (stopped.isGone())
                     return ZIRK_OK; // the host has released the sound in the callback
                 found = true;

@@ -285,7 +285,7 @@ ZIRK_RESULT SystemI::refillStreamsMeasured()
 // which this thread holds: see waitForFileRead().
 void SystemI::waitForSeeks()
 {
-    constexpr uint32_t kPatienceMs = 1000;
+    constexpr uint32_t kMaxWaitMs = 1000;
     const auto isAnyWaiting = [this]
     {
         const SystemCrit list(this, CRIT_STREAM_LIST);
@@ -294,7 +294,7 @@ void SystemI::waitForSeeks()
                 return true;
         return false;
     };
-    for (const uint32_t start = nowMs(); isAnyWaiting() && nowMs() - start < kPatienceMs;)
+    for (const uint32_t start = nowMs(); isAnyWaiting() && nowMs() - start < kMaxWaitMs;)
         waitForFileRead();
 }
 
