@@ -58,7 +58,7 @@ constexpr float kEarlySeconds[kEarlyTaps] = {
 // These delays come on top of the late delay.
 constexpr float kLateSeconds[kLines] = {0,           0.0187f,     0.024123f,   0.031118669f,
                                         0.04014308f, 0.05178457f, 0.06680209f, 0.0861747f};
-constexpr float kPreDelaySeconds = 0.4861747f;
+constexpr float kPreDelaySeconds = 0.4861747f; // the longest early delay, late delay and kLateSeconds in a row
 
 struct Ring
 {
@@ -117,10 +117,10 @@ struct Line
     Ring ring;
     Tap tap;
     Ramp gain = {0.32f};
-    Ramp damping = {0.4f}; // coefficient of a lowpass; 1 passes the signal unchanged
-    uint32_t outputTap = 1;
-    float seconds = 0;
-    float damped = 0; // last output of the damping lowpass
+    Ramp damping = {0.4f};  // coefficient of a lowpass; 1 passes the signal unchanged
+    uint32_t outputTap = 1; // the delay, like in a Tap, with which the output of the unit reads the line
+    float seconds = 0;      // length of the line
+    float damped = 0;       // last output of the damping lowpass
 
     // If the delay or the gain has changed, crossfades from the old delay at the old gain to the new delay at the new
     // gain.
@@ -248,6 +248,7 @@ public:
 
             for (int channel = 0; channel < channels; ++channel)
             {
+                // Each channel gets kLines / channels lines, but at least one.
                 float wet = 0;
                 int line = channel % kLines;
                 for (int taps = std::max(kLines / channels, 1); taps > 0; taps--, line += channels)

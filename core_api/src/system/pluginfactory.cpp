@@ -10,7 +10,7 @@ constexpr uint32_t kLastShortSdkVersion = 105; // up to this SDK version, descri
 constexpr size_t kUnitAlignment = 16;
 constexpr char kLibraryExtension[] = ".dll"; // on all operating systems
 constexpr size_t kMaxNameLength = 2044;
-constexpr int kHiddenUnitType = 1010; // units of this type are not in the list that hosts read
+constexpr int kHiddenUnitType = 1010; // DSP_TYPE_CODEC: hosts don't see this type in the list of plugins
 
 size_t descriptionBytes(const ZIRK_DSP_DESCRIPTION &description)
 {
@@ -262,6 +262,7 @@ ZIRK_RESULT PluginFactory::registerFromLibrary(ZIRK_OS_LIBRARY *library, const c
     if (const DSPRegistration * dsp; getDescription(library, "ZIRKGetDSPDescriptionEx", &dsp))
     {
         ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
+        // Registrations in plugin libraries end before mConstruct.
         DSPRegistration registration = {};
         memcpy(static_cast<void *>(&registration), dsp, offsetof(DSPRegistration, mConstruct));
         return registerDSP(&registration, handle);

@@ -214,7 +214,7 @@ ZIRK_RESULT SoundCreation::openFile()
                             : mSystem->createDiskFile(mNameOrData, mHasInfo ? &mInfo : nullptr, &file, &isNetwork));
         mFile.reset(file);
         if (isNetwork && !(mMode & ZIRK_CREATESTREAM))
-            static_cast<FileNet *>(file)->keepAllData();
+            static_cast<FileNet *>(file)->keepAllData(); // so that seeking works, even if the server can't seek
     }
     mFile->setFileCategory(mMode & ZIRK_CREATESTREAM ? FILE_CATEGORY_STREAM : FILE_CATEGORY_SAMPLE);
     if (mFillsExistingSound)
@@ -229,7 +229,7 @@ ZIRK_RESULT SoundCreation::openFile()
         !(mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
         mFile->useTemporaryBuffer(mFileBuffer);
     ZIRK_TRY(mFile->open(mNameOrData, mInfo.length, mInfo.fileoffset, mInfo.encryptionkey));
-    mFile->extendUnplayableLimit();
+    mFile->extendUnplayableLimit(); // so that an endless source in no known format fails some time
     if (mFillsExistingSound && isNetwork)
         mSound->setOpenState(ZIRK_OPENSTATE_BUFFERING);
     return ZIRK_OK;

@@ -191,6 +191,7 @@ public:
     // --- Units, connections, codec pools: systemi_dsp.cpp
     ZIRK_RESULT stopDSP(DSPI *unit) override;
     ZIRK_RESULT createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnectionI **connection);
+    // Creates the pool of source units for a kind of codec, unless the pool exists.
     ZIRK_RESULT DSPCodecPoolRegister(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count,
                                      int maxChannels);
     ZIRK_RESULT releaseDSPCodecPool(int type);

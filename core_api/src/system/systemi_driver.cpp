@@ -27,8 +27,8 @@ constexpr uint32_t kLostDeviceTimeoutMs = 100;
 // which stay set until the system has handled the change.
 struct DeviceListChange
 {
-    std::atomic<bool> mIsDriverCheckDue = false;
-    std::atomic<bool> mIsListOutdated = false;
+    std::atomic<bool> mIsDriverCheckDue = false; // the next update must check whether the selected device still exists
+    std::atomic<bool> mIsListOutdated = false;   // the output must refresh its device list before the host reads it
 };
 static DeviceListChange gDeviceListChange[ZIRK_SYSTEMI_MAX];
 

@@ -153,7 +153,8 @@ ZIRK_RESULT SystemI::isRecording(int id, bool &recording)
 ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop, float rate)
 {
     {
-        // Keeps the API lock during the check, so that no other thread can release the sound.
+        // The check may search for devices, and would release the API lock meanwhile. While an OpeningScope exists, the
+        // lock is kept, so that no other thread can release the sound.
         const OpeningScope keepLock(this);
         ZIRK_TRY(checkRecordDriver(id, __func__));
     }

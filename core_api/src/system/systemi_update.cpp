@@ -269,6 +269,7 @@ ZIRK_RESULT SystemI::streamThread(void *system)
     SystemI *const self = static_cast<SystemI *>(system);
     self->mHasStreams.wait(false);
     const ZIRK_RESULT result = self->refillStreamsMeasured();
+    // While a stream with a short ring buffer plays, the mixer wakes this thread after each block.
     self->mBlockMixed.wait(kMaxStreamPauseMs);
     return result;
 }

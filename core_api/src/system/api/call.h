@@ -12,7 +12,8 @@
 //
 // Handles among the arguments are converted to the objects behind them. Handles of released objects are refused. Some
 // arguments are wrapped in a struct that converts or prints them in its own way: hidden(0), for example, passes 0, but
-// is not printed in error reports.
+// is not printed in error reports. If such a struct has a method afterSuccess(), it is called when the call has
+// succeeded.
 #pragma once
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
